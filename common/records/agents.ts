@@ -1,0 +1,17 @@
+export type AgentKind = 'claude' | 'codex' | 'cursor'
+
+/** One agent conversation known on a worktree. */
+export interface AgentSession {
+  /** Kind and session id, joined by a colon: names the conversation everywhere. */
+  key: string
+  kind: AgentKind
+  /** The kind's display name. */
+  name: string
+  /** The agent's own id of the conversation. */
+  sessionId: string
+  state: 'working' | 'idle'
+  /** When its last event arrived, or when it was attached, in milliseconds. */
+  lastSeen: number
+  /** On a worktree the conversation has left: the folder of the worktree it works in now. */
+  elsewhere?: string
+}
