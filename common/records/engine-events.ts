@@ -1,0 +1,47 @@
+import type { AgentRunEvent } from './agent-events.ts'
+import type { AnalysisProgress } from './analysis.ts'
+import type { ReviewEvent } from './reviews.ts'
+import type { WorkItem } from './work.ts'
+
+/** The change an event is about. */
+export interface SessionRef {
+  session: string
+}
+
+/** A change got a new analysis. */
+export interface AnalysisEvent extends SessionRef {
+  version: number
+  /** "new work detected" for the first one, else "<n> files changed". */
+  reason: string
+}
+
+/** An analysis failed again after its second try. */
+export interface AnalysisErrorEvent extends SessionRef {
+  error: string
+}
+
+/** How the first analysis of a change goes on. */
+export type ProgressEvent = SessionRef & AnalysisProgress
+
+/** A repository's atlas changed. */
+export interface AtlasEvent {
+  repo: string
+}
+
+/** Every event of the stream `/api/events`, with its data. */
+export interface EngineEvents {
+  /** The whole list, newest work first. */
+  sessions: WorkItem[]
+  analysis: AnalysisEvent
+  'analysis-error': AnalysisErrorEvent
+  progress: ProgressEvent
+  atlas: AtlasEvent
+  review: ReviewEvent
+  /** The person was found signed out. */
+  account: Record<string, never>
+  comments: SessionRef
+  agent: AgentRunEvent
+  story: SessionRef
+  risks: SessionRef
+  impacts: SessionRef
+}

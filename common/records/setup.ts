@@ -1,0 +1,33 @@
+import type { AgentKind } from './agents.ts'
+import type { EditorChoice, LocalModel } from './settings.ts'
+
+/** The answer of `/api/setup`: what is watched, connected and chosen. */
+export interface SetupInfo {
+  repos: SetupRepo[]
+  /** Claude Code, Codex and Cursor, in this order. */
+  agents: SetupAgent[]
+  /** The hosted AI's models; null when nobody has to sign in. */
+  hosted: { model: string; fileModel: string } | null
+  aiOn: boolean
+  local: Required<LocalModel> | null
+  prefs: { notifications: boolean; badge: boolean; editor: 'auto' | EditorChoice | (string & {}); usage: boolean }
+  /** The state folder, and the person's home folder. */
+  home: string
+  userHome: string
+}
+
+export interface SetupRepo {
+  path: string
+  /** The folder's name. */
+  name: string
+  /** Its listed changes. */
+  worktrees: number
+}
+
+export interface SetupAgent {
+  kind: AgentKind
+  /** Found on this machine. */
+  present: boolean
+  /** Its settings hold our hooks. */
+  connected: boolean
+}
