@@ -1,0 +1,96 @@
+// Writes dist/: the command line, the worker, the diagnostics module and the page.
+// `build()` is quick enough to run at every start; `buildIfStale()` makes even that unnecessary.
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)))
+const dist = join(root, 'dist')
+const stamp = join(dist, 'built-from')
+const require = createRequire(import.meta.url)
+
+/** Programs that Node starts by their file, by the name they get in dist/. */
+const PROGRAMS = {
+  // Agents' settings are told apart from other people's by the product's name in this file name.
+  'bin/quillmap': 'bin/quillmap.ts',
+  'src/analysis-worker': 'src/work/analysis-worker.ts',
+  'src/diagnostics': 'src/account/diagnostics.ts',
+}
+
+const FONTS = {
+  'inter.woff2': '@fontsource-variable/inter/files/inter-latin-wght-normal.woff2',
+  'jetbrains-mono-400.woff2': '@fontsource/jetbrains-mono/files/jetbrains-mono-latin-400-normal.woff2',
+  'jetbrains-mono-500.woff2': '@fontsource/jetbrains-mono/files/jetbrains-mono-latin-500-normal.woff2',
+}
+
+/** What the export fills with its data and the page's script; it looks for exactly these texts. */
+const PLACEHOLDERS = ['<script id="quillmap-data"></script>', '<script type="module" src="app.js"></script>']
+
+export async function build() {
+  const esbuild = await import('esbuild')
+  rmSync(dist, { recursive: true, force: true })
+  await Promise.all([buildPrograms(esbuild), buildPage(esbuild)])
+  writeFileSync(stamp, sources())
+}
+
+export async function buildIfStale() {
+  if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== sources()) await build()
+}
+
+/** Each command's code stays in files of its own, so that a command loads only what it needs. */
+function buildPrograms(esbuild) {
+  return esbuild.build({
+    entryPoints: PROGRAMS,
+    outdir: dist,
+    chunkNames: 'chunks/[name]-[hash]',
+    bundle: true,
+    splitting: true,
+    format: 'esm',
+    platform: 'node',
+    target: 'node20.19',
+    logLevel: 'warning',
+  })
+}
+
+async function buildPage(esbuild) {
+  const ui = join(dist, 'ui')
+  const common = { bundle: true, minify: true, write: false, logLevel: 'warning', target: ['chrome120', 'safari17.5'] }
+  const [styles] = await Promise.all([
+    esbuild.build({ ...common, entryPoints: [join(root, 'ui/styles/page.css')], external: ['fonts/*'] }),
+    esbuild.build({
+      ...common,
+      entryPoints: { app: join(root, 'ui/main.ts') },
+      outdir: ui,
+      format: 'esm',
+      sourcemap: true,
+      write: true,
+    }),
+  ])
+  const markup = readFileSync(join(root, 'ui/index.html'), 'utf8')
+  for (const text of ['<style></style>', ...PLACEHOLDERS]) {
+    if (!markup.includes(text)) throw new Error(`ui/index.html must hold ${text}`)
+  }
+  writeFileSync(
+    join(ui, 'index.html'),
+    markup.replace('<style></style>', () => `<style>${styles.outputFiles[0].text}</style>`),
+  )
+  mkdirSync(join(ui, 'fonts'), { recursive: true })
+  for (const [name, file] of Object.entries(FONTS)) cpSync(require.resolve(file), join(ui, 'fonts', name))
+}
+
+/** A text that changes when any source does: a look at every file's time costs a few milliseconds. */
+function sources() {
+  let files = 0
+  let newest = 0
+  const visit = (path) => {
+    const info = statSync(path)
+    newest = Math.max(newest, info.mtimeMs)
+    files++
+    if (info.isDirectory()) for (const name of readdirSync(path)) visit(join(path, name))
+  }
+  for (const path of ['bin', 'common', 'src', 'ui', 'scripts/build.mjs', 'package-lock.json']) visit(join(root, path))
+  return `${files} files, the newest from ${newest}`
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) await build()
