@@ -1,0 +1,36 @@
+import type { AgentKind } from './agents.ts'
+
+/** What the hook command reports to the engine when an agent's hook fires. */
+export interface AgentEvent {
+  kind: AgentKind
+  /** The agent's own id of the conversation. */
+  sessionId: string
+  /** The folder it works in now. */
+  cwd: string
+  /** The folder it was started in, when the agent tells. */
+  home?: string
+  /** Other folders a Codex conversation worked in lately, latest first. */
+  earlier: string[]
+  event: 'start' | 'prompt' | 'edit' | 'stop' | 'end'
+  /** When the hook stops waiting for the answer, in milliseconds. */
+  deadline: number
+  /** Why the conversation ended, in the agent's words: "clear" when a new one takes its place. */
+  reason?: string
+  /** The path of the stored conversation; null when the agent keeps none, absent when it doesn't say. */
+  transcript?: string | null
+}
+
+/** The engine's answer to an `AgentEvent`: both members, or neither when there is nothing to tell the agent. */
+export interface AgentEventReply {
+  /** The text for the agent. */
+  prompt?: string
+  /** How many comments it hands over. */
+  count?: number
+}
+
+/** How an agent run that the engine started goes on. `session` is the change, `tail` the end of the run's log. */
+export type AgentRunEvent =
+  | { session: string; state: 'running'; tail: string }
+  /** `code` is the exit code, null when there is none; `note` says in a sentence what happened. */
+  | { session: string; state: 'done'; tail: string; code: number | null; note?: string }
+  | { session: string; state: 'failed'; tail: string; code: number | null; error?: string }
