@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import { readArgs } from './args.ts'
+
+const read = (line: string, env = {}) => {
+  const { command, flags, rest, images, questions, port } = readArgs(line ? line.split(' ') : [], env)
+  return { command, flags: Object.fromEntries(flags), rest, images, questions, port }
+}
+const nothing = { command: 'up', flags: {}, rest: [], images: [], questions: [], port: 4317 }
+
+test.each([
+  ['', {}],
+  ['--open', { flags: { open: true } }],
+  ['help', { command: 'help' }],
+  ['up repo -v --open', { flags: { open: true }, rest: ['repo', '-v'] }],
+  ['up --open repo', { flags: { open: 'repo' } }],
+  [
+    'reply 1a --note --agent codex --agent cursor',
+    { command: 'reply', flags: { note: true, agent: 'cursor' }, rest: ['1a'] },
+  ],
+  ['share --image a.png::Before --image --odd', { command: 'share', images: ['a.png::Before', '--odd'] }],
+  ['ask --option A --header --multi', { command: 'ask', flags: { option: 'A', header: true, multi: true } }],
+  [
+    'ask --question Which? --option A::first::dropped --option B:: --header Pick --multi --question --why',
+    {
+      command: 'ask',
+      questions: [
+        {
+          text: 'Which?',
+          header: 'Pick',
+          multi: true,
+          options: [{ label: 'A', description: 'first' }, { label: 'B' }],
+        },
+        { text: '--why', options: [] },
+      ],
+    },
+  ],
+])('reads "%s"', (line, expected) => {
+  expect(read(line)).toEqual({ ...nothing, ...expected })
+})
+
+test('an empty argument is never the value of an option', () => {
+  const args = readArgs(['share', '--note', '', '--image', ''], {})
+  expect([args.flag('note'), args.flag('image'), args.images, args.rest]).toEqual([undefined, undefined, [], ['', '']])
+})
+
+test('the port comes from --port, else the environment, else it is the usual one', () => {
+  const env = { QUILLMAP_PORT: '5000' }
+  expect(read('--port 0', env).port).toBe(0)
+  expect(read('--port', env).port).toBe(5000)
+  expect(read('', { QUILLMAP_PORT: '' }).port).toBe(4317)
+})

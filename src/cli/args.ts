@@ -1,0 +1,62 @@
+import type { Question } from '../../common/records/comments.ts'
+
+const DEFAULT_PORT = 4317
+
+/** What one run of `quillmap` was asked to do. */
+export interface Args {
+  command: string
+  /** Option name to value; true for an option given without one. */
+  flags: ReadonlyMap<string, string | true>
+  /** The positional arguments, without the command. */
+  rest: readonly string[]
+  /** Every `--image`: a path, optionally followed by `::` and a caption. */
+  images: readonly string[]
+  questions: readonly Question[]
+  port: number
+  /** The option's value; undefined when the option is absent or was given without one. */
+  flag(name: string): string | undefined
+}
+
+/** Reads the arguments after the program's own name. */
+export function readArgs(argv: readonly string[], env: Readonly<Record<string, string | undefined>>): Args {
+  const left = [...argv]
+  const command = left[0] === undefined || left[0].startsWith('-') ? 'up' : left.shift()!
+  const flags = new Map<string, string | true>()
+  const rest: string[] = []
+  const images: string[] = []
+  const questions: Question[] = []
+
+  for (let word = left.shift(); word !== undefined; word = left.shift()) {
+    const next = left[0]
+    const question = questions.at(-1)
+    if (word === '--image' && next) {
+      images.push(next)
+      left.shift()
+    } else if (word === '--question' && next) {
+      questions.push({ text: next, options: [] })
+      left.shift()
+    } else if (word === '--option' && next && question) {
+      const [label = '', description] = next.split('::')
+      question.options.push(description ? { label, description } : { label })
+      left.shift()
+    } else if (word === '--header' && next && question) {
+      question.header = next
+      left.shift()
+    } else if (word === '--multi' && question) {
+      question.multi = true
+    } else if (word.startsWith('--')) {
+      const hasValue = next && !next.startsWith('--')
+      flags.set(word.slice(2), hasValue ? next : true)
+      if (hasValue) left.shift()
+    } else {
+      rest.push(word)
+    }
+  }
+
+  const flag = (name: string): string | undefined => {
+    const value = flags.get(name)
+    return value === true ? undefined : value
+  }
+  const port = Number(flag('port') || env.QUILLMAP_PORT || DEFAULT_PORT)
+  return { command, flags, rest, images, questions, port, flag }
+}
