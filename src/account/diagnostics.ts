@@ -1,0 +1,148 @@
+import {
+  closeSync,
+  fstatSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { arch, freemem, homedir, platform, release, totalmem } from 'node:os'
+import { join, resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { home } from '../base/home.ts'
+
+// The desktop app loads this module by itself when the engine hangs, so nothing here may need the engine.
+
+const INTRO =
+  'Quillo diagnostics. Contains logs and file paths; no code, diffs or comments. Keys and your home folder name are removed.'
+
+/** The logs in the state folder, in the order of the report, and how many of their last lines it shows. */
+const LOGS = [
+  { title: 'App events (crashes, freezes, page errors)', file: 'desktop.log', lines: 400 },
+  { title: 'Engine log', file: 'server.log', lines: 1500 },
+  { title: 'Agent hooks', file: 'hook.log', lines: 100 },
+  { title: 'Updates (checks, downloads, installs)', file: 'updates.log', lines: 200 },
+]
+const MAX_LOG_BYTES = 2_000_000
+
+// A copy of the app that keeps the stock name of its runtime crashes under that name.
+const CRASH_NAME = /quillmap|electron/i
+const CRASH_DAYS = 7
+const MAX_CRASHES = 3
+const CRASH_LINES = 60
+
+/** What gives a key away, in the order in which it is masked. */
+const KEYS: [pattern: RegExp, masked: string][] = [
+  [/\b(?:sk|pk|ghp|gho|github_pat)[-_][\w-]{12,}/g, '[key]'],
+  // No word boundary in front: `access_token` and `sessionToken` name keys too.
+  [/((?:bearer|token|authorization)["'\s:=]+)[\w.~+/-]{12,}/gi, '$1[key]'],
+  // The closing quote may be missing: long messages are cut before they are logged.
+  [/"apiKey"\s*:\s*"[^"\\\n]*(?:\\.[^"\\\n]*)*"?/g, '"apiKey":"[key]"'],
+]
+
+/** The text with the home folder as `~` and without keys. Masking a masked text changes nothing. */
+export function redact(text: string, homeFolder = homedir()): string {
+  let masked = text
+  for (const spelling of spellings(homeFolder)) masked = masked.replaceAll(spelling, '~')
+  for (const [pattern, replacement] of KEYS) masked = masked.replace(pattern, replacement)
+  return masked
+}
+
+/** The report's text, masked. It reads files only and never fails for one that is missing. */
+export function diagnosticsReport(facts: Record<string, string>, now = new Date(), homeFolder = homedir()): string {
+  const sections = [
+    section('About', about(facts, now)),
+    ...LOGS.map((log) => section(log.title, logEnd(home(log.file), log.lines, homeFolder))),
+    section('macOS crash reports', crashReports(join(homeFolder, 'Library/Logs/DiagnosticReports'), now)),
+  ]
+  return redact(`${INTRO}\n\n${sections.join('\n\n')}\n`, homeFolder)
+}
+
+/** Writes the report into the folder, which is made when missing, and gives the file's full path. */
+export function saveDiagnostics(folder: string, facts: Record<string, string>, now = new Date()): string {
+  const minute = now.toISOString().slice(0, 16).replace(/[T:]/g, '-')
+  const file = resolve(folder, `Quillo-diagnostics-${minute}.txt`)
+  const report = diagnosticsReport(facts, now)
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(file, report)
+  return file
+}
+
+function section(title: string, body: string): string {
+  return `===== ${title} =====\n${body}`
+}
+
+function about(facts: Record<string, string>, now: Date): string {
+  const gigabytes = (bytes: number) => `${Math.round(bytes / 1e9)} GB`
+  const all = {
+    generated: now.toISOString(),
+    platform: `${platform()} ${release()} ${arch()}`,
+    memory: `${gigabytes(freemem())} free of ${gigabytes(totalmem())}`,
+    ...facts,
+  }
+  return Object.entries(all)
+    .map(([key, value]) => `${key}: ${value}`)
+    .join('\n')
+}
+
+/** The ways in which logs write the home folder; none when it is the root, which names nobody. */
+function spellings(homeFolder: string): string[] {
+  const path = homeFolder.replace(/\/+$/, '')
+  if (!path) return []
+  // Stack traces name modules by URL, and crash reports are JSON with escaped slashes.
+  return [path, pathToFileURL(path).pathname, path.replaceAll('/', '\\/')]
+}
+
+function logEnd(file: string, lines: number, homeFolder: string): string {
+  const end = attempt(() => readEnd(file))
+  if (!end) return '(no log yet)'
+  // Masked before lines are cut off, since the word that gives a key away may stand on the line before it.
+  const masked = redact(end.text, homeFolder)
+  // A line that lost its start may hold the rest of a key or of the home folder, which no pattern would find.
+  const whole = end.cut ? masked.replace(/^[^\n]*\n?/, '') : masked
+  const shown = whole.split('\n').slice(-lines).join('\n').trim()
+  return shown || (end.cut ? '(the last line is too long to show)' : '(empty)')
+}
+
+function readEnd(file: string): { text: string; cut: boolean } {
+  const log = openSync(file, 'r')
+  try {
+    const { size } = fstatSync(log)
+    const bytes = Buffer.alloc(Math.min(size, MAX_LOG_BYTES))
+    const start = size - bytes.length
+    const read = readSync(log, bytes, 0, bytes.length, start)
+    return { text: bytes.toString('utf8', 0, read), cut: start > 0 }
+  } finally {
+    closeSync(log)
+  }
+}
+
+function crashReports(folder: string, now: Date): string {
+  const names = attempt(() => readdirSync(folder))
+  if (!names) return '(none)'
+  const oldest = now.getTime() - CRASH_DAYS * 24 * 60 * 60 * 1000
+  const reports = names
+    .filter((name) => CRASH_NAME.test(name))
+    .map((name) => ({ name, changed: attempt(() => statSync(join(folder, name)).mtimeMs) ?? 0 }))
+    .filter(({ changed }) => changed >= oldest)
+    .sort((a, b) => b.changed - a.changed)
+    .slice(0, MAX_CRASHES)
+    .flatMap(({ name }) => attempt(() => `--- ${name}\n${firstLines(join(folder, name))}`) ?? [])
+  return reports.join('\n\n') || '(none in the last week)'
+}
+
+function firstLines(file: string): string {
+  return readFileSync(file, 'utf8').split('\n', CRASH_LINES).join('\n').trimEnd()
+}
+
+/** Logs come and go while the report is made: what can't be read is left out. */
+function attempt<T>(read: () => T): T | undefined {
+  try {
+    return read()
+  } catch {
+    return undefined
+  }
+}
