@@ -1,0 +1,136 @@
+import { randomUUID } from 'node:crypto'
+import {
+  chmodSync,
+  constants,
+  copyFileSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname } from 'node:path'
+import { withLock } from './file-lock.ts'
+
+export interface JsonFileOptions {
+  /** Set on an existing file too; without it the file keeps the mode it has. */
+  mode?: number
+  /** Blanks for each level; all on one line when left out. */
+  indent?: number
+}
+
+interface Content {
+  /** What the text says; undefined when there is no text or it doesn't parse. */
+  value: unknown
+  /** Whether there is a text that doesn't parse: somebody's work, perhaps, with a comma too many. */
+  broken: boolean
+}
+
+const NOTHING: Content = { value: undefined, broken: false }
+
+const cache = new Map<string, { stamp: string; content: Content }>()
+const CACHED_FILES = 500
+
+// The clocks of file systems tick every few milliseconds: within one tick a file can change and keep its time.
+const SETTLED_MS = 100
+
+/**
+ * The value in a JSON file; `start` when the file is missing, empty or broken, or holds another kind of value than `start`
+ * (a list in place of an object, say). Callers share the value: never change it.
+ */
+export function readJson<T>(file: string, start: T): T {
+  try {
+    const { value } = readCached(file)
+    return fits(value, start) ? (value as T) : start
+  } catch {
+    return start
+  }
+}
+
+/**
+ * Makes the value the file's whole content, in one step, so that nobody ever reads half of it. Makes the file's folder;
+ * a text there that doesn't parse is kept beside as `<name>.broken`.
+ */
+export function writeJson(file: string, value: unknown, options: JsonFileOptions = {}): void {
+  replace(file, value, () => readCached(file).broken, options)
+}
+
+/**
+ * Reads, changes and writes a file while nobody else does so through this function, and gives the new value. `change` gets
+ * a copy of its own, which it may alter and return. Nothing is written when it says the same as before.
+ */
+export function changeJson<T>(file: string, start: T, change: (value: T) => T, options: JsonFileOptions = {}): T {
+  mkdirSync(dirname(file), { recursive: true })
+  return withLock(`${file}.lock`, () => {
+    const { value, broken } = readNow(file)
+    const usable = fits(value, start)
+    const before = usable ? (value as T) : structuredClone(start)
+    const textBefore = JSON.stringify(before)
+    const after = change(before)
+    const otherKind = value !== undefined && !usable
+    if (JSON.stringify(after) !== textBefore) replace(file, after, () => broken || otherKind, options)
+    return after
+  })
+}
+
+function readCached(file: string): Content {
+  const stat = statSync(file, { bigint: true, throwIfNoEntry: false })
+  const known = cache.get(file)
+  cache.delete(file)
+  if (!stat) return NOTHING
+  const stamp = `${stat.ino} ${stat.size} ${stat.mtimeNs}`
+  const content = known?.stamp === stamp ? known.content : readNow(file)
+  if (Date.now() - Number(stat.mtimeMs) > SETTLED_MS) {
+    // Put back at the end, so that the file longest unread is the first one to go.
+    cache.set(file, { stamp, content })
+    if (cache.size > CACHED_FILES) cache.delete(cache.keys().next().value as string)
+  }
+  return content
+}
+
+function readNow(file: string): Content {
+  let text: string
+  try {
+    text = readFileSync(file, 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return NOTHING
+    throw error
+  }
+  try {
+    return { value: JSON.parse(text), broken: false }
+  } catch {
+    return { value: undefined, broken: text.trim() !== '' }
+  }
+}
+
+/** Whether a value can stand where `start` stands: callers read fields of an object and loop over a list unasked. */
+function fits(value: unknown, start: unknown): boolean {
+  if (value === undefined) return false
+  if (typeof start !== 'object' || start === null) return true
+  return typeof value === 'object' && value !== null && Array.isArray(value) === Array.isArray(start)
+}
+
+function replace(file: string, value: unknown, keepOld: () => boolean, { mode, indent }: JsonFileOptions): void {
+  const temporary = `${file}.${randomUUID()}.tmp`
+  try {
+    mkdirSync(dirname(file), { recursive: true })
+    if (keepOld()) keepBeside(file)
+    const known = statSync(file, { throwIfNoEntry: false })
+    const wanted = mode ?? (known && known.mode & 0o777)
+    writeFileSync(temporary, JSON.stringify(value, null, indent), { flag: 'wx', mode: wanted })
+    // The mode given on creation is narrowed by the process's mask.
+    if (wanted !== undefined) chmodSync(temporary, wanted)
+    renameSync(temporary, file)
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw new Error(`Couldn't write ${file}: ${(error as Error).message}`, { cause: error })
+  }
+}
+
+function keepBeside(file: string): void {
+  const beside = `${file}.broken`
+  // Removed first: the copy would otherwise go through a link that stands there, and keep the old copy's mode.
+  rmSync(beside, { force: true })
+  copyFileSync(file, beside, constants.COPYFILE_EXCL)
+}

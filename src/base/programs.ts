@@ -1,0 +1,203 @@
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+
+export interface ProgramOptions {
+  cwd?: string
+  /** The whole environment of the program; this process's own when left out. */
+  env?: NodeJS.ProcessEnv
+  /** Written to the program's input, which is closed otherwise. */
+  input?: string
+  timeoutMs?: number
+  /** In bytes, for output and error output each; a program that writes more is ended. */
+  maxOutput?: number
+  /** Ends the program when it is aborted. */
+  signal?: AbortSignal
+}
+
+export interface ProgramResult {
+  ok: boolean
+  /** The exit status; null when the program didn't start or was ended. */
+  code: number | null
+  /** What was written until the end, also when it failed. */
+  stdout: string
+  stderr: string
+  /** Why it isn't ok, in words for a person; '' when it is. */
+  reason: string
+}
+
+/** How a run ended, as both ways of running see it. */
+interface Ending {
+  command: string
+  cwd?: string
+  code: number | null
+  killedBy: string | null
+  stdout: Buffer
+  stderr: Buffer
+  /** Set when the program couldn't be started. */
+  startError?: Error
+  /** Set when we ended it ourselves. */
+  stopped?: string
+}
+
+const MAX_OUTPUT = 64 * 1024 * 1024
+
+// Asked to end first, so that git can remove its lock files; a program that doesn't listen is then killed.
+const GRACE_MS = 2000
+
+/** Runs a program to its end and reports how it went; never rejects, also when it can't be started. */
+export function runProgram(
+  command: string,
+  args: readonly string[],
+  options: ProgramOptions = {},
+): Promise<ProgramResult> {
+  const { cwd, env, input, timeoutMs, maxOutput = MAX_OUTPUT, signal } = options
+  const start = { command, cwd, code: null, killedBy: null, stdout: Buffer.alloc(0), stderr: Buffer.alloc(0) }
+  if (signal?.aborted) return Promise.resolve(resultOf({ ...start, stopped: 'it was cancelled' }))
+
+  return new Promise((resolve) => {
+    let child: ChildProcess
+    try {
+      child = spawn(command, args, {
+        cwd,
+        env,
+        windowsHide: true,
+        stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
+      })
+    } catch (error) {
+      // Some failures are thrown at once (a list of arguments that is too long), the others come as an event.
+      resolve(resultOf({ ...start, startError: error as Error }))
+      return
+    }
+
+    let startError: Error | undefined
+    let stopped: string | undefined
+    let killTimer: NodeJS.Timeout | undefined
+    const stop = (why: string) => {
+      if (stopped) return
+      stopped = why
+      child.kill()
+      killTimer = setTimeout(() => child.kill('SIGKILL'), GRACE_MS)
+      // A program it left behind may hold these open for ever.
+      child.stdout?.destroy()
+      child.stderr?.destroy()
+    }
+    const cancel = () => stop('it was cancelled')
+    const timer = timeoutMs ? setTimeout(() => stop(tookTooLong(timeoutMs)), timeoutMs) : undefined
+    signal?.addEventListener('abort', cancel, { once: true })
+
+    const collect = (stream: NodeJS.ReadableStream | null) => {
+      const chunks: Buffer[] = []
+      let size = 0
+      stream?.on('data', (chunk: Buffer) => {
+        chunks.push(chunk)
+        size += chunk.length
+        if (size > maxOutput) stop(wroteTooMuch(maxOutput))
+      })
+      return () => Buffer.concat(chunks).subarray(0, maxOutput)
+    }
+    const stdout = collect(child.stdout)
+    const stderr = collect(child.stderr)
+
+    const finish = (code: number | null, killedBy: string | null) => {
+      clearTimeout(timer)
+      clearTimeout(killTimer)
+      signal?.removeEventListener('abort', cancel)
+      resolve(resultOf({ command, cwd, code, killedBy, stdout: stdout(), stderr: stderr(), startError, stopped }))
+    }
+    child.on('error', (error) => {
+      // Without a process id it never started, and no 'close' needs to follow.
+      if (child.pid !== undefined) return
+      startError = error
+      finish(null, null)
+    })
+    child.on('close', finish)
+
+    // A program may end without reading its input; its exit status tells the story.
+    child.stdin?.on('error', () => {})
+    child.stdin?.end(input)
+  })
+}
+
+/** The same for the few callers that can't wait on a promise: this thread stands still until the program ends. */
+export function runProgramSync(
+  command: string,
+  args: readonly string[],
+  options: Omit<ProgramOptions, 'signal'> = {},
+): ProgramResult {
+  const { cwd, env, input, timeoutMs, maxOutput = MAX_OUTPUT } = options
+  const run = spawnSync(command, args, {
+    cwd,
+    env,
+    input,
+    timeout: timeoutMs,
+    maxBuffer: maxOutput,
+    windowsHide: true,
+    stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
+  })
+  const failure = run.error as NodeJS.ErrnoException | undefined
+  const stopped =
+    failure?.code === 'ENOBUFS'
+      ? wroteTooMuch(maxOutput)
+      : failure?.code === 'ETIMEDOUT'
+        ? tookTooLong(timeoutMs ?? 0)
+        : undefined
+  return resultOf({
+    command,
+    cwd,
+    code: run.status,
+    killedBy: run.signal,
+    stdout: run.stdout ?? Buffer.alloc(0),
+    stderr: run.stderr ?? Buffer.alloc(0),
+    startError: stopped ? undefined : failure,
+    stopped,
+  })
+}
+
+/** Starts a program that lives on by itself, without input or output; nobody hears whether it could be started. */
+export function startProgram(command: string, args: readonly string[], options: { cwd?: string } = {}): void {
+  try {
+    const child = spawn(command, args, { cwd: options.cwd, detached: true, stdio: 'ignore' })
+    child.on('error', () => {})
+    child.unref()
+  } catch {}
+}
+
+function resultOf(ending: Ending): ProgramResult {
+  const stderr = ending.stderr.toString()
+  const reason = reasonOf(ending, stderr)
+  return {
+    ok: reason === '',
+    code: ending.stopped ? null : ending.code,
+    stdout: ending.stdout.toString(),
+    stderr,
+    reason,
+  }
+}
+
+function reasonOf({ command, cwd, code, killedBy, startError, stopped }: Ending, stderr: string): string {
+  if (startError) return whyNotStarted(command, cwd, startError)
+  if (stopped) return stopped
+  if (code === 0) return ''
+  // Programs say last what went wrong; what stands above is progress and advice.
+  const said = stderr
+    .trim()
+    .split(/\s*\n\s*/)
+    .slice(-2)
+    .join(' ')
+  return said || (killedBy ? `it was ended by ${killedBy}` : `it ended with exit status ${code}`)
+}
+
+function whyNotStarted(command: string, cwd: string | undefined, error: NodeJS.ErrnoException): string {
+  if (error.code !== 'ENOENT') return `${command} couldn't be started (${error.message})`
+  // The system reports a missing working folder as if the program were missing.
+  if (cwd !== undefined && !existsSync(cwd)) return `the folder ${cwd} doesn't exist`
+  return `${command} isn't installed or isn't on the search path`
+}
+
+function tookTooLong(timeoutMs: number): string {
+  return `it took longer than ${timeoutMs / 1000} s`
+}
+
+function wroteTooMuch(maxOutput: number): string {
+  return `it wrote more than ${maxOutput} bytes`
+}

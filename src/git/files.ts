@@ -1,0 +1,37 @@
+import { readFileSync, realpathSync, statSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { contains } from '../base/paths.ts'
+import { parseListing } from './listing.ts'
+import { remember } from './memo.ts'
+import { commitOf, isCommitId } from './refs.ts'
+import { git } from './run-git.ts'
+
+/** The text of a file in the worktree; '' when it can't be read or really lies outside, behind a link or "..". */
+export function readWorking(repo: string, path: string): string {
+  try {
+    const file = realpathSync(resolve(repo, path))
+    return contains(realpathSync(repo), file) && statSync(file).isFile() ? readFileSync(file, 'utf8') : ''
+  } catch {
+    return ''
+  }
+}
+
+/** Every file in the commit that `base` names; none when it names no commit. */
+export function listBaseFiles(repo: string, base: string): string[] {
+  const commit = commitOf(repo, base)
+  if (!isCommitId(commit)) return []
+  try {
+    return remember([repo, commit, 'files'], () =>
+      parseListing(git(repo, ['ls-tree', '-r', '--name-only', '-z', commit])),
+    )
+  } catch {
+    return []
+  }
+}
+
+/** Every file in the worktree that is tracked, or untracked and not ignored; throws git's failure. */
+export function listWorkingFiles(repo: string): string[] {
+  const paths = parseListing(git(repo, ['ls-files', '--cached', '--others', '--exclude-standard', '-z']))
+  // A file in conflict is listed once for each side, and a repository inside this one as its folder.
+  return [...new Set(paths)].filter((path) => !path.endsWith('/'))
+}

@@ -1,0 +1,62 @@
+import { parseLine } from './listing.ts'
+import { git } from './run-git.ts'
+
+// Short names are what people read and what files store. On their way to git they become full refs, because git reads a
+// short name in several ways: a tag called "main" would win over the branch.
+
+const BRANCHES = 'refs/heads/'
+const ORIGIN = 'refs/remotes/origin/'
+
+/** The full ref of a local branch. */
+export function branchRef(name: string): string {
+  return BRANCHES + name
+}
+
+/** The full ref of origin's copy of a branch. */
+export function originRef(name: string): string {
+  return ORIGIN + name
+}
+
+/** The full ref of a name as people see it ("main", "origin/main"); "HEAD", commit ids and full refs stay as they are. */
+export function fullRef(name: string): string {
+  if (name === 'HEAD' || name.startsWith('refs/') || isCommitId(name)) return name
+  return name.startsWith('origin/') ? originRef(name.slice('origin/'.length)) : branchRef(name)
+}
+
+/** The name people see for a full ref: "main" for a local branch, "origin/main" for origin's copy. */
+export function shortRef(ref: string): string {
+  if (ref.startsWith(ORIGIN)) return `origin/${ref.slice(ORIGIN.length)}`
+  return ref.startsWith(BRANCHES) ? ref.slice(BRANCHES.length) : ref
+}
+
+/** Whether a text is the whole id of a commit and so names the same commit for ever. */
+export function isCommitId(text: string): boolean {
+  return /^([0-9a-f]{40}|[0-9a-f]{64})$/.test(text)
+}
+
+/** Gives back a revision that somebody typed or a file held; throws when git would take it for an option. */
+export function safeRevision(revision: string): string {
+  if (revision.startsWith('-')) throw new Error(`"${revision}" doesn't name a commit.`)
+  return revision
+}
+
+/** The id of the commit a revision names now; the revision itself when it names none. */
+export function commitOf(repo: string, revision: string): string {
+  if (isCommitId(revision) || revision.startsWith('-')) return revision
+  return git(repo, ['rev-parse', '--verify', '--quiet', revision], { allowFail: true }).trim() || revision
+}
+
+/**
+ * What a change is compared with: `base` as it is when it names something, else where the work left `main` or `master`, else
+ * "HEAD" (only what isn't committed yet).
+ */
+export function resolveBase(repo: string, base?: string): string {
+  if (base) return base
+  const current = parseLine(git(repo, ['symbolic-ref', '--quiet', 'HEAD'], { allowFail: true }))
+  for (const candidate of [branchRef('main'), branchRef('master')]) {
+    if (current === candidate) break
+    const forkPoint = git(repo, ['merge-base', 'HEAD', candidate], { allowFail: true }).trim()
+    if (forkPoint) return forkPoint
+  }
+  return 'HEAD'
+}

@@ -1,0 +1,32 @@
+import { gitAsync } from './run-git.ts'
+
+export interface Worktree {
+  path: string
+  /** The id of the commit checked out. */
+  head?: string
+  /** The short name of the branch; absent when HEAD is detached. */
+  branch?: string
+  bare?: true
+  detached?: true
+}
+
+/** The worktrees of a repository in git's order, the main checkout first; none when git can't tell. */
+export async function listWorktrees(repo: string): Promise<Worktree[]> {
+  // Without `-z`, which is younger than the git that many systems come with.
+  return parseWorktrees(await gitAsync(repo, ['worktree', 'list', '--porcelain']))
+}
+
+/** Reads what `git worktree list --porcelain` prints; a bare repository has no files to show and is left out. */
+export function parseWorktrees(text: string): Worktree[] {
+  const worktrees: Worktree[] = []
+  for (const line of text.split(/\r?\n/)) {
+    if (line.startsWith('worktree ')) worktrees.push({ path: line.slice('worktree '.length) })
+    const worktree = worktrees.at(-1)
+    if (!worktree) continue
+    if (line.startsWith('HEAD ')) worktree.head = line.slice('HEAD '.length)
+    else if (line.startsWith('branch ')) worktree.branch = line.slice('branch '.length).replace(/^refs\/heads\//, '')
+    else if (line === 'bare') worktree.bare = true
+    else if (line === 'detached') worktree.detached = true
+  }
+  return worktrees.filter((worktree) => !worktree.bare)
+}
