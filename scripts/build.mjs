@@ -16,6 +16,7 @@ const PROGRAMS = {
   'bin/quillmap': 'bin/quillmap.ts',
   'src/analysis-worker': 'src/work/analysis-worker.ts',
   'src/diagnostics': 'src/account/diagnostics.ts',
+  'src/first-start': 'src/cli/first-start.ts',
 }
 
 const FONTS = {
@@ -38,7 +39,11 @@ export async function buildIfStale() {
   if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== sources()) await build()
 }
 
-/** Each command's code stays in files of its own, so that a command loads only what it needs. */
+/**
+ * Each command's code stays in files of its own, so that a command loads only what it needs.
+ *
+ * @param {typeof import('esbuild')} esbuild
+ */
 function buildPrograms(esbuild) {
   return esbuild.build({
     entryPoints: PROGRAMS,
@@ -53,18 +58,19 @@ function buildPrograms(esbuild) {
   })
 }
 
+/** @param {typeof import('esbuild')} esbuild */
 async function buildPage(esbuild) {
   const ui = join(dist, 'ui')
-  const common = { bundle: true, minify: true, write: false, logLevel: 'warning', target: ['chrome120', 'safari17.5'] }
+  /** @type {import('esbuild').BuildOptions} */
+  const common = { bundle: true, minify: true, logLevel: 'warning', target: ['chrome120', 'safari17.5'] }
   const [styles] = await Promise.all([
-    esbuild.build({ ...common, entryPoints: [join(root, 'ui/styles/page.css')], external: ['fonts/*'] }),
+    esbuild.build({ ...common, entryPoints: [join(root, 'ui/styles/page.css')], external: ['fonts/*'], write: false }),
     esbuild.build({
       ...common,
       entryPoints: { app: join(root, 'ui/main.ts') },
       outdir: ui,
       format: 'esm',
       sourcemap: true,
-      write: true,
     }),
   ])
   const markup = readFileSync(join(root, 'ui/index.html'), 'utf8')
@@ -73,7 +79,7 @@ async function buildPage(esbuild) {
   }
   writeFileSync(
     join(ui, 'index.html'),
-    markup.replace('<style></style>', () => `<style>${styles.outputFiles[0].text}</style>`),
+    markup.replace('<style></style>', () => `<style>${styles.outputFiles[0]?.text ?? ''}</style>`),
   )
   mkdirSync(join(ui, 'fonts'), { recursive: true })
   for (const [name, file] of Object.entries(FONTS)) cpSync(require.resolve(file), join(ui, 'fonts', name))
@@ -83,7 +89,7 @@ async function buildPage(esbuild) {
 function sources() {
   let files = 0
   let newest = 0
-  const visit = (path) => {
+  const visit = (/** @type {string} */ path) => {
     const info = statSync(path)
     newest = Math.max(newest, info.mtimeMs)
     files++

@@ -31,3 +31,20 @@ export interface SetupAgent {
   /** Its settings hold our hooks. */
   connected: boolean
 }
+
+/** A repository in one of the person's usual folders, offered as a project to add. */
+export interface FoundRepo {
+  path: string
+  /** The folder's name. */
+  name: string
+  /** Its linked worktrees. */
+  worktrees: number
+  /** In milliseconds. */
+  lastUsed: number
+}
+
+/** What connecting an agent would add to its settings. */
+export interface HookPreview {
+  file: string
+  lines: string[]
+}

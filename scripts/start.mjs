@@ -1,0 +1,13 @@
+// `npm start`: installs and builds what is stale, then opens Quillo in this very process.
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { preparePackages, root } from './setup.mjs'
+
+preparePackages()
+const { buildIfStale } = await import('./build.mjs')
+await buildIfStale()
+
+const program = join(root, 'dist/bin/quillmap.js')
+const { firstStart } = await import(pathToFileURL(join(root, 'dist/src/first-start.js')).href)
+process.argv.splice(1, Infinity, program, ...firstStart(process.argv.slice(2), root))
+await import(pathToFileURL(program).href)

@@ -1,0 +1,34 @@
+import type { AccountStatus, Person } from '../../common/records/account.ts'
+
+/** The account backend that this build signs people in with, if any. */
+const BACKEND = { url: '', key: '' }
+
+export interface AccountOptions {
+  url?: string
+  key?: string
+  /** Off for an engine that must leave no trace. */
+  required?: boolean
+}
+
+/** The person's sign-in with the hosted account backend. Where no backend is configured, nobody has to sign in. */
+export class Account {
+  readonly url: string
+  /** Publishable: it only says which project is called. */
+  readonly key: string
+  readonly required: boolean
+
+  constructor(options: AccountOptions = {}) {
+    this.url = (options.url ?? (process.env.QUILLMAP_SUPABASE_URL || BACKEND.url)).replace(/\/$/, '')
+    this.key = options.key ?? (process.env.QUILLMAP_SUPABASE_KEY || BACKEND.key)
+    this.required = (options.required ?? true) && this.url !== '' && this.key !== ''
+  }
+
+  async status(): Promise<AccountStatus> {
+    return { required: this.required, person: this.currentPerson() }
+  }
+
+  /** The person of the last check, without asking the backend. */
+  currentPerson(): Person | null {
+    return null
+  }
+}

@@ -1,0 +1,37 @@
+import type { StoryWaiting } from '../../common/records/ai.ts'
+import type { Comment } from '../../common/records/comments.ts'
+import type { AnalysisEvent } from '../../common/records/engine-events.ts'
+import type { RiskCounts, RiskMarks, RiskSet } from '../../common/records/risks.ts'
+import type { Workspace } from '../work/workspace.ts'
+
+/** The engine's part that has stories, walkthroughs and risks written. */
+export interface AiTexts {
+  /** The last risks written for each change. */
+  lastRisks: Map<string, RiskSet>
+  /** A change's open risks in numbers, as a member of its work item; `marks` are those of all changes. */
+  riskCounts(id: string, comments: readonly Comment[], marks: Record<string, RiskMarks>): { risks?: RiskCounts }
+  /** Changes whose story waits for its time, and those whose story is being written. */
+  storyTimers: Map<string, StoryWaiting>
+  storyRunning: Set<string>
+  /** Tells the pages of a new analysis, and has its story written when the change is quiet. */
+  onAnalysis(event: AnalysisEvent): void
+}
+
+export interface AiTextsNeeds {
+  ws: Workspace
+  send(name: 'analysis', data: AnalysisEvent): void
+}
+
+export function createAiTexts({ ws, send }: AiTextsNeeds): AiTexts {
+  return {
+    lastRisks: new Map(),
+    riskCounts: () => ({}),
+    storyTimers: new Map(),
+    storyRunning: new Set(),
+    onAnalysis(event) {
+      send('analysis', event)
+      const session = ws.get(event.session)
+      if (session) console.log(`[quillmap] ${session.repoName}@${session.branch} v${event.version}: ${event.reason}`)
+    },
+  }
+}

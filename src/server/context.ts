@@ -1,0 +1,39 @@
+import { type AgentBridge, createAgentBridge } from '../agents/bridge.ts'
+import { type AiTexts, createAiTexts } from '../ai/texts.ts'
+import { type AgentsBrowser, createAgentsBrowser } from '../browser/agents-browser.ts'
+import { oncePerTurn } from './events.ts'
+import { createHost, type EngineOptions, type Host } from './host.ts'
+import { workList } from './work-list.ts'
+
+/** All that the engine's parts share, made once for each engine and handed to every route group. */
+export type EngineContext = Host & AgentBridge & AiTexts & AgentsBrowser
+
+/** Puts the parts together. Each is made by its own room from what it needs of the others. */
+export function createContext(options: EngineOptions): EngineContext {
+  const answersSince = new Date().toISOString()
+  const host = createHost(options, () => workList(host.ws.list(), { ...bridge, ...texts, answersSince }))
+  const bridge: AgentBridge = createAgentBridge()
+  const texts: AiTexts = createAiTexts(host)
+  connectEvents(host, texts)
+  // Not a copy: the port changes when the system picks one.
+  return Object.assign(host, bridge, texts, createAgentsBrowser())
+}
+
+/** Turns what the work tracker tells into log lines and events for the pages. */
+function connectEvents({ ws, send, listed, usage }: Host, texts: AiTexts): void {
+  ws.on('log', (text) => console.log(`[quillmap] ${text}`))
+  ws.on('new-session', ({ repoName, branch, agent }) =>
+    console.log(`[quillmap] new work: ${repoName} ${branch}${agent ? ` (${agent})` : ''}`),
+  )
+  ws.on(
+    'sessions',
+    oncePerTurn(() => send('sessions', listed())),
+  )
+  ws.on('analysis', texts.onAnalysis)
+  ws.on('progress', (event) => send('progress', event))
+  ws.on('atlas', (event) => send('atlas', event))
+  ws.on('analysis-error', (event) => {
+    send('analysis-error', event)
+    usage.capture('analysis failed')
+  })
+}

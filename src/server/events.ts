@@ -1,0 +1,30 @@
+import type { ServerResponse } from 'node:http'
+import type { EngineEvents } from '../../common/records/engine-events.ts'
+
+export type Send = <K extends keyof EngineEvents>(name: K, data: EngineEvents[K]) => void
+
+/** One server-sent event. JSON writes line breaks as escapes, so the data stays on its line. */
+export const eventText: (...event: Parameters<Send>) => string = (name, data) =>
+  `event: ${name}\ndata: ${JSON.stringify(data)}\n\n`
+
+/** Sends each event to every page that holds the stream open. */
+export function createSender(clients: ReadonlySet<ServerResponse>): Send {
+  return (name, data) => {
+    if (clients.size === 0) return
+    const text = eventText(name, data)
+    for (const client of clients) client.write(text)
+  }
+}
+
+/** Runs `run` once at the end of this turn of the event loop, however often it is asked for until then. */
+export function oncePerTurn(run: () => void): () => void {
+  let asked = false
+  return () => {
+    if (asked) return
+    asked = true
+    setImmediate(() => {
+      asked = false
+      run()
+    })
+  }
+}

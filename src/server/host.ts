@@ -1,0 +1,88 @@
+import { randomBytes } from 'node:crypto'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { PendingReview } from '../../common/records/reviews.ts'
+import type { WorkItem } from '../../common/records/work.ts'
+import { Account } from '../account/account.ts'
+import { UsageEvents } from '../account/usage-events.ts'
+import { home } from '../base/home.ts'
+import { Workspace } from '../work/workspace.ts'
+import { isAllowed, loopbackHosts } from './access.ts'
+import { createSender, type Send } from './events.ts'
+
+export const DEFAULT_PORT = 4317
+
+export interface EngineOptions {
+  /** Repositories to watch besides the saved ones. */
+  repos?: readonly string[]
+  /** 0 lets the system pick one. */
+  port?: number
+  /** The agent command to show in place of the one that a repository names. */
+  agent?: string
+  /** Open the page in the person's browser once the engine listens. */
+  open?: boolean
+  /** Off for an engine that must leave no trace. */
+  persist?: boolean
+  account?: Account
+  usage?: UsageEvents
+}
+
+/** The engine's own part of the context: its door, the work tracker and the event stream. */
+export interface Host {
+  readonly agent?: string
+  readonly open: boolean
+  readonly persist: boolean
+  readonly ws: Workspace
+  readonly account: Account
+  readonly usage: UsageEvents
+  /** The open event streams. */
+  readonly clients: Set<ServerResponse>
+  readonly send: Send
+  /** The changes as the pages see them. */
+  readonly listed: () => WorkItem[]
+  /** Review checkouts under way, by label. */
+  readonly pending: Map<string, PendingReview>
+  /** This run's access token. */
+  readonly token: string
+  readonly stateFile: string
+  /** The `Host` values that name this engine. */
+  readonly loopback: Set<string>
+  readonly allowed: (request: IncomingMessage) => boolean
+  readonly port: number
+  /** Adopts the port that the system picked. */
+  takePort(port: number): void
+}
+
+/** `listed` is made where all parts of the engine meet, since each tells something of a change. */
+export function createHost(options: EngineOptions, listed: () => WorkItem[]): Host {
+  const { agent, open = false, persist = true } = options
+  const clients = new Set<ServerResponse>()
+  const token = randomBytes(24).toString('hex')
+  const loopback = new Set<string>()
+  let port = options.port ?? DEFAULT_PORT
+  const takePort = (taken: number) => {
+    port = taken
+    loopback.clear()
+    for (const host of loopbackHosts(port)) loopback.add(host)
+  }
+  takePort(port)
+  return {
+    agent,
+    open,
+    persist,
+    ws: new Workspace({ repos: options.repos, persist }),
+    account: options.account ?? new Account({ required: persist }),
+    usage: options.usage ?? new UsageEvents(),
+    clients,
+    send: createSender(clients),
+    listed,
+    pending: new Map(),
+    token,
+    stateFile: home('server.json'),
+    loopback,
+    allowed: (request) => isAllowed(request.headers, { port, token, loopback }),
+    get port() {
+      return port
+    },
+    takePort,
+  }
+}

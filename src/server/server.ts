@@ -1,0 +1,141 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { openWithSystem } from '../base/opener.ts'
+import { createContext, type EngineContext } from './context.ts'
+import type { EngineOptions, Host } from './host.ts'
+import { json } from './http.ts'
+import { pagesRoutes } from './pages.ts'
+import { type ChangeRouteGroup, NEXT, type RouteGroup } from './route.ts'
+import { accountRoutes } from './routes/account.ts'
+import { agentEventsRoutes } from './routes/agent-events.ts'
+import { assetsRoutes } from './routes/assets.ts'
+import { browserRoutes } from './routes/browser.ts'
+import { codeRoutes } from './routes/code.ts'
+import { commentsRoutes } from './routes/comments.ts'
+import { reposRoutes } from './routes/repos.ts'
+import { reviewRoutes, reviewSessionRoutes } from './routes/review.ts'
+import { risksRoutes } from './routes/risks.ts'
+import { setupRoutes } from './routes/setup.ts'
+import { storyRoutes } from './routes/story.ts'
+import { walkthroughRoutes } from './routes/walkthrough.ts'
+import { workRoutes } from './routes/work.ts'
+import { keepStateFile, writeStateFile } from './state-file.ts'
+
+/** Groups that need no change, in the order in which they are asked. */
+const OPEN: readonly RouteGroup[] = [
+  accountRoutes,
+  assetsRoutes,
+  workRoutes,
+  reviewRoutes,
+  agentEventsRoutes,
+  reposRoutes,
+  browserRoutes,
+  setupRoutes,
+]
+
+/** Groups that need a change with its analysis. */
+const ON_A_CHANGE: readonly ChangeRouteGroup[] = [
+  codeRoutes,
+  storyRoutes,
+  walkthroughRoutes,
+  risksRoutes,
+  commentsRoutes,
+  reviewSessionRoutes,
+]
+
+/** The port asked for is in use, most likely by another engine. */
+export class PortTaken extends Error {
+  readonly port: number
+
+  constructor(port: number) {
+    super(
+      `Port ${port} is taken. Quillo may already be running at http://localhost:${port}; otherwise start it with --port <n>.`,
+    )
+    this.port = port
+  }
+}
+
+export interface Engine extends Pick<Host, 'ws' | 'token' | 'usage'> {
+  server: Server
+  /** The port, once the engine can be reached; fails with `PortTaken` when the port is in use. */
+  ready: Promise<number>
+  /** Ends every stream and all background work. The state file stays for the next engine to replace. */
+  close(): Promise<void>
+}
+
+/** Starts an engine: one server on this machine's own address, behind one door. */
+export function serve(options: EngineOptions = {}): Engine {
+  const context = createContext(options)
+  const { ws, token, usage, clients } = context
+  const server = createServer((request, response) => void handle(context, request, response))
+
+  const ready = new Promise<number>((resolve, reject) => {
+    server.once('error', (error: NodeJS.ErrnoException) => {
+      if (error.code !== 'EADDRINUSE') throw error
+      reject(new PortTaken(context.port))
+    })
+    server.listen(context.port, '127.0.0.1', () => {
+      const { port } = server.address() as AddressInfo
+      if (port !== context.port) context.takePort(port)
+      // Not before: an engine that finds its port taken must not replace the running one's token.
+      writeStateFile(context)
+      const repos = `${ws.repos.length} ${ws.repos.length === 1 ? 'repo' : 'repos'}`
+      console.log(`[quillmap] watching ${repos} → http://localhost:${port}`)
+      if (context.open) openWithSystem(`http://localhost:${port}`)
+      resolve(port)
+    })
+  })
+  // Whoever doesn't look at it must not hear of it as an unhandled failure.
+  ready.catch(() => {})
+
+  const upkeep = context.persist ? keepStateFile(context, () => server.listening) : undefined
+  ws.start()
+
+  const close = () =>
+    new Promise<void>((resolve) => {
+      clearInterval(upkeep)
+      ws.stop()
+      for (const client of clients) client.end()
+      server.close(() => resolve())
+      // Requests still being answered would keep the server open.
+      server.closeAllConnections()
+    })
+  return { server, ws, token, usage, ready, close }
+}
+
+async function handle(context: EngineContext, request: IncomingMessage, response: ServerResponse): Promise<void> {
+  try {
+    await route(context, request, response)
+  } catch (error) {
+    // Half an answer can't become an error any more; cutting it off tells the page that it isn't whole.
+    if (response.headersSent) response.destroy()
+    else json(response, { error: error instanceof Error ? error.message : String(error) }, 500)
+  }
+}
+
+async function route(context: EngineContext, request: IncomingMessage, response: ServerResponse): Promise<void> {
+  const url = new URL(request.url ?? '/', 'http://engine')
+  const s = url.searchParams.get('s') ?? undefined
+  const session = s === undefined ? undefined : context.ws.get(s)
+  const answers = async (group: RouteGroup) => (await group(context, request, response, url, s, session)) !== NEXT
+
+  if (await answers(pagesRoutes)) return
+  if (url.pathname.startsWith('/api/') && !context.allowed(request)) {
+    return json(response, { error: 'Not allowed. Open the URL Quillo printed.' }, 403)
+  }
+  for (const group of OPEN) if (await answers(group)) return
+
+  if (session && url.pathname === '/api/analysis/retry' && request.method === 'POST') {
+    context.ws.retryAnalysis(session)
+    return json(response, { ok: true })
+  }
+  // Even before it has an analysis: being looked at puts it ahead of the others.
+  if (session && url.pathname === '/api/analysis') context.ws.focus(session.id)
+  if (!s || !session?.analysis) {
+    return json(response, { error: 'Unknown session. It may have finished.' }, 404)
+  }
+  for (const group of ON_A_CHANGE) {
+    if ((await group(context, request, response, url, s, session, session.analysis)) !== NEXT) return
+  }
+  response.writeHead(404).end('not found')
+}

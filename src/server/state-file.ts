@@ -1,0 +1,46 @@
+import { readJson, writeJson } from '../base/json-file.ts'
+import type { Host } from './host.ts'
+
+/** How the command line, the agents' hooks and the desktop app find the running engine. */
+export interface ServerState {
+  port: number
+  token: string
+  pid: number
+}
+
+const UPKEEP_MS = 15_000
+
+type Owner = Pick<Host, 'port' | 'token' | 'stateFile'>
+
+/** Points the state file at this engine. It holds the token, so only the person may read it. */
+export function writeStateFile({ port, token, stateFile }: Owner): void {
+  writeJson(stateFile, { port, token, pid: process.pid } satisfies ServerState, { mode: 0o600 })
+}
+
+/**
+ * Puts the state file back when it is gone or names an engine that is, so that hooks are never stranded. The timer
+ * doesn't keep the process alive.
+ */
+export function keepStateFile(engine: Owner, isListening: () => boolean): NodeJS.Timeout {
+  return setInterval(() => {
+    const found = readJson<Partial<ServerState>>(engine.stateFile, {})
+    if (!isListening() || !needsUpkeep(found, engine.port, isAlive)) return
+    writeStateFile(engine)
+    const before = found.port ? `:${found.port}` : 'nothing'
+    console.log(`[quillmap] server.json pointed at ${before}; pointed it back here so hooks reach this server`)
+  }, UPKEEP_MS).unref()
+}
+
+/** Whether the file names neither this engine nor another live one. */
+export function needsUpkeep(found: Partial<ServerState>, port: number, isAlive: (pid: number) => boolean): boolean {
+  if (found.pid === process.pid) return found.port !== port
+  return found.pid === undefined || !isAlive(found.pid)
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,37 @@
+import type { TrackedWork, WorkItem } from '../../common/records/work.ts'
+import type { AgentBridge } from '../agents/bridge.ts'
+import type { AiTexts } from '../ai/texts.ts'
+import { load } from '../comments/comment-file.ts'
+import { askWaiting, unseen } from '../comments/comment-rules.ts'
+import { loadConfig } from '../work/work-state.ts'
+
+/** What the list tells of a change beyond what the tracker knows. */
+export interface ListNeeds
+  extends Pick<AgentBridge, 'shown' | 'heldSends' | 'staleSends'>,
+    Pick<AiTexts, 'lastRisks' | 'riskCounts' | 'storyTimers' | 'storyRunning'> {
+  /** From when on agents' answers count as new, in ISO 8601. */
+  answersSince: string
+}
+
+/** The changes as every page sees them, in the tracker's order. */
+export function workList(tracked: readonly TrackedWork[], engine: ListNeeds): WorkItem[] {
+  const marks = engine.lastRisks.size > 0 ? (loadConfig().riskMarks ?? {}) : {}
+  return tracked.map((work) => {
+    const comments = load(work.path)
+    const answered = comments.filter((comment) => unseen(comment, engine.answersSince))
+    const timer = engine.storyTimers.get(work.id)
+    const writing = engine.storyRunning.has(work.id)
+    return {
+      ...work,
+      ...engine.riskCounts(work.id, comments, marks),
+      agents: work.agents.filter(engine.shown),
+      openComments: comments.filter((comment) => comment.status === 'open').length,
+      openAsks: comments.filter(askWaiting).length,
+      newAnswers: answered.length,
+      newAnswersResolved: answered.length > 0 && answered.every((comment) => comment.status === 'resolved'),
+      ...(timer && !writing && { storyWaiting: { until: timer.until, reason: timer.reason } }),
+      ...(writing && { storyWriting: true as const }),
+      ...((engine.heldSends.has(work.id) || engine.staleSends.has(work.id)) && { sendHeld: true as const }),
+    }
+  })
+}
