@@ -123,7 +123,9 @@ function replace(file: string, value: unknown, keepOld: () => boolean, { mode, i
     if (wanted !== undefined) chmodSync(temporary, wanted)
     renameSync(temporary, file)
   } catch (error) {
-    rmSync(temporary, { force: true })
+    try {
+      rmSync(temporary, { force: true })
+    } catch {}
     throw new Error(`Couldn't write ${file}: ${(error as Error).message}`, { cause: error })
   }
 }

@@ -39,6 +39,8 @@ interface Ending {
   stopped?: string
 }
 
+const NOT_STARTED = { code: null, killedBy: null, stdout: Buffer.alloc(0), stderr: Buffer.alloc(0) }
+
 const MAX_OUTPUT = 64 * 1024 * 1024
 
 // Asked to end first, so that git can remove its lock files; a program that doesn't listen is then killed.
@@ -51,7 +53,7 @@ export function runProgram(
   options: ProgramOptions = {},
 ): Promise<ProgramResult> {
   const { cwd, env, input, timeoutMs, maxOutput = MAX_OUTPUT, signal } = options
-  const start = { command, cwd, code: null, killedBy: null, stdout: Buffer.alloc(0), stderr: Buffer.alloc(0) }
+  const start = { ...NOT_STARTED, command, cwd }
   if (signal?.aborted) return Promise.resolve(resultOf({ ...start, stopped: 'it was cancelled' }))
 
   return new Promise((resolve) => {
@@ -118,39 +120,38 @@ export function runProgram(
   })
 }
 
-/** The same for the few callers that can't wait on a promise: this thread stands still until the program ends. */
+/** The same for callers that can't wait on a promise: this thread stands still until the program ends. */
 export function runProgramSync(
   command: string,
   args: readonly string[],
   options: Omit<ProgramOptions, 'signal'> = {},
 ): ProgramResult {
   const { cwd, env, input, timeoutMs, maxOutput = MAX_OUTPUT } = options
-  const run = spawnSync(command, args, {
-    cwd,
-    env,
-    input,
-    timeout: timeoutMs,
-    maxBuffer: maxOutput,
-    windowsHide: true,
-    stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
-  })
-  const failure = run.error as NodeJS.ErrnoException | undefined
-  const stopped =
-    failure?.code === 'ENOBUFS'
-      ? wroteTooMuch(maxOutput)
-      : failure?.code === 'ETIMEDOUT'
-        ? tookTooLong(timeoutMs ?? 0)
-        : undefined
-  return resultOf({
-    command,
-    cwd,
-    code: run.status,
-    killedBy: run.signal,
-    stdout: run.stdout ?? Buffer.alloc(0),
-    stderr: run.stderr ?? Buffer.alloc(0),
-    startError: stopped ? undefined : failure,
-    stopped,
-  })
+  const start = { ...NOT_STARTED, command, cwd }
+  try {
+    const run = spawnSync(command, args, {
+      cwd,
+      env,
+      input,
+      timeout: timeoutMs,
+      maxBuffer: maxOutput,
+      windowsHide: true,
+      stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
+    })
+    const error = run.error as NodeJS.ErrnoException | undefined
+    if (error && !run.pid) return resultOf({ ...start, startError: error })
+    return resultOf({
+      ...start,
+      code: run.status,
+      killedBy: run.signal,
+      stdout: run.stdout.subarray(0, maxOutput),
+      stderr: run.stderr.subarray(0, maxOutput),
+      stopped:
+        error?.code === 'ENOBUFS' ? wroteTooMuch(maxOutput) : error?.code === 'ETIMEDOUT' ? tookTooLong(timeoutMs) : '',
+    })
+  } catch (error) {
+    return resultOf({ ...start, startError: error as Error })
+  }
 }
 
 /** Starts a program that lives on by itself, without input or output; nobody hears whether it could be started. */
@@ -194,7 +195,7 @@ function whyNotStarted(command: string, cwd: string | undefined, error: NodeJS.E
   return `${command} isn't installed or isn't on the search path`
 }
 
-function tookTooLong(timeoutMs: number): string {
+function tookTooLong(timeoutMs = 0): string {
   return `it took longer than ${timeoutMs / 1000} s`
 }
 

@@ -108,6 +108,8 @@ function settingsFor(repo: string, maxOutput: number) {
 }
 
 function outputOf(args: readonly string[], result: ProgramResult): string {
-  if (!result.ok) throw new GitError(args, result.reason)
-  return result.stdout
+  if (result.ok) return result.stdout
+  // Git often adds advice below the line that says what is wrong.
+  const [fatal] = /^fatal: .+/m.exec(result.code === null ? '' : result.stderr) ?? []
+  throw new GitError(args, fatal ?? result.reason)
 }

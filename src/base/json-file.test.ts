@@ -1,0 +1,136 @@
+import {
+  chmodSync,
+  existsSync,
+  lutimesSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { buildSync } from 'esbuild'
+import { expect, test } from 'vitest'
+import { scratchFolder, writeFiles } from '../../test/support/scratch.ts'
+import { changeJson, readJson, writeJson } from './json-file.ts'
+import { runProgram } from './programs.ts'
+
+const modeOf = (file: string) => statSync(file).mode & 0o777
+
+test('reads leniently: what is missing, empty, broken or of another kind reads as the start value', () => {
+  const folder = scratchFolder()
+  writeFiles(folder, { 'empty.json': '', 'broken.json': '{"a": 1,', 'list.json': '[1]', 'null.json': 'null' })
+  const start = { a: 0 }
+  for (const name of ['missing', 'empty', 'broken', 'list', 'null', 'broken.json/below']) {
+    expect(readJson(join(folder, `${name}.json`), start)).toBe(start)
+  }
+  expect(readJson(join(folder, 'list.json'), [])).toEqual([1])
+})
+
+test('a read is answered from memory until the file changes', () => {
+  const folder = scratchFolder()
+  const file = join(folder, 'a.json')
+  const writtenAt = (text: string, seconds: number) => {
+    writeFiles(folder, { 'a.json': text })
+    utimesSync(file, seconds, seconds)
+  }
+  writtenAt('{"a":1}', 1000)
+  const first = readJson(file, {})
+  expect(readJson(file, {})).toBe(first)
+  writtenAt('{"a":2}', 1000.001)
+  expect(readJson(file, {})).toEqual({ a: 2 })
+  // Written a moment ago, a file may change again without a new time.
+  for (let a = 0; a < 50; a++) {
+    writeFiles(folder, { 'a.json': JSON.stringify({ a: a % 10 }) })
+    expect(readJson(file, {})).toEqual({ a: a % 10 })
+  }
+})
+
+test('a write makes the folder, sets the mode asked for, else keeps it, and leaves nothing else behind', () => {
+  const folder = join(scratchFolder(), 'new', 'folder')
+  const file = join(folder, 'a.json')
+  writeJson(file, { a: 1 }, { indent: 2 })
+  expect(readFileSync(file, 'utf8')).toBe('{\n  "a": 1\n}')
+  chmodSync(file, 0o644)
+  writeJson(file, { secret: 1 }, { mode: 0o600 })
+  expect(modeOf(file)).toBe(0o600)
+  changeJson(file, { secret: 0 }, () => ({ secret: 2 }))
+  expect(modeOf(file)).toBe(0o600)
+  expect(readFileSync(file, 'utf8')).toBe('{"secret":2}')
+  expect(readdirSync(folder)).toEqual(['a.json'])
+  expect(() => writeJson(join(file, 'below.json'), 1)).toThrow(/^Couldn't write .*below\.json: /)
+})
+
+test.each([
+  ['writeJson', (file: string) => writeJson(file, { a: 1 })],
+  ['changeJson', (file: string) => changeJson(file, { a: 0 }, () => ({ a: 1 }))],
+])('%s keeps a text that does not parse beside before it replaces it', (_name, write) => {
+  const folder = scratchFolder()
+  const file = join(folder, 'a.json')
+  writeFiles(folder, { 'a.json': '{"a": 5,}', 'mine.txt': 'mine' })
+  symlinkSync(join(folder, 'mine.txt'), `${file}.broken`)
+  write(file)
+  expect(readJson(file, {})).toEqual({ a: 1 })
+  expect(readFileSync(`${file}.broken`, 'utf8')).toBe('{"a": 5,}')
+  expect(readFileSync(join(folder, 'mine.txt'), 'utf8')).toBe('mine')
+})
+
+test('a change works on its own copy and writes only when something changed', () => {
+  const file = join(scratchFolder(), 'a.json')
+  const start: { list: number[] } = { list: [] }
+  changeJson(file, start, (value) => value)
+  expect(existsSync(file)).toBe(false)
+  const changed = changeJson(file, start, (value) => {
+    value.list.push(1)
+    return value
+  })
+  expect([changed, start, readJson(file, start)]).toEqual([{ list: [1] }, { list: [] }, { list: [1] }])
+
+  const before = statSync(file).ino
+  changeJson(file, start, (value) => ({ ...value }), { indent: 2 })
+  expect(statSync(file).ino).toBe(before)
+  expect(() =>
+    changeJson(file, start, () => {
+      throw new Error('no')
+    }),
+  ).toThrow('no')
+  expect(existsSync(`${file}.lock`)).toBe(false)
+})
+
+test('processes that change one file at once lose nothing, also when they find a lock whose holder is gone', async () => {
+  const folder = scratchFolder()
+  const program = join(folder, 'count.mjs')
+  const code = `
+    import { hostname } from 'node:os'
+    import { writeFileSync } from 'node:fs'
+    import { changeJson } from './json-file.ts'
+    const file = process.argv[2]
+    for (let n = 0; n < 100; n++) {
+      changeJson(file, { count: 0 }, (value) => ({ count: value.count + 1 }))
+      // Now and then somebody dies holding the lock.
+      if (n % 10 === 0) try { writeFileSync(file + '.lock', '999999999 ' + hostname() + ' ' + process.pid + n, { flag: 'wx' }) } catch {}
+    }`
+  buildSync({
+    stdin: { contents: code, resolveDir: import.meta.dirname },
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    outfile: program,
+  })
+  const file = join(folder, 'count.json')
+  const runs = await Promise.all([1, 2, 3, 4].map(() => runProgram(process.execPath, [program, file])))
+  expect(runs.map((run) => run.reason)).toEqual(['', '', '', ''])
+  expect(readJson(file, {})).toEqual({ count: 400 })
+}, 30_000)
+
+test('an old lock of a holder nobody can see is taken over', () => {
+  const folder = scratchFolder()
+  const file = join(folder, 'a.json')
+  writeFiles(folder, { 'a.json.lock': '1 another-host ../../x' })
+  utimesSync(`${file}.lock`, 1000, 1000)
+  expect(changeJson(file, { a: 0 }, () => ({ a: 1 }))).toEqual({ a: 1 })
+  symlinkSync('/no/such', `${file}.lock`)
+  lutimesSync(`${file}.lock`, 1000, 1000)
+  expect(changeJson(file, { a: 0 }, () => ({ a: 2 }))).toEqual({ a: 2 })
+  expect(readdirSync(folder)).toEqual(['a.json'])
+}, 4000)

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { scratchFolder } from '../../test/support/scratch.ts'
+import { type ProgramOptions, runProgram, runProgramSync, startProgram } from './programs.ts'
+
+const node = process.execPath
+
+const endings: [what: string, script: string, options: ProgramOptions, expected: object][] = [
+  ['success', 'console.log("ü", process.cwd())', { cwd: '/' }, { ok: true, code: 0, stdout: 'ü /\n', reason: '' }],
+  ['input', 'process.stdin.pipe(process.stdout)', { input: 'ä' }, { ok: true, stdout: 'ä' }],
+  ['input nobody reads', 'process.exit(0)', { input: 'x'.repeat(1e6) }, { ok: true }],
+  [
+    'a failure in its own last words',
+    'console.log("half"); console.error("progress\\nfatal: no\\n  such thing\\n"); process.exit(3)',
+    {},
+    { ok: false, code: 3, stdout: 'half\n', reason: 'fatal: no such thing' },
+  ],
+  ['a silent failure', 'process.exit(3)', {}, { ok: false, code: 3, reason: 'it ended with exit status 3' }],
+  [
+    'a time-out',
+    'setInterval(() => {}, 1000)',
+    { timeoutMs: 300 },
+    { ok: false, code: null, reason: 'it took longer than 0.3 s' },
+  ],
+  [
+    'too much output',
+    'console.log("x".repeat(1000)); setInterval(() => {}, 1000)',
+    { maxOutput: 10 },
+    { ok: false, code: null, stdout: 'xxxxxxxxxx', reason: 'it wrote more than 10 bytes' },
+  ],
+  ['a missing folder', '', { cwd: '/no/such' }, { ok: false, code: null, reason: "the folder /no/such doesn't exist" }],
+]
+
+test.each(endings)('reports %s alike in both forms', async (_what, script, options, expected) => {
+  expect(await runProgram(node, ['-e', script], options)).toMatchObject(expected)
+  expect(runProgramSync(node, ['-e', script], options)).toMatchObject(expected)
+})
+
+test('a program that cannot be started is a result, not an exception', async () => {
+  const reason = "no-such-program isn't installed or isn't on the search path"
+  expect(await runProgram('no-such-program', [])).toMatchObject({ ok: false, code: null, reason })
+  expect(runProgramSync('no-such-program', [])).toMatchObject({ ok: false, code: null, reason })
+  expect(await runProgram(node, ['x'.repeat(1e7)])).toMatchObject({ ok: false, code: null })
+  expect(await runProgram(node, ['a\0b'])).toMatchObject({ ok: false, code: null })
+  expect(runProgramSync(node, ['a\0b'])).toMatchObject({ ok: false, code: null })
+  startProgram('no-such-program', [])
+  startProgram(node, [], { cwd: `${scratchFolder()}/gone` })
+  await new Promise((resolve) => setTimeout(resolve, 50))
+})
+
+test('an aborted program is ended, with those it left behind holding its output', async () => {
+  const controller = new AbortController()
+  const script = 'require("child_process").spawn("sleep", ["5"], { stdio: "inherit" }); setInterval(() => {}, 1000)'
+  const run = runProgram(node, ['-e', script], { signal: controller.signal })
+  setTimeout(() => controller.abort(), 200)
+  expect(await run).toMatchObject({ ok: false, code: null, reason: 'it was cancelled' })
+  expect(await runProgram(node, [], { signal: controller.signal })).toMatchObject({ reason: 'it was cancelled' })
+}, 3000)
