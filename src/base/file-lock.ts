@@ -1,16 +1,18 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { lstatSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { lstatSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
+import { dirname } from 'node:path'
 
 // The work done under a lock takes milliseconds: a lock this old was left behind.
 const STALE_MS = 5000
 const PATIENCE_MS = 2 * STALE_MS
 
 /**
- * Does the work while no other process does work under the same lock file, and gives its result. Another holder is waited
- * for, standing still; a lock whose holder is gone, or that is old, is taken over.
+ * Does the work while no other process does work under the same lock file, and gives its result; makes the lock's folder.
+ * Another holder is waited for, standing still; a lock whose holder is gone, or that is old, is taken over.
  */
 export function withLock<T>(lock: string, work: () => T): T {
+  makeFolder(lock)
   const own = `${process.pid} ${hostname()} ${randomUUID()}`
   const deadline = Date.now() + PATIENCE_MS
   while (!create(lock, own)) {
@@ -26,23 +28,22 @@ export function withLock<T>(lock: string, work: () => T): T {
   }
 }
 
-/** Whether the process that wrote this text into its lock is known to be gone. */
-export function holderIsGone(holder: string): boolean {
+function isStale(lock: string, holder: string): boolean {
   const [pid, host] = holder.split(' ')
   // A container that shares the folder has processes of its own, which can't be seen from here.
-  if (!pid || host !== hostname()) return false
-  try {
-    process.kill(Number(pid), 0)
-    return false
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'ESRCH'
-  }
-}
-
-function isStale(lock: string, holder: string): boolean {
-  if (holderIsGone(holder)) return true
+  if (host === hostname() && !isRunning(Number(pid))) return true
   const made = lstatSync(lock, { throwIfNoEntry: false })?.mtimeMs
   return made !== undefined && Date.now() - made > STALE_MS
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch (error) {
+    // Any other failure means that it runs, but isn't ours.
+    return (error as NodeJS.ErrnoException).code !== 'ESRCH'
+  }
 }
 
 // Two processes may find the same lock stale. Were both to remove it, the slower one would remove the new lock of the
@@ -66,8 +67,20 @@ function create(file: string, text: string): boolean {
     return true
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false
-    throw error
+    throw cannotLock(file, error as Error)
   }
+}
+
+function makeFolder(lock: string): void {
+  try {
+    mkdirSync(dirname(lock), { recursive: true })
+  } catch (error) {
+    throw cannotLock(lock, error as Error)
+  }
+}
+
+function cannotLock(file: string, error: Error): Error {
+  return new Error(`Couldn't make the lock file ${file}: ${error.message}`, { cause: error })
 }
 
 function read(file: string): string {

@@ -61,7 +61,6 @@ export function writeJson(file: string, value: unknown, options: JsonFileOptions
  * a copy of its own, which it may alter and return. Nothing is written when it says the same as before.
  */
 export function changeJson<T>(file: string, start: T, change: (value: T) => T, options: JsonFileOptions = {}): T {
-  mkdirSync(dirname(file), { recursive: true })
   return withLock(`${file}.lock`, () => {
     const { value, broken } = readNow(file)
     const usable = fits(value, start)
@@ -95,7 +94,7 @@ function readNow(file: string): Content {
     text = readFileSync(file, 'utf8')
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return NOTHING
-    throw error
+    throw new Error(`Couldn't read ${file}: ${(error as Error).message}`, { cause: error })
   }
   try {
     return { value: JSON.parse(text), broken: false }
@@ -104,7 +103,7 @@ function readNow(file: string): Content {
   }
 }
 
-/** Whether a value can stand where `start` stands: callers read fields of an object and loop over a list unasked. */
+/** Whether a value can stand where `start` stands: callers read an object's fields and loop over a list without asking. */
 function fits(value: unknown, start: unknown): boolean {
   if (value === undefined) return false
   if (typeof start !== 'object' || start === null) return true

@@ -1,8 +1,8 @@
-import { relative, sep } from 'node:path'
+import { isAbsolute, relative, sep } from 'node:path'
 
 /** Whether `path` is `folder` itself or lies below it. Compares texts: resolve links first where they matter. */
 export function contains(folder: string, path: string): boolean {
   const way = relative(folder, path)
   // On Windows the way to another drive is that drive's own path.
-  return way === '' || !(way === '..' || way.startsWith(`..${sep}`) || /^[A-Z]:/i.test(way))
+  return way === '' || !(way === '..' || way.startsWith(`..${sep}`) || isAbsolute(way))
 }

@@ -11,7 +11,8 @@ test('reads files of the worktree, and nothing that really lies outside', () => 
   writeFiles(outside, { 'secret.txt': 'secret', 'repo-2/secret.txt': 'secret' })
   symlinkSync(outside, join(repo, 'out'))
   symlinkSync('sub/ü.txt', join(repo, 'inside'))
-  expect(['sub/ü.txt', 'inside'].map((path) => readWorking(repo, path))).toEqual(['text', 'text'])
+  writeFiles(repo, { 'c:x.txt': 'text' })
+  expect(['sub/ü.txt', 'inside', 'c:x.txt'].map((path) => readWorking(repo, path))).toEqual(['text', 'text', 'text'])
   const refused = [
     'out/secret.txt',
     '../secret.txt',
