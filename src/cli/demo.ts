@@ -1,0 +1,52 @@
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { dirname, join, relative, resolve } from 'node:path'
+import { git } from '../git/run-git.ts'
+import type { Args } from './args.ts'
+import { DEMO_BASE, DEMO_BRANCH } from './demo-files.ts'
+
+/** The repository's own settings, so that nothing in the person's global ones can change or stop the two commits. */
+const SETTINGS = {
+  'user.name': 'Robin Vale',
+  'user.email': 'robin@acme-shop.example',
+  'commit.gpgsign': 'false',
+  'core.hooksPath': '/dev/null',
+  'core.attributesFile': '/dev/null',
+  'core.autocrlf': 'false',
+}
+
+export function demo(args: Args): void {
+  try {
+    const folder = createDemo(args.rest[0] ?? 'quillmap-demo')
+    console.log(`Created a sample shop app with a feature branch (feature/gift-cards) in ${folder}\n`)
+    console.log(`  quillmap up ${relative(process.cwd(), folder) || '.'} --open\n`)
+  } catch (error) {
+    console.error((error as Error).message)
+    process.exitCode = 1
+  }
+}
+
+/** Makes the sample repository in a new or empty folder and returns the folder's absolute path. */
+export function createDemo(dir: string): string {
+  const folder = resolve(dir)
+  if (existsSync(folder) && readdirSync(folder).length > 0) {
+    throw new Error(`${folder} already exists and isn't empty.`)
+  }
+  mkdirSync(folder, { recursive: true })
+  git(folder, ['init', '-q', '-b', 'main'])
+  for (const [name, value] of Object.entries(SETTINGS)) git(folder, ['config', name, value])
+  commit(folder, DEMO_BASE, 'Orders: place and look up orders')
+  git(folder, ['checkout', '-q', '-b', 'feature/gift-cards'])
+  commit(folder, DEMO_BRANCH, 'Gift cards: redeem a card against an order')
+  return folder
+}
+
+function commit(folder: string, files: Readonly<Record<string, string>>, message: string): void {
+  for (const [path, text] of Object.entries(files)) {
+    const file = join(folder, path)
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, text)
+  }
+  // Forced, because some people ignore files such as AGENTS.md in all their repositories.
+  git(folder, ['add', '--force', '.'])
+  git(folder, ['commit', '-q', '-m', message])
+}
