@@ -1,0 +1,21 @@
+#!/usr/bin/env node
+import { readArgs } from '../src/cli/args.ts'
+import { findCommand, usageText } from '../src/cli/commands.ts'
+
+const args = readArgs(process.argv.slice(2), process.env)
+const command = findCommand(args.command)
+try {
+  if (command) await command.run(args)
+  else console.log(usageText())
+} catch (error) {
+  console.error(describe(error))
+  // A command that failed half-way may have left timers or servers that would keep the process alive.
+  process.exit(1)
+}
+
+/** The message first, for the person; then where it happened, for whoever mends it. */
+function describe(error: unknown): string {
+  if (!(error instanceof Error)) return String(error)
+  const trace = error.stack?.match(/^ {4}at .*/ms)?.[0]
+  return trace ? `${error.message}\n${trace}` : error.message
+}

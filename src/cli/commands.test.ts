@@ -1,0 +1,9 @@
+import { expect, test } from 'vitest'
+import { usageText } from './commands.ts'
+
+test('the usage text lists every command with its description in one column', () => {
+  expect(usageText()).toBe(`Quillo — see what your coding agents changed
+
+  quillmap up [repo...] [--open] [--agent "<cmd>"]   start the app; every agent session gets a tab
+  quillmap demo [dir]                                create a small sample repo with a feature branch to try Quillo on`)
+})

@@ -1,0 +1,47 @@
+import { join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { scratchFolder, scratchHome, scratchRepo } from '../../test/support/scratch.ts'
+import { PortTaken, serve } from '../server/server.ts'
+import { changeRepos } from '../work/work-state.ts'
+import { readArgs } from './args.ts'
+import { up } from './up.ts'
+
+vi.mock('../server/server.ts', () => ({ serve: vi.fn(), PortTaken: class extends Error {} }))
+
+const start = (...argv: string[]) => up(readArgs(argv, {}))
+const started = () => vi.mocked(serve).mock.lastCall?.[0]
+
+beforeEach(() => {
+  scratchHome()
+  vi.mocked(serve).mockReturnValue({ ready: Promise.resolve(4317) } as ReturnType<typeof serve>)
+})
+
+test('watches the folders named, else the saved ones, else the repository around the current folder', async () => {
+  const repo = scratchRepo({ 'src/a.ts': '' })
+  const cwd = vi.spyOn(process, 'cwd').mockReturnValue(join(repo, 'src'))
+
+  await start()
+  expect(started()).toEqual({ repos: [repo], port: 4317, agent: undefined, open: false })
+  await start('up', '..', '--agent', 'claude -p', '--port', '0', '--open')
+  expect(started()).toEqual({ repos: [repo], port: 0, agent: 'claude -p', open: true })
+
+  cwd.mockReturnValue(scratchFolder())
+  await start()
+  expect(started()?.repos).toEqual([])
+  cwd.mockReturnValue(repo)
+  changeRepos(() => ['/saved'])
+  await start()
+  expect(started()?.repos).toEqual([])
+})
+
+test('a taken port is a failure for a person and none for the background service', async () => {
+  vi.mocked(serve).mockReturnValue({ ready: Promise.reject(new PortTaken(4317)) } as ReturnType<typeof serve>)
+  const exit = vi.spyOn(process, 'exit').mockReturnValue(undefined as never)
+  const error = vi.spyOn(console, 'error').mockReturnValue()
+  process.stdout.isTTY = false
+  await start()
+  expect(error.mock.lastCall?.[0]).toMatch(/^\d{4}-\d\d-\d\dT[\d:.]+Z \[quillmap\] /)
+  vi.stubEnv('QUILLMAP_SERVICE', '1')
+  await start()
+  expect(exit.mock.calls).toEqual([[1], [0]])
+})

@@ -1,0 +1,55 @@
+import { resolve } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { format } from 'node:util'
+import { repoRoot } from '../git/repo-root.ts'
+import { PortTaken, serve } from '../server/server.ts'
+import { loadRepos } from '../work/work-state.ts'
+import type { Args } from './args.ts'
+
+const LAST_EVENTS_MS = 2000
+
+/** Starts the engine, which then keeps the process running until a signal stops it. */
+export async function up(args: Args): Promise<void> {
+  if (!process.stdout.isTTY) stampMessages()
+  const engine = serve({
+    repos: reposToAdd(args.rest),
+    port: args.port,
+    agent: args.flag('agent'),
+    open: args.flags.has('open'),
+  })
+
+  const stop = async () => {
+    await Promise.race([engine.usage.flush().catch(() => {}), wait(LAST_EVENTS_MS)])
+    process.exit(0)
+  }
+  process.once('SIGINT', stop)
+  process.once('SIGTERM', stop)
+
+  try {
+    await engine.ready
+  } catch (error) {
+    if (!(error instanceof PortTaken)) throw error
+    console.error(`[quillmap] ${error.message}`)
+    // A failing status would have the service manager start it into the same clash every few seconds.
+    process.exit(process.env.QUILLMAP_SERVICE ? 0 : 1)
+  }
+}
+
+/** The folders named, or on a first start without any the repository around the current folder. */
+function reposToAdd(named: readonly string[]): string[] {
+  if (named.length > 0) return named.map((folder) => resolve(folder))
+  if (loadRepos().length > 0) return []
+  try {
+    return [repoRoot(process.cwd())]
+  } catch {
+    return []
+  }
+}
+
+/** Puts the time in front of every message: a log that someone sends later is of use only when it says when. */
+function stampMessages(): void {
+  for (const level of ['log', 'warn', 'error'] as const) {
+    const write = console[level].bind(console)
+    console[level] = (...parts) => write(`${new Date().toISOString()} ${format(...parts)}`)
+  }
+}
