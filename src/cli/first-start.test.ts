@@ -1,0 +1,25 @@
+import { existsSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { scratchFolder, scratchHome } from '../../test/support/scratch.ts'
+import { changeRepos } from '../work/work-state.ts'
+import { firstStart } from './first-start.ts'
+
+test('only someone without any repository gets a sample one, in a folder of its own', () => {
+  scratchHome()
+  const log = vi.spyOn(console, 'log').mockReturnValue()
+  const folder = scratchFolder()
+  const taken = join(folder, 'quillmap-demo')
+  const demo = join(folder, 'quillmap-demo-2')
+  mkdirSync(taken)
+
+  expect(firstStart(['--open', '../shop', '--port', '0'], folder)).toEqual(['up', '../shop', '--port', '0', '--open'])
+  expect(existsSync(demo)).toBe(false)
+
+  expect(firstStart(['--port', '0'], folder)).toEqual(['up', demo, '--port', '0', '--open'])
+  expect(existsSync(join(demo, 'AGENTS.md'))).toBe(true)
+  expect(log.mock.calls.join('\n')).toContain(demo)
+
+  changeRepos(() => [demo])
+  expect(firstStart([], folder)).toEqual(['up', '--open'])
+})
