@@ -4,6 +4,8 @@ export default defineConfig({
   test: {
     globalSetup: 'test/support/build.ts',
     setupFiles: 'test/support/own-home.ts',
+    // Engines and commands talk a lot: it matters when a test fails.
+    silent: 'passed-only',
     projects: [
       {
         extends: true,

@@ -1,0 +1,34 @@
+// `npm run bench`: how long our work takes beside the part of it that can't be avoided. It asserts nothing.
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { engineStart } from './bench/engine-start.ts'
+import { type BenchInput, makeInput } from './bench/input.ts'
+
+const ROWS = [engineStart]
+const RUNS = 5
+
+const folder = mkdtempSync(join(tmpdir(), 'quillmap-bench-'))
+process.env.QUILLMAP_HOME = join(folder, 'home')
+try {
+  console.log('Writing the repositories to measure on…')
+  const input = makeInput(folder)
+  for (const row of ROWS) {
+    const ours = await median(row.measure, input)
+    const least = await median(row.unavoidable, input)
+    console.log(`${(ours / least).toFixed(2).padStart(6)} ×  ${row.name}: ${ours} ms; ${row.against}: ${least} ms`)
+  }
+} finally {
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+}
+
+/** Of several runs, after one that only warms up the disk and the compiler. */
+async function median(run: (input: BenchInput) => Promise<void>, input: BenchInput): Promise<number> {
+  const times: number[] = []
+  for (let n = 0; n <= RUNS; n++) {
+    const start = performance.now()
+    await run(input)
+    if (n > 0) times.push(performance.now() - start)
+  }
+  return Math.round(times.sort((a, b) => a - b)[Math.floor(RUNS / 2)]!)
+}

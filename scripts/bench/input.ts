@@ -1,0 +1,61 @@
+import { execFileSync } from 'node:child_process'
+import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+export interface BenchInput {
+  /** For whatever a row writes; removed at the end. */
+  folder: string
+  /** A repository of 20,000 small files, with 500 of them changed on the branch it is on. */
+  large: string
+  /** A small repository. */
+  busy: string
+  /** 40 worktrees of `busy`, each with a commit and an edit of its own. */
+  worktrees: string[]
+}
+
+const FILES = 20_000
+const CHANGED = 500
+const WORKTREES = 40
+
+/** Writes the repositories that all rows measure on. */
+export function makeInput(folder: string): BenchInput {
+  const large = join(folder, 'large')
+  makeRepo(large, FILES)
+  git(large, 'switch', '--quiet', '--create', 'feature')
+  for (let n = 0; n < CHANGED; n++)
+    appendFileSync(join(large, pathOf(n * (FILES / CHANGED))), '\nexport const more = 1\n')
+  git(large, 'commit', '--quiet', '--all', '--message', 'Change 500 files')
+
+  const busy = join(folder, 'busy')
+  makeRepo(busy, 200)
+  const worktrees = Array.from({ length: WORKTREES }, (_, n) => {
+    const path = join(folder, 'worktrees', `task-${n}`)
+    git(busy, 'worktree', 'add', '--quiet', '-b', `task-${n}`, path)
+    writeFileSync(join(path, `task-${n}.ts`), `export const task = ${n}\n`)
+    git(path, 'add', '--all')
+    git(path, 'commit', '--quiet', '--message', `Task ${n}`)
+    appendFileSync(join(path, pathOf(n)), '\n// Not finished.\n')
+    return path
+  })
+  return { folder, large, busy, worktrees }
+}
+
+function makeRepo(folder: string, files: number): void {
+  for (let n = 0; n < files; n++) {
+    const file = join(folder, pathOf(n))
+    if (n % 50 === 0) mkdirSync(join(file, '..'), { recursive: true })
+    writeFileSync(file, `import { value${n} } from './other'\n\nexport const next${n} = value${n} + 1\n`)
+  }
+  git(folder, 'init', '--quiet', '--initial-branch', 'main')
+  git(folder, 'config', 'gc.auto', '0')
+  git(folder, 'add', '--all')
+  git(folder, 'commit', '--quiet', '--message', 'Start')
+}
+
+/** 50 files a folder. */
+const pathOf = (n: number) => `src/part-${Math.floor(n / 50)}/file-${n}.ts`
+
+function git(folder: string, ...args: string[]): void {
+  const identity = ['-c', 'user.name=Bench', '-c', 'user.email=bench@example.com', '-c', 'commit.gpgsign=false']
+  execFileSync('git', [...identity, ...args], { cwd: folder, stdio: ['ignore', 'ignore', 'inherit'] })
+}

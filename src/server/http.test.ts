@@ -1,0 +1,11 @@
+import type { IncomingMessage } from 'node:http'
+import { Readable } from 'node:stream'
+import { expect, test } from 'vitest'
+import { body, str } from './http.ts'
+
+test('a body is read as an object or a list, and as an empty object when it is anything else', async () => {
+  const read = (text: string) => body(Readable.from([text]) as IncomingMessage)
+  expect(str((await read('{"a":"b"}')).a)).toBe('b')
+  expect(await read('[1]')).toEqual([1])
+  for (const text of ['', '42', 'null', '{"a":']) expect(await read(text)).toEqual({})
+})

@@ -1,0 +1,55 @@
+import { readFileSync, statSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { startEngine } from '../../test/support/engine.ts'
+import { scratchRepo } from '../../test/support/scratch.ts'
+import { home } from '../base/home.ts'
+import { PortTaken, serve } from './server.ts'
+import { needsUpkeep } from './state-file.ts'
+
+const state = () => JSON.parse(readFileSync(home('server.json'), 'utf8'))
+
+test('the page loads without a token and brings the one that the rest asks for', async () => {
+  const engine = await startEngine()
+  const page = await fetch(engine.url)
+  expect(await page.text()).toMatch(/^<!doctype html>/)
+  const cookie = page.headers.get('set-cookie')!.split(';')[0]!
+
+  expect((await fetch(`${engine.url}/api/sessions`)).status).toBe(403)
+  const list = await fetch(`${engine.url}/api/sessions`, { headers: { cookie } })
+  expect(await list.json()).toMatchObject({ sessions: [], repos: [] })
+
+  const unknown = await engine.ask('/api/analysis?s=0123456789')
+  expect([unknown.status, await unknown.json()]).toEqual([404, { error: 'Unknown session. It may have finished.' }])
+  expect((await engine.ask('/fonts/inter.woff2')).headers.get('content-type')).toBe('font/woff2')
+  expect((await engine.ask('/fonts/other.woff2')).status).toBe(404)
+})
+
+test('a second engine on a taken port says so and leaves the first one reachable', async () => {
+  const engine = await startEngine()
+  const port = Number(new URL(engine.url).port)
+  const before = state()
+  expect(before).toEqual({ port, token: engine.token, pid: process.pid })
+  expect(statSync(home('server.json')).mode & 0o777).toBe(0o600)
+
+  const second = serve({ port })
+  await expect(second.ready).rejects.toThrow(PortTaken)
+  await second.close()
+  expect(state()).toEqual(before)
+})
+
+test('a stream left open does not keep the engine from closing', async () => {
+  const engine = await startEngine({ repos: [scratchRepo({ 'a.txt': 'a\n' })] })
+  const stream = await engine.ask('/api/events')
+  const reader = stream.body!.getReader()
+  expect(new TextDecoder().decode((await reader.read()).value)).toMatch(/^event: sessions\ndata: \[/)
+  await engine.close()
+})
+
+test('the state file is taken back only from an engine that is gone', () => {
+  const alive = (pid: number) => pid === 7
+  expect(needsUpkeep({}, 4317, alive)).toBe(true)
+  expect(needsUpkeep({ pid: 8, port: 4317 }, 4317, alive)).toBe(true)
+  expect(needsUpkeep({ pid: 7, port: 5000 }, 4317, alive)).toBe(false)
+  expect(needsUpkeep({ pid: process.pid, port: 4317 }, 4317, alive)).toBe(false)
+  expect(needsUpkeep({ pid: process.pid, port: 1 }, 4317, alive)).toBe(true)
+})

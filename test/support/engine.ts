@@ -1,0 +1,19 @@
+import { onTestFinished } from 'vitest'
+import { type Engine, serve } from '../../src/server/server.ts'
+
+export interface TestEngine extends Engine {
+  /** The address of its page. */
+  url: string
+  /** Asks one of its addresses with the run's token. */
+  ask(path: string, init?: RequestInit): Promise<Response>
+}
+
+/** Starts an engine on a free port (or the one given), in this process; it stops when the test is over. */
+export async function startEngine(options: Parameters<typeof serve>[0] = {}): Promise<TestEngine> {
+  const engine = serve({ port: 0, ...options })
+  onTestFinished(engine.close)
+  const url = `http://localhost:${await engine.ready}`
+  const ask = (path: string, init: RequestInit = {}) =>
+    fetch(url + path, { ...init, headers: { 'x-quillmap-token': engine.token, ...init.headers } })
+  return { ...engine, url, ask }
+}
