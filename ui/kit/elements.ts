@@ -1,0 +1,6 @@
+/** One of the page's fixed elements. */
+export function byId(id: string): HTMLElement {
+  const el = document.getElementById(id)
+  if (!el) throw new Error(`The page has no element "${id}"`)
+  return el
+}

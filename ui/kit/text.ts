@@ -1,0 +1,33 @@
+const MINUTE = 60_000
+const DAY = 24 * 60 * MINUTE
+
+/** A number as the page writes it: 12,345. */
+export function grouped(count: number): string {
+  return count.toLocaleString('en-US')
+}
+
+/** The count with its word: "1 file", "3 files". */
+export function plural(count: number, word: string): string {
+  return `${grouped(count)} ${word}${count === 1 ? '' : 's'}`
+}
+
+/** "just now", "4 min ago" or "2 h ago". */
+export function minutesAgo(time: number, now = Date.now()): string {
+  const minutes = Math.round((now - time) / MINUTE)
+  if (minutes < 1) return 'just now'
+  return minutes < 60 ? `${minutes} min ago` : `${Math.round(minutes / 60)} h ago`
+}
+
+/** By the calendar: "today", "yesterday", "3 days ago" or "on Mar 4". */
+export function daysAgo(time: number, now = Date.now()): string {
+  // Rounded, since a day on which the clocks change is an hour longer or shorter.
+  const days = Math.round((midnight(now) - midnight(time)) / DAY)
+  if (days <= 0) return 'today'
+  if (days === 1) return 'yesterday'
+  if (days < 7) return `${days} days ago`
+  return `on ${new Date(time).toLocaleDateString(undefined, { month: 'short', day: 'numeric' })}`
+}
+
+function midnight(time: number): number {
+  return new Date(time).setHours(0, 0, 0, 0)
+}

@@ -1,0 +1,3 @@
+import { startPage } from './shell/start-up.ts'
+
+startPage()
