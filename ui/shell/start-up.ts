@@ -15,8 +15,10 @@ import { loadChanges, noteAnalysis, openChange, showChanges } from './open-chang
 export function startPage(): void {
   onRedraw(drawShell)
   on('click', '#sessions [data-s]', (row) => {
+    const id = row.dataset.s!
+    if (id === pageState.open) return
     byId('pane').scrollTop = 0
-    openChange(row.dataset.s!)
+    openChange(id)
   })
   onEngine('sessions', showChanges)
   onEngine('analysis', ({ session, version }) => noteAnalysis(session, version))
