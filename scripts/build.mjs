@@ -62,7 +62,7 @@ function buildPrograms(esbuild) {
 async function buildPage(esbuild) {
   const ui = join(dist, 'ui')
   /** @type {import('esbuild').BuildOptions} */
-  const common = { bundle: true, minify: true, logLevel: 'warning', target: ['chrome120', 'safari17.5'] }
+  const common = { bundle: true, minify: true, logLevel: 'warning', target: ['chrome123', 'safari17.5'] }
   const [styles] = await Promise.all([
     esbuild.build({ ...common, entryPoints: [join(root, 'ui/styles/page.css')], external: ['fonts/*'], write: false }),
     esbuild.build({
