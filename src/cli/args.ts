@@ -1,6 +1,5 @@
+import { DEFAULT_PORT } from '../../common/engine-port.ts'
 import type { Question } from '../../common/records/comments.ts'
-
-const DEFAULT_PORT = 4317
 
 /** What one run of `quillmap` was asked to do. */
 export interface Args {

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { DEFAULT_PORT } from '../../common/engine-port.ts'
 import type { PendingReview } from '../../common/records/reviews.ts'
 import type { WorkItem } from '../../common/records/work.ts'
 import { Account } from '../account/account.ts'
@@ -8,8 +9,6 @@ import { home } from '../base/home.ts'
 import { Workspace } from '../work/workspace.ts'
 import { isAllowed, loopbackHosts } from './access.ts'
 import { createSender, type Send } from './events.ts'
-
-export const DEFAULT_PORT = 4317
 
 export interface EngineOptions {
   /** Repositories to watch besides the saved ones. */
