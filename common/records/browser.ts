@@ -90,7 +90,7 @@ export type TabInput =
   /** Anything but the four words is the http or https address to go to. */
   | { type: 'nav'; to: 'back' | 'forward' | 'reload' | 'stop' | (string & {}) }
 
-type MouseButton = 'left' | 'middle' | 'right'
+export type MouseButton = 'left' | 'middle' | 'right'
 
 export interface KeyInput {
   type: 'key'

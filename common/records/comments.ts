@@ -3,7 +3,8 @@ import type { RiskKind } from './risks.ts'
 
 /**
  * One conversation between the reviewer and an agent, as the worktree's comment file keeps it.
- * Its times are ISO 8601 in UTC with milliseconds, so they compare as texts.
+ * Its times are ISO 8601 in UTC with milliseconds, so they compare as texts;
+ * those found in an agent's transcript stay as the transcript gives them.
  */
 export interface Comment {
   /** 6 hexadecimal digits. */
@@ -11,6 +12,7 @@ export interface Comment {
   text: string
   /** Empty when the comment points nowhere. */
   target: CommentTarget
+  /** What an agent asked or showed begins as "resolved": the agent owes no answer to it. */
   status: 'open' | 'resolved'
   createdAt: string
   /**
@@ -65,7 +67,7 @@ export type CommentSource =
   | { kind: 'risk'; key: string; headline: string; about: RiskKind }
   /** Something an agent showed unasked. */
   | { kind: 'share' }
-  /** A page note. Notes sent together have one `batch`; `shot` is the path of the picture's copy in the worktree. */
+  /** A page note. Notes sent together have one `batch`; `shot` is the absolute path of the picture's copy in the worktree. */
   | { kind: 'page'; page: PageInfo; batch: string; shot?: string }
   | AskSource
 
@@ -79,7 +81,7 @@ export interface AskSource {
   callId?: string
   /** The reviewer's answers given here, one a question. */
   answers?: string[]
-  /** Settled in the agent's own app or terminal; an empty text means closed without an answer. */
+  /** Settled in the agent's own app or terminal: `typed` by a message to the agent. Closed unanswered if `text` is empty. */
   answered?: { at: string; text: string; typed?: true }
   /** Put away by the reviewer. */
   dismissed?: { at: string }
@@ -130,7 +132,6 @@ export interface ChangedFile {
 }
 
 export interface ProgressLine {
-  /** As the agent's transcript gives it. */
   at: string
   /** At most 600 characters. */
   text: string
@@ -163,4 +164,10 @@ export interface CommentRequest {
   urgent?: true
   /** Start a new conversation with this agent for it. */
   start?: 'claude' | 'codex'
+}
+
+/** The answer to a `CommentRequest`. */
+export interface AddedComment extends Comment {
+  /** The new conversation it asks for is already under way, and gets it when its first run ends. */
+  queued?: true
 }
