@@ -19,3 +19,11 @@ export interface StoryWaiting {
   /** The last write is too recent, an agent may go on editing, or the code has not been quiet for long enough. */
   reason: 'gap' | 'agent' | 'quiet'
 }
+
+/** A model server that answers on this machine, or at the address the person named. */
+export interface LocalServer {
+  runner: 'ollama' | 'lmstudio' | 'custom'
+  baseUrl: string
+  /** Names of the models that can write. */
+  models: string[]
+}
