@@ -1,6 +1,5 @@
-/** The signed-in person. */
+/** The signed-in person. While the backend holds no profile, there is no id and the texts are empty. */
 export interface Person {
-  /** Missing while the backend holds no profile. */
   id?: string
   email: string
   firstName: string

@@ -5,7 +5,7 @@ import type { Layer } from './profile.ts'
 
 /** The review model of one change: a worktree compared with its base. */
 export interface Analysis {
-  /** The repository's folder name; `repoPath` is the folder. */
+  /** The worktree's folder name; `repoPath` is the folder. */
   repo: string
   repoPath: string
   /** The branch or commit it was compared with. */

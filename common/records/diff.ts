@@ -1,8 +1,11 @@
 /** One file of a unified diff. */
 export interface DiffFile {
-  /** The path after the change, relative to the worktree's top folder. */
+  /** The path after the change, relative to the worktree's top folder. Of a name that git quotes, the whole header line. */
   path: string
-  /** The path before the change: equal to `path` unless renamed; null for untracked files. Ask `status` for renames. */
+  /**
+   * The path before the change: equal to `path` unless renamed, so ask `status` for renames.
+   * Null for untracked files and for names that git quotes.
+   */
   oldPath: string | null
   status: 'modified' | 'added' | 'deleted' | 'renamed'
   /** Empty for binary files, pure renames and mode changes. */

@@ -15,7 +15,7 @@ export interface AnalysisEvent extends SessionRef {
   reason: string
 }
 
-/** An analysis failed again after its second try. */
+/** An analysis failed, and so did the second try. */
 export interface AnalysisErrorEvent extends SessionRef {
   error: string
 }
@@ -25,6 +25,7 @@ export type ProgressEvent = SessionRef & AnalysisProgress
 
 /** A repository's atlas changed. */
 export interface AtlasEvent {
+  /** The repository's folder. */
   repo: string
 }
 

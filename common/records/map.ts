@@ -28,11 +28,11 @@ export interface FileNode extends NodeBase {
   fnNames?: string[]
   /** Each function to the functions of this file that it calls; on changed files that have text. */
   localCalls?: Record<string, string[]>
-  /** On UI files. */
+  /** On changed UI files, and on unchanged screens that call an entry point. */
   ui?: UiKind
-  /** Ids of the pattern findings in this file, without those that follow the repository. */
+  /** Ids of the pattern findings in this file, one for each place, without those that follow the repository. */
   flags?: string[]
-  /** On unchanged files that import a changed one. */
+  /** On unchanged files that are drawn because they import a changed one. */
   impact?: Impact
 }
 
@@ -46,7 +46,7 @@ export interface EntryNode extends NodeBase {
   file: string
   line: number
   status: EntryPoint['change']
-  /** What its own body calls. */
+  /** What its own body calls; empty too when no body was found. */
   calls: FunctionRef[]
 }
 
@@ -54,6 +54,8 @@ export interface EntryNode extends NodeBase {
 export interface FunctionRef {
   file: string
   fn: string
+  /** The service's name in the registry, when it is called through that. */
+  service?: string
 }
 
 /** Something outside the code that an effect reaches. */
@@ -86,7 +88,7 @@ export interface MapEdge {
   calls?: CallPair[]
   /** From an unchanged service to what its called methods do. */
   indirect?: true
-  /** Lines of the calling file that name the entry point, ascending. */
+  /** Lines of the calling file that name the entry point, ascending; absent from changed UI files. */
   at?: number[]
 }
 

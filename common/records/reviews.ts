@@ -15,11 +15,12 @@ type ReviewStage = 'fetching' | 'checking out' | 'analyzing'
 
 /** A review checkout under way. */
 export interface PendingReview {
+  /** The reference as the reviewer gave it; while a review is refreshed, the label of its `ReviewInfo`. */
   label: string
   stage: ReviewStage
 }
 
-/** How a review checkout goes on. */
+/** How a review checkout goes on; `label` is that of its `PendingReview`. */
 export type ReviewEvent =
   | { state: 'progress'; label: string; stage: ReviewStage }
   | { state: 'ready'; label: string; session: string }

@@ -43,7 +43,13 @@ export interface FoundRepo {
   lastUsed: number
 }
 
-/** What connecting an agent would add to its settings. */
+/** A found repository in the answer of `/api/found`. */
+export interface OfferedRepo extends FoundRepo {
+  /** It is a project already. */
+  watching: boolean
+}
+
+/** What connecting an agent's hooks or browser tool would add to its settings. */
 export interface HookPreview {
   file: string
   lines: string[]

@@ -9,8 +9,7 @@ export interface PrInfo {
   number: number
   title: string
   url: string
-  /** As the host gives it; only "OPEN" is acted on. */
-  state: string
+  state: 'OPEN' | 'MERGED' | 'CLOSED' | (string & {})
   draft: boolean
   /** The branch it merges into. */
   base?: string
@@ -21,7 +20,7 @@ export interface PrInfo {
 /** One base that the person may compare a change with. */
 export interface BaseOption {
   ref: string
-  /** What the page shows: origin's branches go by their plain name. */
+  /** What the page shows: origin's branches go by their plain name, except its main branch. */
   label: string
   /** Commits of the worktree after this base. */
   ahead: number
@@ -94,7 +93,7 @@ export interface TrackedWork {
   analysisError?: string
   summary: AnalysisSummary | null
   review?: ReviewInfo
-  /** Recent conversations, newest first. */
+  /** Recent conversations, newest first; a `WorkItem` has only those that comments can be sent to. */
   agents: AgentSession[]
   /** Listed, but read only when it changes or is asked for. */
   older?: true
@@ -116,12 +115,14 @@ export interface WorkItem extends TrackedWork {
   sendHeld?: true
 }
 
-/** A change the reviewer put away. */
+/** A change the reviewer put away, as it stood then: another `sig` or `key` brings it back. */
 export interface ArchiveEntry {
+  /** In milliseconds. */
   at: number
-  sig: string
+  /** Its counts of files, lines and commits as the page joins them; null before the first analysis. */
+  sig: string | null
   branch: string
-  /** The work key when it was archived: another one brings the change back. */
+  /** The work key. */
   key?: string
 }
 

@@ -45,7 +45,7 @@ export interface WorktreeSession {
   stat?: Map<string, string>
   pending?: PendingEdits
   /** The last full check. */
-  checked?: { sig: string; at: number; fingerprint: string | null }
+  checked?: { sig: string; at: number; fingerprint: WorktreeSession['fingerprint'] }
 
   /** `stat` and the time when the latest analysis started. */
   analyzedStat?: Map<string, string>
