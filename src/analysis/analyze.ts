@@ -4,11 +4,11 @@ import type { Atlas } from '../../common/records/atlas.ts'
 import type { DiffFile } from '../../common/records/diff.ts'
 import { readDiff } from '../git/diff.ts'
 import { resolveBase } from '../git/refs.ts'
-import { scan } from './atlas/scan.ts'
 
 export interface AnalyzeOptions {
   /** A commit or ref; by default where the change's branch left the main one. */
   base?: string
+  /** What is known of the whole repository. */
   atlas?: Atlas
   onProgress?: (progress: AnalysisProgress) => void
 }
@@ -16,13 +16,12 @@ export interface AnalyzeOptions {
 /** The review model of a worktree's change. It starts git many times and waits for it: call it off the event loop. */
 export function analyze(repo: string, options: AnalyzeOptions = {}): Analysis {
   const base = resolveBase(repo, options.base)
-  const atlas = options.atlas ?? scan(repo)
   // A binary file has nothing to read in it.
   const files = readDiff(repo, base)
     .filter((file) => !file.binary)
     .map(analysisFile)
   return {
-    repo: atlas.repo || basename(repo),
+    repo: basename(repo),
     repoPath: repo,
     base,
     head: 'working tree',
