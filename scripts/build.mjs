@@ -32,6 +32,8 @@ export async function build() {
   const esbuild = await import('esbuild')
   rmSync(dist, { recursive: true, force: true })
   await Promise.all([buildPrograms(esbuild), buildPage(esbuild)])
+  // Its own process would otherwise live as long as the engine that `npm start` runs in this one.
+  await esbuild.stop()
   writeFileSync(stamp, sources())
 }
 

@@ -1,5 +1,4 @@
 // Runs a script written in TypeScript: `node scripts/run.mjs scripts/bench.ts`.
-import { mkdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { buildIfStale } from './build.mjs'
@@ -7,21 +6,21 @@ import { preparePackages, root } from './setup.mjs'
 
 preparePackages()
 const [script = '', ...args] = process.argv.slice(2)
-const { build } = await import('esbuild')
+await buildIfStale()
+
+const esbuild = await import('esbuild')
 const outdir = join(root, 'node_modules/.cache/quillmap')
-mkdirSync(outdir, { recursive: true })
-await Promise.all([
-  buildIfStale(),
-  build({
-    entryPoints: [script],
-    outdir,
-    outExtension: { '.js': '.mjs' },
-    bundle: true,
-    format: 'esm',
-    platform: 'node',
-    packages: 'external',
-    logLevel: 'warning',
-  }),
-])
+await esbuild.build({
+  entryPoints: [script],
+  outdir,
+  outExtension: { '.js': '.mjs' },
+  bundle: true,
+  format: 'esm',
+  platform: 'node',
+  packages: 'external',
+  logLevel: 'warning',
+})
+await esbuild.stop()
+
 process.argv.splice(1, Infinity, script, ...args)
 await import(pathToFileURL(join(outdir, `${basename(script, '.ts')}.mjs`)).href)
