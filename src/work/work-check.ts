@@ -19,7 +19,7 @@ export async function checkWorktree(worktree: Worktree, main: string): Promise<W
     worktree.branch === main ? { base: 'HEAD', ahead: 0 } : nearestBase(path, main),
     readStatus(path),
   ])
-  const own = status.filter((entry) => !entry.path.startsWith('.quillmap/'))
+  const own = status.filter(isOwn)
   const edited = own.map((entry) => editedAt(path, entry))
   const [behind, log] = await Promise.all([
     base === 'HEAD' ? 0 : countCommits(path, `HEAD..refs/heads/${main}`),
@@ -59,6 +59,9 @@ const NO_BASE = { base: 'HEAD', ahead: 0 }
 
 const countCommits = async (path: string, range: string) =>
   Number.parseInt(await gitAsync(path, ['rev-list', '--count', range]), 10) || 0
+
+/** Not our own files; nor the folder of a worktree or repository inside this one, whose work is its own. */
+const isOwn = ({ path }: StatusEntry) => !path.startsWith('.quillmap/') && !path.endsWith('/')
 
 function editedAt(worktree: string, entry: StatusEntry): number {
   return lstatSync(join(worktree, entry.path), { throwIfNoEntry: false })?.mtimeMs ?? 0

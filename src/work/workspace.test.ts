@@ -14,7 +14,8 @@ function watch(...repos: string[]): Workspace {
 
 test('each worktree with work in it is a change, compared with where it left main', async () => {
   const repo = scratchRepo({ 'a.txt': 'a\n' })
-  const task = join(scratchFolder(), 'task')
+  // Inside the checkout, where agents like to keep theirs: its work is none of the checkout's.
+  const task = join(repo, '.claude/worktrees/task')
   runGit(repo, 'worktree', 'add', '--quiet', '-b', 'task', task)
   const ws = watch(join(task, '.'))
   await ws.tick()
