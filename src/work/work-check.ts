@@ -64,5 +64,10 @@ const countCommits = async (path: string, range: string) =>
 const isOwn = ({ path }: StatusEntry) => !path.startsWith('.quillmap/') && !path.endsWith('/')
 
 function editedAt(worktree: string, entry: StatusEntry): number {
-  return lstatSync(join(worktree, entry.path), { throwIfNoEntry: false })?.mtimeMs ?? 0
+  try {
+    return lstatSync(join(worktree, entry.path)).mtimeMs
+  } catch {
+    // Deleted, or in a folder that may be listed but not entered: one such file must not stop the look at all worktrees.
+    return 0
+  }
 }
