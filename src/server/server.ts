@@ -70,10 +70,9 @@ export function serve(options: EngineOptions = {}): Engine {
   const server = createServer((request, response) => void handle(context, request, response))
 
   const ready = new Promise<number>((resolve, reject) => {
-    server.once('error', (error: NodeJS.ErrnoException) => {
-      if (error.code !== 'EADDRINUSE') throw error
-      reject(new PortTaken(context.port))
-    })
+    server.once('error', (error: NodeJS.ErrnoException) =>
+      reject(error.code === 'EADDRINUSE' ? new PortTaken(context.port) : error),
+    )
     server.listen(context.port, '127.0.0.1', () => {
       const { port } = server.address() as AddressInfo
       if (port !== context.port) context.takePort(port)
