@@ -1,4 +1,5 @@
 #!/usr/bin/env node
+import { Refusal } from '../src/base/refusal.ts'
 import { readArgs } from '../src/cli/args.ts'
 import { findCommand, usageText } from '../src/cli/commands.ts'
 
@@ -16,6 +17,7 @@ try {
 /** The message first, for the person; then where it happened, for whoever mends it. */
 function describe(error: unknown): string {
   if (!(error instanceof Error)) return String(error)
+  if (error instanceof Refusal) return error.message
   const trace = error.stack?.match(/^ {4}at .*/ms)?.[0]
   return trace ? `${error.message}\n${trace}` : error.message
 }

@@ -25,6 +25,9 @@ test('watches the folders named, else the saved ones, else the repository around
   await start('up', '..', '--agent', 'claude -p', '--port', '0', '--open')
   expect(started()).toEqual({ repos: [repo], port: 0, agent: 'claude -p', open: true })
 
+  await expect(start('up', '..', '/no/such')).rejects.toThrow(
+    "Quillo can't watch /no/such: the folder /no/such doesn't exist",
+  )
   cwd.mockReturnValue(scratchFolder())
   await start()
   expect(started()?.repos).toEqual([])

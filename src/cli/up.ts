@@ -1,7 +1,9 @@
 import { resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { format } from 'node:util'
+import { Refusal } from '../base/refusal.ts'
 import { repoRoot } from '../git/repo-root.ts'
+import type { GitError } from '../git/run-git.ts'
 import { PortTaken, serve } from '../server/server.ts'
 import { loadRepos } from '../work/work-state.ts'
 import type { Args } from './args.ts'
@@ -11,6 +13,7 @@ const LAST_EVENTS_MS = 2000
 /** Starts the engine, which then keeps the process running until a signal stops it. */
 export async function up(args: Args): Promise<void> {
   if (!process.stdout.isTTY) stampMessages()
+  if (!(args.port >= 0 && args.port < 65536)) throw new Refusal('The port must be a number from 0 to 65535.')
   const engine = serve({
     repos: reposToAdd(args.rest),
     port: args.port,
@@ -37,12 +40,21 @@ export async function up(args: Args): Promise<void> {
 
 /** The folders named, or on a first start without any the repository around the current folder. */
 function reposToAdd(named: readonly string[]): string[] {
-  if (named.length > 0) return named.map((folder) => resolve(folder))
+  if (named.length > 0) return named.map(worktreeAround)
   if (loadRepos().length > 0) return []
   try {
     return [repoRoot(process.cwd())]
   } catch {
     return []
+  }
+}
+
+function worktreeAround(folder: string): string {
+  const path = resolve(folder)
+  try {
+    return repoRoot(path)
+  } catch (error) {
+    throw new Refusal(`Quillo can't watch ${path}: ${(error as GitError).reason}`)
   }
 }
 
