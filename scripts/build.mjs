@@ -30,11 +30,13 @@ const PLACEHOLDERS = ['<script id="quillmap-data"></script>', '<script type="mod
 
 export async function build() {
   const esbuild = await import('esbuild')
+  // Taken first: a file saved while we build makes the result stale.
+  const from = sources()
   rmSync(dist, { recursive: true, force: true })
   await Promise.all([buildPrograms(esbuild), buildPage(esbuild)])
   // Its own process would otherwise live as long as the engine that `npm start` runs in this one.
   await esbuild.stop()
-  writeFileSync(stamp, sources())
+  writeFileSync(stamp, from)
 }
 
 export async function buildIfStale() {
