@@ -17,7 +17,8 @@ export function preparePackages() {
   console.log('Installing the packages…')
   // npm names its own script when it started us, which also finds it where it isn't on the PATH.
   const npm = process.env.npm_execpath?.endsWith('.js') ? [process.execPath, process.env.npm_execpath] : ['npm']
-  const [command = 'npm', ...args] = [...npm, 'ci', '--loglevel=error']
+  // With NODE_ENV=production npm would leave out what we build with.
+  const [command = 'npm', ...args] = [...npm, 'ci', '--include=dev', '--loglevel=error']
   if (spawnSync(command, args, { cwd: root, stdio: 'inherit' }).status !== 0)
     fail('The packages could not be installed.')
 }
