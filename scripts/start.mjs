@@ -7,6 +7,8 @@ preparePackages()
 const { buildIfStale } = await import('./build.mjs')
 await buildIfStale()
 
+// npm runs us in the project's folder; people name other folders from where they stand.
+if (process.env.INIT_CWD) process.chdir(process.env.INIT_CWD)
 const program = join(root, 'dist/bin/quillmap.js')
 const { firstStart } = await import(pathToFileURL(join(root, 'dist/src/first-start.js')).href)
 process.argv.splice(1, Infinity, program, ...firstStart(process.argv.slice(2), root))
