@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { scratchFolder, scratchHome } from '../../test/support/scratch.ts'
@@ -22,4 +22,6 @@ test('only someone without any repository gets a sample one, in a folder of its 
 
   changeRepos(() => [demo])
   expect(firstStart([], folder)).toEqual(['up', '--open'])
+  rmSync(demo, { recursive: true })
+  expect(firstStart([], folder)).toEqual(['up', demo, '--open'])
 })
