@@ -10,7 +10,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { buildSync } from 'esbuild'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { scratchFolder, writeFiles } from '../../test/support/scratch.ts'
 import { changeJson, readJson, writeJson } from './json-file.ts'
 import { runProgram } from './programs.ts'
@@ -69,7 +69,9 @@ test.each([
   const file = join(folder, 'a.json')
   writeFiles(folder, { 'a.json': '{"a": 5,}', 'mine.txt': 'mine' })
   symlinkSync(join(folder, 'mine.txt'), `${file}.broken`)
+  const warn = vi.spyOn(console, 'warn').mockReturnValue()
   write(file)
+  expect(warn.mock.lastCall?.[0]).toContain(`${file}.broken`)
   expect(readJson(file, {})).toEqual({ a: 1 })
   expect(readFileSync(`${file}.broken`, 'utf8')).toBe('{"a": 5,}')
   expect(readFileSync(join(folder, 'mine.txt'), 'utf8')).toBe('mine')

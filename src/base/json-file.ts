@@ -134,4 +134,5 @@ function keepBeside(file: string): void {
   // Removed first: the copy would otherwise go through a link that stands there, and keep the old copy's mode.
   rmSync(beside, { force: true })
   copyFileSync(file, beside, constants.COPYFILE_EXCL)
+  console.warn(`[quillmap] Couldn't make sense of ${file}: starting afresh, and keeping it as ${beside}`)
 }
