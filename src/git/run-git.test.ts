@@ -32,6 +32,7 @@ test('each form tells of success and failure in its own way', async () => {
 
 test("a person's configuration does not change what is read", () => {
   const repo = scratchRepo({ 'ü.txt': 'a\n\nb\n' })
+  runGit(repo, 'commit', '--quiet', '--allow-empty', '--message', 'Größer')
   writeFiles(repo, { 'ü.txt': 'a\n\nc\n' })
   const read = () => [
     git(repo, ['diff', '--no-ext-diff']),
@@ -51,6 +52,7 @@ test("a person's configuration does not change what is read", () => {
     'diff.suppressBlankEmpty': 'true',
     'grep.lineNumber': 'true',
     'grep.column': 'true',
+    'i18n.logOutputEncoding': 'ISO-8859-1',
     'log.showSignature': 'true',
   }
   for (const [name, value] of Object.entries(settings)) runGit(home, 'config', '--global', name, value)

@@ -15,6 +15,7 @@ const SETTINGS = [
   'diff.submodule=short',
   'grep.lineNumber=false',
   'grep.column=false',
+  'i18n.logOutputEncoding=UTF-8',
   'log.showSignature=false',
 ].flatMap((setting) => ['-c', setting])
 
