@@ -71,7 +71,7 @@ test('reads added, deleted, renamed, binary and oddly named files as git prints 
   ])
 })
 
-test('untracked text files belong to the change; own files, binary files and nested repositories do not', () => {
+test('untracked text files belong to the change; own, binary and giant files and nested repositories do not', () => {
   const repo = scratchRepo({ '.quillmap/notes.json': '1', '.gitignore': 'ignored' })
   writeFiles(repo, {
     '.quillmap/notes.json': '2',
@@ -79,6 +79,7 @@ test('untracked text files belong to the change; own files, binary files and nes
     'empty.txt': '',
     ignored: 'x',
     'nul.dat': 'a\0',
+    'server.log': 'a'.repeat(64 * 1024 * 1024 + 1),
     'ü "x".txt': 'one\ntwo\n',
     'unended.txt': 'one\n\ntwo',
   })

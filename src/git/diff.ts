@@ -8,6 +8,10 @@ import { git } from './run-git.ts'
 // Comments and snapshots that the program keeps in the worktree are no part of anybody's change.
 const OWN_FOLDER = '.quillmap/'
 
+// As much as we take of git's own diffs. A log or dump of some hundred megabytes, line by line, keeps the engine busy for
+// minutes and fills the memory.
+const MAX_UNTRACKED = 64 * 1024 * 1024
+
 /** A worktree's whole change since `base`, committed or not, untracked text files included; throws git's failure. */
 export function readDiff(repo: string, base: string): DiffFile[] {
   const tracked = parseUnifiedDiff(diffAgainst(repo, safeRevision(base)))
@@ -88,7 +92,7 @@ function untrackedText(file: string): string | null {
   try {
     const stat = lstatSync(file)
     if (stat.isSymbolicLink()) return readlinkSync(file)
-    if (!stat.isFile()) return null
+    if (!stat.isFile() || stat.size > MAX_UNTRACKED) return null
     const bytes = readFileSync(file)
     return bytes.includes(0) ? null : bytes.toString()
   } catch {
