@@ -14,6 +14,7 @@ const STATUS_WORDS: Record<AnalysisFile['status'], string> = {
 export function filesView(change: WorkItem, analysis: Analysis | undefined, fetchError: string): Html {
   if (!analysis) return missingView(change, fetchError)
   const error = change.analysisError || fetchError
+  if (!analysis.files.length && !error) return noteView('No files to show', 'Binary files are left out of this list.')
   const edited = new Set(change.pending?.files)
   return html`
     <div class="fhead"><h2>Files</h2>${change.pending && html`<span class="edits">${pendingWords(change.pending)}</span>`}</div>
