@@ -1,13 +1,25 @@
 // Writes dist/: the command line, the worker, the diagnostics module and the page.
 // `build()` is quick enough to run at every start; `buildIfStale()` makes even that unnecessary.
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
 const dist = join(root, 'dist')
-const stamp = join(dist, 'built-from')
+/** Where the next one is made. */
+const made = join(root, 'dist-new')
+const STAMP = 'built-from'
 const require = createRequire(import.meta.url)
 
 /** Programs that Node starts by their file, by the name they get in dist/. */
@@ -32,14 +44,18 @@ export async function build() {
   const esbuild = await import('esbuild')
   // Taken first: a file saved while we build makes the result stale.
   const from = sources()
-  rmSync(dist, { recursive: true, force: true })
+  rmSync(made, { recursive: true, force: true })
   await Promise.all([buildPrograms(esbuild), buildPage(esbuild)])
   // Its own process would otherwise live as long as the engine that `npm start` runs in this one.
   await esbuild.stop()
-  writeFileSync(stamp, from)
+  writeFileSync(join(made, STAMP), from)
+  // At once, so that a running engine keeps its page, also when a build fails.
+  rmSync(dist, { recursive: true, force: true })
+  renameSync(made, dist)
 }
 
 export async function buildIfStale() {
+  const stamp = join(dist, STAMP)
   if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== sources()) await build()
 }
 
@@ -51,7 +67,7 @@ export async function buildIfStale() {
 function buildPrograms(esbuild) {
   return esbuild.build({
     entryPoints: PROGRAMS,
-    outdir: dist,
+    outdir: made,
     chunkNames: 'chunks/[name]-[hash]',
     bundle: true,
     splitting: true,
@@ -64,7 +80,7 @@ function buildPrograms(esbuild) {
 
 /** @param {typeof import('esbuild')} esbuild */
 async function buildPage(esbuild) {
-  const ui = join(dist, 'ui')
+  const ui = join(made, 'ui')
   /** @type {import('esbuild').BuildOptions} */
   const common = { bundle: true, minify: true, logLevel: 'warning', target: ['chrome123', 'safari17.5'] }
   const [styles] = await Promise.all([

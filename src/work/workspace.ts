@@ -14,9 +14,12 @@ import { contains } from '../base/paths.ts'
 import { sessionId } from '../base/session-id.ts'
 import { mainBranch } from '../git/main-branch.ts'
 import { mainCheckout } from '../git/main-checkout.ts'
+import { branchRef, originRef } from '../git/refs.ts'
+import { gitAsync } from '../git/run-git.ts'
 import { listWorktrees, type Worktree } from '../git/worktrees.ts'
 import { Analyzer } from './analyzer.ts'
-import { checkWorktree } from './work-check.ts'
+import { type OwnCommits, readOwnCommits } from './own-commits.ts'
+import { checkWorktree, type WorkFacts } from './work-check.ts'
 import { changeRepos } from './work-state.ts'
 import type { WorktreeSession } from './worktree-session.ts'
 
@@ -39,6 +42,9 @@ interface WorkspaceEvents {
   atlas: [AtlasEvent]
 }
 
+/** Worktrees that are read side by side. */
+const AT_ONCE = 4
+
 /**
  * The work tracker: finds every worktree of the watched repositories with work in it, and keeps a review model of each.
  */
@@ -53,6 +59,8 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
 
   readonly #pollMs: number
   readonly #analyzer = new Analyzer()
+  /** By path, each worktree's own commits and the commits they were worked out between. */
+  readonly #commits = new Map<string, { between: string; own: OwnCommits }>()
   readonly #queue = new Set<string>()
   #timer: NodeJS.Timeout | undefined
   #checking = false
@@ -106,11 +114,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     try {
       const seen = new Set<string>()
       for (const repo of this.repos.filter((folder) => existsSync(folder))) {
-        const [main, worktrees] = await Promise.all([mainBranch(repo), listWorktrees(repo)])
-        for (const worktree of worktrees.filter(isWatched)) {
-          seen.add(sessionId(worktree.path))
-          await this.#check(repo, main, worktree)
-        }
+        for (const id of await this.#checkRepo(repo)) seen.add(id)
       }
       this.#drop((id) => !seen.has(id))
     } catch (error) {
@@ -120,8 +124,31 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     }
   }
 
-  async #check(repo: string, main: string, worktree: Worktree): Promise<void> {
-    const { fingerprint, ...facts } = await checkWorktree(worktree, main)
+  /** Gives the ids of the repository's worktrees. */
+  async #checkRepo(repo: string): Promise<string[]> {
+    const [main, all] = await Promise.all([mainBranch(repo), listWorktrees(repo)])
+    const refs = [branchRef(main), originRef(main)]
+    const mainAt = await gitAsync(repo, ['for-each-ref', '--format=%(objectname)', ...refs])
+    const worktrees = all.filter(isWatched)
+    for (let at = 0; at < worktrees.length; at += AT_ONCE) {
+      const group = worktrees.slice(at, at + AT_ONCE)
+      const found = await Promise.all(group.map((worktree) => this.#look(worktree, main, mainAt)))
+      for (const [nth, worktree] of group.entries()) this.#note(repo, worktree, main, found[nth]!)
+    }
+    return worktrees.map((worktree) => sessionId(worktree.path))
+  }
+
+  async #look(worktree: Worktree, main: string, mainAt: string): Promise<WorkFacts> {
+    // Between the same commits nothing changes, and asking takes most of a round's git commands. They are asked again
+    // each minute all the same, since a command that failed once would be believed for ever.
+    const between = `${worktree.head} ${worktree.branch} ${mainAt} ${Math.floor(Date.now() / 60_000)}`
+    let commits = this.#commits.get(worktree.path)
+    if (commits?.between !== between) commits = { between, own: await readOwnCommits(worktree, main) }
+    this.#commits.set(worktree.path, commits)
+    return checkWorktree(worktree, commits.own)
+  }
+
+  #note(repo: string, worktree: Worktree, main: string, { fingerprint, ...facts }: WorkFacts): void {
     const id = sessionId(worktree.path)
     const session = this.sessions.get(id) ?? newSession(id, repo, worktree)
     this.sessions.set(id, session)
@@ -146,7 +173,10 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
 
   #drop(gone: (id: string) => boolean): void {
     const ids = [...this.sessions.keys()].filter(gone)
-    for (const id of ids) this.sessions.delete(id)
+    for (const id of ids) {
+      this.#commits.delete(this.sessions.get(id)!.path)
+      this.sessions.delete(id)
+    }
     if (ids.length > 0) this.emit('sessions')
   }
 
@@ -196,8 +226,9 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     return this.#stopped || this.sessions.get(session.id) !== session
   }
 
-  async #atlasOf({ repo, head }: WorktreeSession): Promise<Atlas> {
+  async #atlasOf({ repo }: WorktreeSession): Promise<Atlas> {
     const known = this.atlases.get(repo)
+    const head = (await gitAsync(repo, ['rev-parse', '--verify', '--quiet', 'HEAD'])).trim() || 'none'
     if (known?.head === head) return known
     const atlas = await this.#analyzer.scan(repo)
     this.atlases.set(repo, atlas)

@@ -6,7 +6,8 @@ import { grouped, plural } from '../kit/text.ts'
 /** The row under the title: the branch, what it is compared with, and how much changed. */
 export function statsView(change: WorkItem, analysis: Analysis | undefined): Html {
   const branch = change.branch === '(detached)' ? change.head || 'detached' : change.review?.branch || change.branch
-  const base = change.review?.baseRef || change.target || change.stackedOn
+  // On the main branch only what isn't committed counts.
+  const base = !change.onMain && (change.review?.baseRef || change.target || change.stackedOn)
   const facts = [
     analysis && filesFact(analysis.summary),
     change.ahead > 0 && html`${plural(change.ahead, 'commit')} ahead`,
