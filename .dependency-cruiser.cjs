@@ -1,5 +1,5 @@
-// The floors of the house: who may import whom. A room of the engine knows the rooms that stand
-// above its own line here, and common/; rooms on one line don't know each other.
+// The floors of the house, from the ground up: who may import whom. A room of the engine knows the rooms
+// that stand above its own line here, and common/; rooms on one line don't know each other.
 const FLOORS = [
   ['base'],
   ['git'],
@@ -21,9 +21,10 @@ const engine = FLOORS.flatMap((rooms, floor) =>
       .flat()
       .filter((other) => other !== room)
       .join('|')
-    return rule(`src/${room} stands below`, { path: `^src/${room}/` }, { path: `^(src/(${beyond})|ui|desktop|bin)/` })
+    const to = { path: `^(src/(${beyond})|ui|desktop|bin)/` }
+    return rule(`src/${room} knows only the floors under it`, { path: `^src/${room}/` }, to)
   }),
-).filter((each) => !each.to.path.includes('()'))
+)
 
 const page = [
   rule('ui/kit knows only common', { path: '^ui/kit/' }, { path: '^ui/', pathNot: '^ui/kit/' }),

@@ -12,13 +12,13 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { createRequire } from 'node:module'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { root } from './setup.mjs'
 
-const root = dirname(dirname(fileURLToPath(import.meta.url)))
 const dist = join(root, 'dist')
-/** Where the next one is made. */
-const made = join(root, 'dist-new')
+/** Where the next one is made: a place for each process, since several may build at once. */
+const made = join(root, 'node_modules/.cache/quillmap', `dist-${process.pid}`)
 const STAMP = 'built-from'
 const require = createRequire(import.meta.url)
 
@@ -49,9 +49,23 @@ export async function build() {
   // Its own process would otherwise live as long as the engine that `npm start` runs in this one.
   await esbuild.stop()
   writeFileSync(join(made, STAMP), from)
-  // At once, so that a running engine keeps its page, also when a build fails.
-  rmSync(dist, { recursive: true, force: true })
-  renameSync(made, dist)
+  putInPlace()
+}
+
+/** Replaces the last build in one step, so that a running engine keeps its page, also when a build fails. */
+function putInPlace() {
+  const old = `${made}-old`
+  while (existsSync(made)) {
+    try {
+      if (existsSync(dist)) renameSync(dist, old)
+      renameSync(made, dist)
+    } catch (error) {
+      // Another build was put there, or taken away, in between.
+      const { code = '' } = /** @type {NodeJS.ErrnoException} */ (error)
+      if (!['ENOENT', 'ENOTEMPTY', 'EEXIST'].includes(code)) throw error
+    }
+    rmSync(old, { recursive: true, force: true })
+  }
 }
 
 export async function buildIfStale() {

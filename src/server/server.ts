@@ -95,6 +95,8 @@ export function serve(options: EngineOptions = {}): Engine {
       clearInterval(upkeep)
       ws.stop()
       for (const client of clients) client.end()
+      // An event that is already on its way must not be written to a stream that has ended.
+      clients.clear()
       server.close(() => resolve())
       // Requests still being answered would keep the server open.
       server.closeAllConnections()

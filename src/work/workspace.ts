@@ -232,6 +232,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     if (known?.head === head) return known
     const atlas = await this.#analyzer.scan(repo)
     this.atlases.set(repo, atlas)
+    this.emit('atlas', { repo })
     return atlas
   }
 }

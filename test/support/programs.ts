@@ -21,7 +21,7 @@ export function playProgram(name: string, script = ''): () => Call[] {
   const log = join(folder, `${name}.log`)
   const note = `JSON.stringify({ args: process.argv.slice(2), cwd: process.cwd() }) + '\\n'`
   const file = join(folder, name)
-  // Named `.cjs` nowhere, so it is read as CommonJS: there is no package around it.
+  // Without an ending and outside any package, Node reads it as CommonJS.
   writeFileSync(
     file,
     `#!${process.execPath}\nrequire('node:fs').appendFileSync(${JSON.stringify(log)}, ${note})\n${script}\n`,

@@ -8,12 +8,11 @@ import { json } from '../http.ts'
 import { NEXT, type RouteGroup } from '../route.ts'
 
 /** The list of changes with the reviewer's own marks, and the event stream. */
-export const workRoutes: RouteGroup = (context, request, response, url) => {
+export const workRoutes: RouteGroup = (context, _request, response, url) => {
   switch (url.pathname) {
     case '/api/sessions':
       return json(response, sessionsReply(context))
     case '/api/events':
-      request.on('close', () => context.clients.delete(response))
       return openStream(context, response)
     default:
       return NEXT
@@ -43,4 +42,5 @@ function openStream({ clients, listed }: EngineContext, response: ServerResponse
   })
   response.write(eventText('sessions', listed()))
   clients.add(response)
+  response.on('close', () => clients.delete(response))
 }
