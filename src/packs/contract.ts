@@ -1,0 +1,149 @@
+// What the analysis knows of languages and frameworks, as records: a reader for each language, a pack for each framework.
+// Paths are relative to the repository, with "/" and without a leading "./". Lines count from 1.
+import type { ApiWriter, AppWriter, DataWriter, JobsWriter } from './example-contract.ts'
+
+/** The paths of the working tree. A new set means new files: readers keep what they found by the set itself. */
+export type FileList = ReadonlySet<string>
+
+export type Declared = { name: string; line: number }
+/** A function in a file of the repository; `fn` is its name there. */
+export type FunctionRef = { file: string; fn: string }
+
+export type LanguageReader = {
+  id: 'typescript' | 'python' | 'go'
+  name: string
+  /** The paths this reader claims, and the same as pathspecs for git. */
+  files: RegExp
+  globs: readonly string[]
+  comment: RegExp
+  /** Functions and methods, by the line that starts each; a Go method is called `Type.Method`. */
+  functions(text: string): Declared[]
+  declarations(text: string): Declared[]
+  /** Every module specifier of the text; `valueImports` leaves out those that bring types alone. */
+  imports(text: string): string[]
+  valueImports(text: string): string[]
+  /** Names imported one by one, by their local name. */
+  namedImports(path: string, text: string, files: FileList): Map<string, FunctionRef>
+  /** Whole modules under a local name, and their files. */
+  moduleImports(path: string, text: string, files: FileList): Map<string, string>
+  /** The file that a name seen in the text comes from. */
+  importedFrom(path: string, text: string, name: string, files: FileList): string | undefined
+  /** The file that a specifier names. A root, when given, is where the reader reads files from now on. */
+  resolve(path: string, specifier: string, files: FileList, root?: string): string | undefined
+  /** What a piece of the text reaches in other files. */
+  callsIn?(path: string, text: string, body: string, files: FileList): FunctionRef[]
+  /**
+   * The files that a whole file reaches; takes the place of `imports` and `resolve`. `gone` has the names that a file
+   * declared at the change's base and no longer declares: they still lead there.
+   */
+  links?(path: string, text: string, files: FileList, gone?: ReadonlyMap<string, ReadonlySet<string>>): string[]
+  /** The function that a handler's name, such as `api.Show`, stands for. */
+  definitionOf?(path: string, text: string, handler: string, files: FileList): FunctionRef | undefined
+  /** Comes before an analysis reads any file: one thread reads one repository at a time. */
+  prepare?(root: string): void
+  manifests?: { files: RegExp; dependencies(text: string): string[] }
+  example: AppWriter
+}
+
+export type Layer = 'test' | 'schema' | 'migration' | 'entry' | 'data' | 'service' | 'ui' | 'config'
+
+/** A weak rule that comes first for a path counts as absent. */
+export type LayerRule = { layer: Layer; match: RegExp; weak?: true }
+
+export type StackMarker = readonly [path: RegExp, name: string, category: string]
+
+/** What gives a file its layer: something it declares, or a library it imports. */
+export type RoleRule = { layer: Layer; registers?: RegExp; imports?: RegExp }
+
+export type EntryDefinition = {
+  api: 'http' | 'graphql' | 'rpc' | 'action' | 'job'
+  /** The method, "ALL", "WS", or the kind of operation ("Query", "Action", "Job", …). */
+  root: string
+  /** The path, or the operation's name. */
+  field: string
+  line: number
+  /** The line after the declaring statement, where its handler stands inline. */
+  end?: number
+  /** The text that names a handler declared elsewhere. */
+  handler?: string
+  /** The line of the definition, when it isn't `line`. */
+  defLine?: number
+  /** The whole file is the handler's body. */
+  wholeFile?: true
+}
+
+/** With a module or a name, the routes found there lie under the prefix; with neither, the line is wiring alone. */
+export type MountPrefix = { prefix: string; name?: string; module?: string }
+
+/** `ere` goes to git's extended search as it is: `[[:space:]]`, no `\s` and no `\b`. */
+export type MountRule = { ere: string; find(text: string): MountPrefix[] }
+
+export type OpKind = 'write' | 'read' | 'schema' | 'event' | 'cache' | 'external' | 'file' | 'env'
+
+export type OpRule = {
+  kind: OpKind
+  /** Tried on one line. Some follow the repository that is read, so nothing but `exec` is asked of them. */
+  re: { exec(text: string): RegExpExecArray | null }
+  /** `table:orders`, `http:api.example.com`, `env:PORT`, … */
+  target(match: RegExpExecArray): string
+  verb(match: RegExpExecArray): string
+  /** The match names its table for certain. */
+  sql?: true
+  /** The receiver could be anything: counts only for a table that is known. */
+  weak?: true
+}
+
+export type SchemaTable = {
+  name: string
+  source: string
+  line: number
+  fields?: string[]
+  /** Classes and models that stand for the table in code. */
+  aliases?: string[]
+}
+
+export type SchemaReader = { files(path: string): boolean; tables(text: string, path: string): SchemaTable[] }
+
+/** How a variable comes to hold a loaded row (named groups `name` and `model`), and how that row is stored. */
+export type InstanceRule = { loads: readonly RegExp[]; saves(name: string): RegExp }
+
+/** `kw`: the words by which a written rule names the variant; `ere`: one use of it, for git and for JavaScript alike. */
+export type ConcernVariant = { id: string; label: string; kw: readonly string[]; ere: string }
+export type Concern = { id: string; label: string; variants: readonly ConcernVariant[] }
+
+/** The outputs are relative to the configuration's folder, and may be folders. */
+export type CodegenRule = { configs: RegExp; outputs(text: string): string[] }
+
+export type Library = readonly [name: string, category: string]
+
+export type Pack = {
+  /** The pack's place in this folder; the first part ties it to a language. */
+  id: `${LanguageReader['id'] | 'shared'}/${string}`
+  name: string
+  layers?: readonly LayerRule[]
+  markers?: readonly StackMarker[]
+  libraries?: Readonly<Record<string, Library>>
+  roles?: readonly RoleRule[]
+  entries?(text: string, path: string): EntryDefinition[]
+  /** Finds, with git's extended search, the files that may declare entry points. */
+  entriesEre?: string
+  mounts?: MountRule
+  /** The methods that the decorators above a handler allow. */
+  handlerMethods?(decorators: readonly string[]): string[]
+  ops?: readonly OpRule[]
+  schema?: SchemaReader
+  instances?: InstanceRule
+  concerns?: readonly Concern[]
+  generated?: CodegenRule
+  example?: { api?: readonly ApiWriter[]; data?: readonly DataWriter[]; jobs?: readonly JobsWriter[] }
+}
+
+/** The line on which a character of the text stands. */
+export function lineAt(text: string, index: number): number {
+  let line = 1
+  for (let at = text.indexOf('\n'); at !== -1 && at < index; at = text.indexOf('\n', at + 1)) line++
+  return line
+}
+
+/** A name from a repository, to stand for itself in an expression. */
+export const quoted = (name: string): string => name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import { declaredRoutes, joinPath, pathFromSegments, requestsRoute } from './http.ts'
+
+test('joins the parts of a path', () => {
+  expect(joinPath('/api/', '/orders/$' + '{ orderId }')).toBe('/api/orders/:orderId')
+  expect(joinPath('/files/$' + '{a.b}')).toBe('/files/*')
+  expect(joinPath('', '')).toBe('/')
+})
+
+test('finds direct and chained routes of the receivers asked for', () => {
+  const text = `
+app.get('/orders', list)
+// app.post('/old', x)
+client.get('/elsewhere')
+app.route('/orders/:id').get(show)
+  .delete(remove)
+`
+  expect(declaredRoutes(text, /app|\w*router/i).map(({ root, field, line }) => `${line} ${root} ${field}`)).toEqual([
+    '2 GET /orders',
+    '5 GET /orders/:id',
+    '5 DELETE /orders/:id',
+  ])
+})
+
+test.each([
+  [['(shop)', 'orders', '[id]', '[...rest]'], '/orders/:id/*'],
+  [['blog', '_layout', '$slug', 'index'], '/blog/:slug'],
+  [['[[lang]]', '[page=integer]', '$'], '/:lang/:page/*'],
+  [['@modal', 'route'], '/'],
+])('routes by files: %j', (segments, path) => expect(pathFromSegments(segments)).toBe(path))
+
+test('knows a request for a route', () => {
+  const code = 'fetch(`/api/orders/$' + '{id}`)'
+  expect(requestsRoute(code, '/api/orders/:id')).toBe(true)
+  expect(requestsRoute(code, '/api/orders')).toBe(false)
+  expect(requestsRoute("get('/api/a.b?x=1')", '/api/a.b')).toBe(true)
+  expect(requestsRoute(code, '/*')).toBe(false)
+})
