@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import { sql, sqlVerb } from './sql.ts'
+
+const effects = (line: string) =>
+  sql.ops?.flatMap((rule) => {
+    const match = rule.re.exec(line)
+    return match ? [`${rule.kind} ${rule.target(match)} ${rule.verb(match)}`] : []
+  })
+
+test.each([
+  ['SELECT id FROM orders FOR UPDATE', 'read table:orders SELECT'],
+  ['INSERT INTO public."orders" (id) VALUES (1)', 'write table:orders INSERT'],
+  ['db.run(`update shop.orders as o set total = 1`)', 'write table:orders UPDATE'],
+  ['DELETE FROM orders', 'write table:orders DELETE'],
+  ['REPLACE INTO stock VALUES (1)', 'write table:stock UPSERT'],
+  ['INSERT IGNORE INTO t VALUES (1)', undefined],
+  ['DROP TABLE IF EXISTS audit', 'schema table:audit DROP TABLE'],
+  ['ON CONFLICT (id) DO UPDATE SET', undefined],
+  ['REFERENCES users (id) ON UPDATE CASCADE', undefined],
+  ['CREATE TRIGGER touch AFTER UPDATE ON orders', undefined],
+])('%s', (line, effect) => {
+  expect(effects(line)).toEqual(effect ? [effect] : [])
+})
+
+test('a table ends at its own parenthesis, whatever follows it', () => {
+  const text = `CREATE TABLE orders (
+  id INT PRIMARY KEY, -- the number (as printed, with dashes
+  total DECIMAL(10, 2) COMMENT 'net :)',
+  PRIMARY KEY (id)
+) ENGINE=InnoDB;
+create table if not exists shop."items" ("sku" text, qty int) WITHOUT ROWID;
+CREATE TABLE unfinished (id INT`
+  expect(sql.schema?.tables(text, 'db/1.sql')).toEqual([
+    { name: 'orders', source: 'SQL migration', line: 1, fields: ['id', 'total'] },
+    { name: 'items', source: 'SQL migration', line: 6, fields: ['sku', 'qty'] },
+  ])
+})
+
+test.each([
+  ['findOrCreate', 'INSERT'],
+  ['updateOrCreate', 'INSERT'],
+  ['deleteMany', 'DELETE'],
+  ['upsert', 'UPSERT'],
+  ['count', 'COUNT'],
+])('%s is %s', (method, verb) => {
+  expect(sqlVerb(method)).toBe(verb)
+})

@@ -1,0 +1,83 @@
+import { lineAt, type OpRule, type Pack, type SchemaTable } from '../contract.ts'
+
+/** What a data library's method does to rows, told by its name. */
+export function sqlVerb(method: string): string {
+  const name = method.toLowerCase()
+  if (/create|insert|save/.test(name)) return 'INSERT'
+  if (name.includes('upsert')) return 'UPSERT'
+  if (name.includes('update')) return 'UPDATE'
+  return /del|remove/.test(name) ? 'DELETE' : method.toUpperCase()
+}
+
+const TABLE = '(?:["`]?\\w+["`]?\\.)?["`]?(\\w+)["`]?'
+const table = (match: RegExpExecArray) => `table:${match[2]}`
+const firstWord = (match: RegExpExecArray) => /\w+/.exec(match[1] ?? '')?.[0].toUpperCase() ?? ''
+
+// UPDATE also stands in locks, upserts, foreign keys and triggers, where no table of its own follows.
+const WRITE = new RegExp(
+  '\\b(INSERT\\s+INTO|UPDATE|DELETE\\s+FROM)(?<!\\b(?:FOR|KEY|ON)\\s+\\1)' +
+    `\\s+(?!(?:SET|ON)\\b)${TABLE}(?:\\s+(?:AS\\s+)?\\w+)?\\s*(?:\\b(?:SET|VALUES|WHERE)\\b|\\(|$)`,
+  'i',
+)
+const SHORT_WRITE = /\b(INSERT(?:\s+IGNORE)?|REPLACE\s+INTO)\s+(?:`?\w+`?\.)?`?(\w+)`?\s+(?:SET|VALUES)\b/i
+const READ = new RegExp(`\\b(SELECT)\\b[^]*?\\bFROM\\s+${TABLE}`, 'i')
+const SCHEMA = new RegExp(`\\b(CREATE|ALTER|DROP)\\s+TABLE\\s+(?:IF\\s+(?:NOT\\s+)?EXISTS\\s+)?${TABLE}`, 'i')
+
+const ops: OpRule[] = [
+  { kind: 'write', re: WRITE, target: table, verb: firstWord, sql: true },
+  {
+    kind: 'write',
+    re: SHORT_WRITE,
+    target: table,
+    verb: (match) => (firstWord(match) === 'REPLACE' ? 'UPSERT' : 'INSERT'),
+    sql: true,
+  },
+  { kind: 'read', re: READ, target: table, verb: firstWord, sql: true },
+  { kind: 'schema', re: SCHEMA, target: table, verb: (match) => `${firstWord(match)} TABLE`, sql: true },
+]
+
+const CREATE_TABLE = new RegExp(`\\bCREATE\\s+TABLE\\s+(?:IF\\s+NOT\\s+EXISTS\\s+)?${TABLE}\\s*\\(`, 'gi')
+const CONSTRAINT = /^(?:PRIMARY|FOREIGN|UNIQUE|CONSTRAINT|CHECK)$/i
+
+/** The parts of a list between commas, up to the parenthesis that closes it; nothing when none does. */
+function listFrom(text: string, start: number): string[] | undefined {
+  const parts: string[] = []
+  let depth = 0
+  let from = start
+  for (let at = start; at < text.length; at++) {
+    const char = text[at]
+    if (char === '(') depth++
+    else if (char === ')' && depth-- === 0) return [...parts, text.slice(from, at)]
+    else if (char === ',' && depth === 0) {
+      parts.push(text.slice(from, at))
+      from = at + 1
+    }
+  }
+  return undefined
+}
+
+function tables(text: string): SchemaTable[] {
+  // Comments and texts may hold commas and parentheses of their own.
+  const code = text.replace(/'[^'\n]*'|--.*/g, '')
+  return [...code.matchAll(CREATE_TABLE)].flatMap((match): SchemaTable[] => {
+    const columns = listFrom(code, match.index + match[0].length)
+    if (!columns) return []
+    const fields = columns.flatMap((column) => /^\s*["`]?(\w+)/.exec(column)?.[1] ?? [])
+    return [
+      {
+        name: match[1] ?? '',
+        source: 'SQL migration',
+        line: lineAt(code, match.index),
+        fields: fields.filter((field) => !CONSTRAINT.test(field)),
+      },
+    ]
+  })
+}
+
+export const sql: Pack = {
+  id: 'shared/sql',
+  name: 'SQL',
+  markers: [[/(^|\/)flyway([^/]*\/|\.(conf|toml)$)/, 'Flyway', 'database']],
+  ops,
+  schema: { files: (path) => path.endsWith('.sql'), tables },
+}
