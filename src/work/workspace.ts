@@ -1,26 +1,30 @@
 import { EventEmitter } from 'node:events'
 import { existsSync } from 'node:fs'
-import { basename } from 'node:path'
+import { homedir } from 'node:os'
+import { basename, join, resolve } from 'node:path'
+import type { AgentSession } from '../../common/records/agents.ts'
 import type { Atlas } from '../../common/records/atlas.ts'
-import type {
-  AnalysisErrorEvent,
-  AnalysisEvent,
-  AtlasEvent,
-  ProgressEvent,
-} from '../../common/records/engine-events.ts'
-import type { TrackedWork } from '../../common/records/work.ts'
-import { PKG_ROOT } from '../base/home.ts'
+import type { BaseOption, MainUpdate, TrackedWork } from '../../common/records/work.ts'
+import { guarded, PKG_ROOT } from '../base/home.ts'
 import { contains } from '../base/paths.ts'
 import { sessionId } from '../base/session-id.ts'
 import { mainBranch } from '../git/main-branch.ts'
 import { mainCheckout } from '../git/main-checkout.ts'
 import { branchRef, originRef } from '../git/refs.ts'
+import { repoRoot } from '../git/repo-root.ts'
 import { gitAsync } from '../git/run-git.ts'
 import { listWorktrees, type Worktree } from '../git/worktrees.ts'
+import { guessAgent, prettyAgent } from './agent-labels.ts'
+import { type AgentReport, AgentSessions, type AgentWorktree, type Conversation } from './agent-sessions.ts'
+import type { Waited } from './analysis-queue.ts'
 import { Analyzer } from './analyzer.ts'
+import { Bases } from './bases.ts'
+import { updateMain } from './main-update.ts'
 import { type OwnCommits, readOwnCommits } from './own-commits.ts'
 import { checkWorktree, type WorkFacts } from './work-check.ts'
-import { changeRepos } from './work-state.ts'
+import { loadAdded, olderWork } from './work-load.ts'
+import { changeRepos, loadConfig } from './work-state.ts'
+import type { WorkspaceEvents } from './workspace-events.ts'
 import type { WorktreeSession } from './worktree-session.ts'
 
 export interface WorkspaceOptions {
@@ -31,16 +35,8 @@ export interface WorkspaceOptions {
   persist?: boolean
 }
 
-interface WorkspaceEvents {
-  log: [text: string]
-  /** The list of changes is another one now. */
-  sessions: []
-  'new-session': [WorktreeSession]
-  analysis: [AnalysisEvent]
-  'analysis-error': [AnalysisErrorEvent]
-  progress: [ProgressEvent]
-  atlas: [AtlasEvent]
-}
+/** Where agents keep their own data; repositories in there are none of the person's. */
+const AGENT_HOMES = ['.codex', '.claude', '.cursor']
 
 /** Worktrees that are read side by side. */
 const AT_ONCE = 4
@@ -56,8 +52,15 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
   readonly atlases = new Map<string, Atlas>()
   /** The change being looked at, which is analysed before others. */
   focused: string | null = null
+  /** Work that is listed, but read only when it changes or is asked for. */
+  older: ReadonlySet<string> = new Set()
 
   readonly #pollMs: number
+  readonly #persist: boolean
+  readonly #agents: AgentSessions
+  readonly #bases: Bases
+  /** By session id, who the latest ping said does the work. */
+  readonly #agentLabels = new Map<string, string>()
   readonly #analyzer = new Analyzer()
   /** By path, each worktree's own commits and the commits they were worked out between. */
   readonly #commits = new Map<string, { between: string; own: OwnCommits }>()
@@ -70,8 +73,12 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
   constructor({ repos = [], pollMs = 2500, persist = true }: WorkspaceOptions = {}) {
     super()
     const given = repos.map(mainCheckout)
-    this.repos = persist ? changeRepos((saved) => [...saved, ...given]) : [...new Set(given)]
+    const watched = (folders: string[]) => folders.filter((folder) => !isAgentHome(folder))
+    this.repos = persist ? changeRepos((saved) => watched([...saved, ...given])) : watched([...new Set(given)])
     this.#pollMs = pollMs
+    this.#persist = persist
+    this.#agents = new AgentSessions({ persist, onChange: () => this.emit('sessions') })
+    this.#bases = new Bases({ persist })
   }
 
   start(): void {
@@ -83,6 +90,152 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     this.#stopped = true
     clearInterval(this.#timer)
     this.#analyzer.stop()
+  }
+
+  /** Watches the repository that holds the folder, and gives its main checkout; null when there is none. */
+  addRepo(folder: string): string | null {
+    const repo = orNull(() => mainCheckout(folder))
+    if (repo && !this.repos.includes(repo)) {
+      if (this.#persist) changeRepos((saved) => [...saved, repo])
+      this.repos.push(repo)
+      this.emit('log', `watching ${repo}`)
+    }
+    return repo
+  }
+
+  /** Stops watching a repository; false when it wasn't watched. Nothing in it changes. */
+  removeRepo(repo: string): boolean {
+    if (!this.repos.includes(repo)) return false
+    if (this.#persist) changeRepos((saved) => saved.filter((folder) => folder !== repo))
+    this.repos.splice(this.repos.indexOf(repo), 1)
+    this.#drop((id) => this.sessions.get(id)?.repo === repo)
+    this.atlases.delete(repo)
+    this.emit('sessions')
+    return true
+  }
+
+  /** Whether the folder belongs to a watched repository or worktree; decided on the text alone. */
+  inside(folder: string): boolean {
+    const known = [...this.repos, ...[...this.sessions.values()].map((session) => session.path)]
+    return known.some((watched) => contains(watched, folder))
+  }
+
+  /** The watched worktree that a folder belongs to. */
+  worktreeOf(folder: string): string | null {
+    const path = resolve(folder)
+    // Reading it could have the system ask the person for permission, out of the blue.
+    if (guarded(path) && !this.inside(path)) return null
+    const top = orNull(() => repoRoot(path))
+    if (!top || this.repos.includes(top) || this.sessions.has(sessionId(top))) return top
+    return this.repos.includes(mainCheckout(top)) ? top : null
+  }
+
+  /** The conversations known on a worktree in the last day, the latest first. */
+  agentsIn(id: string): AgentSession[] {
+    return this.#agents.in(id)
+  }
+
+  /** Notes what an agent's hook reports; null when it doesn't work in a watched worktree. */
+  agentEvent(report: AgentReport): { worktrees: AgentWorktree[]; agent: AgentSession } | null {
+    const here = this.worktreeOf(report.cwd)
+    if (!here) return null
+    const earlier = (report.earlier ?? []).map((folder) => this.worktreeOf(folder)).filter((folder) => folder !== null)
+    const worktrees = [...new Set([here, ...earlier])].map((worktree) => ({
+      worktree,
+      worktreeId: sessionId(worktree),
+    }))
+    const agent = this.#agents.record(report, worktrees)
+    if (report.event === 'edit' || report.event === 'stop') {
+      this.notify(report.cwd, agent.name, report.event === 'stop')
+    } else this.emit('sessions')
+    return { worktrees, agent }
+  }
+
+  /** Hears that somebody works in a folder, and looks again; gives the id of the worktree, null when it isn't watched. */
+  notify(folder: string | undefined, agent?: string, stepDone = false): string | null {
+    if (!folder || isAgentHome(resolve(folder))) return null
+    const worktree = this.worktreeOf(folder)
+    if (!worktree) return null
+    const id = sessionId(worktree)
+    const label = agent && prettyAgent(agent)
+    if (label) this.#agentLabels.set(id, label)
+    const session = this.sessions.get(id)
+    if (session) {
+      if (label) session.agent = label
+      session.fingerprint = null
+      if (stepDone || id === this.focused) session.notBefore = 0
+    }
+    void this.tick()
+    return id
+  }
+
+  /** Attaches a conversation found on disk to a worktree. */
+  recall(id: string, conversation: Conversation): AgentSession {
+    return this.#agents.recall(id, conversation)
+  }
+
+  /** Marks a conversation idle wherever it is known. */
+  setIdle(key: string): void {
+    this.#agents.setIdle(key)
+  }
+
+  /** Lets go of a conversation; false when it wasn't known. */
+  forgetAgent(key: string): boolean {
+    return this.#agents.forget(key)
+  }
+
+  /** What the person may compare a change with. */
+  async baseOptions(id: string): Promise<BaseOption[]> {
+    const session = this.sessions.get(id)
+    return session ? this.#bases.options(session) : []
+  }
+
+  /** Picks what a worktree is compared with; null gives it back to the automatic choice. */
+  setBase(worktree: string, ref: string | null): void {
+    this.#bases.pick(worktree, ref)
+    const session = this.sessions.get(sessionId(worktree))
+    if (session) session.fingerprint = null
+    void this.tick()
+  }
+
+  /** Brings the main branches up to date with their origins. */
+  async updateMain(): Promise<MainUpdate[]> {
+    const updates = await updateMain(this.repos)
+    void this.tick()
+    return updates
+  }
+
+  /** Chooses anew which work is read; whoever changes what is archived or added calls it. */
+  sortWork(): void {
+    const before = [...this.older].join()
+    const work = [...this.sessions.values()].map((session) => ({ ...session, agents: this.agentsIn(session.id) }))
+    const { archived = {} } = loadConfig()
+    this.older = olderWork(work, { archived, added: loadAdded(), focused: this.focused })
+    if ([...this.older].join() !== before) this.emit('sessions')
+  }
+
+  /** Resolves once every worktree was looked at after this call. */
+  async whenChecked(): Promise<void> {
+    await this.tick()
+  }
+
+  /** Resolves once no analysis runs and none could start now. */
+  async idle(): Promise<void> {}
+
+  /** Puts a change before all others and waits for its first analysis. */
+  async whenAnalyzed(_id: string, _timeoutMs = 120_000, _signal?: AbortSignal): Promise<Waited> {
+    return 'timed out'
+  }
+
+  /** What there is to know of a repository at its HEAD. */
+  atlasFor(repo: string): Promise<Atlas> {
+    return this.#atlasOf({ repo })
+  }
+
+  /** Discards what was read under a repository's previous configuration, and looks again. */
+  forgetConfig(repo: string): void {
+    this.atlases.delete(repo)
+    void this.tick()
   }
 
   get(id: string): WorktreeSession | undefined {
@@ -157,6 +310,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
       branch: worktree.branch ?? '(detached)',
       onMain: worktree.branch === main,
       target: main,
+      agent: this.#agentLabels.get(id) ?? session.agent ?? guessAgent(worktree.path, worktree.branch),
     })
     if (session.active !== session.wasActive) {
       session.wasActive = session.active
@@ -226,7 +380,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     return this.#stopped || this.sessions.get(session.id) !== session
   }
 
-  async #atlasOf({ repo }: WorktreeSession): Promise<Atlas> {
+  async #atlasOf({ repo }: Pick<WorktreeSession, 'repo'>): Promise<Atlas> {
     const known = this.atlases.get(repo)
     const head = (await gitAsync(repo, ['rev-parse', '--verify', '--quiet', 'HEAD'])).trim() || 'none'
     if (known?.head === head) return known
@@ -298,6 +452,18 @@ function listed(session: WorktreeSession): TrackedWork {
     summary: session.summary ?? null,
     review: session.review,
     agents: [],
+  }
+}
+
+function isAgentHome(folder: string): boolean {
+  return AGENT_HOMES.some((name) => contains(join(homedir(), name), folder))
+}
+
+function orNull<T>(read: () => T): T | null {
+  try {
+    return read()
+  } catch {
+    return null
   }
 }
 

@@ -1,0 +1,120 @@
+import type { AgentEvent } from '../../common/records/agent-events.ts'
+import type { AgentKind, AgentSession } from '../../common/records/agents.ts'
+import { home } from '../base/home.ts'
+import { readJson, writeJson } from '../base/json-file.ts'
+
+/** What the tracker hears of a conversation when one of its agent's hooks fires. */
+export type AgentReport = Pick<AgentEvent, 'kind' | 'sessionId' | 'cwd' | 'event' | 'reason'> &
+  Partial<Pick<AgentEvent, 'earlier'>>
+
+/** A conversation, by its agent and the agent's own id of it. */
+export type Conversation = Pick<AgentSession, 'kind' | 'sessionId'>
+
+/** A worktree by its folder and its session id. */
+export interface AgentWorktree {
+  worktree: string
+  worktreeId: string
+}
+
+const AGENT_NAMES: Record<AgentKind, string> = { claude: 'Claude Code', codex: 'Codex', cursor: 'Cursor' }
+const RECENT_MS = 24 * 60 * 60 * 1000
+
+type Stored = Record<string, AgentSession[]>
+
+/** Which conversations work, or worked, on which worktree. `agents.json` carries them over a restart. */
+export class AgentSessions {
+  readonly #persist: boolean
+  readonly #onChange: () => void
+  /** By worktree id, then by the conversation's key. */
+  readonly #agents = new Map<string, Map<string, AgentSession>>()
+
+  constructor({ persist, onChange }: { persist: boolean; onChange: () => void }) {
+    this.#persist = persist
+    this.#onChange = onChange
+    if (!persist) return
+    for (const [id, sessions] of Object.entries(readJson<Stored>(file(), {}))) {
+      if (Array.isArray(sessions)) this.#agents.set(id, new Map(sessions.map((session) => [session.key, session])))
+    }
+  }
+
+  /** The worktree's conversations of the last day, the latest first. */
+  in(id: string): AgentSession[] {
+    const since = Date.now() - RECENT_MS
+    return [...(this.#agents.get(id)?.values() ?? [])]
+      .filter((session) => session.lastSeen > since)
+      .sort((a, b) => b.lastSeen - a.lastSeen)
+  }
+
+  /** Notes what a conversation does in `worktrees`: the one it works in, then those it has left. */
+  record(
+    { event, reason, ...conversation }: Omit<AgentReport, 'cwd'>,
+    worktrees: readonly AgentWorktree[],
+  ): AgentSession {
+    const session = sessionOf(conversation, event === 'stop' || event === 'end' ? 'idle' : 'working')
+    // After "clear" a new conversation takes its place. One that merely ended can be resumed, where it was.
+    const forget = event === 'end' && reason === 'clear'
+    if (event !== 'end' || forget) {
+      const here = new Set(worktrees.map(({ worktreeId }) => worktreeId))
+      for (const [id, known] of this.#agents) if (!here.has(id)) known.delete(session.key)
+    }
+    for (const [nth, { worktreeId }] of worktrees.entries()) {
+      if (forget) this.#agents.get(worktreeId)?.delete(session.key)
+      else this.#set(worktreeId, nth === 0 ? session : { ...session, elsewhere: worktrees[0]!.worktree })
+    }
+    this.#save()
+    return session
+  }
+
+  /** Attaches a conversation found on disk. */
+  recall(id: string, conversation: Conversation): AgentSession {
+    const session = sessionOf(conversation, 'idle')
+    this.#set(id, session)
+    this.#changed()
+    return session
+  }
+
+  /** For a turn that ended without telling. */
+  setIdle(key: string): void {
+    const working = this.#holding(key).filter((known) => known.get(key)?.state !== 'idle')
+    for (const known of working) known.set(key, { ...known.get(key)!, state: 'idle' })
+    if (working.length > 0) this.#changed()
+  }
+
+  /** Whether the conversation was known anywhere. */
+  forget(key: string): boolean {
+    const holding = this.#holding(key)
+    for (const known of holding) known.delete(key)
+    if (holding.length > 0) this.#changed()
+    return holding.length > 0
+  }
+
+  #holding(key: string): Map<string, AgentSession>[] {
+    return [...this.#agents.values()].filter((known) => known.has(key))
+  }
+
+  #set(id: string, session: AgentSession): void {
+    const known = this.#agents.get(id) ?? new Map<string, AgentSession>()
+    this.#agents.set(id, known.set(session.key, session))
+  }
+
+  #changed(): void {
+    this.#save()
+    this.#onChange()
+  }
+
+  #save(): void {
+    if (!this.#persist) return
+    const stored: Stored = Object.fromEntries([...this.#agents].map(([id, known]) => [id, [...known.values()]]))
+    try {
+      writeJson(file(), stored)
+    } catch {
+      // Only a restart would miss it, and the agent's next step tells it again.
+    }
+  }
+}
+
+const file = () => home('agents.json')
+
+function sessionOf({ kind, sessionId }: Conversation, state: AgentSession['state']): AgentSession {
+  return { key: `${kind}:${sessionId}`, kind, name: AGENT_NAMES[kind], sessionId, state, lastSeen: Date.now() }
+}
