@@ -1,0 +1,42 @@
+import { type AppLanguage, appWriter } from '../../example-app.ts'
+import { pascal, text } from '../../example-text.ts'
+
+export const MODULE = 'example.com/shop'
+
+/** The standard library comes first. A path under a name of its own (`pg "example.com/pg"`) stands as it is. */
+export function importBlock(paths: readonly string[]): string[] {
+  if (!paths.length) return []
+  const all = [...new Set(paths)].sort()
+  const sorted = [...all.filter((path) => !path.includes('.')), ...all.filter((path) => path.includes('.'))]
+  return ['import (', ...sorted.map((path) => `\t${path.includes('"') ? path : `"${path}"`}`), ')', '']
+}
+
+export const goFile = (name: string, imports: readonly string[], lines: readonly string[]): string =>
+  text(`package ${name}`, '', importBlock(imports), lines)
+
+/** A block, such as a function, and the empty line after it. */
+export const block = (opening: string, lines: readonly string[]): string[] => [
+  `${opening} {`,
+  ...lines.map((line) => `\t${line}`),
+  '}',
+  '',
+]
+
+const call: AppLanguage['call'] = ({ module, name }) => `${module}.${pascal(name)}(payload)`
+
+export const goApp = appWriter({
+  files: new Map([['go.mod', text(`module ${MODULE}`, '', 'go 1.22')]]),
+  moduleFile: (module) => `internal/${module}/service.go`,
+  head: (module, imports, external) => [
+    `package ${module}`,
+    '',
+    ...importBlock(external ? ['net/http', ...imports] : imports),
+  ],
+  service: (name, statements) =>
+    block(`func ${name}(payload map[string]any) map[string]any`, [...statements, 'return payload']),
+  importService: (_file, { module }) => `${MODULE}/internal/${module}`,
+  call,
+  callFrom: (module, service) => (service.module === module ? `${pascal(service.name)}(payload)` : call(service)),
+  request: (url) => `http.Post("${url}", "application/json", nil)`,
+  name: pascal,
+})
