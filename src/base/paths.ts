@@ -1,3 +1,4 @@
+import { realpathSync } from 'node:fs'
 import { isAbsolute, relative, sep } from 'node:path'
 
 /** Whether `path` is `folder` itself or lies below it. Compares texts: resolve links first where they matter. */
@@ -5,4 +6,13 @@ export function contains(folder: string, path: string): boolean {
   const way = relative(folder, path)
   // On Windows the way to another drive is that drive's own path.
   return way === '' || !(way === '..' || way.startsWith(`..${sep}`) || isAbsolute(way))
+}
+
+/** The same for what the two really are, behind all links; false when one of them isn't there. */
+export function reallyContains(folder: string, path: string): boolean {
+  try {
+    return contains(realpathSync(folder), realpathSync(path))
+  } catch {
+    return false
+  }
 }

@@ -1,4 +1,128 @@
+import { join } from 'node:path'
 import type { Comment } from '../../common/records/comments.ts'
+import { withLock } from '../base/file-lock.ts'
+import { readJson, writeJson } from '../base/json-file.ts'
+import { reallyContains } from '../base/paths.ts'
+import { writeWhole } from '../base/whole-file.ts'
+import { dir } from '../git/own-folder.ts'
+import { toPrompt } from './agent-texts.ts'
 
-/** The worktree's comments, oldest first. */
-export const load = (_worktree: string): Comment[] => []
+const NONE: readonly Comment[] = Object.freeze([])
+
+/** What `readComments` made of a value that `readJson` gave. */
+const made = new WeakMap<readonly unknown[], readonly Comment[]>()
+
+/** The worktree's comment file, whether it is there or not. */
+export function file(worktree: string): string {
+  return join(worktree, '.quillmap', 'comments.json')
+}
+
+/** The worktree's comments, oldest first, as a copy that the caller may alter. */
+export function load(worktree: string): Comment[] {
+  return structuredClone(readComments(worktree)) as Comment[]
+}
+
+/** The same comments shared and frozen, for all who only look. Costs one look at the file while it stays as it is. */
+export function readComments(worktree: string): readonly Comment[] {
+  const stored: readonly unknown[] = readJson(file(worktree), NONE)
+  if (stored === NONE) return NONE
+  let comments = made.get(stored)
+  if (!comments) {
+    // A branch can bring a link along that leads to other people's comments.
+    comments = reallyContains(worktree, file(worktree)) ? freeze(stored.filter(isStored).map(current)) : NONE
+    made.set(stored, comments)
+  }
+  return comments
+}
+
+/**
+ * Changes comments while nobody else does. `change` looks at all of them and gives those that are new or different, which
+ * take the place of their former selves; they are the result. It may be called twice, and must alter nothing it is given.
+ */
+export function changeComments(
+  worktree: string,
+  change: (comments: readonly Comment[]) => readonly Comment[],
+): readonly Comment[] {
+  const first = readComments(worktree)
+  let changed = change(first)
+  // Most calls find nothing to do. They need no lock, and bring no deleted worktree's folder back.
+  if (!holdsNews(first, changed)) return changed
+  rewrite(worktree, (comments) => {
+    changed = change(comments)
+    return holdsNews(comments, changed) ? merge(comments, changed) : comments
+  })
+  return changed
+}
+
+/** Takes a comment off the list and tells whether it was there. */
+export function removeComment(worktree: string, id: string): boolean {
+  const isOther = (comment: Comment) => comment.id !== id
+  if (readComments(worktree).every(isOther)) return false
+  rewrite(worktree, (comments) => comments.filter(isOther))
+  return true
+}
+
+/** Makes this the worktree's whole list, for agents to read as well. Anyone else's changes since it was read are lost. */
+export function save(worktree: string, comments: readonly Comment[]): void {
+  const folder = dir(worktree)
+  writeJson(file(worktree), comments, { indent: 2 })
+  writeWhole(join(folder, 'REVIEW.md'), toPrompt(comments))
+}
+
+function rewrite(worktree: string, change: (comments: readonly Comment[]) => readonly Comment[]): void {
+  dir(worktree)
+  locked(`${file(worktree)}.lock`, () => {
+    const before = readComments(worktree)
+    const after = change(before)
+    if (after !== before) save(worktree, after)
+  })
+}
+
+/** Under the lock, or without it where there can be none. */
+function locked(lock: string, work: () => void): void {
+  let began = false
+  try {
+    withLock(lock, () => {
+      began = true
+      work()
+    })
+  } catch (error) {
+    if (began) throw error
+    work()
+  }
+}
+
+function holdsNews(comments: readonly Comment[], changed: readonly Comment[]): boolean {
+  return changed.some((comment) => !comments.includes(comment))
+}
+
+function merge(comments: readonly Comment[], changed: readonly Comment[]): Comment[] {
+  const merged = [...comments]
+  for (const comment of changed) {
+    const at = merged.findIndex(({ id }) => id === comment.id)
+    merged.splice(at < 0 ? merged.length : at, 1, comment)
+  }
+  return merged
+}
+
+/** A comment as any version may have stored it: once a single note settled it, in place of a conversation. */
+type Stored = Omit<Comment, 'target'> & { target?: Comment['target']; note?: string }
+
+function isStored(value: unknown): value is Stored {
+  return typeof (value as Partial<Stored> | null)?.id === 'string'
+}
+
+function current({ note, ...stored }: Stored): Comment {
+  const comment = { ...stored, target: stored.target ?? {} }
+  if (!note || comment.turns?.length) return comment
+  const at = comment.resolvedAt ?? comment.createdAt
+  return { ...comment, turns: [{ by: 'agent', name: comment.delivered?.name, text: note, at, kind: 'resolve' }] }
+}
+
+function freeze<T>(value: T): T {
+  if (typeof value === 'object' && value !== null && !Object.isFrozen(value)) {
+    Object.freeze(value)
+    for (const part of Object.values(value)) freeze(part)
+  }
+  return value
+}
