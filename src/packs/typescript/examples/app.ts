@@ -1,0 +1,32 @@
+import { posix } from 'node:path'
+import { appWriter } from '../../example-app.ts'
+import type { ExampleModel, ExampleService } from '../../example-contract.ts'
+
+export const serviceFile = ({ module }: Pick<ExampleService, 'module'>): string => `src/services/${module}.ts`
+
+export const indented = (lines: readonly string[]): string[] => lines.map((line) => `  ${line}`)
+
+export const modelNames = (models: readonly ExampleModel[]): string => models.map(({ name }) => name).join(', ')
+
+/** The line by which one file of an application imports names of another. */
+export function importLine(from: string, names: string, to: string): string {
+  const path = posix.relative(posix.dirname(from), to).replace(/\.ts$/, '.js')
+  return `import { ${names} } from '${path.startsWith('.') ? path : `./${path}`}';`
+}
+
+export const typescriptApp = appWriter({
+  files: new Map(),
+  moduleFile: (module) => serviceFile({ module }),
+  head: (_module, imports) => [...imports, ''],
+  service: (name, statements) => [
+    `export async function ${name}(input: Record<string, unknown> = {}) {`,
+    ...indented([...statements, 'return input;']),
+    '}',
+    '',
+  ],
+  importService: (file, service) => importLine(file, service.name, serviceFile(service)),
+  call: ({ name }) => `${name}(input)`,
+  callFrom: (_module, { name }) => `await ${name}(input);`,
+  request: (url) => `await fetch('${url}', { method: 'POST', body: JSON.stringify(input) });`,
+  name: (name) => name,
+})
