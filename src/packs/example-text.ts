@@ -5,6 +5,11 @@ import type { ExampleContext, ExampleModel, ExampleRoute } from './example-contr
 export const text = (...lines: readonly (string | readonly string[])[]): string =>
   `${lines.flat().join('\n').trimEnd()}\n`
 
+export const indentedBy =
+  (indent: string) =>
+  (lines: readonly string[]): string[] =>
+    lines.map((line) => line && `${indent}${line}`)
+
 export const pascal = (name: string): string => name.charAt(0).toUpperCase() + name.slice(1)
 export const camel = (name: string): string => name.charAt(0).toLowerCase() + name.slice(1)
 /** A run of capitals stays together. */

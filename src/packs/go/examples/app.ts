@@ -1,14 +1,16 @@
 import { type AppLanguage, appWriter } from '../../example-app.ts'
-import { pascal, text } from '../../example-text.ts'
+import { indentedBy, pascal, text } from '../../example-text.ts'
 
 export const MODULE = 'example.com/shop'
+
+const indented = indentedBy('\t')
 
 /** The standard library comes first. A path under a name of its own (`pg "example.com/pg"`) stands as it is. */
 export function importBlock(paths: readonly string[]): string[] {
   if (!paths.length) return []
   const all = [...new Set(paths)].sort()
   const sorted = [...all.filter((path) => !path.includes('.')), ...all.filter((path) => path.includes('.'))]
-  return ['import (', ...sorted.map((path) => `\t${path.includes('"') ? path : `"${path}"`}`), ')', '']
+  return ['import (', ...indented(sorted.map((path) => (path.includes('"') ? path : `"${path}"`))), ')', '']
 }
 
 export const goFile = (name: string, imports: readonly string[], lines: readonly string[]): string =>
@@ -17,7 +19,7 @@ export const goFile = (name: string, imports: readonly string[], lines: readonly
 /** A block, such as a function, and the empty line after it. */
 export const block = (opening: string, lines: readonly string[]): string[] => [
   `${opening} {`,
-  ...lines.map((line) => `\t${line}`),
+  ...indented(lines),
   '}',
   '',
 ]

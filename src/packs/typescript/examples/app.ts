@@ -1,10 +1,11 @@
 import { posix } from 'node:path'
 import { appWriter } from '../../example-app.ts'
 import type { ExampleModel, ExampleService } from '../../example-contract.ts'
+import { indentedBy } from '../../example-text.ts'
 
 export const serviceFile = ({ module }: Pick<ExampleService, 'module'>): string => `src/services/${module}.ts`
 
-export const indented = (lines: readonly string[]): string[] => lines.map((line) => `  ${line}`)
+export const indented = indentedBy('  ')
 
 export const modelNames = (models: readonly ExampleModel[]): string => models.map(({ name }) => name).join(', ')
 
