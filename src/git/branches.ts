@@ -1,9 +1,28 @@
 import { gitAsync } from './run-git.ts'
 
-/** The commit of every local branch and of every branch of origin, by full ref; none when git can't tell. */
-export async function readBranches(repo: string): Promise<Map<string, string>> {
+const BRANCHES = ['refs/heads', 'refs/remotes/origin']
+
+/**
+ * The commit of every local branch and of every branch of origin, by full ref and in the order of their names; none when
+ * git can't tell.
+ */
+export function readBranches(repo: string): Promise<Map<string, string>> {
+  return list(repo, [])
+}
+
+/** Those branches whose history holds `commit`. */
+export function branchesWith(repo: string, commit: string): Promise<Map<string, string>> {
+  return list(repo, [`--contains=${commit}`])
+}
+
+/** Those branches whose commit `head` has in its history, and `main` hasn't. */
+export function unmergedBranches(repo: string, head: string, main: string): Promise<Map<string, string>> {
+  return list(repo, [`--merged=${head}`, `--no-merged=${main}`])
+}
+
+async function list(repo: string, filters: string[]): Promise<Map<string, string>> {
   return parseBranches(
-    await gitAsync(repo, ['for-each-ref', '--format=%(objectname) %(refname)', 'refs/heads', 'refs/remotes/origin']),
+    await gitAsync(repo, ['for-each-ref', '--format=%(objectname) %(refname)', ...filters, ...BRANCHES]),
   )
 }
 
