@@ -30,8 +30,10 @@ export function listBaseFiles(repo: string, base: string): string[] {
 }
 
 /** Every file in the worktree that is tracked, or untracked and not ignored; throws git's failure. */
-export function listWorkingFiles(repo: string): string[] {
-  const paths = parseListing(git(repo, ['ls-files', '--cached', '--others', '--exclude-standard', '-z']))
+export function listWorkingFiles(repo: string, globs: readonly string[] = []): string[] {
+  const paths = parseListing(
+    git(repo, ['ls-files', '--cached', '--others', '--exclude-standard', '-z', '--', ...globs]),
+  )
   // A file in conflict is listed once for each side, and a repository inside this one as its folder.
   return [...new Set(paths)].filter((path) => !path.endsWith('/'))
 }

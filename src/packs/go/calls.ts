@@ -1,0 +1,137 @@
+import type { FunctionRef } from '../contract.ts'
+import { folderOf, type GoIndex, type GoPackage, importedPackage, type Method } from './packages.ts'
+import { codeOf, functions, type GoImport, importsOf } from './reader.ts'
+
+type Held = { type: string; pkg?: string }
+/** What names hold, by the way in which the text says so; the surest comes first. */
+type HeldTypes = readonly ReadonlyMap<string, Held>[]
+
+const TYPE = String.raw`\*?(?:\[\])?(?:([a-z]\w*)\.)?([A-Z]\w*)`
+// The names before an assignment are read backwards from it, so that a long list is read once.
+const ASSIGNED = String.raw`:?=(?<=((?:\w+\s*,\s*)*\w+)\s*:?=)\s*&?(?:([a-z]\w*)\.)?`
+const SHAPES = [
+  new RegExp(String.raw`${ASSIGNED}([A-Z]\w*)\s*\{`, 'g'),
+  new RegExp(String.raw`\bvar\s+(\w+)\s+${TYPE}`, 'g'),
+  new RegExp(String.raw`${ASSIGNED}New([A-Z]\w*)\(`, 'g'),
+  new RegExp(String.raw`[(,]\s*(\w+)\s+${TYPE}(?=\s*[,)])`, 'g'),
+  new RegExp(String.raw`^[ \t]+(\w+)[ \t]+${TYPE}[ \t]*(?:${'`'}|$)`, 'gm'),
+]
+
+const heldTypes = (text: string): HeldTypes =>
+  SHAPES.map((shape) => {
+    const held = new Map<string, Held>()
+    for (const [, names = '', pkg, type = ''] of text.matchAll(shape))
+      for (const name of names.split(/\s*,\s*/)) if (!held.has(name)) held.set(name, { type, pkg })
+    return held
+  })
+
+/** The sure shapes are asked first, each in the piece at hand before the whole file. */
+function typeOf(name: string, piece: HeldTypes, file: HeldTypes): Held | undefined {
+  for (const [shape, held] of piece.entries()) {
+    const found = held.get(name) ?? file[shape]?.get(name)
+    if (found) return found
+  }
+  return undefined
+}
+
+const readFile = (text: string) => ({ text, imports: importsOf(text), held: heldTypes(text) })
+
+// A file is asked about function by function.
+let lastFile = readFile('')
+function fileOf(text: string) {
+  if (lastFile.text !== text) lastFile = readFile(text)
+  return lastFile
+}
+
+/** Too many unrelated types have these for a call to tell which is meant. */
+const COMMON = new Set(
+  `Error String Close Get Set Do Run Start Stop Write Read ServeHTTP Lock Unlock Len Less Swap Next Scan Exec Query
+  QueryRow Find First Create Save Delete Update Updates Where Model Table Order Limit Bind JSON Param Context Value Err
+  Done Wait Add Init New Handle Validate Execute Send Load Store List Count Copy Reset Parse Format Open Name Type Key
+  Keys Values Has Remove Push Pop Print Printf Println Errorf Info Debug Warn Fatal With Use Group Register Process Build
+  Config Header Status Body Flush`.split(/\s+/),
+)
+const MOST_FOLLOWED = 6
+const MOST_ANYWHERE = 3
+const SHORTEST_ANYWHERE = 5
+
+const QUALIFIED = /(?<![\w.])(\w+)\.([A-Z]\w*)/g
+const WORD = /(?<![\w.])[A-Za-z_]\w*/g
+const METHOD_CALL = /(\w+)\.(\w+)\s*\(/g
+
+/** The packages that a file can name. */
+type Reach = { own: GoPackage | undefined; imported: ReadonlyMap<string, GoPackage> }
+
+function reachOf(index: GoIndex, path: string, imports: readonly GoImport[]): Reach {
+  const imported = imports.flatMap(({ alias, path }): [string, GoPackage][] => {
+    const found = alias === '_' ? undefined : importedPackage(index, path)
+    return found ? [[alias, found]] : []
+  })
+  return { own: index.pkgs.get(folderOf(path)), imported: new Map(imported) }
+}
+
+/** What a piece of a file reaches in other files. */
+export function callsIn(index: GoIndex, path: string, text: string, piece: string): FunctionRef[] {
+  const file = fileOf(text)
+  const code = codeOf(piece)
+  const reach = reachOf(index, path, file.imports)
+  const reached = new Map<string, FunctionRef>()
+  const add = (target: string | undefined, fn: string) => {
+    if (target !== undefined && target !== path) reached.set(`${target}\0${fn}`, { file: target, fn })
+  }
+
+  for (const [, alias = '', name = ''] of code.matchAll(QUALIFIED))
+    add(reach.imported.get(alias)?.decls.get(name), name)
+  for (const [name] of code.matchAll(WORD)) add(reach.own?.decls.get(name), name)
+
+  const packageNames = new Set(file.imports.map(({ alias }) => alias))
+  const held = piece === text ? file.held : heldTypes(piece)
+  const calls = new Map([...code.matchAll(METHOD_CALL)].map((call) => [`${call[1]}.${call[2]}`, call]))
+  for (const [, receiver = '', name = ''] of calls.values()) {
+    if (packageNames.has(receiver)) continue
+    const methods = methodsMeant(index, reach, name, typeOf(receiver, held, file.held))
+    for (const { file, type } of methods.slice(0, MOST_FOLLOWED)) add(file, `${type}.${name}`)
+  }
+  return [...reached.values()]
+}
+
+/** The methods that a call may mean: of the type its receiver holds, of what implements it, or else of what is near. */
+function methodsMeant(index: GoIndex, reach: Reach, name: string, held: Held | undefined): readonly Method[] {
+  const all = index.methods.get(name) ?? []
+  const near = [...new Set([reach.own, ...reach.imported.values()])].flatMap((each) => each?.methods.get(name) ?? [])
+  const choices: (readonly Method[])[] = [near]
+  if (held) {
+    const home = reach.imported.get(held.pkg ?? '')
+    const typed = (methods: readonly Method[] = []) => methods.filter(({ type }) => type === held.type)
+    const alike = all.filter(({ type }) => type.endsWith(held.type) || held.type.endsWith(type))
+    choices.unshift(
+      ...(home ? [typed(home.methods.get(name))] : [typed(reach.own?.methods.get(name)), typed(all)]),
+      alike,
+    )
+  }
+  const followed = all.length <= MOST_ANYWHERE && name.length >= SHORTEST_ANYWHERE && !COMMON.has(name)
+  return choices.find((methods) => methods.length) ?? (followed ? all : [])
+}
+
+/** The function that a handler's name stands for. */
+export function definitionOf(index: GoIndex, path: string, text: string, handler: string): FunctionRef | undefined {
+  const parts = handler.split('.').filter(Boolean)
+  const name = parts.at(-1)
+  if (name === undefined) return undefined
+  const receiver = parts.at(-2)
+  const { imports } = fileOf(text)
+  const declaredBy = (pkg: GoPackage | undefined) => {
+    const file = pkg?.decls.get(name)
+    return file === undefined ? undefined : { file, fn: name }
+  }
+  if (receiver === undefined) {
+    if (functions(text).some((each) => each.name === name)) return { file: path, fn: name }
+    return declaredBy(index.pkgs.get(folderOf(path)))
+  }
+  if (parts.length === 2 && imports.some(({ alias }) => alias === receiver))
+    return declaredBy(reachOf(index, path, imports).imported.get(receiver))
+  const called = callsIn(index, path, text, `${receiver}.${name}()`).find(({ fn }) => fn.endsWith(`.${name}`))
+  if (called) return called
+  const own = functions(text).find((each) => each.name === name || each.name.endsWith(`.${name}`))
+  return own && { file: path, fn: own.name }
+}

@@ -1,0 +1,110 @@
+import { lineAt, type OpRule, type Pack, quoted, type SchemaTable } from '../../contract.ts'
+import { gorm as example } from '../examples/gorm.ts'
+
+const LIBRARIES = {
+  'gorm.io/gorm': ['GORM', 'orm'],
+  'gorm.io/driver/postgres': ['GORM Postgres', 'database'],
+  'gorm.io/driver/mysql': ['GORM MySQL', 'database'],
+  'gorm.io/driver/sqlite': ['GORM SQLite', 'database'],
+  'github.com/jinzhu/gorm': ['GORM (v1)', 'orm'],
+} as const
+
+const RECEIVER = String.raw`\b(?:\w*[dD][bB]|tx|Tx|orm|gdb|conn)`
+const NARROWING =
+  'WithContext|Model|Where|Not|Or|Table|Session|Debug|Omit|Select|Clauses|Unscoped|Preload|Joins|Scopes|Order|Limit|Offset|Distinct|Group|Having'
+const ARGUMENTS = String.raw`\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\)`
+// A line may come with its continuation, and Go breaks a chain after the dot.
+const DOT = String.raw`\.\s*`
+const chainTo = (operations: string) =>
+  new RegExp(String.raw`${RECEIVER}(?:${DOT}(?:${NARROWING})${ARGUMENTS})*${DOT}(?:${operations})\(`)
+
+const STRUCT = String.raw`&?(?:\[\])?(?:\w+\.)?([A-Z]\w*)\{`
+const MODEL_STRUCT = new RegExp(String.raw`\.Model\(\s*${STRUCT}`)
+const MODEL_VARIABLE = /\.Model\(\s*&?([a-z_]\w*)\s*\)/
+const TABLE_NAME = /\.Table\(\s*"(\w+)"/
+const FIRST_ARGUMENT = new RegExp(String.raw`^\s*(?:${STRUCT}|&?([a-z_]\w*)\s*[,)])`)
+
+function target({ input, index, 0: chain }: RegExpExecArray): string {
+  const [, named] = MODEL_STRUCT.exec(input) ?? TABLE_NAME.exec(input) ?? MODEL_VARIABLE.exec(input) ?? []
+  if (named) return `table:${named}`
+  const [, type, variable] = FIRST_ARGUMENT.exec(input.slice(index + chain.length)) ?? []
+  return `table:${type ?? variable ?? 'gorm'}`
+}
+
+const chained = (kind: 'write' | 'read', verb: string, operations: string): OpRule => ({
+  kind,
+  re: chainTo(operations),
+  target,
+  verb: () => verb,
+  weak: true,
+})
+
+const OPS: readonly OpRule[] = [
+  chained('write', 'INSERT', 'Create|CreateInBatches|FirstOrCreate'),
+  chained('write', 'UPDATE', 'Save|Update|Updates|UpdateColumn|UpdateColumns'),
+  chained('write', 'DELETE', 'Delete'),
+  chained('read', 'SELECT', 'Find|First|Last|Take|Pluck|Count|Scan|FindInBatches'),
+  {
+    kind: 'schema',
+    re: /\.AutoMigrate\(\s*&?(?:\w+\.)?([A-Z]\w*)\{/,
+    target: ([, type]) => `table:${type}`,
+    verb: () => 'ALTER TABLE',
+    weak: true,
+  },
+]
+
+const snake = (name: string) =>
+  name
+    .replace(/([a-z\d])([A-Z])/g, '$1_$2')
+    .replace(/([A-Z]+)([A-Z][a-z])/g, '$1_$2')
+    .toLowerCase()
+
+function plural(word: string): string {
+  if (/[^aeiou]y$/.test(word)) return `${word.slice(0, -1)}ies`
+  return /(?:[sxz]|[cs]h)$/.test(word) ? `${word}es` : `${word}s`
+}
+
+/** The table that a struct gets when it names none. */
+const gormTable = (struct: string) => plural(snake(struct))
+
+const MODELS = /gorm\.Model|gorm:"|TableName\(\)/
+const TABLE_METHOD = /func\s*\(\s*(?:\w+\s+)?\*?\s*(\w+)\s*\)\s*TableName\s*\(\s*\)\s*string\s*\{\s*return\s+"(\w+)"/g
+// A struct that ends on its first line, such as `struct{}`, would otherwise run on through the next one.
+const STRUCTS = /^type[ \t]+(\w+)[ \t]+struct[ \t]*\{(?!.*\})([\s\S]*?)^\}/gm
+const FIELD = /^[ \t]+([A-Z]\w*)[ \t]+[\w.*[\]]/gm
+
+function tables(text: string): SchemaTable[] {
+  if (!MODELS.test(text)) return []
+  const named = new Map([...text.matchAll(TABLE_METHOD)].map(([, type = '', table = '']) => [type, table]))
+  return [...text.matchAll(STRUCTS)].flatMap(({ index, 1: struct = '', 2: body = '' }): SchemaTable[] => {
+    if (!named.has(struct) && !/^\s*gorm\.Model\b|gorm:"/m.test(body)) return []
+    return [
+      {
+        name: named.get(struct) ?? gormTable(struct),
+        source: 'GORM model',
+        line: lineAt(text, index),
+        fields: [...body.matchAll(FIELD)].map(([, field = '']) => snake(field)),
+        aliases: [struct],
+      },
+    ]
+  })
+}
+
+const LOADS = [
+  /^\s*var\s+(?<name>\w+)\s+\*?(?:\w+\.)?(?<model>[A-Z]\w*)\s*$/,
+  /\b(?<name>[a-z]\w*)\s+\*(?:\w+\.)?(?<model>[A-Z]\w*)(?=[,)])/,
+]
+
+export const gorm: Pack = {
+  id: 'go/data/gorm',
+  name: 'GORM',
+  libraries: LIBRARIES,
+  roles: [{ layer: 'data', imports: /^(?:gorm\.io\/gorm|github\.com\/jinzhu\/gorm)$/ }],
+  ops: OPS,
+  instances: {
+    loads: LOADS,
+    saves: (name) => new RegExp(String.raw`\.(?:Save|Updates?)\(\s*&?${quoted(name)}\s*[,)]`),
+  },
+  schema: { files: (path) => path.endsWith('.go') && !path.endsWith('_test.go'), tables },
+  example: { data: [example] },
+}

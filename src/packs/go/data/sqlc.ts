@@ -1,0 +1,75 @@
+import type { OpRule, Pack } from '../../contract.ts'
+import { sqlc as example } from '../examples/sqlc.ts'
+
+type Query = { verb: string; table: string; kind: 'write' | 'read' }
+
+// What the repository that was read last calls its queries. The rules stay the same objects and follow it.
+let queries: ReadonlyMap<string, Query> = new Map()
+let version = 0
+
+/** Takes the queries of a repository's `.sql` files in place of those known so far. */
+export function readQueries(files: readonly string[], readFile: (path: string) => string): void {
+  queries = new Map(files.flatMap((file) => queriesIn(readFile(file))))
+  version++
+}
+
+const BLOCK = /^(?=--[ \t]*name:)/m
+const HEADING = /^--[ \t]*name:[ \t]*(\w+)[ \t]+:\w+[ \t]*$/m
+const TABLE = String.raw`\s+(?:"?\w+"?\.)?"?(\w+)`
+// The UPDATE of `SELECT … FOR UPDATE` locks rows and writes none.
+const WRITE = new RegExp(String.raw`(?<!\bFOR\s+(?:NO\s+KEY\s+)?)\b(INSERT\s+INTO|UPDATE|DELETE\s+FROM)${TABLE}`, 'i')
+const READ = new RegExp(String.raw`\bFROM${TABLE}`, 'i')
+
+function queriesIn(text: string): [string, Query][] {
+  return text.split(BLOCK).flatMap((block): [string, Query][] => {
+    const heading = HEADING.exec(block)
+    if (heading?.index !== 0) return []
+    const [, name = ''] = heading
+    const statement = block.replace(/--.*/g, '')
+    const [, keywords = '', written] = WRITE.exec(statement) ?? []
+    if (written) return [[name, { verb: keywords.replace(/\s.*/s, '').toUpperCase(), table: written, kind: 'write' }]]
+    const [, table] = READ.exec(statement) ?? []
+    return table ? [[name, { verb: 'SELECT', table, kind: 'read' }]] : []
+  })
+}
+
+/** Finds calls of the generated methods: `q.CreateOrder(ctx, order)`. */
+class Queries {
+  private readonly kind: Query['kind']
+  private compiled: { version: number; pattern?: RegExp } = { version: -1 }
+
+  constructor(kind: Query['kind']) {
+    this.kind = kind
+  }
+
+  exec(text: string): RegExpExecArray | null {
+    if (this.compiled.version !== version) this.compiled = { version, pattern: this.pattern() }
+    return this.compiled.pattern?.exec(text) ?? null
+  }
+
+  private pattern(): RegExp | undefined {
+    const names = [...queries].filter(([, { kind }]) => kind === this.kind).map(([name]) => name)
+    return names.length ? new RegExp(String.raw`\.(${names.join('|')})\(\s*\w`) : undefined
+  }
+}
+
+const called = (kind: Query['kind']): OpRule => ({
+  kind,
+  re: new Queries(kind),
+  target: ([, name = '']) => `table:${queries.get(name)?.table}`,
+  verb: ([, name = '']) => queries.get(name)?.verb ?? '',
+  sql: true,
+})
+
+const CONFIG = /(?:^|\/)sqlc\.(?:ya?ml|json)$/
+const OUTPUT = /\bout["']?\s*:\s*["']?([\w./-]+)/g
+
+export const sqlc: Pack = {
+  id: 'go/data/sqlc',
+  name: 'sqlc',
+  libraries: { 'github.com/sqlc-dev/sqlc': ['sqlc', 'database'], 'github.com/kyleconroy/sqlc': ['sqlc', 'database'] },
+  markers: [[CONFIG, 'sqlc', 'database']],
+  ops: [called('write'), called('read')],
+  generated: { configs: CONFIG, outputs: (text) => [...text.matchAll(OUTPUT)].map(([, path = '']) => path) },
+  example: { data: [example] },
+}

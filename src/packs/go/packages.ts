@@ -1,0 +1,113 @@
+import type { FileList } from '../contract.ts'
+import { declarations, functions } from './reader.ts'
+
+export type Method = { file: string; type: string }
+type Methods = ReadonlyMap<string, readonly Method[]>
+
+export type GoPackage = {
+  /** Every Go file of the folder; tests come last. */
+  files: readonly string[]
+  /** The file that declares a name. */
+  decls: ReadonlyMap<string, string>
+  methods: Methods
+}
+
+export type GoIndex = {
+  /** The longest module path comes first. */
+  modules: readonly { dir: string; path: string }[]
+  /** By folder. */
+  pkgs: ReadonlyMap<string, GoPackage>
+  /** The methods of every package by their own name. */
+  methods: Methods
+}
+
+/** By file, the names that it once declared and no longer does: `Charge`, `Service.Place`. */
+export type GoneNames = ReadonlyMap<string, ReadonlySet<string>>
+
+const ELSEWHERE = /(?:^|\/)(?:vendor|testdata)\//
+const TEST = /_test\.go$/
+// A generated mock has every method of what it stands for.
+const MOCK = /(?:^|\/)(?:(?:mocks?|fakes?|mock_[^/]*)\/|mock_[^/]*\.go$)|_mock\.go$/
+
+const GO_MOD = /(?:^|\/)go\.mod$/
+
+const isPackageFile = (path: string) => path.endsWith('.go') && !ELSEWHERE.test(path)
+/** Whether other files can use what a file declares. */
+const isShared = (path: string) => isPackageFile(path) && !TEST.test(path) && !MOCK.test(path)
+
+export const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')))
+
+/** The names that a file declares, methods as `Type.Method`. */
+export const declaredNames = (text: string): string[] =>
+  [...functions(text), ...declarations(text)].map(({ name }) => name)
+
+/** Puts the packages together from what each file declares. */
+export function indexPackages(
+  files: FileList,
+  readFile: (path: string) => string,
+  declaredIn = (path: string): readonly string[] => declaredNames(readFile(path)),
+): GoIndex {
+  const modules: { dir: string; path: string }[] = []
+  const pkgs = new Map<string, { files: string[]; decls: Map<string, string>; methods: Map<string, Method[]> }>()
+  const methods = new Map<string, Method[]>()
+  for (const file of files) {
+    if (GO_MOD.test(file)) {
+      const [, path] = /^module[ \t]+(\S+)/m.exec(readFile(file)) ?? []
+      if (path) modules.push({ dir: folderOf(file), path })
+    }
+    if (!isPackageFile(file)) continue
+    const pkg = entry(pkgs, folderOf(file), () => ({ files: [], decls: new Map(), methods: new Map() }))
+    pkg.files.push(file)
+    if (!isShared(file)) continue
+    for (const name of declaredIn(file)) {
+      const [type = '', method] = name.split('.')
+      if (method) {
+        const declared = { file, type }
+        entry(pkg.methods, method, () => []).push(declared)
+        entry(methods, method, () => []).push(declared)
+      } else if (!pkg.decls.has(name)) pkg.decls.set(name, file)
+    }
+  }
+  modules.sort((a, b) => b.path.length - a.path.length)
+  for (const { files } of pkgs.values()) files.sort(testsLast)
+  return { modules, pkgs, methods }
+}
+
+/** The same packages with names that are gone, each in the file that had it, unless its package still declares it. */
+export function withGone(index: GoIndex, gone: GoneNames): GoIndex {
+  const pkgs = new Map(index.pkgs)
+  const methods = new Map(index.methods)
+  for (const [file, names] of gone) {
+    if (!isShared(file)) continue
+    const known = pkgs.get(folderOf(file))
+    const pkg = { files: known?.files ?? [], decls: new Map(known?.decls), methods: new Map(known?.methods) }
+    pkgs.set(folderOf(file), pkg)
+    for (const name of names) {
+      const [type = '', method] = name.split('.')
+      if (!method) {
+        if (!pkg.decls.has(name)) pkg.decls.set(name, file)
+      } else if (!pkg.methods.get(method)?.some((declared) => declared.type === type)) {
+        for (const all of [pkg.methods, methods]) all.set(method, [...(all.get(method) ?? []), { file, type }])
+      }
+    }
+  }
+  return { modules: index.modules, pkgs, methods }
+}
+
+/** An imported package; nothing when it isn't part of the repository. */
+export function importedPackage({ modules, pkgs }: GoIndex, path: string): GoPackage | undefined {
+  const module = modules.find((each) => path === each.path || path.startsWith(`${each.path}/`))
+  return module && pkgs.get([module.dir, path.slice(module.path.length + 1)].filter(Boolean).join('/'))
+}
+
+function entry<K, V>(map: Map<K, V>, key: K, create: () => V): V {
+  const known = map.get(key)
+  if (known !== undefined) return known
+  const created = create()
+  map.set(key, created)
+  return created
+}
+
+function testsLast(a: string, b: string): number {
+  return Number(TEST.test(a)) - Number(TEST.test(b)) || (a < b ? -1 : 1)
+}

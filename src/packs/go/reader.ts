@@ -1,0 +1,75 @@
+import type { Declared } from '../contract.ts'
+
+const METHOD = String.raw`\([ \t]*(?:\w+[ \t]+)?\*?[ \t]*(\w+)(?:\[[^\]\n]*\])?[ \t]*\)[ \t]*(\w+)`
+const FUNCTIONS = new RegExp(String.raw`^func[ \t]+(?:${METHOD}|(\w+))[ \t]*[([]`, 'gm')
+
+const DECLARATIONS = /^((?:type|var|const)[ \t]*\([ \t]*$)([\s\S]*?)(?:^\)|(?![\s\S]))|^(?:type|var|const)[ \t]+(\w+)/gm
+const IN_BLOCK = /^\t([A-Za-z_]\w*)/gm
+
+/** Functions, and methods as `Type.Method`. */
+export function functions(text: string): Declared[] {
+  const lineOf = lineCounter(text)
+  return [...text.matchAll(FUNCTIONS)].map(({ index, 1: type, 2: method, 3: name = '' }) => ({
+    name: type ? `${type}.${method}` : name,
+    line: lineOf(index),
+  }))
+}
+
+/** Types, variables and constants of the package. */
+export function declarations(text: string): Declared[] {
+  const lineOf = lineCounter(text)
+  return [...text.matchAll(DECLARATIONS)]
+    .flatMap(({ index, 1: opening = '', 2: block = '', 3: single }) => {
+      if (single) return [{ name: single, line: lineOf(index) }]
+      const start = index + opening.length
+      return [...block.matchAll(IN_BLOCK)].map((each) => ({ name: each[1] ?? '', line: lineOf(start + each.index) }))
+    })
+    .filter(({ name }) => name !== '_')
+}
+
+/** Gives the lines of positions asked for in rising order, in one pass. */
+function lineCounter(text: string): (index: number) => number {
+  let line = 1
+  let next = text.indexOf('\n')
+  return (index) => {
+    for (; next !== -1 && next < index; next = text.indexOf('\n', next + 1)) line++
+    return line
+  }
+}
+
+export type GoImport = { path: string; alias: string }
+
+const IMPORT = /^import[ \t]+(?:([\w.]+)[ \t]+)?"([^"\n]+)"/gm
+const IMPORT_BLOCK = /^import[ \t]*\(([\s\S]*?)^[ \t]*\)/gm
+const IN_IMPORT_BLOCK = /^[ \t]*(?:([\w.]+)[ \t]+)?"([^"\n]+)"/gm
+
+/** What a file imports, and the name by which it calls each package. */
+export function importsOf(text: string): GoImport[] {
+  const inBlocks = [...text.matchAll(IMPORT_BLOCK)].flatMap(([, block = '']) => [...block.matchAll(IN_IMPORT_BLOCK)])
+  return [...text.matchAll(IMPORT), ...inBlocks].map(([, alias, path = '']) => ({
+    path,
+    alias: alias ?? packageName(path),
+  }))
+}
+
+/** `pgx` for `github.com/jackc/pgx/v5`, `redis` for `github.com/redis/go-redis/v9`. */
+function packageName(path: string): string {
+  const name = path.split('/').findLast((element) => !/^v\d+$/.test(element)) ?? path
+  return name.replace(/^go-|-go$|\.go$/g, '').replace(/[-.]/g, '_')
+}
+
+const REQUIREMENT = /^[ \t]*(?:require[ \t]+)?((?=[\w-]*\.)[\w.-]+\/\S+?)(?:\/v\d+)?[ \t]+v/gm
+
+/** The modules that a go.mod requires, without their major versions. */
+export const dependencies = (text: string): string[] => [...text.matchAll(REQUIREMENT)].map(([, path = '']) => path)
+
+const NOT_CODE = /\/\*[\s\S]*?\*\/|\/\/.*|`[^`]*`|"(?:\\.|[^"\\\n])*"|'(?:\\.[^'\n]*|[^'\\\n])'/g
+
+/** The text without its comments and without what its strings hold. A "//" ends its line wherever it stands. */
+export function codeOf(text: string): string {
+  const emptied = (found: string) => {
+    if (found.startsWith('/')) return ''
+    return /\/\/.*$/.test(found) ? '""//' : '""'
+  }
+  return text.replace(NOT_CODE, emptied).replace(/\/\/.*/g, '')
+}
