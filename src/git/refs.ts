@@ -1,5 +1,5 @@
 import { parseLine } from './listing.ts'
-import { git } from './run-git.ts'
+import { git, gitAsync } from './run-git.ts'
 
 // Short names are what people read and what files store. On their way to git they become full refs, because git reads a
 // short name in several ways: a tag called "main" would win over the branch.
@@ -44,6 +44,11 @@ export function safeRevision(revision: string): string {
 export function commitOf(repo: string, revision: string): string {
   if (isCommitId(revision) || revision.startsWith('-')) return revision
   return git(repo, ['rev-parse', '--verify', '--quiet', revision], { allowFail: true }).trim() || revision
+}
+
+/** The short id of the commit a ref names now; '' when there is no such ref. */
+export async function shortCommit(repo: string, ref: string): Promise<string> {
+  return (await gitAsync(repo, ['rev-parse', '--verify', '--quiet', '--short', ref])).trim()
 }
 
 /**
