@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest'
+import type { Pack } from '../../contract.ts'
+import { django } from './django.ts'
+import { pythonRoutes } from './routes.ts'
+
+const routes = (pack: Pack, text: string, path = 'app.py') =>
+  pack
+    .entries?.(text, path)
+    .map(({ root, field, line, handler }) => [line, root, field, handler].filter(Boolean).join(' '))
+
+test.each([
+  ['router = APIRouter(prefix="/orders")\n@router.post("/{id}/refund")', ['2 POST /orders/:id/refund']],
+  [
+    'bp = Blueprint("orders", __name__,\n  url_prefix="/orders")\n\n@bp.route(\n  "/<int:id>", methods=["GET", "POST"])',
+    ['4 GET /orders/:id', '4 POST /orders/:id'],
+  ],
+  ['@app.route("/health")', ['1 GET /health']],
+  ['@router.websocket("/ws")', ['1 WS /ws']],
+  ['@app.api_route("/files/{path:path}", methods=["put"])', ['1 PUT /files/:path']],
+  ['def make():\n  router = APIRouter(prefix="/x")\n  @router.get("/y")', ['3 GET /y']],
+])('%s', (text, found) => {
+  expect(routes(pythonRoutes, text)).toEqual(found)
+})
+
+test.each([
+  ['app.include_router(orders.router, prefix="/api")', [{ prefix: '/api', name: 'orders' }]],
+  ['app.register_blueprint(bp, url_prefix="/admin")', [{ prefix: '/admin', name: 'bp' }]],
+  ['app.include_router(orders.router)\nother(prefix="/x")', []],
+])('%s mounts', (text, found) => {
+  expect(pythonRoutes.mounts?.find(text)).toEqual(found)
+})
+
+test('Django tables name views, and mount other tables', () => {
+  const text = `urlpatterns = [
+  path('orders/<int:pk>/', views.order_detail),
+  re_path(r'^items/(?P<pk>\\d+)/$', views.ItemView.as_view()),
+  path('api/', include('shop.urls')),
+  path('shop/', include(('shop.urls', 'shop'))),
+]
+router.register(r'users', UserViewSet)`
+  expect(routes(django, text, 'shop/urls.py')).toEqual([
+    '2 ALL /orders/:pk views.order_detail',
+    '3 ALL /items/:pk views.ItemView.as_view',
+    '7 ALL /users UserViewSet',
+  ])
+  expect(django.mounts?.find(text)).toEqual([
+    { prefix: 'api/', module: 'shop.urls' },
+    { prefix: 'shop/', module: 'shop.urls' },
+  ])
+  expect(routes(django, "path('x', views.x)", 'views.py')).toEqual([])
+})
+
+test.each([
+  [["@api_view(['GET', 'put'])"], ['GET', 'PUT']],
+  [['@login_required', '@require_POST'], ['POST']],
+  [['@require_safe'], ['GET']],
+  [['@cached'], []],
+])('%j allows %j', (decorators, methods) => {
+  expect(django.handlerMethods?.(decorators)).toEqual(methods)
+})

@@ -1,0 +1,51 @@
+import { lineAt, type OpRule, type Pack, type SchemaTable } from '../../contract.ts'
+import { alembic as example } from '../examples/sqlalchemy.ts'
+
+const tableVerbs: Record<string, string> = { create: 'CREATE TABLE', drop: 'DROP TABLE' }
+
+const ops: OpRule[] = [
+  {
+    kind: 'schema',
+    re: /\bop\.(create|drop|rename)_table\(\s*['"](\w+)['"]/,
+    target: (match) => `table:${match[2]}`,
+    verb: ({ 1: operation = '' }) => tableVerbs[operation] ?? 'ALTER TABLE',
+    sql: true,
+  },
+  {
+    kind: 'schema',
+    re: /\bop\.(?:add_column|drop_column|alter_column|create_unique_constraint|create_check_constraint)\(\s*['"](\w+)['"]/,
+    target: (match) => `table:${match[1]}`,
+    verb: () => 'ALTER TABLE',
+    sql: true,
+  },
+  {
+    kind: 'schema',
+    // An index or key is named first, its table second.
+    re: /\bop\.create_(?:index|foreign_key)\(\s*['"][^'"]*['"]\s*,\s*['"](\w+)['"]/,
+    target: (match) => `table:${match[1]}`,
+    verb: () => 'ALTER TABLE',
+    sql: true,
+  },
+]
+
+function tables(text: string): SchemaTable[] {
+  return [...text.matchAll(/\bop\.create_table\(\s*['"](\w+)['"]/g)].map((match) => {
+    // A call that closes on its own line ends where the next one begins.
+    const [call = ''] = text.slice(match.index).split(/\n[ \t]*(?:\)|op\.)/, 1)
+    return {
+      name: match[1] ?? '',
+      source: 'Alembic migration',
+      line: lineAt(text, match.index),
+      fields: [...call.matchAll(/\bColumn\(\s*['"](\w+)['"]/g)].map((column) => column[1] ?? ''),
+    }
+  })
+}
+
+export const alembic: Pack = {
+  id: 'python/data/alembic',
+  name: 'Alembic',
+  libraries: { alembic: ['Alembic', 'database'] },
+  ops,
+  schema: { files: (path) => /(^|\/)(alembic|migrations)\/versions\/[^/]+\.py$/.test(path), tables },
+  example: { data: [example] },
+}

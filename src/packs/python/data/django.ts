@@ -1,0 +1,78 @@
+import { type OpRule, type Pack, quoted, type SchemaTable } from '../../contract.ts'
+import { sqlVerb } from '../../shared/sql.ts'
+import { assignedIn, classesOf } from '../classes.ts'
+import { djangoOrm as example } from '../examples/django.ts'
+import { assigned, looped, typed } from './rows.ts'
+
+const table = (match: RegExpExecArray) => `table:${match[1]}`
+
+const schemaVerbs: Record<string, string> = { CreateModel: 'CREATE TABLE', DeleteModel: 'DROP TABLE' }
+
+const ops: OpRule[] = [
+  {
+    kind: 'write',
+    re: /\b([A-Z]\w*)\.objects\.(create|get_or_create|update_or_create|bulk_create)\(/,
+    target: table,
+    verb: (match) => (match[2] === 'update_or_create' ? 'UPSERT' : 'INSERT'),
+    weak: true,
+  },
+  {
+    kind: 'write',
+    re: /\b([A-Z]\w*)\.objects\b[^#]*\.(update|delete)\(/,
+    target: table,
+    verb: (match) => sqlVerb(match[2] ?? ''),
+    weak: true,
+  },
+  {
+    kind: 'read',
+    re: /\b([A-Z]\w*)\.objects\.(?:filter|get|all|exclude|values|values_list|count|first|last|aggregate|annotate|select_related|prefetch_related|order_by|exists|in_bulk)\(/,
+    target: table,
+    verb: () => 'SELECT',
+    weak: true,
+  },
+  {
+    kind: 'schema',
+    re: /\bmigrations\.(CreateModel|DeleteModel|AddField|RemoveField|AlterField|RenameField)\(\s*(?:model_)?name\s*=\s*['"](\w+)['"]/,
+    target: (match) => `table:${match[2]}`,
+    verb: ({ 1: operation = '' }) => schemaVerbs[operation] ?? 'ALTER TABLE',
+    weak: true,
+  },
+]
+
+const MODELS = /(?:^|\/)models(?:\.py|\/[^/]+\.py)$/
+
+function tables(text: string, path: string): SchemaTable[] {
+  const app = /([^/]+)\/models(?:\.py|\/[^/]+\.py)$/.exec(path)?.[1]
+  return classesOf(text).flatMap(({ name, bases, line, body }): SchemaTable[] => {
+    if (!/Model\b/.test(bases) || /\bBase\b|\bdb\.Model\b|\bSQLModel\b/.test(bases)) return []
+    if (/\babstract\s*=\s*True\b/.test(body)) return []
+    const stored = /\bdb_table\s*=\s*['"](\w+)['"]/.exec(body)?.[1]
+    return [
+      {
+        name: stored ?? (app ? `${app}_` : '') + name.toLowerCase(),
+        source: 'Django model',
+        line,
+        aliases: [name],
+        fields: assignedIn(body, '=\\s*models\\.\\w+\\('),
+      },
+    ]
+  })
+}
+
+export const djangoOrm: Pack = {
+  id: 'python/data/django',
+  name: 'Django ORM',
+  roles: [{ layer: 'data', imports: /^django\.db(\.|$)/ }],
+  ops,
+  instances: {
+    loads: [
+      assigned('MODEL\\.objects\\.'),
+      assigned('a?get_object_or_404\\(\\s*MODEL'),
+      looped('MODEL\\.objects\\.'),
+      typed,
+    ],
+    saves: (name) => new RegExp(`\\b${quoted(name)}\\.a?save\\(`),
+  },
+  schema: { files: (path) => MODELS.test(path), tables },
+  example: { data: [example] },
+}

@@ -1,0 +1,13 @@
+// How a Python name comes to hold a model's row. In a right-hand side, MODEL stands for the model's class.
+const VARIABLE = '(?<name>[a-z_]\\w*)'
+const bind = (start: string, rhs: string) =>
+  new RegExp(`^\\s*${start}\\s*(?:await\\s+)?${rhs.replace('MODEL', '\\b(?<model>[A-Z]\\w*)')}`)
+
+/** `order: Order = await …` */
+export const assigned = (rhs: string): RegExp => bind(`${VARIABLE}\\s*(?::[^=]*)?=`, rhs)
+
+/** `for order in …` */
+export const looped = (rhs: string): RegExp => bind(`(?:async\\s+)?for\\s+${VARIABLE}\\s+in\\b`, rhs)
+
+/** `order: Order`, as a parameter too. */
+export const typed = new RegExp(`\\b${VARIABLE}\\s*:\\s*(?<model>[A-Z]\\w*)\\s*(?=[,)=|]|$)`)

@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest'
+import type { Pack } from '../../contract.ts'
+import { alembic } from './alembic.ts'
+import { djangoOrm } from './django.ts'
+import { sqlalchemy } from './sqlalchemy.ts'
+
+const tables = (pack: Pack, text: string, path = 'app/db.py') =>
+  pack.schema?.tables(text, path).map(({ name, line, fields, aliases }) => ({ name, line, fields, aliases }))
+
+test('Django models', () => {
+  const text = `class Dated(models.Model):
+    class Meta:
+        abstract = True
+class Order(Dated, TimeStampedModel):
+    status = models.CharField(max_length=20)
+    def total(self): pass
+class Item(models.Model):
+    class Meta:
+        db_table = "items"
+class Row(Base):
+    id = 1
+`
+  expect(tables(djangoOrm, text, 'shop/models/order.py')).toEqual([
+    { name: 'shop_order', line: 4, fields: ['status'], aliases: ['Order'] },
+    { name: 'items', line: 7, fields: [], aliases: ['Item'] },
+  ])
+  expect(tables(djangoOrm, 'class OrderItem(models.Model):', 'models.py')?.[0]?.name).toBe('orderitem')
+  expect(['shop/models.py', 'models/order.py', 'shop/views.py'].map(djangoOrm.schema!.files)).toEqual([
+    true,
+    true,
+    false,
+  ])
+})
+
+test('SQLAlchemy models and tables', () => {
+  const text = `class Order(Base):
+    __tablename__ = "orders"
+    id: Mapped[int] = mapped_column(primary_key=True)
+    total = db.Column(db.Integer)
+class OrderItem(db.Model):
+class Hero(SQLModel, table=True):
+    name: str = Field(index=True)
+class HeroBase(SQLModel):
+links = Table("links", metadata, Column("id"))
+`
+  expect(tables(sqlalchemy, text)).toEqual([
+    { name: 'orders', line: 1, fields: ['id', 'total'], aliases: ['Order'] },
+    { name: 'order_item', line: 5, fields: [], aliases: ['OrderItem'] },
+    { name: 'hero', line: 6, fields: ['name'], aliases: ['Hero'] },
+    { name: 'links', line: 9 },
+  ])
+})
+
+test('an Alembic table has the columns of its own call', () => {
+  const text = `    op.create_table('notes', sa.Column('text', sa.Text))
+    op.create_table(
+        'orders',
+        sa.Column('id', sa.Integer()),
+        sa.Column('total', sa.Numeric),
+    )
+    op.add_column('notes', sa.Column('at', sa.Date))`
+  expect(tables(alembic, text)).toEqual([
+    { name: 'notes', line: 1, fields: ['text'] },
+    { name: 'orders', line: 2, fields: ['id', 'total'] },
+  ])
+})
+
+test.each([
+  [djangoOrm, 'order = Order.objects.get(pk=pk)', 'order Order', 'order.save()'],
+  [djangoOrm, 'order: Order = await aget_object_or_404(Order, pk=pk)', 'order Order', 'await order.asave()'],
+  [djangoOrm, 'for order in Order.objects.filter(paid=False):', 'order Order', 'order.save()'],
+  [djangoOrm, 'def ship(order: Order, by: User) -> None', 'order Order, by User', 'order.save()'],
+  [sqlalchemy, 'order = self.db.get(Order, order_id)', 'order Order', 'session.commit()'],
+  [sqlalchemy, 'order = session.scalars(select(Order).where(x)).one()', 'order Order', 'self.db.merge(order)'],
+  [sqlalchemy, 'async for order in await Order.query.all():', 'order Order', 'db.session.flush()'],
+])('%o: %s', (pack, line, bound, save) => {
+  const { loads = [], saves } = pack.instances ?? {}
+  const rows = loads.flatMap((form) => [...line.matchAll(new RegExp(form, 'g'))])
+  const names = new Set(rows.map(({ groups }) => `${groups?.name} ${groups?.model}`))
+  expect([...names].join(', ')).toBe(bound)
+  expect(saves?.('order').test(save)).toBe(true)
+  expect(saves?.('order').test('reorder.save()')).toBe(false)
+})

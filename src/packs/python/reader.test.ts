@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest'
+import { pythonReader as reader } from './reader.ts'
+
+const files = new Set([
+  'backend/app/models.py',
+  'backend/app/api/utils.py',
+  'backend/utils.py',
+  'src/shared/__init__.py',
+  'orders/__init__.py',
+  'orders/models.py',
+  'orders/services.py',
+  'orders/api/v1.py',
+])
+
+test.each([
+  ['backend/app/api/routes.py', 'app.models', 'backend/app/models.py'],
+  ['backend/app/api/routes.py', 'utils', 'backend/utils.py'],
+  ['backend/app/api/routes.py', 'shared', 'src/shared/__init__.py'],
+  ['orders/views.py', '.models', 'orders/models.py'],
+  ['orders/api/v1.py', '..', 'orders/__init__.py'],
+  ['views.py', '...orders.models', 'orders/models.py'],
+  ['views.py', '.', undefined],
+  ['orders/views.py', 'django.db', undefined],
+])('in %s, %s is %s', (path, spec, file) => {
+  expect(reader.resolve(path, spec, files)).toBe(file)
+})
+
+const VIEWS = `from typing import TYPE_CHECKING
+if TYPE_CHECKING:  # for the editor
+    from .api import v1
+from .models import (  # noqa (long)
+    Order,
+    Item as Line,  # a line :)
+)
+from . import services, missing
+import orders.models
+import orders.models as stored, os
+from x import *
+`.replaceAll('\n', '\r\n')
+
+test('imports bind names and modules, and some only types', () => {
+  const at = ['orders/views.py', VIEWS] as const
+  expect([...reader.namedImports(...at, files)]).toEqual([
+    ['Order', { file: 'orders/models.py', fn: 'Order' }],
+    ['Line', { file: 'orders/models.py', fn: 'Item' }],
+    ['missing', { file: 'orders/__init__.py', fn: 'missing' }],
+  ])
+  expect([...reader.moduleImports(...at, files)]).toEqual([
+    ['v1', 'orders/api/v1.py'],
+    ['services', 'orders/services.py'],
+    ['stored', 'orders/models.py'],
+  ])
+  expect(reader.importedFrom(...at, 'services', files)).toBe('orders/services.py')
+  expect(reader.importedFrom(...at, 'Line', files)).toBe('orders/models.py')
+  expect(reader.importedFrom(...at, 'Item', files)).toBeUndefined()
+  expect(reader.valueImports(VIEWS)).toEqual(['typing', '.models', '.', 'orders.models', 'orders.models', 'os', 'x'])
+  expect(reader.imports(VIEWS)).toEqual(
+    expect.arrayContaining(['.api', '.api.v1', '.models', '.models.Item', '.services', 'x']),
+  )
+  expect(reader.imports(VIEWS)).not.toContain('.')
+})
+
+test('functions at any depth, declarations in the first column', () => {
+  const text = `class Order(Base):
+    total = 0
+    async def place(self):
+MAX_RETRIES: int = 5
+if a == b:
+def ship(
+`
+  expect(reader.functions(text)).toEqual([
+    { name: 'place', line: 3 },
+    { name: 'ship', line: 6 },
+  ])
+  expect(reader.declarations(text)).toEqual([
+    { name: 'Order', line: 1 },
+    { name: 'MAX_RETRIES', line: 4 },
+  ])
+})
+
+test.each([
+  ['Django==4.2\ntyping_extensions>=4\n-r base.txt\nredis', ['django', 'typing-extensions', 'redis']],
+  ['dependencies = [\n  "fastapi>=0.110",\n  "SQLAlchemy[asyncio]>=2"\n]', ['dependencies', 'fastapi', 'sqlalchemy']],
+])('%j depends on %j', (manifest, names) => {
+  expect(reader.manifests?.dependencies(manifest)).toEqual(names)
+})

@@ -1,0 +1,148 @@
+import type { Declared, FileList, FunctionRef, LanguageReader } from '../contract.ts'
+import { pythonApp } from './examples/app.ts'
+
+type ImportedName = { name: string; local: string }
+type PythonImport = { spec: string; typeOnly: boolean; names: ImportedName[] }
+
+const MODULE = '*module'
+
+const linesOf = (text: string) => text.split(/\r?\n/)
+const withoutComment = (line: string) => line.replace(/#.*/, '')
+
+function declared(text: string, form: RegExp): Declared[] {
+  return linesOf(text).flatMap((line, index) => {
+    const match = form.exec(line)
+    return match ? [{ name: match[1] ?? match[2] ?? '', line: index + 1 }] : []
+  })
+}
+
+function bound(list: string): ImportedName[] {
+  return list.split(',').flatMap((piece) => {
+    const [name = '', local = name] = piece.trim().split(/\s+as\s+/)
+    return name ? [{ name, local }] : []
+  })
+}
+
+/** `import app.models, os as system`, without its first word. */
+const plainImports = (list: string): Omit<PythonImport, 'typeOnly'>[] =>
+  bound(list).map(({ name: spec, local }) => ({
+    spec,
+    names: [{ name: MODULE, local: local === spec ? firstPart(spec) : local }],
+  }))
+
+function readImports(text: string): PythonImport[] {
+  const found: PythonImport[] = []
+  const lines = linesOf(text)
+  let typeBlock: number | undefined
+  for (let index = 0; index < lines.length; index++) {
+    const line = lines[index] ?? ''
+    const indent = line.search(/\S/)
+    if (typeBlock !== undefined && indent !== -1 && indent <= typeBlock) typeBlock = undefined
+    if (/^\s*if\s+(?:typing\.)?TYPE_CHECKING\s*:/.test(line)) {
+      typeBlock = indent
+      continue
+    }
+    const [, spec, keyword, rest = ''] = /^\s*(?:from\s+([\w.]+)\s+)?(import)\s+(.*)/.exec(line) ?? []
+    if (!keyword) continue
+    const typeOnly = typeBlock !== undefined
+    let list = withoutComment(rest)
+    if (!spec) {
+      found.push(...plainImports(list).map((statement) => ({ ...statement, typeOnly })))
+      continue
+    }
+    const open = list.includes('(')
+    while (open && !list.includes(')') && index + 1 < lines.length) list += ` ${withoutComment(lines[++index] ?? '')}`
+    found.push({ spec, typeOnly, names: bound(list.replace(/[()]/g, '')) })
+  }
+  return found
+}
+
+const firstPart = (spec: string) => spec.split('.')[0] ?? ''
+const submodule = (spec: string, name: string) => (spec.endsWith('.') ? spec + name : `${spec}.${name}`)
+const onesByName = ({ names }: PythonImport) => names.filter(({ name }) => name !== MODULE && name !== '*')
+
+function fileIn(folders: readonly string[], module: readonly string[], files: FileList): string | undefined {
+  const base = [...folders, ...module].join('/')
+  if (!base) return undefined
+  return [`${base}.py`, `${base}/__init__.py`].find((path) => files.has(path))
+}
+
+function resolve(path: string, spec: string, files: FileList): string | undefined {
+  const dots = /^\.*/.exec(spec)?.[0].length ?? 0
+  const module = spec.slice(dots).split('.').filter(Boolean)
+  const folders = path.split('/').slice(0, -1)
+  if (dots) return fileIn(folders.slice(0, Math.max(0, folders.length - dots + 1)), module, files)
+  // No setting tells where a project starts; the outermost folder that has the module is the likeliest.
+  const starts = [...folders.map((_, depth) => folders.slice(0, depth + 1)), [], ['src']]
+  for (const start of starts) {
+    const file = fileIn(start, module, files)
+    if (file) return file
+  }
+  return undefined
+}
+
+function namedImports(path: string, text: string, files: FileList): Map<string, FunctionRef> {
+  const found = new Map<string, FunctionRef>()
+  for (const statement of readImports(text)) {
+    const names = onesByName(statement)
+    const file = names.length ? resolve(path, statement.spec, files) : undefined
+    if (!file) continue
+    for (const { name, local } of names) {
+      if (!resolve(path, submodule(statement.spec, name), files)) found.set(local, { file, fn: name })
+    }
+  }
+  return found
+}
+
+function moduleImports(path: string, text: string, files: FileList): Map<string, string> {
+  const found = new Map<string, string>()
+  for (const { spec, names } of readImports(text)) {
+    for (const { name, local } of names) {
+      // `import app.models` binds `app` alone.
+      if (name === '*' || (name === MODULE && spec.includes('.') && local === firstPart(spec))) continue
+      const file = resolve(path, name === MODULE ? spec : submodule(spec, name), files)
+      if (file) found.set(local, file)
+    }
+  }
+  return found
+}
+
+function importedFrom(path: string, text: string, name: string, files: FileList): string | undefined {
+  for (const { spec, names } of readImports(text)) {
+    const imported = names.find(({ local }) => local === name)
+    if (!imported) continue
+    const module = imported.name === MODULE ? undefined : resolve(path, submodule(spec, imported.name), files)
+    return module ?? resolve(path, spec, files)
+  }
+  return undefined
+}
+
+const REQUIREMENT =
+  /(?:^[ \t]*([a-z][\w.-]*)(?:\[[^\]\n]*\])?[ \t]*(?=[=<>!~;]|$))|['"]([a-z][\w.-]*)(?:\[[^\]\n]*\])?\s*(?=[=<>!~;,'"]|(?![\s\S]))/gim
+
+function dependencies(manifest: string): string[] {
+  const names = [...manifest.matchAll(REQUIREMENT)].map((match) => match[1] ?? match[2] ?? '')
+  return [...new Set(names.map((name) => name.toLowerCase().replaceAll('_', '-')))]
+}
+
+export const pythonReader: LanguageReader = {
+  id: 'python',
+  name: 'Python',
+  files: /\.py$/,
+  globs: ['*.py'],
+  comment: /^\s*#/,
+  functions: (text) => declared(text, /^\s*(?:async\s+)?def\s+(\w+)\s*\(/),
+  declarations: (text) => declared(text, /^(?:class\s+(\w+)|([a-z_]\w*)\s*(?::[^=]*)?=(?!=))/i),
+  imports: (text) =>
+    readImports(text).flatMap((statement) => [
+      ...(/[^.]/.test(statement.spec) ? [statement.spec] : []),
+      ...onesByName(statement).map(({ name }) => submodule(statement.spec, name)),
+    ]),
+  valueImports: (text) => readImports(text).flatMap(({ spec, typeOnly }) => (typeOnly ? [] : [spec])),
+  namedImports,
+  moduleImports,
+  importedFrom,
+  resolve,
+  manifests: { files: /(^|\/)(requirements[^/]*\.txt|pyproject\.toml|Pipfile|setup\.cfg)$/, dependencies },
+  example: pythonApp,
+}
