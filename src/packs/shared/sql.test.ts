@@ -17,6 +17,7 @@ test.each([
   ['DROP TABLE IF EXISTS audit', 'schema table:audit DROP TABLE'],
   ['ON CONFLICT (id) DO UPDATE SET', undefined],
   ['REFERENCES users (id) ON UPDATE CASCADE', undefined],
+  ['import { select } from "d3"', undefined],
   ['CREATE TRIGGER touch AFTER UPDATE ON orders', undefined],
 ])('%s', (line, effect) => {
   expect(effects(line)).toEqual(effect ? [effect] : [])

@@ -20,7 +20,8 @@ const WRITE = new RegExp(
   'i',
 )
 const SHORT_WRITE = /\b(INSERT(?:\s+IGNORE)?|REPLACE\s+INTO)\s+(?:`?\w+`?\.)?`?(\w+)`?\s+(?:SET|VALUES)\b/i
-const READ = new RegExp(`\\b(SELECT)\\b[^]*?\\bFROM\\s+${TABLE}`, 'i')
+// `import { select } from "d3"` asks no database.
+const READ = new RegExp(`(?<!^\\s*(?:import\\b|export\\s*\\{).*)\\b(SELECT)\\b[^]*?\\bFROM\\s+${TABLE}`, 'i')
 const SCHEMA = new RegExp(`\\b(CREATE|ALTER|DROP)\\s+TABLE\\s+(?:IF\\s+(?:NOT\\s+)?EXISTS\\s+)?${TABLE}`, 'i')
 
 const ops: OpRule[] = [

@@ -1,0 +1,98 @@
+import { type EntryDefinition, lineAt, type Pack } from '../contract.ts'
+import { graphql as example } from '../typescript/examples/graphql.ts'
+
+const ROOT = '(Query|Mutation|Subscription)'
+const BUILDER = new RegExp(`\\.${ROOT}\\.(\\w+)\\(\\)`)
+const ROOT_OPENS = new RegExp(`\\b${ROOT}\\s*:\\s*\\{`)
+const FIELD_FILE = new RegExp(`resolvers/${ROOT}/(\\w+)\\.(?:ts|js)$`)
+const RESOLVER = /^\s*(?:async\s+)?(\w+)\s*(?::|\([^)]*\)\s*\{)/
+
+const balance = (line: string, open: string, close: string) => line.split(open).length - line.split(close).length
+
+function entries(text: string, path: string): EntryDefinition[] {
+  const builder = BUILDER.exec(text)
+  const single = builder ?? FIELD_FILE.exec(path)
+  if (!single) return ROOT_OPENS.test(text) ? resolverMaps(text) : []
+  const defLine = builder ? lineAt(text, builder.index) : 1
+  return [{ api: 'graphql', root: single[1] ?? '', field: single[2] ?? '', line: 1, defLine, wholeFile: true }]
+}
+
+function resolverMaps(text: string): EntryDefinition[] {
+  const found: EntryDefinition[] = []
+  let open: { root: string; depth: number } | undefined
+  let depth = 0
+  let previous = ''
+  for (const [index, line] of text.split('\n').entries()) {
+    const root = open ? undefined : ROOT_OPENS.exec(line)?.[1]
+    if (root) open = { root, depth }
+    else if (open && depth === open.depth + 1 && !previous.trimEnd().endsWith('=>')) {
+      const field = RESOLVER.exec(line)?.[1]
+      if (field) found.push({ api: 'graphql', root: open.root, field, line: index + 1 })
+    }
+    depth += balance(line, '{', '}')
+    if (open && depth <= open.depth) open = undefined
+    previous = line
+  }
+  return found
+}
+
+const TYPE_OPENS = new RegExp(`\\btype\\s+${ROOT}\\b[^{]*\\{`)
+
+/** The fields of a schema's root types, by line. */
+export function sdlFields(text: string): Map<number, { root: string; field: string }> {
+  const fields = new Map<number, { root: string; field: string }>()
+  let root: string | undefined
+  let braces = 0
+  let parentheses = 0
+  for (const [index, line] of text.split('\n').entries()) {
+    const opened = TYPE_OPENS.exec(line)?.[1]
+    if (opened) {
+      root = opened
+      braces = 1
+      parentheses = 0
+      continue
+    }
+    if (!root) continue
+    const field = braces === 1 && parentheses === 0 ? /^\s*(\w+)\s*[(:]/.exec(line)?.[1] : undefined
+    if (field) fields.set(index + 1, { root, field })
+    braces += balance(line, '{', '}')
+    parentheses += balance(line, '(', ')')
+    if (braces <= 0) root = undefined
+  }
+  return fields
+}
+
+/** Whether a file is part of the schema that the application offers, and no copy or client's query. */
+export const isSchemaFile = (path: string): boolean =>
+  /\.(graphql|gql)$|(schema|typeDefs)\.(ts|js)$/.test(path) && !/(^|\/)(documents|__generated__|generated)\//.test(path)
+
+/** How many types a schema defines. */
+export const typeCount = (text: string): number =>
+  text.match(/^[ \t]*(type|input|enum|interface|union)\s+\w/gm)?.length ?? 0
+
+function outputs(config: string): string[] {
+  const start = /\bgenerates['"]?\s*:/.exec(config)
+  if (!start) return []
+  const keys = config.slice(start.index + start[0].length).matchAll(/^\s*['"]?([\w@./-]+\.\w+)['"]?\s*:/gm)
+  return [...keys].map((key) => key[1] ?? '').filter((path) => /\.(tsx?|jsx?|graphql|gql|json)$/.test(path))
+}
+
+export const graphql: Pack = {
+  id: 'shared/graphql',
+  name: 'GraphQL',
+  libraries: {
+    graphql: ['GraphQL', 'api'],
+    '@apollo/server': ['Apollo Server', 'api'],
+    'apollo-server': ['Apollo Server', 'api'],
+    'graphql-yoga': ['GraphQL Yoga', 'api'],
+    '@nestjs/graphql': ['NestJS GraphQL', 'api'],
+  },
+  markers: [[/\.(graphql|gql)$/, 'GraphQL SDL', 'api']],
+  roles: [{ layer: 'entry', registers: new RegExp(`${BUILDER.source}|^\\s*${ROOT}\\s*:\\s*\\{`, 'm') }],
+  entries,
+  generated: {
+    configs: /(^|\/)(codegen\.(ya?ml|ts|js|json)|\.graphqlrc(\.(ya?ml|ts|js|json))?)$/,
+    outputs,
+  },
+  example: { api: [example] },
+}

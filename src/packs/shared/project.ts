@@ -1,0 +1,50 @@
+import type { LayerRule, Pack, StackMarker } from '../contract.ts'
+
+const layers: LayerRule[] = [
+  {
+    layer: 'test',
+    match: /(^|\/)(__tests__|tests?|spec)\/|\.(test|spec)\.\w+$|(^|\/)(test_[^/]*|[^/]*_test|conftest)\.py$|_test\.go$/,
+  },
+  { layer: 'schema', match: /\.(graphql|gql)$|(^|\/)schema\.(ts|js)$|typeDefs/ },
+  { layer: 'migration', match: /(^|\/)migrations?\/|\.sql$|(^|\/)alembic\/versions\// },
+  {
+    layer: 'entry',
+    match:
+      /resolver|controller|handler|route|(^|\/)pages\/api\/|(^|\/)(views|urls|endpoints|routers?|viewsets)(\.py$|\/[^/]*\.py$)/,
+  },
+  { layer: 'entry', match: /(^|\/)api\//, weak: true },
+  {
+    layer: 'data',
+    match: /repositor(y|ies)|(^|\/)(dao|db|models?)\/|prisma|\.repo\.\w+$|(^|\/)(models|crud|managers)\.py$/,
+  },
+  { layer: 'service', match: /service|usecase|domain|lib\/|job|worker/ },
+  { layer: 'ui', match: /components?\/|(^|\/)pages\/|\.(tsx|jsx|vue|svelte)$/ },
+  {
+    layer: 'config',
+    match:
+      /package\.json$|\.(ya?ml|toml|ini)$|(^|\/)\.env|config|(^|\/)settings(\.py$|\/[^/]*\.py$)|requirements[^/]*\.txt$|(^|\/)(Pipfile|go\.(mod|sum))$/,
+  },
+]
+
+const markers: StackMarker[] = [
+  [/(^|\/)Dockerfile$/, 'Docker', 'infra'],
+  [/docker-compose\.ya?ml$/, 'Docker Compose', 'infra'],
+  [/(^|\/)go\.mod$/, 'Go', 'language'],
+  [/(^|\/)(requirements\.txt|pyproject\.toml)$/, 'Python', 'language'],
+  [/(^|\/)Gemfile$/, 'Ruby', 'language'],
+  [/\.tf$/, 'Terraform', 'infra'],
+  [/(^|\/)\.github\/workflows\//, 'GitHub Actions', 'ci'],
+]
+
+export const project: Pack = { id: 'shared/project', name: 'Project layout', layers, markers }
+
+/** Paths that are never read as code. */
+export const IGNORE =
+  /(^|\/)(node_modules|dist|build|\.next|coverage|__generated__|generated-schema|generated)\/|(package-lock\.json|yarn\.lock|pnpm-lock\.yaml|\.(png|jpg|jpeg|gif|svg|ico|lock|map))$/
+
+export const PROSE = /\.(mdx?|markdown|rst|txt|adoc)$/i
+
+const BUILD_INPUT = /(^|\/)((requirements|constraints)[^/]*|CMakeLists)\.txt$/i
+
+/** Whether a path is writing rather than code. */
+export const isProse = (path: string): boolean => PROSE.test(path) && !BUILD_INPUT.test(path)

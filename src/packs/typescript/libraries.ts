@@ -1,0 +1,31 @@
+import type { Pack } from '../contract.ts'
+
+export const libraries: Pack = {
+  id: 'typescript/libraries',
+  name: 'Known JS/TS libraries',
+  libraries: {
+    '@mikro-orm/core': ['MikroORM', 'orm'],
+    '@mastra/core': ['Mastra', 'ai'],
+    ai: ['Vercel AI SDK', 'ai'],
+    openai: ['OpenAI SDK', 'ai'],
+    '@anthropic-ai/sdk': ['Anthropic SDK', 'ai'],
+    '@aws-sdk/client-s3': ['S3', 'storage'],
+    zod: ['zod', 'validation'],
+    yup: ['yup', 'validation'],
+    joi: ['Joi', 'validation'],
+    'class-validator': ['class-validator', 'validation'],
+    pino: ['pino', 'logging'],
+    winston: ['winston', 'logging'],
+    jest: ['Jest', 'testing'],
+    vitest: ['Vitest', 'testing'],
+    mocha: ['Mocha', 'testing'],
+    '@playwright/test': ['Playwright', 'testing'],
+    cypress: ['Cypress', 'testing'],
+    stripe: ['Stripe', 'external'],
+    '@sendgrid/mail': ['SendGrid', 'external'],
+    '@sentry/node': ['Sentry', 'observability'],
+    'dd-trace': ['Datadog', 'observability'],
+    '@opentelemetry/api': ['OpenTelemetry', 'observability'],
+    typescript: ['TypeScript', 'language'],
+  },
+}

@@ -1,0 +1,40 @@
+import type { OpRule, Pack } from '../contract.ts'
+
+const LONGEST_PATH = 40
+
+/** The path or variable that names a file in an effect; an expression names none. */
+function fileName(argument: string): string {
+  const name = argument.trim().replace(/^['"`]|['"`]$/g, '')
+  if (!/^[\w.$/~@:\\-]+$/.test(name)) return 'filesystem'
+  return name.length > LONGEST_PATH ? `${name.slice(0, LONGEST_PATH)}…` : name
+}
+
+function fileVerb(call: string): string {
+  if (/unlink|rm/.test(call)) return 'DELETE'
+  if (call.startsWith('append')) return 'APPEND'
+  if (call.startsWith('rename')) return 'MOVE'
+  return call.startsWith('mkdir') ? 'MKDIR' : 'WRITE'
+}
+
+const ops: OpRule[] = [
+  {
+    kind: 'file',
+    re: /\b(writeFile|writeFileSync|appendFile|appendFileSync|createWriteStream|unlink|unlinkSync|rmSync|rename|renameSync|mkdir|mkdirSync|copyFile)\s*\(([^,)]*)/,
+    target: (match) => `file:${fileName(match[2] ?? '')}`,
+    verb: (match) => fileVerb(match[1] ?? ''),
+  },
+  {
+    kind: 'external',
+    // A path without a host asks the application itself.
+    re: /\b(fetch|request|(?:axios|got|ky)(?:\.\w+)?|httpClient\.\w+)\s*\((?!\s*['"`]\/)(?:\s*['"`]?https?:\/\/(?:[^/'"`\s$@]*@)?([^/'"`\s$]+))?/,
+    target: (match) => `http:${match[2] ?? (match[1]?.startsWith('httpClient') ? 'internal client' : 'external')}`,
+    verb: (match) => /\.(get|post|put|patch|delete)$/i.exec(match[1] ?? '')?.[1]?.toUpperCase() ?? 'CALL',
+  },
+]
+
+export const node: Pack = {
+  id: 'typescript/node',
+  name: 'Node.js',
+  libraries: { axios: ['axios', 'http'], got: ['got', 'http'] },
+  ops,
+}

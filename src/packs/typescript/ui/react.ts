@@ -1,0 +1,14 @@
+import type { Pack } from '../../contract.ts'
+
+export const react: Pack = {
+  id: 'typescript/ui/react',
+  name: 'React, Vue and Svelte',
+  libraries: { react: ['React', 'ui'], vue: ['Vue', 'ui'], svelte: ['Svelte', 'ui'] },
+  // Hooks and stores are part of the screens, wherever their files lie.
+  roles: [
+    {
+      layer: 'ui',
+      imports: /^(react|react-dom|vue|svelte(\/.*)?|@tanstack\/react-query|swr|@apollo\/client)$/,
+    },
+  ],
+}
