@@ -1,0 +1,89 @@
+import type { Concern, Pack } from '../contract.ts'
+
+const concerns: Concern[] = [
+  {
+    id: 'http',
+    label: 'Outbound HTTP',
+    variants: [
+      {
+        id: 'requests',
+        label: 'requests',
+        kw: ['requests'],
+        ere: '\\brequests\\.(get|post|put|patch|delete|request|Session)\\(',
+      },
+      { id: 'httpx', label: 'HTTPX', kw: ['httpx'], ere: '\\bhttpx\\.' },
+      { id: 'aiohttp', label: 'aiohttp', kw: ['aiohttp'], ere: '\\baiohttp\\.' },
+    ],
+  },
+  {
+    id: 'logging',
+    label: 'Logging',
+    variants: [
+      {
+        id: 'logger',
+        label: 'logger.*',
+        kw: ['logger', 'logging'],
+        ere: '\\b(log|logger|logging)\\.(info|warning|error|debug|exception)\\(',
+      },
+      { id: 'structlog', label: 'structlog', kw: ['structlog'], ere: '\\bstructlog\\.' },
+      { id: 'print', label: 'print()', kw: ['print'], ere: '^\\s*print\\(' },
+    ],
+  },
+  {
+    id: 'config',
+    label: 'Config / secrets',
+    variants: [
+      { id: 'settings', label: 'settings object', kw: ['settings'], ere: '\\bsettings\\.[A-Za-z_]' },
+      {
+        id: 'environ',
+        label: 'os.environ directly',
+        kw: ['os.environ', 'getenv'],
+        ere: '\\bos\\.(environ|getenv)',
+      },
+    ],
+  },
+  {
+    id: 'validation',
+    label: 'Input validation',
+    variants: [
+      {
+        id: 'pydantic',
+        label: 'Pydantic',
+        kw: ['pydantic', 'basemodel'],
+        ere: '\\(BaseModel\\)|\\bField\\(',
+      },
+      {
+        id: 'marshmallow',
+        label: 'marshmallow',
+        kw: ['marshmallow'],
+        ere: '\\(Schema\\)|\\bfields\\.(Str|Int|Nested)\\(',
+      },
+    ],
+  },
+  {
+    id: 'dates',
+    label: 'Dates',
+    variants: [
+      {
+        id: 'naive',
+        label: 'datetime.now() / utcnow()',
+        kw: ['datetime.now', 'utcnow'],
+        ere: 'datetime\\.(now|utcnow)\\(\\)',
+      },
+      {
+        id: 'aware',
+        label: 'timezone-aware now',
+        kw: ['timezone.now', 'datetime.now(tz'],
+        ere: 'timezone\\.now\\(\\)|datetime\\.now\\(\\s*(tz=)?(timezone|UTC|ZoneInfo)',
+      },
+      {
+        id: 'pendulum',
+        label: 'pendulum / arrow',
+        kw: ['pendulum', 'arrow'],
+        ere: '\\b(pendulum|arrow)\\.(now|utcnow|get)\\(',
+      },
+    ],
+  },
+]
+
+export const pythonConventions: Pack = { id: 'python/conventions', name: 'Python conventions', concerns }
