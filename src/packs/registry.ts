@@ -1,0 +1,155 @@
+// The one place that names languages and frameworks. To support another, write its pack and add it to PACKS.
+import type { Concern, ConcernVariant, LanguageReader, Layer, Library, OpRule, Pack } from './contract.ts'
+import { goRoutes } from './go/api/routes.ts'
+import { goConventions } from './go/conventions.ts'
+import { gorm } from './go/data/gorm.ts'
+import { goSql } from './go/data/sql.ts'
+import { sqlc } from './go/data/sqlc.ts'
+import { goQueues } from './go/jobs/queues.ts'
+import { goReader } from './go/language.ts'
+import { goStdlib } from './go/stdlib.ts'
+import { django } from './python/api/django.ts'
+import { pythonRoutes } from './python/api/routes.ts'
+import { pythonConventions } from './python/conventions.ts'
+import { alembic } from './python/data/alembic.ts'
+import { djangoOrm } from './python/data/django.ts'
+import { sqlalchemy } from './python/data/sqlalchemy.ts'
+import { celery } from './python/jobs/celery.ts'
+import { pythonReader } from './python/reader.ts'
+import { pythonStdlib } from './python/stdlib.ts'
+import { effects } from './shared/effects.ts'
+import { graphql } from './shared/graphql.ts'
+import { project } from './shared/project.ts'
+import { sql } from './shared/sql.ts'
+import { express } from './typescript/api/express.ts'
+import { fastify } from './typescript/api/fastify.ts'
+import { fileRouters } from './typescript/api/file-routers.ts'
+import { nest } from './typescript/api/nest.ts'
+import { nextjs } from './typescript/api/nextjs.ts'
+import { remix } from './typescript/api/remix.ts'
+import { trpc } from './typescript/api/trpc.ts'
+import { typescriptConventions } from './typescript/conventions.ts'
+import { drivers } from './typescript/data/drivers.ts'
+import { drizzle } from './typescript/data/drizzle.ts'
+import { knex } from './typescript/data/knex.ts'
+import { kysely } from './typescript/data/kysely.ts'
+import { mongodb } from './typescript/data/mongodb.ts'
+import { prisma } from './typescript/data/prisma.ts'
+import { sequelize } from './typescript/data/sequelize.ts'
+import { supabase } from './typescript/data/supabase.ts'
+import { typeorm } from './typescript/data/typeorm.ts'
+import { typescriptQueues } from './typescript/jobs/queues.ts'
+import { libraries } from './typescript/libraries.ts'
+import { node } from './typescript/node.ts'
+import { nodeEnv } from './typescript/node-env.ts'
+import { typescriptReader } from './typescript/reader.ts'
+import { react } from './typescript/ui/react.ts'
+
+export { lineAt } from './contract.ts'
+
+export const LANGUAGES: readonly LanguageReader[] = [typescriptReader, pythonReader, goReader]
+
+/** What comes first counts first. */
+export const PACKS: readonly Pack[] = [
+  project,
+  prisma,
+  sql,
+  knex,
+  typeorm,
+  sequelize,
+  mongodb,
+  node,
+  effects,
+  nodeEnv,
+  graphql,
+  typescriptConventions,
+  libraries,
+  express,
+  fastify,
+  nest,
+  nextjs,
+  remix,
+  trpc,
+  drivers,
+  react,
+  drizzle,
+  kysely,
+  supabase,
+  typescriptQueues,
+  fileRouters,
+  pythonRoutes,
+  django,
+  sqlalchemy,
+  alembic,
+  djangoOrm,
+  pythonStdlib,
+  pythonConventions,
+  celery,
+  goRoutes,
+  goSql,
+  gorm,
+  sqlc,
+  goQueues,
+  goStdlib,
+  goConventions,
+]
+
+type Language = LanguageReader['id']
+/** Something of a pack, with the language it is for; without one it is for all. */
+export type Tagged<T> = T & { readonly language?: Language }
+
+/** The reader of a path; what no reader claims is read as JavaScript. */
+export const languageOf = (path: string): LanguageReader =>
+  LANGUAGES.find(({ files }) => files.test(path)) ?? typescriptReader
+
+export const appliesTo = ({ language }: { readonly language?: Language }, id: Language): boolean =>
+  !language || language === id
+
+/** All of one kind that the packs bring, each copied once: its patterns and functions stay the pack's own. */
+function collect<T extends object>(of: (pack: Pack) => readonly T[] | T | undefined): Tagged<T>[] {
+  return PACKS.flatMap((pack) => {
+    const language = LANGUAGES.find(({ id }) => pack.id.startsWith(`${id}/`))?.id
+    return [of(pack) ?? []].flat().map((item) => ({ ...(item as T), ...(language && { language }) }))
+  })
+}
+
+export const LAYERS = PACKS.flatMap(({ layers = [] }) => layers)
+export const MARKERS = PACKS.flatMap(({ markers = [] }) => markers)
+export const GENERATORS = PACKS.flatMap(({ generated }) => generated ?? [])
+export const SCHEMAS = PACKS.flatMap(({ schema }) => schema ?? [])
+export const METHOD_HINTS = PACKS.flatMap(({ handlerMethods }) => handlerMethods ?? [])
+export const ENTRIES = collect<{ find: NonNullable<Pack['entries']> }>(({ entries }) => entries && { find: entries })
+export const ENTRY_GREPS = collect(({ entriesEre }) => (entriesEre ? { ere: entriesEre } : undefined))
+export const MOUNTS = collect(({ mounts }) => mounts)
+export const INSTANCES = collect(({ instances }) => instances)
+
+const ROLE_ORDER: readonly Layer[] = ['entry', 'data', 'service', 'ui']
+export const ROLES = collect(({ roles }) => roles).sort(
+  (a, b) => ROLE_ORDER.indexOf(a.layer) - ROLE_ORDER.indexOf(b.layer),
+)
+
+/** By the name a manifest gives; it has no names but theirs. */
+export const LIBRARIES: Readonly<Record<string, Library>> = Object.assign(
+  Object.create(null),
+  ...PACKS.map((pack) => pack.libraries),
+)
+
+export const CONCERNS = mergeConcerns(collect(({ concerns }) => concerns))
+
+/** Two packs of a language may each know variants of one concern. */
+function mergeConcerns(concerns: readonly Tagged<Concern>[]): Tagged<Concern>[] {
+  const merged: (Tagged<Concern> & { variants: ConcernVariant[] })[] = []
+  for (const concern of concerns) {
+    const kept = merged.find(({ id, language }) => id === concern.id && language === concern.language)
+    if (!kept) merged.push({ ...concern, variants: [...concern.variants] })
+    else kept.variants.push(...concern.variants.filter(({ id }) => !kept.variants.some((other) => other.id === id)))
+  }
+  return merged
+}
+
+export const OPS = collect(({ ops }) => ops)
+
+const OPS_BY_LANGUAGE = new Map(LANGUAGES.map(({ id }) => [id, OPS.filter((rule) => appliesTo(rule, id))] as const))
+
+/** The rules of OPS for one language. */
+export const opsFor = (id: Language): readonly Tagged<OpRule>[] => OPS_BY_LANGUAGE.get(id) ?? []
