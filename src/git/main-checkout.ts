@@ -1,14 +1,15 @@
 import { basename, dirname, resolve } from 'node:path'
 import { parseLine } from './listing.ts'
-import { repoRoot } from './repo-root.ts'
+import { briefly, repoRoot } from './repo-root.ts'
 import { git } from './run-git.ts'
 
 /** The repository's main checkout, also from inside a linked worktree; throws git's failure outside a repository. */
 export function mainCheckout(folder: string): string {
   const root = repoRoot(folder)
-  const answer = parseLine(git(root, ['rev-parse', '--git-common-dir'], { allowFail: true }))
-  return mainCheckoutOf(root, answer)
+  return mainCheckoutOf(root, commonDir(root))
 }
+
+const commonDir = briefly((root) => parseLine(git(root, ['rev-parse', '--git-common-dir'], { allowFail: true })))
 
 /** The checkout that a worktree's shared git folder belongs to; the worktree itself when that folder lies in none. */
 export function mainCheckoutOf(root: string, commonDir: string): string {

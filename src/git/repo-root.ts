@@ -4,23 +4,23 @@ import { git } from './run-git.ts'
 // Asked on every step of every agent, and each start of git blocks the engine for as long as it takes.
 const ANSWER_MS = 30_000
 
-const answers = new Map<string, { at: number; root: string } | { at: number; error: unknown }>()
-
 /** The top folder of the worktree that holds `dir`; throws git's failure outside of one. Either answer holds for 30 s. */
-export function repoRoot(dir: string): string {
-  let answer = answers.get(dir)
-  if (!answer || Date.now() - answer.at >= ANSWER_MS) {
-    answer = ask(dir)
-    answers.set(dir, answer)
-  }
-  if ('error' in answer) throw answer.error
-  return answer.root
-}
+export const repoRoot = briefly((dir) => parseLine(git(dir, ['rev-parse', '--show-toplevel'])))
 
-function ask(dir: string) {
-  try {
-    return { root: parseLine(git(dir, ['rev-parse', '--show-toplevel'])), at: Date.now() }
-  } catch (error) {
-    return { error, at: Date.now() }
+/** Keeps what `ask` answers for a folder, or its failure, for 30 s. */
+export function briefly(ask: (folder: string) => string): (folder: string) => string {
+  const answers = new Map<string, { at: number; text: string } | { at: number; error: unknown }>()
+  return (folder) => {
+    let answer = answers.get(folder)
+    if (!answer || Date.now() - answer.at >= ANSWER_MS) {
+      try {
+        answer = { text: ask(folder), at: Date.now() }
+      } catch (error) {
+        answer = { error, at: Date.now() }
+      }
+      answers.set(folder, answer)
+    }
+    if ('error' in answer) throw answer.error
+    return answer.text
   }
 }
