@@ -57,7 +57,8 @@ const SHORTEST_ANYWHERE = 5
 
 const QUALIFIED = /(?<![\w.])(\w+)\.([A-Z]\w*)/g
 const WORD = /(?<![\w.])[A-Za-z_]\w*/g
-const METHOD_CALL = /(\w+)\.(\w+)\s*\(/g
+// After a dot stands a field, even when it is called like a package.
+const METHOD_CALL = /(\.?)\b(\w+)\.(\w+)\s*\(/g
 
 /** The packages that a file can name. */
 type Reach = { own: GoPackage | undefined; imported: ReadonlyMap<string, GoPackage> }
@@ -86,9 +87,9 @@ export function callsIn(index: GoIndex, path: string, text: string, piece: strin
 
   const packageNames = new Set(file.imports.map(({ alias }) => alias))
   const held = piece === text ? file.held : heldTypes(piece)
-  const calls = new Map([...code.matchAll(METHOD_CALL)].map((call) => [`${call[1]}.${call[2]}`, call]))
-  for (const [, receiver = '', name = ''] of calls.values()) {
-    if (packageNames.has(receiver)) continue
+  const calls = new Map([...code.matchAll(METHOD_CALL)].map((call) => [call[0], call]))
+  for (const [, dot, receiver = '', name = ''] of calls.values()) {
+    if (!dot && packageNames.has(receiver)) continue
     const methods = methodsMeant(index, reach, name, typeOf(receiver, held, file.held))
     for (const { file, type } of methods.slice(0, MOST_FOLLOWED)) add(file, `${type}.${name}`)
   }

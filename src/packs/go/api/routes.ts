@@ -38,7 +38,7 @@ const BY_PATTERN = /\b(\w+)\.(HandleFunc|Handle)\(\s*"((?:[A-Z]+\s+)?[^\s"]*\/[^
 const registration = (line: string) => BY_CALL.exec(line) ?? BY_STRING.exec(line) ?? BY_PATTERN.exec(line)
 
 const METHOD_IN_PATTERN = new RegExp(String.raw`^(${METHOD})\s+(.+)$`)
-const CHAINED_METHODS = /\.Methods\(\s*"([A-Z]+)"/
+const CHAINED_METHODS = /\.\s*Methods\(\s*"([A-Z]+)"/
 
 // A router may be a field: `s.router.Group("/api")` goes by its last name.
 const ROUTER = String.raw`(?:\w+\.)*(\w+)`

@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest'
+import { goRoutes } from './routes.ts'
+
+const GATE = 'import "net/http"\n'
+const routes = (text: string) =>
+  goRoutes.entries?.(GATE + text, 'api.go').map(({ root, field, handler = '-' }) => `${root} ${field} ${handler}`)
+
+test.each([
+  ['mux.HandleFunc("POST /orders/{id}", h.Create)', 'POST /orders/:id h.Create'],
+  ['mux.HandleFunc("/orders/{id:[0-9]+}", h.Create)', 'ALL /orders/:id h.Create'],
+  ['mux.HandleFunc("GET api.example.com/files/{rest...}", h.File)', 'GET /files/:rest h.File'],
+  ['r.With(auth, only("admin")).Get("/me", h.Me)', 'GET /me h.Me'],
+  ['router.Handle("GET", "/orders/:id", h.Get)', 'GET /orders/:id h.Get'],
+  ['r.Any("/ping", h.Ping)', 'ALL /ping h.Ping'],
+  ['r.Get("/orders/", auth, http.HandlerFunc(h.List))', 'GET /orders h.List'],
+  ['r.Get("/", orders.Create(db, opts(1)))', 'GET / orders.Create'],
+  ['r.Post("/x", &handler)', 'POST /x handler'],
+  ['r.Post("/orders", // the till\n  h.Create, // makes one\n)', 'POST /orders h.Create'],
+  ['r.Post("/orders", func(w http.ResponseWriter, req *http.Request) {\n})', 'POST /orders -'],
+])('%s', (line, route) => expect(routes(line)).toEqual([route]))
+
+test('puts groups, closures and sub-routers in front', () => {
+  const text = `
+func main() {
+	api := s.router.Group("/api")
+	admin := api.Group("/admin")
+	admin.GET("/users", h.Users)
+	v2 := r.PathPrefix("/v2").Subrouter()
+	v2.HandleFunc("/health", h.Health)
+	v2.HandleFunc("/orders", h.List).
+		Methods("POST", "PUT")
+	r.Route("/shops", func(r chi.Router) {
+		r.Route("/{shop}", func(r chi.Router) { r.Get("/short", h.Short) })
+		r.Get("/{id}", h.Shop)
+	})
+	r.Get("/after", h.After)
+	registerOrders(api)
+}
+
+func registerOrders(r chi.Router) {
+	r.Post("/refund", h.Refund)
+}
+`
+  expect(routes(text)).toEqual([
+    'GET /api/admin/users h.Users',
+    'ALL /v2/health h.Health',
+    'POST /v2/orders h.List',
+    'GET /shops/short h.Short',
+    'GET /shops/:id h.Shop',
+    'GET /after h.After',
+    'POST /api/refund h.Refund',
+  ])
+})
+
+test('tells where a registration ends, and reads a changed line without its imports', () => {
+  const text = `${GATE}r.Get("/a", func(w http.ResponseWriter) {\n\tw.Write("}")\n})\nr.Get("/b", h.B)\n`
+  expect(goRoutes.entries?.(text, 'a.go').map(({ line, end }) => [line, end])).toEqual([
+    [2, 5],
+    [5, 6],
+  ])
+  expect(goRoutes.entries?.('r.Get("/x", h.X)', 'a.go')).toMatchObject([{ field: '/x', handler: 'h.X' }])
+  expect(goRoutes.entries?.('r.Get("/x", h.X)\n', 'a.go')).toEqual([])
+})
+
+test.each([
+  ['r.Mount("/orders", orders.Routes())', [{ prefix: '/orders', name: 'orders.Routes' }]],
+  ['api := r.Group("/api/{shop}")', [{ prefix: '/api/:shop' }]],
+  ['r.Route("/orders", func(r chi.Router) {', [{ prefix: '/orders' }]],
+  ['register(r.Group("/"))', []],
+  [
+    'api := r.Group("/api")\norders.Register(api.Group("/orders"))\nshops.Register(api)',
+    [
+      { prefix: '/api/orders', name: 'orders.Register' },
+      { prefix: '/api', name: 'shops.Register' },
+      { prefix: '/api' },
+    ],
+  ],
+])('mounts: %s', (text, mounts) => expect(goRoutes.mounts?.find(text)).toEqual(mounts))

@@ -1,0 +1,100 @@
+import { describe, expect, test } from 'vitest'
+import { callsIn, definitionOf } from './calls.ts'
+import { importedPackage, indexPackages, withGone } from './packages.ts'
+
+const type = (name: string, ...methods: string[]) =>
+  `type ${name} struct{}\n${methods.map((method) => `func (x *${name}) ${method}() {}\n`).join('')}`
+
+const HANDLER = `package api
+
+import (
+	"database/sql"
+	"example.com/shop/internal/orders"
+	"example.com/shop/tools/gen"
+)
+
+type Handler struct {
+	orders orders.Repository
+	db     *sql.DB
+}
+
+func (h *Handler) Show(r *http.Request, svc *orders.Service) {}
+`
+
+const FILES: Record<string, string> = {
+  'go.mod': 'module example.com/shop\n',
+  'tools/go.mod': 'module example.com/shop/tools\n',
+  'tools/gen/gen.go': 'func Run() {}\n',
+  'main.go': 'func main() {}\n',
+  'internal/api/handler.go': HANDLER,
+  'internal/api/list.go': 'func listOrders() {}\n',
+  'internal/orders/service_test.go': type('Service', 'Reset2'),
+  'internal/orders/service.go': `func NewService() {}\n${type('Service', 'Place', 'Refund')}`,
+  'internal/orders/pg.go': type('PgRepository', 'Store2', 'Create'),
+  'internal/billing/service.go': type('Service', 'Place', 'Create', 'Archive'),
+  'internal/billing/mocks/service.go': type('Mock', 'Mocked'),
+  'internal/a/a.go': type('A', 'Archive', 'Spread'),
+  'internal/b/b.go': type('B', 'Archive', 'Spread') + type('C', 'Spread') + type('D', 'Spread'),
+}
+const files = new Set(Object.keys(FILES))
+const index = indexPackages(files, (path) => FILES[path] ?? '')
+const found = (piece: string, of = index) =>
+  callsIn(of, 'internal/api/handler.go', HANDLER, piece).map(({ file, fn }) => `${file} ${fn}`)
+
+test.each([
+  ['example.com/shop/tools/gen', 'tools/gen/gen.go'],
+  ['example.com/shop/internal/orders', 'internal/orders/pg.go'],
+  ['example.com/shop', 'main.go'],
+  ['example.com/shopping', undefined],
+])('the import %s leads to %s', (path, file) => expect(importedPackage(index, path)?.files[0]).toBe(file))
+
+describe('what a piece of code reaches', () => {
+  test.each([
+    ['a name of another package', 'gen.Run()', ['tools/gen/gen.go Run']],
+    ['a name of its own package', 'go listOrders()', ['internal/api/list.go listOrders']],
+    [
+      'a method of a type made by its constructor',
+      'svc, err := orders.NewService(db)\nsvc.Place(ctx)',
+      ['internal/orders/service.go NewService', 'internal/orders/service.go Service.Place'],
+    ],
+    ['a method of what implements an interface', 'h.orders.Store2(o)', ['internal/orders/pg.go PgRepository.Store2']],
+    ['a common method, only when it is near', 'x.Create(o)', ['internal/orders/pg.go PgRepository.Create']],
+    [
+      'a rare method, wherever it is',
+      'x.Archive()',
+      ['internal/billing/service.go Service.Archive', 'internal/a/a.go A.Archive', 'internal/b/b.go B.Archive'],
+    ],
+    ['a method of too many types', 'x.Spread()', []],
+    ['what only mocks and tests declare', 'x.Mocked(); x.Reset2()', []],
+  ])('%s', (_, piece, reached) => {
+    expect(found(piece)).toEqual(reached)
+  })
+})
+
+test('names that are gone lead to where they were, unless their package has them still', () => {
+  const gone = new Map([
+    ['internal/orders/old.go', new Set(['Charge', 'Service.Place', 'Service.Cancel'])],
+    ['tools/gone/gone.go', new Set(['Away'])],
+  ])
+  const before = withGone(index, gone)
+  const piece = 'orders.Charge()\nvar s orders.Service\ns.Place()\ns.Cancel()'
+  expect(found(piece, before)).toEqual([
+    'internal/orders/old.go Charge',
+    'internal/orders/service.go Service',
+    'internal/orders/service.go Service.Place',
+    'internal/orders/old.go Service.Cancel',
+  ])
+  expect(importedPackage(before, 'example.com/shop/tools/gone')?.decls.get('Away')).toBe('tools/gone/gone.go')
+  expect(found('orders.Charge()')).toEqual([])
+})
+
+test.each([
+  ['listOrders', 'internal/api/list.go', 'listOrders'],
+  ['gen.Run', 'tools/gen/gen.go', 'Run'],
+  ['api.Show', 'internal/api/handler.go', 'Handler.Show'],
+  ['svc.Place', 'internal/orders/service.go', 'Service.Place'],
+  ['sql.Open', undefined, undefined],
+])('the handler %s is defined in %s', (handler, file, fn) => {
+  const definition = definitionOf(index, 'internal/api/handler.go', HANDLER, handler)
+  expect(definition).toEqual(file && { file, fn })
+})
