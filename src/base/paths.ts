@@ -11,7 +11,7 @@ export function contains(folder: string, path: string): boolean {
 /** The same for what the two really are, behind all links; false when one of them isn't there. */
 export function reallyContains(folder: string, path: string): boolean {
   try {
-    return contains(realpathSync(folder), realpathSync(path))
+    return contains(realpathSync.native(folder), realpathSync.native(path))
   } catch {
     return false
   }

@@ -10,6 +10,8 @@ export interface ProgramOptions {
   timeoutMs?: number
   /** In bytes, for output and error output each; a program that writes more is ended. */
   maxOutput?: number
+  /** How its output is read, UTF-8 when left out. "latin1" makes each byte a character. */
+  encoding?: BufferEncoding
   /** Ends the program when it is aborted. */
   signal?: AbortSignal
 }
@@ -29,6 +31,7 @@ export interface ProgramResult {
 interface Ending {
   command: string
   cwd?: string
+  encoding?: BufferEncoding
   code: number | null
   killedBy: string | null
   stdout: Buffer
@@ -52,7 +55,7 @@ export function runProgram(
   args: readonly string[],
   options: ProgramOptions = {},
 ): Promise<ProgramResult> {
-  const { cwd, env, input, timeoutMs, maxOutput = MAX_OUTPUT, signal } = options
+  const { cwd, env, input, timeoutMs, maxOutput = MAX_OUTPUT, encoding, signal } = options
   const start = { ...NOT_STARTED, command, cwd }
   if (signal?.aborted) return Promise.resolve(resultOf({ ...start, stopped: 'it was cancelled' }))
 
@@ -104,7 +107,8 @@ export function runProgram(
       clearTimeout(timer)
       clearTimeout(killTimer)
       signal?.removeEventListener('abort', cancel)
-      resolve(resultOf({ command, cwd, code, killedBy, stdout: stdout(), stderr: stderr(), startError, stopped }))
+      const output = { stdout: stdout(), stderr: stderr(), encoding }
+      resolve(resultOf({ command, cwd, code, killedBy, ...output, startError, stopped }))
     }
     child.on('error', (error) => {
       // Without a process id it never started, and no 'close' needs to follow.
@@ -124,7 +128,7 @@ export function runProgram(
 export function runProgramSync(
   command: string,
   args: readonly string[],
-  options: Omit<ProgramOptions, 'signal'> = {},
+  options: Omit<ProgramOptions, 'signal' | 'encoding'> = {},
 ): ProgramResult {
   const { cwd, env, input, timeoutMs, maxOutput = MAX_OUTPUT } = options
   const start = { ...NOT_STARTED, command, cwd }
@@ -169,7 +173,7 @@ function resultOf(ending: Ending): ProgramResult {
   return {
     ok: reason === '',
     code: ending.stopped ? null : ending.code,
-    stdout: ending.stdout.toString(),
+    stdout: ending.stdout.toString(ending.encoding),
     stderr,
     reason,
   }

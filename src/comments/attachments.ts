@@ -1,31 +1,168 @@
-import type { Comment, Image } from '../../common/records/comments.ts'
+import { createHash } from 'node:crypto'
+import { closeSync, existsSync, openSync, readSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { basename, extname, isAbsolute, join, normalize } from 'node:path'
+import type { Comment, CommentTurn, Image } from '../../common/records/comments.ts'
+import { keepBytes, keepFile } from '../base/hash-store.ts'
+import { guarded, home } from '../base/home.ts'
+import { runProgram } from '../base/programs.ts'
+import { dir } from '../git/own-folder.ts'
 
-/** Keeps pictures and recordings, each named as `path` or `path::caption`; rejects at the first that won't do. */
-export async function storeImages(_files: readonly string[], _worktree?: string): Promise<Image[]> {
-  return []
+export const IMAGE_TYPES = ['png', 'jpg', 'jpeg', 'webp', 'gif']
+export const VIDEO_TYPES = ['mp4', 'webm', 'mov', 'm4v']
+
+const MAX_FILES = 8
+const MAX_IMAGE_MB = 20
+const MAX_VIDEO_MB = 300
+const MAX_CAPTION = 80
+const MB = 2 ** 20
+
+const NAMES_VIDEO = /\.(mp4|webm|mov|m4v)\b/i
+const VIDEO_PATH = /(?<=^|[\s`'"(<])(?:~|file:\/\/|\/)[^\s`'")>]*\.(?:mp4|webm|mov|m4v)(?=$|[\s`'")>.,;:])/gim
+
+/** What became of the recordings that agents named, by path, size and time; undefined for one that couldn't be kept. */
+const named = new Map<string, Promise<Image | undefined>>()
+
+/**
+ * Keeps pictures and recordings, each given as `path` or `path::caption`. Rejects at the first that won't do; those before it
+ * stay kept. With a worktree, they wait there when the state folder can't be written.
+ */
+export async function storeImages(files: readonly string[], worktree?: string): Promise<Image[]> {
+  if (files.length > MAX_FILES) throw new Error(`at most ${MAX_FILES} images or videos at a time`)
+  const images: Image[] = []
+  for (const file of files) images.push(await storeImage(file, worktree))
+  return images
 }
 
-/** The recordings that a text names, where they exist and reading them asks nobody. */
-export function videoPaths(_text: string): string[] {
-  return []
+/** The recordings that a text names, where they exist and reading them asks the person nothing. */
+export function videoPaths(text: string): string[] {
+  return [...new Set((text.match(VIDEO_PATH) ?? []).flatMap((name) => namedFile(name) ?? []))]
 }
 
-/** The file that an agent's text names by `path`, `~/path` or `file://path`; undefined when it isn't there or is guarded. */
-export function namedFile(_name: string): string | undefined {
-  return undefined
+/** The file that an agent named by a path, also after `~/` or `file://`; undefined when it isn't there, or guarded. */
+export function namedFile(name: string): string | undefined {
+  const path = normalize(name.replace(/^file:\/\//, '').replace(/^~(?=\/)/, homedir()))
+  return isAbsolute(path) && !guarded(path) && existsSync(path) ? path : undefined
 }
 
-/** The comments with the recordings that agents only named among their turns' images. */
-export async function withNamedVideos(comments: readonly Comment[]): Promise<readonly Comment[]> {
-  return comments
+/** The comments with the recordings that agents only named among the images of those turns. */
+export function withNamedVideos(comments: readonly Comment[]): Promise<Comment[]> {
+  const namesVideo = ({ by, text }: CommentTurn) => by === 'agent' && NAMES_VIDEO.test(text)
+  return Promise.all(
+    comments.map(async (comment) => {
+      if (!comment.turns?.some(namesVideo)) return comment
+      return { ...comment, turns: await Promise.all(comment.turns.map(withVideos)) }
+    }),
+  )
 }
 
-/** Keeps an attachment in the state folder, or in the worktree when only that can be written; gives the file. */
-export function keepAsset(_name: string, _bytes: Uint8Array, _worktree?: string): string {
-  return ''
+/** Keeps an attachment's bytes under its name, where `storeImages` would; gives the file. */
+export function keepAsset(name: string, bytes: Uint8Array, worktree?: string): string {
+  try {
+    return keepBytes(home('assets'), name, bytes)
+  } catch (error) {
+    if (!worktree) throw error
+    return keepBytes(dir(worktree, 'assets'), name, bytes)
+  }
 }
 
-/** Where an attachment waits that could not be written to the state folder. */
+/** Where an attachment waits in the worktree when an agent's sandbox kept the state folder from being written. */
 export function waitingAsset(worktree: string, name: string): string {
-  return `${worktree}/.quillmap/assets/${name}`
+  return join(worktree, '.quillmap', 'assets', name)
+}
+
+/** The name that attachments with this content go by, without an ending. */
+export function assetHash(bytes: Uint8Array): string {
+  return shorten(createHash('sha256').update(bytes).digest('hex'))
+}
+
+/** A PNG's size in pixels, from the first bytes of the file. */
+export function pngSize(bytes: Buffer): { w: number; h: number } | undefined {
+  return bytes.length > 24 ? { w: bytes.readUInt32BE(16), h: bytes.readUInt32BE(20) } : undefined
+}
+
+async function storeImage(argument: string, worktree: string | undefined): Promise<Image> {
+  const [, path = argument, caption] = /^(.*?)::(.*)$/s.exec(argument) ?? []
+  const name = basename(path)
+  const ext = extname(path).slice(1).toLowerCase()
+  const isVideo = VIDEO_TYPES.includes(ext)
+  if (!isVideo && !IMAGE_TYPES.includes(ext)) throw new Error(`${name} isn't a png, jpg, webp, gif, mp4, webm or mov`)
+  const limit = isVideo ? MAX_VIDEO_MB : MAX_IMAGE_MB
+  const { size } = statSync(path)
+  if (size > limit * MB) throw new Error(`${name} is ${Math.round(size / MB)}MB; limit ${limit}MB`)
+
+  const kept = await keepCopy(path, ext, worktree)
+  return {
+    hash: basename(kept, `.${ext}`),
+    ext: ext as Image['ext'],
+    name,
+    ...(!isVideo && (await imageSize(kept, ext))),
+    ...(caption && { caption: caption.slice(0, MAX_CAPTION) }),
+  }
+}
+
+async function keepCopy(path: string, ext: string, worktree: string | undefined): Promise<string> {
+  const nameOf = (sha256: string) => `${shorten(sha256)}.${ext}`
+  try {
+    return await keepFile(home('assets'), path, nameOf)
+  } catch (error) {
+    if (!worktree) throw error
+    return keepFile(dir(worktree, 'assets'), path, nameOf)
+  }
+}
+
+async function imageSize(file: string, ext: string): Promise<{ w: number; h: number } | undefined> {
+  const size = (ext === 'png' && pngSize(firstBytes(file))) || (await measure(file)) || (await measureOnMac(file))
+  return size?.w && size.h ? size : undefined
+}
+
+async function measure(file: string): Promise<{ w: number; h: number } | undefined> {
+  // Most agents attach PNGs, and wait for the command to end.
+  const { imageSizeFromFile } = await import('image-size/fromFile')
+  try {
+    const { width, height } = await imageSizeFromFile(file)
+    return { w: width, h: height }
+  } catch {
+    return undefined
+  }
+}
+
+/** The system's own tool, there only on macOS, reads pictures in more forms. */
+async function measureOnMac(file: string): Promise<{ w: number; h: number } | undefined> {
+  const { stdout } = await runProgram('/usr/bin/sips', ['-g', 'pixelWidth', '-g', 'pixelHeight', file])
+  const [w, h] = ['pixelWidth', 'pixelHeight'].map((key) => Number(new RegExp(`${key}: (\\d+)`).exec(stdout)?.[1] ?? 0))
+  return w && h ? { w, h } : undefined
+}
+
+function firstBytes(file: string): Buffer {
+  const open = openSync(file, 'r')
+  try {
+    const bytes = Buffer.alloc(32)
+    return bytes.subarray(0, readSync(open, bytes))
+  } finally {
+    closeSync(open)
+  }
+}
+
+async function withVideos(turn: CommentTurn): Promise<CommentTurn> {
+  if (turn.by !== 'agent') return turn
+  const shown = turn.images?.map((image) => image.name) ?? []
+  const paths = videoPaths(turn.text).filter((path) => !shown.includes(basename(path)))
+  const videos = (await Promise.all(paths.map(keepOnce))).filter((image) => image !== undefined)
+  return videos.length > 0 ? { ...turn, images: [...(turn.images ?? []), ...videos] } : turn
+}
+
+function keepOnce(path: string): Promise<Image | undefined> {
+  const stat = statSync(path, { throwIfNoEntry: false })
+  const key = `${path} ${stat?.size} ${stat?.mtimeMs}`
+  let image = named.get(key)
+  if (!image) {
+    image = storeImage(path, undefined).catch(() => undefined)
+    named.set(key, image)
+  }
+  return image
+}
+
+function shorten(sha256: string): string {
+  return sha256.slice(0, 32)
 }

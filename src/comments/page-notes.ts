@@ -1,24 +1,121 @@
+import { constants, copyFileSync, existsSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { pageLabel } from '../../common/page-info.ts'
 import type { Comment } from '../../common/records/comments.ts'
 import type { PageInfo, PageNote } from '../../common/records/page-notes.ts'
+import { home } from '../base/home.ts'
+import { changeJson, readJson } from '../base/json-file.ts'
+import { dir } from '../git/own-folder.ts'
+import { assetHash, keepAsset, pngSize, waitingAsset } from './attachments.ts'
+import { changeComments, readComments } from './comment-file.ts'
+import { unusedId } from './comments.ts'
+
+// Notes have a file of their own: a comment may be sent to an agent a second after it was written, and notes leave together.
+
+const MAX_CROP = 20 * 2 ** 20
+const NONE: readonly PageNote[] = Object.freeze([])
 
 /** The notes in the worktree's tray, oldest first. */
-export function loadNotes(_worktree: string): readonly PageNote[] {
-  return []
+export function loadNotes(worktree: string): readonly PageNote[] {
+  return readJson(fileOf(worktree), NONE)
 }
 
 /** `crop` is a PNG. Throws "empty note". */
-export function addNote(_worktree: string, _note: { text: string; page: PageInfo; crop?: Uint8Array }): PageNote {
-  throw new Error('empty note')
+export function addNote(
+  worktree: string,
+  { text, page, crop }: { text: string; page: PageInfo; crop?: Buffer },
+): PageNote {
+  const said = textOf(text)
+  const image = crop && keepCrop(worktree, crop)
+  const id = unusedId(loadNotes(worktree))
+  const note: PageNote = { id, text: said, createdAt: new Date().toISOString(), page, ...(image && { image }) }
+  changeNotes(worktree, (notes) => [...notes, note])
+  return note
 }
 
 /** Throws "no note <id>" and "empty note". */
-export function updateNote(_worktree: string, id: string, _text: string): PageNote {
-  throw new Error(`no note ${id}`)
+export function updateNote(worktree: string, id: string, text: string): PageNote {
+  const known = loadNotes(worktree).find((note) => note.id === id)
+  if (!known) throw new Error(`no note ${id}`)
+  const changed = { ...known, text: textOf(text) }
+  changeNotes(worktree, (notes) => notes.map((note) => (note.id === id ? changed : note)))
+  return changed
 }
 
-export function removeNote(_worktree: string, _id: string): void {}
+export function removeNote(worktree: string, id: string): void {
+  if (loadNotes(worktree).some((note) => note.id === id)) {
+    changeNotes(worktree, (notes) => notes.filter((note) => note.id !== id))
+  }
+}
 
-/** Turns the whole tray into open comments in one write, for the session with key `to` when one is given. */
-export function sendNotes(_worktree: string, _to?: string): readonly Comment[] {
-  return []
+/** Turns the whole tray into open comments in one write, for the session with the key `to` when one is given. */
+export function sendNotes(worktree: string, to?: string): readonly Comment[] {
+  const notes = loadNotes(worktree)
+  if (notes.length === 0) return []
+  const batch = unusedId([])
+  const createdAt = new Date().toISOString()
+  const taken = [...readComments(worktree)]
+  const sent = notes.map((note) => {
+    const comment = commentOf(worktree, note, { id: unusedId(taken), createdAt, batch, to })
+    taken.push(comment)
+    return comment
+  })
+  changeComments(worktree, () => sent)
+  const isSent = (note: PageNote) => notes.some(({ id }) => id === note.id)
+  changeNotes(worktree, (current) => current.filter((note) => !isSent(note)))
+  return sent
+}
+
+function commentOf(
+  worktree: string,
+  { text, page, image }: PageNote,
+  { id, createdAt, batch, to }: { id: string; createdAt: string; batch: string; to?: string },
+): Comment {
+  const shot = image && copyShot(worktree, id, image)
+  return {
+    id,
+    text,
+    target: { label: pageLabel(page), ...(page.file && { file: page.file }), ...(page.line && { line: page.line }) },
+    status: 'open',
+    createdAt,
+    ...(to && { to }),
+    source: { kind: 'page', page, batch, ...(shot && { shot }) },
+    ...(image && { images: [image] }),
+  }
+}
+
+/** Puts the picture where the agent may read it: in the folder it works in. */
+function copyShot(worktree: string, id: string, image: NonNullable<PageNote['image']>): string | undefined {
+  // The tray's file lies in the worktree, where a branch can bring its own along.
+  const name = basename(`${image.hash}.png`)
+  const kept = home('assets', name)
+  try {
+    const shot = join(dir(worktree, 'notes'), `${id}.png`)
+    copyFileSync(existsSync(kept) ? kept : waitingAsset(worktree, name), shot, constants.COPYFILE_EXCL)
+    return shot
+  } catch {
+    return undefined
+  }
+}
+
+function keepCrop(worktree: string, crop: Buffer): PageNote['image'] {
+  const size = crop.length < MAX_CROP && pngSize(crop)
+  if (!size) return undefined
+  const hash = assetHash(crop)
+  keepAsset(`${hash}.png`, crop, worktree)
+  return { hash, ext: 'png', name: 'note.png', ...size }
+}
+
+function textOf(text: string): string {
+  if (!text.trim()) throw new Error('empty note')
+  return text.trim()
+}
+
+function changeNotes(worktree: string, change: (notes: readonly PageNote[]) => readonly PageNote[]): void {
+  dir(worktree)
+  changeJson(fileOf(worktree), NONE, change, { indent: 2 })
+}
+
+function fileOf(worktree: string): string {
+  return join(worktree, '.quillmap', 'notes.json')
 }

@@ -83,6 +83,17 @@ export async function gitAsync(repo: string, args: readonly string[]): Promise<s
   return result.ok ? result.stdout : ''
 }
 
+/** The same, whatever its exit status: `diff --no-index` ends with 1 when it finds a difference. */
+export async function gitOutput(repo: string, args: readonly string[]): Promise<string> {
+  return (await run(repo, args, MAX_QUIET_OUTPUT)).stdout
+}
+
+/** Runs git in a folder and gives its output byte for byte; undefined on any failure. */
+export async function gitBytes(repo: string, args: readonly string[]): Promise<Buffer | undefined> {
+  const result = await run(repo, args, MAX_OUTPUT, 'latin1')
+  return result.ok ? Buffer.from(result.stdout, 'latin1') : undefined
+}
+
 /** Runs git in a folder and tells whether it ended with status 0. */
 export async function gitStatus(repo: string, args: readonly string[]): Promise<boolean> {
   return (await run(repo, args, MAX_QUIET_OUTPUT)).ok
@@ -100,8 +111,13 @@ export function gitEnvironment(own: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   return environment
 }
 
-function run(repo: string, args: readonly string[], maxOutput: number): Promise<ProgramResult> {
-  return runProgram('git', [...SETTINGS, ...args], settingsFor(repo, maxOutput))
+function run(
+  repo: string,
+  args: readonly string[],
+  maxOutput: number,
+  encoding?: BufferEncoding,
+): Promise<ProgramResult> {
+  return runProgram('git', [...SETTINGS, ...args], { ...settingsFor(repo, maxOutput), encoding })
 }
 
 function settingsFor(repo: string, maxOutput: number) {
