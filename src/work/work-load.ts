@@ -2,6 +2,7 @@ import type { AgentSession } from '../../common/records/agents.ts'
 import type { ArchiveEntry } from '../../common/records/work.ts'
 import { home } from '../base/home.ts'
 import { changeJson, readJson } from '../base/json-file.ts'
+import { loadArchived } from './work-state.ts'
 import type { WorktreeSession } from './worktree-session.ts'
 
 /** The newest changes of each repository, which are read without being asked for. */
@@ -15,6 +16,39 @@ export interface Wishes {
   archived: Readonly<Record<string, ArchiveEntry>>
   added: ReadonlySet<string>
   focused: string | null
+}
+
+/** Decides which changes are read now, and holds the others back until they are wanted. */
+export class WorkLoad {
+  /** Ids of work that is listed, but read only when it changes or is asked for. */
+  older: ReadonlySet<string> = new Set()
+  /** Whether the newest work is known: all worktrees have to be seen first. */
+  isSorted = false
+  readonly #held = new Set<string>()
+  readonly #read: (id: string) => void
+
+  constructor(read: (id: string) => void) {
+    this.#read = read
+  }
+
+  /** Has a change read, or holds it back. */
+  bringIn(id: string): void {
+    if (!this.isSorted || this.older.has(id)) this.#held.add(id)
+    else this.#read(id)
+  }
+
+  /** Chooses anew, and has held changes read that are wanted now. Tells whether other work is older than before. */
+  sort(work: Iterable<Work>, focused: string | null): boolean {
+    const before = [...this.older].join()
+    this.older = olderWork(work, { archived: loadArchived(), added: loadAdded(), focused })
+    this.isSorted = true
+    for (const id of this.#held) {
+      if (this.older.has(id)) continue
+      this.#held.delete(id)
+      this.#read(id)
+    }
+    return [...this.older].join() !== before
+  }
 }
 
 /** The ids of the work that is listed but not read: what was put away, and what is too old unless somebody wants it. */

@@ -1,33 +1,34 @@
 import { EventEmitter } from 'node:events'
 import { existsSync } from 'node:fs'
-import { homedir } from 'node:os'
-import { basename, join, resolve } from 'node:path'
+import { resolve } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import type { AgentSession } from '../../common/records/agents.ts'
 import type { Atlas } from '../../common/records/atlas.ts'
 import type { BaseOption, MainUpdate, TrackedWork } from '../../common/records/work.ts'
-import { guarded, PKG_ROOT } from '../base/home.ts'
+import { PKG_ROOT } from '../base/home.ts'
 import { contains } from '../base/paths.ts'
 import { sessionId } from '../base/session-id.ts'
-import { mainBranch } from '../git/main-branch.ts'
 import { mainCheckout } from '../git/main-checkout.ts'
-import { branchRef, originRef } from '../git/refs.ts'
-import { repoRoot } from '../git/repo-root.ts'
-import { gitAsync } from '../git/run-git.ts'
-import { listWorktrees, type Worktree } from '../git/worktrees.ts'
+import type { Worktree } from '../git/worktrees.ts'
 import { guessAgent, prettyAgent } from './agent-labels.ts'
 import { type AgentReport, AgentSessions, type AgentWorktree, type Conversation } from './agent-sessions.ts'
-import type { Waited } from './analysis-queue.ts'
-import { Analyzer } from './analyzer.ts'
+import { AnalysisQueue, type Waited } from './analysis-queue.ts'
 import { Bases } from './bases.ts'
 import { updateMain } from './main-update.ts'
-import { type OwnCommits, readOwnCommits } from './own-commits.ts'
-import { checkWorktree, type WorkFacts } from './work-check.ts'
-import { loadAdded, olderWork } from './work-load.ts'
-import { changeRepos, loadConfig } from './work-state.ts'
+import { PullRequests } from './pull-requests.ts'
+import { readAhead } from './read-ahead.ts'
+import { Rounds } from './rounds.ts'
+import { isAgentHome, WatchedFolders } from './watched-folders.ts'
+import { readRepo } from './work-check.ts'
+import { workItem } from './work-item.ts'
+import { WorkLoad } from './work-load.ts'
+import { editedSince, pendingEdits } from './work-signals.ts'
 import type { WorkspaceEvents } from './workspace-events.ts'
-import type { WorktreeSession } from './worktree-session.ts'
+import { type Look, type LooksNeeds, lookAt } from './worktree-looks.ts'
+import { newSession, type WorktreeSession } from './worktree-session.ts'
+import { type WatchOptions, WorktreeWatch } from './worktree-watch.ts'
 
-export interface WorkspaceOptions {
+export interface WorkspaceOptions extends WatchOptions {
   /** Folders to watch besides the saved ones, each anywhere in its repository. */
   repos?: readonly string[]
   pollMs?: number
@@ -35,52 +36,54 @@ export interface WorkspaceOptions {
   persist?: boolean
 }
 
-/** Where agents keep their own data; repositories in there are none of the person's. */
-const AGENT_HOMES = ['.codex', '.claude', '.cursor']
-
 /** Worktrees that are read side by side. */
 const AT_ONCE = 4
+const SLOW_MS = 3000
 
 /**
  * The work tracker: finds every worktree of the watched repositories with work in it, and keeps a review model of each.
  */
 export class Workspace extends EventEmitter<WorkspaceEvents> {
-  readonly repos: string[]
   /** Every worktree seen, whether it has work or not, by session id. */
   readonly sessions = new Map<string, WorktreeSession>()
-  /** The latest scan of each repository. */
-  readonly atlases = new Map<string, Atlas>()
-  /** The change being looked at, which is analysed before others. */
-  focused: string | null = null
-  /** Work that is listed, but read only when it changes or is asked for. */
-  older: ReadonlySet<string> = new Set()
 
-  readonly #pollMs: number
-  readonly #persist: boolean
-  readonly #agents: AgentSessions
+  readonly #folders: WatchedFolders
   readonly #bases: Bases
-  /** By session id, who the latest ping said does the work. */
-  readonly #agentLabels = new Map<string, string>()
-  readonly #analyzer = new Analyzer()
-  /** By path, each worktree's own commits and the commits they were worked out between. */
-  readonly #commits = new Map<string, { between: string; own: OwnCommits }>()
-  readonly #queue = new Set<string>()
+  readonly #prs: PullRequests
+  readonly #agents: AgentSessions
+  /** By session id, the agent that the latest ping named. */
+  readonly #pinged = new Map<string, string>()
+  readonly #watch: WorktreeWatch
+  readonly #queue: AnalysisQueue
+  readonly #load = new WorkLoad((id) => this.#enqueue(id))
+  readonly #rounds = new Rounds(() => this.#check())
+  readonly #looks: LooksNeeds
+  readonly #pollMs: number
   #timer: NodeJS.Timeout | undefined
-  #checking = false
-  #analysing = false
   #stopped = false
 
-  constructor({ repos = [], pollMs = 2500, persist = true }: WorkspaceOptions = {}) {
+  constructor({ repos = [], pollMs = 2500, persist = true, ...watching }: WorkspaceOptions = {}) {
     super()
-    const given = repos.map(mainCheckout)
-    const watched = (folders: string[]) => folders.filter((folder) => !isAgentHome(folder))
-    this.repos = persist ? changeRepos((saved) => watched([...saved, ...given])) : watched([...new Set(given)])
-    this.#pollMs = pollMs
-    this.#persist = persist
-    this.#agents = new AgentSessions({ persist, onChange: () => this.emit('sessions') })
+    const { sessions } = this
+    const changed = () => void this.emit('sessions')
+    this.#folders = new WatchedFolders({ given: repos, persist, sessions })
     this.#bases = new Bases({ persist })
+    this.#prs = new PullRequests(changed)
+    this.#agents = new AgentSessions({ persist, onChange: changed })
+    this.#watch = new WorktreeWatch(watching)
+    const host = {
+      sessions,
+      emit: this.emit.bind(this),
+      check: () => this.tick(),
+      focusMoved: () => this.#load.isSorted && this.sortWork(),
+    }
+    this.#queue = new AnalysisQueue(host, { persist })
+    const { urgent } = this.#queue
+    this.#looks = { sessions, urgent, watch: this.#watch, bases: this.#bases, prs: this.#prs }
+    this.#pollMs = pollMs
   }
 
+  /** Looks at every worktree now, and then again and again. */
   start(): void {
     void this.tick()
     this.#timer = setInterval(() => void this.tick(), this.#pollMs)
@@ -89,45 +92,71 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
   stop(): void {
     this.#stopped = true
     clearInterval(this.#timer)
-    this.#analyzer.stop()
+    this.#rounds.stop()
+    this.#watch.stop()
+    this.#queue.stop()
+  }
+
+  /** One look at every worktree. While one is under way, resolves at once and has another one follow it. */
+  tick(): Promise<void> {
+    return this.#rounds.ask()
+  }
+
+  /** Resolves once every worktree was looked at after this call. */
+  whenChecked(): Promise<void> {
+    return this.#rounds.settled()
+  }
+
+  /** The changes, the most recently started first. */
+  list(): TrackedWork[] {
+    return [...this.sessions.values()]
+      .filter((session) => session.active)
+      .sort((a, b) => b.startedAt - a.startedAt)
+      .map((session) => {
+        const { id, repo, branch } = session
+        const pr = this.#prs.of(repo, branch)
+        return workItem(session, { pr, agents: this.agentsIn(id), older: this.older.has(id) })
+      })
+  }
+
+  get(id: string): WorktreeSession | undefined {
+    return this.sessions.get(id)
+  }
+
+  /** The main checkouts of the watched repositories. */
+  get repos(): string[] {
+    return this.#folders.repos
   }
 
   /** Watches the repository that holds the folder, and gives its main checkout; null when there is none. */
   addRepo(folder: string): string | null {
-    const repo = orNull(() => mainCheckout(folder))
-    if (repo && !this.repos.includes(repo)) {
-      if (this.#persist) changeRepos((saved) => [...saved, repo])
-      this.repos.push(repo)
-      this.emit('log', `watching ${repo}`)
+    let repo: string
+    try {
+      repo = mainCheckout(folder)
+    } catch {
+      return null
     }
+    if (this.#folders.add(repo)) this.emit('log', `watching ${repo}`)
     return repo
   }
 
-  /** Stops watching a repository; false when it wasn't watched. Nothing in it changes. */
+  /** Stops watching a repository; false when it wasn't watched. Nothing on disk changes. */
   removeRepo(repo: string): boolean {
-    if (!this.repos.includes(repo)) return false
-    if (this.#persist) changeRepos((saved) => saved.filter((folder) => folder !== repo))
-    this.repos.splice(this.repos.indexOf(repo), 1)
-    this.#drop((id) => this.sessions.get(id)?.repo === repo)
-    this.atlases.delete(repo)
+    if (!this.#folders.remove(repo)) return false
+    for (const session of this.#of(repo)) this.sessions.delete(session.id)
+    this.#queue.drop(repo)
     this.emit('sessions')
     return true
   }
 
   /** Whether the folder belongs to a watched repository or worktree; decided on the text alone. */
   inside(folder: string): boolean {
-    const known = [...this.repos, ...[...this.sessions.values()].map((session) => session.path)]
-    return known.some((watched) => contains(watched, folder))
+    return this.#folders.inside(folder)
   }
 
   /** The watched worktree that a folder belongs to. */
   worktreeOf(folder: string): string | null {
-    const path = resolve(folder)
-    // Reading it could have the system ask the person for permission, out of the blue.
-    if (guarded(path) && !this.inside(path)) return null
-    const top = orNull(() => repoRoot(path))
-    if (!top || this.repos.includes(top) || this.sessions.has(sessionId(top))) return top
-    return this.repos.includes(mainCheckout(top)) ? top : null
+    return this.#folders.worktreeOf(folder)
   }
 
   /** The conversations known on a worktree in the last day, the latest first. */
@@ -135,35 +164,36 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     return this.#agents.in(id)
   }
 
-  /** Notes what an agent's hook reports; null when it doesn't work in a watched worktree. */
+  /** Notes what an agent's hook reports; null when the agent doesn't work in a watched worktree. */
   agentEvent(report: AgentReport): { worktrees: AgentWorktree[]; agent: AgentSession } | null {
-    const here = this.worktreeOf(report.cwd)
+    const { cwd, earlier = [], event } = report
+    const here = this.worktreeOf(cwd)
     if (!here) return null
-    const earlier = (report.earlier ?? []).map((folder) => this.worktreeOf(folder)).filter((folder) => folder !== null)
-    const worktrees = [...new Set([here, ...earlier])].map((worktree) => ({
-      worktree,
-      worktreeId: sessionId(worktree),
-    }))
+    const folders = new Set([here, ...earlier.flatMap((folder) => this.worktreeOf(folder) ?? [])])
+    const worktrees = [...folders].map((worktree) => ({ worktree, worktreeId: sessionId(worktree) }))
     const agent = this.#agents.record(report, worktrees)
-    if (report.event === 'edit' || report.event === 'stop') {
-      this.notify(report.cwd, agent.name, report.event === 'stop')
-    } else this.emit('sessions')
+    if (event === 'edit' || event === 'stop') this.notify(cwd, agent.name, event === 'stop')
+    this.emit('sessions')
     return { worktrees, agent }
   }
 
-  /** Hears that somebody works in a folder, and looks again; gives the id of the worktree, null when it isn't watched. */
+  /**
+   * Hears that an agent works in a folder, and has that work read again soon; at once when a step is done. Gives the
+   * worktree's session id, null when it isn't watched.
+   */
   notify(folder: string | undefined, agent?: string, stepDone = false): string | null {
     if (!folder || isAgentHome(resolve(folder))) return null
     const worktree = this.worktreeOf(folder)
     if (!worktree) return null
     const id = sessionId(worktree)
     const label = agent && prettyAgent(agent)
-    if (label) this.#agentLabels.set(id, label)
+    if (label) this.#pinged.set(id, label)
     const session = this.sessions.get(id)
     if (session) {
       if (label) session.agent = label
       session.fingerprint = null
       if (stepDone || id === this.focused) session.notBefore = 0
+      if (stepDone) this.#queue.stepDone.add(id)
     }
     void this.tick()
     return id
@@ -198,196 +228,152 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     void this.tick()
   }
 
-  /** Brings the main branches up to date with their origins. */
+  /** Brings the main branches up to date with their origins, and has the work beside them read again. */
   async updateMain(): Promise<MainUpdate[]> {
-    const updates = await updateMain(this.repos)
+    const updates: MainUpdate[] = []
+    for (const repo of [...this.repos]) {
+      const [update] = await updateMain([repo])
+      if (!update) continue
+      updates.push(update)
+      for (const session of this.#of(repo)) session.fingerprint = null
+    }
     void this.tick()
     return updates
   }
 
-  /** Chooses anew which work is read; whoever changes what is archived or added calls it. */
-  sortWork(): void {
-    const before = [...this.older].join()
-    const work = [...this.sessions.values()].map((session) => ({ ...session, agents: this.agentsIn(session.id) }))
-    const { archived = {} } = loadConfig()
-    this.older = olderWork(work, { archived, added: loadAdded(), focused: this.focused })
-    if ([...this.older].join() !== before) this.emit('sessions')
+  /** Ids of work that is listed, but read only when it changes or is asked for. */
+  get older(): ReadonlySet<string> {
+    return this.#load.older
   }
 
-  /** Resolves once every worktree was looked at after this call. */
-  async whenChecked(): Promise<void> {
-    await this.tick()
+  /** Chooses anew which work is read. Whoever changes what is archived or added calls it. */
+  sortWork(): void {
+    const work = [...this.sessions.values()].map((session) => ({ ...session, agents: this.agentsIn(session.id) }))
+    if (this.#load.sort(work, this.focused)) this.emit('sessions')
+  }
+
+  /** The change being looked at. */
+  get focused(): string | null {
+    return this.#queue.focused
+  }
+
+  /** Marks the change being looked at, which is read before others. */
+  focus(id: string): void {
+    this.#queue.focus(id)
   }
 
   /** Resolves once no analysis runs and none could start now. */
-  async idle(): Promise<void> {}
+  idle(): Promise<void> {
+    return this.#queue.idle()
+  }
 
   /** Puts a change before all others and waits for its first analysis. */
-  async whenAnalyzed(_id: string, _timeoutMs = 120_000, _signal?: AbortSignal): Promise<Waited> {
-    return 'timed out'
-  }
-
-  /** What there is to know of a repository at its HEAD. */
-  atlasFor(repo: string): Promise<Atlas> {
-    return this.#atlasOf({ repo })
-  }
-
-  /** Discards what was read under a repository's previous configuration, and looks again. */
-  forgetConfig(repo: string): void {
-    this.atlases.delete(repo)
-    void this.tick()
-  }
-
-  get(id: string): WorktreeSession | undefined {
-    return this.sessions.get(id)
-  }
-
-  /** The changes, the most recently started first. */
-  list(): TrackedWork[] {
-    return [...this.sessions.values()]
-      .filter((session) => session.active)
-      .sort((a, b) => b.startedAt - a.startedAt)
-      .map(listed)
-  }
-
-  focus(id: string): void {
-    this.focused = id
+  whenAnalyzed(id: string, timeoutMs?: number, signal?: AbortSignal): Promise<Waited> {
+    return this.#queue.whenAnalyzed(id, timeoutMs, signal)
   }
 
   retryAnalysis(session: WorktreeSession): void {
-    session.analysisError = undefined
-    this.emit('sessions')
-    this.#enqueue(session)
+    this.#queue.retryAnalysis(session)
   }
 
-  /** One look at every worktree; does nothing while another is under way. */
-  async tick(): Promise<void> {
-    if (this.#checking) return
-    this.#checking = true
+  /** The latest atlas of each repository. */
+  get atlases(): ReadonlyMap<string, Atlas> {
+    return this.#queue.atlases
+  }
+
+  /** A repository's atlas at its HEAD. */
+  atlasFor(repo: string): Promise<Atlas> {
+    return this.#queue.atlasFor(repo)
+  }
+
+  /** Discards what was read under a repository's previous configuration, and has it read again. */
+  forgetConfig(repo: string): void {
+    this.#queue.forgetConfig(repo)
+  }
+
+  #of(repo: string): WorktreeSession[] {
+    return [...this.sessions.values()].filter((session) => session.repo === repo)
+  }
+
+  #enqueue(id: string): void {
+    const session = this.sessions.get(id)
+    if (session) this.#queue.enqueue(session)
+  }
+
+  async #check(): Promise<void> {
+    const began = Date.now()
     try {
       const seen = new Set<string>()
-      for (const repo of this.repos.filter((folder) => existsSync(folder))) {
-        for (const id of await this.#checkRepo(repo)) seen.add(id)
-      }
-      this.#drop((id) => !seen.has(id))
+      for (const repo of [...this.repos]) if (existsSync(repo)) await this.#checkRepo(repo, seen)
+      if (this.#stopped) return
+      this.#dropUnseen(seen)
+      this.sortWork()
+      this.#watch.keepOnly(seen)
+      const took = Date.now() - began
+      if (took > SLOW_MS) this.emit('log', `checking ${seen.size} worktrees took ${(took / 1000).toFixed(1)}s`)
     } catch (error) {
-      this.emit('log', `poll failed: ${message(error)}`)
-    } finally {
-      this.#checking = false
+      this.emit('log', `poll failed: ${error instanceof Error ? error.message : error}`)
     }
   }
 
-  /** Gives the ids of the repository's worktrees. */
-  async #checkRepo(repo: string): Promise<string[]> {
-    const [main, all] = await Promise.all([mainBranch(repo), listWorktrees(repo)])
-    const refs = [branchRef(main), originRef(main)]
-    const mainAt = await gitAsync(repo, ['for-each-ref', '--format=%(objectname)', ...refs])
-    const worktrees = all.filter(isWatched)
-    for (let at = 0; at < worktrees.length; at += AT_ONCE) {
-      const group = worktrees.slice(at, at + AT_ONCE)
-      const found = await Promise.all(group.map((worktree) => this.#look(worktree, main, mainAt)))
-      for (const [nth, worktree] of group.entries()) this.#note(repo, worktree, main, found[nth]!)
+  async #checkRepo(repo: string, seen: Set<string>): Promise<void> {
+    const facts = await readRepo(repo)
+    const worktrees = facts.worktrees.filter(isWatched)
+    for (const { path } of worktrees) seen.add(path)
+    // What was just edited must not wait for dozens of others.
+    const isPending = ({ path }: Worktree) =>
+      this.#watch.isDirty(path) || this.sessions.get(sessionId(path))?.fingerprint === null
+    const pending = worktrees.filter(isPending)
+    const inOrder = new Set([...pending, ...worktrees])
+    for await (const [worktree, look] of readAhead([...inOrder], AT_ONCE, (next) => lookAt(this.#looks, facts, next))) {
+      // The repository may have been removed meanwhile.
+      if (look && !this.#stopped && this.repos.includes(repo)) this.#note(repo, worktree, look)
     }
-    return worktrees.map((worktree) => sessionId(worktree.path))
   }
 
-  async #look(worktree: Worktree, main: string, mainAt: string): Promise<WorkFacts> {
-    // Between the same commits nothing changes, and asking takes most of a round's git commands. They are asked again
-    // each minute all the same, since a command that failed once would be believed for ever.
-    const between = `${worktree.head} ${worktree.branch} ${mainAt} ${Math.floor(Date.now() / 60_000)}`
-    let commits = this.#commits.get(worktree.path)
-    if (commits?.between !== between) commits = { between, own: await readOwnCommits(worktree, main) }
-    this.#commits.set(worktree.path, commits)
-    return checkWorktree(worktree, commits.own)
-  }
-
-  #note(repo: string, worktree: Worktree, main: string, { fingerprint, ...facts }: WorkFacts): void {
-    const id = sessionId(worktree.path)
-    const session = this.sessions.get(id) ?? newSession(id, repo, worktree)
+  #note(repo: string, { path, branch }: Worktree, look: Look): void {
+    const id = sessionId(path)
+    const session = this.sessions.get(id) ?? newSession(id, repo, path)
     this.sessions.set(id, session)
-    Object.assign(session, facts, {
-      head: worktree.head ?? '',
-      branch: worktree.branch ?? '(detached)',
-      onMain: worktree.branch === main,
-      target: main,
-      agent: this.#agentLabels.get(id) ?? session.agent ?? guessAgent(worktree.path, worktree.branch),
-    })
-    if (session.active !== session.wasActive) {
-      session.wasActive = session.active
-      if (session.active) session.startedAt = Date.now()
+    const { review } = look.identity
+    const agent = review ? 'Review' : (this.#pinged.get(id) ?? session.agent ?? guessAgent(path, branch))
+    const shown = { ...look.shown, ...look.identity, agent }
+    const moved = Object.entries(shown).some(
+      ([key, now]) => !isDeepStrictEqual(session[key as keyof typeof shown], now),
+    )
+    Object.assign(session, shown, { stat: look.stat, statKey: look.statKey })
+
+    const { active, wasActive } = session
+    session.wasActive = active
+    if (active && !wasActive) session.startedAt = Date.now()
+    if (active !== wasActive || (active && moved)) this.emit('sessions')
+    if (active && !wasActive) this.emit('new-session', session)
+
+    // Somebody asked for another look while this one was under way: it tells nothing of what they changed.
+    if (session.fingerprint === null) {
+      session.checked = undefined
+      return
+    }
+    if (active && session.fingerprint !== look.fingerprint) this.#bringIn(session, look)
+    session.checked = { sig: look.sig, at: look.at, fingerprint: session.fingerprint }
+  }
+
+  /** The work isn't what was read last. */
+  #bringIn(session: WorktreeSession, { fingerprint, stat, edits }: Look): void {
+    session.fingerprint = fingerprint
+    const { analysis, analyzedStat, analyzedAt, pending } = session
+    const files = analysis ? editedSince({ stat: analyzedStat, at: analyzedAt }, stat, edits) : []
+    if (files.length > 0) {
+      session.pending = pendingEdits(pending, files, Date.now())
       this.emit('sessions')
-      if (session.active) this.emit('new-session', session)
     }
-    if (session.active && session.fingerprint !== fingerprint) {
-      session.fingerprint = fingerprint
-      this.emit('sessions')
-      this.#enqueue(session)
-    }
+    this.#load.bringIn(session.id)
   }
 
-  #drop(gone: (id: string) => boolean): void {
-    const ids = [...this.sessions.keys()].filter(gone)
-    for (const id of ids) {
-      this.#commits.delete(this.sessions.get(id)!.path)
-      this.sessions.delete(id)
-    }
-    if (ids.length > 0) this.emit('sessions')
-  }
-
-  #enqueue(session: WorktreeSession): void {
-    this.#queue.add(session.id)
-    if (!this.#analysing) void this.#drain()
-  }
-
-  async #drain(): Promise<void> {
-    this.#analysing = true
-    while (this.#queue.size > 0 && !this.#stopped) {
-      const id = this.focused && this.#queue.has(this.focused) ? this.focused : [...this.#queue][0]!
-      this.#queue.delete(id)
-      const session = this.sessions.get(id)
-      if (session) await this.#analyse(session)
-    }
-    this.#analysing = false
-  }
-
-  async #analyse(session: WorktreeSession): Promise<void> {
-    const first = !session.analysis
-    try {
-      const atlas = await this.#atlasOf(session)
-      const analysis = await this.#analyzer.analyze(session.path, { base: session.base, atlas }, (progress) => {
-        if (!first) return
-        session.progress = progress
-        this.emit('progress', { session: session.id, ...progress })
-      })
-      if (this.#isGone(session)) return
-      Object.assign(session, { analysis, summary: analysis.summary, lastChange: Date.now() })
-      session.version++
-      session.analysisError = undefined
-      const reason = first ? 'new work detected' : `${analysis.summary.filesChanged} files changed`
-      this.emit('analysis', { session: session.id, version: session.version, reason })
-    } catch (error) {
-      if (this.#isGone(session)) return
-      session.analysisError = message(error).split('\n')[0]!.slice(0, 240)
-      this.emit('log', `analysis of ${session.path} failed: ${session.analysisError}`)
-      this.emit('analysis-error', { session: session.id, error: session.analysisError })
-    }
-    session.progress = undefined
-    this.emit('sessions')
-  }
-
-  /** Nobody is told of results that come after the worktree went, or after the tracker stopped. */
-  #isGone(session: WorktreeSession): boolean {
-    return this.#stopped || this.sessions.get(session.id) !== session
-  }
-
-  async #atlasOf({ repo }: Pick<WorktreeSession, 'repo'>): Promise<Atlas> {
-    const known = this.atlases.get(repo)
-    const head = (await gitAsync(repo, ['rev-parse', '--verify', '--quiet', 'HEAD'])).trim() || 'none'
-    if (known?.head === head) return known
-    const atlas = await this.#analyzer.scan(repo)
-    this.atlases.set(repo, atlas)
-    this.emit('atlas', { repo })
-    return atlas
+  #dropUnseen(seen: ReadonlySet<string>): void {
+    const gone = [...this.sessions.values()].filter((session) => !seen.has(session.path))
+    for (const { id } of gone) this.sessions.delete(id)
+    if (gone.length > 0) this.emit('sessions')
   }
 }
 
@@ -395,76 +381,3 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
 function isWatched({ path }: Worktree): boolean {
   return existsSync(path) && !contains(path, PKG_ROOT)
 }
-
-function newSession(id: string, repo: string, worktree: Worktree): WorktreeSession {
-  return {
-    id,
-    repo,
-    repoName: basename(repo),
-    path: worktree.path,
-    branch: '',
-    onMain: false,
-    version: 0,
-    base: 'HEAD',
-    target: '',
-    basePicked: false,
-    changed: 0,
-    ahead: 0,
-    behind: 0,
-    active: false,
-    head: '',
-    workKey: '',
-    agent: null,
-    wasActive: false,
-    startedAt: 0,
-    failures: 0,
-  }
-}
-
-function listed(session: WorktreeSession): TrackedWork {
-  const { id, repoName, repo, path, branch, onMain, agent, changed, ahead, behind, stackedOn, target } = session
-  const { basePicked, startedAt, lastChange, touchedAt, subject, workKey, version, progress, pending } = session
-  return {
-    id,
-    head: session.head.slice(0, 7),
-    repo: repoName,
-    repoPath: repo,
-    path,
-    branch,
-    onMain,
-    agent,
-    changed,
-    ahead,
-    behind,
-    stackedOn,
-    target,
-    basePicked,
-    pr: null,
-    startedAt,
-    lastChange,
-    touchedAt,
-    subject,
-    workKey,
-    version,
-    progress,
-    pending,
-    analysisError: session.analysisError,
-    summary: session.summary ?? null,
-    review: session.review,
-    agents: [],
-  }
-}
-
-function isAgentHome(folder: string): boolean {
-  return AGENT_HOMES.some((name) => contains(join(homedir(), name), folder))
-}
-
-function orNull<T>(read: () => T): T | null {
-  try {
-    return read()
-  } catch {
-    return null
-  }
-}
-
-const message = (error: unknown) => (error instanceof Error ? error.message : String(error))

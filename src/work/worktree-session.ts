@@ -1,3 +1,4 @@
+import { basename } from 'node:path'
 import type { Analysis, AnalysisProgress, AnalysisSummary } from '../../common/records/analysis.ts'
 import type { ReviewInfo } from '../../common/records/reviews.ts'
 import type { PendingEdits } from '../../common/records/work.ts'
@@ -39,10 +40,12 @@ export interface WorktreeSession {
   /** Whether it was active when last checked, and since when it is. */
   wasActive: boolean
   startedAt: number
-  /** Moves with every edit and commit; null means "look again". */
+  /** Moves with every edit and commit. Whoever sets it to null has the worktree looked at, and its work read, again. */
   fingerprint?: string | null
   /** Each changed file's line counts when the fingerprint was taken. */
   stat?: Map<string, string>
+  /** What `stat` was read for: while it stays, so do the counts. */
+  statKey?: string
   pending?: PendingEdits
   /** The last full check. */
   checked?: { sig: string; at: number; fingerprint: WorktreeSession['fingerprint'] }
@@ -64,4 +67,29 @@ export interface WorktreeSession {
   lastChange?: number
   /** The text that the latest analysis was served as, and what it was made for. */
   analysisJson?: { key: string; text: string }
+}
+
+export function newSession(id: string, repo: string, path: string): WorktreeSession {
+  return {
+    id,
+    repo,
+    repoName: basename(repo),
+    path,
+    branch: '',
+    onMain: false,
+    version: 0,
+    base: 'HEAD',
+    target: '',
+    basePicked: false,
+    changed: 0,
+    ahead: 0,
+    behind: 0,
+    active: false,
+    head: '',
+    workKey: '',
+    agent: null,
+    wasActive: false,
+    startedAt: 0,
+    failures: 0,
+  }
 }

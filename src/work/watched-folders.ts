@@ -1,0 +1,75 @@
+import { homedir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { guarded } from '../base/home.ts'
+import { contains } from '../base/paths.ts'
+import { sessionId } from '../base/session-id.ts'
+import { mainCheckout } from '../git/main-checkout.ts'
+import { repoRoot } from '../git/repo-root.ts'
+import { changeRepos } from './work-state.ts'
+import type { WorktreeSession } from './worktree-session.ts'
+
+export interface WatchedFoldersOptions {
+  /** Folders to watch besides the saved ones, each anywhere in its repository. */
+  given: readonly string[]
+  persist: boolean
+  sessions: ReadonlyMap<string, WorktreeSession>
+}
+
+/** Where agents keep their own data; repositories in there are none of the person's. */
+const AGENT_HOMES = ['.codex', '.claude', '.cursor']
+
+/** The watched repositories, and which folders belong to them. */
+export class WatchedFolders {
+  /** Main checkouts. */
+  readonly repos: string[]
+  readonly #persist: boolean
+  readonly #sessions: ReadonlyMap<string, WorktreeSession>
+
+  constructor({ given, persist, sessions }: WatchedFoldersOptions) {
+    const own = given.map(mainCheckout)
+    const merge = (saved: string[]) => [...new Set([...saved, ...own])].filter((folder) => !isAgentHome(folder))
+    this.repos = persist ? changeRepos(merge) : merge([])
+    this.#persist = persist
+    this.#sessions = sessions
+  }
+
+  /** False when the repository was watched already. */
+  add(repo: string): boolean {
+    if (this.repos.includes(repo)) return false
+    if (this.#persist) changeRepos((saved) => [...saved, repo])
+    this.repos.push(repo)
+    return true
+  }
+
+  /** False when the repository wasn't watched. */
+  remove(repo: string): boolean {
+    if (!this.repos.includes(repo)) return false
+    if (this.#persist) changeRepos((saved) => saved.filter((folder) => folder !== repo))
+    this.repos.splice(this.repos.indexOf(repo), 1)
+    return true
+  }
+
+  /** Whether the folder belongs to a watched repository or worktree; decided on the text alone. */
+  inside(folder: string): boolean {
+    const worktrees = [...this.#sessions.values()].map((session) => session.path)
+    return [...this.repos, ...worktrees].some((watched) => contains(watched, folder))
+  }
+
+  /** The watched worktree that a folder belongs to. */
+  worktreeOf(folder: string): string | null {
+    const path = resolve(folder)
+    // Reading it could have the system ask the person for permission, out of the blue.
+    if (guarded(path) && !this.inside(path)) return null
+    try {
+      const top = repoRoot(path)
+      const isKnown = this.repos.includes(top) || this.#sessions.has(sessionId(top))
+      return isKnown || this.repos.includes(mainCheckout(top)) ? top : null
+    } catch {
+      return null
+    }
+  }
+}
+
+export function isAgentHome(folder: string): boolean {
+  return AGENT_HOMES.some((name) => contains(join(homedir(), name), folder))
+}
