@@ -1,8 +1,9 @@
 import type { EngineEvents } from '../../common/records/engine-events.ts'
 import { greetEngine } from './requests.ts'
+import { desktop } from './state.ts'
 
 /** "again" is an open connection after a lost one, perhaps to another engine. */
-type Connection = 'open' | 'again' | 'lost'
+export type Connection = 'open' | 'again' | 'lost'
 
 type Listener = (data: never) => void
 
@@ -11,6 +12,7 @@ const RETRY_AFTER = 1500
 const listeners = new Map<string, Listener[]>()
 const watchers: ((state: Connection) => void)[] = []
 
+/** Hears an event of the engine; several listeners are called in the order of registration. */
 export function onEngine<K extends keyof EngineEvents>(name: K, run: (data: EngineEvents[K]) => void): void {
   listeners.set(name, [...(listeners.get(name) ?? []), run])
 }
@@ -20,32 +22,40 @@ export function onConnection(run: (state: Connection) => void): void {
 }
 
 /**
- * Keeps the page connected for as long as it lives; call it once, after the listeners are set. Each connection begins
- * with `load`, so that what it brings is never newer than the first event.
+ * Does the first load, again until it succeeds, and then hears the engine for as long as the page lives. Call it once,
+ * after all listeners are set.
  */
-export async function followEngine(load: () => Promise<void>): Promise<never> {
-  let before = false
-  const opened = () => {
-    tell(before ? 'again' : 'open')
-    before = true
-  }
+export async function followEngine(firstLoad: () => Promise<void>): Promise<never> {
   for (;;) {
     try {
-      await load()
-      await stream(opened)
+      await firstLoad()
+      break
     } catch (error) {
       console.warn(error)
+      tell('lost')
+      await anotherTry()
     }
+  }
+  let before = false
+  for (;;) {
+    await listen(() => {
+      tell(before ? 'again' : 'open')
+      before = true
+    })
     tell('lost')
-    do await new Promise((done) => setTimeout(done, RETRY_AFTER))
-    while (!(await greetEngine()))
+    await anotherTry()
   }
 }
 
-/** Hands out the engine's events until the stream breaks. */
-function stream(opened: () => void): Promise<void> {
+async function anotherTry(): Promise<void> {
+  do await new Promise((done) => setTimeout(done, RETRY_AFTER))
+  while (!(await greetEngine()))
+}
+
+/** Hands out the engine's events until the connection breaks. */
+function listen(opened: () => void): Promise<void> {
   return new Promise((broken) => {
-    const source = new EventSource('/api/events')
+    const source = new EventSource(`/api/events${desktop ? '?desktop=1' : ''}`)
     source.onopen = opened
     source.onerror = () => {
       // Left to itself the source tries again, but gives up for good when a restarted engine refuses its cookie.
@@ -55,12 +65,21 @@ function stream(opened: () => void): Promise<void> {
     for (const [name, runs] of listeners) {
       source.addEventListener(name, ({ data }) => {
         const value = JSON.parse(data) as never
-        for (const run of runs) run(value)
+        for (const run of runs) guarded(() => run(value))
       })
     }
   })
 }
 
 function tell(state: Connection): void {
-  for (const run of watchers) run(state)
+  for (const run of watchers) guarded(() => run(state))
+}
+
+/** A listener that fails is reported, and doesn't keep the news from the others. */
+function guarded(run: () => void): void {
+  try {
+    run()
+  } catch (error) {
+    reportError(error)
+  }
 }

@@ -1,17 +1,43 @@
-const views: (() => void)[] = []
-let due = false
+import { ports } from './ports.ts'
 
-/** Adds what draws a part of the page from its state. */
-export function onRedraw(run: () => void): void {
-  views.push(run)
+export type View =
+  | 'walk'
+  | 'strip'
+  | 'toolbar'
+  | 'map'
+  | 'browser'
+  | 'pane'
+  | 'tree'
+  | 'sidebar'
+  | 'header'
+  | 'place'
+  | 'list'
+  | 'project'
+  | 'codebase'
+
+const views = new Map<View, () => void>()
+
+/** Says how a part of the page is drawn from the page's state. */
+export function setView(name: View, run: () => void): void {
+  views.set(name, run)
 }
 
-/** Has every view drawn with the next frame, once for all that changes until then. */
-export function redraw(): void {
-  if (due) return
-  due = true
-  requestAnimationFrame(() => {
-    due = false
-    for (const run of views) run()
-  })
+/** Draws a part of the page at once. One that no room has set draws nothing. */
+export function redraw(name: View): void {
+  views.get(name)?.()
+}
+
+/** Draws everything that shows the open change. */
+export function renderAll(): void {
+  const { mainView } = ports.aids.state()
+  const order: View[] = ['walk', 'strip', 'toolbar', mainView, 'pane', 'tree', 'sidebar', 'header', 'place']
+  order.forEach(redraw)
+}
+
+/** Runs a drawing of the pane and puts its scroll and that of its diff back. */
+export function keepScroll(run: () => void): void {
+  const scrolled = () => [document.getElementById('pane'), document.querySelector('#pane .diff[data-diff]')]
+  const tops = scrolled().map((el) => el?.scrollTop ?? 0)
+  run()
+  for (const [at, el] of scrolled().entries()) if (el) el.scrollTop = tops[at]!
 }

@@ -1,72 +1,133 @@
-import type { Html } from './html.ts'
+import { type Html, trusted } from './html.ts'
+import { nameOf, patch, patchChildren } from './patch.ts'
 
-/** What each element was given last. */
+/** What each element was given last, as a whole or row by row. */
 const drawn = new WeakMap<Element, string>()
+const drawnRows = new WeakMap<Element, Map<string, DrawnRow>>()
+
+interface DrawnRow {
+  text: string
+  el: Element
+}
 
 /**
- * Makes `view` the content of `el`. Nodes that the view still has stay the same nodes, so focus, scroll, selected
- * text and a half-made click survive. Gives false when `el` was given exactly this last time: nothing was touched.
+ * Makes `view` the content of `el`. What the view still has stays the same element, so that scroll, motion and a
+ * half-made click survive, and the focus stays where it was. A field shows the text that the view gives it, not what
+ * was typed. Gives false when `el` was given exactly this last time: nothing was touched.
  */
 export function draw(el: Element, view: Html): boolean {
-  if (drawn.get(el) === view.text) return false
-  drawn.set(el, view.text)
-  const next = document.createElement('template')
-  next.innerHTML = view.text
-  const focused = document.activeElement
-  updateChildren(el, next.content)
-  // An element that moves among its neighbours loses the focus on the way.
-  if (focused instanceof HTMLElement && focused !== document.activeElement && el.contains(focused)) {
-    focused.focus({ preventScroll: true })
+  return keepFocus(el, () => {
+    if (drawn.get(el) === view.text) return false
+    forget(el)
+    drawn.set(el, view.text)
+    const next = fragment(view)
+    if (el.firstChild) patchChildren(el, next)
+    else el.append(next)
+    return true
+  })
+}
+
+/** Like `draw`, for long lists: each row is one element, and only the rows that changed are touched. */
+export function drawRows(el: Element, rows: readonly { key: string; row: Html }[]): boolean {
+  return keepFocus(el, () => {
+    const before = drawnRows.get(el)
+    if (!before) el.replaceChildren()
+    forget(el)
+    const after = new Map<string, DrawnRow>()
+    drawnRows.set(el, after)
+    const fresh = rows.filter(({ key, row }) => before?.get(key)?.text !== row.text)
+    const made = [...fragment(trusted(fresh.map(({ row }) => row.text).join(''))).children]
+    if (made.length !== fresh.length) throw new Error('A row must be one element')
+    const news = new Map(fresh.map(({ key }, at) => [key, made[at]!]))
+    for (const { key, row } of rows) {
+      if (after.has(key)) throw new Error(`Two rows have the key "${key}"`)
+      after.set(key, { text: row.text, el: renewed(before?.get(key)?.el, news.get(key)) })
+    }
+    return arrange(el, after) || fresh.length > 0
+  })
+}
+
+/** The element of a row: the one it had, made new where it changed. */
+function renewed(old: Element | undefined, want: Element | undefined): Element {
+  if (old?.nodeName !== want?.nodeName && want) return want
+  if (old && want) patch(old, want)
+  return old!
+}
+
+/** Puts the rows in order with few moves, since a row that moves loses its scroll. */
+function arrange(el: Element, rows: Map<string, DrawnRow>): boolean {
+  const wanted = new Set([...rows.values()].map((row) => row.el))
+  let moved = false
+  for (const child of [...el.children]) {
+    if (wanted.has(child)) continue
+    child.remove()
+    moved = true
   }
+  let here = el.firstElementChild
+  for (const row of wanted) {
+    if (here !== row && here?.nextElementSibling === row) {
+      // One row went down: the others needn't pass it one by one.
+      el.append(here)
+      here = row
+      moved = true
+    }
+    if (here === row) here = row.nextElementSibling
+    else {
+      el.insertBefore(row, here)
+      moved = true
+    }
+  }
+  return moved
+}
+
+/** Elements for whoever changes the page by himself; he says so with `forget`. */
+export function fragment(view: Html): DocumentFragment {
+  const template = document.createElement('template')
+  template.innerHTML = view.text
+  return template.content
+}
+
+/** Has the next `draw` look at the element again: its content was changed by other hands. */
+export function forget(el: Element): void {
+  drawn.delete(el)
+  drawnRows.delete(el)
+}
+
+type Field = HTMLInputElement | HTMLTextAreaElement
+
+/** Runs a drawing, then shows the fields' drawn texts and gives focus, selection and scroll back. */
+function keepFocus(el: Element, run: () => boolean): boolean {
+  const had = document.activeElement
+  const inside = had && had !== el && el.contains(had)
+  const { selectionStart, selectionEnd, selectionDirection, scrollTop = 0 } = (inside ? had : {}) as Partial<Field>
+  const changed = run()
+  const reset = showDrawnTexts(el)
+  if (!inside || !(changed || reset)) return changed || reset
+  const name = nameOf(had)
+  const now = el.contains(had)
+    ? had
+    : name && [...el.querySelectorAll(had.localName)].find((each) => nameOf(each) === name)
+  if (!(now instanceof HTMLElement)) return true
+  if (document.activeElement !== now) now.focus({ preventScroll: true })
+  if (typeof selectionStart === 'number') {
+    ;(now as Field).setSelectionRange(selectionStart, selectionEnd!, selectionDirection!)
+  }
+  now.scrollTop = scrollTop
   return true
 }
 
-function updateChildren(parent: Node, next: Node): void {
-  const wanted = [...next.childNodes]
-  const names = new Set(wanted.map(nameOf))
-  const items = new Map<string, ChildNode>()
-  for (const child of [...parent.childNodes]) {
-    const name = nameOf(child)
-    if (name && names.has(name)) items.set(name, child)
-    // Gone items leave first: then those that stay needn't move.
-    else if (name) child.remove()
-  }
-  let here = parent.firstChild
-  for (const want of wanted) {
-    const name = nameOf(want)
-    const same = name ? items.get(name) : here && !nameOf(here) ? here : undefined
-    items.delete(name)
-    if (same?.nodeName !== want.nodeName) {
-      parent.insertBefore(want, here)
-      continue
+/** A field that was typed in no longer follows its markup by itself. */
+function showDrawnTexts(el: Element): boolean {
+  let changed = false
+  for (const field of el.querySelectorAll<Field>('textarea, input:not([type=file])')) {
+    if (field.value !== field.defaultValue) {
+      field.value = field.defaultValue
+      changed = true
     }
-    if (same === here) here = here.nextSibling
-    else parent.insertBefore(same, here)
-    update(same, want)
+    if ('checked' in field && field.checked !== field.defaultChecked) {
+      field.checked = field.defaultChecked
+      changed = true
+    }
   }
-  while (here) {
-    const rest = here.nextSibling
-    here.remove()
-    here = rest
-  }
-}
-
-function update(node: ChildNode, want: ChildNode): void {
-  if (node.isEqualNode(want)) return
-  if (!(node instanceof Element && want instanceof Element)) {
-    node.nodeValue = want.nodeValue
-    return
-  }
-  for (const { name } of [...node.attributes]) if (!want.hasAttribute(name)) node.removeAttribute(name)
-  for (const { name, value } of want.attributes) if (node.getAttribute(name) !== value) node.setAttribute(name, value)
-  updateChildren(node, want)
-}
-
-/** The attributes by which a view tells an item from its neighbours, so that a row stays itself when others come and go. */
-const IDENTITY = ['id', 'data-s', 'data-file']
-
-function nameOf(node: Node): string {
-  if (!(node instanceof Element)) return ''
-  const attribute = IDENTITY.find((name) => node.hasAttribute(name))
-  return attribute ? `${attribute} ${node.getAttribute(attribute)}` : ''
+  return changed
 }

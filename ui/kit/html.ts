@@ -1,3 +1,5 @@
+import { compile, type Place, type Template } from './template.ts'
+
 /** Markup that is safe to draw. The private member keeps every other value from passing for it. */
 class Markup {
   readonly #text: string
@@ -14,21 +16,51 @@ export type Html = Markup
 
 export type Piece = Html | string | number | null | undefined | false | readonly Piece[]
 
-/** Markup with its pieces put in: texts are escaped, null, undefined and false give nothing. Quote every attribute. */
+const templates = new WeakMap<TemplateStringsArray, Template>()
+
+/**
+ * Markup with its pieces put in: texts are escaped; null, undefined and false give nothing. An attribute whose whole
+ * value is nothing is left out: `disabled="${busy && ''}"`.
+ */
 export function html(strings: TemplateStringsArray, ...pieces: Piece[]): Html {
-  return new Markup(strings.reduce((text, string, at) => text + markupOf(pieces[at - 1]) + string))
+  const template = templates.get(strings) ?? compile(strings)
+  templates.set(strings, template)
+  let text = template.start
+  for (const [at, place] of template.places.entries()) {
+    text += (place.inValue ? attributeOf(place, pieces[at]) : markupOf(pieces[at])) + place.after
+  }
+  return new Markup(text)
 }
 
-/** Markup taken as it is: for drawings and the like that are written in the page's own code. */
+/** Markup taken as it is: for icons, key chords, markdown and the highlighter alone. */
 export function trusted(markup: string): Html {
   return new Markup(markup)
 }
 
+const SPECIAL = /[&<>"']/
+const ALL_SPECIAL = /[&<>"']/g
+const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
+
+/** A value as text that means nothing to HTML; null and undefined give the empty text. */
+export function esc(value: unknown): string {
+  const text = String(value ?? '')
+  return SPECIAL.test(text) ? text.replace(ALL_SPECIAL, (character) => ENTITIES[character]!) : text
+}
+
 function markupOf(piece: Piece): string {
+  if (typeof piece === 'string') return esc(piece)
   if (piece === null || piece === undefined || piece === false) return ''
   if (piece instanceof Markup) return piece.text
   if (typeof piece === 'object') return piece.map(markupOf).join('')
-  return String(piece).replace(/[&<>"']/g, (character) => ENTITIES[character]!)
+  return esc(piece)
 }
 
-const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
+const SAFE_LINK = /^(https?:|mailto:|\/|#|data:image\/)/i
+
+function attributeOf({ attribute, link }: Place, piece: Piece): string {
+  if (attribute && (piece === null || piece === undefined || piece === false)) return ''
+  // In an attribute markup is text like any other, and its quotes would end the value.
+  const text = typeof piece === 'string' ? esc(piece) : markupOf(piece).replace(/["']/g, (quote) => ENTITIES[quote]!)
+  const value = link && !SAFE_LINK.test(text) ? '#' : text
+  return attribute ? ` ${attribute}="${value}"` : value
+}

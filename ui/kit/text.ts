@@ -11,15 +11,21 @@ export function plural(count: number, word: string): string {
   return `${grouped(count)} ${word}${count === 1 ? '' : 's'}`
 }
 
-/** "just now", "4 min ago" or "2 h ago". */
-export function minutesAgo(time: number, now = Date.now()): string {
+export function capitalize(text: string): string {
+  return text.charAt(0).toUpperCase() + text.slice(1)
+}
+
+/** "just now", "4 min ago" or "2 h ago"; empty without a time. */
+export function minutesAgo(time: number | null | undefined, now = Date.now()): string {
+  if (!time) return ''
   const minutes = Math.round((now - time) / MINUTE)
   if (minutes < 1) return 'just now'
   return minutes < 60 ? `${minutes} min ago` : `${Math.round(minutes / 60)} h ago`
 }
 
-/** By the calendar: "today", "yesterday", "3 days ago" or "on Mar 4". */
-export function daysAgo(time: number, now = Date.now()): string {
+/** By the calendar: "today", "yesterday", "3 days ago" or "on Mar 4"; empty without a time. */
+export function daysAgo(time: number | null | undefined, now = Date.now()): string {
+  if (!time) return ''
   // Rounded, since a day on which the clocks change is an hour longer or shorter.
   const days = Math.round((midnight(now) - midnight(time)) / DAY)
   if (days <= 0) return 'today'

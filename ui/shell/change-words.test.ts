@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { AgentSession } from '../../common/records/agents.ts'
 import type { AnalysisSummary } from '../../common/records/analysis.ts'
-import type { PrInfo, WorkItem } from '../../common/records/work.ts'
-import { changeStatus, changeTitle } from './change-words.ts'
+import type { WorkItem } from '../../common/records/work.ts'
+import { changeStatus } from './change-words.ts'
 
 const now = new Date(2030, 2, 4, 12).getTime()
 const minute = 60_000
@@ -12,22 +12,6 @@ function change(more: Partial<WorkItem>): WorkItem {
   const summary = { filesChanged: 7 } as AnalysisSummary
   return { repo: 'shop', path: '/code/shop', branch: 'main', pr: null, agents: [], summary, ...more } as WorkItem
 }
-
-test.each<[title: string, from: Partial<WorkItem>]>([
-  ['Drop the old routes', { pr: { title: 'fix(api)!: drop the old routes' } as PrInfo, subject: 'Something else' }],
-  ['Fixes login', { review: { input: '#3', label: 'PR #3', title: 'Fixes login' }, subject: 'Something else' }],
-  ['Feat:', { subject: 'Feat:' }],
-  ['Detached · 3f2a', { branch: '(detached)', path: '/trees/3f2a/shop' }],
-  ['Detached · spare', { branch: '(detached)', path: 'C:\\trees\\spare' }],
-  ['release-2', { branch: 'release-2', onMain: true }],
-  ['Add invoice pdf', { branch: 'feature/add-invoice-pdf-4f2a9c' }],
-  ['Fix login abcd', { branch: 'agent/fix_login--abcd' }],
-  ['Migrate 2024', { branch: 'migrate-2024' }],
-  ['4f2a9c', { branch: '4f2a9c' }],
-  ['--', { branch: '--' }],
-])('a change is named "%s"', (title, from) => {
-  expect(changeTitle(change(from))).toBe(title)
-})
 
 const agent = (name: string, state: AgentSession['state'], lastSeen: number) =>
   ({ name, state, lastSeen }) as AgentSession

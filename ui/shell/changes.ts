@@ -1,6 +1,7 @@
 import type { WorkItem } from '../../common/records/work.ts'
+import { changeTitle } from '../core/changes.ts'
 import { type Html, html } from '../kit/html.ts'
-import { changeStatus, changeTitle } from './change-words.ts'
+import { changeStatus } from './change-words.ts'
 
 /** The name over the sidebar: the open change's project, else the first that is watched. */
 export function projectView(repos: string[], open: WorkItem | undefined): Html {

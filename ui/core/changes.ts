@@ -1,0 +1,70 @@
+import type { WorkItem } from '../../common/records/work.ts'
+import { capitalize } from '../kit/text.ts'
+import { GENERATED } from '../kit/vocabulary.ts'
+import { analysisCache, archivedChanges, exportedPage, listFlags, pageState, projectState } from './state.ts'
+
+/** How a change is named everywhere. */
+export function changeTitle(change: WorkItem): string {
+  const written = change.pr?.title || change.review?.title || change.subject
+  if (written) return withoutCommitPrefix(written)
+  if (change.branch === '(detached)') return `Detached · ${worktreeFolder(change)}`
+  return change.onMain ? change.branch : branchWords(change.branch)
+}
+
+/** "fix(api)!: drop the old routes" reads "Drop the old routes". */
+function withoutCommitPrefix(text: string): string {
+  const prefix = /^(feat|fix|refactor|chore|docs|test|perf|build|ci|style|revert)(\([^)]*\))?!?:\s*(?=\S)/i
+  return prefix.test(text) ? capitalize(text.replace(prefix, '')) : text
+}
+
+/** The worktree's folder; the one above it where that is only named after the repository. */
+export function worktreeFolder({ path, repo }: WorkItem): string {
+  const [folder = '', above = ''] = path.split(/[\\/]/).filter(Boolean).reverse()
+  return folder === repo ? above : folder
+}
+
+/** "feature/add-invoice-pdf-4f2a9c" reads "Add invoice pdf". */
+function branchWords(branch: string): string {
+  const name = branch.slice(branch.lastIndexOf('/') + 1) || branch
+  const words = name.split(/[-_]+/).filter(Boolean)
+  // Agents end the names of their branches with random letters and digits.
+  if (words.length > 1 && /^(?=.*\d)(?=.*[a-z])[a-z\d]{4,}$/i.test(words.at(-1)!)) words.pop()
+  return capitalize(words.join(' ').trim()) || branch
+}
+
+/** The open change; none while the Codebase page is open. */
+export function currentChange(): WorkItem | undefined {
+  return pageState.sessions.find((change) => change.id === pageState.cur)
+}
+
+/** A change is open, and what is on screen is its own analysis. */
+export function changeOpen(): boolean {
+  const { cur, A } = pageState
+  return cur !== null && A !== null && analysisCache.get(cur) === A
+}
+
+/** The open change can be walked through: some file that people wrote has changed lines. */
+export function canWalk(): boolean {
+  if (exportedPage || !changeOpen()) return false
+  return pageState.A!.files.some((file) => file.hunks.length > 0 && !GENERATED.test(file.path))
+}
+
+/** The folder of the project that actions without a change of their own work on. */
+export function currentRepo(): string | undefined {
+  const { project } = projectState
+  const { repoList } = listFlags
+  return repoList.includes(project) ? project : currentChange()?.repoPath || repoList[0]
+}
+
+export function inChosenProject(change: WorkItem): boolean {
+  const { project } = projectState
+  const { repoList } = listFlags
+  return repoList.length < 2 || !repoList.includes(project) || change.repoPath === project
+}
+
+/** The changes that the page lists. */
+export function visibleChanges(): WorkItem[] {
+  return pageState.sessions.filter(
+    (change) => !change.older && !archivedChanges.has(change.id) && inChosenProject(change),
+  )
+}

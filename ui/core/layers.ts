@@ -1,0 +1,91 @@
+/** A sheet, menu or popover that lies over the page. */
+export interface Layer {
+  /** Looked up each time; nothing there: the layer has gone. */
+  el(): Element | null
+  /** Selector of what also counts as inside, such as the button that opens it. */
+  button?: string
+  modal?: boolean
+  /** Asked before the shortcut table; true: it was mine. */
+  keys?(event: KeyboardEvent): boolean
+  /** The shortcuts that still work. By default none under a modal layer, else all. */
+  shortcuts?(id: string): boolean
+  /** Escape leaves it to the page's own order of closing. */
+  cascade?: boolean
+  close(why: 'escape' | 'outside'): void
+}
+
+/** The one opened last is in front. */
+let layers: Layer[] = []
+let hearsClicks = false
+
+/** Puts a layer in front until it is closed. Opening the same one again brings it to the front. */
+export function openLayer(layer: Layer): void {
+  if (!hearsClicks) startOutsideClicks()
+  layers = [...layers.filter((other) => other !== layer), layer]
+}
+
+/** Gives a key to the layer in front. True: the layer took it, and it is no shortcut. */
+export function layerTakes(event: KeyboardEvent): boolean {
+  const front = openLayers().at(-1)
+  if (!front) return false
+  if (front.keys?.(event)) return true
+  if (event.key !== 'Escape' || front.cascade) return false
+  event.preventDefault()
+  event.stopImmediatePropagation()
+  close(front, 'escape')
+  return true
+}
+
+/** Whether the open layers let a shortcut work. */
+export function layersAllow(shortcut: string): boolean {
+  return openLayers().every((layer) => layer.shortcuts?.(shortcut) ?? !layer.modal)
+}
+
+function openLayers(): Layer[] {
+  layers = layers.filter((layer) => layer.el())
+  return layers
+}
+
+function close(layer: Layer, why: 'escape' | 'outside'): void {
+  layers = layers.filter((other) => other !== layer)
+  layer.close(why)
+}
+
+function startOutsideClicks(): void {
+  hearsClicks = true
+  let left: Layer[] = []
+  // Judged before the click's own handlers: they may draw anew what was clicked, or open a layer.
+  addEventListener('click', (event) => (left = layersLeftBy(event)), true)
+  addEventListener('click', () => {
+    for (const layer of left) if (openLayers().includes(layer)) close(layer, 'outside')
+  })
+}
+
+/** From the front down to the first that the click is in, or that is modal. */
+function layersLeftBy(event: Event): Layer[] {
+  const path = event.composedPath()
+  const isIn = ({ el, button }: Layer) =>
+    path.includes(el()!) || (button && path.some((at) => at instanceof Element && at.matches(button)))
+  const fromFront = openLayers().toReversed()
+  const stays = fromFront.findIndex((layer) => layer.modal || isIn(layer))
+  return stays < 0 ? fromFront : fromFront.slice(0, stays)
+}
+
+const EDGE = 8
+
+/** Puts a menu under its button, inside the window. Call it after each drawing of the menu. */
+export function placeBelow(
+  el: HTMLElement,
+  anchor: Element,
+  { width, align, gap = 4 }: { width: number; align: 'left' | 'right'; gap?: number },
+): void {
+  const { left, right, bottom } = anchor.getBoundingClientRect()
+  const wanted = align === 'left' ? left : right - width
+  const inWindow = Math.max(EDGE, Math.min(wanted, innerWidth - width - EDGE))
+  Object.assign(el.style, {
+    position: 'fixed',
+    width: `${width}px`,
+    left: `${Math.round(inWindow)}px`,
+    top: `${Math.round(bottom + gap)}px`,
+  })
+}

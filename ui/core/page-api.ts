@@ -1,0 +1,127 @@
+import type { Analysis } from '../../common/records/analysis.ts'
+import type { Atlas } from '../../common/records/atlas.ts'
+import type { Comment, Image } from '../../common/records/comments.ts'
+import type { ArchiveEntry, SessionsReply, WorkItem } from '../../common/records/work.ts'
+import { currentRepo } from './changes.ts'
+import { ports } from './ports.ts'
+import { getJson, postJson } from './requests.ts'
+import { readSavedPage, type SavedChange } from './saved-page.ts'
+import { archivedChanges, exportData, exportedPage, listFlags, marks, pageState } from './state.ts'
+import { readJson, writeJson } from './storage.ts'
+
+/** Where every view gets its data from: the engine, or the data that a saved page carries. */
+export const pageApi = {
+  /** The changes. What comes with them goes to the page's state. */
+  async sessions(): Promise<WorkItem[]> {
+    if (exportedPage) return savedSessions()
+    const reply = await getJson<SessionsReply>('/api/sessions')
+    takeArchiveList(reply.archived)
+    marks.viewed = reply.viewed ?? {}
+    marks.dismissed = reply.dismissed ?? {}
+    marks.hooks = reply.hooks ?? marks.hooks
+    marks.profileSuggested = Boolean(reply.profileSuggested)
+    listFlags.repoList = reply.repos
+    listFlags.pendingReviews = new Map(reply.pending.map((review) => [review.label, review]))
+    return reply.sessions
+  },
+
+  async analysis(id: string): Promise<Analysis> {
+    if (exportedPage) return savedChange(id).analysis
+    const reply = await getJson<Analysis & { error?: string }>(`/api/analysis${queryOf(id)}`)
+    if (reply.error) throw new Error(reply.error)
+    return reply
+  },
+
+  async comments(id: string): Promise<Comment[]> {
+    if (exportedPage) return pageComments.load(id) ?? savedChange(id).comments
+    return getJson(`/api/comments${queryOf(id)}`)
+  },
+
+  /** What is known of the current project's code; null when the engine has nothing to give. */
+  async atlas(): Promise<Atlas | null> {
+    if (exportedPage) return 'workspace' in exportData! ? exportData.atlas : null
+    const repo = currentRepo()
+    return getJson<Atlas>(`/api/atlas${repo ? `?repo=${encodeURIComponent(repo)}` : ''}`).catch(() => null)
+  },
+}
+
+/** The comments of a saved page as they were changed in it. */
+export const pageComments = {
+  /** Null when nothing was changed. */
+  load(id = pageState.cur ?? ''): Comment[] | null {
+    const key = commentsKey(id)
+    // Files that were opened from disk share one page storage.
+    const own = readJson(`${key}-of`, '') === savedChange(id).hash
+    return own ? readJson<Comment[] | null>(key, null) : null
+  },
+  save(comments: Comment[], id = pageState.cur ?? ''): void {
+    writeJson(commentsKey(id), comments)
+    writeJson(`${commentsKey(id)}-of`, savedChange(id).hash)
+  },
+}
+
+const commentsKey = (id: string) => `quillmap-comments-${id}`
+
+let saved: Map<string, SavedChange> | undefined
+
+function savedChange(id: string): SavedChange {
+  saved ??= readSavedPage(exportData!)
+  const change = saved.get(id)
+  if (!change) throw new Error('This page was saved without that change')
+  return change
+}
+
+/** In a saved page the person's marks live in page storage. */
+function savedSessions(): WorkItem[] {
+  marks.viewed = readJson('quillmap-viewed', marks.viewed)
+  marks.dismissed = readJson('quillmap-dismissed', marks.dismissed)
+  setArchived(readJson(ARCHIVED, {}))
+  saved ??= readSavedPage(exportData!)
+  return [...saved.values()].map((change) => change.item)
+}
+
+const ARCHIVED = 'quillmap-archived'
+let knowsArchive = false
+
+/** The engine's list counts once; from then on the page has the latest. Older pages kept theirs in page storage. */
+function takeArchiveList(archived: Record<string, ArchiveEntry>): void {
+  if (knowsArchive) return
+  knowsArchive = true
+  const ours = readJson<Record<string, ArchiveEntry>>(ARCHIVED, {})
+  const engineHasNone = Object.keys(archived ?? {}).length === 0
+  setArchived(engineHasNone ? ours : archived)
+  if (engineHasNone && archivedChanges.size) ports.shell.storeArchiveList()
+  writeJson(ARCHIVED, undefined)
+}
+
+function setArchived(archived: Record<string, ArchiveEntry>): void {
+  archivedChanges.clear()
+  for (const [id, entry] of Object.entries(archived)) archivedChanges.set(id, entry)
+}
+
+function queryOf(id: string | null): string {
+  return `?s=${encodeURIComponent(id ?? '')}`
+}
+
+/** Ends the path of a request that is about the open change. */
+export function sessionQuery(): string {
+  return queryOf(pageState.cur)
+}
+
+/** The words and counts that an event of the page may carry; the engine drops all others. */
+type UsageProps = Record<string, string | number>
+
+/** Notes that something was used. Nobody waits for it, and a saved page tells nobody. */
+export function usageEvent(event: string, props: UsageProps = {}): void {
+  if (!exportedPage) void postJson('/api/usage', { event, props })
+}
+
+/** Has the engine read older changes like the newest ones, or stop doing so. Gives whether it will. */
+export async function addWork(ids: readonly string[], on: boolean): Promise<boolean> {
+  return ids.length === 0 || (await postJson('/api/added-work', { ids, on })).ok
+}
+
+/** Where a stored picture or recording is served. */
+export function assetUrl({ hash, ext }: Pick<Image, 'hash' | 'ext'>): string {
+  return `/api/assets/${hash}.${ext}`
+}

@@ -1,0 +1,439 @@
+import type { AgentKind, AgentSession } from '../../common/records/agents.ts'
+import type { AnalysisSummary } from '../../common/records/analysis.ts'
+import type { Comment, CommentTurn } from '../../common/records/comments.ts'
+import type { DiffHunk } from '../../common/records/diff.ts'
+import type { PatternFinding } from '../../common/records/findings.ts'
+import type { EntryNode, MapNode } from '../../common/records/map.ts'
+import { type Html, html } from '../kit/html.ts'
+import type { Severity } from '../kit/icons.ts'
+import { type Closable, neverOpen } from './closable.ts'
+import type { PanelTab } from './state.ts'
+
+/** Selected lines of a diff, counted in the file as it is now. */
+export interface LineSelection {
+  file: string
+  /** Where the selection began. */
+  anchor: number
+  from: number
+  to: number
+}
+
+/** Files that the pane lists in place of a node. */
+export interface FileGroup {
+  text: string
+  files: string[]
+}
+
+/** A part of the change's walk plan that the map is narrowed to. */
+export interface Chapter {
+  /** The change's id. */
+  at: string
+  part: number
+}
+
+/** Nodes and edges (by their position in the analysis) that belong together on the map. */
+export interface RouteGraph {
+  nodes: ReadonlySet<string>
+  edges: ReadonlySet<number>
+}
+
+/** Findings about one concern that say the same. */
+export interface Issue {
+  /** Names it everywhere; dismissing stores it. */
+  key: string
+  concern: string
+  note: string
+  variant: string
+  /** The worst of its findings. */
+  sev: Severity
+  patterns: PatternFinding[]
+  locations: PatternFinding['locations']
+  rules: NonNullable<PatternFinding['rules']>
+  baseline: PatternFinding['baseline']
+}
+
+/** How a conversation stands, the most pressing first. */
+export type ThreadState = 'new' | 'replied' | 'working' | 'received' | 'waiting' | 'seen'
+
+/** What the Agent tab's button does. */
+export interface AgentSendAction {
+  label: string
+  hint: string
+  tip: string
+  run?(text: string): Promise<void>
+  alt?: { label: string; run(text: string): Promise<void> }
+}
+
+/** A coloured piece of a line of code. */
+export interface Token {
+  t: string
+  /** Its classes; may be empty. */
+  c: string
+}
+
+/** The language of code, as the highlighter tells them apart. */
+export type Language = 'js' | 'gql' | 'sql' | 'sh' | 'py' | 'rb' | 'c' | 'plain'
+
+/** The state between two lines: a comment or text that goes on. Hand it from one line to the next. */
+export type LineState = string | null
+
+/** What is open and chosen in map and pane. */
+export interface ReviewState {
+  lineSel: LineSelection | null
+  fileGroup: FileGroup | null
+  /** Nodes that light up on the map while the pointer is over a group. */
+  hoverIds: ReadonlySet<string> | null
+  /** The key of the issue that the pane shows. */
+  issueSel: string | null
+  issuesMore: boolean
+  showDismissed: boolean
+  homeFilter: 'comments' | null
+  chapter: Chapter | null
+  agentTab: boolean
+  agentOpened: boolean
+  /** Only the pictures of the conversation. */
+  agentShots: boolean
+  agentMenu: boolean
+  agentMore: boolean
+  nodeMenu: boolean
+  reachPop: string | null
+  legendOpen: boolean
+  toolMore: boolean
+  /** The Flow tab as a tree. */
+  flowTree: boolean
+  /** Whom the composer sends to: an `AgentSession` key, "new:" and a kind, or empty. */
+  sendTo: string
+  /** Sections of the overview that are unfolded. */
+  openSections: ReadonlySet<string>
+  /** Ids of comments whose conversation is unfolded. */
+  openedThreads: ReadonlySet<string>
+  /** Unfolded boxes of the map: change id, "|" and node id. */
+  moreOpen: ReadonlySet<string>
+  /** What changed in a file since it was viewed, by change id, path and hash, joined by "|". */
+  sinceCache: ReadonlyMap<string, DiffHunk[] | null>
+  changedOnly: boolean
+  minimap: boolean
+  /** The pane takes the whole window. */
+  wide: boolean
+  /** 1 is full size. */
+  mapZoom: number
+  /** The map as it was laid out last. */
+  layoutNodes: readonly MapNode[]
+  layoutPositions: ReadonlyMap<string, { x: number; y: number }>
+  layoutEdges: readonly { from: string; to: string }[]
+}
+
+/** What can be set from outside; the rest follows from the room's own functions. */
+export type ReviewChoices = Omit<
+  ReviewState,
+  'lineSel' | 'changedOnly' | 'minimap' | 'wide' | 'mapZoom' | 'layoutNodes' | 'layoutPositions' | 'layoutEdges'
+>
+
+type ReviewStep =
+  | 'why'
+  | 'lines'
+  | 'composer'
+  | 'group'
+  | 'legend'
+  | 'menus'
+  | 'agentTab'
+  | 'issueCard'
+  | 'issue'
+  | 'homeFilter'
+  | 'peek'
+  | 'node'
+
+/** What shell and aids call of map, pane and comments. */
+export interface ReviewPort {
+  state(): Readonly<ReviewState>
+  /** Sets what is open and chosen. Draws nothing. */
+  choose(choices: Partial<ReviewChoices>): void
+  /** The room's steps of what Escape closes. */
+  closing: Record<ReviewStep, Closable>
+
+  // Selection
+  /** Makes these the selected path; none clears the selection. Draws nothing. */
+  setSelectionPath(ids: string[]): void
+  /** Selects a node as a click on its box does. */
+  selectNode(id: string, tab?: PanelTab): void
+  nodeById(id: string): MapNode | undefined
+  /** The file that the Code tab shows for a node. */
+  codeFileOf(node: MapNode): string | undefined
+  panelTabs(node: MapNode): { tab: PanelTab; label: string }[]
+  defaultTab(node: MapNode): PanelTab
+  /** Shows a file of the change. A line also becomes the place of a new comment, unless `compose` is false. */
+  openFileAt(path: string, line?: number, options?: { compose?: boolean }): void
+  /** Unfolds a section of the overview and goes there. */
+  showSection(section: 'risks' | 'files' | 'issues'): void
+
+  // Map
+  mapControls: { fit(): void; zoomBy(factor: number): void; zoomTo(scale: number): void }
+  resetLayout(): void
+  toggleMinimap(): void
+  setChangedOnly(on: boolean): void
+  toggleWide(): void
+  /** What the selection lights up; null without one. */
+  focusGraph(): RouteGraph | null
+  /** The files among it. */
+  mapFiles(): string[]
+  /** By the entry point's id. */
+  entryTraces(): ReadonlyMap<string, RouteGraph>
+  entriesReaching(id: string): EntryNode[]
+  /** "writes orders, customers" and the like, for the effects of these nodes. */
+  effectPhrases(nodeIds: Iterable<string>, edgeIndices?: ReadonlySet<number>): string[]
+  /** The columns that the change gives a table; empty when it gives none. */
+  tableShapeLine(table: string): string
+
+  // Pane
+  /** The pane's rows that can take the focus, in order. */
+  panelRows(): HTMLElement[]
+  /** Has the pane take the focus when it is drawn next, if that is soon. */
+  takeFocus(): void
+  /** Scrolls the pane only as far as needed. */
+  scrollIntoPane(el: Element): void
+  /** The lines of whole files are out of date. */
+  forgetFileLines(): void
+  /** The lines of a worktree's file, once `loadRefSource` has loaded them. */
+  sourceLines(file: string): readonly string[] | undefined
+  loadRefSource(file: string): Promise<boolean>
+  /** Without the empty one after a last line break. */
+  lineCount(lines: readonly string[]): number
+  reviewFileOrder(): string[]
+  /** Goes to the next (1) or previous (-1) issue or comment. */
+  gotoAttention(step: 1 | -1, kind?: 'issue' | 'answer' | 'comment'): void
+  /** Shows what changed in a file since it was viewed, or its whole change; without a mode, as at first. */
+  setSinceMode(path: string, mode?: 'since' | 'whole'): void
+
+  // Diff
+  /** The diff in the pane. */
+  currentDiff(): HTMLElement | null
+  /** Has a file's diff open at its first change. */
+  forgetDiffCursor(path: string): void
+  moveCursorLine(delta: number): void
+  moveToChangeBlock(direction: 1 | -1): void
+  expandNearestFold(): void
+  activateCursorRow(): void
+  commentAtCursor(): void
+  selectCursorLine(): void
+  extendSelection(delta: number): void
+  explainSelectedLines(): void
+  composeOnSelection(): void
+
+  // Comments and agents
+  addComment(first: boolean): void
+  focusComposer(): void
+  startReply(id: string): void
+  cancelReply(): void
+  sendReply(): void
+  setCommentStatus(id: string, status: Comment['status']): void
+  deleteComment(id: string): void
+  /** Takes back a comment just sent. */
+  withdrawComment(id: string): Promise<void>
+  markCommentsSeen(ids: string[]): void
+  openThread(id: string): void
+  copyPrompt(): void
+  dispatchToAgent(): void
+  /** Sends an agent what waits for it, once the person has confirmed. */
+  sendWaitingNow(agentKey: string): void
+  agentTabAvailable(): boolean
+  openAgentTab(focus?: boolean): void
+  agentSendAction(): AgentSendAction
+  sendAgentMessage(alt?: boolean): void
+  /** The Agents section of a change's menu. */
+  renderAgentsMenu(): Html
+  agentsOfChange(): AgentSession[]
+  /** The one seen last. */
+  latestAgent(): AgentSession | undefined
+  /** Whom the composer sends to; none for a new conversation. */
+  composerAgent(): AgentSession | undefined
+  isReviewChange(): boolean
+  freshConversationKind(): AgentKind | undefined
+  newConversationToast(kind: AgentKind, queued: boolean, suffix?: string): string
+  /** How an agent can be asked to fix something in this change. */
+  fixAction(): { label: string; mode: 'ask' | 'copy' }
+  /** Texts not yet sent, by key. */
+  drafts: Map<string, string>
+  draftKey(): string
+  renderComposer(options?: { label?: string }): Html
+
+  // Issues
+  collectIssues(file?: string, includeDismissed?: boolean): Issue[]
+  /** Without those that are only new. */
+  fileIssues(file: string): Issue[]
+  issueByKey(key: string): Issue | undefined
+  issueCounts(change: string, summary: AnalysisSummary | null): Record<Severity, number>
+  issueTitle(issue: Issue): string
+  firstRulePlace(issue: Issue): string
+  repoUsuallyText(issue: Issue): string
+
+  // Conversations
+  isMessage(comment: Comment): boolean
+  needsAnswer(comment: Comment): boolean
+  lastAgentTurn(comment: Comment): CommentTurn | undefined
+  agentNameOf(comment: Comment): string
+  threadState(comment: Comment): ThreadState
+  threadGlyph(state: ThreadState, comments?: Comment[]): Html
+  /** The mark of a file's comments in the Files tree. */
+  treeCommentMark(comments: Comment[]): Html
+  renderThreadCard(comment: Comment, outdated?: boolean): Html
+  renderTurn(comment: Comment, turn: CommentTurn, fresh: boolean, clamp?: boolean, changesLabel?: string): Html
+  renderFileDiff(path: string): Html
+
+  // Texts and code
+  stripAgentTags(text: string): string
+  /** One line of markdown, without the mark of a heading or list. */
+  lineMarkdown(text: string): Html
+  inlineMarkdown(text: string): Html
+  linesLabel(from: number, to: number): string
+  highlightLanguage(path: string): Language
+  tokenizeLine(text: string, language: Language, state: LineState): { toks: Token[]; st: LineState }
+  renderTokens(tokens: readonly Token[]): Html
+}
+
+const START: ReviewState = {
+  lineSel: null,
+  fileGroup: null,
+  hoverIds: null,
+  issueSel: null,
+  issuesMore: false,
+  showDismissed: false,
+  homeFilter: null,
+  chapter: null,
+  agentTab: false,
+  agentOpened: false,
+  agentShots: false,
+  agentMenu: false,
+  agentMore: false,
+  nodeMenu: false,
+  reachPop: null,
+  legendOpen: false,
+  toolMore: false,
+  flowTree: false,
+  sendTo: '',
+  openSections: new Set(),
+  openedThreads: new Set(),
+  moreOpen: new Set(),
+  sinceCache: new Map(),
+  changedOnly: false,
+  minimap: false,
+  wide: false,
+  mapZoom: 1,
+  layoutNodes: [],
+  layoutPositions: new Map(),
+  layoutEdges: [],
+}
+
+const none = () => undefined
+const nothing = () => html``
+const text = (value: string) => html`${value}`
+
+export const reviewDefaults: ReviewPort = {
+  state: () => START,
+  choose() {},
+  closing: neverOpen(
+    'why',
+    'lines',
+    'composer',
+    'group',
+    'legend',
+    'menus',
+    'agentTab',
+    'issueCard',
+    'issue',
+    'homeFilter',
+    'peek',
+    'node',
+  ),
+  setSelectionPath() {},
+  selectNode() {},
+  nodeById: none,
+  codeFileOf: none,
+  panelTabs: () => [],
+  defaultTab: () => 'flow',
+  openFileAt() {},
+  showSection() {},
+  mapControls: { fit() {}, zoomBy() {}, zoomTo() {} },
+  resetLayout() {},
+  toggleMinimap() {},
+  setChangedOnly() {},
+  toggleWide() {},
+  focusGraph: () => null,
+  mapFiles: () => [],
+  entryTraces: () => new Map(),
+  entriesReaching: () => [],
+  effectPhrases: () => [],
+  tableShapeLine: () => '',
+  panelRows: () => [],
+  takeFocus() {},
+  scrollIntoPane() {},
+  forgetFileLines() {},
+  sourceLines: none,
+  loadRefSource: async () => false,
+  lineCount: (lines) => lines.length,
+  reviewFileOrder: () => [],
+  gotoAttention() {},
+  setSinceMode() {},
+  currentDiff: () => null,
+  forgetDiffCursor() {},
+  moveCursorLine() {},
+  moveToChangeBlock() {},
+  expandNearestFold() {},
+  activateCursorRow() {},
+  commentAtCursor() {},
+  selectCursorLine() {},
+  extendSelection() {},
+  explainSelectedLines() {},
+  composeOnSelection() {},
+  addComment() {},
+  focusComposer() {},
+  startReply() {},
+  cancelReply() {},
+  sendReply() {},
+  setCommentStatus() {},
+  deleteComment() {},
+  async withdrawComment() {},
+  markCommentsSeen() {},
+  openThread() {},
+  copyPrompt() {},
+  dispatchToAgent() {},
+  sendWaitingNow() {},
+  agentTabAvailable: () => false,
+  openAgentTab() {},
+  agentSendAction: () => ({ label: '', hint: '', tip: '' }),
+  sendAgentMessage() {},
+  renderAgentsMenu: nothing,
+  agentsOfChange: () => [],
+  latestAgent: none,
+  composerAgent: none,
+  isReviewChange: () => false,
+  freshConversationKind: none,
+  newConversationToast: () => '',
+  fixAction: () => ({ label: 'Copy fix prompt', mode: 'copy' }),
+  drafts: new Map(),
+  draftKey: () => '',
+  renderComposer: nothing,
+  collectIssues: () => [],
+  fileIssues: () => [],
+  issueByKey: none,
+  issueCounts: () => ({ bad: 0, warn: 0, info: 0 }),
+  issueTitle: (issue) => issue.note,
+  firstRulePlace: () => '',
+  repoUsuallyText: () => '',
+  isMessage: () => false,
+  needsAnswer: () => false,
+  lastAgentTurn: none,
+  agentNameOf: () => 'Agent',
+  threadState: (comment) => (comment.status === 'resolved' ? 'seen' : 'waiting'),
+  threadGlyph: nothing,
+  treeCommentMark: nothing,
+  renderThreadCard: nothing,
+  renderTurn: nothing,
+  renderFileDiff: nothing,
+  stripAgentTags: (value) => value,
+  lineMarkdown: text,
+  inlineMarkdown: text,
+  linesLabel: (from, to) => (from === to ? `line ${from}` : `lines ${from}–${to}`),
+  highlightLanguage: () => 'plain',
+  tokenizeLine: (line, _, state) => ({ toks: [{ t: line, c: '' }], st: state }),
+  renderTokens: (tokens) => html`${tokens.map((token) => token.t)}`,
+}

@@ -1,0 +1,75 @@
+import type { Analysis } from '../../common/records/analysis.ts'
+import type { Comment } from '../../common/records/comments.ts'
+import type { WorkItem } from '../../common/records/work.ts'
+import type { Theme } from './state.ts'
+
+/** What review and aids call of the shell. */
+export interface ShellPort {
+  /** Opens a change, or the Codebase page with "atlas". */
+  openChange(id: string): void
+  /** Takes a list of changes, or asks the engine for it. */
+  applySessions(changes?: WorkItem[]): Promise<void>
+  /** Loads and shows what is open. `reason` says why, when it isn't the person. */
+  loadCurrentView(reason?: string): Promise<void>
+  /** Puts an analysis and its comments on screen. */
+  applyAnalysis(analysis: Analysis, comments: Comment[]): void
+  pickProject(repoPath: string): void
+  /** Has the archived changes kept. */
+  storeArchiveList(): void
+  /** Opens the selected file in the person's editor, else the worktree. */
+  requestOpenInEditor(): void
+  /** Copies the path of the selected file. */
+  copyFilePath(): void
+  /** Goes to the next (1) or previous (-1) file in review order. */
+  stepFile(step: 1 | -1, unviewedOnly: boolean, markCurrent?: boolean): void
+  openFilePicker(): void
+  /** Marks what the find bar looks for in the pane: call it after each drawing of the pane. */
+  highlightFinds(): void
+  applyLayout(): void
+  /** Has the marks on the gutters placed with the next frame. */
+  scheduleMarks(): void
+  /** Shows only the changed files on the map, or all of them again. */
+  toggleChangedOnly(): void
+  setTheme(theme: Theme): void
+  /** Tells the person outside of the page. A click opens the change; with "#agent" behind its id, at its conversation. */
+  notify(title: string, body: string, session: string): void
+  /** The page has been open for long enough to know news from old. */
+  notificationsOn(): boolean
+  /** The whole table, in its order. */
+  shortcuts(): readonly ShortcutInfo[]
+  /** The chord of a shortcut; empty when there is none of that id. */
+  shortcutKeys(id: string): string
+}
+
+export interface ShortcutInfo {
+  id: string
+  /** The chord, as `keysHtml` takes it. */
+  keys: string
+  label: string
+  group: 'Navigate' | 'Review' | 'Walkthrough' | 'Map'
+  context?: string
+  /** Left out of lists. */
+  hidden?: boolean
+}
+
+export const shellDefaults: ShellPort = {
+  openChange() {},
+  async applySessions() {},
+  async loadCurrentView() {},
+  applyAnalysis() {},
+  pickProject() {},
+  storeArchiveList() {},
+  requestOpenInEditor() {},
+  copyFilePath() {},
+  stepFile() {},
+  openFilePicker() {},
+  highlightFinds() {},
+  applyLayout() {},
+  scheduleMarks() {},
+  toggleChangedOnly() {},
+  setTheme() {},
+  notify() {},
+  notificationsOn: () => false,
+  shortcuts: () => [],
+  shortcutKeys: () => '',
+}

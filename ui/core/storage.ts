@@ -1,0 +1,52 @@
+/** What page storage has under a key, or `start`. Page storage may be full, switched off or hold another's text. */
+export function readText(key: string, start = ''): string {
+  try {
+    return localStorage.getItem(key) ?? start
+  } catch {
+    return start
+  }
+}
+
+/** Undefined takes the key away. */
+export function writeText(key: string, text: string | undefined): void {
+  try {
+    if (text === undefined) localStorage.removeItem(key)
+    else localStorage.setItem(key, text)
+  } catch {
+    // What can't be kept lasts as long as the page.
+  }
+}
+
+export function readJson<T>(key: string, start: T): T {
+  try {
+    const value = JSON.parse(readText(key, 'null'))
+    // Some other kind of value was not written by us.
+    return value !== null && kindOf(value) === kindOf(start ?? value) ? value : start
+  } catch {
+    return start
+  }
+}
+
+/** Undefined takes the key away. */
+export function writeJson(key: string, value: unknown): void {
+  writeText(key, value === undefined ? undefined : JSON.stringify(value))
+}
+
+/** A choice that is kept as "1" and "0": setting it stores it. */
+export function flag(key: string, start: boolean): { on: boolean } {
+  let on: boolean | undefined
+  return {
+    get on() {
+      on ??= readText(key, start ? '1' : '0') === '1'
+      return on
+    },
+    set on(value) {
+      on = value
+      writeText(key, value ? '1' : '0')
+    },
+  }
+}
+
+function kindOf(value: unknown): string {
+  return Array.isArray(value) ? 'list' : typeof value
+}

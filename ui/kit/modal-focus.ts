@@ -1,0 +1,60 @@
+const FOCUSABLE =
+  'button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), a[href], [tabindex]:not([tabindex="-1"])'
+
+let focusBeforeModal: HTMLElement | undefined
+let modalWasOpen = false
+
+/** The open modal sheet that is in front. */
+export function topModal(): HTMLElement | undefined {
+  return [...document.querySelectorAll<HTMLElement>('[aria-modal="true"]')].filter(isRendered).at(-1)
+}
+
+/** What can take the focus inside a sheet, in order. */
+export function focusables(sheet: Element): HTMLElement[] {
+  return [...sheet.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((el) => el.tabIndex !== -1 && isRendered(el))
+}
+
+function isRendered(el: Element): boolean {
+  return el.getClientRects().length > 0
+}
+
+/** Keeps Tab inside the modal sheet in front. */
+export function trapTab(event: KeyboardEvent): void {
+  const sheet = event.key === 'Tab' ? topModal() : undefined
+  const stops = sheet ? focusables(sheet) : []
+  if (!stops.length) return
+  const at = stops.indexOf(document.activeElement as HTMLElement)
+  const leaves = at < 0 || (event.shiftKey ? at === 0 : at === stops.length - 1)
+  if (!leaves) return
+  event.preventDefault()
+  stops.at(event.shiftKey ? -1 : 0)!.focus()
+}
+
+/** Holds the focus inside modal sheets from now on, and gives it back when the last one closes. */
+export function startModalFocus(): void {
+  document.addEventListener('focusin', ({ target }) => {
+    const sheet = topModal()
+    if (!sheet) focusBeforeModal = target as HTMLElement
+    else if (!sheet.contains(target as Node)) (focusables(sheet)[0] ?? sheet).focus({ preventScroll: true })
+  })
+  new MutationObserver(noteModals).observe(document.body, {
+    childList: true,
+    subtree: true,
+    attributeFilter: ['hidden'],
+  })
+  document.addEventListener('focusout', ({ target }) => {
+    if (!(target as Element).closest('#panel, #findbar, aside')) return
+    setTimeout(() => {
+      if (document.activeElement !== document.body || topModal()) return
+      // So that the diff's keys go on working when what had the focus is gone.
+      document.querySelector<HTMLElement>('#pane .diff[data-diff]')?.focus({ preventScroll: true })
+    })
+  })
+}
+
+function noteModals(): void {
+  const open = topModal() !== undefined
+  const lost = document.activeElement === document.body
+  if (modalWasOpen && !open && lost && focusBeforeModal?.isConnected) focusBeforeModal.focus({ preventScroll: true })
+  modalWasOpen = open
+}

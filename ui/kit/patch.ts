@@ -1,0 +1,55 @@
+/** Makes the children of `parent` those of `next`; what both have stays the same node. */
+export function patchChildren(parent: Node, next: Node): void {
+  const wanted = [...next.childNodes]
+  const names = new Set(wanted.map(nameOf))
+  const items = new Map<string, ChildNode>()
+  for (const child of [...parent.childNodes]) {
+    const name = nameOf(child)
+    if (name && names.has(name)) items.set(name, child)
+    // Gone items leave first: then those that stay needn't move.
+    else if (name) child.remove()
+  }
+  let here = parent.firstChild
+  for (const want of wanted) {
+    const name = nameOf(want)
+    const same = name ? items.get(name) : here && !nameOf(here) ? here : undefined
+    items.delete(name)
+    if (same?.nodeName !== want.nodeName) {
+      parent.insertBefore(want, here)
+      continue
+    }
+    if (same === here) here = here.nextSibling
+    else parent.insertBefore(same, here)
+    patch(same, want)
+  }
+  while (here) {
+    const rest = here.nextSibling
+    here.remove()
+    here = rest
+  }
+}
+
+/** Makes a node what another one of the same name is. */
+export function patch(node: ChildNode, want: ChildNode): void {
+  if (node.isEqualNode(want)) return
+  if (!(node instanceof Element && want instanceof Element)) {
+    node.nodeValue = want.nodeValue
+    return
+  }
+  for (const { name } of [...node.attributes]) if (!want.hasAttribute(name)) node.removeAttribute(name)
+  for (const { name, value } of want.attributes) if (node.getAttribute(name) !== value) node.setAttribute(name, value)
+  patchChildren(node, want)
+}
+
+/** Data that says how an element looks or is explained, and not which one it is. */
+const LOOKS = /^data-(tip|tip-delay|key|full)$/
+
+/** What tells an element from its neighbours, by its id or else its data attribute; empty when it has neither. */
+export function nameOf(node: Node): string {
+  if (!(node instanceof Element)) return ''
+  if (node.id) return `#${node.id}`
+  for (const { name, value } of node.attributes) {
+    if (name.startsWith('data-') && !LOOKS.test(name)) return `${name} ${value}`
+  }
+  return ''
+}

@@ -1,0 +1,13 @@
+import { type Html, html } from './html.ts'
+
+/** A section of the pane: its title, at the right a count, and its body. */
+export function panelSectionHtml(title: string, body: Html, count?: string | number, className?: string): Html {
+  return html`<section class="psec${className && ` ${className}`}"><h3 class="eyebrow"><span>${title}</span>${
+    count !== undefined && html`<span class="n">${count}</span>`
+  }</h3>${body}</section>`
+}
+
+/** A status in a few words; the whole text shows under the pointer. */
+export function statusPillHtml(dot: string, text: string): Html {
+  return html`<span class="spill ${dot}" title="${text}"><i class="dot ${dot}"></i>${text.split(' · ')[0]}</span>`
+}

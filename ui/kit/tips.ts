@@ -1,0 +1,69 @@
+import { draw } from './draw.ts'
+import { html, trusted } from './html.ts'
+import { keysHtml } from './keys.ts'
+
+const EDGE = 8
+const GAP = 6
+
+let tip: HTMLElement | undefined
+let tipTimer: ReturnType<typeof setTimeout> | undefined
+
+/** Shows the tip of every element with `data-tip` under the pointer, from now on. */
+export function startTips(): void {
+  tip = document.createElement('div')
+  tip.className = 'ktip'
+  tip.hidden = true
+  document.body.append(tip)
+  document.addEventListener('pointerover', ({ target }) => {
+    clearTimeout(tipTimer)
+    const el = target instanceof Element ? target.closest<HTMLElement>('[data-tip]') : null
+    if (!el?.dataset.tip) hideTip()
+    else if (el.dataset.tipDelay && tip!.hidden) {
+      tipTimer = setTimeout(() => el.matches(':hover') && showTip(el), Number(el.dataset.tipDelay))
+    } else showTip(el)
+  })
+  document.addEventListener('pointerdown', hideTip, true)
+}
+
+function hideTip(): void {
+  clearTimeout(tipTimer)
+  tip!.hidden = true
+}
+
+/** Shows the tip of an element that has `data-tip`, with the chord of its `data-key`. */
+export function showTip(el: HTMLElement): void {
+  if (!tip) return
+  const { tip: text = '', key } = el.dataset
+  const many = text.includes('\n')
+  // A path may break behind each slash.
+  const words = many ? text.split('/').flatMap((part, at) => (at ? ['/', trusted('<wbr>'), part] : [part])) : text
+  draw(tip, html`<span class="tt">${words}</span>${key && keysHtml(key)}`)
+  tip.classList.toggle('multi', many)
+  tip.hidden = false
+  const size = tip.getBoundingClientRect()
+  const region = el.closest('.mapwrap, aside, .side')?.getBoundingClientRect()
+  const { left, top } = placeTip(el.getBoundingClientRect(), size, region, { width: innerWidth, height: innerHeight })
+  tip.style.left = `${left}px`
+  tip.style.top = `${top}px`
+}
+
+interface Size {
+  width: number
+  height: number
+}
+
+/** Below the element, or above where it would leave the window; never over the edge of the element's region. */
+export function placeTip(
+  of: Pick<DOMRect, 'left' | 'top' | 'bottom' | 'width'>,
+  size: Size,
+  region: Pick<DOMRect, 'left' | 'right'> | undefined,
+  view: Size,
+): { left: number; top: number } {
+  const below = of.bottom + GAP
+  const top = below + size.height > view.height - EDGE ? Math.max(EDGE, of.top - GAP - size.height) : below
+  const from = (region?.left ?? 0) + EDGE
+  const inRegion = (region?.right ?? view.width) - size.width - EDGE
+  const to = inRegion < from ? view.width - size.width - EDGE : inRegion
+  const centred = of.left + of.width / 2 - size.width / 2
+  return { left: Math.max(EDGE, Math.min(Math.max(centred, from), to)), top }
+}

@@ -1,0 +1,49 @@
+import { byId } from './elements.ts'
+
+export interface ToastAction {
+  label: string
+  run: () => void
+}
+
+let hiding: ReturnType<typeof setTimeout> | undefined
+
+/** Tells the person something for a few seconds. A newer toast takes the place of an older one. */
+export function toast(text: string, action?: ToastAction): void {
+  const el = byId('toast')
+  el.replaceChildren(text)
+  if (action) {
+    const button = document.createElement('button')
+    button.className = 'tact'
+    button.textContent = action.label
+    button.onclick = () => {
+      el.hidden = true
+      action.run()
+    }
+    el.append(' · ', button)
+  }
+  const frame = toastFrame()?.getBoundingClientRect()
+  el.style.left = `${frame ? frame.left + frame.width / 2 : innerWidth / 2}px`
+  el.style.bottom = `${innerHeight - (frame?.bottom ?? innerHeight) + 24}px`
+  el.hidden = false
+  clearTimeout(hiding)
+  hiding = setTimeout(() => (el.hidden = true), action ? 6000 : 4000)
+}
+
+/** What the person is looking at. */
+function toastFrame(): Element | null | undefined {
+  const wide = document.body.classList.contains('wide')
+  const frames = [...(wide ? ['aside'] : []), '#atlasView', '.mapwrap:not([hidden])']
+  return frames.map((match) => document.querySelector(match)).find((el) => el?.getBoundingClientRect().width)
+}
+
+/** Puts a text on the clipboard and says so; `failed` is told when the browser refuses. */
+export async function copyText(text: string, copied: string, failed = "Couldn't copy"): Promise<boolean> {
+  try {
+    await navigator.clipboard.writeText(text)
+  } catch {
+    toast(failed)
+    return false
+  }
+  toast(copied)
+  return true
+}
