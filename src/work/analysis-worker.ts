@@ -1,6 +1,7 @@
 import { parentPort } from 'node:worker_threads'
 import { analyze } from '../analysis/analyze.ts'
 import { scan } from '../analysis/atlas/scan.ts'
+import { thinProgress } from './thin-progress.ts'
 import type { WorkerJob, WorkerReply } from './worker-job.ts'
 
 // The program of the worker thread. Analyses start git again and again and wait for it each time, so they block this
@@ -10,10 +11,9 @@ const reply = (message: WorkerReply) => parentPort?.postMessage(message)
 
 parentPort?.on('message', ({ id, job }: WorkerJob) => {
   try {
+    const onProgress = thinProgress((progress) => reply({ id, progress }))
     const result =
-      job.kind === 'scan'
-        ? scan(job.repo)
-        : analyze(job.path, { base: job.base, atlas: job.atlas, onProgress: (progress) => reply({ id, progress }) })
+      job.kind === 'scan' ? scan(job.repo) : analyze(job.path, { base: job.base, atlas: job.atlas, onProgress })
     reply({ id, result })
   } catch (error) {
     reply({ id, error: error instanceof Error ? error.message : String(error) })
