@@ -1,0 +1,61 @@
+import { type EntryDefinition, lineAt, type Pack } from '../../contract.ts'
+import { pathFromSegments } from '../../shared/http.ts'
+import { sveltekit as example } from '../examples/file-routers.ts'
+import { matchingLines } from '../lines.ts'
+import { handlers } from './method-handlers.ts'
+
+const SVELTE_FILE = /(?:^|\/)src\/routes\/(?:(.+)\/)?\+(server|(?:page|layout)\.server)\.[jt]s$/
+const LOAD = /^[ \t]*export\s+(?:async\s+function|const)\s+load\b/
+const ACTIONS = /^[ \t]*export\s+const\s+actions\b/
+
+const NITRO_FILE = /(?:^|\/)server\/(api|routes)\/(.+?)(?:\.(get|post|put|patch|delete))?\.[jt]s$/
+const NITRO_HANDLER = /\bdefine(?:Event|Cached)Handler\(/
+
+const FUNCTION_FILE = /^(api|netlify\/functions)\/(.+)\.[jt]s$/
+
+function entries(text: string, path: string): EntryDefinition[] {
+  const svelte = SVELTE_FILE.exec(path)
+  if (svelte) return svelteRoutes(text, pathFromSegments((svelte[1] ?? '').split('/')), svelte[2] === 'server')
+  const nitro = NITRO_FILE.exec(path)
+  if (nitro) return nitroRoute(text, nitro)
+  const serverless = FUNCTION_FILE.exec(path)
+  return serverless && text.includes('export default') ? functionRoutes(text, serverless) : []
+}
+
+function svelteRoutes(text: string, field: string, endpoint: boolean): EntryDefinition[] {
+  if (endpoint) return handlers(text, field)
+  const first = (pattern: RegExp, root: string): EntryDefinition[] =>
+    matchingLines(text, pattern)
+      .slice(0, 1)
+      .map(({ line }) => ({ api: 'http', root, field, line }))
+  return [...first(LOAD, 'GET'), ...first(ACTIONS, 'POST')]
+}
+
+function nitroRoute(text: string, [, folder, route = '', method = 'all']: RegExpExecArray): EntryDefinition[] {
+  const handler = NITRO_HANDLER.exec(text)
+  if (!handler) return []
+  const field = pathFromSegments([folder === 'api' ? 'api' : '', ...route.split('/')])
+  return [{ api: 'http', root: method.toUpperCase(), field, line: lineAt(text, handler.index), wholeFile: true }]
+}
+
+function functionRoutes(text: string, [, folder, route = '']: RegExpExecArray): EntryDefinition[] {
+  const own = folder === 'api'
+  const field = pathFromSegments([...(own ? ['api'] : ['.netlify', 'functions']), ...route.split('/')])
+  const methods = own ? handlers(text, field) : []
+  return methods.length ? methods : [{ api: 'http', root: 'ALL', field, line: 1, wholeFile: true }]
+}
+
+export const fileRouters: Pack = {
+  id: 'typescript/api/file-routers',
+  name: 'SvelteKit, Nuxt and serverless functions',
+  libraries: {
+    '@sveltejs/kit': ['SvelteKit', 'framework'],
+    nuxt: ['Nuxt', 'framework'],
+    nitropack: ['Nitro', 'framework'],
+    '@vercel/node': ['Vercel Functions', 'framework'],
+    '@netlify/functions': ['Netlify Functions', 'framework'],
+  },
+  roles: [{ layer: 'entry', registers: /defineEventHandler\(|export\s+const\s+actions\s*[:=]/ }],
+  entries,
+  example: { api: [example] },
+}

@@ -1,0 +1,36 @@
+import type { EntryDefinition, Pack } from '../../contract.ts'
+import { pathFromSegments } from '../../shared/http.ts'
+import { remix as example } from '../examples/file-routers.ts'
+import { matchingLines } from '../lines.ts'
+
+const REGISTERS = /export\s+(?:async\s+)?function\s+(?:loader|action)\b|export\s+const\s+(?:loader|action)\s*=/
+
+const ROUTE_FILE = /(?:^|\/)app\/routes\/(.+?)(?:\/route)?\.[jt]sx?$/
+const HANDLER = /^\s*export\s+(?:async\s+function|const)\s+(loader|action)\b/
+// A dot in brackets belongs to the name.
+const BETWEEN_SEGMENTS = /\/|(?<!\[)\.|\.(?!\])/
+
+function entries(text: string, path: string): EntryDefinition[] {
+  const [, route] = ROUTE_FILE.exec(path) ?? []
+  if (!route) return []
+  const segments = route.split(BETWEEN_SEGMENTS).map((segment) => segment.replaceAll('[.]', '.').replace(/_$/, ''))
+  const field = pathFromSegments(segments)
+  return matchingLines(text, HANDLER).map(({ match, line }) => ({
+    api: 'http',
+    root: match[1] === 'loader' ? 'GET' : 'POST',
+    field,
+    line,
+  }))
+}
+
+export const remix: Pack = {
+  id: 'typescript/api/remix',
+  name: 'Remix / React Router',
+  libraries: {
+    '@remix-run/node': ['Remix', 'framework'],
+    '@react-router/node': ['React Router', 'framework'],
+  },
+  roles: [{ layer: 'entry', registers: REGISTERS }],
+  entries,
+  example: { api: [example] },
+}

@@ -1,0 +1,63 @@
+import { lineAt, type OpRule, type Pack, type SchemaTable } from '../../contract.ts'
+import { sqlVerb } from '../../shared/sql.ts'
+import { drizzle as example } from '../examples/drizzle.ts'
+import { enclosed } from './models.ts'
+
+const tableOf = (variable = '') => `table:${variable.replace(/(?<=.)(?:Table|Schema)$/, '')}`
+
+const ops: OpRule[] = [
+  {
+    kind: 'write',
+    re: /\b(?:db|tx|trx|database|\w+Db)\.(insert|update|delete)\(\s*(\w+)\s*\)/,
+    target: (match) => tableOf(match[2]),
+    verb: (match) => sqlVerb(match[1] ?? ''),
+    weak: true,
+  },
+  {
+    kind: 'read',
+    re: /\.query\.(\w+)\.(?:findMany|findFirst)\(/,
+    target: (match) => tableOf(match[1]),
+    verb: () => 'SELECT',
+  },
+  {
+    kind: 'read',
+    // A chain often goes on in a line of its own.
+    re: /(?:\bselect\([^)]*\)|^)\s*\.from\(\s*(\w+)\s*\)/m,
+    target: (match) => tableOf(match[1]),
+    verb: () => 'SELECT',
+    weak: true,
+  },
+]
+
+const FILES = /(?:^|\/)(?:schema|tables?)(?:\/.+)?\.[jt]s$|\.schema\.[jt]s$/i
+const TABLE = /\b(?:pg|mysql|sqlite)Table\(\s*['"](\w+)['"]\s*,\s*(?:(?:\([^)]*\)|\w+)\s*=>\s*\(?\s*)?\{/g
+
+/** The columns alone: their options may have lines of their own. */
+function columns(text: string): string[] {
+  const fields: string[] = []
+  let depth = 0
+  for (const line of text.split('\n')) {
+    const [, field] = /^\s*(\w+)\s*:/.exec(line) ?? []
+    if (field && depth === 0) fields.push(field)
+    depth += (line.match(/[([{]/g)?.length ?? 0) - (line.match(/[)\]}]/g)?.length ?? 0)
+  }
+  return fields
+}
+
+const tables = (text: string): SchemaTable[] =>
+  Array.from(text.matchAll(TABLE), (match) => ({
+    name: match[1] ?? '',
+    source: 'Drizzle table',
+    line: lineAt(text, match.index),
+    fields: columns(enclosed(text, match.index + match[0].length)),
+  }))
+
+export const drizzle: Pack = {
+  id: 'typescript/data/drizzle',
+  name: 'Drizzle',
+  libraries: { 'drizzle-orm': ['Drizzle', 'orm'] },
+  roles: [{ layer: 'data', imports: /^drizzle-orm(?:\/.+)?$/ }],
+  ops,
+  schema: { files: (path) => FILES.test(path), tables },
+  example: { data: [example] },
+}

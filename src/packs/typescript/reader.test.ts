@@ -1,0 +1,97 @@
+import { rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { scratchFolder, writeFiles } from '../../../test/support/scratch.ts'
+import { typescriptReader as reader } from './reader.ts'
+
+test.each([
+  ['export default async function handler(', 'handler'],
+  ['function* pages() {', 'pages'],
+  ['  const total = (a, b) =>', 'total'],
+  ['export const load = async id => {', 'load'],
+  ['  private async place(order: Order): Promise<void> {', 'place'],
+  ['  constructor(', 'constructor'],
+  ['  find<T extends Row>({', 'find'],
+  ['  readonly submit = async (', 'submit'],
+  ['  if (ready) {', undefined],
+  ['  } else if (ready) {', undefined],
+  ['  return (', undefined],
+  ['  log(total)', undefined],
+])('names the function that a line starts: %s', (line, name) => {
+  expect(reader.functions(`\n${line}\n`)).toEqual(name ? [{ name, line: 2 }] : [])
+})
+
+test('lists exported declarations', () => {
+  const text =
+    'export default class Cart {}\nconst own = 1\nexport declare const VERSION: string\nexport const enum Size {}'
+  expect(reader.declarations(text)).toEqual([
+    { name: 'Cart', line: 1 },
+    { name: 'VERSION', line: 3 },
+    { name: 'Size', line: 4 },
+  ])
+})
+
+const IMPORTS = `import './styles.css'
+import React, { useState } from 'react'
+import type { Order } from './types'
+export type Props = { order: Order }
+export {
+  a as b,
+} from "./barrel"
+const { place, find: search } = require('./orders')
+const later = import('./later')
+import { a as first, type C, $shop } from './x'
+import * as shapes from './shapes'
+`
+
+test('lists imports, and those that bring values', () => {
+  const values = ['react', './barrel', './orders', './later', './x', './shapes']
+  expect(reader.imports(IMPORTS)).toEqual(['react', './types', ...values.slice(1)])
+  expect(reader.valueImports(IMPORTS)).toEqual(values)
+})
+
+test('follows imported names', () => {
+  const files = new Set(['src/x.ts', 'src/shapes.ts', 'src/orders.js', 'src/types.ts'])
+  expect([...reader.namedImports('src/y.ts', IMPORTS, files)]).toEqual([
+    ['first', { file: 'src/x.ts', fn: 'a' }],
+    ['type C', { file: 'src/x.ts', fn: 'type C' }],
+    ['$shop', { file: 'src/x.ts', fn: '$shop' }],
+  ])
+  expect([...reader.moduleImports('src/y.ts', IMPORTS, files)]).toEqual([['shapes', 'src/shapes.ts']])
+  const from = (name: string) => reader.importedFrom('src/y.ts', IMPORTS, name, files)
+  expect(['first', '$shop', 'shapes', 'place', 'search', 'Order'].map(from)).toEqual([
+    'src/x.ts',
+    'src/x.ts',
+    'src/shapes.ts',
+    'src/orders.js',
+    'src/orders.js',
+    'src/types.ts',
+  ])
+  expect(['a', 'find', 'shop', 'constructor'].map(from)).toEqual([undefined, undefined, undefined, undefined])
+})
+
+test('stays quick in a long text that speaks of imports', () => {
+  const prose = 'import type goods from abroad and export them\n'.repeat(20_000)
+  const start = performance.now()
+  expect(reader.valueImports(prose)).toEqual([])
+  expect(reader.importedFrom('a.md', prose, 'goods', new Set())).toBeUndefined()
+  expect(performance.now() - start).toBeLessThan(2000)
+})
+
+test('reads the aliases of the repository at hand, as they are now, and no file outside it', () => {
+  const alias = (folder: string) => `{ "compilerOptions": { "paths": { "@/*": ["./${folder}/*"] } } }`
+  const [one, two] = [scratchFolder(), scratchFolder()]
+  writeFiles(one, { 'tsconfig.json': alias('a') })
+  writeFiles(two, { 'tsconfig.json': alias('b') })
+  const resolved = () => reader.resolve('main.ts', '@/x', new Set(['tsconfig.json', 'a/x.ts', 'b/x.ts']))
+
+  reader.prepare?.(one)
+  expect(resolved()).toBe('a/x.ts')
+  reader.prepare?.(two)
+  expect(resolved()).toBe('b/x.ts')
+  writeFileSync(join(two, 'tsconfig.json'), alias('a'))
+  expect(resolved()).toBe('a/x.ts')
+  rmSync(join(two, 'tsconfig.json'))
+  symlinkSync(join(one, 'tsconfig.json'), join(two, 'tsconfig.json'))
+  expect(resolved()).toBeUndefined()
+})

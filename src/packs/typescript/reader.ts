@@ -1,0 +1,113 @@
+import { readWorking } from '../../git/files.ts'
+import { type Declared, type FileList, type FunctionRef, type LanguageReader, quoted } from '../contract.ts'
+import { typescriptApp } from './examples/app.ts'
+import { matchingLines } from './lines.ts'
+import { createResolver } from './resolve.ts'
+
+const NAME = '[\\w$]+'
+const PARAMETERS = '\\([^)]*\\)'
+const METHOD = '(?:(?:public|private|protected|static)\\s+)*(?:async\\s+)?'
+
+// Functions, arrow functions, methods on one line and on several, properties: the first shape that fits gives the name.
+const FUNCTION_SHAPES = [
+  `(?:export\\s+)?(?:default\\s+)?(?:async\\s+)?function(?:\\s*\\*\\s*|\\s+)(${NAME})`,
+  `(?:export\\s+)?(?:const|let)\\s+(${NAME})\\s*=\\s*(?:async\\b\\s*)?(?:${PARAMETERS}|${NAME})\\s*=>`,
+  `${METHOD}(${NAME})\\s*${PARAMETERS}\\s*(?::[^{]+)?\\{\\s*$`,
+  `${METHOD}(${NAME})\\s*(?:<.*>)?\\s*\\(\\s*\\{?\\s*$`,
+  `(?:(?:public|private|protected|readonly)\\s+)*(${NAME})\\s*=\\s*(?:async\\b\\s*)?\\(`,
+]
+const FUNCTION = new RegExp(`^\\s*(?:${FUNCTION_SHAPES.join('|')})`)
+const NO_FUNCTION = new Set('if for while switch catch return async await function new super'.split(' '))
+
+const DECLARATION =
+  /^\s*export\s+(?:default\s+)?(?:declare\s+)?(?:abstract\s+)?(?:const\s+enum|type|interface|enum|class|const|let)\s+([\w$]+)/
+
+// Texts of every kind come by, also long ones that only speak of imports: what stands before "from" is looked for backwards
+// from a quote, never further than to the quote before. A search onwards from each "import" would take minutes.
+const SPECIFIER =
+  /(?:from\s*['"](?<=\b(import|export)\b([^'"]*?)from\s*['"])|(?:import|require)\(\s*['"])([^'"\n]+)['"]/g
+const NAMED_IMPORT = /import\s*\{([^{}]*)\}\s*from\s*['"]([^'"\n]+)['"]/g
+const REQUIRED = /(?:const|let|var)\s+([\w$]+|\{[^{}]*\})\s*=\s*require\(\s*['"]([^'"\n]+)['"]/g
+const MODULE_IMPORT = /import\s*\*\s*as\s+([\w$]+)\s+from\s*['"]([^'"\n]+)['"]/g
+
+let repository = '.'
+const resolvers = new WeakMap<FileList, { root: string; resolve: ReturnType<typeof createResolver> }>()
+
+function resolve(path: string, specifier: string, files: FileList, root = repository): string | undefined {
+  repository = root
+  const known = resolvers.get(files)
+  if (known?.root === root) return known.resolve(path, specifier)
+  const fresh = createResolver(files, (file) => readWorking(root, file))
+  resolvers.set(files, { root, resolve: fresh })
+  return fresh(path, specifier)
+}
+
+function functions(text: string): Declared[] {
+  return matchingLines(text, FUNCTION).flatMap(({ match, line }) => {
+    const name = match.slice(1).find(Boolean)
+    return name && !NO_FUNCTION.has(name) ? [{ name, line }] : []
+  })
+}
+
+const declarations = (text: string): Declared[] =>
+  matchingLines(text, DECLARATION).map(({ match, line }) => ({ name: match[1] ?? '', line }))
+
+/** What a module takes in: `names` is the text between the keyword and "from", '' for a call. */
+const taken = (text: string) =>
+  Array.from(text.matchAll(SPECIFIER), ([, keyword, names = '', specifier = '']) => ({ keyword, names, specifier }))
+
+const imports = (text: string): string[] => taken(text).map(({ specifier }) => specifier)
+
+const valueImports = (text: string): string[] =>
+  taken(text).flatMap(({ names, specifier }) => (/^\s+type\s+\S/.test(names) ? [] : specifier))
+
+function namedImports(path: string, text: string, files: FileList): Map<string, FunctionRef> {
+  const names = new Map<string, FunctionRef>()
+  for (const [, list = '', specifier = ''] of text.matchAll(NAMED_IMPORT)) {
+    const file = resolve(path, specifier, files)
+    if (!file) continue
+    for (const piece of list.split(',')) {
+      const [name = '', alias = name] = piece.trim().split(/\s+as\s+/)
+      if (name) names.set(alias, { file, fn: name })
+    }
+  }
+  return names
+}
+
+function moduleImports(path: string, text: string, files: FileList): Map<string, string> {
+  const modules = new Map<string, string>()
+  for (const [, name = '', specifier = ''] of text.matchAll(MODULE_IMPORT)) {
+    const file = resolve(path, specifier, files)
+    if (file) modules.set(name, file)
+  }
+  return modules
+}
+
+function importedFrom(path: string, text: string, name: string, files: FileList): string | undefined {
+  // The name before "as" or a colon is the one that the other file uses.
+  const local = new RegExp(`(?<![\\w$])${quoted(name)}(?![\\w$]|\\s+as\\s|\\s*:)`)
+  const imported = taken(text).find(({ keyword, names }) => keyword === 'import' && local.test(names))
+  const required = () => [...text.matchAll(REQUIRED)].find(([, names = '']) => local.test(names))
+  const specifier = imported?.specifier ?? required()?.[2]
+  return specifier && resolve(path, specifier, files)
+}
+
+export const typescriptReader: LanguageReader = {
+  id: 'typescript',
+  name: 'TypeScript / JavaScript',
+  files: /\.[jt]sx?$/,
+  globs: ['*.ts', '*.tsx', '*.js', '*.jsx'],
+  comment: /^\s*(?:\/\/|\*)/,
+  functions,
+  declarations,
+  imports,
+  valueImports,
+  namedImports,
+  moduleImports,
+  importedFrom,
+  resolve,
+  prepare: (root) => {
+    repository = root
+  },
+  example: typescriptApp,
+}

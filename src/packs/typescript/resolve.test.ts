@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest'
+import { createResolver, exportTarget } from './resolve.ts'
+
+const TSCONFIG = `{
+  // Where the app's own modules are.
+  "compilerOptions": { "baseUrl": ".", "paths": { "@/*": ["./src/*"], "@/api/*": ["./server/*"], }, },
+}`
+
+const REPOSITORY: Record<string, string> = {
+  'package.json': JSON.stringify({
+    name: 'shop',
+    imports: { '#db/*': './src/db/*.js', '#env': { node: './src/env.ts' } },
+  }),
+  'tsconfig.json': TSCONFIG,
+  'index.ts': '',
+  'server/orders.ts': '',
+  'src/app/y.ts': '',
+  'src/components/Button.tsx': '',
+  'src/db/client.ts': '',
+  'src/env.ts': '',
+  'src/lib/index.ts': '',
+  'src/x.ts': '',
+  'packages/lib/package.json': JSON.stringify({ name: '@shop/lib', main: './dist/main.js' }),
+  'packages/lib/src/main.ts': '',
+  'packages/ui/package.json': JSON.stringify({ name: '@shop/ui', exports: { './*': { import: './dist/*.js' } } }),
+  'packages/ui/src/button.ts': '',
+  'packages/ui/src/index.ts': '',
+  'packages/web/package.json': '{ "name": "constructor" }',
+  'packages/web/src/a.ts': '',
+  'packages/broken/package.json': '{ "name": ',
+  'packages/broken/tsconfig.json': '{ "compilerOptions": { "paths": { "@/*": ["./*"] } ',
+  'packages/broken/x.ts': '',
+}
+
+test.each([
+  ['src/y.ts', './x.js', 'src/x.ts'],
+  ['src/y.ts', './components/Button.js', 'src/components/Button.tsx'],
+  ['src/app/y.ts', '../lib/', 'src/lib/index.ts'],
+  ['src/y.ts', '..', 'index.ts'],
+  ['src/y.ts', './styles.css', undefined],
+  ['src/pages/a.tsx', '@/components/Button', 'src/components/Button.tsx'],
+  ['src/pages/a.tsx', '@/api/orders', 'server/orders.ts'],
+  ['src/pages/a.tsx', '#db/client', 'src/db/client.ts'],
+  // A "#" import is looked for up to the root, an alias only in the nearest configuration.
+  ['packages/web/src/a.ts', '#env', 'src/env.ts'],
+  ['packages/web/src/a.ts', '@/x', undefined],
+  ['packages/broken/a.ts', '@/x', undefined],
+  ['packages/web/src/a.ts', '@shop/ui/button', 'packages/ui/src/button.ts'],
+  ['packages/web/src/a.ts', '@shop/ui', 'packages/ui/src/index.ts'],
+  ['packages/web/src/a.ts', '@shop/lib', 'packages/lib/src/main.ts'],
+  ['packages/web/src/a.ts', 'lodash', undefined],
+  ['packages/web/src/a.ts', 'toString', undefined],
+])('from %s, %s leads to %s', (path, specifier, file) => {
+  const resolve = createResolver(new Set(Object.keys(REPOSITORY)), (name) => REPOSITORY[name] ?? '')
+  expect(resolve(path, specifier)).toBe(file)
+})
+
+test.each([
+  ['./index.js', '.', './index.js'],
+  ['./index.js', './a', undefined],
+  [{ types: './a.d.ts', default: './a.js', source: './a.ts' }, '.', './a.ts'],
+  [{ './a': null, './*': './src/*.ts' }, './a', undefined],
+  [{ './*': './src/*.ts', './icons/*.svg': { node: ['./svg/*.js'] } }, './icons/cart.svg', './svg/cart.js'],
+  [{ './*': './src/*.ts' }, './$&', './src/$&.ts'],
+])('exports %j give for %s: %s', (exports, key, target) => expect(exportTarget(exports, key)).toBe(target))

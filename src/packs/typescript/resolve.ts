@@ -1,0 +1,192 @@
+import { posix } from 'node:path'
+import { type ParseError, parse } from 'jsonc-parser'
+import type { FileList } from '../contract.ts'
+
+type Json = { readonly [key: string]: unknown }
+type ReadFile = (path: string) => string
+
+const EXTENSIONS = ['', '.ts', '.tsx', '.js', '.jsx', '.mjs', '.cjs', '/index.ts', '/index.js']
+// What stands for the source comes first: a change shows sources, and nothing may have been built.
+const CONDITIONS = ['source', 'development', 'import', 'default', 'require', 'node', 'types']
+
+/** The aliases that hold in a folder and below, until a folder further down has a configuration of its own. */
+type Configuration = { aliases: readonly Alias[]; above: Configuration | undefined }
+/** `start` ends before the `*` of a pattern; without one the whole specifier has to be `start`. */
+type Alias = { start: string; pattern: boolean; target: string }
+
+/**
+ * Tells where module specifiers lead among the files of one repository: by a relative path, by an alias, or by the name
+ * of a package that lives in it. It reads each manifest and tsconfig file once, with `read`.
+ */
+export function createResolver(
+  files: FileList,
+  read: ReadFile,
+): (path: string, specifier: string) => string | undefined {
+  const manifests = new Map<string, Json>()
+  const configurations = new Map<string, Configuration | undefined>()
+  let packages: ReadonlyMap<string, string> | undefined
+
+  const manifest = (path: string): Json => {
+    const known = manifests.get(path) ?? parseManifest(read(path))
+    manifests.set(path, known)
+    return known
+  }
+
+  const configurationOf = (folder: string): Configuration | undefined => {
+    if (configurations.has(folder)) return configurations.get(folder)
+    const above = folder === '.' ? undefined : configurationOf(posix.dirname(folder))
+    const [packageJson, tsconfig] = [posix.join(folder, 'package.json'), posix.join(folder, 'tsconfig.json')]
+    const own = [
+      ...(files.has(packageJson) ? aliasesIn(folder, asObject(manifest(packageJson).imports)) : []),
+      ...(files.has(tsconfig) ? aliasesIn(folder, tsconfigPaths(read(tsconfig))) : []),
+    ]
+    const configured = files.has(packageJson) || files.has(tsconfig)
+    const nearest = configured ? { aliases: own, above } : above
+    configurations.set(folder, nearest)
+    return nearest
+  }
+
+  const packageFile = (specifier: string): string | undefined => {
+    packages ??= packageFolders(files, manifest)
+    const [, name = '', subpath = ''] = /^(@[^/]*\/[^/]*|[^/]*)\/?(.*)$/s.exec(specifier) ?? []
+    const folder = packages.get(name)
+    if (folder === undefined) return undefined
+    for (const target of packageTargets(manifest(`${folder}/package.json`), subpath)) {
+      const file = existing(posix.join(folder, target), files) ?? existing(posix.join(folder, sourceOf(target)), files)
+      if (file) return file
+    }
+    return undefined
+  }
+
+  return (path, specifier) => {
+    const folder = posix.dirname(path)
+    if (specifier.startsWith('.')) return existing(posix.join(folder, specifier), files)
+    const target = aliasTarget(specifier, configurationOf(folder))
+    return (target && existing(target, files)) ?? packageFile(specifier)
+  }
+}
+
+/** The file that a module path names, also when it is written as the file it is compiled to. */
+function existing(path: string, files: FileList): string | undefined {
+  const base = path.endsWith('/') ? path.slice(0, -1) : path
+  for (const extension of EXTENSIONS) if (files.has(base + extension)) return base + extension
+  // Joined paths have no leading "./", so the root's own index file needs a look of its own.
+  if (base === '.') return ['index.ts', 'index.js'].find((file) => files.has(file))
+  const compiled = /\.([mc]?)js$/.exec(base)
+  if (!compiled) return undefined
+  const source = `${base.slice(0, compiled.index)}.${compiled[1]}ts`
+  if (files.has(source)) return source
+  return !compiled[1] && files.has(`${source}x`) ? `${source}x` : undefined
+}
+
+/** A manifest's `#` import is looked for further up too; of the others only the nearest configuration is asked. */
+function aliasTarget(specifier: string, nearest: Configuration | undefined): string | undefined {
+  for (let at = nearest; at; at = specifier.startsWith('#') ? at.above : undefined) {
+    for (const { start, pattern, target } of at.aliases) {
+      if (pattern && specifier.startsWith(start)) return posix.normalize(fill(target, specifier.slice(start.length)))
+      if (specifier === start) return target
+    }
+  }
+  return undefined
+}
+
+/** The longest keys come first. */
+function aliasesIn(folder: string, table: Json): Alias[] {
+  const keys = Object.keys(table).sort((a, b) => b.length - a.length)
+  return keys.flatMap((key) => {
+    const value = table[key]
+    const { default: byDefault, import: imported, node } = asObject(value)
+    const target = [value, byDefault, imported, node].find((choice) => typeof choice === 'string')
+    const pattern = key.endsWith('*')
+    return target ? [{ start: pattern ? key.slice(0, -1) : key, pattern, target: posix.join(folder, target) }] : []
+  })
+}
+
+function tsconfigPaths(text: string): Json {
+  const errors: ParseError[] = []
+  const config = attempt(() => parse(text, errors, { allowTrailingComma: true }))
+  const { baseUrl = '.', paths } = asObject(errors.length ? undefined : asObject(config).compilerOptions)
+  if (typeof baseUrl !== 'string') return {}
+  const targets = Object.entries(asObject(paths)).map(([key, value]) => {
+    const target = Array.isArray(value) ? value[0] : value
+    return [key, typeof target === 'string' ? posix.join(baseUrl, target) : undefined]
+  })
+  return Object.fromEntries(targets)
+}
+
+/** Folders by the names of the packages in them. The root's own manifest names no part of the repository. */
+function packageFolders(files: FileList, manifest: (path: string) => Json): Map<string, string> {
+  const folders = new Map<string, string>()
+  for (const path of files) {
+    if (!path.endsWith('/package.json') || path.includes('node_modules/')) continue
+    const { name } = manifest(path)
+    if (typeof name === 'string' && name && !folders.has(name)) folders.set(name, posix.dirname(path))
+  }
+  return folders
+}
+
+/** Where a package may keep what a specifier asks for, in the order to look. */
+function packageTargets(manifest: Json, subpath: string): string[] {
+  const exported = attempt(() => exportTarget(manifest.exports, subpath ? `./${subpath}` : '.'))
+  const { source, types, typings, module, main } = manifest
+  const usual = subpath ? [subpath, `src/${subpath}`] : [source, types, typings, module, main, 'src/index', 'index']
+  return [exported, ...usual].filter((target): target is string => typeof target === 'string' && target !== '')
+}
+
+/** The target that a manifest's `exports` give for a key: "." for the package itself, or "./" and a subpath. */
+export function exportTarget(exports: unknown, key: string): string | undefined {
+  if (typeof exports === 'string') return key === '.' ? exports : undefined
+  if (Array.isArray(exports)) return firstOf(exports, (each) => exportTarget(each, key))
+  const table = asObject(exports)
+  const keys = Object.keys(table)
+  if (!keys.some((each) => each.startsWith('.'))) return key === '.' ? chosen(table) : undefined
+  if (Object.hasOwn(table, key)) return chosen(table[key])
+  const patterns = keys.filter((each) => each.includes('*')).sort((a, b) => b.length - a.length)
+  return firstOf(patterns, (pattern) => {
+    const star = pattern.indexOf('*')
+    const end = pattern.slice(star + 1)
+    if (key.length < pattern.length - 1 || !key.startsWith(pattern.slice(0, star)) || !key.endsWith(end))
+      return undefined
+    const target = chosen(table[pattern])
+    return target && fill(target, key.slice(star, key.length - end.length))
+  })
+}
+
+function chosen(value: unknown): string | undefined {
+  if (typeof value === 'string') return value
+  if (Array.isArray(value)) return firstOf(value, chosen)
+  if (typeof value !== 'object' || value === null) return undefined
+  return firstOf(CONDITIONS, (condition) => chosen((value as Json)[condition]))
+}
+
+/** The source of a built file, without its extension. */
+const sourceOf = (target: string): string =>
+  `/${posix.normalize(target)}`.replace(/\/(?:dist|build|lib|out)\//, '/src/').replace(/\.(?:d\.ts|[mc]?js)$/, '')
+
+/** A function, since a replacement text would read "$&" in a file's name. */
+const fill = (target: string, rest: string): string => target.replace('*', () => rest)
+
+function parseManifest(text: string): Json {
+  return asObject(attempt(() => JSON.parse(text)))
+}
+
+function asObject(value: unknown): Json {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Json) : {}
+}
+
+function firstOf<T>(list: readonly T[], find: (each: T) => string | undefined): string | undefined {
+  for (const each of list) {
+    const found = find(each)
+    if (found !== undefined) return found
+  }
+  return undefined
+}
+
+/** Files in somebody's branch may hold anything, also records nested deeper than the stack. */
+function attempt<T>(run: () => T): T | undefined {
+  try {
+    return run()
+  } catch {
+    return undefined
+  }
+}
