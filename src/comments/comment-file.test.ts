@@ -1,0 +1,89 @@
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { buildSync } from 'esbuild'
+import { expect, test, vi } from 'vitest'
+import { scratchFolder, writeFiles } from '../../test/support/scratch.ts'
+import { runProgram } from '../base/programs.ts'
+import { changeComments, file, load, readComments, save } from './comment-file.ts'
+import { add, setBaseline, unclaim } from './comments.ts'
+
+const OLD = { id: 'aaaaaa', text: 'Old', status: 'resolved', createdAt: '2024-01-01T00:00:00.000Z', note: 'Done' }
+
+test('reads what older versions wrote, and a missing or broken file as empty', () => {
+  const worktree = scratchFolder()
+  expect(load(worktree)).toEqual([])
+  writeFiles(worktree, { '.quillmap/comments.json': '[{"id": "aa' })
+  expect(load(worktree)).toEqual([])
+  const resolvedAt = '2024-01-02T00:00:00.000Z'
+  writeFiles(worktree, { '.quillmap/comments.json': JSON.stringify([null, { ...OLD, resolvedAt }]) })
+  const { note, ...comment } = OLD
+  const turns = [{ by: 'agent', text: note, at: resolvedAt, kind: 'resolve' }]
+  expect(load(worktree)).toEqual([{ ...comment, resolvedAt, target: {}, turns }])
+})
+
+test('a write keeps a broken file beside, and writes the text for agents too', () => {
+  const worktree = scratchFolder()
+  const outside = join(scratchFolder(), 'mine.txt')
+  writeFiles(worktree, { '.quillmap/comments.json': '[{"id": "aa' })
+  symlinkSync(outside, join(worktree, '.quillmap/REVIEW.md'))
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const { id } = add(worktree, { text: ' Why? ' })
+  expect(readFileSync(`${file(worktree)}.broken`, 'utf8')).toBe('[{"id": "aa')
+  expect(readFileSync(file(worktree), 'utf8')).toBe(JSON.stringify(load(worktree), null, 2))
+  expect(readFileSync(join(worktree, '.quillmap/REVIEW.md'), 'utf8')).toContain(`[${id}]`)
+  expect(existsSync(outside)).toBe(false)
+  expect(readdirSync(join(worktree, '.quillmap')).sort()).toEqual([
+    'REVIEW.md',
+    'comments.json',
+    'comments.json.broken',
+  ])
+})
+
+test('nothing brings the folder of a deleted worktree back unasked', () => {
+  const worktree = join(scratchFolder(), 'task')
+  const comment = add(worktree, { text: 'a' })
+  rmSync(worktree, { recursive: true })
+  setBaseline(worktree, [comment], {})
+  unclaim(worktree, [comment])
+  expect(existsSync(worktree)).toBe(false)
+})
+
+test('neither shows nor changes comments that lie behind a link out of the worktree', () => {
+  const [worktree, other] = [scratchFolder(), scratchFolder()]
+  add(other, { text: 'Not yours' })
+  const before = readFileSync(file(other), 'utf8')
+  symlinkSync(join(other, '.quillmap'), join(worktree, '.quillmap'))
+  expect(readComments(worktree)).toEqual([])
+  expect(() => add(worktree, { text: 'a' })).toThrow(/leads out of the worktree/)
+  expect(readFileSync(file(other), 'utf8')).toBe(before)
+})
+
+test('the shared list cannot be altered, and a change that changes nothing writes nothing', () => {
+  const worktree = scratchFolder()
+  save(worktree, [{ id: 'aaaaaa', text: 'a', target: {}, status: 'open', createdAt: '' }])
+  const before = readFileSync(file(worktree), 'utf8')
+  expect(() => Object.assign(readComments(worktree)[0]!.target, { file: 'a.ts' })).toThrow(TypeError)
+  rmSync(file(worktree))
+  writeFiles(worktree, { '.quillmap/comments.json': before.replaceAll('\n', '') })
+  changeComments(worktree, (comments) => comments)
+  expect(readFileSync(file(worktree), 'utf8')).toBe(before.replaceAll('\n', ''))
+})
+
+test('processes that write at once lose no comment', async () => {
+  const worktree = scratchFolder()
+  const program = join(scratchFolder(), 'add.mjs')
+  buildSync({
+    stdin: {
+      contents: `import { add } from './comments.ts'
+        for (let n = 0; n < 25; n++) add(process.argv[2], { text: 'a' })`,
+      resolveDir: import.meta.dirname,
+    },
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    outfile: program,
+  })
+  const runs = await Promise.all([1, 2, 3].map(() => runProgram(process.execPath, [program, worktree])))
+  expect(runs.map((run) => run.reason)).toEqual(['', '', ''])
+  expect(load(worktree)).toHaveLength(75)
+})

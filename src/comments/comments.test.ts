@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest'
+import { scratchFolder } from '../../test/support/scratch.ts'
+import { load } from './comment-file.ts'
+import {
+  add,
+  answer,
+  answeredElsewhere,
+  ask,
+  claim,
+  dismissAsk,
+  markSeen,
+  remove,
+  reply,
+  setBaseline,
+  share,
+  unclaim,
+  update,
+} from './comments.ts'
+
+const CLAUDE = { key: 'claude:1', name: 'Claude Code' }
+const CODEX = { key: 'codex:1', name: 'Codex' }
+const QUESTIONS = [{ text: 'Which?', options: [{ label: 'A' }] }]
+
+test('a comment goes to one agent, comes back when that fails, and keeps what is said on it', () => {
+  const worktree = scratchFolder()
+  const { id } = add(worktree, { text: 'Why?', target: { file: 'a.ts', line: 1 } })
+  const first = claim(worktree, CLAUDE, 'end of step', { baseline: { 'a.ts': 'old' } })
+  expect(first).toMatchObject([{ id, delivered: { to: CLAUDE.key, via: 'end of step' }, baseline: { 'a.ts': 'old' } }])
+  expect(claim(worktree, CODEX, 'sent now')).toEqual([])
+
+  unclaim(worktree, first)
+  expect(load(worktree)[0]?.baseline).toBeUndefined()
+  const later = new Date(Date.parse(first[0]!.delivered!.at) + 1)
+  while (new Date() < later);
+  const second = claim(worktree, CODEX, 'sent now')
+  // Whoever still holds the first hand-over has no say in the second.
+  unclaim(worktree, first)
+  setBaseline(worktree, first, { 'a.ts': 'stale' })
+  setBaseline(worktree, second, { 'a.ts': 'new' })
+  expect(load(worktree)).toMatchObject([{ delivered: { to: CODEX.key }, baseline: { 'a.ts': 'new' } }])
+
+  reply(worktree, id, { by: 'agent', text: 'Because.' })
+  unclaim(worktree, second)
+  expect(load(worktree)).toMatchObject([{ status: 'open', delivered: { to: CODEX.key }, turns: [{ name: 'Codex' }] }])
+  expect([markSeen(worktree, [id]), markSeen(worktree, [id])]).toEqual([1, 0])
+  update(worktree, id, { status: 'resolved', by: 'agent', note: ' Renamed it. ' })
+  expect(load(worktree)[0]?.turns?.map((turn) => turn.text)).toEqual(['Because.', 'Renamed it.'])
+
+  remove(worktree, id)
+  expect(load(worktree)).toEqual([])
+  expect(() => remove(worktree, id)).toThrow(`no comment ${id}`)
+  expect(() => update(worktree, id, { seen: true })).toThrow(`no comment ${id}`)
+})
+
+test("an agent's question is stored once, and its answer goes back to that agent", () => {
+  const worktree = scratchFolder()
+  const asked = { questions: QUESTIONS, via: 'codex', callId: 'call', to: CODEX.key } as const
+  const { id } = ask(worktree, { ...asked, questions: QUESTIONS })
+  expect(ask(worktree, { ...asked, questions: QUESTIONS }).id).toBe(id)
+  expect(claim(worktree, CODEX, 'sent now')).toEqual([])
+  dismissAsk(worktree, id, true)
+  expect(dismissAsk(worktree, id, false).source).not.toHaveProperty('dismissed.at')
+
+  expect(() => answer(worktree, id, [' '])).toThrow('empty answer')
+  answer(worktree, id, [' A '])
+  expect(answeredElsewhere(worktree, 'call', { at: '', text: 'B' })).toBeUndefined()
+  expect(claim(worktree, CLAUDE, 'sent now')).toEqual([])
+  expect(claim(worktree, CODEX, 'sent now')).toMatchObject([{ status: 'resolved', source: { answers: ['A'] } }])
+
+  const shared = share(worktree, { text: 'Look' })
+  expect(() => answer(worktree, shared.id, ['A'])).toThrow(`no question ${shared.id}`)
+  expect(load(worktree)).toHaveLength(2)
+})
