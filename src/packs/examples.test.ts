@@ -1,13 +1,18 @@
 import { expect, test } from 'vitest'
 import { exampleRepo, SHOP, STACKS, type Stack } from '../../test/support/example-apps.ts'
-import type { EntryDefinition, LanguageReader } from './contract.ts'
-import type { ExampleFiles, ExampleService } from './example-contract.ts'
-import { named } from './example-text.ts'
-import { appliesTo, ENTRIES, INSTANCES, languageOf, METHOD_HINTS, MOUNTS, OPS, SCHEMAS } from './registry.ts'
+import type { EntryDefinition, LanguageReader, Layer } from './contract.ts'
+import type { ExampleFiles, ExampleService, ExampleSpec } from './example-contract.ts'
+import { named, pascal } from './example-text.ts'
+import { appliesTo, ENTRIES, INSTANCES, languageOf, METHOD_HINTS, MOUNTS, OPS, ROLES, SCHEMAS } from './registry.ts'
+import { sdlFields } from './shared/graphql.ts'
 import { joinPath } from './shared/http.ts'
+import { graphql } from './typescript/examples/graphql.ts'
 
 /** A name as tables, models, variables and functions share it. */
 const plain = (name: string) => name.toLowerCase().replaceAll('_', '')
+
+const entriesOf = (path: string, text: string) =>
+  ENTRIES.filter((rule) => appliesTo(rule, languageOf(path).id)).flatMap((rule) => rule.find(text, path))
 
 /** The keys of an application's routes and jobs, put together from all its files. */
 function entryKeys(files: ExampleFiles): string[] {
@@ -25,26 +30,34 @@ function entryKeys(files: ExampleFiles): string[] {
     const mount = mounted.get(path)
     return mount ? joinPath(prefixOf(mount.by), mount.prefix) : ''
   }
-  const methodOf = ({ root, handler }: EntryDefinition, path: string, text: string) => {
-    const [module = '', fn] = handler?.split('.') ?? []
-    const view = files.get(languageOf(path).moduleImports(path, text, paths).get(module) ?? '')
-    if (root !== 'ALL' || !view) return root
-    const line = languageOf(path)
-      .functions(view)
-      .find(({ name }) => name === fn)?.line
-    const decorators = view.split('\n').slice((line ?? 0) - 2, (line ?? 0) - 1)
+  // A view's decorator tells the methods of a route that is declared without.
+  const methodOf = ({ root, handler = '' }: EntryDefinition, path: string, text: string) => {
+    const reader = languageOf(path)
+    const [module = '', view] = handler.split('.')
+    const source = files.get(reader.moduleImports(path, text, paths).get(module) ?? '')
+    if (root !== 'ALL' || !source) return root
+    const line = reader.functions(source).find(({ name }) => name === view)?.line ?? 0
+    const decorators = source.split('\n').slice(line - 2, line - 1)
     return METHOD_HINTS.flatMap((hint) => hint(decorators)).join('/')
   }
-  return [...files].flatMap(([path, text]) => {
-    const finders = ENTRIES.filter((rule) => appliesTo(rule, languageOf(path).id))
-    return finders
-      .flatMap((rule) => rule.find(text, path))
-      .map((entry) => {
-        if (entry.api === 'graphql') return `${entry.root}.${entry.field}`
-        if (entry.api !== 'http') return `${entry.root} ${entry.field}`
-        return `${methodOf(entry, path, text)} ${joinPath(prefixOf(path), entry.field)}`
-      })
-  })
+  return [...files].flatMap(([path, text]) =>
+    entriesOf(path, text).map((entry) => {
+      if (entry.api === 'graphql') return `${entry.root}.${entry.field}`
+      if (entry.api !== 'http') return `${entry.root} ${entry.field}`
+      return `${methodOf(entry, path, text)} ${joinPath(prefixOf(path), entry.field)}`
+    }),
+  )
+}
+
+/** The layer that a file gets by what it declares and imports. */
+function layerOf(path: string, text: string): Layer | undefined {
+  const reader = languageOf(path)
+  const roles = ROLES.filter((rule) => appliesTo(rule, reader.id))
+  const imports = reader.valueImports(text)
+  const role =
+    roles.find(({ registers }) => registers?.test(text)) ??
+    roles.find((rule) => rule.layer !== 'entry' && imports.some((name) => rule.imports?.test(name)))
+  return role?.layer
 }
 
 const tablesOf = (files: ExampleFiles) =>
@@ -113,7 +126,7 @@ function promised(service: ExampleService, { language, data, jobs }: Stack): str
   ].sort()
 }
 
-/** These know two methods, or write only two. */
+/** Their samples write every route that changes something as POST. */
 const ONLY_POST = ['NestJS', 'Remix']
 
 test.each(STACKS)('reads $language.name with $api.name, $data.name and $jobs.name', (stack) => {
@@ -131,6 +144,49 @@ test.each(STACKS)('reads $language.name with $api.name, $data.name and $jobs.nam
   const tables = SHOP.models.map(({ name, table }) => (data.name === 'Mongoose' ? name : table))
   expect.soft(tablesOf(files).map(({ name }) => name)).toEqual(tables)
 
+  const declaring = [...files].filter(([path, text]) => entriesOf(path, text).length)
+  expect.soft(declaring.filter(([path, text]) => layerOf(path, text) !== 'entry')).toEqual([])
+  const client = [...data.files(SHOP.models)].map(([path, text]) => layerOf(path, text))
+  expect.soft(client).toContain('data')
+
   const services = SHOP.services.map((service) => [plain(service.name), promised(service, stack)])
   expect.soft(serviceEffects(files, language)).toEqual(Object.fromEntries(services))
+})
+
+test.each(STACKS.filter(({ language }) => language.definitionOf))(
+  'leads from routes and jobs to their handlers in $language.name with $api.name',
+  (stack) => {
+    const { root, files } = exampleRepo(stack)
+    const { prepare, definitionOf } = stack.language
+    prepare?.(root)
+    const paths = new Set(files.keys())
+    const handlers = [...files].flatMap(([path, text]) =>
+      entriesOf(path, text).map(({ handler = '' }) => definitionOf?.(path, text, handler, paths)),
+    )
+    const expected = [
+      ...SHOP.routes.map(({ name, path }) => ({
+        file: `internal/api/${path.split('/')[1]}.go`,
+        fn: `${pascal(name)}Handler`,
+      })),
+      ...SHOP.jobs.map(({ name }) => ({ file: 'internal/jobs/jobs.go', fn: `Handle${pascal(name)}` })),
+    ]
+    expect(handlers).toHaveLength(expected.length)
+    expect(handlers).toEqual(expect.arrayContaining(expected))
+  },
+)
+
+test('the GraphQL schema has the fields that the resolvers answer', () => {
+  const context = { spec: SHOP, importService: () => '', call: () => '', name: (name: string) => name }
+  const fields = [...sdlFields(graphql.files(context).get('src/schema.graphql') ?? '').values()]
+  expect(fields.map(({ root, field }) => `${root}.${field}`)).toEqual(SHOP.routes.map((route) => graphql.key?.(route)))
+})
+
+test.each(STACKS)('$language.name with $data.name: imports stand once, and without jobs there is no queue', (stack) => {
+  const { language, ...writers } = stack
+  const write = (spec: ExampleSpec) => [...language.example.write(spec, writers).values()]
+  const imports = write(SHOP).map((text) => text.match(/^(?:import|from) .+|^\t"\S+"$/gm) ?? [])
+  expect(imports).toEqual(imports.map((lines) => [...new Set(lines)]))
+
+  const services = SHOP.services.map((service) => ({ ...service, enqueues: [] }))
+  expect(write({ ...SHOP, services, jobs: [] }).join('\n')).not.toMatch(/queue|job|task/i)
 })

@@ -6,7 +6,7 @@ export const MODULE = 'example.com/shop'
 const indented = indentedBy('\t')
 
 /** The standard library comes first. A path under a name of its own (`pg "example.com/pg"`) stands as it is. */
-export function importBlock(paths: readonly string[]): string[] {
+function importBlock(paths: readonly string[]): string[] {
   if (!paths.length) return []
   const all = [...new Set(paths)].sort()
   const sorted = [...all.filter((path) => !path.includes('.')), ...all.filter((path) => path.includes('.'))]

@@ -3,7 +3,7 @@ import { appWriter } from '../../example-app.ts'
 import type { ExampleModel, ExampleService } from '../../example-contract.ts'
 import { indentedBy } from '../../example-text.ts'
 
-export const serviceFile = ({ module }: Pick<ExampleService, 'module'>): string => `src/services/${module}.ts`
+const serviceFile = ({ module }: Pick<ExampleService, 'module'>): string => `src/services/${module}.ts`
 
 export const indented = indentedBy('  ')
 
