@@ -7,6 +7,7 @@ import { root } from './setup.mjs'
 const CHECKS = {
   'types of the engine': ['tsc', '-p', '.'],
   'types of the page': ['tsc', '-p', 'ui'],
+  "types of the page's tests": ['tsc', '-p', 'ui/tsconfig.test.json'],
   'types of the desktop app': ['tsc', '-p', 'desktop'],
   'format and lint': ['biome', 'check', '--error-on-warnings'],
   'floors of the house': [

@@ -1,4 +1,6 @@
-import type { Browser, Page } from 'playwright-core'
+import { fileURLToPath } from 'node:url'
+import { build } from 'esbuild'
+import type { Browser, JSHandle, Page } from 'playwright-core'
 import { afterAll, onTestFinished } from 'vitest'
 import { launchChromium } from '../../scripts/chromium.ts'
 
@@ -8,6 +10,12 @@ afterAll(async () => (await browser)?.close())
 
 /** Opens an address in a Chromium page of its own. The test fails when the page reports an error of its script. */
 export async function openPage(url: string): Promise<Page> {
+  const page = await emptyPage()
+  await page.goto(url)
+  return page
+}
+
+async function emptyPage(): Promise<Page> {
   browser ??= launchChromium()
   const context = await (await browser).newContext({ viewport: { width: 1440, height: 900 } })
   const page = await context.newPage()
@@ -17,6 +25,29 @@ export async function openPage(url: string): Promise<Page> {
     await context.close()
     if (errors[0]) throw errors[0]
   })
-  await page.goto(url)
   return page
+}
+
+/**
+ * Opens a page with nothing but this markup, for modules that need one without the rest of ours. `modules` are the
+ * exports of these files (from `ui/`) as they run there: `modules.evaluate(({ draw }) => …)`.
+ */
+export async function openModules<Exports>(files: string[], markup = ''): Promise<[Page, JSHandle<Exports>]> {
+  const page = await emptyPage()
+  const script = await build({
+    stdin: {
+      contents: files.map((file) => `export * from './${file}'`).join('\n'),
+      resolveDir: fileURLToPath(new URL('../../ui', import.meta.url)),
+    },
+    bundle: true,
+    write: false,
+    format: 'iife',
+    globalName: 'modules',
+  })
+  await page.route('http://localhost/', (route) =>
+    route.fulfill({ contentType: 'text/html; charset=utf-8', body: `<!doctype html>${markup}` }),
+  )
+  await page.goto('http://localhost/')
+  await page.addScriptTag({ content: script.outputFiles[0]!.text })
+  return [page, (await page.evaluateHandle('modules')) as JSHandle<Exports>]
 }
