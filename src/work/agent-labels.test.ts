@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { guessAgent, prettyAgent } from './agent-labels.ts'
+
+test.each([
+  ['/home/ann/.codex/worktrees/1a2b/app', 'main', 'Codex'],
+  ['/code/app/.worktrees/.claude/fix', undefined, 'Claude Code'],
+  ['/code/fix', 'Cursor/fix', 'Cursor'],
+  ['/code/app-amp', 'fix', 'Amp'],
+  // Neither "amp" inside a word nor a folder that anybody may have named so.
+  ['/code/example', 'fix', null],
+  ['/code/codex/app', 'fix', null],
+])('%s on %s was made by %s', (worktree, branch, agent) => {
+  expect(guessAgent(worktree, branch)).toBe(agent)
+})
+
+test('a ping names an agent in its own way, and one we know goes by the name people know', () => {
+  expect(['cursor-agent', 'CODEX', 'My Bot'].map(prettyAgent)).toEqual(['Cursor', 'Codex', 'My Bot'])
+})

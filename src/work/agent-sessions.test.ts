@@ -1,0 +1,62 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { home } from '../base/home.ts'
+import { readJson } from '../base/json-file.ts'
+import { AgentSessions } from './agent-sessions.ts'
+
+const A = { worktree: '/a', worktreeId: 'a' }
+const B = { worktree: '/b', worktreeId: 'b' }
+const talk = { kind: 'claude', sessionId: '1' } as const
+
+function follow(persist = false) {
+  const onChange = vi.fn()
+  const agents = new AgentSessions({ persist, onChange })
+  const states = () =>
+    ['a', 'b'].map((id) =>
+      agents.in(id).map(({ state, elsewhere }) => (elsewhere ? `${state}, now in ${elsewhere}` : state)),
+    )
+  return { agents, onChange, states }
+}
+
+test('a conversation is known where it works and where it says it worked before', () => {
+  const { agents, states } = follow()
+  agents.record({ ...talk, event: 'start' }, [A])
+  expect(agents.in('a')).toMatchObject([{ key: 'claude:1', name: 'Claude Code', state: 'working' }])
+  agents.record({ ...talk, event: 'edit' }, [B, A])
+  expect(states()).toEqual([['working, now in /b'], ['working']])
+  agents.record({ ...talk, event: 'stop' }, [B])
+  expect(states()).toEqual([[], ['idle']])
+})
+
+test('an ended conversation can be resumed where it was, unless a new one takes its place', () => {
+  const { agents, states } = follow()
+  agents.record({ ...talk, event: 'prompt' }, [B, A])
+  agents.record({ ...talk, event: 'end', reason: 'quit' }, [B])
+  expect(states()).toEqual([['working, now in /b'], ['idle']])
+  agents.record({ ...talk, event: 'end', reason: 'clear' }, [B])
+  expect(states()).toEqual([[], []])
+})
+
+test('what is found out otherwise is told once', () => {
+  const { agents, onChange, states } = follow()
+  agents.record({ ...talk, event: 'prompt' }, [A])
+  agents.recall('b', { kind: 'codex', sessionId: '2' })
+  for (const key of ['claude:1', 'codex:2', 'cursor:3']) agents.setIdle(key)
+  expect(states()).toEqual([['idle'], ['idle']])
+  expect([agents.forget('codex:2'), agents.forget('codex:2')]).toEqual([true, false])
+  expect(onChange).toHaveBeenCalledTimes(3)
+})
+
+test('a restart keeps them all, and after a day without an event they are shown no more', () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const first = follow(true)
+  first.agents.record({ ...talk, event: 'stop' }, [A])
+  vi.setSystemTime(Date.now() + 25 * 3_600_000)
+  first.agents.record({ ...talk, sessionId: '2', event: 'stop' }, [A])
+  expect(
+    follow(true)
+      .agents.in('a')
+      .map(({ key }) => key),
+  ).toEqual(['claude:2'])
+  expect(readJson(home('agents.json'), {})).toMatchObject({ a: [{ key: 'claude:1' }, { key: 'claude:2' }] })
+})
