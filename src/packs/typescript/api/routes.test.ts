@@ -1,0 +1,110 @@
+import { expect, test } from 'vitest'
+import type { Pack } from '../../contract.ts'
+import { express } from './express.ts'
+import { fastify } from './fastify.ts'
+import { fileRouters } from './file-routers.ts'
+import { nest } from './nest.ts'
+import { nextjs } from './nextjs.ts'
+import { remix } from './remix.ts'
+import { trpc } from './trpc.ts'
+
+const CONTROLLER = `@Controller({ path: 'orders', version: '1' })
+class Orders {
+  @Get()
+  list(
+    @Query() page: Page,
+  ) {
+    if (page.size) {}
+  }
+  @Post(':id/refund')
+  refund() {}
+}`
+
+const RESOLVER = `@Resolver()
+class Orders {
+  @Mutation(() => Order)
+  @UseGuards(Login)
+  async createOrder() {}
+  @Query(() => [Order], { name: 'orders' })
+  list() {}
+}`
+
+const PROCEDURES = `router({
+  createOrder: protectedProcedure
+    .input(schema)
+    .mutation(create),
+  orders: t.procedure.query(list),
+  limit: 3,
+})`
+
+const ACTIONS = `'use server'
+export async function placeOrder() {}
+export function format() {}`
+
+const METHODS = `export async function GET() {}
+export const DELETE = remove
+export const revalidate = 60`
+
+test.each<[Pack, path: string, text: string, entries: string[]]>([
+  [express, 'a.ts', `router.post('/orders/:id/refund', refund)`, ['1 POST /orders/:id/refund']],
+  [express, 'a.ts', `ordersRouter.get('/x', h)\nmyrouter.get('/y', h)`, ['1 GET /x']],
+  [fastify, 'a.ts', `app.get('/health', h)`, ['1 GET /health']],
+  [fastify, 'a.ts', `x\nany.route({\n method: ['POST', 'PUT'],\n url: '/orders',\n handler })`, ['2 POST /orders']],
+  [fastify, 'a.ts', `any.route({ url: '/orders' })`, []],
+  [nest, 'a.ts', CONTROLLER, ['3 GET /orders', '9 POST /orders/:id/refund']],
+  [nest, 'a.ts', `@Controller()\n@Get('health')\n@Controller('late')`, ['2 GET /health']],
+  [nest, 'a.ts', RESOLVER, ['3 Mutation createOrder', '6 Query orders']],
+  [nextjs, 'app/api/orders/[id]/route.ts', METHODS, ['1 GET /api/orders/:id', '2 DELETE /api/orders/:id']],
+  [nextjs, 'src/app/(shop)/cart/route.ts', METHODS, ['1 GET /cart', '2 DELETE /cart']],
+  [nextjs, 'src/myapp/cart/route.ts', METHODS, []],
+  [nextjs, 'pages/api/orders/index.ts', 'export default list', ['1 ALL /api/orders whole']],
+  [nextjs, 'src/actions.ts', ACTIONS, ['2 Action placeOrder']],
+  [
+    remix,
+    'app/routes/orders.$id.tsx',
+    'export const loader = 1\nexport async function action() {}',
+    ['1 GET /orders/:id', '2 POST /orders/:id'],
+  ],
+  [remix, 'app/routes/orders.$id/route.tsx', 'export const loader = 1', ['1 GET /orders/:id']],
+  [remix, 'app/routes/_index.tsx', 'export const loader = 1', ['1 GET /']],
+  [remix, 'app/routes/orders_.$id.edit.tsx', 'export const loader = 1', ['1 GET /orders/:id/edit']],
+  [remix, 'app/routes/sitemap[.]xml.tsx', 'export const loader = 1', ['1 GET /sitemap.xml']],
+  [trpc, 'a.ts', PROCEDURES, ['2 Mutation createOrder', '5 Query orders']],
+  [fileRouters, 'src/routes/orders/[id]/+server.ts', 'export const POST = 1', ['1 POST /orders/:id']],
+  [
+    fileRouters,
+    'src/routes/+page.server.ts',
+    'export const actions = {}\nexport const load = 1',
+    ['2 GET /', '1 POST /'],
+  ],
+  [
+    fileRouters,
+    'server/api/orders/[id].post.ts',
+    '\nexport default defineEventHandler(h)',
+    ['2 POST /api/orders/:id whole'],
+  ],
+  [fileRouters, 'server/routes/health.ts', 'defineEventHandler(h)', ['1 ALL /health whole']],
+  [fileRouters, 'server/routes/health.ts', 'export default h', []],
+  [fileRouters, 'netlify/functions/hello.ts', 'export default h', ['1 ALL /.netlify/functions/hello whole']],
+  [fileRouters, 'api/orders.ts', 'export default h', ['1 ALL /api/orders whole']],
+  [fileRouters, 'api/orders.ts', 'export default h\nexport const GET = h', ['2 GET /api/orders']],
+  [fileRouters, 'api/orders.ts', METHODS, []],
+])('$name in %s', (pack, path, text, entries) => {
+  const found = pack.entries?.(text, path) ?? []
+  expect(
+    found.map(({ line, root, field, wholeFile }) => `${line} ${root} ${field}${wholeFile ? ' whole' : ''}`),
+  ).toEqual(entries)
+})
+
+test.each<[Pack, text: string, mounts: string[]]>([
+  [express, `app.use('/api', auth, guard.check, orders)`, ['/api orders']],
+  [express, `app.use('/api', router.routes()); app.route("/v2", later)`, ['/api router', '/v2 later']],
+  [express, `app.use('/static', express.static('public')); app.use(json)`, []],
+  [
+    fastify,
+    `app.register(orders, { logLevel: 'warn', prefix: '/orders' }); app.register(cors, {})`,
+    ['/orders orders'],
+  ],
+])('$name mounts in %s', (pack, text, mounts) => {
+  expect(pack.mounts?.find(text).map(({ prefix, name }) => `${prefix} ${name}`)).toEqual(mounts)
+})

@@ -1,0 +1,138 @@
+import { expect, test } from 'vitest'
+import type { Pack } from '../../contract.ts'
+import { drizzle } from './drizzle.ts'
+import { knex } from './knex.ts'
+import { kysely } from './kysely.ts'
+import { mongodb } from './mongodb.ts'
+import { prisma } from './prisma.ts'
+import { sequelize } from './sequelize.ts'
+import { supabase } from './supabase.ts'
+import { typeorm } from './typeorm.ts'
+
+test.each<[Pack, line: string, effect: string | undefined]>([
+  [prisma, 'await this.prisma.order.updateMany({ data })', 'UPDATE order'],
+  [prisma, 'tx.orderItem.findMany()', 'SELECT orderItem'],
+  [prisma, 'prisma.order.findUniqueOrThrow({ where })', undefined],
+  [knex, `knex('orders').where({ id }).del()`, 'DELETE orders'],
+  [knex, `knex('orders').where({ id }).first()`, undefined],
+  [typeorm, 'orderRepository.save(order)', 'INSERT order'],
+  [typeorm, 'this.orderRepo.softDelete(id)', 'DELETE order'],
+  [typeorm, 'this.items.save(); repository.save(order); repo.find()', undefined],
+  [sequelize, 'Order.destroy({ where })', 'DELETE Order'],
+  [sequelize, 'Order.findOrCreate({ where })', 'INSERT Order'],
+  [sequelize, 'Order.find({})', 'SELECT Order'],
+  [mongodb, 'OrderModel.findByIdAndDelete(id)', 'DELETE Order'],
+  [mongodb, `db.collection('orders').insertOne(order)`, undefined],
+  [drizzle, 'tx.insert(ordersTable).values(row)', 'INSERT orders'],
+  [drizzle, 'db.query.orders.findFirst()', 'SELECT orders'],
+  [drizzle, 'db.select().from(orderItems)', 'SELECT orderItems'],
+  [drizzle, '    .from(orderSchema)', 'SELECT order'],
+  [drizzle, 'Array.from(orders)', undefined],
+  [kysely, `db.updateTable('orders as o')`, 'UPDATE orders'],
+  [kysely, `db.replaceInto('orders')`, 'REPLACE orders'],
+  [kysely, `db.selectFrom("orders")`, 'SELECT orders'],
+  [supabase, `supabase.from('orders').select('*')`, 'SELECT orders'],
+  [supabase, `supabase.from('orders').upsert(row)`, 'UPSERT orders'],
+  [supabase, `setDoc(doc(db, 'orders', id), data)`, 'UPSERT orders'],
+  [supabase, `firestore.collection('orders').doc(id).add(data)`, 'INSERT orders'],
+  [supabase, `getDocs(query(collection(db, 'orders')))`, 'SELECT orders'],
+])('$name in %s', (pack, line, effect) => {
+  const [found] = (pack.ops ?? []).flatMap((rule) => {
+    const match = rule.re.exec(line)
+    return match ? `${rule.verb(match)} ${rule.target(match).replace(/^table:/, '')}` : []
+  })
+  expect(found).toBe(effect)
+})
+
+const PRISMA = `datasource db {
+  provider = "postgresql"
+}
+model PointTransaction {
+  id    Int @id
+  total Decimal @db.Decimal(10, 2)
+  // a note
+
+  @@index([total])
+  @@map("point_transactions")
+}
+model Order {
+  id Int
+}`
+
+const DRIZZLE = `export const orders = pgTable('orders', {
+  id: serial('id').primaryKey(),
+  total: numeric('total', {
+    precision: 10,
+  }),
+  paid: boolean('paid'),
+})
+export const notes = sqliteTable("notes", (t) => ({ id: t.int() }))
+const more = {
+  other: 1,
+}`
+
+const SEQUELIZE = `const Order = sequelize.define('Order', { at: { defaultValue: now() } })
+const Item = sequelize.define('Item', {}, { tableName: 'order_items' })`
+
+const TYPEORM = `@Entity('orders')
+export class Order {}
+@Entity() class Item {}
+@Entity({ name: 'x' }) class Other {}`
+
+test.each<[Pack, path: string, text: string, tables: object[]]>([
+  [
+    prisma,
+    'prisma/schema.prisma',
+    PRISMA,
+    [
+      { name: 'point_transactions', line: 4, fields: ['id', 'total'], aliases: ['PointTransaction'] },
+      { name: 'Order', line: 12, fields: ['id'] },
+    ],
+  ],
+  [
+    drizzle,
+    'src/db/schema.ts',
+    DRIZZLE,
+    [
+      { name: 'orders', line: 1, fields: ['id', 'total', 'paid'] },
+      { name: 'notes', line: 8, fields: ['id'] },
+    ],
+  ],
+  [
+    sequelize,
+    'src/models/order.js',
+    SEQUELIZE,
+    [
+      { name: 'Order', line: 1, aliases: ['Order'] },
+      { name: 'order_items', line: 2, aliases: ['Item'] },
+    ],
+  ],
+  [
+    mongodb,
+    'src/OrderModel.ts',
+    `export const Orders = mongoose.model<Order>('Order', schema)\nmongoose.model('Item', items)`,
+    [
+      { name: 'Order', line: 1, aliases: ['Orders'] },
+      { name: 'Item', line: 2 },
+    ],
+  ],
+  [
+    typeorm,
+    'src/entities/order.ts',
+    TYPEORM,
+    [
+      { name: 'orders', line: 1, aliases: ['Order'] },
+      { name: 'Item', line: 3, aliases: ['Item'] },
+    ],
+  ],
+])('$name tables in %s', (pack, path, text, tables) => {
+  expect(pack.schema?.files(path)).toBe(true)
+  expect(pack.schema?.files('src/main.ts')).toBe(false)
+  const found = pack.schema?.tables(text, path).map(({ source: _, ...table }) => table)
+  expect(found).toEqual(tables)
+})
+
+test.each(['src/db/schema.ts', 'src/schema/orders.ts', 'orders.schema.ts', 'db/Tables.js'])(
+  'looks for Drizzle tables in %s',
+  (path) => expect(drizzle.schema?.files(path)).toBe(true),
+)
