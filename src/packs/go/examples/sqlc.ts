@@ -27,18 +27,19 @@ const queries = (models: readonly ExampleModel[]) =>
     ])
     .map(({ name, command, statement }) => ({ name, lines: [`-- name: ${name} :${command}`, statement] }))
 
-const clientFile = text(
-  GENERATED,
-  goFile(
-    'store',
-    ['context', 'database/sql'],
-    [
-      ...block('type DBTX interface', ['ExecContext(context.Context, string, ...interface{}) (sql.Result, error)']),
-      ...block('type Queries struct', ['db DBTX']),
-      'var Q *Queries',
-    ],
-  ),
-)
+const clientFile = () =>
+  text(
+    GENERATED,
+    goFile(
+      'store',
+      ['context', 'database/sql'],
+      [
+        ...block('type DBTX interface', ['ExecContext(context.Context, string, ...interface{}) (sql.Result, error)']),
+        ...block('type Queries struct', ['db DBTX']),
+        'var Q *Queries',
+      ],
+    ),
+  )
 
 const queryFile = (models: readonly ExampleModel[]) =>
   text(
@@ -66,7 +67,7 @@ export const sqlc: DataWriter = {
       ['db/schema.sql', tableDefinitions(models)],
       ['db/query.sql', text(queries(models).flatMap(({ lines }) => [`${lines.join('\n')};`, '']))],
       ['sqlc.yaml', CONFIG],
-      ['internal/store/db.go', clientFile],
+      ['internal/store/db.go', clientFile()],
       ['internal/store/query.sql.go', queryFile(models)],
     ]),
   imports: () => ['context', `${MODULE}/internal/store`],

@@ -1,9 +1,9 @@
 import { posix } from 'node:path'
 import { appWriter } from '../../example-app.ts'
-import type { ExampleModel, ExampleService } from '../../example-contract.ts'
+import type { ExampleModel } from '../../example-contract.ts'
 import { indentedBy } from '../../example-text.ts'
 
-const serviceFile = ({ module }: Pick<ExampleService, 'module'>): string => `src/services/${module}.ts`
+const serviceFile = (module: string) => `src/services/${module}.ts`
 
 export const indented = indentedBy('  ')
 
@@ -17,7 +17,7 @@ export function importLine(from: string, names: string, to: string): string {
 
 export const typescriptApp = appWriter({
   files: new Map(),
-  moduleFile: (module) => serviceFile({ module }),
+  moduleFile: serviceFile,
   head: (_module, imports) => [...imports, ''],
   service: (name, statements) => [
     `export async function ${name}(input: Record<string, unknown> = {}) {`,
@@ -25,7 +25,7 @@ export const typescriptApp = appWriter({
     '}',
     '',
   ],
-  importService: (file, service) => importLine(file, service.name, serviceFile(service)),
+  importService: (file, service) => importLine(file, service.name, serviceFile(service.module)),
   call: ({ name }) => `${name}(input)`,
   callFrom: (_module, { name }) => `await ${name}(input);`,
   request: (url) => `await fetch('${url}', { method: 'POST', body: JSON.stringify(input) });`,
