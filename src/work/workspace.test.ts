@@ -1,77 +1,103 @@
 import { once } from 'node:events'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
-import { Workspace } from './workspace.ts'
+import { sessionId } from '../base/session-id.ts'
+import { changeRepos, loadRepos } from './work-state.ts'
+import { Workspace, type WorkspaceOptions } from './workspace.ts'
+import type { WatchFolder } from './worktree-watch.ts'
 
 /** A tracker that looks only when it is told to. */
-function watch(...repos: string[]): Workspace {
-  const ws = new Workspace({ repos, persist: false })
+function track(options: WorkspaceOptions): Workspace {
+  const ws = new Workspace({ persist: false, ...options })
   onTestFinished(() => ws.stop())
   return ws
+}
+
+function addWorktree(repo: string, folder: string, branch: string): string {
+  const path = join(repo, folder)
+  runGit(repo, 'worktree', 'add', '--quiet', '-b', branch, path)
+  return path
+}
+
+function commit(folder: string, files: Record<string, string>, message: string): void {
+  writeFiles(folder, files)
+  runGit(folder, 'add', '--', ...Object.keys(files))
+  runGit(folder, 'commit', '--quiet', '--message', message)
 }
 
 test('each worktree with work in it is a change, compared with where it left main', async () => {
   const repo = scratchRepo({ 'a.txt': 'a\n' })
   // Inside the checkout, where agents like to keep theirs: its work is none of the checkout's.
-  const task = join(repo, '.claude/worktrees/task')
-  runGit(repo, 'worktree', 'add', '--quiet', '-b', 'task', task)
-  const ws = watch(join(task, '.'))
+  const task = addWorktree(repo, '.claude/worktrees/task', 'task')
+  const ws = track({ repos: [join(task, '.')] })
   await ws.tick()
   expect([ws.repos, ws.list()]).toEqual([[repo], []])
 
   // A pull moves origin's main and not the local one: what it brought is nobody's work here.
-  writeFiles(task, { 'pulled.txt': '' })
-  runGit(task, 'add', '--all')
-  runGit(task, 'commit', '--quiet', '--message', 'Pulled')
+  commit(task, { 'pulled.txt': '' }, 'Pulled')
   runGit(task, 'update-ref', 'refs/remotes/origin/main', 'HEAD')
-  writeFiles(task, { 'own.txt': '', '.quillmap/comments.json': '[]', 'with blank é.txt': '' })
-  runGit(task, 'add', 'own.txt')
-  runGit(task, 'commit', '--quiet', '--message', 'Own work')
+  commit(task, { 'own.txt': '' }, 'Own work')
+  commit(task, { 'more.txt': '' }, 'More')
+  writeFiles(task, { '.quillmap/comments.json': '[]', 'with blank é.txt': '' })
   writeFiles(repo, { '.quillmap/atlas.json': '{}' })
   await ws.tick()
-  expect(ws.list()).toMatchObject([
-    {
-      path: task,
-      repoPath: repo,
-      branch: 'task',
-      target: 'main',
-      ahead: 1,
-      behind: 0,
-      changed: 1,
-      subject: 'Own work',
-    },
-  ])
+  const change = { path: task, repoPath: repo, branch: 'task', target: 'main', agent: 'Claude Code' }
+  expect(ws.list()).toMatchObject([{ ...change, ahead: 2, behind: 0, changed: 1, subject: 'Own work', pr: null }])
+  expect(ws.list()[0]).not.toHaveProperty('older')
 
   runGit(repo, 'worktree', 'remove', '--force', task)
   await ws.tick()
   expect(ws.list()).toEqual([])
 })
 
+test('work that is undone leaves the list, and stands on top when it starts again', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const [one, two] = ['one', 'two'].map((name) => addWorktree(repo, `.wt/${name}`, name)) as [string, string]
+  const branches = async () => {
+    await ws.tick()
+    return ws.list().map((work) => work.branch)
+  }
+  const ws = track({ repos: [repo] })
+  writeFiles(one, { 'a.txt': 'b' })
+  expect(await branches()).toEqual(['one'])
+  writeFiles(two, { 'a.txt': 'b' })
+  expect(await branches()).toEqual(['two', 'one'])
+  writeFiles(one, { 'a.txt': 'a' })
+  expect(await branches()).toEqual(['two'])
+  writeFiles(one, { 'a.txt': 'c' })
+  expect(await branches()).toEqual(['one', 'two'])
+})
+
 test('an edit to an edited file brings a new analysis, and a new repository has one before its first commit', async () => {
   const repo = scratchFolder()
   runGit(repo, 'init', '--quiet')
-  writeFiles(repo, { 'a.txt': 'one\n' })
-  const ws = watch(repo)
-  const lines = () => ws.get(ws.list()[0]!.id)?.analysis?.files[0]?.hunks[0]?.lines.map((line) => line.text)
+  writeFiles(repo, { 'a b.txt': 'one\n' })
+  const ws = track({ repos: [repo] })
+  const session = () => ws.get(sessionId(repo))!
+  const lines = () => session().analysis?.files[0]?.hunks[0]?.lines.map((line) => line.text)
 
   let next = once(ws, 'analysis')
   await ws.tick()
   await next
   expect(lines()).toEqual(['one'])
 
+  // Of the same length, so that only the time tells.
+  writeFiles(repo, { 'a b.txt': 'two\n' })
+  session().notBefore = 0
   next = once(ws, 'analysis')
-  writeFiles(repo, { 'a.txt': 'one\ntwo\n' })
   await ws.tick()
+  expect(session().pending).toMatchObject({ files: ['a b.txt'] })
   expect(await next).toMatchObject([{ version: 2, reason: '1 files changed' }])
-  expect(lines()).toEqual(['one', 'two'])
+  expect([lines(), session().pending]).toEqual([['two'], undefined])
 })
 
-test('an analysis that fails says why, and works once the cause is gone', async () => {
+test('an analysis that fails twice says why, and works once the cause is gone', async () => {
   const repo = scratchRepo({ 'a.txt': 'a\n' })
   writeFiles(repo, { 'a.txt': 'b\n' })
-  const ws = watch(repo)
+  const ws = track({ repos: [repo] })
   const index = join(repo, '.git/index')
   const sound = readFileSync(index)
   ws.on('new-session', () => writeFileSync(index, 'no index'))
@@ -82,6 +108,125 @@ test('an analysis that fails says why, and works once the cause is gone', async 
 
   writeFileSync(index, sound)
   const analysed = once(ws, 'analysis')
-  ws.retryAnalysis([...ws.sessions.values()][0]!)
+  ws.retryAnalysis(ws.get(sessionId(repo))!)
   expect(await analysed).toMatchObject([{ version: 1, reason: 'new work detected' }])
+})
+
+test('a base picked while a look is under way counts from the next one on', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const task = addWorktree(repo, '.wt/task', 'task')
+  commit(task, { 'a.txt': 'b' }, 'First')
+  runGit(task, 'branch', 'first')
+  commit(task, { 'a.txt': 'c' }, 'Second')
+  const ws = track({ repos: [repo] })
+  const id = sessionId(task)
+  await ws.tick()
+  expect(ws.get(id)).toMatchObject({ ahead: 2, basePicked: false })
+  expect((await ws.baseOptions(id)).map((option) => option.ref)).toEqual(['first', 'main'])
+
+  // The main checkout is noted first, when the task is already being read.
+  writeFiles(repo, { 'a.txt': 'edited' })
+  ws.once('sessions', () => ws.setBase(task, 'first'))
+  await ws.tick()
+  expect(ws.get(id)).toMatchObject({ ahead: 2, fingerprint: null, checked: undefined })
+  await ws.whenChecked()
+  expect(ws.get(id)).toMatchObject({ ahead: 1, basePicked: true, stackedOn: 'first', target: 'first' })
+  ws.setBase(task, null)
+  await ws.whenChecked()
+  expect(ws.get(id)).toMatchObject({ ahead: 2, basePicked: false, target: 'main' })
+})
+
+test('where files are watched, a worktree is read again only after an event of its own or a move in git', async () => {
+  const events = new Map<string, Parameters<WatchFolder>[1]>()
+  const watchFolder: WatchFolder = (folder, onEvent) => {
+    events.set(folder, onEvent)
+    return { close: () => events.delete(folder) }
+  }
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const task = addWorktree(repo, '.claude/worktrees/task', 'task')
+  const ws = track({ repos: [repo], canWatch: true, watchFolder })
+  const edited = async () => {
+    await ws.tick()
+    return ws.list().map((work) => work.path)
+  }
+  expect(await edited()).toEqual([])
+  writeFiles(repo, { 'a.txt': 'b' })
+  writeFiles(task, { 'a.txt': 'b' })
+  events.get(repo)!('.git/index.lock')
+  events.get(repo)!('sub/node_modules/x/y.js')
+  events.get(repo)!('.claude/worktrees/task/a.txt')
+  events.get(repo)!(null)
+  expect(await edited()).toEqual([])
+  events.get(task)!('a.txt')
+  expect(await edited()).toEqual([task])
+  runGit(repo, 'add', 'a.txt')
+  utimesSync(join(repo, '.git/index'), 1, 1)
+  expect(await edited()).toEqual([repo, task])
+
+  runGit(repo, 'worktree', 'remove', '--force', task)
+  await ws.tick()
+  expect([...events.keys()]).toEqual([repo])
+  ws.stop()
+  expect(events.size).toBe(0)
+})
+
+test('a repository is added from any folder in it, and comes back as it was after it is removed', async () => {
+  const gone = join(scratchFolder(), 'gone')
+  const repo = scratchRepo({ 'src/deep/a.txt': 'a' })
+  const task = addWorktree(repo, '.wt/task', 'task')
+  const agents = scratchRepo({ 'a.txt': 'a' }, { folder: join(homedir(), '.codex/plugin') })
+  changeRepos(() => [gone, agents])
+  const ws = track({ persist: true })
+  const log: string[] = []
+  ws.on('log', (text) => log.push(text))
+  // What another program added meanwhile must not be lost.
+  changeRepos((saved) => [...saved, '/elsewhere'])
+  expect([ws.addRepo(join(task, 'src/deep')), ws.addRepo(repo), ws.addRepo(scratchFolder())]).toEqual([
+    repo,
+    repo,
+    null,
+  ])
+  expect([ws.repos, loadRepos(), log]).toEqual([[gone, repo], [gone, '/elsewhere', repo], [`watching ${repo}`]])
+
+  writeFiles(repo, { 'src/deep/a.txt': 'b' })
+  await ws.tick()
+  expect(ws.list()).toMatchObject([{ path: repo }])
+  expect([ws.removeRepo(repo), ws.removeRepo(repo), ws.list(), ws.get(sessionId(task))]).toEqual([
+    true,
+    false,
+    [],
+    undefined,
+  ])
+  ws.addRepo(repo)
+  await ws.tick()
+  expect(ws.list()).toMatchObject([{ path: repo, version: 0 }])
+  expect(existsSync(join(repo, 'src/deep/a.txt'))).toBe(true)
+})
+
+test('an agent that finishes a step names its work, and has it read before the wait is over', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const task = addWorktree(repo, '.wt/task', 'task')
+  writeFiles(repo, { 'src/a.txt': 'b' })
+  const ws = track({ repos: [repo] })
+  const report = { kind: 'codex', sessionId: '1', cwd: join(repo, 'src') } as const
+  const first = once(ws, 'analysis')
+  await ws.tick()
+  await first
+  const session = ws.get(sessionId(repo))!
+  session.notBefore = Date.now() + 60_000
+
+  const again = once(ws, 'analysis')
+  expect(ws.agentEvent({ ...report, earlier: [task, '/'], event: 'stop' })).toMatchObject({
+    worktrees: [{ worktree: repo, worktreeId: session.id }, { worktree: task }],
+    agent: { key: 'codex:1', state: 'idle' },
+  })
+  expect(await again).toMatchObject([{ version: 2 }])
+  expect(ws.list()).toMatchObject([{ agent: 'Codex', agents: [{ key: 'codex:1' }] }])
+
+  expect(ws.agentEvent({ ...report, cwd: scratchFolder(), event: 'start' })).toBeNull()
+  expect([ws.notify(undefined), ws.notify(join(homedir(), '.claude/x')), ws.notify(task, 'my cursor')]).toEqual([
+    null,
+    null,
+    sessionId(task),
+  ])
 })

@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import { Rounds } from './rounds.ts'
+
+/** Rounds that end when they are told to. */
+function byHand() {
+  const ends: (() => void)[] = []
+  const rounds = new Rounds(() => new Promise((resolve) => ends.push(resolve)))
+  const end = async () => {
+    ends.at(-1)!()
+    await new Promise(setImmediate)
+  }
+  return { rounds, end, begun: () => ends.length }
+}
+
+test('however often a round is asked for while one runs, one follows', async () => {
+  const { rounds, end, begun } = byHand()
+  void rounds.ask()
+  await Promise.all([rounds.ask(), rounds.ask()])
+  await end()
+  expect(begun()).toBe(2)
+  await end()
+  expect(begun()).toBe(2)
+})
+
+test('whoever needs a whole round waits for one that began after the call, and for none once all is stopped', async () => {
+  const { rounds, end } = byHand()
+  const done: string[] = []
+  void rounds.ask()
+  void rounds.settled().then(() => done.push('first'))
+  await end()
+  expect(done).toEqual([])
+  await end()
+  expect(done).toEqual(['first'])
+
+  void rounds.settled().then(() => done.push('second'))
+  rounds.stop()
+  await end()
+  await rounds.settled()
+  expect(done).toEqual(['first', 'second'])
+})
