@@ -16,3 +16,12 @@ export function reallyContains(folder: string, path: string): boolean {
     return false
   }
 }
+
+/** The folder behind all links; the path as it is when there is none. */
+export function realPath(path: string): string {
+  try {
+    return realpathSync(path)
+  } catch {
+    return path
+  }
+}

@@ -1,10 +1,10 @@
 import { parseLine } from './listing.ts'
-import { branchRef } from './refs.ts'
+import { branchRef, refCommit } from './refs.ts'
 import { gitAsync } from './run-git.ts'
 
 /** The commit checked out in a worktree; '' before the first one. */
-export async function headCommit(worktree: string): Promise<string> {
-  return (await gitAsync(worktree, ['rev-parse', '--verify', '--quiet', 'HEAD'])).trim()
+export function headCommit(worktree: string): Promise<string> {
+  return refCommit(worktree, 'HEAD')
 }
 
 /** The same with the branch, which is absent when HEAD is detached. */

@@ -46,6 +46,15 @@ export function commitOf(repo: string, revision: string): string {
   return git(repo, ['rev-parse', '--verify', '--quiet', revision], { allowFail: true }).trim() || revision
 }
 
+/** The commit a ref names now; '' when there is no such ref. */
+export async function refCommit(repo: string, ref: string): Promise<string> {
+  return (await gitAsync(repo, ['rev-parse', '--verify', '--quiet', ref])).trim()
+}
+
+export async function deleteRef(repo: string, ref: string): Promise<void> {
+  await gitAsync(repo, ['update-ref', '-d', ref])
+}
+
 /** The short id of the commit a ref names now; '' when there is no such ref. */
 export async function shortCommit(repo: string, ref: string): Promise<string> {
   return (await gitAsync(repo, ['rev-parse', '--verify', '--quiet', '--short', ref])).trim()

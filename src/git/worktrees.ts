@@ -1,4 +1,5 @@
-import { gitAsync } from './run-git.ts'
+import { WITHOUT_HOOKS } from './checkout.ts'
+import { gitAsync, gitOrThrow, gitStatus } from './run-git.ts'
 
 export interface Worktree {
   path: string
@@ -29,4 +30,15 @@ export function parseWorktrees(text: string): Worktree[] {
     else if (line === 'detached') worktree.detached = true
   }
   return worktrees.filter((worktree) => !worktree.bare)
+}
+
+/** Checks a commit out, detached, into a new folder; also where git still knows a worktree whose folder is gone. */
+export async function addWorktree(repo: string, folder: string, commit: string): Promise<void> {
+  await gitOrThrow(repo, [...WITHOUT_HOOKS, 'worktree', 'add', '--quiet', '--force', '--detach', folder, commit])
+}
+
+/** Removes a worktree with everything in it, and what git keeps of those whose folders are gone. */
+export async function removeWorktree(repo: string, folder: string): Promise<void> {
+  await gitStatus(repo, ['worktree', 'remove', '--force', folder])
+  await gitStatus(repo, ['worktree', 'prune'])
 }

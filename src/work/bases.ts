@@ -3,6 +3,7 @@ import { realpathSync } from 'node:fs'
 import type { BaseOption } from '../../common/records/work.ts'
 import { home } from '../base/home.ts'
 import { changeJson, readJson } from '../base/json-file.ts'
+import { realPath } from '../base/paths.ts'
 import { readBranches, unmergedBranches } from '../git/branches.ts'
 import { readHead } from '../git/head.ts'
 import { countCommits, mergeBase } from '../git/history.ts'
@@ -98,14 +99,6 @@ export class Bases {
 async function readPosition(worktree: string): Promise<Position> {
   const [head, branches] = await Promise.all([readHead(worktree), readBranches(worktree)])
   return { ...head, branches }
-}
-
-function realPath(folder: string): string {
-  try {
-    return realpathSync(folder)
-  } catch {
-    return folder
-  }
 }
 
 const digests = new WeakMap<ReadonlySet<string>, string>()

@@ -1,0 +1,44 @@
+/** What a reviewer may name: a pull request by its number, or a branch. */
+export type ReviewRef = { pr: number; branch?: undefined } | { branch: string; pr?: undefined }
+
+/** Reads a branch name, a pull request's number or its address; throws when it is none of them. */
+export function parseRef(input: string): ReviewRef {
+  const text = input.trim()
+  const pr = prNumber(text)
+  if (pr !== undefined) return { pr }
+  const branch = text.replace(/^origin\//, '').replace(/^refs\/heads\//, '')
+  if (!/^\w[\w./-]*$/.test(branch) || branch.includes('..') || branch.length > 200) {
+    throw new Error(`"${text}" doesn't look like a branch name, PR number or PR URL.`)
+  }
+  return { branch }
+}
+
+/** The number of the pull request that a reference means; undefined when it means a branch. */
+export function prNumber(input: string): number | undefined {
+  const [, plain, inAddress] = /^#?(\d+)$|\/pull\/(\d+)/.exec(input.trim()) ?? []
+  const digits = plain ?? inAddress
+  return digits === undefined ? undefined : Number(digits)
+}
+
+/** The "owner/name" in the address of a pull request on GitHub, in lower case. */
+export function slugOf(input: string): string | undefined {
+  const [, owner, name] = /github\.com\/([\w.-]+)\/([\w.-]+?)(?:\.git)?\/pull\/\d+/i.exec(input) ?? []
+  return owner && name && `${owner}/${name}`.toLowerCase()
+}
+
+/** Whether a repository fetched from this address is the one with this "owner/name". */
+export function isRemoteOf(slug: string, address: string): boolean {
+  const text = address
+    .trim()
+    .toLowerCase()
+    .replace(/\.git$/, '')
+  return text.endsWith(`/${slug}`) || text.endsWith(`:${slug}`)
+}
+
+/** The folder name for a review with this label. */
+export function folderName(label: string): string {
+  return label
+    .replace(/[^\w.-]+/g, '-')
+    .replace(/^-+|-+$/g, '')
+    .toLowerCase()
+}
