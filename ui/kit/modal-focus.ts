@@ -15,7 +15,8 @@ export function focusables(sheet: Element): HTMLElement[] {
 }
 
 function isRendered(el: Element): boolean {
-  return el.getClientRects().length > 0
+  // The first test spares a layout: most sheets are in the page all the time, hidden.
+  return !el.closest('[hidden]') && el.getClientRects().length > 0
 }
 
 /** Keeps Tab inside the modal sheet in front. */
@@ -43,7 +44,7 @@ export function startModalFocus(): void {
     attributeFilter: ['hidden'],
   })
   document.addEventListener('focusout', ({ target }) => {
-    if (!(target as Element).closest('#panel, #findbar, aside')) return
+    if (!(target as Element).closest('#findbar, aside')) return
     setTimeout(() => {
       if (document.activeElement !== document.body || topModal()) return
       // So that the diff's keys go on working when what had the focus is gone.
@@ -54,7 +55,14 @@ export function startModalFocus(): void {
 
 function noteModals(): void {
   const open = topModal() !== undefined
-  const lost = document.activeElement === document.body
-  if (modalWasOpen && !open && lost && focusBeforeModal?.isConnected) focusBeforeModal.focus({ preventScroll: true })
+  if (modalWasOpen && !open && focusIsLost() && focusBeforeModal?.isConnected) {
+    focusBeforeModal.focus({ preventScroll: true })
+  }
   modalWasOpen = open
+}
+
+/** What has just been hidden keeps the focus until the page is painted. */
+function focusIsLost(): boolean {
+  const focused = document.activeElement
+  return !focused || focused === document.body || !isRendered(focused)
 }

@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest'
+import { openModules } from '../../test/support/page.ts'
+import { placeTip } from './tips.ts'
+
+type Events = typeof import('./events.ts')
+type Focus = typeof import('./modal-focus.ts')
+type Toast = typeof import('./toast.ts')
+
+test('an event goes to the innermost match, and further only when that passes it on', async () => {
+  const [page, events] = await openModules<Events>(
+    ['kit/events.ts'],
+    '<div id="row" data-row="1">row <button data-go="1">go</button> <button data-pass="1">pass</button></div><p>out</p>',
+  )
+  const heard = await events.evaluateHandle(({ on }) => {
+    const heard: string[] = []
+    on('click', '[data-row]', () => void heard.push('row'))
+    on('click', '[data-go]', () => void heard.push('go'))
+    on('click', '[data-pass]', () => {
+      heard.push('pass')
+      return 'pass'
+    })
+    for (const type of ['enter', 'leave']) on(type, '[data-row]', () => void heard.push(type))
+    return heard
+  })
+  await page.locator('[data-go]').click()
+  await page.locator('[data-pass]').click()
+  await page.locator('p').hover()
+  expect(await heard.jsonValue()).toEqual(['enter', 'go', 'pass', 'row', 'leave'])
+})
+
+test('a modal sheet keeps the focus, and gives it back when it closes', async () => {
+  const [page, focus] = await openModules<Focus>(
+    ['kit/modal-focus.ts'],
+    `<button id="open">open</button>
+    <div id="sheet" aria-modal="true" hidden><button id="first">1</button><button disabled>2</button><a id="last" href="#">3</a></div>`,
+  )
+  await focus.evaluate(({ startModalFocus, trapTab }) => {
+    startModalFocus()
+    document.addEventListener('keydown', trapTab, true)
+  })
+  const focused = () => page.evaluate(() => document.activeElement?.id)
+  const show = (hidden: boolean) =>
+    page.locator('#sheet').evaluate((sheet, hidden) => sheet.toggleAttribute('hidden', hidden), hidden)
+  await page.locator('#open').focus()
+  await show(false)
+  await page.keyboard.press('Tab')
+  expect(await focused()).toBe('first')
+  await page.keyboard.press('Shift+Tab')
+  expect(await focused()).toBe('last')
+  await page.keyboard.press('Tab')
+  expect(await focused()).toBe('first')
+  await page.locator('#open').focus()
+  expect(await focused()).toBe('first')
+  await show(true)
+  await expect.poll(focused).toBe('open')
+})
+
+test('a toast stays for 4 seconds, one with an action for 6, and a newer one has its full time', async () => {
+  const [page, kit] = await openModules<Toast>(['kit/toast.ts'], '<div id="toast" hidden></div>')
+  await page.clock.install()
+  const toast = page.locator('#toast')
+  await kit.evaluate(({ toast }) => toast('<b>First</b>'))
+  await page.clock.runFor(3000)
+  expect(await toast.textContent()).toBe('<b>First</b>')
+  await kit.evaluate(({ toast }) => toast('Archived', { label: 'Undo', run: () => toast('Back') }))
+  await page.clock.runFor(5900)
+  await page.getByRole('button', { name: 'Undo' }).click()
+  expect(await toast.textContent()).toBe('Back')
+  await page.clock.runFor(4100)
+  expect(await toast.isHidden()).toBe(true)
+})
+
+const view = { width: 1000, height: 600 }
+test.each([
+  ['below its element', { left: 400, top: 100, width: 20 }, undefined, { left: 360, top: 126 }],
+  ['above one at the bottom', { left: 400, top: 570, width: 20 }, undefined, { left: 360, top: 534 }],
+  ['inside the region', { left: 780, top: 100, width: 20 }, { left: 500, right: 800 }, { left: 692, top: 126 }],
+  [
+    'inside the window when the region is too narrow',
+    { left: 960, top: 100, width: 20 },
+    { left: 950, right: 990 },
+    { left: 892, top: 126 },
+  ],
+])('a tip lies %s', (_, of, region, place) => {
+  expect(placeTip({ ...of, bottom: of.top + 20 }, { width: 100, height: 30 }, region, view)).toEqual(place)
+})
