@@ -1,12 +1,11 @@
-import { execFile, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { promisify } from 'node:util'
 import type { SessionsReply } from '../../common/records/work.ts'
 import { home, PKG_ROOT } from '../../src/base/home.ts'
 import { readJson } from '../../src/base/json-file.ts'
-import type { BenchInput } from './input.ts'
+import { statusOf } from './git-status.ts'
 import type { Row } from './row.ts'
 
 /** From starting the program to a list that holds every change, against `git status` in the same folders. */
@@ -21,16 +20,7 @@ export const engineStart: Row = {
     engine.kill('SIGKILL')
     rmSync(home('server.json'))
   },
-  async unavoidable({ large, worktrees }: BenchInput) {
-    const folders = [large, ...worktrees]
-    const next = async (): Promise<void> => {
-      const folder = folders.pop()
-      if (!folder) return
-      await promisify(execFile)('git', ['status', '--porcelain', '--untracked-files=all'], { cwd: folder })
-      return next()
-    }
-    await Promise.all([next(), next(), next(), next()])
-  },
+  unavoidable: ({ large, worktrees }) => statusOf([large, ...worktrees]),
 }
 
 async function listed(): Promise<number> {

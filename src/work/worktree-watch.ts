@@ -68,8 +68,7 @@ export class WorktreeWatch {
   signature({ path, head, branch }: Worktree): string {
     const gitDir = this.#gitDirs.get(path) ?? findGitDir(path)
     this.#gitDirs.set(path, gitDir)
-    const index = statSync(join(gitDir, 'index'), { throwIfNoEntry: false })
-    return `${head}|${branch}|${index?.mtimeMs ?? 0}`
+    return `${head}|${branch}|${stagedAt(gitDir)}`
   }
 
   /** Forgets all worktrees but these. */
@@ -109,5 +108,13 @@ function findGitDir(worktree: string): string {
     return resolve(worktree, text.replace(/^gitdir:\s*/, '').trim())
   } catch {
     return inside
+  }
+}
+
+function stagedAt(gitDir: string): number {
+  try {
+    return statSync(join(gitDir, 'index')).mtimeMs
+  } catch {
+    return 0
   }
 }

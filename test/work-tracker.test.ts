@@ -1,0 +1,56 @@
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { Analysis } from '../common/records/analysis.ts'
+import type { SessionsReply } from '../common/records/work.ts'
+import { startEngine, type TestEngine } from './support/engine.ts'
+import { runGit, scratchRepo, writeFiles } from './support/scratch.ts'
+
+const PATIENCE = { timeout: 20_000, interval: 100 }
+
+const changes = async (engine: TestEngine) =>
+  ((await (await engine.ask('/api/sessions')).json()) as SessionsReply).sessions
+
+function commit(folder: string, files: Record<string, string>): void {
+  writeFiles(folder, files)
+  runGit(folder, 'add', '--all')
+  runGit(folder, 'commit', '--quiet', '--message', `Write ${Object.keys(files)}`)
+}
+
+test("an agent's change appears by itself, follows its commits, and goes with its worktree", async () => {
+  const repo = scratchRepo({ 'a.txt': 'a\n' })
+  const engine = await startEngine({ repos: [repo] })
+  const task = join(repo, '.codex/worktrees/task')
+  runGit(repo, 'worktree', 'add', '--quiet', '-b', 'task', task)
+  writeFiles(task, { 'a.txt': 'b\n' })
+  const list = () => changes(engine)
+  await expect.poll(list, PATIENCE).toMatchObject([{ path: task, agent: 'Codex', changed: 1, ahead: 0, version: 1 }])
+
+  commit(task, { 'a.txt': 'b\n' })
+  await expect.poll(list, PATIENCE).toMatchObject([{ path: task, changed: 0, ahead: 1, subject: 'Write a.txt' }])
+  runGit(repo, 'worktree', 'remove', task)
+  await expect.poll(list, PATIENCE).toEqual([])
+})
+
+test('a picked base holds for counts and files, also after a restart, until it is given back', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a\n' })
+  runGit(repo, 'switch', '--quiet', '--create', 'task')
+  commit(repo, { 'first.txt': '1\n' })
+  runGit(repo, 'branch', 'first')
+  commit(repo, { 'second.txt': '2\n' })
+
+  const seen = async (engine: TestEngine) => {
+    const [work] = await changes(engine)
+    const analysis = (await (await engine.ask(`/api/analysis?s=${work?.id}`)).json()) as Partial<Analysis>
+    return [work?.ahead, work?.target, analysis.files?.map((file) => file.path)]
+  }
+  const engine = await startEngine({ repos: [repo] })
+  await expect.poll(() => seen(engine), PATIENCE).toEqual([2, 'main', ['first.txt', 'second.txt']])
+  engine.ws.setBase(repo, 'first')
+  await expect.poll(() => seen(engine), PATIENCE).toEqual([1, 'first', ['second.txt']])
+  await engine.close()
+
+  const next = await startEngine({ repos: [repo] })
+  await expect.poll(() => seen(next), PATIENCE).toEqual([1, 'first', ['second.txt']])
+  next.ws.setBase(repo, null)
+  await expect.poll(() => seen(next), PATIENCE).toEqual([2, 'main', ['first.txt', 'second.txt']])
+})
