@@ -3,9 +3,12 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { engineStart } from './bench/engine-start.ts'
+import { goCalls, goIndex, goIndexAgain } from './bench/go.ts'
 import { type BenchInput, makeInput } from './bench/input.ts'
+import { idleRound, roundAfterEdit } from './bench/rounds.ts'
+import type { Row } from './bench/row.ts'
 
-const ROWS = [engineStart]
+const ROWS = [engineStart, idleRound, roundAfterEdit, goIndex, goIndexAgain, goCalls]
 const RUNS = 5
 
 const folder = mkdtempSync(join(tmpdir(), 'quillmap-bench-'))
@@ -23,12 +26,12 @@ try {
 }
 
 /** Of several runs, after one that only warms up the disk and the compiler. */
-async function median(run: (input: BenchInput) => Promise<void>, input: BenchInput): Promise<number> {
+async function median(run: Row['measure'], input: BenchInput): Promise<number> {
   const times: number[] = []
   for (let n = 0; n <= RUNS; n++) {
     const start = performance.now()
-    await run(input)
-    if (n > 0) times.push(performance.now() - start)
+    const own = await run(input)
+    if (n > 0) times.push(typeof own === 'number' ? own : performance.now() - start)
   }
   return Math.round(times.sort((a, b) => a - b)[Math.floor(RUNS / 2)]!)
 }

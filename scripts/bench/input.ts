@@ -46,6 +46,11 @@ function makeRepo(folder: string, files: number): void {
     if (n % 50 === 0) mkdirSync(join(file, '..'), { recursive: true })
     writeFileSync(file, `import { value${n} } from './other'\n\nexport const next${n} = value${n} + 1\n`)
   }
+  commitAll(folder)
+}
+
+/** Makes a folder a repository with all that it holds. */
+export function commitAll(folder: string): void {
   git(folder, 'init', '--quiet', '--initial-branch', 'main')
   git(folder, 'config', 'gc.auto', '0')
   git(folder, 'add', '--all')

@@ -3,34 +3,32 @@ import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { unchangedBlobs } from '../../git/blobs.ts'
 import { readWorking } from '../../git/files.ts'
-import { declaredNames } from './packages.ts'
+import { declaredIn, type FileDeclarations } from './packages.ts'
 
 const KEPT = 50_000
 
-// What files declare, by the blob or by the place, size and time of the file; the latest used stand last. The names of a
-// file are one text: names cut out of it would each keep the whole file in memory.
-const known = new Map<string, string>()
+// What files declare, by the blob or by the place, size and time of the file; the latest used stand last.
+const known = new Map<string, FileDeclarations>()
 
 /** Tells what the Go files of a worktree declare, and reads only those that are new since the last time. */
-export function declarationsIn(root: string): (path: string) => readonly string[] {
+export function knownDeclarations(root: string): (path: string) => FileDeclarations {
   const blobs = unchangedBlobs(root, ['*.go'])
   return (path) => {
     const blob = blobs.get(path)
-    const names = (blob && recall(blob)) ?? namesOf(root, path, blob)
-    return names ? names.split(' ') : []
+    return (blob && recall(blob)) || readDeclarations(root, path, blob)
   }
 }
 
-function namesOf(root: string, path: string, blob: string | undefined): string {
+function readDeclarations(root: string, path: string, blob: string | undefined): FileDeclarations {
   const place = placeOf(root, path)
   const remembered = place && recall(place)
-  if (remembered !== undefined) return remembered
+  if (remembered) return remembered
   const text = readWorking(root, path)
-  const names = declaredNames(text).join(' ')
+  const declared = declaredIn(text)
   // The file may have changed since git looked at it, or stand there in another form than in its blob.
   const key = blob && blob === blobOf(text, blob.length) ? blob : place
-  if (key) keep(key, names)
-  return names
+  if (key) keep(key, declared)
+  return declared
 }
 
 /** Nothing for a link: what it leads to changes without it. */
@@ -52,14 +50,14 @@ function blobOf(text: string, length: number): string {
     .digest('hex')
 }
 
-function recall(key: string): string | undefined {
-  const names = known.get(key)
-  if (names !== undefined) keep(key, names)
-  return names
+function recall(key: string): FileDeclarations | undefined {
+  const declared = known.get(key)
+  if (declared) keep(key, declared)
+  return declared
 }
 
-function keep(key: string, names: string): void {
+function keep(key: string, declared: FileDeclarations): void {
   known.delete(key)
-  known.set(key, names)
+  known.set(key, declared)
   if (known.size > KEPT) known.delete(known.keys().next().value ?? '')
 }

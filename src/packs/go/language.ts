@@ -3,7 +3,7 @@ import type { FileList, LanguageReader } from '../contract.ts'
 import * as calls from './calls.ts'
 import { readQueries } from './data/sqlc.ts'
 import { goApp } from './examples/app.ts'
-import { declarationsIn } from './known-files.ts'
+import { knownDeclarations } from './known-files.ts'
 import { type GoIndex, type GoneNames, importedPackage, indexPackages, withGone } from './packages.ts'
 import { declarations, dependencies, functions, importsOf } from './reader.ts'
 
@@ -18,7 +18,7 @@ const withGoneNames = new WeakMap<GoneNames, { of: GoIndex; index: GoIndex }>()
 const readFile = (path: string) => readWorking(root, path)
 
 function indexOf(files: FileList): GoIndex {
-  const index = indexes.get(files) ?? indexPackages(files, readFile, declarationsIn(root))
+  const index = indexes.get(files) ?? indexPackages(files, readFile, knownDeclarations(root))
   indexes.set(files, index)
   return index
 }

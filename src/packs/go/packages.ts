@@ -37,15 +37,28 @@ const isShared = (path: string) => isPackageFile(path) && !TEST.test(path) && !M
 
 export const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')))
 
-/** The names that a file declares, methods as `Type.Method`. */
-export const declaredNames = (text: string): string[] =>
-  [...functions(text), ...declarations(text)].map(({ name }) => name)
+/** What a file declares for others. */
+export type FileDeclarations = { names: readonly string[]; methods: readonly { type: string; name: string }[] }
+
+export function declaredIn(text: string): FileDeclarations {
+  const all = [...functions(text), ...declarations(text)].map(({ name }) => name)
+  // Names cut out of a text keep the whole text in memory; these are cut out of their own short list.
+  const parts = all
+    .join(' ')
+    .split(' ')
+    .filter(Boolean)
+    .map((name) => name.split('.'))
+  return {
+    names: parts.flatMap(([name = '', method]) => (method ? [] : [name])),
+    methods: parts.flatMap(([type = '', name]) => (name ? [{ type, name }] : [])),
+  }
+}
 
 /** Puts the packages together from what each file declares. */
 export function indexPackages(
   files: FileList,
   readFile: (path: string) => string,
-  declaredIn = (path: string): readonly string[] => declaredNames(readFile(path)),
+  declarationsOf = (path: string) => declaredIn(readFile(path)),
 ): GoIndex {
   const modules: { dir: string; path: string }[] = []
   const pkgs = new Map<string, { files: string[]; decls: Map<string, string>; methods: Map<string, Method[]> }>()
@@ -59,13 +72,12 @@ export function indexPackages(
     const pkg = entry(pkgs, folderOf(file), () => ({ files: [], decls: new Map(), methods: new Map() }))
     pkg.files.push(file)
     if (!isShared(file)) continue
-    for (const name of declaredIn(file)) {
-      const [type = '', method] = name.split('.')
-      if (method) {
-        const declared = { file, type }
-        entry(pkg.methods, method, () => []).push(declared)
-        entry(methods, method, () => []).push(declared)
-      } else if (!pkg.decls.has(name)) pkg.decls.set(name, file)
+    const declared = declarationsOf(file)
+    for (const name of declared.names) if (!pkg.decls.has(name)) pkg.decls.set(name, file)
+    for (const { type, name } of declared.methods) {
+      const method = { file, type }
+      entry(pkg.methods, name, () => []).push(method)
+      entry(methods, name, () => []).push(method)
     }
   }
   modules.sort((a, b) => b.path.length - a.path.length)

@@ -1,0 +1,23 @@
+// Times one step of reading a repository's Go code, in a process that has read none before: `read` reads every file once,
+// `first` indexes them, `again` indexes them after ten edits. Prints milliseconds.
+import { appendFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { listWorkingFiles, readWorking } from '../src/git/files.ts'
+import { goReader } from '../src/packs/go/language.ts'
+
+const [step, repo = ''] = process.argv.slice(2)
+const files = listWorkingFiles(repo)
+
+const index = () => {
+  goReader.resolve('', 'example.com/large/none', new Set(files), repo)
+}
+
+if (step === 'again') {
+  index()
+  for (const path of files.filter((path) => path.endsWith('.go')).slice(0, 10))
+    appendFileSync(join(repo, path), '\nfunc Another() {}\n')
+}
+const start = performance.now()
+if (step === 'read') for (const path of files) readWorking(repo, path)
+else index()
+console.log(performance.now() - start)
