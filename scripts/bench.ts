@@ -2,13 +2,27 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { commentsAtRest } from './bench/comments-at-rest.ts'
 import { engineStart } from './bench/engine-start.ts'
 import { goCalls, goIndex, goIndexAgain } from './bench/go.ts'
 import { type BenchInput, makeInput } from './bench/input.ts'
+import { recording } from './bench/recording.ts'
 import { idleRound, roundAfterEdit } from './bench/rounds.ts'
 import type { Row } from './bench/row.ts'
+import { answerMeasured, stateAgain } from './bench/snapshots.ts'
 
-const ROWS = [engineStart, idleRound, roundAfterEdit, goIndex, goIndexAgain, goCalls]
+const ROWS = [
+  engineStart,
+  idleRound,
+  roundAfterEdit,
+  goIndex,
+  goIndexAgain,
+  goCalls,
+  commentsAtRest,
+  stateAgain,
+  answerMeasured,
+  recording,
+]
 const RUNS = 5
 
 const folder = mkdtempSync(join(tmpdir(), 'quillmap-bench-'))

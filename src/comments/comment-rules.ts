@@ -61,6 +61,8 @@ const WHOLE_CHANGE = { label: 'This change' }
 const MAX_PROGRESS = 40
 const MAX_REMARK = 600
 
+const waitingIn = new WeakMap<readonly Comment[], readonly Comment[]>()
+
 /** An agent's question that still waits for the reviewer. */
 export function askWaiting({ source, turns = [], resolvedBy }: Comment): boolean {
   if (source?.kind !== 'ask' || source.answered || source.dismissed) return false
@@ -98,9 +100,13 @@ export function placeOf({ source, target }: Comment): 'message' | 'line' | 'file
   return target.nodeId ? 'map' : 'change'
 }
 
-/** Whether it is to be handed over, and this session may have it. */
-export function waitsFor({ status, delivered, to }: Comment, key: string): boolean {
-  return status === 'open' && !delivered && (!to || to === key)
+/** Not handed over yet. The timers ask for these in every worktree each second, so a frozen list is looked through once. */
+export function waiting(comments: readonly Comment[]): readonly Comment[] {
+  let found = waitingIn.get(comments)
+  if (found) return found
+  found = comments.filter(({ status, delivered }) => status === 'open' && !delivered)
+  if (Object.isFrozen(comments)) waitingIn.set(comments, found)
+  return found
 }
 
 /** An answer to a question that Codex asked with its own tool, which has to reach it alone. */
@@ -113,9 +119,9 @@ export function answersCodex({ source }: Comment): boolean {
  * others waiting.
  */
 export function waitingFor(comments: readonly Comment[], key: string, asksAlone = false): Comment[] {
-  const waiting = comments.filter((comment) => waitsFor(comment, key))
-  const answers = asksAlone ? waiting.filter(answersCodex) : []
-  const next = answers.length > 0 ? answers : waiting
+  const forIt = waiting(comments).filter(({ to }) => !to || to === key)
+  const answers = asksAlone ? forIt.filter(answersCodex) : []
+  const next = answers.length > 0 ? answers : forIt
   return [...next.filter((comment) => comment.urgent), ...next.filter((comment) => !comment.urgent)]
 }
 
@@ -289,9 +295,8 @@ export function takenBack(comment: Comment): Comment {
 
 /** The waiting comments whose address is gone, now for any session. Answers keep going to the agent that asked. */
 export function readdressed(comments: readonly Comment[], isGone: (address: string) => boolean): Comment[] {
-  return comments
-    .filter((comment) => comment.status === 'open' && !comment.delivered && !isAsk(comment))
-    .filter(({ to }) => to && isGone(to))
+  return waiting(comments)
+    .filter((comment) => comment.to && !isAsk(comment) && isGone(comment.to))
     .map((comment) => ({ ...comment, to: undefined }))
 }
 

@@ -1,7 +1,7 @@
 import type { TrackedWork, WorkItem } from '../../common/records/work.ts'
 import type { AgentBridge } from '../agents/bridge.ts'
 import type { AiTexts } from '../ai/texts.ts'
-import { load } from '../comments/comment-file.ts'
+import { readComments } from '../comments/comment-file.ts'
 import { askWaiting, unseen } from '../comments/comment-rules.ts'
 import { loadConfig } from '../work/work-state.ts'
 
@@ -17,7 +17,7 @@ export interface ListNeeds
 export function workList(tracked: readonly TrackedWork[], engine: ListNeeds): WorkItem[] {
   const marks = engine.lastRisks.size > 0 ? (loadConfig().riskMarks ?? {}) : {}
   return tracked.map((work) => {
-    const comments = load(work.path)
+    const comments = readComments(work.path)
     const answered = comments.filter((comment) => unseen(comment, engine.answersSince))
     const timer = engine.storyTimers.get(work.id)
     const writing = engine.storyRunning.has(work.id)
