@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import { SHOP, STACKS } from '../../test/support/example-apps.ts'
 import type { LanguageReader } from './contract.ts'
 import {
-  appliesTo,
   CONCERNS,
   ENTRIES,
   ENTRY_GREPS,
@@ -13,7 +13,8 @@ import {
   MARKERS,
   METHOD_HINTS,
   MOUNTS,
-  OPS,
+  mayHaveEffect,
+  opsFor,
   PACKS,
   ROLES,
   SCHEMAS,
@@ -42,4 +43,88 @@ test('every pack stands in the tables', () => {
   expect(ROLES.map(({ layer }) => layer).join()).toBe(
     [...Array(14).fill('entry'), ...Array(12).fill('data'), 'ui'].join(),
   )
+})
+
+test.each([
+  ['src/app.mjs', 'typescript'],
+  ['README.md', 'typescript'],
+  ['app/models.py', 'python'],
+  ['cmd/server/main.go', 'go'],
+])('%s is read as %s', (path, id) => {
+  expect(languageOf(path).id).toBe(id)
+})
+
+/** Of the effects on one target, the first counts. */
+function effects(id: LanguageReader['id'], line: string): string[] {
+  const found = new Map<string, string>()
+  for (const rule of mayHaveEffect(line) ? opsFor(id) : []) {
+    const match = rule.re.exec(line)
+    const target = match && rule.target(match)
+    if (match && target && !found.has(target)) found.set(target, rule.verb(match))
+  }
+  return [...found].map(([target, verb]) => `${verb} ${target}`)
+}
+
+test.each<[LanguageReader['id'], string, ...string[]]>([
+  ['typescript', "orderQueue.add('send', data)", 'ADD event:send'],
+  ['typescript', 'eventBus.publish(topic)', 'PUBLISH event:topic'],
+  ['typescript', "redis.set('session:' + id, v)", 'SET cache:session:*'],
+  ['typescript', "client.set('x', 1)"],
+  ['typescript', "fetch('/api/orders')"],
+  ['typescript', 'fetch (url)', 'CALL http:external'],
+  ['typescript', "await axios.post('https://api.example.com/v1', body)", 'POST http:api.example.com'],
+  ['typescript', "got('https://me:secret@example.com/')", 'CALL http:example.com'],
+  ['typescript', 'httpClient.get(path)', 'GET http:internal client'],
+  ['typescript', "fs.writeFileSync(path.join(dir, 'a.json'), data)", 'WRITE file:filesystem'],
+  ['typescript', 'await appendFile(LOG_PATH, line)', 'APPEND file:LOG_PATH'],
+  ['typescript', 'fs.rmSync(dir, { recursive: true })', 'DELETE file:dir'],
+  ['typescript', `rename('${'a'.repeat(50)}', b)`, `MOVE file:${'a'.repeat(40)}…`],
+  ['typescript', 'const port = process.env.PORT', 'READ env:PORT'],
+  ['python', 'session.delete(order)', 'DELETE table:order'],
+  ['python', 'session.add(Order(total=10))', 'INSERT table:Order'],
+  ['python', 'rows = db.execute(update(Order))', 'UPDATE table:Order'],
+  ['python', 'cache.delete(key)'],
+  ['python', 'Order.query.filter_by(id=1)', 'SELECT table:Order'],
+  ['python', 'Order.objects.filter(pk=pk).update(status="paid")', 'UPDATE table:Order'],
+  ['python', 'Order.objects.update(paid=True)', 'UPDATE table:Order'],
+  ['python', 'Order.objects.update_or_create(pk=1, defaults=d)', 'UPSERT table:Order'],
+  ['python', 'Order.objects.create(total=1)  # or .delete()', 'INSERT table:Order'],
+  ['python', "migrations.AddField(model_name='order', name='total')", 'ALTER TABLE table:order'],
+  ['python', "op.create_index('ix_orders_user', 'orders', ['user_id'])", 'ALTER TABLE table:orders'],
+  ['python', "op.rename_table('orders', 'sales')", 'ALTER TABLE table:orders'],
+  ['python', 'self.http.get(f"https://api.example.com/{id}")', 'GET http:api.example.com'],
+  ['python', 'requests.request("GET", url)', 'CALL http:external'],
+  ['python', 'send_receipt.delay(order.id)', 'ENQUEUE event:send_receipt'],
+  ['python', 'app.send_task("billing.charge")', 'ENQUEUE event:billing.charge'],
+  ['python', 'open(report_path, "rb")'],
+  ['python', 'open(report_path, "wb")', 'WRITE file:report_path'],
+  ['python', 'shutil.move(a, b)', 'MOVE file:filesystem'],
+  ['python', 's3_client.upload_file(a, b)', 'PUT http:s3'],
+  ['python', 'os.environ["PORT"]', 'READ env:PORT'],
+  ['go', 'http.Get("https://api.example.com/v1")', 'GET http:api.example.com'],
+  ['go', 'http.PostForm(url, nil)', 'POST http:external'],
+  ['go', 'http.NewRequestWithContext(ctx, http.MethodPatch, u, body)', 'PATCH http:external'],
+  ['go', 'http.NewRequest("GET", "http://example.com", nil)', 'GET http:example.com'],
+  ['go', 'http.NewRequestWithContext(r.Context(), http.MethodPost, u, body)'],
+  ['go', 'client.R().SetBody(order(1)).Put("https://example.com/x")', 'PUT http:example.com'],
+  ['go', 'refund.New(params)', 'POST http:api.stripe.com'],
+  ['go', 'customer.Del(id, nil)'],
+  ['go', 'os.Remove("/tmp/cache.db")', 'DELETE file:/tmp/cache.db'],
+  ['go', 'os.MkdirAll(dir, 0o755)', 'MKDIR file:filesystem'],
+  ['go', 'os.Getenv("PORT")', 'READ env:PORT'],
+  ['go', 'asynq.NewTask("email:welcome", payload)', 'ENQUEUE event:email:welcome'],
+  ['go', 'client.Insert(ctx, jobs.SendEmailArgs{To: to}, nil)', 'ENQUEUE event:SendEmail'],
+  ['go', 'c.ExecuteWorkflow(ctx, opts, workflows.OrderWorkflow, id)', 'START event:OrderWorkflow'],
+  ['go', 'nc.Publish("orders.created", data)', 'PUBLISH event:orders.created'],
+  ['go', 'w.WriteMessages(ctx, &msg)', 'PUBLISH event:msg'],
+])('%s: %s', (id, line, ...found) => {
+  expect(effects(id, line)).toEqual(found)
+})
+
+test('no line with an effect is passed over', () => {
+  for (const { language, ...writers } of STACKS) {
+    const lines = [...language.example.write(SHOP, writers).values()].flatMap((text) => text.split('\n'))
+    const missed = lines.filter((line) => !mayHaveEffect(line) && opsFor(language.id).some(({ re }) => re.exec(line)))
+    expect(missed).toEqual([])
+  }
 })

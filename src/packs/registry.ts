@@ -149,7 +149,13 @@ function mergeConcerns(concerns: readonly Tagged<Concern>[]): Tagged<Concern>[] 
 
 export const OPS = collect(({ ops }) => ops)
 
-const OPS_BY_LANGUAGE = new Map(LANGUAGES.map(({ id }) => [id, OPS.filter((rule) => appliesTo(rule, id))] as const))
+const OPS_BY_LANGUAGE = new Map(LANGUAGES.map(({ id }) => [id, OPS.filter((rule) => appliesTo(rule, id))]))
 
-/** The rules of OPS for one language. */
+/** The rules of OPS for one language, in their order. */
 export const opsFor = (id: Language): readonly Tagged<OpRule>[] => OPS_BY_LANGUAGE.get(id) ?? []
+
+const EFFECT =
+  /\w(?<!\b(?:if|for|while|switch|catch|return))\s*\(|process\.env|os\.environ|\b(?:INSERT|REPLACE|UPDATE|DELETE|SELECT|CREATE|ALTER|DROP)\b/i
+
+/** Whether a line is worth trying the rules of OPS on; most aren't. A repository's own rules know no such limit. */
+export const mayHaveEffect = (line: string): boolean => EFFECT.test(line)

@@ -43,7 +43,7 @@ const ops: OpRule[] = [
   },
   {
     kind: 'external',
-    re: /\b\w*[sS]3\w*\.(PutObject|DeleteObject|CopyObject|Upload)\(/,
+    re: /\.(PutObject|DeleteObject|CopyObject|Upload)\((?<=[sS]3\w*\.\w+\()/,
     target: () => 'http:s3',
     verb: (match) => (match[1] === 'DeleteObject' ? 'DELETE' : 'PUT'),
   },

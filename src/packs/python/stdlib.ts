@@ -10,7 +10,7 @@ const ops: OpRule[] = [
   {
     kind: 'external',
     // Only clients that are named as such: a database session deletes too.
-    re: /\b(?:requests|\w*[hH]ttp\w*)\.(get|post|put|patch|delete|request)\((?:\s*f?['"]https?:\/\/(?:[^/'"\s{@]*@)?([^/'"\s{]+))?/,
+    re: /\.(get|post|put|patch|delete|request)\((?<=(?:\brequests|[hH]ttp\w*)\.\w+\()(?:\s*f?['"]https?:\/\/(?:[^/'"\s{@]*@)?([^/'"\s{]+))?/,
     target: (match) => `http:${match[2] ?? 'external'}`,
     verb: (match) => (match[1] === 'request' ? 'CALL' : (match[1] ?? '').toUpperCase()),
   },
@@ -28,7 +28,7 @@ const ops: OpRule[] = [
   },
   {
     kind: 'event',
-    re: /\b(\w+)\.(?:delay|apply_async)\(/,
+    re: /\.(?:delay|apply_async)\((?<=\b(\w+)\.\w+\()/,
     target: (match) => `event:${match[1]}`,
     verb: () => 'ENQUEUE',
   },
@@ -40,7 +40,7 @@ const ops: OpRule[] = [
   },
   {
     kind: 'external',
-    re: /\b\w*s3\w*\.(put_object|upload_file|upload_fileobj|delete_object)\(/,
+    re: /\.(put_object|upload_file|upload_fileobj|delete_object)\((?<=s3\w*\.\w+\()/,
     target: () => 'http:s3',
     verb: (match) => (match[1] === 'delete_object' ? 'DELETE' : 'PUT'),
   },

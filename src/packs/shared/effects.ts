@@ -1,19 +1,20 @@
 import type { OpRule, Pack } from '../contract.ts'
 
-const verb = (match: RegExpExecArray) => (match[2] ?? '').toUpperCase()
+const verb = (match: RegExpExecArray) => (match[1] ?? '').toUpperCase()
 
+// The method comes first: few lines call one of these, and only they are asked for its owner.
 const ops: OpRule[] = [
   {
     kind: 'event',
-    re: /\b(\w*(?:queue|bus|pubsub|emitter|events|producer|topic|sqs|sns|kafka)\w*)\.(publish|emit|send|sendMessage|add|enqueue|produce)\(['"`]?([\w.:-]*)/i,
-    target: (match) => `event:${match[3] || match[1]}`,
+    re: /\.(publish|emit|send|sendMessage|add|enqueue|produce)\((?<=\b(\w*(?:queue|bus|pubsub|emitter|events|producer|topic|sqs|sns|kafka)\w*)\.\w+\()['"`]?([\w.:-]*)/i,
+    target: (match) => `event:${match[3] || match[2]}`,
     verb,
   },
   {
     kind: 'cache',
-    re: /\b(redis|cache|kv)\.(set|setex|del|hset|incr|expire|invalidate)\(['"`]?([\w:.-]*)/i,
+    re: /\.(set|setex|del|hset|incr|expire|invalidate)\((?<=\b(redis|cache|kv)\.\w+\()['"`]?([\w:.-]*)/i,
     // What follows a colon is added when the code runs.
-    target: (match) => `cache:${(match[3] || match[1] || '').replace(/:$/, ':*')}`,
+    target: (match) => `cache:${(match[3] || match[2] || '').replace(/:$/, ':*')}`,
     verb,
   },
 ]

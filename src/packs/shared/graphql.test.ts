@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import { graphql, isSchemaFile, sdlFields, typeCount } from './graphql.ts'
+
+const fields = (text: string, path = 'src/resolvers.ts') =>
+  graphql
+    .entries?.(text, path)
+    .map(({ root, field, line, defLine }) => `${line} ${root}.${field} ${defLine ?? ''}`.trim())
+
+test('resolver maps have their fields one level in', () => {
+  const text = `export const resolvers = {
+  Mutation: {
+    placeOrder: async (_, args) => {
+      log: args
+    },
+    async cancel(_, { id }) {
+    },
+    tidy: () =>
+      clean(all) {}
+  },
+  Order: {
+    total: () => 1,
+  },
+}`
+  expect(fields(text)).toEqual(['3 Mutation.placeOrder', '6 Mutation.cancel', '8 Mutation.tidy'])
+})
+
+test('a file of one field is its handler', () => {
+  expect(fields('import x\nbuilder.Query.orders()\n')).toEqual(['1 Query.orders 2'])
+  expect(fields('', 'src/resolvers/Mutation/pay.ts')).toEqual(['1 Mutation.pay 1'])
+})
+
+test('a schema offers the fields of its root types', () => {
+  const text = `type Query {
+  orders(
+    first: Int
+  ): [Order]
+  me: User
+}
+type QueryPlan { cost: Int }
+extend type Mutation @key(fields: "id") {
+  pay(id: ID!): Order
+}
+input Paid { id: ID }`
+  expect([...sdlFields(text)]).toEqual([
+    [2, { root: 'Query', field: 'orders' }],
+    [5, { root: 'Query', field: 'me' }],
+    [9, { root: 'Mutation', field: 'pay' }],
+  ])
+  expect(typeCount(text)).toBe(3)
+  expect(['api/schema.graphql', 'src/typeDefs.js', 'documents/a.gql', 'src/db.ts'].map(isSchemaFile)).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ])
+})
+
+test('a generator writes what its configuration lists', () => {
+  const config = `schema: ./schema.graphql
+generates:
+  ./src/gql/types.ts:
+    plugins: [typescript]
+  'schema.json':
+  src/notes.txt:
+`
+  expect(graphql.generated?.outputs(config)).toEqual(['./src/gql/types.ts', 'schema.json'])
+  expect(graphql.generated?.outputs('schema.json:')).toEqual([])
+  expect(graphql.generated?.configs.test('web/.graphqlrc.yml')).toBe(true)
+})

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import { IGNORE, isProse, project } from './project.ts'
+
+test.each([
+  ['src/routes/config.ts', 'entry'],
+  ['server/api/util.ts', 'entry, if nothing else fits'],
+  ['src/orders/orders.test.ts', 'test'],
+  ['orders/test_views.py', 'test'],
+  ['src/schema.ts', 'schema'],
+  ['db/0001_init.sql', 'migration'],
+  ['shop/views/order.py', 'entry'],
+  ['app/models.py', 'data'],
+  ['src/lib/format.ts', 'service'],
+  ['src/Button.tsx', 'ui'],
+  ['config/app.yaml', 'config'],
+  ['.env.local', 'config'],
+  ['README.md', undefined],
+])('%s is %s', (path, layer) => {
+  const rule = project.layers?.find(({ match }) => match.test(path))
+  expect(rule?.weak ? `${rule.layer}, if nothing else fits` : rule?.layer).toBe(layer)
+})
+
+test('writing is no input of a build, and neither are pictures code', () => {
+  const paths = ['NOTES.TXT', 'docs/a.mdx', 'requirements-dev.txt', 'a/Constraints.txt', 'CMakeLists.txt', 'a.ts']
+  expect(paths.filter(isProse)).toEqual(['NOTES.TXT', 'docs/a.mdx'])
+  expect(['web/dist/a.js', 'a.svg', 'poetry.lock', 'src/distance.ts'].map((path) => IGNORE.test(path))).toEqual([
+    true,
+    true,
+    true,
+    false,
+  ])
+})
