@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { commentsAtRest } from './bench/comments-at-rest.ts'
+import { effects } from './bench/effects.ts'
 import { engineStart } from './bench/engine-start.ts'
 import { goCalls, goIndex, goIndexAgain } from './bench/go.ts'
 import { type BenchInput, makeInput } from './bench/input.ts'
@@ -22,6 +23,7 @@ const ROWS = [
   stateAgain,
   answerMeasured,
   recording,
+  effects,
 ]
 const RUNS = 5
 
