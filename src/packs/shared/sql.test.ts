@@ -12,6 +12,7 @@ test.each([
   ['INSERT INTO public."orders" (id) VALUES (1)', 'write table:orders INSERT'],
   ['db.run(`update shop.orders as o set total = 1`)', 'write table:orders UPDATE'],
   ['DELETE FROM orders', 'write table:orders DELETE'],
+  ['DELETE FROM sessions;', 'write table:sessions DELETE'],
   ['REPLACE INTO stock VALUES (1)', 'write table:stock UPSERT'],
   ['INSERT IGNORE INTO t VALUES (1)', undefined],
   ['DROP TABLE IF EXISTS audit', 'schema table:audit DROP TABLE'],

@@ -16,7 +16,7 @@ const firstWord = (match: RegExpExecArray) => /\w+/.exec(match[1] ?? '')?.[0].to
 // UPDATE also stands in locks, upserts, foreign keys and triggers, where no table of its own follows.
 const WRITE = new RegExp(
   '\\b(INSERT\\s+INTO|UPDATE|DELETE\\s+FROM)(?<!\\b(?:FOR|KEY|ON)\\s+\\1)' +
-    `\\s+(?!(?:SET|ON)\\b)${TABLE}(?:\\s+(?:AS\\s+)?\\w+)?\\s*(?:\\b(?:SET|VALUES|WHERE)\\b|\\(|$)`,
+    `\\s+(?!(?:SET|ON)\\b)${TABLE}(?:\\s+(?:AS\\s+)?\\w+)?\\s*(?:\\b(?:SET|VALUES|WHERE)\\b|[(;]|$)`,
   'i',
 )
 const SHORT_WRITE = /\b(INSERT(?:\s+IGNORE)?|REPLACE\s+INTO)\s+(?:`?\w+`?\.)?`?(\w+)`?\s+(?:SET|VALUES)\b/i
