@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { DEFAULT_PORT } from '../../common/engine-port.ts'
-import type { PendingReview } from '../../common/records/reviews.ts'
+import type { PendingReview, ReviewEvent } from '../../common/records/reviews.ts'
 import type { WorkItem } from '../../common/records/work.ts'
 import { Account } from '../account/account.ts'
 import { UsageEvents } from '../account/usage-events.ts'
@@ -25,6 +25,14 @@ export interface EngineOptions {
   usage?: UsageEvents
 }
 
+export interface ReviewRun {
+  readonly stop: AbortController
+  readonly startedAt: number
+  readonly repo: string
+  /** The checkout's folder, once it stands. */
+  path?: string
+}
+
 /** The engine's own part of the context: its door, the work tracker and the event stream. */
 export interface Host {
   readonly agent?: string
@@ -40,6 +48,10 @@ export interface Host {
   readonly listed: () => WorkItem[]
   /** Review checkouts under way, by label. */
   readonly pending: Map<string, PendingReview>
+  /** How to stop those that were started by a reference, by that reference. */
+  readonly reviewRuns: Map<string, ReviewRun>
+  /** Tells every page how a review checkout goes on, and keeps `pending` in step. */
+  readonly reviewEvent: (event: ReviewEvent) => void
   /** This run's access token. */
   readonly token: string
   readonly stateFile: string
@@ -55,6 +67,8 @@ export interface Host {
 export function createHost(options: EngineOptions, listed: () => WorkItem[]): Host {
   const { agent, open = false, persist = true } = options
   const clients = new Set<ServerResponse>()
+  const send = createSender(clients)
+  const pending = new Map<string, PendingReview>()
   const token = randomBytes(24).toString('hex')
   const loopback = new Set<string>()
   let port = options.port ?? DEFAULT_PORT
@@ -72,9 +86,15 @@ export function createHost(options: EngineOptions, listed: () => WorkItem[]): Ho
     account: options.account ?? new Account({ required: persist }),
     usage: options.usage ?? new UsageEvents(),
     clients,
-    send: createSender(clients),
+    send,
     listed,
-    pending: new Map(),
+    pending,
+    reviewRuns: new Map(),
+    reviewEvent: (event) => {
+      if (event.state === 'progress') pending.set(event.label, { label: event.label, stage: event.stage })
+      else pending.delete(event.label)
+      send('review', event)
+    },
     token,
     stateFile: home('server.json'),
     loopback,

@@ -3,7 +3,7 @@ import type { ReviewInfo } from '../../common/records/reviews.ts'
 import { fetchBranch, fetchRef } from '../git/fetch.ts'
 import { branchRef, deleteRef, originRef, refCommit } from '../git/refs.ts'
 import { askGh, parseAnswer } from './gh.ts'
-import type { ReviewRef } from './review-ref.ts'
+import { labelOf, type ReviewRef } from './review-ref.ts'
 
 /** What is to be reviewed, and its commit. */
 export interface Fetched extends Omit<ReviewInfo, 'input'> {
@@ -35,7 +35,7 @@ async function fetchPullRequest(repo: string, number: number): Promise<Fetched> 
   const { title, baseRefName: baseRef, headRefName: branch } = parseAnswer(answer) ?? {}
   if (isName(baseRef)) await fetchBranch(repo, baseRef)
   return {
-    label: `PR #${number}`,
+    label: labelOf({ pr: number }),
     ...(isName(title) && { title }),
     ...(isName(branch) && { branch }),
     pr: number,
@@ -51,5 +51,5 @@ async function fetchByName(repo: string, branch: string): Promise<Fetched> {
   await fetchBranch(repo, branch)
   const sha = (await refCommit(repo, originRef(branch))) || (await refCommit(repo, branchRef(branch)))
   if (!sha) throw new Error(`Couldn't find a branch called "${branch}" locally or on origin.`)
-  return { label: branch, branch, sha }
+  return { label: labelOf({ branch }), branch, sha }
 }

@@ -13,6 +13,23 @@ export function parseRef(input: string): ReviewRef {
   return { branch }
 }
 
+/** What people see as the name of a review. */
+export const labelOf = ({ pr, branch }: ReviewRef) => branch ?? `PR #${pr}`
+
+/** Whether two references, each as a reviewer gave it, mean the same pull request or branch. */
+export function isSameReview(one: string, other: string): boolean {
+  const [first, second] = [one, other].map(nameOf)
+  return first !== undefined && first === second
+}
+
+function nameOf(input: string): string | undefined {
+  try {
+    return labelOf(parseRef(input))
+  } catch {
+    return undefined
+  }
+}
+
 /** The number of the pull request that a reference means; undefined when it means a branch. */
 export function prNumber(input: string): number | undefined {
   const [, plain, inAddress] = /^#?(\d+)$|\/pull\/(\d+)/.exec(input.trim()) ?? []

@@ -59,9 +59,10 @@ export async function repoForUrl(repos: readonly string[], input: string): Promi
 export async function startReview(folder: string, input: string, onStage: OnStage = () => {}): Promise<ReviewCheckout> {
   const repo = mainCheckout(folder)
   const ref = parseRef(input)
+  // At once: another review of the repository may have to end first.
+  onStage('fetching')
   return inTurn(repo, async () => {
     try {
-      onStage('fetching')
       const found = await fetchReview(repo, ref)
       onStage('checking out')
       const { path, createdAt } = await checkOutAt(repo, found)

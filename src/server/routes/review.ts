@@ -1,7 +1,55 @@
+import type { ServerResponse } from 'node:http'
+import { removeReview, repoForUrl } from '../../work/review.ts'
+import { prNumber } from '../../work/review-ref.ts'
+import type { EngineContext } from '../context.ts'
+import { body, json, str } from '../http.ts'
+import { cancelReview, importReview, updateReview } from '../review-runs.ts'
 import { type ChangeRouteGroup, NEXT, type RouteGroup } from '../route.ts'
 
 /** Checking out someone else's branch or pull request: `/api/review` and `/api/review/cancel`. */
-export const reviewRoutes: RouteGroup = () => NEXT
+export const reviewRoutes: RouteGroup = async (context, request, response, url) => {
+  if (request.method !== 'POST') return NEXT
+  switch (url.pathname) {
+    case '/api/review': {
+      const { ref, repo } = await body(request)
+      return start(context, response, str(ref)?.trim() ?? '', str(repo))
+    }
+    case '/api/review/cancel': {
+      const ref = str((await body(request)).ref)?.trim() ?? ''
+      if (await cancelReview(context, ref)) return json(response, { ok: true })
+      return json(response, { error: `No review of ${ref || 'that'} in progress.` }, 404)
+    }
+    default:
+      return NEXT
+  }
+}
 
 /** Refreshing and removing such a checkout: `/api/review/refresh` and `/api/review/remove`. */
-export const reviewSessionRoutes: ChangeRouteGroup = () => NEXT
+export const reviewSessionRoutes: ChangeRouteGroup = async (context, request, response, url, _s, session) => {
+  const { pathname } = url
+  if (request.method !== 'POST' || !['/api/review/refresh', '/api/review/remove'].includes(pathname)) return NEXT
+  if (!session.review) return json(response, { error: 'Not a review.' }, 400)
+  if (pathname === '/api/review/refresh') {
+    void updateReview(context, session.path, session.review.label)
+    return json(response, { ok: true }, 202)
+  }
+  await removeReview(session.path)
+  await context.ws.whenChecked()
+  json(response, { ok: true })
+}
+
+async function start(context: EngineContext, response: ServerResponse, ref: string, chosen?: string): Promise<void> {
+  const { ws, pending, reviewRuns, usage } = context
+  const refuse = (error: string, status = 400) => json(response, { error }, status)
+  if (!ref) return refuse('Give a branch name, PR number or PR URL.')
+  const named = await repoForUrl(ws.repos, ref)
+  if (named.slug && !named.repo) {
+    return refuse(`That PR is in ${named.slug}, which Quillo isn't watching. Add it as a project first.`)
+  }
+  const repo = named.repo ?? chosen ?? ws.repos[0]
+  if (!repo || !ws.repos.includes(repo)) return refuse('Unknown repository.')
+  if (pending.has(ref) || reviewRuns.has(ref)) return refuse(`Already importing ${ref}.`, 409)
+  usage.capture('review started', { kind: prNumber(ref) === undefined ? 'branch' : 'pr' })
+  void importReview(context, repo, ref)
+  json(response, { ok: true }, 202)
+}
