@@ -23,11 +23,17 @@ const templates = new WeakMap<TemplateStringsArray, Template>()
  * value is nothing is left out: `disabled="${busy && ''}"`.
  */
 export function html(strings: TemplateStringsArray, ...pieces: Piece[]): Html {
-  const template = templates.get(strings) ?? compile(strings)
-  templates.set(strings, template)
+  let template = templates.get(strings)
+  if (!template) {
+    template = compile(strings)
+    templates.set(strings, template)
+  }
   let text = template.start
-  for (const [at, place] of template.places.entries()) {
-    text += (place.inValue ? attributeOf(place, pieces[at]) : markupOf(pieces[at])) + place.after
+  // Long lists come through here row by row, so this loop makes nothing but text.
+  for (let at = 0; at < pieces.length; at++) {
+    const place = template.places[at]!
+    text += place.inValue ? attributeOf(place, pieces[at]) : markupOf(pieces[at])
+    text += place.after
   }
   return new Markup(text)
 }
@@ -57,10 +63,10 @@ function markupOf(piece: Piece): string {
 
 const SAFE_LINK = /^(https?:|mailto:|\/|#|data:image\/)/i
 
-function attributeOf({ attribute, link }: Place, piece: Piece): string {
-  if (attribute && (piece === null || piece === undefined || piece === false)) return ''
+function attributeOf({ open, link }: Place, piece: Piece): string {
+  if (piece === null || piece === undefined || piece === false) return ''
   // In an attribute markup is text like any other, and its quotes would end the value.
   const text = typeof piece === 'string' ? esc(piece) : markupOf(piece).replace(/["']/g, (quote) => ENTITIES[quote]!)
   const value = link && !SAFE_LINK.test(text) ? '#' : text
-  return attribute ? ` ${attribute}="${value}"` : value
+  return open ? `${open}${value}"` : value
 }

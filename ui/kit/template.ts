@@ -10,8 +10,8 @@ export interface Place {
   inValue: boolean
   /** It begins the address of a link or a picture. */
   link: boolean
-  /** It is the whole value of this attribute, which then stands in no other part of the template. */
-  attribute?: string
+  /** The name and opening quote of the attribute whose whole value it is; they stand in no other part of the template. */
+  open: string
   /** The markup up to the next placeholder. */
   after: string
 }
@@ -26,9 +26,14 @@ export function compile(strings: readonly string[]): Template {
     const { attribute = '', quote = '', begins = false } = where.in === 'value' ? where : {}
     const fault = faultOf(where)
     if (fault) throw new Error(`${fault}: ${text.slice(-60)}\${…}`)
-    const place: Place = { inValue: where.in === 'value', link: begins && /^(href|src)$/i.test(attribute), after: '' }
+    const place: Place = {
+      inValue: where.in === 'value',
+      link: begins && /^(href|src)$/i.test(attribute),
+      open: '',
+      after: '',
+    }
     if (begins && strings[at + 1]!.startsWith(quote)) {
-      place.attribute = attribute
+      place.open = ` ${attribute}="`
       texts[at] = texts[at]!.replace(/\s*[^\s=]+\s*=\s*["']$/, '')
       texts[at + 1] = texts[at + 1]!.slice(1)
     }
