@@ -1,17 +1,7 @@
-import { randomUUID } from 'node:crypto'
-import {
-  chmodSync,
-  constants,
-  copyFileSync,
-  mkdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs'
+import { constants, copyFileSync, mkdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { withLock } from './file-lock.ts'
+import { writeWhole } from './whole-file.ts'
 
 export interface JsonFileOptions {
   /** Set on an existing file too; without it the file keeps the mode it has. */
@@ -111,20 +101,11 @@ function fits(value: unknown, start: unknown): boolean {
 }
 
 function replace(file: string, value: unknown, keepOld: () => boolean, { mode, indent }: JsonFileOptions): void {
-  const temporary = `${file}.${randomUUID()}.tmp`
   try {
     mkdirSync(dirname(file), { recursive: true })
     if (keepOld()) keepBeside(file)
-    const known = statSync(file, { throwIfNoEntry: false })
-    const wanted = mode ?? (known && known.mode & 0o777)
-    writeFileSync(temporary, JSON.stringify(value, null, indent), { flag: 'wx', mode: wanted })
-    // The mode given on creation is narrowed by the process's mask.
-    if (wanted !== undefined) chmodSync(temporary, wanted)
-    renameSync(temporary, file)
+    writeWhole(file, JSON.stringify(value, null, indent), mode)
   } catch (error) {
-    try {
-      rmSync(temporary, { force: true })
-    } catch {}
     throw new Error(`Couldn't write ${file}: ${(error as Error).message}`, { cause: error })
   }
 }

@@ -1,14 +1,23 @@
 import { randomUUID } from 'node:crypto'
-import { renameSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 
-/** Makes this the file's content in one step, so that nobody ever reads half of it; a link there is replaced, not followed. */
-export function writeWhole(file: string, content: string | Uint8Array): void {
+/**
+ * Makes this the file's content in one step, so that nobody ever reads half of it; a link there is replaced, not followed.
+ * Without a mode the file keeps the one it has.
+ */
+export function writeWhole(file: string, content: string | Uint8Array, mode?: number): void {
   const beside = besideOf(file)
+  const known = statSync(file, { throwIfNoEntry: false })
+  const wanted = mode ?? (known && known.mode & 0o777)
   try {
-    writeFileSync(beside, content, { flag: 'wx' })
+    writeFileSync(beside, content, { flag: 'wx', mode: wanted })
+    // The mode given on creation is narrowed by the process's mask.
+    if (wanted !== undefined) chmodSync(beside, wanted)
     renameSync(beside, file)
   } catch (error) {
-    rmSync(beside, { force: true })
+    try {
+      rmSync(beside, { force: true })
+    } catch {}
     throw error
   }
 }
