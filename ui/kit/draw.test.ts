@@ -54,6 +54,25 @@ test('a field shows what the view says, also when that is the same as last time'
   expect(await page.locator('#q').inputValue()).toBe('next')
 })
 
+test('a place that a view leaves empty keeps what was drawn there', async () => {
+  const [, kit] = await openKit('<div id="app"></div>')
+  const seen = await kit.evaluate(({ draw, html }) => {
+    const app = document.getElementById('app')!
+    const outer = (title: string, inner = '') => draw(app, html`<b>${title}</b><i id="in">${inner}</i>`)
+    const inner = (text: string) => draw(document.getElementById('in')!, html`${text}`)
+    const steps = [
+      () => outer('1'),
+      () => inner('a'),
+      () => outer('2'),
+      () => inner('a'),
+      () => outer('3', 'b'),
+      () => inner('a'),
+    ]
+    return steps.map((step) => `${step()} ${app.textContent}`)
+  })
+  expect(seen).toEqual(['true 1', 'true 1a', 'true 2a', 'false 2a', 'true 3b', 'true 3a'])
+})
+
 test('rows: only those that changed are touched, and the others keep their element', async () => {
   const [, kit] = await openKit('<ul id="app"><li>before</li></ul>')
   const seen = await kit.evaluate(({ drawRows, draw, forget, html }) => {

@@ -1,7 +1,7 @@
 import { type Html, trusted } from './html.ts'
-import { nameOf, patch, patchChildren } from './patch.ts'
+import { drawnApart, nameOf, patch, patchChildren } from './patch.ts'
 
-/** What each element was given last, as a whole or row by row. */
+/** What each element was given last, as a whole or row by row; it holds for those in `drawnApart`. */
 const drawn = new WeakMap<Element, string>()
 const drawnRows = new WeakMap<Element, Map<string, DrawnRow>>()
 
@@ -17,9 +17,10 @@ interface DrawnRow {
  */
 export function draw(el: Element, view: Html): boolean {
   return keepFocus(el, () => {
-    if (drawn.get(el) === view.text) return false
-    forget(el)
+    if (drawnApart.has(el) && drawn.get(el) === view.text) return false
+    drawnRows.delete(el)
     drawn.set(el, view.text)
+    drawnApart.add(el)
     const next = fragment(view)
     if (el.firstChild) patchChildren(el, next)
     else el.append(next)
@@ -30,11 +31,12 @@ export function draw(el: Element, view: Html): boolean {
 /** Like `draw`, for long lists: each row is one element, and only the rows that changed are touched. */
 export function drawRows(el: Element, rows: readonly { key: string; row: Html }[]): boolean {
   return keepFocus(el, () => {
-    const before = drawnRows.get(el)
+    const before = drawnApart.has(el) ? drawnRows.get(el) : undefined
     if (!before) el.replaceChildren()
-    forget(el)
     const after = new Map<string, DrawnRow>()
+    drawn.delete(el)
     drawnRows.set(el, after)
+    drawnApart.add(el)
     const fresh = rows.filter(({ key, row }) => before?.get(key)?.text !== row.text)
     const made = [...fragment(trusted(fresh.map(({ row }) => row.text).join(''))).children]
     if (made.length !== fresh.length) throw new Error('A row must be one element')
@@ -89,8 +91,7 @@ export function fragment(view: Html): DocumentFragment {
 
 /** Has the next `draw` look at the element again: its content was changed by other hands. */
 export function forget(el: Element): void {
-  drawn.delete(el)
-  drawnRows.delete(el)
+  drawnApart.delete(el)
 }
 
 type Field = HTMLInputElement | HTMLTextAreaElement

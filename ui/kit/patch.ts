@@ -1,3 +1,6 @@
+/** Elements inside a view that have a drawing of their own. A view that leaves them empty leaves that to them. */
+export const drawnApart = new WeakSet<Element>()
+
 /** Makes the children of `parent` those of `next`; what both have stays the same node. */
 export function patchChildren(parent: Node, next: Node): void {
   const wanted = [...next.childNodes]
@@ -38,6 +41,8 @@ export function patch(node: ChildNode, want: ChildNode): void {
   }
   for (const { name } of [...node.attributes]) if (!want.hasAttribute(name)) node.removeAttribute(name)
   for (const { name, value } of want.attributes) if (node.getAttribute(name) !== value) node.setAttribute(name, value)
+  if (drawnApart.has(node) && !want.firstChild) return
+  drawnApart.delete(node)
   patchChildren(node, want)
 }
 
