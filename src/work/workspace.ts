@@ -39,6 +39,8 @@ export interface WorkspaceOptions extends WatchOptions {
 /** Worktrees that are read side by side. */
 const AT_ONCE = 4
 const SLOW_MS = 3000
+/** Agents tell of every tool they use, and a look at all worktrees keeps the engine busy for a while. */
+const PINGS_MS = 1000
 
 /**
  * The work tracker: finds every worktree of the watched repositories with work in it, and keeps a review model of each.
@@ -60,6 +62,9 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
   readonly #looks: LooksNeeds
   readonly #pollMs: number
   #timer: NodeJS.Timeout | undefined
+  /** The look that a ping asked for, and when the last such look began. */
+  #soon: NodeJS.Timeout | undefined
+  #lookedAt = 0
   #stopped = false
 
   constructor({ repos = [], pollMs = 2500, persist = true, ...watching }: WorkspaceOptions = {}) {
@@ -92,6 +97,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
   stop(): void {
     this.#stopped = true
     clearInterval(this.#timer)
+    clearTimeout(this.#soon)
     this.#rounds.stop()
     this.#watch.stop()
     this.#queue.stop()
@@ -195,7 +201,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
       if (stepDone || id === this.focused) session.notBefore = 0
       if (stepDone) this.#queue.stepDone.add(id)
     }
-    void this.tick()
+    this.#lookSoon()
     return id
   }
 
@@ -291,6 +297,17 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     this.#queue.forgetConfig(repo)
   }
 
+  #lookSoon(): void {
+    this.#soon ??= setTimeout(
+      () => {
+        this.#soon = undefined
+        this.#lookedAt = Date.now()
+        void this.tick()
+      },
+      Math.max(0, this.#lookedAt + PINGS_MS - Date.now()),
+    ).unref()
+  }
+
   #of(repo: string): WorktreeSession[] {
     return [...this.sessions.values()].filter((session) => session.repo === repo)
   }
@@ -349,13 +366,12 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     if (active !== wasActive || (active && moved)) this.emit('sessions')
     if (active && !wasActive) this.emit('new-session', session)
 
-    // Somebody asked for another look while this one was under way: it tells nothing of what they changed.
-    if (session.fingerprint === null) {
-      session.checked = undefined
-      return
-    }
-    if (active && session.fingerprint !== look.fingerprint) this.#bringIn(session, look)
-    session.checked = { sig: look.sig, at: look.at, fingerprint: session.fingerprint }
+    // Somebody may have asked for another look while this one was under way.
+    const again = session.fingerprint === null
+    const isOutdated = again && look.picked !== this.#bases.picked(path)
+    if (active && !isOutdated && session.fingerprint !== look.fingerprint) this.#bringIn(session, look)
+    if (again) session.fingerprint = null
+    session.checked = again ? undefined : { sig: look.sig, at: look.at, fingerprint: session.fingerprint }
   }
 
   /** The work isn't what was read last. */

@@ -20,6 +20,8 @@ export interface LooksNeeds {
 /** What a look at a worktree told. */
 export interface Look extends WorkFacts {
   identity: Pick<WorktreeSession, 'branch' | 'onMain' | 'basePicked' | 'review'>
+  /** The base that the person had picked. */
+  picked?: string
   /** The worktree's signature when the look began, and that time. */
   sig: string
   at: number
@@ -50,7 +52,7 @@ export async function lookAt(needs: LooksNeeds, facts: RepoFacts, worktree: Work
   const choice = chooseBase({ picked, review, pr: branch ? prs.of(repo, branch) : null, onMain, main })
   const work = await readWork(facts, worktree, choice, bases, session)
   const name = review?.label ?? branch ?? '(detached)'
-  return { ...work, identity: { branch: name, onMain, basePicked: picked !== undefined, review }, sig, at }
+  return { ...work, identity: { branch: name, onMain, basePicked: picked !== undefined, review }, picked, sig, at }
 }
 
 function isUnchanged({ watch, urgent }: LooksNeeds, session: WorktreeSession, sig: string): boolean {
