@@ -11,6 +11,7 @@ import { recording } from './bench/recording.ts'
 import { idleRound, roundAfterEdit } from './bench/rounds.ts'
 import type { Row } from './bench/row.ts'
 import { answerMeasured, stateAgain } from './bench/snapshots.ts'
+import { aliases } from './bench/typescript.ts'
 
 const ROWS = [
   engineStart,
@@ -24,6 +25,7 @@ const ROWS = [
   answerMeasured,
   recording,
   effects,
+  aliases,
 ]
 const RUNS = 5
 

@@ -10,7 +10,15 @@ const EXTENSIONS = ['', '.ts', '.tsx', '.js', '.jsx', '.mjs', '.cjs', '/index.ts
 const CONDITIONS = ['source', 'development', 'import', 'default', 'require', 'node', 'types']
 
 /** The aliases that hold in a folder and below, until a folder further down has a configuration of its own. */
-type Configuration = { aliases: readonly Alias[]; above: Configuration | undefined }
+type Configuration = {
+  aliases: readonly Alias[]
+  above: Configuration | undefined
+  /**
+   * Where aliases and package names led from here, '' for nowhere: the same ones stand in file after file. A record without
+   * a prototype, which finds names cut from a text faster than a map.
+   */
+  known: Record<string, string>
+}
 /** `start` ends before the `*` of a pattern; without one the whole specifier has to be `start`. */
 type Alias = { start: string; pattern: boolean; target: string }
 
@@ -23,7 +31,7 @@ export function createResolver(
   read: ReadFile,
 ): (path: string, specifier: string) => string | undefined {
   const manifests = new Map<string, Json>()
-  const configurations = new Map<string, Configuration | undefined>()
+  const configurations = new Map<string, Configuration>()
   let packages: ReadonlyMap<string, string> | undefined
 
   const manifest = (path: string): Json => {
@@ -32,16 +40,17 @@ export function createResolver(
     return known
   }
 
-  const configurationOf = (folder: string): Configuration | undefined => {
-    if (configurations.has(folder)) return configurations.get(folder)
+  const configurationOf = (folder: string): Configuration => {
+    const known = configurations.get(folder)
+    if (known) return known
     const above = folder === '.' ? undefined : configurationOf(posix.dirname(folder))
     const [packageJson, tsconfig] = [posix.join(folder, 'package.json'), posix.join(folder, 'tsconfig.json')]
-    const own = [
+    const aliases = [
       ...(files.has(packageJson) ? aliasesIn(folder, asObject(manifest(packageJson).imports)) : []),
       ...(files.has(tsconfig) ? aliasesIn(folder, tsconfigPaths(read(tsconfig))) : []),
     ]
-    const configured = files.has(packageJson) || files.has(tsconfig)
-    const nearest = configured ? { aliases: own, above } : above
+    const inherits = above && !files.has(packageJson) && !files.has(tsconfig)
+    const nearest = inherits ? above : { aliases, above, known: Object.create(null) }
     configurations.set(folder, nearest)
     return nearest
   }
@@ -61,15 +70,23 @@ export function createResolver(
   return (path, specifier) => {
     const folder = posix.dirname(path)
     if (specifier.startsWith('.')) return existing(posix.join(folder, specifier), files)
-    const target = aliasTarget(specifier, configurationOf(folder))
-    return (target && existing(target, files)) ?? packageFile(specifier)
+    const nearest = configurationOf(folder)
+    const known = nearest.known[specifier]
+    if (known !== undefined) return known || undefined
+    const target = aliasTarget(specifier, nearest)
+    const file = (target && existing(target, files)) || packageFile(specifier)
+    nearest.known[specifier] = file ?? ''
+    return file
   }
 }
 
 /** The file that a module path names, also when it is written as the file it is compiled to. */
 function existing(path: string, files: FileList): string | undefined {
   const base = path.endsWith('/') ? path.slice(0, -1) : path
-  for (const extension of EXTENSIONS) if (files.has(base + extension)) return base + extension
+  for (const extension of EXTENSIONS) {
+    const file = base + extension
+    if (files.has(file)) return file
+  }
   // Joined paths have no leading "./", so the root's own index file needs a look of its own.
   if (base === '.') return ['index.ts', 'index.js'].find((file) => files.has(file))
   const compiled = /\.([mc]?)js$/.exec(base)
@@ -80,8 +97,8 @@ function existing(path: string, files: FileList): string | undefined {
 }
 
 /** A manifest's `#` import is looked for further up too; of the others only the nearest configuration is asked. */
-function aliasTarget(specifier: string, nearest: Configuration | undefined): string | undefined {
-  for (let at = nearest; at; at = specifier.startsWith('#') ? at.above : undefined) {
+function aliasTarget(specifier: string, nearest: Configuration): string | undefined {
+  for (let at: Configuration | undefined = nearest; at; at = specifier.startsWith('#') ? at.above : undefined) {
     for (const { start, pattern, target } of at.aliases) {
       if (pattern && specifier.startsWith(start)) return posix.normalize(fill(target, specifier.slice(start.length)))
       if (specifier === start) return target
