@@ -1,4 +1,5 @@
 import { type Html, html } from './html.ts'
+import { icons } from './icons.ts'
 
 /** A section of the pane: its title, at the right a count, and its body. */
 export function panelSectionHtml(title: string, body: Html, count?: string | number, className?: string): Html {
@@ -10,4 +11,11 @@ export function panelSectionHtml(title: string, body: Html, count?: string | num
 /** A status in a few words; the whole text shows under the pointer. */
 export function statusPillHtml(dot: string, text: string): Html {
   return html`<span class="spill ${dot}" title="${text}"><i class="dot ${dot}"></i>${text.split(' · ')[0]}</span>`
+}
+
+/** Offers the changes of a project that are not loaded; nothing when there are none. */
+export function loadMoreHtml(count: number): Html {
+  if (count === 0) return html``
+  const tip = 'Quillo loads each project’s 5 most recent changes. Pick older ones to load them too.'
+  return html`<button id="olderWork" data-tip="${tip}">Load more · ${count}${icons.plus}</button>`
 }
