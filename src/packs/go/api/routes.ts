@@ -93,6 +93,7 @@ function routesIn(text: string): EntryDefinition[] {
   // One changed line can't show its imports.
   if (text.includes('\n') && !ROUTERS.test(text)) return []
   const lines = text.split('\n')
+  const open = openAfter(lines)
   const { routers, handedOver } = prefixes(lines)
   const scopes: { router: string; prefix: string; depth: number }[] = []
   let fn: { name: string; parameter: string } | undefined
@@ -117,7 +118,7 @@ function routesIn(text: string): EntryDefinition[] {
     if (closure) scopes.push(closure)
     while (depth < (scopes.at(-1)?.depth ?? Number.NEGATIVE_INFINITY)) scopes.pop()
     if (depth === 0 && !header) fn = undefined
-    return route ?? []
+    return route ? [{ ...route, end: statementEnd(open, index) }] : []
   })
 }
 
@@ -138,7 +139,6 @@ function routeAt(
     // What stands before the first slash is a host.
     field: params(joinPath(prefixOf(router), path.slice(path.indexOf('/')))),
     line: index + 1,
-    end: statementEnd(lines, index),
     ...(handler && { handler }),
   }
 }
@@ -180,19 +180,21 @@ function lastArgument(rest: string): string {
   return all.map((argument) => argument.trim()).findLast(Boolean) ?? ''
 }
 
+/** How many brackets are open after each line. */
+function openAfter(lines: readonly string[]): number[] {
+  let open = 0
+  return lines.map((line) => {
+    for (const [bracket] of bare(line).matchAll(/[(){}[\]]/g)) open += '({['.includes(bracket) ? 1 : -1
+    return open
+  })
+}
+
 /** The line after the statement that begins on a line. */
-function statementEnd(lines: readonly string[], start: number): number {
-  let depth = 0
-  let opened = false
-  for (let index = start; index < lines.length; index++) {
-    for (const [bracket] of bare(lines[index] ?? '').matchAll(/[(){}[\]]/g)) {
-      const opens = '({['.includes(bracket)
-      opened ||= opens
-      depth += opens ? 1 : -1
-    }
-    if (opened && depth <= 0) return index + 2
-  }
-  return lines.length + 1
+function statementEnd(open: readonly number[], start: number): number {
+  const outside = open[start - 1] ?? 0
+  let end = start
+  while (end < open.length && (open[end] ?? 0) > outside) end++
+  return Math.min(end + 2, open.length + 1)
 }
 
 function mounts(text: string): MountPrefix[] {
