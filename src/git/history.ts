@@ -5,7 +5,7 @@ import { gitAsync } from './run-git.ts'
 
 /** The latest commit that two commits have in common; '' without one. */
 export async function mergeBase(repo: string, one: string, other: string): Promise<string> {
-  return (await ask(repo, ['merge-base', one, other])).trim()
+  return one === other ? one : (await ask(repo, ['merge-base', one, other])).trim()
 }
 
 export async function isAncestor(repo: string, commit: string, of: string): Promise<boolean> {
@@ -14,6 +14,7 @@ export async function isAncestor(repo: string, commit: string, of: string): Prom
 
 /** How many commits `to` has that `from` lacks; 0 when git can't tell. */
 export async function countCommits(repo: string, from: string, to: string): Promise<number> {
+  if (from === to) return 0
   return Number.parseInt(await ask(repo, ['rev-list', '--count', `${from}..${to}`]), 10) || 0
 }
 

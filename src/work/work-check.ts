@@ -61,7 +61,7 @@ export async function readRepo(repo: string): Promise<RepoFacts> {
 
 /** Looks at a worktree's commits and files; `known` is what the last look found. */
 export async function readWork(
-  { repo, main, branches, stackable }: RepoFacts,
+  { main, branches, stackable }: RepoFacts,
   { path, head: listed = '', branch }: Worktree,
   choice: BaseChoice,
   bases: Bases,
@@ -77,7 +77,7 @@ export async function readWork(
     readEdits(path),
   ])
   const [commits, counted] = await Promise.all([
-    readCommits(repo, position, base, choice.named ?? parent ?? main),
+    readCommits(path, position, base, choice.named ?? parent ?? main),
     readStat(path, head, base, edits, known),
   ])
   const own = edits.filter((edit) => isOwn(edit.path))
@@ -116,16 +116,17 @@ function editedAt(worktree: string, { path }: StatusEntry): number {
   }
 }
 
-async function readCommits(repo: string, position: Position, base: string, target: string) {
+async function readCommits(worktree: string, position: Position, base: string, target: string) {
   if (base === 'HEAD') return { ahead: 0, behind: 0, committedAt: 0 }
   const { head } = position
   // Some branches are on origin only, and shown without its name all the same.
   const targetAt = commitAt(position, target) ?? commitAt(position, `origin/${target}`)
   const [ahead, behind] = await Promise.all([
-    countCommits(repo, base, head),
-    targetAt ? countCommits(repo, head, targetAt) : 0,
+    countCommits(worktree, base, head),
+    // Where main hasn't moved since, there is nothing to count.
+    targetAt && targetAt !== base ? countCommits(worktree, head, targetAt) : 0,
   ])
-  const log = ahead > 0 ? await readLog(repo, base, head) : []
+  const log = ahead > 0 ? await readLog(worktree, base, head) : []
   return { ahead, behind, committedAt: log[0]?.committedAt ?? 0, subject: log.at(-1)?.subject || undefined }
 }
 
