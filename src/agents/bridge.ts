@@ -1,19 +1,34 @@
-import type { AgentSession } from '../../common/records/agents.ts'
+import type { Comment } from '../../common/records/comments.ts'
+import { unseen } from '../comments/comment-rules.ts'
+import { type AutoSend, createAutoSend } from './auto-send.ts'
+import type { BridgeHost } from './bridge-host.ts'
+import { createDelivery, type Delivery } from './delivery.ts'
+import { type DeliveryState, newDeliveryState } from './delivery-state.ts'
+import { createTranscriptImports, type TranscriptImports } from './transcript-imports.ts'
 
-/** The engine's part that connects agents and carries comments to them and back. */
-export interface AgentBridge {
-  /** Whether the conversation can be given comments, and is listed with its change. */
-  shown(agent: AgentSession): boolean
-  /** Changes whose timed send failed, with when the reviewer last wrote. */
-  heldSends: Map<string, number>
-  /** Changes whose waiting comments are too old to send unasked. */
-  staleSends: Set<string>
+/** The engine's part that carries comments to agents, and what they say and show back. */
+export interface AgentBridge extends DeliveryState, Delivery, AutoSend, TranscriptImports {
+  /** The same comments, those with an answer that is new to the reviewer marked as `unseen`. */
+  withUnseen(comments: readonly Comment[]): Comment[]
 }
 
-export function createAgentBridge(): AgentBridge {
+export interface BridgeOptions {
+  /** From when on agents' answers count as new, in ISO 8601. */
+  answersSince: string
+  /** How long Codex has to start on a queued message. */
+  pickupMs?: number
+}
+
+export function createAgentBridge(host: BridgeHost, { answersSince, pickupMs }: BridgeOptions): AgentBridge {
+  const state = newDeliveryState()
+  const delivery = createDelivery({ host, state, pickupMs, sendSoon: () => autoSend.sendSoon() })
+  const autoSend = createAutoSend(host, state, delivery)
   return {
-    shown: (agent) => agent.state === 'working',
-    heldSends: new Map(),
-    staleSends: new Set(),
+    ...state,
+    ...delivery,
+    ...autoSend,
+    ...createTranscriptImports(host, delivery),
+    withUnseen: (comments) =>
+      comments.map((comment) => (unseen(comment, answersSince) ? { ...comment, unseen: true } : comment)),
   }
 }

@@ -12,7 +12,7 @@ export type EngineContext = Host & AgentBridge & AiTexts & AgentsBrowser
 export function createContext(options: EngineOptions): EngineContext {
   const answersSince = new Date().toISOString()
   const host = createHost(options, () => workList(host.ws.list(), { ...bridge, ...texts, answersSince }))
-  const bridge: AgentBridge = createAgentBridge()
+  const bridge: AgentBridge = createAgentBridge(host, { answersSince, pickupMs: options.pickupMs })
   const texts: AiTexts = createAiTexts(host)
   connectEvents(host, texts)
   // Not a copy: the port changes when the system picks one.

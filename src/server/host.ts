@@ -21,6 +21,8 @@ export interface EngineOptions {
   open?: boolean
   /** Off for an engine that must leave no trace. */
   persist?: boolean
+  /** How long Codex has to start on a queued message before it counts as missed. */
+  pickupMs?: number
   account?: Account
   usage?: UsageEvents
 }
