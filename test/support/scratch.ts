@@ -21,12 +21,12 @@ export function scratchFolder(): string {
 
 /**
  * Gives the rest of the test file a home folder of its own, with a git identity and the state folder `.quillmap` in it,
- * so that neither the machine's git configuration nor the person's own state is read or written.
+ * so that neither the machine's git configuration nor the person's own state, or that of their agents, is read or written.
  */
 export function scratchHome(): string {
   const folder = scratchFolder()
   for (const name of Object.keys(process.env)) if (name.startsWith('GIT_')) delete process.env[name]
-  delete process.env.XDG_CONFIG_HOME
+  for (const name of ['XDG_CONFIG_HOME', 'CODEX_HOME', 'CLAUDE_CONFIG_DIR']) delete process.env[name]
   process.env.GIT_CONFIG_NOSYSTEM = '1'
   process.env.HOME = folder
   process.env.USERPROFILE = folder

@@ -1,5 +1,6 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { expect, test } from 'vitest'
+import { playAgents } from './agents.ts'
 import { playProgram } from './programs.ts'
 import { scratchFolder } from './scratch.ts'
 import { startServices } from './services.ts'
@@ -9,6 +10,16 @@ test('a played program runs in place of the real one and tells how it was called
   const cwd = scratchFolder()
   expect(execFileSync('gh', ['pr', 'view'], { cwd, encoding: 'utf8' })).toBe('played\n')
   expect(calls()).toEqual([{ args: ['pr', 'view'], cwd }])
+})
+
+test('played agents follow the latest scene that fits and tell how they were called', () => {
+  const { plays, calls } = playAgents()
+  plays('codex', [{ print: 'hello' }])
+  plays('codex queue', [{ print: 'no' }, { exit: 2 }])
+  const run = (...args: string[]) => spawnSync('codex', args, { encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] })
+  expect(run('exec', 'resume')).toMatchObject({ stdout: 'hello', status: 0 })
+  expect(run('queue')).toMatchObject({ stdout: 'no', status: 2 })
+  expect(calls()).toMatchObject([{ agent: 'codex', args: ['exec', 'resume'], inputEnded: true, signals: [] }, {}])
 })
 
 test('the services answer as told and remember what was asked', async () => {

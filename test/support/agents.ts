@@ -1,0 +1,95 @@
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { delimiter, dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { PKG_ROOT } from '../../src/base/home.ts'
+import { scratchFolder } from './scratch.ts'
+
+/** One thing that a played agent does; it ends with 0 after the last one. */
+export type Step =
+  | { print: string }
+  /** Waits for Ctrl+C. At any other time that ends the agent with 130. */
+  | { interrupt: true }
+  /** Adds lines to its transcript. */
+  | { append: { file: string; lines: readonly object[] } }
+  /** Runs our own command as an agent or its hooks do: `['resolve', id, '--note', '…']`, `['hook', 'claude']`. */
+  | { quillmap: readonly string[]; input?: string }
+  | { exit: number }
+
+export interface AgentCall {
+  agent: 'claude' | 'codex'
+  args: string[]
+  cwd: string
+  /** What `QUILLMAP_RESUME` was set to. */
+  resume?: string
+  inputEnded: boolean
+  signals: string[]
+}
+
+export interface PlayedAgents {
+  /** What the agent does from now on when its command line begins so: `codex exec resume`. The latest that fits counts. */
+  plays(when: string, steps: readonly Step[]): void
+  /** Every call, `claude mcp` and `codex queue` among them, the earliest first. */
+  calls(): AgentCall[]
+}
+
+/** Puts a `claude` and a `codex` of our own first on the `PATH` for the rest of the test file. */
+export function playAgents(): PlayedAgents {
+  const folder = scratchFolder()
+  const scenes: { when: string; steps: readonly Step[] }[] = []
+  const log = join(folder, 'calls.log')
+  const script = fileURLToPath(new URL('./played-agent.mjs', import.meta.url))
+  const given = [folder, join(PKG_ROOT, 'dist/bin/quillmap.js')].map((path) => JSON.stringify(path)).join(', ')
+  for (const agent of ['claude', 'codex']) {
+    const file = join(folder, agent)
+    writeFileSync(
+      file,
+      `#!${process.execPath}\nimport(${JSON.stringify(script)}).then(({ play }) => play('${agent}', ${given}))\n`,
+    )
+    chmodSync(file, 0o755)
+  }
+  const save = () => writeFileSync(join(folder, 'scenes.json'), JSON.stringify(scenes))
+  save()
+  process.env.PATH = folder + delimiter + process.env.PATH
+  return {
+    plays(when, steps) {
+      scenes.push({ when, steps })
+      save()
+    },
+    calls() {
+      const entries = existsSync(log) ? readFileSync(log, 'utf8').split('\n').filter(Boolean) : []
+      const noted = entries.map((entry) => JSON.parse(entry) as AgentCall & { pid: number; signal?: string })
+      return noted
+        .filter(({ agent }) => agent)
+        .map(({ pid, ...call }) => ({
+          ...call,
+          signals: noted.flatMap((other) => (other.pid === pid && other.signal ? [other.signal] : [])),
+        }))
+    },
+  }
+}
+
+/** Stores a conversation where its agent would, and gives the transcript's path. */
+export function storeTranscript(
+  kind: 'claude' | 'codex',
+  sessionId: string,
+  { worktree, lines = [] }: { worktree: string; lines?: readonly object[] },
+): string {
+  const file = kind === 'claude' ? claudeFile(sessionId, worktree) : codexFile(sessionId)
+  const first = kind === 'claude' ? [] : [{ type: 'session_meta', payload: { id: sessionId, cwd: worktree } }]
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, [...first, ...lines].map((line) => `${JSON.stringify(line)}\n`).join(''))
+  return file
+}
+
+function claudeFile(sessionId: string, worktree: string): string {
+  const root = process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude')
+  return join(root, 'projects', worktree.replace(/[^A-Za-z0-9]/g, '-'), `${sessionId}.jsonl`)
+}
+
+function codexFile(sessionId: string): string {
+  const root = process.env.CODEX_HOME || join(homedir(), '.codex')
+  const now = new Date()
+  const day = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map((part) => String(part).padStart(2, '0'))
+  return join(root, 'sessions', ...day, `rollout-${day.join('-')}-${sessionId}.jsonl`)
+}

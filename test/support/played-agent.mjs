@@ -1,0 +1,53 @@
+import { spawnSync } from 'node:child_process'
+import { appendFileSync, readFileSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+/** What `claude` and `codex` do while a test plays them; see `playAgents`. */
+export async function play(agent, folder, quillmap) {
+  const note = (entry) => appendFileSync(`${folder}/calls.log`, `${JSON.stringify({ pid: process.pid, ...entry })}\n`)
+  let interrupt
+  const interrupted = new Promise((resolve) => {
+    interrupt = resolve
+  })
+  let isWaiting = false
+  process.on('SIGINT', () => {
+    note({ signal: 'SIGINT' })
+    if (!isWaiting) process.exit(130)
+    interrupt()
+  })
+
+  const args = process.argv.slice(2)
+  const inputEnded = await Promise.race([endOfInput(), sleep(300, false)])
+  note({ agent, args, cwd: process.cwd(), resume: process.env.QUILLMAP_RESUME, inputEnded })
+
+  const called = [agent, ...args].join(' ')
+  const scenes = JSON.parse(readFileSync(`${folder}/scenes.json`, 'utf8'))
+  const steps = scenes.findLast(({ when }) => called.startsWith(when))?.steps ?? []
+  for (const step of steps) {
+    if (step.print) process.stdout.write(step.print)
+    if (step.append)
+      appendFileSync(step.append.file, step.append.lines.map((line) => `${JSON.stringify(line)}\n`).join(''))
+    if (step.quillmap) {
+      const { status } = spawnSync(process.execPath, [quillmap, ...step.quillmap], {
+        input: step.input,
+        stdio: ['pipe', 1, 2],
+      })
+      note({ quillmap: step.quillmap, status })
+    }
+    if (step.interrupt) {
+      isWaiting = true
+      // A promise alone keeps no process alive.
+      const alive = setInterval(() => {}, 1000)
+      await interrupted
+      clearInterval(alive)
+    }
+    if (step.exit !== undefined) process.exit(step.exit)
+  }
+  process.exit(0)
+}
+
+function endOfInput() {
+  return new Promise((resolve) => {
+    process.stdin.on('end', () => resolve(true)).resume()
+  })
+}
