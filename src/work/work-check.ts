@@ -1,139 +1,120 @@
-import { lstatSync } from 'node:fs'
-import { join } from 'node:path'
-import { readBranches } from '../git/branches.ts'
-import { countCommits } from '../git/history.ts'
-import { readLog } from '../git/log.ts'
-import { mainBranch } from '../git/main-branch.ts'
-import { readNumstat } from '../git/numstat.ts'
-import { originRef } from '../git/refs.ts'
-import { readStatus, type StatusEntry } from '../git/status.ts'
-import { listWorktrees, type Worktree } from '../git/worktrees.ts'
-import { commitAt, type Position } from './base-finder.ts'
-import type { Bases } from './bases.ts'
-import { type BaseChoice, type Edit, fingerprintOf, isOwn, shownBranches, workKeyOf } from './work-signals.ts'
-import type { WorktreeSession } from './worktree-session.ts'
+import { existsSync } from 'node:fs'
+import { isDeepStrictEqual } from 'node:util'
+import { PKG_ROOT } from '../base/home.ts'
+import { contains } from '../base/paths.ts'
+import { sessionId } from '../base/session-id.ts'
+import type { Worktree } from '../git/worktrees.ts'
+import { guessAgent } from './agent-labels.ts'
+import type { AnalysisHost } from './analysis-queue.ts'
+import { readAhead } from './read-ahead.ts'
+import { readRepo } from './work-facts.ts'
+import type { WorkLoad } from './work-load.ts'
+import { editedSince, pendingEdits } from './work-signals.ts'
+import { type Look, type LooksNeeds, lookAt } from './worktree-looks.ts'
+import { newSession, type WorktreeSession } from './worktree-session.ts'
 
-/** What the worktrees of a repository have in common, asked once for all of them. */
-export interface RepoFacts {
-  repo: string
-  main: string
-  worktrees: Worktree[]
-  /** Commits by full ref. */
-  branches: ReadonlyMap<string, string>
-  /** The unmerged branches that work may sit on: those checked out somewhere, or pushed. */
-  stackable: ReadonlySet<string>
+export interface WorkCheckNeeds extends LooksNeeds {
+  sessions: Map<string, WorktreeSession>
+  /** Main checkouts; others may come and go during a check. */
+  repos: readonly string[]
+  /** By session id, the agent that the latest ping named. */
+  pinged: ReadonlyMap<string, string>
+  load: WorkLoad
+  emit: AnalysisHost['emit']
 }
 
-/** What one look at a worktree finds. */
-export interface WorkFacts {
-  /** What the list tells of it. */
-  shown: Pick<
-    WorktreeSession,
-    | 'base'
-    | 'stackedOn'
-    | 'target'
-    | 'changed'
-    | 'ahead'
-    | 'behind'
-    | 'active'
-    | 'head'
-    | 'touchedAt'
-    | 'subject'
-    | 'workKey'
-  >
-  edits: Edit[]
-  stat: Map<string, string>
-  statKey: string
-  fingerprint: string
-}
+/** Worktrees that are read side by side. */
+const AT_ONCE = 4
 
-type Known = Pick<WorktreeSession, 'stat' | 'statKey'>
+/** Looks at the worktrees of every watched repository, and keeps a session for each. */
+export class WorkCheck {
+  readonly #needs: WorkCheckNeeds
+  #stopped = false
 
-const ORIGIN = originRef('')
+  constructor(needs: WorkCheckNeeds) {
+    this.#needs = needs
+  }
 
-export async function readRepo(repo: string): Promise<RepoFacts> {
-  const [main, worktrees, branches] = await Promise.all([mainBranch(repo), listWorktrees(repo), readBranches(repo)])
-  const pushed = [...branches.keys()].flatMap((ref) => (ref.startsWith(ORIGIN) ? [ref.slice(ORIGIN.length)] : []))
-  const stackable = new Set([...worktrees.flatMap(({ branch }) => branch ?? []), ...pushed])
-  stackable.delete(main)
-  return { repo, main, worktrees, branches, stackable }
-}
+  /** Gives the number of worktrees seen. */
+  async run(): Promise<number> {
+    const { repos, watch } = this.#needs
+    const seen = new Set<string>()
+    for (const repo of [...repos]) if (existsSync(repo)) await this.#checkRepo(repo, seen)
+    if (!this.#stopped) {
+      this.#dropUnseen(seen)
+      watch.keepOnly(seen)
+    }
+    return seen.size
+  }
 
-/** Looks at a worktree's commits and files; `known` is what the last look found. */
-export async function readWork(
-  { main, branches, stackable }: RepoFacts,
-  { path, head: listed = '', branch }: Worktree,
-  choice: BaseChoice,
-  bases: Bases,
-  known: Known = {},
-): Promise<WorkFacts> {
-  // Before the first commit git lists a commit id of zeros.
-  const head = /^0*$/.test(listed) ? '' : listed
-  const position: Position = { head, branch, branches }
-  const [{ base, stackedOn: parent }, edits] = await Promise.all([
-    choice.targets.length > 0
-      ? bases.baseOf(path, choice.targets, choice.refine ? stackable : undefined, choice.refine, position)
-      : { base: 'HEAD', stackedOn: undefined },
-    readEdits(path),
-  ])
-  const [commits, counted] = await Promise.all([
-    readCommits(path, position, base, choice.named ?? parent ?? main),
-    readStat(path, head, base, edits, known),
-  ])
-  const own = edits.filter((edit) => isOwn(edit.path))
-  const touchedAt = own.reduce((latest, edit) => Math.max(latest, edit.editedAt), commits.committedAt)
-  return {
-    shown: {
-      base,
-      ...shownBranches(choice, main, parent),
-      changed: own.length,
-      ahead: commits.ahead,
-      behind: commits.behind,
-      active: own.length > 0 || commits.ahead > 0,
-      head: listed,
-      touchedAt: touchedAt || undefined,
-      subject: commits.subject,
-      workKey: workKeyOf(listed, edits),
-    },
-    edits,
-    ...counted,
-    fingerprint: fingerprintOf(listed, base, counted.stat, edits),
+  /** What a check under way still finds is noted no more. */
+  stop(): void {
+    this.#stopped = true
+  }
+
+  async #checkRepo(repo: string, seen: Set<string>): Promise<void> {
+    const { sessions, watch, repos } = this.#needs
+    const facts = await readRepo(repo)
+    const worktrees = facts.worktrees.filter(isWatched)
+    for (const { path } of worktrees) seen.add(path)
+    // What was just edited must not wait for dozens of others.
+    const isPending = ({ path }: Worktree) => watch.isDirty(path) || sessions.get(sessionId(path))?.fingerprint === null
+    const inOrder = [...new Set([...worktrees.filter(isPending), ...worktrees])]
+    for await (const [worktree, look] of readAhead(inOrder, AT_ONCE, (next) => lookAt(this.#needs, facts, next))) {
+      // The repository may have been removed meanwhile.
+      if (look && !this.#stopped && repos.includes(repo)) this.#note(repo, worktree, look)
+    }
+  }
+
+  #note(repo: string, { path, branch }: Worktree, look: Look): void {
+    const { sessions, pinged, bases, emit } = this.#needs
+    const id = sessionId(path)
+    const session = sessions.get(id) ?? newSession(id, repo, path)
+    sessions.set(id, session)
+    const { review } = look.identity
+    const agent = review ? 'Review' : (pinged.get(id) ?? session.agent ?? guessAgent(path, branch))
+    const shown = { ...look.shown, ...look.identity, agent }
+    const moved = Object.entries(shown).some(
+      ([key, now]) => !isDeepStrictEqual(session[key as keyof typeof shown], now),
+    )
+    Object.assign(session, shown, { stat: look.stat, statKey: look.statKey })
+
+    const { active, wasActive } = session
+    session.wasActive = active
+    if (active && !wasActive) session.startedAt = Date.now()
+    if (active !== wasActive || (active && moved)) emit('sessions')
+    if (active && !wasActive) emit('new-session', session)
+
+    // Somebody may have asked for another look while this one was under way.
+    const again = session.fingerprint === null
+    const isOutdated = again && look.picked !== bases.picked(path)
+    if (active && !isOutdated && session.fingerprint !== look.fingerprint) this.#bringIn(session, look)
+    if (again) session.fingerprint = null
+    session.checked = again ? undefined : { sig: look.sig, at: look.at, fingerprint: session.fingerprint }
+  }
+
+  /** The work isn't what was read last. */
+  #bringIn(session: WorktreeSession, { fingerprint, stat, edits }: Look): void {
+    const { load, emit } = this.#needs
+    session.fingerprint = fingerprint
+    const { analysis, analyzedStat, analyzedAt, pending } = session
+    const files = analysis ? editedSince({ stat: analyzedStat, at: analyzedAt }, stat, edits) : []
+    if (files.length > 0) {
+      session.pending = pendingEdits(pending, files, Date.now())
+      emit('sessions')
+    }
+    load.bringIn(session.id)
+  }
+
+  #dropUnseen(seen: ReadonlySet<string>): void {
+    const { sessions, emit } = this.#needs
+    const gone = [...sessions.values()].filter((session) => !seen.has(session.path))
+    for (const { id } of gone) sessions.delete(id)
+    if (gone.length > 0) emit('sessions')
   }
 }
 
-async function readEdits(worktree: string): Promise<Edit[]> {
-  // A folder is a worktree or repository inside this one, whose work is its own.
-  const files = (await readStatus(worktree)).filter(({ path }) => !path.endsWith('/'))
-  return files.map((entry) => ({ ...entry, editedAt: editedAt(worktree, entry) }))
-}
-
-function editedAt(worktree: string, { path }: StatusEntry): number {
-  try {
-    return lstatSync(join(worktree, path)).mtimeMs
-  } catch {
-    // Deleted, or in a folder that may be listed but not entered: one such file must not stop the look at all worktrees.
-    return 0
-  }
-}
-
-async function readCommits(worktree: string, position: Position, base: string, target: string) {
-  if (base === 'HEAD') return { ahead: 0, behind: 0, committedAt: 0 }
-  const { head } = position
-  // Some branches are on origin only, and shown without its name all the same.
-  const targetAt = commitAt(position, target) ?? commitAt(position, `origin/${target}`)
-  const [ahead, behind] = await Promise.all([
-    countCommits(worktree, base, head),
-    // Where main hasn't moved since, there is nothing to count.
-    targetAt && targetAt !== base ? countCommits(worktree, head, targetAt) : 0,
-  ])
-  const log = ahead > 0 ? await readLog(worktree, base, head) : []
-  return { ahead, behind, committedAt: log[0]?.committedAt ?? 0, subject: log.at(-1)?.subject || undefined }
-}
-
-/** Counting lines takes as long as a diff, so it is done only when something moved. */
-async function readStat(worktree: string, head: string, base: string, edits: readonly Edit[], known: Known) {
-  const statKey = [head, base, ...edits.map(({ code, path, editedAt }) => `${code} ${editedAt} ${path}`)].join('\0')
-  if (known.stat && known.statKey === statKey) return { stat: known.stat, statKey }
-  // Before the first commit there is nothing to count against.
-  return { stat: head ? await readNumstat(worktree, base) : new Map<string, string>(), statKey }
+/** Not the worktree that holds the running program: its own files would be forever in the list. */
+function isWatched({ path }: Worktree): boolean {
+  return existsSync(path) && !contains(path, PKG_ROOT)
 }

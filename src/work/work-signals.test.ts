@@ -4,12 +4,13 @@ import { chooseBase, type Edit, editedSince, fingerprintOf, shownBranches, workK
 
 const pr: PrInfo = { number: 1, title: 't', url: 'u', state: 'OPEN', draft: false, base: 'next' }
 const review = { input: '1', label: 'PR #1', baseRef: 'next' }
-const plain = { pr: null, onMain: false, main: 'main' }
+const plain = { pr: null, onMain: false, main: 'main', exists: (ref: string) => ref !== 'gone' }
 const edit = (path: string, editedAt = 0, code = ' M'): Edit => ({ path, code, editedAt })
 
 test.each([
   ['the person', { ...plain, picked: 'origin/mine', review, pr }, ['origin/mine'], 'mine', 'mine'],
   ['the person, back to main', { ...plain, picked: 'origin/main', pr }, ['origin/main'], undefined, 'main'],
+  ['what is left when a picked branch is gone', { ...plain, picked: 'gone', pr }, ['origin/next'], 'next', 'next'],
   ['the main branch', { ...plain, onMain: true }, [], undefined, 'main'],
   ['a review', { ...plain, review, pr: null }, ['origin/next'], undefined, 'next'],
   ['an open pull request', { ...plain, pr }, ['origin/next'], 'next', 'next'],

@@ -27,17 +27,22 @@ export interface BaseSources {
   pr: PrInfo | null
   onMain: boolean
   main: string
+  /** Whether there is such a branch here. */
+  exists(ref: string): boolean
 }
 
-/** Chooses what a worktree is compared with, by whom we trust most. */
-export function chooseBase({ picked, review, pr, onMain, main }: BaseSources): BaseChoice {
-  if (picked) return { targets: [picked], refine: false, named: picked, isParent: true }
+/**
+ * Chooses what a worktree is compared with, by whom we trust most. A branch that was deleted, or never fetched, counts for
+ * nothing: compared with it, committed work would drop out of the list.
+ */
+export function chooseBase({ picked, review, pr, onMain, main, exists }: BaseSources): BaseChoice {
+  if (picked && exists(picked)) return { targets: [picked], refine: false, named: picked, isParent: true }
   if (onMain) return { targets: [], refine: false }
-  if (review?.baseRef) {
+  if (review?.baseRef && exists(`origin/${review.baseRef}`)) {
     const named = `origin/${review.baseRef}`
     return { targets: [named], refine: false, named }
   }
-  if (pr?.state === 'OPEN' && pr.base && pr.base !== main) {
+  if (pr?.state === 'OPEN' && pr.base && pr.base !== main && exists(`origin/${pr.base}`)) {
     const named = `origin/${pr.base}`
     return { targets: [named], refine: false, named, isParent: true }
   }

@@ -1,31 +1,23 @@
 import { EventEmitter } from 'node:events'
-import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { isDeepStrictEqual } from 'node:util'
 import type { AgentSession } from '../../common/records/agents.ts'
 import type { Atlas } from '../../common/records/atlas.ts'
 import type { BaseOption, MainUpdate, TrackedWork } from '../../common/records/work.ts'
-import { PKG_ROOT } from '../base/home.ts'
-import { contains } from '../base/paths.ts'
 import { sessionId } from '../base/session-id.ts'
 import { mainCheckout } from '../git/main-checkout.ts'
-import type { Worktree } from '../git/worktrees.ts'
-import { guessAgent, prettyAgent } from './agent-labels.ts'
+import { prettyAgent } from './agent-labels.ts'
 import { type AgentReport, AgentSessions, type AgentWorktree, type Conversation } from './agent-sessions.ts'
 import { AnalysisQueue, type Waited } from './analysis-queue.ts'
 import { Bases } from './bases.ts'
 import { updateMain } from './main-update.ts'
 import { PullRequests } from './pull-requests.ts'
-import { readAhead } from './read-ahead.ts'
 import { Rounds } from './rounds.ts'
 import { isAgentHome, WatchedFolders } from './watched-folders.ts'
-import { readRepo } from './work-check.ts'
+import { WorkCheck } from './work-check.ts'
 import { workItem } from './work-item.ts'
 import { WorkLoad } from './work-load.ts'
-import { editedSince, pendingEdits } from './work-signals.ts'
 import type { WorkspaceEvents } from './workspace-events.ts'
-import { type Look, type LooksNeeds, lookAt } from './worktree-looks.ts'
-import { newSession, type WorktreeSession } from './worktree-session.ts'
+import type { WorktreeSession } from './worktree-session.ts'
 import { type WatchOptions, WorktreeWatch } from './worktree-watch.ts'
 
 export interface WorkspaceOptions extends WatchOptions {
@@ -36,11 +28,9 @@ export interface WorkspaceOptions extends WatchOptions {
   persist?: boolean
 }
 
-/** Worktrees that are read side by side. */
-const AT_ONCE = 4
-const SLOW_MS = 3000
 /** Agents tell of every tool they use, and a look at all worktrees keeps the engine busy for a while. */
 const PINGS_MS = 1000
+const SLOW_MS = 3000
 
 /**
  * The work tracker: finds every worktree of the watched repositories with work in it, and keeps a review model of each.
@@ -58,8 +48,8 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
   readonly #watch: WorktreeWatch
   readonly #queue: AnalysisQueue
   readonly #load = new WorkLoad((id) => this.#enqueue(id))
-  readonly #rounds = new Rounds(() => this.#check())
-  readonly #looks: LooksNeeds
+  readonly #check: WorkCheck
+  readonly #rounds = new Rounds(() => this.#round())
   readonly #pollMs: number
   #timer: NodeJS.Timeout | undefined
   /** The look that a ping asked for, and when the last such look began. */
@@ -70,7 +60,8 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
   constructor({ repos = [], pollMs = 2500, persist = true, ...watching }: WorkspaceOptions = {}) {
     super()
     const { sessions } = this
-    const changed = () => void this.emit('sessions')
+    const emit = this.emit.bind(this)
+    const changed = () => void emit('sessions')
     this.#folders = new WatchedFolders({ given: repos, persist, sessions })
     this.#bases = new Bases({ persist })
     this.#prs = new PullRequests(changed)
@@ -78,13 +69,22 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     this.#watch = new WorktreeWatch(watching)
     const host = {
       sessions,
-      emit: this.emit.bind(this),
+      emit,
       check: () => this.tick(),
       focusMoved: () => this.#load.isSorted && this.sortWork(),
     }
     this.#queue = new AnalysisQueue(host, { persist })
-    const { urgent } = this.#queue
-    this.#looks = { sessions, urgent, watch: this.#watch, bases: this.#bases, prs: this.#prs }
+    this.#check = new WorkCheck({
+      sessions,
+      repos: this.repos,
+      watch: this.#watch,
+      bases: this.#bases,
+      prs: this.#prs,
+      pinged: this.#pinged,
+      urgent: this.#queue.urgent,
+      load: this.#load,
+      emit,
+    })
     this.#pollMs = pollMs
   }
 
@@ -99,6 +99,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     clearInterval(this.#timer)
     clearTimeout(this.#soon)
     this.#rounds.stop()
+    this.#check.stop()
     this.#watch.stop()
     this.#queue.stop()
   }
@@ -297,6 +298,19 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     this.#queue.forgetConfig(repo)
   }
 
+  async #round(): Promise<void> {
+    const began = Date.now()
+    try {
+      const seen = await this.#check.run()
+      if (this.#stopped) return
+      this.sortWork()
+      const took = Date.now() - began
+      if (took > SLOW_MS) this.emit('log', `checking ${seen} worktrees took ${(took / 1000).toFixed(1)}s`)
+    } catch (error) {
+      this.emit('log', `poll failed: ${error instanceof Error ? error.message : error}`)
+    }
+  }
+
   #lookSoon(): void {
     this.#soon ??= setTimeout(
       () => {
@@ -316,84 +330,4 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     const session = this.sessions.get(id)
     if (session) this.#queue.enqueue(session)
   }
-
-  async #check(): Promise<void> {
-    const began = Date.now()
-    try {
-      const seen = new Set<string>()
-      for (const repo of [...this.repos]) if (existsSync(repo)) await this.#checkRepo(repo, seen)
-      if (this.#stopped) return
-      this.#dropUnseen(seen)
-      this.sortWork()
-      this.#watch.keepOnly(seen)
-      const took = Date.now() - began
-      if (took > SLOW_MS) this.emit('log', `checking ${seen.size} worktrees took ${(took / 1000).toFixed(1)}s`)
-    } catch (error) {
-      this.emit('log', `poll failed: ${error instanceof Error ? error.message : error}`)
-    }
-  }
-
-  async #checkRepo(repo: string, seen: Set<string>): Promise<void> {
-    const facts = await readRepo(repo)
-    const worktrees = facts.worktrees.filter(isWatched)
-    for (const { path } of worktrees) seen.add(path)
-    // What was just edited must not wait for dozens of others.
-    const isPending = ({ path }: Worktree) =>
-      this.#watch.isDirty(path) || this.sessions.get(sessionId(path))?.fingerprint === null
-    const pending = worktrees.filter(isPending)
-    const inOrder = new Set([...pending, ...worktrees])
-    for await (const [worktree, look] of readAhead([...inOrder], AT_ONCE, (next) => lookAt(this.#looks, facts, next))) {
-      // The repository may have been removed meanwhile.
-      if (look && !this.#stopped && this.repos.includes(repo)) this.#note(repo, worktree, look)
-    }
-  }
-
-  #note(repo: string, { path, branch }: Worktree, look: Look): void {
-    const id = sessionId(path)
-    const session = this.sessions.get(id) ?? newSession(id, repo, path)
-    this.sessions.set(id, session)
-    const { review } = look.identity
-    const agent = review ? 'Review' : (this.#pinged.get(id) ?? session.agent ?? guessAgent(path, branch))
-    const shown = { ...look.shown, ...look.identity, agent }
-    const moved = Object.entries(shown).some(
-      ([key, now]) => !isDeepStrictEqual(session[key as keyof typeof shown], now),
-    )
-    Object.assign(session, shown, { stat: look.stat, statKey: look.statKey })
-
-    const { active, wasActive } = session
-    session.wasActive = active
-    if (active && !wasActive) session.startedAt = Date.now()
-    if (active !== wasActive || (active && moved)) this.emit('sessions')
-    if (active && !wasActive) this.emit('new-session', session)
-
-    // Somebody may have asked for another look while this one was under way.
-    const again = session.fingerprint === null
-    const isOutdated = again && look.picked !== this.#bases.picked(path)
-    if (active && !isOutdated && session.fingerprint !== look.fingerprint) this.#bringIn(session, look)
-    if (again) session.fingerprint = null
-    session.checked = again ? undefined : { sig: look.sig, at: look.at, fingerprint: session.fingerprint }
-  }
-
-  /** The work isn't what was read last. */
-  #bringIn(session: WorktreeSession, { fingerprint, stat, edits }: Look): void {
-    session.fingerprint = fingerprint
-    const { analysis, analyzedStat, analyzedAt, pending } = session
-    const files = analysis ? editedSince({ stat: analyzedStat, at: analyzedAt }, stat, edits) : []
-    if (files.length > 0) {
-      session.pending = pendingEdits(pending, files, Date.now())
-      this.emit('sessions')
-    }
-    this.#load.bringIn(session.id)
-  }
-
-  #dropUnseen(seen: ReadonlySet<string>): void {
-    const gone = [...this.sessions.values()].filter((session) => !seen.has(session.path))
-    for (const { id } of gone) this.sessions.delete(id)
-    if (gone.length > 0) this.emit('sessions')
-  }
-}
-
-/** Not the worktree that holds the running program: its own files would be forever in the list. */
-function isWatched({ path }: Worktree): boolean {
-  return existsSync(path) && !contains(path, PKG_ROOT)
 }

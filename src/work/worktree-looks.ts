@@ -1,9 +1,10 @@
 import { sessionId } from '../base/session-id.ts'
+import { fullRef } from '../git/refs.ts'
 import type { Worktree } from '../git/worktrees.ts'
 import type { Bases } from './bases.ts'
 import type { PullRequests } from './pull-requests.ts'
 import { readReview } from './review.ts'
-import { type RepoFacts, readWork, type WorkFacts } from './work-check.ts'
+import { type RepoFacts, readWork, type WorkFacts } from './work-facts.ts'
 import { chooseBase } from './work-signals.ts'
 import type { WorktreeSession } from './worktree-session.ts'
 import type { WorktreeWatch } from './worktree-watch.ts'
@@ -49,10 +50,12 @@ export async function lookAt(needs: LooksNeeds, facts: RepoFacts, worktree: Work
   if (session?.fingerprint === null) session.fingerprint = undefined
 
   const picked = bases.picked(path)
-  const choice = chooseBase({ picked, review, pr: branch ? prs.of(repo, branch) : null, onMain, main })
+  const exists = (ref: string) => facts.branches.has(fullRef(ref))
+  const choice = chooseBase({ picked, review, pr: branch ? prs.of(repo, branch) : null, onMain, main, exists })
   const work = await readWork(facts, worktree, choice, bases, session)
   const name = review?.label ?? branch ?? '(detached)'
-  return { ...work, identity: { branch: name, onMain, basePicked: picked !== undefined, review }, picked, sig, at }
+  const basePicked = picked !== undefined && exists(picked)
+  return { ...work, identity: { branch: name, onMain, basePicked, review }, picked, sig, at }
 }
 
 function isUnchanged({ watch, urgent }: LooksNeeds, session: WorktreeSession, sig: string): boolean {
