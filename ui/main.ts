@@ -1,3 +1,31 @@
+import { onKeys } from './kit/events.ts'
+import { startModalFocus, trapTab } from './kit/modal-focus.ts'
+import { startTips } from './kit/tips.ts'
+import { startFilesList } from './review/files-list.ts'
+import { startChanges } from './shell/changes/start.ts'
+import { startCodebase } from './shell/codebase/start.ts'
+import { startFiles } from './shell/files/start.ts'
+import { startHeader } from './shell/header/start.ts'
+import { startKeys } from './shell/keys/start.ts'
+import { startLayout } from './shell/layout/start.ts'
+import { startMoves } from './shell/moves/start.ts'
+import { startPalette } from './shell/palette/start.ts'
 import { startPage } from './shell/start-up.ts'
+
+// Each room fills its port, and registers its views and handlers.
+startTips()
+startModalFocus()
+startChanges()
+startHeader()
+startFiles()
+startLayout()
+startKeys()
+startMoves()
+startPalette()
+startCodebase()
+startFilesList()
+
+// The order counts: each may keep a key from those after it.
+for (const run of [trapTab]) onKeys(run)
 
 startPage()

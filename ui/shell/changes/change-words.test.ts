@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import type { AgentSession } from '../../common/records/agents.ts'
-import type { AnalysisSummary } from '../../common/records/analysis.ts'
-import type { WorkItem } from '../../common/records/work.ts'
+import type { AgentSession } from '../../../common/records/agents.ts'
+import type { AnalysisSummary } from '../../../common/records/analysis.ts'
+import type { WorkItem } from '../../../common/records/work.ts'
 import { changeStatus } from './change-words.ts'
 
 const now = new Date(2030, 2, 4, 12).getTime()

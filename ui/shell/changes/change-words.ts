@@ -1,5 +1,5 @@
-import type { WorkItem } from '../../common/records/work.ts'
-import { daysAgo, minutesAgo, plural } from '../kit/text.ts'
+import type { WorkItem } from '../../../common/records/work.ts'
+import { daysAgo, minutesAgo, plural } from '../../kit/text.ts'
 
 interface ChangeStatus {
   dot: 'work' | 'idle'

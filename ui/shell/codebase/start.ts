@@ -1,0 +1,2 @@
+/** The Codebase page. */
+export function startCodebase(): void {}

@@ -1,0 +1,2 @@
+/** The shortcuts, and the sheet that lists them. */
+export function startKeys(): void {}

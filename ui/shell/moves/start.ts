@@ -1,0 +1,2 @@
+/** History, find, and the steps from file to file. */
+export function startMoves(): void {}
