@@ -30,11 +30,13 @@ export async function loadFileLines(path: string, route: Route = 'file'): Promis
 }
 
 async function fetchLines(analysis: Analysis, path: string, route: Route): Promise<readonly string[]> {
+  const loaded = mapOf(known, analysis)
   const { lines } = await getJson<{ lines?: string[] }>(
     `/api/${route}${sessionQuery()}&path=${encodeURIComponent(path)}`,
   )
   if (!lines) throw new Error('The file has no text')
-  mapOf(known, analysis).set(path, lines)
+  // If the lines were forgotten meanwhile, this map is too.
+  loaded.set(path, lines)
   return lines
 }
 

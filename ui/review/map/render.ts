@@ -1,0 +1,2 @@
+/** Draws the open change's map. */
+export function renderMap(): void {}

@@ -1,0 +1,30 @@
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { MapNode } from '../../../common/records/map.ts'
+import type { PanelTab } from '../../core/state.ts'
+
+export interface NodeTab {
+  tab: PanelTab
+  label: string
+}
+
+const CODE: NodeTab = { tab: 'code', label: 'Code' }
+const FLOW: NodeTab = { tab: 'flow', label: 'Flow' }
+const USAGES: NodeTab = { tab: 'usages', label: 'Usages' }
+const SCHEMA: NodeTab = { tab: 'schema', label: 'Schema' }
+
+/** The tabs that the pane has for a node. */
+export function panelTabs(node: MapNode): NodeTab[] {
+  if (node.type === 'file') return [CODE, FLOW]
+  if (node.type === 'entry') return [FLOW, CODE]
+  return node.sinkKind === 'table' ? [USAGES, SCHEMA] : [USAGES]
+}
+
+/** The tab that a node opens with: of a table whose rows nothing touches, its schema. */
+export function defaultTab(node: MapNode, { ops, viaServices }: Pick<Analysis, 'ops' | 'viaServices'>): PanelTab {
+  const [first] = panelTabs(node)
+  if (node.type !== 'sink' || node.sinkKind !== 'table') return first!.tab
+  const isUsed =
+    ops.some((op) => op.kind !== 'schema' && `sink:${op.target}` === node.id) ||
+    viaServices.some((service) => service.ops.some((op) => `sink:${op.target}` === node.id))
+  return isUsed ? 'usages' : 'schema'
+}

@@ -1,0 +1,139 @@
+import type { FileNode, MapNode } from '../../common/records/map.ts'
+import { changeIndex } from '../core/change-index.ts'
+import { ports } from '../core/ports.ts'
+import { renderAll } from '../core/redraw.ts'
+import { layoutState, type PanelTab, pageState } from '../core/state.ts'
+import { toast } from '../kit/toast.ts'
+import { analysisIndex, findNode } from './analysis-index.ts'
+import { currentDiff, scrollIntoPane } from './diff/cursor.ts'
+import { pathFocus } from './map/focus.ts'
+import { defaultTab } from './pane/tabs.ts'
+import { slots } from './slots.ts'
+import { diffState, hoverState, issuesState, nodeDetailState, paneState } from './state.ts'
+
+/** A node of the open change; also a changed file that has no box. */
+export function nodeById(id: string | null): MapNode | undefined {
+  return id !== null && pageState.A ? findNode(pageState.A, id) : undefined
+}
+
+export function selectedNode(): MapNode | undefined {
+  return nodeById(pageState.sel)
+}
+
+/** The file node that an entry point leads to. */
+export function entryFile(node: MapNode): FileNode | undefined {
+  const { A } = pageState
+  if (!A || node.type !== 'entry') return undefined
+  for (const at of analysisIndex(A).edgesFrom.get(node.id) ?? []) {
+    const target = changeIndex(A).nodes.get(A.edges[at]!.to)
+    if (target?.type === 'file') return target
+  }
+  return undefined
+}
+
+/** The file that the Code tab shows for a node. */
+export function codeFileOf(node: MapNode): string | undefined {
+  return issuesState.codeFile ?? ownFile(node)
+}
+
+function ownFile(node: MapNode): string | undefined {
+  return node.type === 'sink' ? undefined : node.file
+}
+
+/** Makes these nodes the selected path, and closes what belonged to the last one. Draws nothing. */
+export function setSelectionPath(ids: readonly string[]): void {
+  if (ids.length) hoverState.fileGroup = null
+  pageState.path = [...ids]
+  pageState.sel = ids.at(-1) ?? null
+  pageState.target = null
+  pageState.hoverChain = null
+  hoverState.hoverIds = null
+  layoutState.composing = false
+  Object.assign(issuesState, { codeFile: null, issueSel: null, issuesMore: false, reachPop: null })
+  nodeDetailState.peek = []
+}
+
+/**
+ * Selects a node as a click on its box does: within what is lit it narrows the path, on the path it goes back to there.
+ * A file of the open walkthrough goes to its step instead.
+ */
+export function selectNode(id: string, tab?: PanelTab): void {
+  const { A } = pageState
+  if (!A) return
+  const node = nodeById(id)
+  const step = walkStepIn(node)
+  if (step) {
+    ports.aids.goToStep(step)
+    return
+  }
+  if (!node) {
+    selectBoxless(id)
+    return
+  }
+  paneState.agentTab = false
+  setSelectionPath(nextPath(pageState.path, id, tab !== undefined, pathFocus(A, pageState.path)?.nodes))
+  const selected = selectedNode()
+  if (selected) pageState.tab = tab ?? defaultTab(selected, A)
+  renderAll()
+}
+
+/** The walkthrough's first step in a node's file, from 1; 0 for none. */
+function walkStepIn(node: MapNode | undefined): number {
+  const file = node && ownFile(node)
+  if (!file || !ports.aids.state().tour) return 0
+  return ports.aids.walkSteps().findIndex((step) => step.file === file) + 1
+}
+
+/** A file without a box may hold an entry point, which then stands for it. An effect without one changes nothing. */
+function selectBoxless(id: string): void {
+  if (id.startsWith('file:')) openFileAt(id.slice('file:'.length), undefined, { compose: false })
+}
+
+/** The selected path after a node was chosen. Choosing the last one again takes it off, unless a tab is asked for. */
+export function nextPath(
+  path: readonly string[],
+  id: string,
+  tabAsked: boolean,
+  focus: ReadonlySet<string> | undefined,
+): string[] {
+  const at = path.indexOf(id)
+  if (at >= 0) return path.slice(0, at === path.length - 1 && !tabAsked ? at : at + 1)
+  return focus?.has(id) ? [...path, id] : [id]
+}
+
+/** Shows a file of the change. A line also becomes the place of a new comment, unless `compose` is false. */
+export function openFileAt(path: string, line?: number, { compose = true }: { compose?: boolean } = {}): void {
+  const node =
+    nodeById(`file:${path}`) ?? pageState.A?.nodes.find((each) => each.type === 'entry' && each.file === path)
+  if (!node) {
+    toast(`${path} isn't on the map`)
+    return
+  }
+  setSelectionPath([node.id])
+  if (codeFileOf(node) !== path) issuesState.codeFile = path
+  pageState.tab = 'code'
+  paneState.agentTab = false
+  if (line) {
+    const code = compose ? lineText(path, line) : undefined
+    pageState.target = code === undefined ? null : { file: path, line, code }
+    diffState.diffCursors.set(path, `l:${line}`)
+  }
+  renderAll()
+  const diff = currentDiff()
+  const row = diff?.querySelector('.cur')
+  if (!row) return
+  scrollIntoPane(row)
+  if (compose && pageState.target) slots.focusComposer()
+  else diff!.focus({ preventScroll: true })
+}
+
+/** A line of a file's diff. A removed line may have the number too, and stands above the one that took its place. */
+function lineText(path: string, no: number): string | undefined {
+  const lines =
+    pageState.A &&
+    changeIndex(pageState.A)
+      .files.get(path)
+      ?.hunks.flatMap((hunk) => hunk.lines)
+  const line = lines?.find((each) => each.newNo === no) ?? lines?.find((each) => each.oldNo === no)
+  return line?.text.trim()
+}
