@@ -2,6 +2,7 @@ import { onKeys } from './kit/events.ts'
 import { startModalFocus, trapTab } from './kit/modal-focus.ts'
 import { startTips } from './kit/tips.ts'
 import { startFilesList } from './review/files-list.ts'
+import { startBookkeeping } from './shell/bookkeeping.ts'
 import { startChanges } from './shell/changes/start.ts'
 import { startCodebase } from './shell/codebase/start.ts'
 import { startFiles } from './shell/files/start.ts'
@@ -15,6 +16,7 @@ import { startPage } from './shell/start-up.ts'
 // Each room fills its port, and registers its views and handlers.
 startTips()
 startModalFocus()
+startBookkeeping()
 startChanges()
 startHeader()
 startFiles()

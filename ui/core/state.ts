@@ -83,6 +83,8 @@ export const listFlags = {
   repoList: [] as string[],
   /** Review checkouts under way, by label. */
   pendingReviews: new Map<string, PendingReview>(),
+  /** Why others failed, by label, until the person has dismissed that. */
+  failedReviews: new Map<string, string>(),
   /** The row under the keyboard's cursor. */
   listCursor: null as string | null,
   /** Open menus. */

@@ -7,6 +7,7 @@ import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
+import { makeCurrent } from '../bookkeeping.ts'
 import { changeStatus } from './change-words.ts'
 
 /** The list of changes in the sidebar. */
@@ -22,8 +23,7 @@ export function startChanges(): void {
 
 function openChange(id: string): void {
   if (id === pageState.cur) return
-  pageState.cur = id
-  ports.review.setSelectionPath([])
+  makeCurrent(id)
   redraw('list')
   void ports.shell.loadCurrentView()
 }

@@ -1,0 +1,144 @@
+import type { ArchiveEntry, WorkItem } from '../../common/records/work.ts'
+import { changeTitle, currentChange, visibleChanges } from '../core/changes.ts'
+import { addWork, pageApi } from '../core/page-api.ts'
+import { fill, ports } from '../core/ports.ts'
+import { redraw } from '../core/redraw.ts'
+import { postJson } from '../core/requests.ts'
+import {
+  archivedChanges,
+  exportedPage,
+  flowTreeOpen,
+  listFlags,
+  pageState,
+  projectState,
+  treeFlags,
+} from '../core/state.ts'
+import { readJson, readText, writeJson, writeText } from '../core/storage.ts'
+import { toast } from '../kit/toast.ts'
+
+const SEEN_WORK = 'quillmap-seen-work'
+const PROJECT = 'quillmap-project'
+
+/** The signature that each change had when it was last open, by its id. */
+let seenWork: Record<string, string> = {}
+
+/** Reads what the person chose and saw on earlier visits. */
+export function startBookkeeping(): void {
+  seenWork = readJson(SEEN_WORK, {})
+  projectState.project = readText(PROJECT)
+  fill('shell', { applySessions, storeArchiveList })
+}
+
+/** Changes with every edit and commit of a change; none before its first analysis. */
+export function workSignature({ summary, ahead }: Pick<WorkItem, 'summary' | 'ahead'>): string | undefined {
+  return summary ? [summary.filesChanged, summary.linesAdded, summary.linesRemoved, ahead || 0].join('|') : undefined
+}
+
+/** Work went on after the change was put away. */
+export function hasMovedOn(entry: ArchiveEntry, change: WorkItem): boolean {
+  const differ = (then: string | null | undefined, now: string | undefined) => Boolean(then && now && then !== now)
+  return differ(entry.key, change.workKey) || differ(entry.sig, workSignature(change))
+}
+
+/**
+ * Takes a list of changes, or asks for one, and brings the page in line with it. Where the open change has gone,
+ * another one is opened and loaded.
+ */
+export async function applySessions(changes?: WorkItem[]): Promise<void> {
+  pageState.sessions = changes ?? (await pageApi.sessions())
+  keepProjectValid()
+  bringBackMovedWork()
+  const before = pageState.cur
+  if (before === 'atlas' || currentChange()) markWorkSeen(before)
+  else makeCurrent(visibleChanges()[0]?.id ?? 'atlas')
+  redraw('list')
+  ports.aids.refreshPickRows()
+  // At first there is nothing to replace: whoever starts the page loads the view.
+  if (before !== null && before !== pageState.cur) await ports.shell.loadCurrentView()
+}
+
+/**
+ * Makes a change the open one, or the Codebase page with "atlas", with nothing of it selected or unfolded yet. Draws and
+ * loads nothing.
+ */
+export function makeCurrent(id: string): void {
+  pageState.cur = id
+  markWorkSeen(id)
+  ports.review.setSelectionPath([])
+  flowTreeOpen.clear()
+  pageState.treeAll = null
+  treeFlags.treeOpenDirs = null
+  treeFlags.treeCursor = null
+}
+
+function keepProjectValid(): void {
+  const { repoList } = listFlags
+  if (repoList.length < 2 || repoList.includes(projectState.project)) return
+  chooseProject(currentChange()?.repoPath ?? repoList[0]!)
+}
+
+export function chooseProject(repoPath: string): void {
+  projectState.project = repoPath
+  writeText(PROJECT, repoPath)
+}
+
+function bringBackMovedWork(): void {
+  const moved = pageState.sessions.filter((change) => {
+    const entry = archivedChanges.get(change.id)
+    return entry && hasMovedOn(entry, change)
+  })
+  if (moved.length === 0) return
+  for (const { id } of moved) archivedChanges.delete(id)
+  storeArchiveList()
+  toast(`New work in ${moved.map(changeTitle).join(', ')}, unarchived`)
+}
+
+/** Notes that the person has a change's present work before them. */
+function markWorkSeen(id: string | null): void {
+  const change = pageState.sessions.find((each) => each.id === id)
+  const signature = change && workSignature(change)
+  if (!change || !signature || seenWork[change.id] === signature) return
+  seenWork[change.id] = signature
+  writeJson(SEEN_WORK, seenWork)
+}
+
+/** The change went on since it was last open. */
+export function hasUnseenWork(change: WorkItem): boolean {
+  const signature = workSignature(change)
+  const seen = seenWork[change.id]
+  return change.id !== pageState.cur && Boolean(seen && signature && seen !== signature)
+}
+
+/** Puts changes away until the person or new work brings them back. */
+export function archiveChanges(ids: readonly string[]): void {
+  for (const { id, branch, workKey, ...change } of pageState.sessions) {
+    if (!ids.includes(id)) continue
+    const key = workKey ? { key: workKey } : {}
+    archivedChanges.set(id, { at: Date.now(), sig: workSignature(change) ?? null, branch, ...key })
+  }
+  storeArchiveList()
+  if (pageState.cur !== null && ids.includes(pageState.cur)) openFirstVisible()
+  else redraw('list')
+  const undo = { label: 'Undo', run: () => restoreChanges(ids) }
+  toast(ids.length > 1 ? `Archived ${ids.length} changes` : 'Archived', undo)
+}
+
+/** Opens the first change that the page lists; the Codebase page when there is none. */
+export function openFirstVisible(): void {
+  makeCurrent(visibleChanges()[0]?.id ?? 'atlas')
+  redraw('list')
+  void ports.shell.loadCurrentView()
+}
+
+export function restoreChanges(ids: readonly string[]): void {
+  for (const id of ids) archivedChanges.delete(id)
+  storeArchiveList()
+  redraw('list')
+  if (!exportedPage) void addWork(ids, true)
+}
+
+async function storeArchiveList(): Promise<void> {
+  const archived = Object.fromEntries(archivedChanges)
+  if (exportedPage) writeJson('quillmap-archived', archived)
+  else if (!(await postJson('/api/archive', { archived })).ok) toast("Couldn't save the archive list")
+}
