@@ -126,7 +126,7 @@ test('a busy machine puts off what nobody needs now, until somebody looks at it'
   queue.enqueue(get('new'))
   await end('new')
   await queue.idle()
-  expect([queue.has('known'), get('known').notBefore! > Date.now() + 50_000]).toEqual([true, true])
+  expect(get('known').notBefore).toBeGreaterThan(Date.now() + 50_000)
   queue.focus('known')
   await end('known')
   await queue.idle()

@@ -77,10 +77,6 @@ export class AnalysisQueue {
     this.#start()
   }
 
-  has(id: string): boolean {
-    return this.#queue.has(id)
-  }
-
   /** Marks the change being looked at, which then waits for nothing but others of its kind. */
   focus(id: string): void {
     if (this.focused === id) return
