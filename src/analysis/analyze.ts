@@ -1,75 +1,97 @@
 import { basename } from 'node:path'
-import type { Analysis, AnalysisFile, AnalysisProgress, AnalysisSummary } from '../../common/records/analysis.ts'
+import type { Analysis, AnalysisFile, AnalysisProgress } from '../../common/records/analysis.ts'
 import type { Atlas } from '../../common/records/atlas.ts'
-import type { DiffFile } from '../../common/records/diff.ts'
-import { readDiff } from '../git/diff.ts'
-import { resolveBase } from '../git/refs.ts'
+import { repoRoot } from '../git/repo-root.ts'
+import { IGNORE } from '../packs/shared/project.ts'
+import { scan } from './atlas/scan.ts'
+import { addCallers, addEntries } from './callers.ts'
+import { findEffects } from './effects.ts'
+import { findEntries } from './entries.ts'
+import { findImpacted, generatedOutputs } from './impact.ts'
+import { addSinks, inStoryOrder, setColumns, tellApart } from './layout.ts'
+import { linkFiles } from './links.ts'
+import { checkPatterns } from './patterns.ts'
+import { readChange } from './read-change.ts'
+import { type ChangedFile, opsOf } from './run.ts'
+import { followServices, serviceRegistry } from './services.ts'
+import { storyline } from './storyline.ts'
+import { summaryOf } from './summary.ts'
+import { tableNames } from './tables.ts'
+import { isWiring } from './wiring.ts'
 
 export interface AnalyzeOptions {
   /** A commit or ref; by default where the change's branch left the main one. */
   base?: string
-  /** What is known of the whole repository. */
-  atlas?: Atlas
+  /** What is known of the whole repository. Null does without it; when it is left out, the repository is scanned. */
+  atlas?: Atlas | null
   onProgress?: (progress: AnalysisProgress) => void
 }
 
-/** The review model of a worktree's change. It starts git many times and waits for it: call it off the event loop. */
-export function analyze(repo: string, options: AnalyzeOptions = {}): Analysis {
-  const base = resolveBase(repo, options.base)
-  // A binary file has nothing to read in it.
-  const files = readDiff(repo, base)
-    .filter((file) => !file.binary)
-    .map(analysisFile)
+/**
+ * The review model of the change in the worktree that holds a folder. It starts git many times and waits for it: call it off
+ * the event loop. Each step sees what those before it added.
+ */
+export function analyze(folder: string, options: AnalyzeOptions = {}): Analysis {
+  const repo = repoRoot(folder)
+  const run = readChange(repo, { ...options, atlas: options.atlas === undefined ? scanned(repo) : options.atlas })
+  const registry = serviceRegistry(repo, run.config, run.workingFiles)
+
+  const tables = tableNames(run.atlas, run.reviewed)
+  findEffects(run, tables)
+  const entries = findEntries(run, registry)
+  linkFiles(run, registry)
+  const viaServices = followServices(run, registry, tables)
+  const isOutput = generatedOutputs(run)
+  const impacted = findImpacted(run, isOutput)
+  addEntries(run, entries)
+  addCallers(run, entries, isOutput)
+  addSinks(run)
+  setColumns(run, entries.routeFiles)
+  const patterns = checkPatterns(run)
+
+  const found = { entries: [...entries.list], viaServices, impacted, patterns }
+  const summary = summaryOf(run, found)
+  run.edges.dropUnsureCalls()
+  tellApart(run.nodes.values())
+  const ops = opsOf(run)
+  const story = storyline({
+    entries: entries.list.map((entry) => ({
+      ...entry,
+      implFile: entry.implFile ?? entries.implFiles.get(entry.key),
+      calls: entries.calls.get(entry.key) ?? [],
+    })),
+    edges: run.edges,
+    ops,
+    files: run.files,
+    isGenerated: (path) => isOutput(path) || IGNORE.test(path),
+    isWiring,
+  })
   return {
     repo: basename(repo),
     repoPath: repo,
-    base,
+    base: run.base,
     head: 'working tree',
     generatedAt: new Date().toISOString(),
-    summary: summaryOf(files),
-    nodes: [],
-    edges: [],
-    ops: [],
-    viaServices: [],
-    entries: [],
-    patterns: [],
-    impacted: [],
-    files,
-    agentCommand: null,
-    storyline: { entries: [], tiers: {} },
+    summary,
+    nodes: inStoryOrder([...run.nodes.values()], story.entries),
+    edges: [...run.edges],
+    ops,
+    ...found,
+    files: run.files.map(analysisFile),
+    agentCommand: run.config.agentCommand,
+    storyline: story,
   }
 }
 
-function analysisFile({ path, oldPath, status, added, removed, hunks }: DiffFile): AnalysisFile {
-  return {
-    path,
-    ...(status === 'renamed' && oldPath ? { oldPath } : {}),
-    status,
-    layer: 'other',
-    added,
-    removed,
-    hunks,
+/** An analysis is worth having without an atlas too. */
+function scanned(repo: string): Atlas | null {
+  try {
+    return scan(repo)
+  } catch {
+    return null
   }
 }
 
-function summaryOf(files: readonly AnalysisFile[]): AnalysisSummary {
-  const sum = (count: (file: AnalysisFile) => number) => files.reduce((total, file) => total + count(file), 0)
-  return {
-    filesChanged: files.length,
-    linesAdded: sum((file) => file.added),
-    linesRemoved: sum((file) => file.removed),
-    entryPoints: 0,
-    mutations: 0,
-    writes: 0,
-    tablesWritten: 0,
-    external: 0,
-    newPatterns: 0,
-    violations: 0,
-    toCheck: 0,
-    rarePatterns: 0,
-    viaServices: 0,
-    indirectWrites: 0,
-    impacted: 0,
-    tests: 0,
-  }
+function analysisFile({ path, oldPath, status, layer, added, removed, hunks }: ChangedFile): AnalysisFile {
+  return { path, ...(status === 'renamed' && oldPath ? { oldPath } : {}), status, layer, added, removed, hunks }
 }

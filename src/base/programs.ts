@@ -128,10 +128,10 @@ export function runProgram(
 export function runProgramSync(
   command: string,
   args: readonly string[],
-  options: Omit<ProgramOptions, 'signal' | 'encoding'> = {},
+  options: Omit<ProgramOptions, 'signal'> = {},
 ): ProgramResult {
-  const { cwd, env, input, timeoutMs, maxOutput = MAX_OUTPUT } = options
-  const start = { ...NOT_STARTED, command, cwd }
+  const { cwd, env, input, timeoutMs, maxOutput = MAX_OUTPUT, encoding } = options
+  const start = { ...NOT_STARTED, command, cwd, encoding }
   try {
     const run = spawnSync(command, args, {
       cwd,

@@ -6,11 +6,16 @@ import { remember } from './memo.ts'
 import { commitOf, isCommitId } from './refs.ts'
 import { git } from './run-git.ts'
 
-/** The text of a file in the worktree; '' when it can't be read or really lies outside, behind a link or "..". */
-export function readWorking(repo: string, path: string): string {
+/**
+ * The text of a file in the worktree; '' when it can't be read, has more than `most` bytes, or really lies outside, behind
+ * a link or "..".
+ */
+export function readWorking(repo: string, path: string, most = Number.POSITIVE_INFINITY): string {
   try {
-    const file = realpathSync(resolve(repo, path))
-    return contains(realpathSync(repo), file) && statSync(file).isFile() ? readFileSync(file, 'utf8') : ''
+    const file = realpathSync.native(resolve(repo, path))
+    if (!contains(realpathSync.native(repo), file)) return ''
+    const stat = statSync(file)
+    return stat.isFile() && stat.size <= most ? readFileSync(file, 'utf8') : ''
   } catch {
     return ''
   }

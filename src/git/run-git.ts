@@ -48,7 +48,8 @@ const OF_ANOTHER_CALL = [
   'GIT_WORK_TREE',
 ]
 
-const MAX_OUTPUT = 64 * 1024 * 1024
+/** As many bytes as `git` takes; what comes after them is lost. */
+export const MAX_OUTPUT = 64 * 1024 * 1024
 // The quiet form runs all the time, in many worktrees.
 const MAX_QUIET_OUTPUT = 32 * 1024 * 1024
 
@@ -70,6 +71,12 @@ export class GitError extends Error {
 export function git(repo: string, args: readonly string[], options: { allowFail?: boolean } = {}): string {
   const result = runProgramSync('git', [...SETTINGS, ...args], settingsFor(repo, MAX_OUTPUT))
   return options.allowFail ? result.stdout : outputOf(args, result)
+}
+
+/** The same with something for git to read, and its output byte for byte; a failure gives what git had written until then. */
+export function gitBytesFor(repo: string, args: readonly string[], input: string): Buffer {
+  const settings = { ...settingsFor(repo, MAX_OUTPUT), input, encoding: 'latin1' } as const
+  return Buffer.from(runProgramSync('git', [...SETTINGS, ...args], settings).stdout, 'latin1')
 }
 
 /** Runs git in a folder and gives its output untrimmed; rejects with a `GitError`. */

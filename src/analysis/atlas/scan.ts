@@ -1,9 +1,16 @@
 import { basename } from 'node:path'
 import type { Atlas } from '../../../common/records/atlas.ts'
+import { repoRoot } from '../../git/repo-root.ts'
 import { git } from '../../git/run-git.ts'
 
-/** What there is to know of a whole repository at its HEAD. It waits for git: call it off the event loop. */
-export function scan(repo: string): Atlas {
+export interface ScanOptions {
+  /** Scans again even when the atlas of this commit was kept. */
+  force?: boolean
+}
+
+/** What there is to know of the repository that holds a folder, at its HEAD. It waits for git: call it off the event loop. */
+export function scan(folder: string, _options: ScanOptions = {}): Atlas {
+  const repo = repoRoot(folder)
   const started = Date.now()
   const head = git(repo, ['rev-parse', '--verify', '--quiet', 'HEAD'], { allowFail: true }).trim() || 'none'
   return {
