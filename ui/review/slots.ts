@@ -53,6 +53,8 @@ export interface Slots
   renderThreadCard(comment: Comment, outdated?: boolean, options?: { loc?: boolean }): Html
   /** The conversation is done and shown as one line. */
   threadFolded(comment: Comment): boolean
+  /** Ways to hand all open comments to an agent, below their list. */
+  promptLinksHtml(): Html
 
   // Beside the lines of a diff
   selectionChipHtml(): Html
@@ -82,6 +84,7 @@ export const slots: Slots = {
   unseenCountText: () => '',
   renderThreadCard: nothing,
   threadFolded: () => false,
+  promptLinksHtml: nothing,
   selectionChipHtml: nothing,
   whyCardsHtml: nothing,
   renderPeek: nothing,

@@ -57,7 +57,9 @@ export const paneState = {
   readsOpen: false,
   /** Tables whose places are shown. */
   expandedWrites: new Set<string>(),
+  /** What the person unfolded, and folded of what starts open. */
   openSections: new Set<string>(),
+  closedSections: new Set<string>(),
 }
 
 export const shotsState = { agentShots: false }
