@@ -1,0 +1,35 @@
+/**
+ * The worktree's file that a path means as a build tool, a development server or a file address writes it; undefined when
+ * there is none, or more than one.
+ */
+export function repoFile(written: string, worktree: string, files: ReadonlySet<string>): string | undefined {
+  const path = plainPath(written, worktree)
+  if (files.has(path)) return path
+  const end = `/${path}`
+  const found = [...files].filter((file) => file.endsWith(end))
+  return path !== '' && found.length === 1 ? found[0] : undefined
+}
+
+function plainPath(written: string, worktree: string): string {
+  const path = decoded(
+    written
+      .replace(/[?#].*$/s, '')
+      .replace(/^(?:webpack-internal|webpack|file):\/*/, '/')
+      .replace(/^https?:\/\/[^/]*/, '')
+      .replace(/^\/@fs/, '')
+      // The layer that a bundler names before the path.
+      .replace(/^\/?\([^)/]*\)\//, '/')
+      .replace(/^\/_N_E\//, '/')
+      .replace(/^(?:\.{1,2}\/)+/, ''),
+  )
+  const inside = path.startsWith(`${worktree}/`) ? path.slice(worktree.length) : path
+  return inside.replace(/^\/+/, '').replace(/^\.\//, '')
+}
+
+function decoded(path: string): string {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return path
+  }
+}
