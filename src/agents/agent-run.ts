@@ -22,7 +22,7 @@ export interface AgentCommand {
 export interface RunEnd {
   /** The exit code; null when it didn't start or was ended by a signal. */
   code: number | null
-  /** Why it failed, before its own words are looked at; undefined when it ended well. */
+  /** How it failed; undefined when it ended well. */
   failure?: string
   /** It never ran. */
   notStarted?: true
@@ -54,7 +54,7 @@ export function startAgent(
     child = spawn(program, args, { cwd, env, windowsHide: true, stdio: [stdin, 'pipe', 'pipe'] })
   } catch (error) {
     // So it ends with a prompt that is too long for a command line.
-    return { interrupt() {}, ended: Promise.resolve(notStarted(command, error as Error)) }
+    return { interrupt: () => false, ended: Promise.resolve(notStarted(command, error as Error)) }
   }
   const ended = new Promise<RunEnd>((resolve) => {
     let isOver = false
@@ -82,13 +82,13 @@ export function startAgent(
   // It may end without reading its input; its exit code tells the story.
   child.stdin?.on('error', () => {})
   child.stdin?.end(input)
-  return { interrupt: () => void child.kill('SIGINT'), ended }
+  return { interrupt: () => child.kill('SIGINT'), ended }
 }
 
-/** Why a run failed, in its own words where it has any: the last line that reads like an error. */
-export function reasonOf({ failure, notStarted }: RunEnd, tail: string): string {
-  const said = notStarted ? undefined : tail.trim().split('\n').findLast(soundsWrong)
-  return (said?.trim() || failure || '').slice(0, MAX_REASON)
+/** Why a run failed, in its own words where it has any: the last line that reads like an error. Undefined if it didn't. */
+export function reasonOf({ failure, notStarted }: RunEnd, tail: string): string | undefined {
+  const said = failure && !notStarted ? tail.trim().split('\n').findLast(soundsWrong)?.trim() : undefined
+  return (said || failure)?.slice(0, MAX_REASON)
 }
 
 function soundsWrong(line: string): boolean {

@@ -5,8 +5,8 @@ export type RunnableKind = Exclude<AgentKind, 'cursor'>
 
 /** A program at work in a worktree. */
 export interface ActiveRun {
-  /** Asks it to stop, as Ctrl+C does. */
-  interrupt(): void
+  /** Asks it to stop, as Ctrl+C does; false when it is over. */
+  interrupt(): boolean
 }
 
 /**

@@ -1,53 +1,50 @@
-import type { AgentSession } from '../../common/records/agents.ts'
-import type { Delivery as HandOver } from '../../common/records/comments.ts'
+import { toPrompt } from '../comments/agent-texts.ts'
+import { readComments } from '../comments/comment-file.ts'
 import type { WorktreeSession } from '../work/worktree-session.ts'
-import type { BridgeHost } from './bridge-host.ts'
-import type { DeliveryState, RunnableKind } from './delivery-state.ts'
-
-/** How many comments were handed over, or why none were, in a sentence for the person. */
-export type Sent = { count: number } | { error: string }
+import { RunLog } from './agent-run.ts'
+import { noteChanges } from './answer-changes.ts'
+import type { RunnableKind } from './delivery-state.ts'
+import { createStartNew } from './new-conversation.ts'
+import { createWake, type Sent, type Wake } from './sends.ts'
+import { createTargets, type Targets } from './targets.ts'
+import { type Bridge, runIn, tellEnded } from './worktree-run.ts'
 
 /** Carries waiting comments to agents that are not at work, without waiting for their next hook. */
-export interface Delivery {
-  /** Whether the conversation is stored on disk, so that it can go on in the background. */
-  resumable(agent: AgentSession): boolean
-  /** Whether the conversation can be given comments, and is listed with its change. */
-  shown(agent: AgentSession): boolean
-  /** The worktree's latest conversation that can be resumed; it may be at work. */
-  bestTarget(session: WorktreeSession): AgentSession | undefined
+export interface Delivery extends Targets {
   /** Hands what waits for an idle conversation to it. The answer comes once it is handed over, the outcome as events. */
-  wake(session: WorktreeSession, target: AgentSession, via: HandOver['via']): Promise<Sent>
-  /** Hands what waits to a new conversation. */
+  wake: Wake
+  /** Hands what waits to a new conversation, in the same way. */
   startNew(session: WorktreeSession, kind: RunnableKind): Promise<Sent>
-  /** Runs the person's own agent command on the worktree's open comments. */
+  /** Runs the person's own agent command on the worktree's open comments. Nothing else may run there. */
   dispatch(session: WorktreeSession, command: string): void
   /** Interrupts the worktree's run, by session id, for an urgent comment. */
   hurry(id: string): void
-  /** Leaves comments for conversations that are no longer offered to any other, and tells how many. */
-  readdressGone(session: WorktreeSession): number
   /** Records what the agents' latest answers changed. */
-  noteChanges(worktree: string, base: string): Promise<void>
+  noteChanges: typeof noteChanges
 }
 
-export interface DeliveryNeeds {
-  host: BridgeHost
-  state: DeliveryState
+interface DeliveryNeeds extends Bridge {
   /** Sends what waits by then, a moment from now. */
   sendSoon(): void
   /** How long Codex has to start on a queued message. */
   pickupMs?: number
 }
 
-export function createDelivery(_needs: DeliveryNeeds): Delivery {
+export function createDelivery({ host, state, sendSoon, pickupMs }: DeliveryNeeds): Delivery {
+  const targets = createTargets({ host, state })
   return {
-    resumable: () => false,
-    shown: (agent) => agent.state === 'working',
-    bestTarget: () => undefined,
-    wake: async () => ({ error: 'No comments are waiting for this agent.' }),
-    startNew: async () => ({ error: 'Nothing is waiting to send.' }),
-    dispatch() {},
-    hurry() {},
-    readdressGone: () => 0,
-    noteChanges: async () => {},
+    ...targets,
+    wake: createWake({ host, state, targets, pickupMs }),
+    startNew: createStartNew({ host, state, sendSoon }),
+    async dispatch(session, command) {
+      const log = new RunLog(`$ ${command}\n`)
+      const input = toPrompt(readComments(session.path))
+      const { code } = await runIn({ host, state }, session, log, { program: 'sh', args: ['-c', command], input })
+      tellEnded(host, session, log, { state: code === 0 ? 'done' : 'failed', code })
+    },
+    hurry(id) {
+      if (!state.interrupted.has(id) && state.runs.get(id)?.interrupt()) state.interrupted.add(id)
+    },
+    noteChanges,
   }
 }

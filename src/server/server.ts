@@ -93,6 +93,7 @@ export function serve(options: EngineOptions = {}): Engine {
   const close = () =>
     new Promise<void>((resolve) => {
       clearInterval(upkeep)
+      clearInterval(context.commentPoll)
       ws.stop()
       for (const client of clients) client.end()
       // An event that is already on its way must not be written to a stream that has ended.
