@@ -87,6 +87,8 @@ function buildPrograms(esbuild) {
     splitting: true,
     format: 'esm',
     platform: 'node',
+    // Before 'main', whose form may load its parts in a way that can't be bundled.
+    mainFields: ['module', 'main'],
     target: 'node20.19',
     logLevel: 'warning',
   })

@@ -126,14 +126,16 @@ test('says why there is nothing to review', async () => {
   const refused = `--all failed: "--all" doesn't look like a branch name, PR number or PR URL.`
   await soon(() => expect(told.at(-1)).toBe(refused))
 
-  const [own] = (await list()).sessions
+  const own = await vi.waitUntil(async () =>
+    (await list()).sessions.find((item) => item.repoPath === repo && item.version),
+  )
   const errors = [
     await post('/api/review'),
     await post('/api/review', { ref: 'x', repo: '/elsewhere' }),
     await post('/api/review', { ref: 'https://github.com/Ada/app/pull/1', repo }),
     await post('/api/review/cancel', { ref: 'x' }),
     await post('/api/review/cancel'),
-    await post(`/api/review/remove?s=${own!.id}`),
+    await post(`/api/review/remove?s=${own.id}`),
   ]
   expect(errors).toEqual([
     [400, { error: 'Give a branch name, PR number or PR URL.' }],
