@@ -6,17 +6,26 @@ import { startBookkeeping } from './shell/bookkeeping.ts'
 import { startChanges } from './shell/changes/start.ts'
 import { startCodebase } from './shell/codebase/start.ts'
 import { startFiles } from './shell/files/start.ts'
+import { startFoot } from './shell/foot.ts'
 import { startHeader } from './shell/header/start.ts'
 import { startKeys } from './shell/keys/start.ts'
 import { startLayout } from './shell/layout/start.ts'
 import { startMoves } from './shell/moves/start.ts'
+import { startPageErrors } from './shell/page-errors.ts'
 import { startPalette } from './shell/palette/start.ts'
-import { startPage } from './shell/start-up.ts'
+import { startProject } from './shell/project/start.ts'
+import { startTheme } from './shell/project/theme.ts'
+import { startLoading, startPage } from './shell/start-up.ts'
 
 // Each room fills its port, and registers its views and handlers.
+startPageErrors()
+startTheme()
 startTips()
 startModalFocus()
 startBookkeeping()
+startLoading()
+startProject()
+startFoot()
 startChanges()
 startHeader()
 startFiles()

@@ -36,12 +36,8 @@ export async function followEngine(firstLoad: () => Promise<void>): Promise<neve
       await anotherTry()
     }
   }
-  let before = false
-  for (;;) {
-    await listen(() => {
-      tell(before ? 'again' : 'open')
-      before = true
-    })
+  for (let state: Connection = 'open'; ; state = 'again') {
+    await listen(() => tell(state))
     tell('lost')
     await anotherTry()
   }

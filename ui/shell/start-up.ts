@@ -1,37 +1,87 @@
-import { currentChange } from '../core/changes.ts'
-import { followEngine, onConnection, onEngine } from '../core/engine-events.ts'
-import { pageApi } from '../core/page-api.ts'
-import { fill } from '../core/ports.ts'
-import { redraw, renderAll } from '../core/redraw.ts'
-import { analysisCache, pageState } from '../core/state.ts'
+import { followEngine } from '../core/engine-events.ts'
+import { usageEvent } from '../core/page-api.ts'
+import { fill, ports } from '../core/ports.ts'
+import { keepScroll, redraw } from '../core/redraw.ts'
+import { desktop, exportedPage, fixturesMode, listFlags, pageState, prefsState } from '../core/state.ts'
 import { byId } from '../kit/elements.ts'
+import { toast } from '../kit/toast.ts'
+import { applySessions } from './bookkeeping.ts'
+import { startEngineNews } from './loading/engine-news.ts'
+import { startOverlay } from './loading/overlay.ts'
+import { applyAnalysis, loadCurrentView } from './loading/view.ts'
 
-/** Sets the page going, when all rooms have started. */
-export function startPage(): void {
-  fill('shell', { loadCurrentView })
-  onEngine('sessions', (changes) => {
-    pageState.sessions = changes
-    redraw('list')
-  })
-  onEngine('analysis', ({ session }) => {
-    if (session === pageState.cur) void loadCurrentView()
-  })
-  onConnection((state) => (byId('conn').hidden = state !== 'lost'))
-  followEngine(async () => {
-    pageState.sessions = await pageApi.sessions()
-    pageState.cur = pageState.sessions[0]?.id ?? null
-    redraw('list')
-    await loadCurrentView()
-  })
+const ACCOUNT_CHECK_MS = 30 * 60_000
+const LOCAL_MODELS_AFTER_MS = 3000
+
+/** Has the page load what it shows, and follow the engine. */
+export function startLoading(): void {
+  fill('shell', { loadCurrentView, applyAnalysis })
+  startOverlay()
+  startEngineNews()
 }
 
-async function loadCurrentView(): Promise<void> {
-  const change = currentChange()
-  byId('reviewView').hidden = !change
-  if (!change?.version) return
-  const analysis = await pageApi.analysis(change.id)
-  analysisCache.set(change.id, analysis)
-  if (pageState.cur !== change.id) return
-  pageState.A = analysis
-  renderAll()
+/** Sets the page going, once all rooms have started. */
+export function startPage(): void {
+  usageEvent('app opened', { surface: desktop ? 'desktop' : 'browser' })
+  document.body.classList.toggle('desktop', desktop !== undefined)
+  desktop?.onUpdate?.((state) => ports.aids.showUpdateState(state))
+  startAccount()
+  if (exportedPage) void firstLoad()
+  else if (fixturesMode) void showFixtures()
+  else {
+    void loadExtras()
+    void followEngine(async () => {
+      await firstLoad()
+      welcome()
+      ports.aids.seedMustRisks()
+    })
+  }
+}
+
+function startAccount(): void {
+  if (!exportedPage && !fixturesMode) {
+    pageState.accountGate = ports.aids.createAccountGate(byId('account'))
+    pageState.feedback = ports.aids.createFeedback({ signIn: () => pageState.accountGate?.check() })
+  }
+  byId('feedbackBtn').hidden = pageState.feedback === null
+  const { accountGate } = pageState
+  if (!accountGate) {
+    byId('account').hidden = true
+    return
+  }
+  accountGate.check()
+  setInterval(() => accountGate.check(), ACCOUNT_CHECK_MS)
+}
+
+async function firstLoad(): Promise<void> {
+  await pageState.accountGate?.ready
+  await applySessions()
+  await loadCurrentView('start')
+}
+
+async function showFixtures(): Promise<void> {
+  try {
+    await ports.aids.renderFixtures()
+  } catch (error) {
+    console.error('fixtures failed', error)
+    toast(`Fixtures failed: ${(error as Error).message}`)
+  }
+}
+
+/** What the page can do without at first. */
+async function loadExtras(): Promise<void> {
+  setTimeout(() => void ports.aids.lookForLocalServers(), LOCAL_MODELS_AFTER_MS)
+  void ports.aids.fetchShares().then(() => {
+    if (ports.aids.state().tour) keepScroll(() => redraw('pane'))
+  })
+  const info = await ports.aids.loadSetupInfo()
+  if (info) prefsState.prefs = info.prefs
+  redraw('strip')
+}
+
+/** Somebody without a project is led to one. */
+function welcome(): void {
+  if (listFlags.repoList.length > 0 && location.hash !== '#setup') return
+  history.replaceState(null, '', location.pathname)
+  ports.aids.openSetup('welcome')
 }

@@ -1,0 +1,10 @@
+/** Moves the focus among these elements, from elsewhere to the first. Gives the one that has it then. */
+export function moveFocus(items: readonly HTMLElement[], step: 1 | -1, { wrap = false } = {}): HTMLElement | undefined {
+  const at = items.indexOf(document.activeElement as HTMLElement)
+  const wanted = at < 0 ? 0 : at + step
+  const last = items.length - 1
+  const next = items.at(wrap ? wanted % items.length : Math.max(0, Math.min(wanted, last)))
+  next?.focus({ preventScroll: true })
+  next?.scrollIntoView({ block: 'nearest' })
+  return next
+}

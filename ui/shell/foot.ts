@@ -1,0 +1,19 @@
+import { ports } from '../core/ports.ts'
+import { draw } from '../kit/draw.ts'
+import { byId } from '../kit/elements.ts'
+import { on } from '../kit/events.ts'
+import { html } from '../kit/html.ts'
+import { icons } from '../kit/icons.ts'
+
+/** Narrower than this, the sidebar's foot has no room for words. */
+const ROOMY = 266
+
+/** The buttons at the foot of the sidebar that are the same for every change. */
+export function startFoot(): void {
+  draw(byId('feedbackBtn'), html`${icons.feedback}`)
+  draw(byId('keysBtn'), html`${icons.keyboard}`)
+  draw(byId('settingsBtn'), html`${icons.gear}`)
+  on('click', '#settingsBtn', () => ports.aids.openSettings('general'))
+  const side = document.querySelector('.side')!
+  new ResizeObserver(() => side.classList.toggle('tightfoot', side.clientWidth < ROOMY)).observe(side)
+}

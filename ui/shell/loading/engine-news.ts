@@ -1,0 +1,148 @@
+import type { AgentRunEvent } from '../../../common/records/agent-events.ts'
+import type { EngineEvents } from '../../../common/records/engine-events.ts'
+import type { ReviewEvent } from '../../../common/records/reviews.ts'
+import type { PendingEdits, WorkItem } from '../../../common/records/work.ts'
+import { changeOpen, changeTitle, currentChange, visibleChanges } from '../../core/changes.ts'
+import { onConnection, onEngine } from '../../core/engine-events.ts'
+import { pageApi } from '../../core/page-api.ts'
+import { ports } from '../../core/ports.ts'
+import { redraw } from '../../core/redraw.ts'
+import { agentStates, analysisCache, listFlags, pageState } from '../../core/state.ts'
+import { byId } from '../../kit/elements.ts'
+import { capitalize, plural } from '../../kit/text.ts'
+import { toast } from '../../kit/toast.ts'
+import { applySessions, makeCurrent } from '../bookkeeping.ts'
+import { noteProgress, requestRetry, showLoadingOverlay } from './overlay.ts'
+import { forgetLoaded, loadCurrentView, missesAnalysis, refreshComments } from './view.ts'
+
+/** Has the page follow what the engine tells. */
+export function startEngineNews(): void {
+  onConnection((state) => {
+    byId('conn').hidden = state !== 'lost'
+    if (state !== 'again') return
+    forgetLoaded()
+    listFlags.notesFrom = Date.now()
+    listFlags.notesOn = false
+    pageState.accountGate?.check()
+  })
+  onEngine('sessions', takeChanges)
+  onEngine('account', () => pageState.accountGate?.check())
+  onEngine('impacts', ({ session }) => isOpen(session) && ports.aids.loadImpacts())
+  onEngine('story', ({ session }) => isOpen(session) && ports.aids.loadStory(session))
+  onEngine('risks', ({ session }) => ports.aids.loadRisks(session))
+  onEngine('comments', ({ session }) => isOpen(session) && refreshComments(session))
+  onEngine('atlas', () => isOpen('atlas') && loadCurrentView())
+  onEngine('analysis', takeAnalysis)
+  onEngine('analysis-error', takeAnalysisError)
+  onEngine('progress', takeProgress)
+  onEngine('review', takeReview)
+  onEngine('agent', takeAgentRun)
+}
+
+const isOpen = (id: string) => id === pageState.cur
+
+async function takeChanges(changes: WorkItem[]): Promise<void> {
+  const known = new Set(pageState.sessions.map((change) => change.id))
+  const { cur } = pageState
+  const before = currentChange()
+  await applySessions(changes)
+  const after = currentChange()
+  if (before && after && before.id === after.id && changeOpen()) {
+    if (differ(before.pending, after.pending)) showPendingEdits(before.pending, after.pending)
+    if (differ(agentPairs(before), agentPairs(after)) && document.activeElement?.id !== 'ctext') redraw('pane')
+  }
+  const fresh = changes.filter((change) => !known.has(change.id))
+  tellNewWork(fresh)
+  const [first] = visibleChanges()
+  if (cur === 'atlas' && known.size === 0 && first) {
+    makeCurrent(first.id)
+    redraw('list')
+    await loadCurrentView()
+  } else if (pageState.cur === 'atlas') redraw('codebase')
+  else if (missesAnalysis()) await loadCurrentView()
+  else if (after && !after.version && !analysisCache.has(after.id)) showLoadingOverlay(after.id)
+}
+
+const differ = (a: unknown, b: unknown) => JSON.stringify(a) !== JSON.stringify(b)
+
+const agentPairs = ({ agents }: WorkItem) => agents.map(({ key, state }) => [key, state])
+
+/** Files of the open change were edited, or an analysis has picked those edits up. */
+function showPendingEdits(before: PendingEdits | undefined, after: PendingEdits | undefined): void {
+  if (after && after.state !== before?.state) {
+    const count = after.files.length
+    ports.aids.announce(
+      after.state === 'running' ? `Analyzing ${plural(count, 'edit')}` : `${plural(count, 'file')} edited`,
+    )
+  }
+  redraw('strip')
+  redraw('tree')
+  redraw('map')
+  const node = pageState.sel && ports.review.nodeById(pageState.sel)
+  const isPending = (edits?: PendingEdits) => node && node.type === 'file' && edits?.files.includes(node.file)
+  if (isPending(before) !== isPending(after) && document.activeElement?.localName !== 'textarea') redraw('pane')
+}
+
+/** Names new changes that the list doesn't show, unless the page has only just begun to look. */
+function tellNewWork(changes: WorkItem[]): void {
+  if (!ports.shell.notificationsOn()) return
+  for (const change of changes) {
+    if (document.querySelector(`#sessions [data-s="${CSS.escape(change.id)}"]`)) continue
+    toast(`New ${capitalize(change.agent || 'agent')} work in ${changeTitle(change)}`)
+  }
+}
+
+function takeAnalysis({ session, version, reason }: EngineEvents['analysis']): void {
+  const change = pageState.sessions.find((each) => each.id === session)
+  if (change) change.version = version
+  if (isOpen(session)) void loadCurrentView(reason)
+}
+
+function takeAnalysisError({ session, error }: EngineEvents['analysis-error']): void {
+  // Without an analysis on screen the overlay tells it, with the next list of changes.
+  if (!isOpen(session) || !analysisCache.has(session)) return
+  toast(`Couldn’t update the map: ${error}`, { label: 'Try again', run: () => void requestRetry(session) })
+}
+
+function takeProgress({ session, ...progress }: EngineEvents['progress']): void {
+  const change = pageState.sessions.find((each) => each.id === session)
+  if (!change) return
+  const isNewStep = change.progress?.step !== progress.step
+  change.progress = progress
+  noteProgress(session, progress)
+  if (isNewStep) redraw('list')
+}
+
+async function takeReview(event: ReviewEvent): Promise<void> {
+  const { pendingReviews, failedReviews } = listFlags
+  const { label } = event
+  if (event.state === 'progress') {
+    pendingReviews.set(label, { label, stage: event.stage })
+    redraw('list')
+    return
+  }
+  pendingReviews.delete(label)
+  if (event.state === 'failed') {
+    if (event.error !== 'Cancelled') failedReviews.set(label, event.error || "Couldn't check it out")
+    redraw('list')
+    return
+  }
+  toast(`${label} is ready`)
+  const changes = await pageApi.sessions()
+  // Not before the list is here: one without the review would have the page open another change.
+  makeCurrent(event.session)
+  await applySessions(changes)
+  await loadCurrentView()
+}
+
+function takeAgentRun(event: AgentRunEvent): void {
+  agentStates.set(event.session, event)
+  if (event.state === 'failed') {
+    const why = event.error ? `: ${event.error}` : ''
+    toast(`Couldn't wake the agent${why} · its messages are waiting again`)
+  }
+  if (!isOpen(event.session)) return
+  pageState.agentState = event
+  if (pageState.path.length === 0) redraw('pane')
+  if (event.state === 'done') toast(event.note || 'The agent finished')
+}

@@ -1,0 +1,159 @@
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { Comment } from '../../../common/records/comments.ts'
+import { changeIndex } from '../../core/change-index.ts'
+import { changeOpen, currentChange, currentRepo } from '../../core/changes.ts'
+import { pageApi, usageEvent } from '../../core/page-api.ts'
+import { ports } from '../../core/ports.ts'
+import { redraw, renderAll } from '../../core/redraw.ts'
+import { agentStates, analysisCache, commentsCache, pageState } from '../../core/state.ts'
+import { byId } from '../../kit/elements.ts'
+import { plural } from '../../kit/text.ts'
+import { toast } from '../../kit/toast.ts'
+import { oneAtATime } from './one-at-a-time.ts'
+import { showLoadingOverlay } from './overlay.ts'
+
+/** The change that was last reported as opened. */
+let lastOpened: string | undefined
+
+/** The version that could not be loaded, by change: only the person or a newer one has it tried again. */
+const failedVersions = new Map<string, number | undefined>()
+
+/** Another engine may answer from now on, and it counts its versions from the start. */
+let engine = 0
+
+export function forgetLoaded(): void {
+  engine++
+  analysisCache.clear()
+  commentsCache.clear()
+  failedVersions.clear()
+}
+
+/** Loads and shows what is open. `reason` says why, when it isn't the person: "start", or what an event tells. */
+export async function loadCurrentView(reason?: string): Promise<void> {
+  const { cur } = pageState
+  byId('atlasView').hidden = cur !== 'atlas'
+  byId('reviewView').hidden = cur === 'atlas' || cur === null
+  if (cur === null) return
+  if (cur === 'atlas') return loadOverview()
+  reportOpened(cur)
+  const cached = analysisCache.get(cur)
+  showLoadingOverlay(cached ? null : cur)
+  if (cached && cached !== pageState.A) applyAnalysis(cached, commentsCache.get(cur) ?? [])
+  await loadChange(cur, reason)
+}
+
+async function loadOverview(): Promise<void> {
+  showLoadingOverlay(null)
+  const repo = currentRepo()
+  const atlas = await pageApi.atlas()
+  // A scan takes a while, and the person may have gone on to another project.
+  if (repo !== currentRepo()) return
+  pageState.atlas = atlas
+  if (pageState.cur !== 'atlas') return
+  redraw('codebase')
+  redraw('list')
+}
+
+function reportOpened(id: string): void {
+  if (id === lastOpened) return
+  lastOpened = id
+  usageEvent('change opened', { kind: currentChange()?.review ? 'review' : 'worktree' })
+}
+
+/** Brings what is known of the open change up to date. */
+const loadChange = oneAtATime(async (id, reason?: string) => {
+  if (id !== pageState.cur) return
+  const cached = analysisCache.get(id)
+  const version = currentChange()?.version
+  if (cached && cached.version === version) return refreshComments(id)
+  if (!cached && version === 0) {
+    // There is none yet. Asking for it puts the change first in the engine's queue, and an event tells when it is there.
+    void pageApi.analysis(id).catch(() => {})
+    return
+  }
+  const before = cached && changeOpen() ? cached : undefined
+  const asked = engine
+  let loaded: [Analysis, Comment[]]
+  try {
+    loaded = await Promise.all([pageApi.analysis(id), pageApi.comments(id)])
+  } catch (error) {
+    if (asked === engine) failedVersions.set(id, version)
+    if (id === pageState.cur) showFailure((error as Error).message)
+    return
+  }
+  const [analysis, comments] = loaded
+  if (asked !== engine || isOlder(analysis, analysisCache.get(id))) return
+  failedVersions.delete(id)
+  analysisCache.set(id, analysis)
+  commentsCache.set(id, comments)
+  if (id !== pageState.cur) return
+  showLoadingOverlay(null)
+  applyAnalysis(analysis, comments)
+  if (before && reason && reason !== 'start' && !ports.aids.setupOpen()) tellLanded(before, analysis)
+})
+
+const isOlder = (answer: Analysis, known: Analysis | undefined) => (answer.version ?? 0) < (known?.version ?? 0)
+
+function showFailure(message: string): void {
+  showLoadingOverlay(null)
+  toast(`Couldn't load that tab: ${message}`)
+  if (changeOpen() || !pageState.A) return
+  // Else the last change stays on screen under this one's name, and a comment on it would go to the wrong agent.
+  pageState.A = null
+  pageState.comments = []
+  renderAll()
+}
+
+/** The open change has an analysis that the page neither has, nor loads, nor failed to load. */
+export function missesAnalysis(): boolean {
+  const change = currentChange()
+  if (!change?.version || analysisCache.has(change.id) || loadChange.runs(change.id)) return false
+  return failedVersions.get(change.id) !== change.version
+}
+
+/** Says which files came with a new analysis, and which went. */
+function tellLanded(before: Analysis, after: Analysis): void {
+  const without = (some: Analysis, others: Analysis) =>
+    some.files.filter((file) => !changeIndex(others).files.has(file.path)).length
+  const added = without(after, before)
+  const removed = without(before, after)
+  const parts = [added && `${plural(added, 'file')} added`, removed && `${plural(removed, 'file')} removed`]
+  const text = ['updated', ...parts.filter(Boolean)].join(' · ')
+  ports.aids.showLanded(text)
+  ports.aids.announce(`Map ${text}`)
+}
+
+/** Puts an analysis and its comments on screen. */
+export function applyAnalysis(analysis: Analysis, comments: Comment[]): void {
+  const id = pageState.cur ?? ''
+  pageState.A = analysis
+  ports.review.forgetFileLines()
+  pageState.comments = comments
+  pageState.agentState = agentStates.get(id) ?? null
+  repairPath(analysis)
+  renderAll()
+  void ports.aids.loadStory(id)
+  void ports.aids.loadImpacts()
+  void ports.aids.loadRisks(id)
+}
+
+/** Ends the selected path where a node has gone. A comment being written keeps its place while something is selected. */
+function repairPath(analysis: Analysis): void {
+  const { path, target } = pageState
+  const gone = path.findIndex((id) => !changeIndex(analysis).nodes.has(id))
+  if (gone < 0) return
+  ports.review.setSelectionPath(path.slice(0, gone))
+  if (gone > 0) pageState.target = target
+}
+
+/** Has the page show a change's comments as they are now. During a run that is asked for each second. */
+export const refreshComments = oneAtATime(async (id) => {
+  const asked = engine
+  // Without an answer they stay as they are: a lost connection is told, and has everything loaded again.
+  const comments = await pageApi.comments(id).catch(() => undefined)
+  if (!comments || asked !== engine) return
+  commentsCache.set(id, comments)
+  if (id !== pageState.cur || JSON.stringify(comments) === JSON.stringify(pageState.comments)) return
+  pageState.comments = comments
+  renderAll()
+})

@@ -1,0 +1,138 @@
+import { visibleChanges } from '../../core/changes.ts'
+import { type Layer, openLayer, placeBelow } from '../../core/layers.ts'
+import { fill, ports } from '../../core/ports.ts'
+import { redraw, setView } from '../../core/redraw.ts'
+import { exportedPage, listFlags, marks, pageState, projectState } from '../../core/state.ts'
+import { draw } from '../../kit/draw.ts'
+import { byId } from '../../kit/elements.ts'
+import { on } from '../../kit/events.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { icons } from '../../kit/icons.ts'
+import { moveFocus } from '../../kit/move-focus.ts'
+import { chooseProject, openFirstVisible } from '../bookkeeping.ts'
+import { folderName, rescan } from '../rescan.ts'
+import { shownPath } from './paths.ts'
+
+/** The sidebar's top row: the project on the page, the menu that changes it, and the way to its Codebase page. */
+export function startProject(): void {
+  fill('shell', { pickProject })
+  setView('project', drawProject)
+  on('click', '#projBtn', () => (listFlags.projMenu ? closeMenu() : openMenu()))
+  on('click', '#codebaseBtn', () => {
+    closeMenu()
+    ports.shell.openChange('atlas')
+  })
+  on('click', '#projMenu [data-repo]', ({ dataset }) => {
+    closeMenu()
+    pickProject(dataset.repo!)
+  })
+  on('click', '#projMenu [data-do]', ({ dataset }) => {
+    closeMenu()
+    ACTIONS[dataset.do!]!()
+  })
+}
+
+const ACTIONS: Record<string, () => void> = {
+  add: () => ports.aids.openSetup('project'),
+  overview: () => ports.shell.openChange('atlas'),
+  rescan: () => void rescan(shownProject()!),
+}
+
+/** Shows another project's changes and code. */
+function pickProject(repoPath: string): void {
+  if (repoPath === projectState.project) {
+    redraw('list')
+    return
+  }
+  chooseProject(repoPath)
+  pageState.atlas = null
+  ports.aids.forgetAtlasPrefetch()
+  if (pageState.cur === 'atlas') void ports.shell.loadCurrentView()
+  else if (!visibleChanges().some((change) => change.id === pageState.cur)) {
+    openFirstVisible()
+    return
+  }
+  redraw('list')
+}
+
+function shownProject(): string | undefined {
+  const { repoList } = listFlags
+  return repoList.includes(projectState.project) ? projectState.project : repoList[0]
+}
+
+const menu: Layer = {
+  el: () => document.getElementById('projMenu'),
+  button: '#proj',
+  keys: moveInMenu,
+  close: (why) => {
+    closeMenu()
+    if (why === 'escape') byId('projBtn').focus()
+  },
+}
+
+function openMenu(): void {
+  listFlags.projMenu = true
+  drawProject()
+  openLayer(menu)
+  const focused = document.activeElement
+  if (focused !== document.body && focused?.id !== 'projBtn') return
+  const entry = document.querySelector<HTMLElement>('#projMenu [aria-checked=true]') ?? menuEntries()[0]
+  entry?.focus({ preventScroll: true })
+}
+
+function closeMenu(): void {
+  if (!listFlags.projMenu) return
+  listFlags.projMenu = false
+  drawProject()
+}
+
+const menuEntries = () => [...document.querySelectorAll<HTMLElement>('#projMenu button')]
+
+function moveInMenu(event: KeyboardEvent): boolean {
+  if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return false
+  event.preventDefault()
+  event.stopPropagation()
+  moveFocus(menuEntries(), event.key === 'ArrowDown' ? 1 : -1, { wrap: true })
+  return true
+}
+
+function drawProject(): void {
+  const { projMenu } = listFlags
+  draw(byId('proj'), html`${exportedPage ? savedName() : projectButton()}${codebaseButton()}${projMenu && menuView()}`)
+  if (projMenu) placeBelow(byId('projMenu'), byId('projBtn'), { width: 264, align: 'left' })
+}
+
+function savedName(): Html {
+  return html`<b class="cut">${pageState.sessions[0]?.repo ?? 'Quillo'}</b>`
+}
+
+function projectButton(): Html {
+  const project = shownProject()
+  return html`<button id="projBtn" aria-haspopup="menu" aria-expanded="${String(listFlags.projMenu)}"><b class="cut">${
+    project ? folderName(project) : 'No project'
+  }</b>${icons.chevronDown}</button>`
+}
+
+function codebaseButton(): Html {
+  const waits = marks.profileSuggested
+  const on = pageState.cur === 'atlas'
+  return html`<button id="codebaseBtn" class="ibtn${on && ' on'}" aria-pressed="${String(on)}" data-tip="Codebase" aria-label="Codebase${
+    waits && ', a suggestion is waiting'
+  }">${icons.book}${waits && html`<i class="dot need"></i>`}</button>`
+}
+
+function menuView(): Html {
+  const shown = shownProject()
+  return html`<div id="projMenu" class="menu" role="menu" aria-label="Project">
+    ${listFlags.repoList.map(
+      (
+        path,
+      ) => html`<button role="menuitemradio" aria-checked="${String(path === shown)}" data-repo="${path}" title="${path}">
+        <span class="cut">${folderName(path)}</span>${path === shown && icons.check}<small>${shownPath(path)}</small></button>`,
+    )}
+    ${shown && html`<hr>`}
+    <button role="menuitem" data-do="add">Add project…</button>
+    <button role="menuitem" data-do="overview">Codebase overview</button>
+    ${shown && html`<button role="menuitem" data-do="rescan">Rescan codebase</button>`}
+  </div>`
+}
