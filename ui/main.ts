@@ -1,7 +1,7 @@
 import { onKeys } from './kit/events.ts'
 import { startModalFocus, trapTab } from './kit/modal-focus.ts'
 import { startTips } from './kit/tips.ts'
-import { startFilesList } from './review/files-list.ts'
+import { startReview } from './review/start.ts'
 import { startBookkeeping } from './shell/bookkeeping.ts'
 import { startChanges } from './shell/changes/start.ts'
 import { startCodebase } from './shell/codebase/start.ts'
@@ -34,7 +34,7 @@ startKeys()
 startMoves()
 startPalette()
 startCodebase()
-startFilesList()
+startReview()
 
 // The order counts: each may keep a key from those after it.
 for (const run of [trapTab]) onKeys(run)

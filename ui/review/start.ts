@@ -1,8 +1,12 @@
 import { startDiff } from './diff/start.ts'
 import { startMap } from './map/start.ts'
+import { startPane } from './pane/start.ts'
+import { fillPort } from './port.ts'
 
 /** Puts map, pane and diff in place. Draws nothing. */
 export function startReview(): void {
+  fillPort()
   startMap()
   startDiff()
+  startPane()
 }

@@ -1,0 +1,122 @@
+import { ports } from '../../core/ports.ts'
+import { redraw, renderAll } from '../../core/redraw.ts'
+import { pageState } from '../../core/state.ts'
+import { setViewed, viewedState } from '../../core/viewed.ts'
+import { on } from '../../kit/events.ts'
+import { gotoAttention } from '../attention.ts'
+import { openFileAt, selectedNode, selectNode, setSelectionPath } from '../selection.ts'
+import { flowTree, hoverState, issuesState, paneState } from '../state.ts'
+import { rememberFold } from './folds.ts'
+import { lightMap } from './light-map.ts'
+import { closePopovers, reachItems, toggleNodeMenu, toggleReach } from './popovers.ts'
+import { chooseTab, type RowTab } from './tab-row.ts'
+import { splitIds, splitPlace } from './values.ts'
+
+type Action = [type: string, match: string, run: (value: string, el: HTMLElement) => void]
+
+const drawPane = () => redraw('pane')
+const IN_PANE = ':is(#pane, #phead)'
+
+/** What the pane's controls do. Each is handed the value of the data attribute it is known by. */
+const ACTIONS: Action[] = [
+  ['click', '#tabs [data-t]', (tab) => chooseTab(tab as RowTab)],
+
+  // Ways into the change
+  ['click', '#pane [data-sel]', (id) => selectNode(id, 'code')],
+  ['click', `${IN_PANE} .loc[data-file]`, (file, { dataset }) => openFileAt(file, Number(dataset.line) || undefined)],
+  ['click', `${IN_PANE} [data-impact-open]`, (file) => openFileAt(file)],
+  ['click', `${IN_PANE} [data-file-line]`, openPlace],
+  ['click', '#pane [data-attn]', (kind) => gotoAttention(1, kind as 'issue' | 'answer' | 'comment')],
+  ['click', '#pane [data-step]', (step) => gotoAttention(step === '1' ? 1 : -1)],
+  ['click', `${IN_PANE} [data-connect]`, () => ports.aids.openSetup('agents')],
+
+  // What lights up on the map
+  ['enter', '#pane [data-hover]', (ids) => lightMap({ chain: [...pageState.path, ...splitIds(ids)] })],
+  ['enter', '#pane [data-hover-ids]', (id) => lightMap({ chain: [id] })],
+  ['enter', '#pane [data-reach]', (key) => lightMap({ ids: reachItems(key) })],
+  ['leave', '#pane :is([data-hover], [data-hover-ids], [data-reach])', () => lightMap({})],
+
+  // Overview
+  ['toggle', '#pane [data-fold]', (key, el) => rememberFold(key, (el as HTMLDetailsElement).open)],
+  ['click', '#readAll', () => set(paneState, { readAll: true })],
+  ['click', '#homeAllNew', () => set(paneState, { homeAllNew: true })],
+  ['click', '#readsToggle', () => set(paneState, { readsOpen: !paneState.readsOpen })],
+  ['click', '#issuesMore', () => set(issuesState, { issuesMore: true })],
+  ['click', '#showDismissed', () => set(issuesState, { showDismissed: !issuesState.showDismissed })],
+  ['click', '#showAll', () => set(issuesState, { homeFilter: null })],
+  ['click', '#pane [data-wfiles]', toggleWrites],
+  ['click', '#pane [data-unclamp]', unclamp],
+
+  // Head
+  ['click', '#closeIssue', closeIssue],
+  ['click', '#closeGroup', closeGroup],
+  ['click', '#closeSel', stepBack],
+  ['click', '#viewedToggle', toggleViewed],
+  ['click', '#fullToggle', () => ports.review.toggleWide()],
+  ['click', '#nodeMenu', toggleNodeMenu],
+  ['click', '#nmEditor', () => fromMenu(ports.shell.requestOpenInEditor)],
+  ['click', '#nmCopy', () => fromMenu(ports.shell.copyFilePath)],
+  ['click', '#nmWide', () => fromMenu(ports.review.toggleWide)],
+  ['click', '#nmTree', () => fromMenu(toggleFlowTree)],
+  ['click', '#pane [data-reach]', toggleReach],
+]
+
+export function startActions(): void {
+  for (const [type, match, run] of ACTIONS) {
+    const name = /.*\[data-([a-z-]+)\]$/.exec(match)?.[1]
+    const key = name?.replace(/-([a-z])/g, (_, letter) => letter.toUpperCase())
+    on(type, match, (el) => run((key && el.dataset[key]) ?? '', el))
+  }
+}
+
+function set<T extends object>(state: T, values: Partial<T>): void {
+  Object.assign(state, values)
+  drawPane()
+}
+
+function openPlace(value: string): void {
+  const { file, line } = splitPlace(value)
+  issuesState.issueSel = null
+  openFileAt(file, line, { compose: false })
+}
+
+function toggleWrites(table: string): void {
+  const { expandedWrites } = paneState
+  if (!expandedWrites.delete(table)) expandedWrites.add(table)
+  drawPane()
+}
+
+function unclamp(id: string, button: HTMLElement): void {
+  document.getElementById(id)?.classList.remove('clamp')
+  button.remove()
+}
+
+export function closeIssue(): void {
+  issuesState.issueSel = null
+  renderAll()
+}
+
+export function closeGroup(): void {
+  hoverState.fileGroup = null
+  renderAll()
+}
+
+export function stepBack(): void {
+  setSelectionPath(pageState.path.slice(0, -1))
+  renderAll()
+}
+
+function toggleViewed(): void {
+  const node = selectedNode()
+  if (node?.type === 'file') void setViewed(node.file, viewedState(node.file) !== 'viewed')
+}
+
+function fromMenu(run: () => void): void {
+  closePopovers()
+  run()
+  drawPane()
+}
+
+function toggleFlowTree(): void {
+  flowTree.on = !flowTree.on
+}

@@ -1,0 +1,47 @@
+import { type Html, html } from '../../kit/html.ts'
+import { kindGlyph } from '../../kit/icons.ts'
+import { plural } from '../../kit/text.ts'
+import type { OtherEffect, TableRead, TableWrite } from '../data-effects.ts'
+
+const GROUPS = { new: 'New', changed: 'Changed', gone: 'No longer' }
+
+/** The tables that a change writes. Those in `expanded` show where. */
+export function tableGroupsHtml(writes: readonly TableWrite[], expanded: ReadonlySet<string>): Html {
+  return html`${Object.entries(GROUPS).map(([group, title]) => {
+    const tables = writes.filter((write) => write.group === group).sort((a, b) => a.table.localeCompare(b.table))
+    return (
+      tables.length > 0 && html`<h4>${title}</h4>${tables.map((write) => tableRow(write, expanded.has(write.table)))}`
+    )
+  })}`
+}
+
+function tableRow({ id, table, parts, locs }: TableWrite, open: boolean): Html {
+  const files = new Set(locs.map((loc) => loc.file)).size
+  const tones = { p: 'plus', m: 'minus', '': '' }
+  return html`<div class="wrow2"><button class="erow" data-sel="${id}" data-hover-ids="${id}">${kindGlyph('table')}<span class="name cut">${table}</span><span class="parts cut">${parts.map(
+    ({ text, tone }, at) => html`${at > 0 && ' · '}<span class="${tones[tone]}">${text}</span>`,
+  )}</span></button>${
+    files > 0 &&
+    html`<button class="count" data-wfiles="${table}" aria-expanded="${String(open)}">${plural(files, 'file')}</button>`
+  }</div>${open && html`<div class="places">${locs.map(placeHtml)}</div>`}`
+}
+
+function placeHtml({ file, line }: { file: string; line: number }): Html {
+  return html`<button class="loc" data-file="${file}" data-line="${line}" title="${file}">${file.slice(file.lastIndexOf('/') + 1)}:${line}</button>`
+}
+
+/** The tables that a change only reads, folded into one line. */
+export function readsToggleHtml({ tables, open }: { tables: readonly TableRead[]; open: boolean }): Html {
+  const gone = tables.filter((table) => table.gone).length
+  return html`<button id="readsToggle" class="hrow" aria-expanded="${String(open)}"><span>Reads ${plural(tables.length, 'table')}</span><span class="end">${gone > 0 && `${gone} no longer `}<span class="chev">›</span></span></button>${
+    open &&
+    html`<div class="chips">${tables.map(
+      ({ id, name, gone }) =>
+        html`<button class="tchip${gone && ' gone'}" data-sel="${id}" data-hover-ids="${id}">${name}</button>`,
+    )}</div>`
+  }`
+}
+
+export function otherEffectRowHtml({ id, name, verb, by }: OtherEffect): Html {
+  return html`<button class="erow" data-sel="${id}" data-hover-ids="${id}"><span class="dia">◇</span><span class="name cut">${name}</span><span class="parts cut">${verb} by ${by}</span></button>`
+}

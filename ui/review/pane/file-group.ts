@@ -1,0 +1,29 @@
+import type { Analysis } from '../../../common/records/analysis.ts'
+import { changeIndex } from '../../core/change-index.ts'
+import { ports } from '../../core/ports.ts'
+import type { FileGroup } from '../../core/review-port.ts'
+import { pageState } from '../../core/state.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { severityDot } from '../../kit/icons.ts'
+import { slots } from '../slots.ts'
+import { lineCountsHtml } from './head.ts'
+
+/** The files of a group, a row each. */
+export function fileGroupHtml(analysis: Analysis, { files }: FileGroup): Html {
+  return html`<div class="group">${files.map((path) => rowHtml(analysis, path))}</div>`
+}
+
+function rowHtml(analysis: Analysis, path: string): Html {
+  const file = changeIndex(analysis).files.get(path)
+  const [issue] = slots.fileIssues(path)
+  const open = pageState.comments.filter((comment) => comment.target.file === path && comment.status === 'open').length
+  const told = ports.aids.storyFile(path)
+  const text = told?.change ?? told?.fixed
+  return html`<button class="hrow grow" data-sel="file:${path}">${
+    file?.status === 'added' && html`<i class="newfile" role="img" aria-label="New file"></i>`
+  }<span class="name cut${file?.status === 'deleted' && ' deleted'}" title="${path}">${path.slice(path.lastIndexOf('/') + 1)}</span>${
+    issue && severityDot(issue.sev)
+  }${open > 0 && html`<span class="n">○${open}</span>`}${file && lineCountsHtml(file)}${
+    text && html`<small class="cut">${slots.inlineMarkdown(text)}</small>`
+  }</button>`
+}

@@ -1,0 +1,31 @@
+import { byId } from '../../kit/elements.ts'
+import { currentDiff } from '../diff/cursor.ts'
+import { panelFlags } from '../state.ts'
+
+const HOLD_MS = 1500
+
+/** What in the pane can be walked through with the keyboard. */
+const PANEL_ROW_SELECTOR = '.hrow, .urow, .irow, .erow, .loc, .iloc, [data-chain]'
+
+/** The pane's rows that can take the focus, in order. */
+export function panelRows(): HTMLElement[] {
+  return [...byId('pane').querySelectorAll<HTMLElement>(PANEL_ROW_SELECTOR)].filter((row) => row.checkVisibility())
+}
+
+/** Has the pane take the focus when it is drawn next, if that is soon. */
+export function takeFocus(): void {
+  panelFlags.panelHoldUntil = Date.now() + HOLD_MS
+  panelFlags.panelFocused = false
+}
+
+/** Brings the focus into the pane if it was asked for and nobody is at work elsewhere. */
+export function handFocus(): void {
+  if (Date.now() >= panelFlags.panelHoldUntil) return
+  const focused = document.activeElement
+  const nowhere = !focused || focused === document.body
+  if (!nowhere && panelFlags.panelFocused) return
+  if (focused?.closest('.diff, input, textarea, #palette')) return
+  const next = currentDiff() ?? panelRows()[0] ?? byId('tabs').querySelector<HTMLElement>('.on')
+  next?.focus({ preventScroll: true })
+  panelFlags.panelFocused = true
+}

@@ -1,0 +1,108 @@
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { MapNode } from '../../../common/records/map.ts'
+import type { WorkItem } from '../../../common/records/work.ts'
+import { pendingFiles } from '../../core/change-words.ts'
+import { changeTitle } from '../../core/changes.ts'
+import type { FileGroup, Issue } from '../../core/review-port.ts'
+import { exportedPage, pageState } from '../../core/state.ts'
+import { viewedState } from '../../core/viewed.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { icons, severityDot } from '../../kit/icons.ts'
+import { keysHtml } from '../../kit/keys.ts'
+import { capitalize, grouped, plural } from '../../kit/text.ts'
+import { sinkLabels } from '../../kit/vocabulary.ts'
+import { slots } from '../slots.ts'
+import { flowTree, panelFlags, wideMode } from '../state.ts'
+import { nodeGlyph } from './routes.ts'
+
+/** Lines added and removed, as far as there are any. */
+export function lineCountsHtml({ added = 0, removed = 0 }: { added?: number; removed?: number }): Html {
+  return html`<span class="lines">${added > 0 && html`<span class="plus">+${grouped(added)}</span>`}${
+    removed > 0 && html`<span class="minus">−${grouped(removed)}</span>`
+  }</span>`
+}
+
+function closeButton(id: string, tip: string): Html {
+  return html`<button id="${id}" class="ibtn" aria-label="${tip}" data-tip="${tip}" data-key="Esc">${icons.close}</button>`
+}
+
+export function changeHeadHtml(change: WorkItem, analysis: Analysis): Html {
+  const title = changeTitle(change)
+  const { linesAdded, linesRemoved } = analysis.summary
+  return html`<div class="ptop"><b class="title cut" title="${change.pr?.title || change.review?.title || change.branch}">${title}</b></div><div class="psub"><span>Change overview</span>${lineCountsHtml({ added: linesAdded, removed: linesRemoved })}</div>`
+}
+
+export function issueHeadHtml(issue: Issue): Html {
+  const title = slots.issueTitle(issue)
+  return html`<div class="ptop">${severityDot(issue.sev)}<b class="title cut" title="${title}">${title}</b><span class="n">${plural(issue.locations.length, 'place')}</span>${closeButton('closeIssue', 'Back')}</div>`
+}
+
+export function groupHeadHtml({ text, files }: FileGroup): Html {
+  return html`<div class="ptop">${icons.flow}<b class="title cut" title="${text}">${text}</b><span class="n">${plural(files.length, 'file')}</span>${closeButton('closeGroup', 'Back')}</div>`
+}
+
+export function trayHeadHtml(title: string, count: number): Html {
+  return html`<div class="ptop"><b class="title cut">${title}</b><span class="n">${count > 0 && count}</span></div>`
+}
+
+/** A file that the change touches. */
+export function isChangedFile(node: MapNode): boolean {
+  return node.type === 'file' && node.status !== 'context'
+}
+
+export function nodeHeadHtml(node: MapNode): Html {
+  const file = node.type === 'sink' ? undefined : node.file
+  const canOpen = file !== undefined && !exportedPage
+  const onFlow = pageState.tab === 'flow'
+  const wide = fullScreenWords()
+  return html`<div class="ptop">${nodeGlyph(node)}<b class="name cut" title="${file ?? node.label}">${node.label}</b>${
+    isChangedFile(node) && viewedToggle(file!)
+  }${
+    (canOpen || onFlow) &&
+    html`<button id="nodeMenu" class="ibtn" aria-label="More" aria-expanded="${String(panelFlags.nodeMenu)}">${icons.dots}</button>`
+  }<button id="fullToggle" class="ibtn" aria-label="${wide}" data-tip="${wide}" data-key="⌘\\" aria-pressed="${String(wideMode.on)}">${
+    wideMode.on ? icons.minimize : icons.maximize
+  }</button>${closeButton('closeSel', 'Step back')}</div>${secondLine(node)}${panelFlags.nodeMenu && (canOpen || onFlow) && nodeMenu(canOpen, onFlow)}`
+}
+
+function fullScreenWords(): string {
+  return wideMode.on ? 'Exit full screen' : 'Full screen'
+}
+
+function viewedToggle(path: string): Html {
+  const state = viewedState(path)
+  const on = state === 'viewed'
+  const tip = state === 'changed' ? 'Changed since you viewed it' : 'Viewed'
+  return html`<button id="viewedToggle" class="ibtn vtoggle${on && ' on'}" aria-label="Viewed" aria-pressed="${String(on)}" data-tip="${tip}" data-key="v"><span class="box">${on && icons.check}${state === 'changed' && '◌'}</span></button>`
+}
+
+function nodeMenu(canOpen: boolean, onFlow: boolean): Html {
+  return html`<div id="nodeMenuList" class="menu" role="menu">${
+    canOpen &&
+    html`<button id="nmEditor" role="menuitem">Open in editor${keysHtml('⌘O')}</button><button id="nmCopy" role="menuitem">Copy path${keysHtml('⌥⌘C')}</button><button id="nmWide" role="menuitem">${fullScreenWords()}${keysHtml('⌘\\')}</button>`
+  }${canOpen && onFlow && html`<hr>`}${
+    onFlow &&
+    html`<button id="nmTree" role="menuitemcheckbox" aria-checked="${String(flowTree.on)}">Show as tree<span class="end">${flowTree.on && '✓'}</span></button>`
+  }</div>`
+}
+
+function secondLine(node: MapNode): Html {
+  const words = [roleOf(node), stateOf(node)].filter(Boolean).join(' · ')
+  const pending =
+    node.type === 'file' &&
+    pendingFiles().has(node.file) &&
+    html`<span class="pending" title="This shows the file as of the last analysis; the new version replaces it when the analysis lands">edited since this analysis</span>`
+  const counts = node.type === 'file' && isChangedFile(node) && lineCountsHtml(node)
+  return html`<div class="psub"><span>${words}${words && pending && ' · '}${pending}</span>${counts}</div>`
+}
+
+function roleOf(node: MapNode): string {
+  if (node.type === 'entry') return capitalize(node.root)
+  return node.type === 'sink' ? (sinkLabels[node.sinkKind] ?? 'Effect') : ''
+}
+
+function stateOf(node: MapNode): string {
+  if (node.type === 'sink') return node.tableState === 'new' ? 'new' : ''
+  if (node.status === 'added') return 'new'
+  return node.status === 'deleted' ? 'deleted' : ''
+}

@@ -1,0 +1,19 @@
+import { ports } from '../../core/ports.ts'
+import { redraw } from '../../core/redraw.ts'
+import { pageState } from '../../core/state.ts'
+import { hoverState } from '../state.ts'
+
+let waiting = false
+
+/** Lights nodes up while the pointer is over their row: a way through them, or all of a group. Neither ends it. */
+export function lightMap({ chain, ids }: { chain?: string[]; ids?: ReadonlySet<string> }): void {
+  pageState.hoverChain = chain ?? null
+  hoverState.hoverIds = ids ?? null
+  if (waiting) return
+  waiting = true
+  // The pointer crosses many rows in the time of one drawing.
+  requestAnimationFrame(() => {
+    waiting = false
+    if (ports.aids.state().mainView === 'map') redraw('map')
+  })
+}

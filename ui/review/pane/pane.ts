@@ -1,0 +1,153 @@
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { MapNode } from '../../../common/records/map.ts'
+import { changeOpen, currentChange } from '../../core/changes.ts'
+import { ports } from '../../core/ports.ts'
+import { findState, pageState } from '../../core/state.ts'
+import { setViewed, viewedState } from '../../core/viewed.ts'
+import { draw } from '../../kit/draw.ts'
+import { byId } from '../../kit/elements.ts'
+import { fitNames } from '../../kit/fit-names.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { drawDiff, renderCodeTab } from '../diff/view.ts'
+import { codeFileOf, selectedNode } from '../selection.ts'
+import { slots } from '../slots.ts'
+import { hoverState, issuesState, nodeDetailState, whyState } from '../state.ts'
+import { fileGroupHtml } from './file-group.ts'
+import { handFocus } from './focus.ts'
+import { changeHeadHtml, groupHeadHtml, isChangedFile, issueHeadHtml, nodeHeadHtml, trayHeadHtml } from './head.ts'
+import { issueViewHtml } from './issue-view.ts'
+import { changeOverviewHtml } from './overview.ts'
+import { placePopovers } from './popovers.ts'
+import { agentTabShown, renderPaneTabs } from './tab-row.ts'
+import { type NodeTab, panelTabs } from './tabs.ts'
+
+const LOOKS = ['home', 'codetab', 'walking', 'agenttab'] as const
+
+/** What the pane is to show. */
+interface PaneView {
+  /** Names it: another one begins at its top. */
+  key: string
+  head?: Html
+  /** None: the row is hidden. */
+  tabs?: readonly NodeTab[]
+  /** "agent" leaves the body to the Agent tab. */
+  body: Html | 'agent'
+  looks?: readonly (typeof LOOKS)[number][]
+}
+
+let shownKey = ''
+
+/** Draws the pane. Whoever calls it may scroll and focus in it right after. */
+export function renderPane(): void {
+  const { annotator } = ports.aids
+  if (annotator.on()) {
+    show({ key: 'notes', head: trayHeadHtml(annotator.trayTitle(), annotator.count()), body: annotator.trayHtml() })
+    ports.shell.scheduleMarks()
+    return
+  }
+  dropStrayLines()
+  show(chooseView())
+  placePopovers()
+  ports.shell.scheduleMarks()
+  const opened = pageState.sel !== null || issuesState.issueSel !== null
+  document.body.classList.toggle('drawer-open', document.body.classList.contains('panel-drawer') && opened)
+  if (findState.findText) ports.shell.highlightFinds()
+  handFocus()
+}
+
+/** Selected lines last only as long as their file's code is shown. */
+function dropStrayLines(): void {
+  const { lineSel } = whyState
+  if (!lineSel) return
+  const node = selectedNode()
+  const codeShown = pageState.tab === 'code' || ports.aids.state().tour !== null
+  if (!node || codeFileOf(node) !== lineSel.file || !codeShown || agentTabShown()) whyState.lineSel = null
+}
+
+function chooseView(): PaneView {
+  const analysis = changeOpen() ? pageState.A : null
+  if (!analysis) return { key: '', body: html`` }
+  const issue = issuesState.issueSel === null ? undefined : slots.issueByKey(issuesState.issueSel)
+  if (issue) return { key: `issue ${issue.key}`, head: issueHeadHtml(issue), body: issueViewHtml(issue) }
+  issuesState.issueSel = null
+  const { fileGroup } = hoverState
+  if (fileGroup && !pageState.sel) {
+    const { text } = fileGroup
+    return { key: `group ${text}`, head: groupHeadHtml(fileGroup), body: fileGroupHtml(analysis, fileGroup) }
+  }
+  const node = selectedNode()
+  return node ? nodeView(node) : changeView(analysis)
+}
+
+function changeView(analysis: Analysis): PaneView {
+  const change = currentChange()
+  const { aids } = ports
+  const { tour } = aids.state()
+  const view = { key: `change ${pageState.cur}`, head: change && changeHeadHtml(change, analysis), tabs: [] }
+  const looks = tour ? [] : (['home'] as const)
+  if (agentTabShown()) return { ...view, key: `agent ${pageState.cur}`, body: 'agent', looks }
+  if (!tour) return { ...view, body: changeOverviewHtml(analysis), looks }
+  const step = tour.sub && aids.currentStep()
+  const header = (tour.sub || aids.walkSteps().length > 0) && aids.renderWalkHeader()
+  return {
+    ...view,
+    key: `walk ${tour.step}`,
+    body: html`${header}${step ? aids.renderCommentWalkStep() : aids.renderWalkHero()}`,
+  }
+}
+
+function nodeView(node: MapNode): PaneView {
+  const tabs = panelTabs(node)
+  if (!tabs.some(({ tab }) => tab === pageState.tab)) pageState.tab = tabs[0]!.tab
+  markViewedOnce(node)
+  const { aids } = ports
+  const { tour } = aids.state()
+  const view = { head: nodeHeadHtml(node), tabs }
+  if (agentTabShown()) return { ...view, key: `agent ${pageState.cur}`, body: 'agent' }
+  const peeking = nodeDetailState.peek.length > 0
+  if (tour && aids.currentStep()) {
+    const body = html`${aids.renderWalkHeader()}${tour.sub ? aids.renderCommentWalkStep() : renderCodeTab()}`
+    return { ...view, key: `step ${tour.step}`, body, looks: peeking ? ['walking'] : ['codetab', 'walking'] }
+  }
+  const { tab } = pageState
+  const bodies = {
+    code: renderCodeTab,
+    flow: slots.renderFlowTab,
+    usages: slots.renderUsagesTab,
+    schema: slots.renderSchemaTab,
+  }
+  return {
+    ...view,
+    key: `${tab} ${node.id} ${codeFileOf(node)}`,
+    body: bodies[tab](),
+    looks: tab === 'code' && !peeking ? ['codetab'] : [],
+  }
+}
+
+/** Opening a changed file marks it viewed. Whoever takes the mark off again keeps it off while the file is open. */
+function markViewedOnce(node: MapNode): void {
+  if (pageState.sel === pageState.autoViewedSel) return
+  pageState.autoViewedSel = pageState.sel
+  if (node.type !== 'file' || !isChangedFile(node) || viewedState(node.file) === 'viewed') return
+  // Drawn again only when this drawing is done.
+  queueMicrotask(() => void setViewed(node.file, true))
+}
+
+function show({ key, head, tabs, body, looks = [] }: PaneView): void {
+  const top = byId('phead')
+  top.hidden = !head
+  draw(top, head ?? html``)
+  if (tabs) renderPaneTabs(tabs)
+  else byId('tabs').hidden = true
+  const pane = byId('pane')
+  for (const look of LOOKS)
+    if (look !== 'agenttab' || body !== 'agent') pane.classList.toggle(look, looks.includes(look))
+  if (body === 'agent') slots.renderAgentTab()
+  else {
+    const drawn = draw(pane, body)
+    drawDiff()
+    if (drawn) fitNames(pane)
+  }
+  if (key !== shownKey) pane.scrollTop = 0
+  shownKey = key
+}

@@ -1,0 +1,79 @@
+import { type Layer, openLayer, placeBelow } from '../../core/layers.ts'
+import { redraw } from '../../core/redraw.ts'
+import { pageState } from '../../core/state.ts'
+import { moveFocus } from '../../kit/move-focus.ts'
+import { reachesGroups } from '../reaches.ts'
+import { selectedNode } from '../selection.ts'
+import { changedOnly, issuesState, panelFlags, paneState } from '../state.ts'
+
+const reachList = () => document.querySelector<HTMLElement>('#pane .reachpop')
+const reachRows = () => [...(reachList()?.querySelectorAll<HTMLElement>('[data-sel]') ?? [])]
+
+const nodeMenu: Layer = {
+  el: () => document.getElementById('nodeMenuList'),
+  button: '#nodeMenu',
+  cascade: true,
+  close: () => {
+    panelFlags.nodeMenu = false
+    redraw('pane')
+  },
+}
+
+const reaches: Layer = {
+  el: reachList,
+  button: '#pane [data-reach]',
+  cascade: true,
+  keys: (event) => {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key] as 1 | -1 | undefined
+    if (!step) return false
+    event.preventDefault()
+    moveFocus(reachRows(), step, { wrap: true })
+    return true
+  },
+  close: () => {
+    issuesState.reachPop = null
+    redraw('pane')
+  },
+}
+
+export function toggleNodeMenu(): void {
+  panelFlags.nodeMenu = !panelFlags.nodeMenu
+  redraw('pane')
+  if (panelFlags.nodeMenu) openLayer(nodeMenu)
+}
+
+export function toggleReach(key: string): void {
+  issuesState.reachPop = issuesState.reachPop === key ? null : key
+  redraw('pane')
+  if (!issuesState.reachPop) return
+  openLayer(reaches)
+  reachRows()[0]?.focus({ preventScroll: true })
+}
+
+/** The nodes behind a count of the Reaches strip. */
+export function reachItems(key: string): ReadonlySet<string> {
+  const node = selectedNode()
+  const counts = node && pageState.A ? reachesGroups(pageState.A, node, { changedOnly: changedOnly.on }) : []
+  const groups = counts.find((count) => count.key === key)?.groups ?? []
+  return new Set(groups.flatMap((group) => group.items.map((item) => item.id)))
+}
+
+export function popoverOpen(): boolean {
+  return panelFlags.nodeMenu || issuesState.reachPop !== null || paneState.agentMenu || paneState.agentMore
+}
+
+export function closePopovers(): void {
+  panelFlags.nodeMenu = false
+  issuesState.reachPop = null
+  Object.assign(paneState, { agentMenu: false, agentMore: false })
+}
+
+/** Puts what is open under its button. Call it after each drawing. */
+export function placePopovers(): void {
+  const menu = document.getElementById('nodeMenuList')
+  const button = document.getElementById('nodeMenu')
+  if (menu && button) placeBelow(menu, button, { width: 220, align: 'right' })
+  const list = reachList()
+  const count = document.querySelector(`#pane [data-reach].on`)
+  if (list && count) placeBelow(list, count, { width: 288, align: 'left' })
+}

@@ -1,0 +1,45 @@
+import type { MapNode } from '../../../common/records/map.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { icons, kindGlyph } from '../../kit/icons.ts'
+import { type NodeKind, nodeKind } from '../../kit/vocabulary.ts'
+
+export function nodeGlyph(node: MapNode): Html {
+  return kindGlyph(nodeKind(node))
+}
+
+/** A file on the way through a change. */
+export interface RouteStop {
+  path: string
+  name: string
+  /** What the file is, in a word. */
+  kind: string
+  second: string
+  done: boolean
+  glyph?: NodeKind
+  /** Opens the file's diff, and leaves the map's selection as a click on the box would not. */
+  open?: 'diff'
+}
+
+export function routeStopHtml({ path, name, kind, second, done, glyph = 'file', open }: RouteStop): Html {
+  const mark = done
+    ? html`<span class="seen" role="img" aria-label="Viewed">${icons.check}</span>`
+    : html`<span class="seen" role="img" aria-label="Not viewed yet"></span>`
+  const id = `file:${path}`
+  return html`<button class="stop hrow${done && ' done'}" data-sel="${!open && id}" data-cfile="${open && path}" data-hover-ids="${id}" title="${path}">${kindGlyph(glyph)}<span class="name cut">${name}</span><span class="kind">${kind}</span>${mark}${second && html`<small class="cut">${second}</small>`}</button>`
+}
+
+export function routeHtml(stops: readonly RouteStop[]): Html {
+  return html`<div class="route">${stops.map(routeStopHtml)}</div>`
+}
+
+/** The way from an entry point through its files to what it has effects on. */
+export interface FlowRoute {
+  entry: string
+  sinks: readonly string[]
+  stops: readonly RouteStop[]
+}
+
+export function flowRouteHtml({ entry, sinks, stops }: FlowRoute): Html {
+  const ends = sinks.slice(0, 3).join(', ')
+  return html`<div class="flowroute"><h4>Flow · ${entry}</h4><div class="ends">${kindGlyph('entry')}<span class="cut">${entry}</span>${ends && html`<span class="cut">→ ${ends}</span>`}</div>${routeHtml(stops)}</div>`
+}

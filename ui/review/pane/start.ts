@@ -1,0 +1,58 @@
+import { fill, ports } from '../../core/ports.ts'
+import { redraw, renderAll, setView } from '../../core/redraw.ts'
+import { pageState } from '../../core/state.ts'
+import { byId } from '../../kit/elements.ts'
+import { setSelectionPath } from '../selection.ts'
+import { slots } from '../slots.ts'
+import { hoverState, issuesState, paneState } from '../state.ts'
+import { closeGroup, closeIssue, startActions, stepBack } from './actions.ts'
+import { panelRows, takeFocus } from './focus.ts'
+import { renderPane } from './pane.ts'
+import { closePopovers, popoverOpen } from './popovers.ts'
+import { defaultTab, panelTabs } from './tabs.ts'
+
+/** Puts the pane's view, controls and port members in place. */
+export function startPane(): void {
+  setView('pane', renderPane)
+  startActions()
+  fill('review', {
+    panelTabs,
+    defaultTab: (node) => defaultTab(node, pageState.A ?? { ops: [], viaServices: [] }),
+    panelRows,
+    takeFocus,
+    showSection,
+  })
+  Object.assign(ports.review.closing, {
+    group: { isOpen: () => hoverState.fileGroup !== null && !pageState.sel, close: closeGroup },
+    menus: { isOpen: popoverOpen, close: thenDraw(closePopovers) },
+    agentTab: {
+      isOpen: () => paneState.agentTab && slots.agentTabAvailable(),
+      close: thenDraw(() => (paneState.agentTab = false)),
+    },
+    issue: { isOpen: () => issuesState.issueSel !== null, close: closeIssue },
+    homeFilter: {
+      isOpen: () => issuesState.homeFilter !== null,
+      close: thenDraw(() => (issuesState.homeFilter = null)),
+    },
+    node: { isOpen: () => pageState.path.length > 0, close: stepBack },
+  })
+}
+
+function thenDraw(run: () => void): () => void {
+  return () => {
+    run()
+    redraw('pane')
+  }
+}
+
+/** Unfolds a section of the overview and goes there. */
+function showSection(section: 'risks' | 'files' | 'issues'): void {
+  setSelectionPath([])
+  hoverState.fileGroup = null
+  issuesState.homeFilter = null
+  paneState.agentTab = false
+  if (section === 'files') paneState.readAll = true
+  if (section === 'issues') issuesState.issuesMore = true
+  renderAll()
+  byId('pane').querySelector(`[data-section="${section}"]`)?.scrollIntoView({ block: 'start' })
+}

@@ -1,0 +1,76 @@
+import { canWalk } from '../../core/changes.ts'
+import { ports } from '../../core/ports.ts'
+import { redraw } from '../../core/redraw.ts'
+import { type PanelTab, pageState } from '../../core/state.ts'
+import { draw } from '../../kit/draw.ts'
+import { byId } from '../../kit/elements.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { slots } from '../slots.ts'
+import { issuesState, paneState } from '../state.ts'
+import type { NodeTab } from './tabs.ts'
+
+/** "review" is the change itself, beside its walkthrough and its agent. */
+export type RowTab = PanelTab | 'review' | 'walk' | 'agent'
+
+interface RowEntry {
+  tab: RowTab
+  label: string
+}
+
+/** All tabs of the row, in order; fewer than two are no choice. */
+export function rowTabs(nodeTabs: readonly NodeTab[], can: { walk: boolean; agent: boolean }): RowEntry[] {
+  const tabs: RowEntry[] = [...nodeTabs]
+  if (tabs.length === 0 && (can.agent || can.walk)) tabs.push({ tab: 'review', label: 'Review' })
+  if (can.walk) tabs.push({ tab: 'walk', label: 'Walkthrough' })
+  if (can.agent) tabs.push({ tab: 'agent', label: 'Agent' })
+  return tabs.length > 1 ? tabs : []
+}
+
+/** Draws the tab row for a node's tabs; for the change's own with none. */
+export function renderPaneTabs(nodeTabs: readonly NodeTab[]): void {
+  const row = byId('tabs')
+  const tabs = rowTabs(nodeTabs, { walk: canWalk(), agent: slots.agentTabAvailable() })
+  row.hidden = tabs.length === 0
+  row.classList.toggle('node', nodeTabs.length > 0)
+  draw(row, html`${tabs.map(tabHtml)}`)
+}
+
+function tabHtml({ tab, label }: RowEntry, at: number): Html {
+  const on = isOn(tab)
+  const hint = tab === 'walk' ? 'w' : `⌥⌘${at + 1}`
+  const tip = tab !== 'agent' && label
+  const text = tab === 'walk' ? ports.aids.walkthroughTabTitle() : label
+  const needsYou =
+    tab === 'agent' &&
+    pageState.comments.some((comment) => comment.unseen || slots.needsAnswer(comment)) &&
+    html`<i class="tneed" role="img" aria-label="needs you"></i>`
+  return html`<button data-t="${tab}" class="${on && 'on'}" aria-pressed="${String(on)}" data-tip="${tip}" data-key="${tip && hint}">${text}${needsYou}</button>`
+}
+
+function isOn(tab: RowTab): boolean {
+  const agent = agentTabShown()
+  if (tab === 'agent') return agent
+  if (tab === 'walk') return !agent && ports.aids.state().tour !== null
+  return !agent && !ports.aids.state().tour && (tab === 'review' || tab === pageState.tab)
+}
+
+export function agentTabShown(): boolean {
+  return paneState.agentTab && slots.agentTabAvailable()
+}
+
+export function chooseTab(tab: RowTab): void {
+  if (tab === 'walk') {
+    ports.aids.openWalkthrough()
+    return
+  }
+  // Leaving the walkthrough draws the page and goes back to the code, so the tab is set after it.
+  if (ports.aids.state().tour) ports.aids.leaveWalkthrough()
+  if (tab === 'agent') {
+    slots.openAgentTab(false)
+    return
+  }
+  Object.assign(paneState, { agentTab: false, agentMenu: false })
+  if (tab !== 'review') pageState.tab = tab
+  issuesState.reachPop = null
+  redraw('pane')
+}
