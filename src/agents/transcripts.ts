@@ -12,7 +12,15 @@ export function transcriptOf(_agent: AgentSession, _options: { fresh?: boolean }
   return undefined
 }
 
+/** Remembers where a conversation's own hook said it is stored. */
+export function noteTranscript(_agent: Pick<AgentSession, 'key' | 'sessionId'>, _file: string): void {}
+
 /** The latest conversation on disk that worked in the worktree. */
 export function latestSession(_worktree: string): StoredConversation | undefined {
   return undefined
+}
+
+/** The end of what the person and the agent said to each other. */
+export function chatOf(_agent: AgentSession): string {
+  return ''
 }
