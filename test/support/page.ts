@@ -1,7 +1,9 @@
+import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
 import type { Browser, JSHandle, Page } from 'playwright-core'
 import { afterAll, onTestFinished } from 'vitest'
+import type { SavedPage } from '../../common/records/saved-page.ts'
 import { launchChromium } from '../../scripts/chromium.ts'
 
 let browser: Promise<Browser> | undefined
@@ -25,6 +27,21 @@ async function emptyPage(): Promise<Page> {
     await context.close()
     if (errors[0]) throw errors[0]
   })
+  return page
+}
+
+/** Opens the built page as one that was saved with these data: it has no engine to ask. */
+export async function openSavedPage(data: SavedPage): Promise<Page> {
+  const page = await emptyPage()
+  const ui = new URL('../../dist/ui/', import.meta.url)
+  const index = readFileSync(new URL('index.html', ui), 'utf8')
+  const script = `<script>window.__QUILLMAP__ = ${JSON.stringify(data).replaceAll('<', '\\u003c')}</script>`
+  const body = index.replace('<script id="quillmap-data"></script>', () => script)
+  await page.route('http://localhost/**', (route) => {
+    const path = new URL(route.request().url()).pathname.slice(1)
+    return route.fulfill(path ? { path: fileURLToPath(new URL(path, ui)) } : { contentType: 'text/html', body })
+  })
+  await page.goto('http://localhost/')
   return page
 }
 
