@@ -13,6 +13,8 @@ export interface AiTexts {
   /** Changes whose story waits for its time, and those whose story is being written. */
   storyTimers: Map<string, StoryWaiting>
   storyRunning: Set<string>
+  /** Has a change's story written when its time has come. */
+  queueStory(id: string): void
   /** Tells the pages of a new analysis, and has its story written when the change is quiet. */
   onAnalysis(event: AnalysisEvent): void
 }
@@ -28,6 +30,7 @@ export function createAiTexts({ ws, send }: AiTextsNeeds): AiTexts {
     riskCounts: () => ({}),
     storyTimers: new Map(),
     storyRunning: new Set(),
+    queueStory() {},
     onAnalysis(event) {
       send('analysis', event)
       const session = ws.get(event.session)
