@@ -253,6 +253,11 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     return this.#load.older
   }
 
+  /** Whether every worktree was seen once. Until then, work that exists may be missing here. */
+  get isSorted(): boolean {
+    return this.#load.isSorted
+  }
+
   /** Chooses anew which work is read. Whoever changes what is archived or added calls it. */
   sortWork(): void {
     const work = [...this.sessions.values()].map((session) => ({ ...session, agents: this.agentsIn(session.id) }))

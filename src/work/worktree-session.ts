@@ -66,7 +66,7 @@ export interface WorktreeSession {
   /** When the latest analysis landed. */
   lastChange?: number
   /** The text that the latest analysis was served as, and what it was made for. */
-  analysisJson?: { key: string; text: string }
+  analysisJson?: { key: string; text: Buffer }
 }
 
 export function newSession(id: string, repo: string, path: string): WorktreeSession {
