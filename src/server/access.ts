@@ -12,10 +12,14 @@ export interface Door {
 export const loopbackHosts = (port: number): string[] =>
   ['localhost', '127.0.0.1', '[::1]'].map((name) => `${name}:${port}`)
 
+/** Whether an `Origin` header names the engine's own page. */
+export const isOwnOrigin = (origin: string, { loopback }: Pick<Door, 'loopback'>): boolean =>
+  loopback.has(origin.replace(/^https?:\/\//, ''))
+
 /** Whether a request may use `/api/`: it comes from the engine's own page, or brings this run's token. */
 export function isAllowed(headers: IncomingHttpHeaders, door: Door): boolean {
   if (!door.loopback.has(headers.host ?? '')) return false
-  if (headers.origin !== undefined && !door.loopback.has(headers.origin.replace(/^https?:\/\//, ''))) return false
+  if (headers.origin !== undefined && !isOwnOrigin(headers.origin, door)) return false
   // Browsers take all ports of localhost for one site: the page of a development server would bring our cookie along.
   const site = headers['sec-fetch-site']
   if (site === 'same-site' || site === 'cross-site') return false

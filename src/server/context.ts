@@ -1,8 +1,11 @@
+import type { EngineConfig } from '../../common/records/settings.ts'
 import { type AgentBridge, createAgentBridge } from '../agents/bridge.ts'
 import { type AiTexts, createAiTexts } from '../ai/texts.ts'
+import { updateConfig } from '../base/settings.ts'
 import { type AgentsBrowser, createAgentsBrowser } from '../browser/agents-browser.ts'
 import { oncePerTurn } from './events.ts'
 import { createHost, type EngineOptions, type Host } from './host.ts'
+import { str } from './http.ts'
 import { workList } from './work-list.ts'
 
 /** All that the engine's parts share, made once for each engine and handed to every route group. */
@@ -10,24 +13,36 @@ export type EngineContext = Host & AgentBridge & AiTexts & AgentsBrowser
 
 /** Puts the parts together. Each is made by its own room from what it needs of the others. */
 export function createContext(options: EngineOptions): EngineContext {
-  const answersSince = new Date().toISOString()
+  const answersSince = startOfAnswers(options.persist ?? true)
   const host = createHost(options, () => workList(host.ws.list(), { ...bridge, ...texts, answersSince }))
   const bridge: AgentBridge = createAgentBridge(host, { answersSince, pickupMs: options.pickupMs })
   const texts: AiTexts = createAiTexts(host)
+  host.account.onSignedOut(() => host.send('account', {}))
   connectEvents(host, texts)
   // Not a copy: the port changes when the system picks one.
   return Object.assign(host, bridge, texts, createAgentsBrowser())
 }
 
+/** From when on agents' answers count as new: the first start on this machine. */
+function startOfAnswers(persist: boolean): string {
+  const now = new Date().toISOString()
+  const config = updateConfig((before: EngineConfig & { openrouter?: unknown }) => {
+    // Earlier versions kept a key here.
+    if (persist) delete before.openrouter
+    return { ...before, answersSince: str(before.answersSince) ?? now }
+  })
+  return config.answersSince ?? now
+}
+
 /** Turns what the work tracker tells into log lines and events for the pages. */
-function connectEvents({ ws, send, listed, usage }: Host, texts: AiTexts): void {
+function connectEvents({ ws, send, listed, clients, usage }: Host, texts: AiTexts): void {
   ws.on('log', (text) => console.log(`[quillmap] ${text}`))
   ws.on('new-session', ({ repoName, branch, agent }) =>
     console.log(`[quillmap] new work: ${repoName} ${branch}${agent ? ` (${agent})` : ''}`),
   )
   ws.on(
     'sessions',
-    oncePerTurn(() => send('sessions', listed())),
+    oncePerTurn(() => clients.size > 0 && send('sessions', listed())),
   )
   ws.on('analysis', texts.onAnalysis)
   ws.on('progress', (event) => send('progress', event))

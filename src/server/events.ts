@@ -17,7 +17,7 @@ export function createSender(clients: ReadonlySet<ServerResponse>): Send {
 }
 
 /** Runs `run` once at the end of this turn of the event loop, however often it is asked for until then. */
-export function oncePerTurn(run: () => void): () => void {
+export function oncePerTurn(run: () => unknown): () => void {
   let asked = false
   return () => {
     if (asked) return

@@ -1,33 +1,46 @@
+import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
+import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http'
 import { join } from 'node:path'
+import { AccountError } from '../account/account.ts'
 import { PKG_ROOT } from '../base/home.ts'
-import { cookieName } from './access.ts'
+import { cookieName, isOwnOrigin } from './access.ts'
+import type { EngineContext } from './context.ts'
+import { body, json, str } from './http.ts'
+import { page, uiFile } from './page.ts'
 import { NEXT, type RouteGroup } from './route.ts'
-
-/** Stands before every whole page that the engine writes. */
-const DOCTYPE = `<!doctype html>
-<meta charset="utf-8">
-<meta name="viewport" content="width=device-width, initial-scale=1, viewport-fit=cover">
-`
+import { signedInPage } from './signed-in-page.ts'
+import { queueStories } from './stories.ts'
 
 const FRESH = { 'cache-control': 'no-store' }
+const PAGE = { 'content-type': 'text/html', ...FRESH }
 
-/** The page's files, by their path: a request reads these and nothing else from the disk. */
-const FILES: Record<string, { file: string; headers: Record<string, string> }> = {
-  '/app.js': { file: 'app.js', headers: { 'content-type': 'text/javascript', ...FRESH } },
-  '/app.js.map': { file: 'app.js.map', headers: { 'content-type': 'application/json', ...FRESH } },
-  ...Object.fromEntries(
-    ['inter', 'jetbrains-mono-400', 'jetbrains-mono-500'].map((name) => [
-      `/fonts/${name}.woff2`,
-      {
-        file: `fonts/${name}.woff2`,
-        headers: { 'content-type': 'font/woff2', 'cache-control': 'max-age=31536000, immutable' },
-      },
-    ]),
-  ),
+interface PageFile {
+  file: string
+  headers: OutgoingHttpHeaders
+  /** Not part of what is installed. */
+  optional?: true
 }
 
-const uiFile = (name: string) => join(PKG_ROOT, 'dist/ui', name)
+const font = (name: string): PageFile => ({
+  file: uiFile(`fonts/${name}.woff2`),
+  headers: { 'content-type': 'font/woff2', 'cache-control': 'max-age=31536000, immutable' },
+})
+
+/** The page's files, by their path: a request reads these and nothing else from the disk. */
+const FILES: Record<string, PageFile> = {
+  '/app.js': { file: uiFile('app.js'), headers: { 'content-type': 'text/javascript', ...FRESH } },
+  '/app.js.map': { file: uiFile('app.js.map'), headers: { 'content-type': 'application/json', ...FRESH } },
+  '/fonts/inter.woff2': font('inter'),
+  '/fonts/jetbrains-mono-400.woff2': font('jetbrains-mono-400'),
+  '/fonts/jetbrains-mono-500.woff2': font('jetbrains-mono-500'),
+  // Made-up data for working on the page.
+  '/fixtures/demo.json': {
+    file: join(PKG_ROOT, 'ui/fixtures/demo.json'),
+    headers: { 'content-type': 'application/json', ...FRESH },
+    optional: true,
+  },
+}
 
 /** Serves the page, which has to load before it holds the token; so it checks the request's host itself. */
 export const pagesRoutes: RouteGroup = async (context, request, response, url) => {
@@ -35,19 +48,43 @@ export const pagesRoutes: RouteGroup = async (context, request, response, url) =
     response.writeHead(421).end('Quillo only answers on localhost.')
     return
   }
+  const answer = (content: string | Buffer, headers: OutgoingHttpHeaders) => {
+    response.writeHead(200, headers).end(content)
+  }
+  switch (`${request.method} ${url.pathname}`) {
+    case 'GET /account/signed-in':
+      return answer(signedInPage(), { ...PAGE, 'referrer-policy': 'no-referrer' })
+    case 'POST /account/signed-in':
+      return signIn(context, request, response)
+  }
   if (url.pathname === '/') {
-    const markup = await readFile(uiFile('index.html'), 'utf8')
-    response
-      .writeHead(200, {
-        'content-type': 'text/html',
-        ...FRESH,
-        'set-cookie': `${cookieName(context.port)}=${context.token}; Path=/; HttpOnly; SameSite=Strict`,
-      })
-      .end(DOCTYPE + markup)
-    return
+    const cookie = `${cookieName(context.port)}=${context.token}; Path=/; HttpOnly; SameSite=Strict`
+    return answer(await page(), { ...PAGE, 'set-cookie': cookie })
   }
   const asset = Object.hasOwn(FILES, url.pathname) && FILES[url.pathname]
-  if (!asset) return NEXT
-  const bytes = await readFile(uiFile(asset.file))
-  response.writeHead(200, asset.headers).end(bytes)
+  if (!asset || (asset.optional && !existsSync(asset.file))) return NEXT
+  answer(await readFile(asset.file), asset.headers)
+}
+
+/**
+ * Takes the session that a mailed link brought. The link may have opened in a browser without this run's cookie, so the
+ * request is known by the page it comes from.
+ */
+async function signIn(context: EngineContext, request: IncomingMessage, response: ServerResponse): Promise<void> {
+  const { account, usage } = context
+  if (!isOwnOrigin(request.headers.origin ?? '', context)) return json(response, { error: 'Not allowed.' }, 403)
+  const { accessToken, refreshToken, expiresIn } = await body(request)
+  try {
+    await account.acceptLink({
+      accessToken: str(accessToken) ?? '',
+      refreshToken: str(refreshToken) ?? '',
+      expiresIn: Number(expiresIn) || undefined,
+    })
+  } catch (error) {
+    if (!(error instanceof AccountError)) throw error
+    return json(response, { error: error.message }, error.status)
+  }
+  usage.capture('signed in', { method: 'link' })
+  queueStories(context)
+  json(response, { ok: true })
 }

@@ -20,6 +20,7 @@ import { storyRoutes } from './routes/story.ts'
 import { walkthroughRoutes } from './routes/walkthrough.ts'
 import { workRoutes } from './routes/work.ts'
 import { keepStateFile, writeStateFile } from './state-file.ts'
+import { startUpkeep } from './upkeep.ts'
 
 /** Groups that need no change, in the order in which they are asked. */
 const OPEN: readonly RouteGroup[] = [
@@ -88,11 +89,13 @@ export function serve(options: EngineOptions = {}): Engine {
   ready.catch(() => {})
 
   const upkeep = context.persist ? keepStateFile(context, () => server.listening) : undefined
+  const endUpkeep = startUpkeep(context)
   ws.start()
 
   const close = () =>
     new Promise<void>((resolve) => {
       clearInterval(upkeep)
+      endUpkeep()
       clearInterval(context.commentPoll)
       ws.stop()
       for (const client of clients) client.end()
@@ -106,6 +109,8 @@ export function serve(options: EngineOptions = {}): Engine {
 }
 
 async function handle(context: EngineContext, request: IncomingMessage, response: ServerResponse): Promise<void> {
+  // A page may close while it is written to, and an error that nobody listens to ends the engine.
+  response.on('error', () => {})
   try {
     await route(context, request, response)
   } catch (error) {

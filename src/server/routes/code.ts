@@ -1,20 +1,116 @@
+import { statSync } from 'node:fs'
+import type { ServerResponse } from 'node:http'
+import { resolve } from 'node:path'
+import { bySuffix } from '../../../common/by-suffix.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
+import { findDefinition, workingFiles } from '../../analysis/definition.ts'
+import { contains } from '../../base/paths.ts'
+import { repoFile } from '../../browser/repo-file.ts'
+import { readWorking } from '../../git/files.ts'
 import type { WorktreeSession } from '../../work/worktree-session.ts'
+import type { EngineContext } from '../context.ts'
+import { openInEditor } from '../editor.ts'
+import { body, json, str, texts } from '../http.ts'
 import { type ChangeRouteGroup, NEXT } from '../route.ts'
+import { sinceViewed } from '../snapshots.ts'
+
+/** In characters. */
+const MAX_SOURCE = 2_000_000
 
 /** A change's review model, and the worktree's code around it. */
-export const codeRoutes: ChangeRouteGroup = (context, _request, response, url, _s, session, analysis) => {
-  if (url.pathname !== '/api/analysis') return NEXT
-  const text = analysisText(session, analysis, context.agent ?? analysis.agentCommand)
-  response.writeHead(200, { 'content-type': 'application/json' }).end(text)
+export const codeRoutes: ChangeRouteGroup = async (context, request, response, url, _s, session, analysis) => {
+  const query = (name: string) => url.searchParams.get(name) || undefined
+  const path = query('path') ?? ''
+  switch (url.pathname) {
+    case '/api/analysis': {
+      const text = analysisText(session, analysis, context.agent ?? analysis.agentCommand)
+      response.writeHead(200, { 'content-type': 'application/json' }).end(text)
+      return
+    }
+    case '/api/base-options':
+      return json(response, { options: await context.ws.baseOptions(session.id), picked: session.basePicked })
+    case '/api/since':
+      return json(response, await sinceViewed(session, path))
+    case '/api/file': {
+      const isShown = analysis.files.some((file) => file.path === path && file.status !== 'deleted')
+      if (isShown) return sendLines(response, session, path)
+      return json(response, { error: 'Not a file in this diff.' }, 404)
+    }
+    case '/api/definition': {
+      const request = { file: path, name: query('name'), text: query('text'), module: query('module') }
+      return json(response, { definition: findDefinition(session.path, request) })
+    }
+    case '/api/source':
+      if (workingFiles(session.path).has(path)) return sendLines(response, session, path, MAX_SOURCE)
+      return json(response, { error: 'Not a file in this worktree.' }, 404)
+  }
+  if (request.method !== 'POST') return NEXT
+  switch (url.pathname) {
+    case '/api/base':
+      return pickBase(context, response, session, str((await body(request)).ref))
+    case '/api/open':
+      return open(response, session, await body(request))
+    case '/api/refs': {
+      const { paths } = await body(request)
+      return json(response, { paths: meantFiles(session.path, Array.isArray(paths) ? paths : []) })
+    }
+    default:
+      return NEXT
+  }
 }
 
 /** A review model is large and often asked for, so its text is made once for each version. */
-function analysisText(session: WorktreeSession, analysis: Analysis, agentCommand: string | null): string {
+function analysisText(session: WorktreeSession, analysis: Analysis, agentCommand: string | null): Buffer {
   const { version } = session
   const key = `${version}|${agentCommand}`
   if (session.analysisJson?.key !== key) {
-    session.analysisJson = { key, text: JSON.stringify({ ...analysis, version, agentCommand } satisfies Analysis) }
+    const text = JSON.stringify({ ...analysis, version, agentCommand } satisfies Analysis)
+    session.analysisJson = { key, text: Buffer.from(text) }
   }
   return session.analysisJson.text
+}
+
+function sendLines(
+  response: ServerResponse,
+  { path: worktree }: WorktreeSession,
+  path: string,
+  most = Number.POSITIVE_INFINITY,
+): void {
+  // A character takes three bytes at most, so a larger file needn't be read to know.
+  const size = statSync(resolve(worktree, path), { throwIfNoEntry: false })?.size ?? 0
+  const text = size > 3 * most ? undefined : readWorking(worktree, path)
+  if (text === undefined || text.length > most) json(response, { error: 'File too large to show.' }, 413)
+  else json(response, { path, lines: text.split('\n') })
+}
+
+/** Without a ref the base is chosen automatically again. */
+async function pickBase(
+  { ws }: EngineContext,
+  response: ServerResponse,
+  { id, path }: WorktreeSession,
+  ref: string | undefined,
+): Promise<void> {
+  if (ref && !(await ws.baseOptions(id)).some((option) => option.ref === ref)) {
+    return json(response, { error: 'Not a base this worktree can use.' }, 400)
+  }
+  ws.setBase(path, ref || null)
+  json(response, { ok: true })
+}
+
+function open(response: ServerResponse, { path }: WorktreeSession, { file, line }: Record<string, unknown>): void {
+  const name = str(file)
+  const place = { file: resolve(path, name ?? ''), line: isLineNumber(line) ? line : undefined }
+  if (!contains(path, place.file)) json(response, { error: 'Not a file in this worktree.' }, 400)
+  else json(response, { ok: true, editor: openInEditor(path, name ? place : undefined) })
+}
+
+const isLineNumber = (value: unknown): value is number => Number.isInteger(value) && (value as number) > 0
+
+/** The worktree's file behind each path that an agent wrote. */
+function meantFiles(worktree: string, written: readonly unknown[]): Record<string, string | null> {
+  const files = workingFiles(worktree)
+  const paths = texts(written, 501, written.length).filter((path) => path !== '')
+  const meant = (path: string) =>
+    repoFile(path, worktree, files) ?? (path.startsWith('/') ? bySuffix(path, files) : null)
+  return Object.fromEntries(paths.slice(0, 200).map((path) => [path, meant(path)]))
 }

@@ -1,4 +1,111 @@
+import { existsSync, statSync } from 'node:fs'
+import type { ServerResponse } from 'node:http'
+import { homedir } from 'node:os'
+import { basename, isAbsolute, resolve } from 'node:path'
+import type { OfferedRepo } from '../../../common/records/setup.ts'
+import { foundRepos } from '../../agents/found-repos.ts'
+import { profileName } from '../../analysis/config.ts'
+import { home } from '../../base/home.ts'
+import { writeJson } from '../../base/json-file.ts'
+import { contains } from '../../base/paths.ts'
+import { readWorking } from '../../git/files.ts'
+import type { EngineContext } from '../context.ts'
+import { openInEditor } from '../editor.ts'
+import { body, json, str } from '../http.ts'
 import { NEXT, type RouteGroup } from '../route.ts'
 
+/** In bytes. */
+const MAX_SOURCE = 2_000_000
+
 /** The watched repositories, their atlases and profiles: `/api/repos`, `/api/atlas` and others. */
-export const reposRoutes: RouteGroup = () => NEXT
+export const reposRoutes: RouteGroup = async (context, request, response, url, _s, session) => {
+  const { ws } = context
+  const query = (name: string) => url.searchParams.get(name) ?? undefined
+  /** Code is read and opened only where the person watches it. */
+  const watched = (repo: string | undefined) => (repo !== undefined && ws.repos.includes(repo) ? repo : undefined)
+  const refuse = (error: string, status: number) => json(response, { error }, status)
+
+  switch (url.pathname) {
+    case '/api/found': {
+      const offered = (await foundRepos()).map((repo) => ({ ...repo, watching: ws.repos.includes(repo.path) }))
+      return json(response, { found: offered satisfies OfferedRepo[] })
+    }
+    case '/api/atlas': {
+      const named = session?.repo ?? query('repo') ?? ws.repos[0]
+      if (named === undefined) return refuse('No repository yet.', 404)
+      const repo = watched(named)
+      return repo ? json(response, await ws.atlasFor(repo)) : refuse('Not a watched repository.', 404)
+    }
+    case '/api/repo-source': {
+      const repo = watched(query('repo') ?? ws.repos[0])
+      return repo ? sendSource(response, repo, query('path') ?? '') : refuse('Not a watched repository.', 404)
+    }
+  }
+  if (request.method !== 'POST') return NEXT
+  const named = async () => str((await body(request)).repo)
+  switch (url.pathname) {
+    case '/api/profile': {
+      const repo = watched((await named()) ?? ws.repos[0])
+      return repo ? saveProfile(context, response, repo) : refuse('Unknown repository.', 400)
+    }
+    case '/api/rescan': {
+      const repo = watched((await named()) ?? ws.repos[0])
+      if (!repo) return refuse('Unknown repository.', 400)
+      readAnew(context, repo)
+      return json(response, { ok: true })
+    }
+    case '/api/repos':
+      return addRepo(context, response, str((await body(request)).path) ?? '')
+    case '/api/repos/remove': {
+      const repo = await named()
+      return repo && ws.removeRepo(repo) ? json(response, { ok: true }) : refuse('Not a watched project.', 400)
+    }
+    case '/api/open-repo': {
+      const repo = watched(await named())
+      if (!repo) return refuse('Not a watched repository.', 404)
+      return json(response, { ok: true, editor: openInEditor(repo) })
+    }
+    default:
+      return NEXT
+  }
+}
+
+/** Makes the profile that the atlas suggests the repository's own. */
+async function saveProfile(context: EngineContext, response: ServerResponse, repo: string): Promise<void> {
+  const { profileSource, suggestedProfile } = await context.ws.atlasFor(repo)
+  if (profileSource) return json(response, { error: `This repo already has a profile (${profileSource}).` }, 409)
+  if (!suggestedProfile) return json(response, { error: 'Nothing to suggest for this repo.' }, 400)
+  const file = home('profiles', `${profileName(repo)}.json`)
+  writeJson(file, suggestedProfile.profile, { indent: 2 })
+  readAnew(context, repo)
+  json(response, { ok: true, file })
+}
+
+/** Has the repository and its changes read with its configuration as it is now. */
+function readAnew({ ws, send }: EngineContext, repo: string): void {
+  ws.forgetConfig(repo)
+  send('atlas', { repo })
+}
+
+async function addRepo({ ws, usage }: EngineContext, response: ServerResponse, path: string): Promise<void> {
+  const folder = path.trim().replace(/^~(?=\/|$)/, () => homedir())
+  if (!isAbsolute(folder) || !existsSync(folder)) {
+    return json(response, { error: 'Pick a folder that exists on this computer.' }, 400)
+  }
+  const before = [...ws.repos]
+  const repo = ws.addRepo(folder)
+  if (!repo) return json(response, { error: "That folder isn't a git repository." }, 400)
+  void ws.tick()
+  const already = before.includes(repo)
+  const worktrees = ws.list().filter((work) => work.repoPath === repo).length
+  if (!already) usage.capture('project added', { worktrees })
+  json(response, { repo, name: basename(repo), already })
+}
+
+function sendSource(response: ServerResponse, repo: string, path: string): void {
+  const file = resolve(repo, path)
+  const stat = contains(repo, file) ? statSync(file, { throwIfNoEntry: false }) : undefined
+  const isShown = stat?.isFile() && stat.size <= MAX_SOURCE
+  if (isShown) json(response, { lines: readWorking(repo, path).split('\n') })
+  else json(response, { error: 'Not a file in this repository.' }, 404)
+}

@@ -1,22 +1,98 @@
-import type { ServerResponse } from 'node:http'
-import type { SessionsReply } from '../../../common/records/work.ts'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { ArchiveEntry, SessionsReply } from '../../../common/records/work.ts'
 import { hooksInstalled } from '../../agents/connect-hooks.ts'
-import { loadConfig } from '../../work/work-state.ts'
+import { saveAdded } from '../../work/work-load.ts'
+import { loadConfig, loadViewed, saveArchived, saveDismissed, saveViewed } from '../../work/work-state.ts'
 import type { EngineContext } from '../context.ts'
 import { eventText } from '../events.ts'
-import { json } from '../http.ts'
+import { body, json, record, str, texts } from '../http.ts'
 import { NEXT, type RouteGroup } from '../route.ts'
+import { keepViewed } from '../snapshots.ts'
+
+const CHECK_MS = 20_000
+
+type Body = Record<string, unknown>
 
 /** The list of changes with the reviewer's own marks, and the event stream. */
-export const workRoutes: RouteGroup = (context, _request, response, url) => {
+export const workRoutes: RouteGroup = async (context, request, response, url) => {
   switch (url.pathname) {
     case '/api/sessions':
       return json(response, sessionsReply(context))
+    case '/api/sessions/checked':
+      await Promise.race([context.ws.whenChecked(), wait(CHECK_MS, undefined, { ref: false })])
+      return json(response, { sessions: context.listed() })
     case '/api/events':
       return openStream(context, response)
+  }
+  const change = request.method === 'POST' && CHANGES.get(url.pathname)
+  if (change) return answer(response, change(context, await body(request)))
+  if (request.method !== 'POST') return NEXT
+  switch (url.pathname) {
+    case '/api/update-main':
+      return json(response, { repos: await context.ws.updateMain() })
+    case '/api/notify':
+      return json(response, { ok: true, session: await notified(context, request, url) })
     default:
       return NEXT
   }
+}
+
+/** Changes of the reviewer's marks. Each gives what it expected when the body is something else. */
+const CHANGES = new Map<string, (context: EngineContext, body: Body) => string | void>([
+  ['/api/archive', archive],
+  ['/api/added-work', addWork],
+  ['/api/viewed', markViewed],
+  ['/api/dismissed', dismiss],
+])
+
+function answer(response: ServerResponse, expected: string | void): void {
+  if (expected) json(response, { error: `Expected ${expected}.` }, 400)
+  else json(response, { ok: true })
+}
+
+function archive({ ws }: EngineContext, body: Body): string | void {
+  const archived = record(body.archived)
+  if (!archived) return '{ archived: { [sessionId]: info } }'
+  saveArchived(archived as Record<string, ArchiveEntry>)
+  // What is put away now was perhaps added before.
+  saveAdded(Object.keys(archived), false)
+  ws.sortWork()
+}
+
+function addWork({ ws }: EngineContext, { ids, on }: Body): string | void {
+  if (!Array.isArray(ids) || typeof on !== 'boolean') return '{ ids: string[], on: boolean }'
+  saveAdded(texts(ids, 100, 500), on)
+  ws.sortWork()
+}
+
+function markViewed({ ws }: EngineContext, body: Body): string | void {
+  const [id, files] = [str(body.session), record(body.files)]
+  if (id === undefined || !files) return '{ session, files: { [path]: hash } }'
+  const viewed = Object.entries(files)
+    .filter((entry): entry is [string, string] => typeof entry[1] === 'string')
+    .filter(([path, hash]) => path.length < 1000 && hash.length < 100)
+    .slice(0, 5000)
+  const before = loadViewed()[id] ?? {}
+  saveViewed(id, Object.fromEntries(viewed))
+  const session = ws.get(id)
+  const seenAnew = viewed.filter(([path, hash]) => before[path] !== hash)
+  if (session) {
+    keepViewed(
+      session,
+      seenAnew.map(([path]) => path),
+    )
+  }
+}
+
+function dismiss(_context: EngineContext, { session, keys }: Body): string | void {
+  if (typeof session !== 'string' || !Array.isArray(keys)) return '{ session, keys: string[] }'
+  saveDismissed(session, texts(keys, 2000, 500))
+}
+
+async function notified({ ws }: EngineContext, request: IncomingMessage, url: URL): Promise<string | null> {
+  const { cwd, agent } = await body(request)
+  return ws.notify(str(cwd), str(agent) ?? url.searchParams.get('agent') ?? undefined)
 }
 
 function sessionsReply({ ws, listed, pending }: EngineContext): SessionsReply {

@@ -1,0 +1,34 @@
+import { basename } from 'node:path'
+import { openWithSystem } from '../base/opener.ts'
+import { startProgram } from '../base/programs.ts'
+import { isInstalled } from '../base/search-path.ts'
+import { readConfig } from '../base/settings.ts'
+
+/** Looked for in this order when the person chose none. */
+const EDITORS = ['cursor', 'code', 'zed']
+
+/** Editors that take a line only after this option. */
+const WITH_GOTO = ['cursor', 'code', 'code-insiders', 'windsurf', 'codium', 'vscodium']
+
+export interface Place {
+  file: string
+  line?: number
+}
+
+/** Opens a folder, and a file in it, in the person's editor; gives the editor's command, or "the default app". */
+export function openInEditor(folder: string, place?: Place): string {
+  const chosen = readConfig().editor
+  const editor = chosen === 'system' ? undefined : chosen || EDITORS.find(isInstalled)
+  if (editor) startProgram(editor, [folder, ...placeArguments(editor, place)])
+  else openWithSystem(place?.file ?? folder)
+  return editor ?? 'the default app'
+}
+
+/** How an editor is told to open a file at a line; one that we don't know opens it at the top. */
+export function placeArguments(editor: string, place?: Place): string[] {
+  if (!place) return []
+  const { file, line } = place
+  const name = basename(editor)
+  if (line !== undefined && WITH_GOTO.includes(name)) return ['-g', `${file}:${line}`]
+  return [line !== undefined && name === 'zed' ? `${file}:${line}` : file]
+}

@@ -1,0 +1,11 @@
+import { expect, test } from 'vitest'
+import { withData } from './page.ts'
+
+test('a saved page holds its data and script as they are, and neither can end its element', () => {
+  const markup = '<script id="quillmap-data"></script><p></p><script type="module" src="app.js"></script>'
+  const script = `const a = "$&</SCRIPT><!--"\n//# sourceMappingURL=app.js.map\nrun()`
+  expect(withData(markup, script, { diff: "$' </script>" })).toBe(
+    '<script id="quillmap-data">window.__QUILLMAP__ = {"diff":"$\' \\u003c/script>"};</script><p></p>' +
+      '<script type="module">const a = "$&<\\/SCRIPT>\\x3C!--"\n\nrun()</script>',
+  )
+})

@@ -1,0 +1,43 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { SavedPage } from '../../common/records/saved-page.ts'
+import { PKG_ROOT } from '../base/home.ts'
+
+/** Stands before every whole page that the engine writes. */
+export const DOCTYPE = `<!doctype html>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1, viewport-fit=cover">
+`
+
+const DATA = '<script id="quillmap-data"></script>'
+const SCRIPT = '<script type="module" src="app.js"></script>'
+
+export const uiFile = (name: string): string => join(PKG_ROOT, 'dist/ui', name)
+
+export interface PageOptions {
+  /** Has the page run on this alone, without an engine. */
+  data?: SavedPage
+  /** For a place inside another page. */
+  fragment?: boolean
+}
+
+/** The page's markup as it was built last. */
+export async function page({ data, fragment }: PageOptions = {}): Promise<string> {
+  const markup = await readFile(uiFile('index.html'), 'utf8')
+  const whole = data ? withData(markup, await readFile(uiFile('app.js'), 'utf8'), data) : markup
+  return fragment ? whole : DOCTYPE + whole
+}
+
+/** The markup with the page's script and data in it. */
+export function withData(markup: string, script: string, data: unknown): string {
+  const values = JSON.stringify(data).replaceAll('<', '\\u003c')
+  // Inside a script element these would end it, or hide its end from the browser.
+  const code = script
+    .replace(/\/\/# sourceMappingURL=.*/, '')
+    .replace(/<\/(script)/gi, '<\\/$1')
+    .replaceAll('<!--', '\\x3C!--')
+  // By functions: a diff or the script itself may hold what `replace` takes for a pattern.
+  return markup
+    .replace(DATA, () => `<script id="quillmap-data">window.__QUILLMAP__ = ${values};</script>`)
+    .replace(SCRIPT, () => `<script type="module">${code}</script>`)
+}

@@ -1,0 +1,50 @@
+import { installCli } from '../agents/launcher.ts'
+import { createCommentPoll } from './comment-poll.ts'
+import type { EngineContext } from './context.ts'
+import { prune } from './prune.ts'
+
+const DAY_MS = 24 * 60 * 60 * 1000
+
+/** Starts what the engine does by itself, time and again; gives what ends it. None of it keeps the process alive. */
+export function startUpkeep(context: EngineContext): () => void {
+  const { ws, persist, importQuestions, importNarration, autoSend } = context
+  const timers: NodeJS.Timeout[] = []
+  const every = (ms: number, task: () => unknown) => void timers.push(setInterval(safely(task), ms).unref())
+  const after = (ms: number, task: () => unknown) => void timers.push(setTimeout(safely(task), ms).unref())
+
+  every(1000, createCommentPoll(context, context))
+  if (persist) {
+    writeLauncher()
+    every(1000, autoSend)
+    every(3000, importQuestions)
+    every(3000, importNarration)
+    after(60_000, () => importAllShown(context))
+    after(120_000, () => prune(ws))
+    every(DAY_MS, () => prune(ws))
+  }
+  return () => timers.forEach(clearTimeout)
+}
+
+function writeLauncher(): void {
+  try {
+    installCli()
+  } catch (error) {
+    console.error(`[quillmap] couldn't write the agents' command: ${(error as Error).message}`)
+  }
+}
+
+/** What agents showed while no engine ran. */
+function importAllShown({ ws, importShown }: EngineContext): void {
+  for (const { id, path, agents } of ws.list()) for (const agent of agents) importShown(path, id, agent)
+}
+
+/** Nobody waits for these tasks: a failure would end the engine. */
+function safely(task: () => unknown): () => Promise<void> {
+  return async () => {
+    try {
+      await task()
+    } catch (error) {
+      console.error(`[quillmap] ${error instanceof Error ? error.message : error}`)
+    }
+  }
+}
