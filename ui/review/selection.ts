@@ -1,3 +1,4 @@
+import type { DiffHunk } from '../../common/records/diff.ts'
 import type { FileNode, MapNode } from '../../common/records/map.ts'
 import { changeIndex } from '../core/change-index.ts'
 import { ports } from '../core/ports.ts'
@@ -114,7 +115,7 @@ export function openFileAt(path: string, line?: number, { compose = true }: { co
   pageState.tab = 'code'
   paneState.agentTab = false
   if (line) {
-    const code = compose ? lineText(path, line) : undefined
+    const code = compose ? codeAt(changeIndex(pageState.A!).files.get(path)?.hunks ?? [], line) : undefined
     pageState.target = code === undefined ? null : { file: path, line, code }
     diffState.diffCursors.set(path, `l:${line}`)
   }
@@ -127,13 +128,9 @@ export function openFileAt(path: string, line?: number, { compose = true }: { co
   else diff!.focus({ preventScroll: true })
 }
 
-/** A line of a file's diff. A removed line may have the number too, and stands above the one that took its place. */
-function lineText(path: string, no: number): string | undefined {
-  const lines =
-    pageState.A &&
-    changeIndex(pageState.A)
-      .files.get(path)
-      ?.hunks.flatMap((hunk) => hunk.lines)
-  const line = lines?.find((each) => each.newNo === no) ?? lines?.find((each) => each.oldNo === no)
+/** The text of a line. A removed one may have the same number, and stands above the one that took its place. */
+export function codeAt(hunks: readonly DiffHunk[], no: number): string | undefined {
+  const lines = hunks.flatMap((hunk) => hunk.lines)
+  const line = lines.find((each) => each.newNo === no) ?? lines.find((each) => each.oldNo === no)
   return line?.text.trim()
 }

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { sampleChange } from '../../../test/support/sample-change.ts'
+import { rowTabs } from './tab-row.ts'
+import { defaultTab, panelTabs } from './tabs.ts'
+
+test('a node opens with what tells most about it', () => {
+  const analysis = sampleChange()
+  const tabOf = (id: string) => defaultTab(analysis.nodes.find((node) => node.id === id)!, analysis)
+  const ids = ['file:src/services/OrderService.ts', 'op:Mutation.placeOrder', 'sink:table:giftcards']
+  expect([...ids, 'sink:http:payments.example'].map(tabOf)).toEqual(['code', 'flow', 'usages', 'usages'])
+
+  analysis.ops = analysis.ops.filter((op) => op.kind === 'schema')
+  expect(tabOf('sink:table:giftcards')).toBe('schema')
+  // An unchanged service that the change calls uses the table too.
+  const op = {
+    kind: 'read',
+    target: 'table:giftcards',
+    label: '',
+    verb: '',
+    fn: '',
+    file: '',
+    line: 1,
+    code: '',
+  } as const
+  analysis.viaServices = [{ service: 'cards', file: '', fns: [], callers: [], ops: [op] }]
+  expect(tabOf('sink:table:giftcards')).toBe('usages')
+})
+
+test('the row has the change’s own tabs beside those of a node, and none where there is no choice', () => {
+  const tabs = panelTabs(sampleChange().nodes.find((node) => node.type === 'file')!)
+  const labels = (node: typeof tabs, walk: boolean, agent: boolean) =>
+    rowTabs(node, { walk, agent }).map((tab) => tab.label)
+  expect(labels(tabs, true, true)).toEqual(['Code', 'Flow', 'Walkthrough', 'Agent'])
+  expect(labels([], false, true)).toEqual(['Review', 'Agent'])
+  expect(labels([], false, false)).toEqual([])
+})

@@ -1,0 +1,37 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { sampleChange } from '../../test/support/sample-change.ts'
+import { analysisCache, pageState } from '../core/state.ts'
+import { fileLines, forgetFileLines, loadFileLines, whileOpen } from './worktree-files.ts'
+
+afterEach(() => vi.unstubAllGlobals())
+
+function open(id: string): void {
+  pageState.cur = id
+  pageState.A = sampleChange()
+  analysisCache.set(id, pageState.A)
+}
+
+test('lines belong to the change and the analysis that they were asked for', async () => {
+  const answers: ((text: string) => void)[] = []
+  const ask = vi.fn(
+    () => new Promise<Response>((done) => answers.push((text) => done(Response.json({ path: 'a', lines: [text] })))),
+  )
+  vi.stubGlobal('fetch', ask)
+
+  open('one')
+  const both = Promise.all([loadFileLines('a.ts'), loadFileLines('a.ts')])
+  expect(ask).toHaveBeenCalledOnce()
+  open('two')
+  const late = whileOpen('one', both)
+  answers[0]!('of one')
+  expect([await late, fileLines('a.ts')]).toEqual([undefined, undefined])
+
+  const old = loadFileLines('a.ts')
+  forgetFileLines()
+  const fresh = loadFileLines('a.ts')
+  answers[2]!('new')
+  await fresh
+  answers[1]!('old')
+  await old
+  expect(fileLines('a.ts')).toEqual(['new'])
+})
