@@ -11,11 +11,14 @@ import { startHeader } from './shell/header/start.ts'
 import { startKeys } from './shell/keys/start.ts'
 import { startLayout } from './shell/layout/start.ts'
 import { startMoves } from './shell/moves/start.ts'
+import { startNotices } from './shell/notices/badge.ts'
 import { startPageErrors } from './shell/page-errors.ts'
 import { startPalette } from './shell/palette/start.ts'
 import { startProject } from './shell/project/start.ts'
 import { startTheme } from './shell/project/theme.ts'
 import { startLoading, startPage } from './shell/start-up.ts'
+import { startUpdateBanner } from './shell/update-banner.ts'
+import { startWindowEvents } from './shell/window-events.ts'
 
 // Each room fills its port, and registers its views and handlers.
 startPageErrors()
@@ -26,6 +29,9 @@ startBookkeeping()
 startLoading()
 startProject()
 startFoot()
+startNotices()
+startUpdateBanner()
+startWindowEvents()
 startChanges()
 startHeader()
 startFiles()

@@ -4,6 +4,7 @@ import { byId } from '../kit/elements.ts'
 import { on } from '../kit/events.ts'
 import { html } from '../kit/html.ts'
 import { icons } from '../kit/icons.ts'
+import { toggleKeySheet } from './keys/start.ts'
 
 /** Narrower than this, the sidebar's foot has no room for words. */
 const ROOMY = 266
@@ -13,6 +14,7 @@ export function startFoot(): void {
   draw(byId('feedbackBtn'), html`${icons.feedback}`)
   draw(byId('keysBtn'), html`${icons.keyboard}`)
   draw(byId('settingsBtn'), html`${icons.gear}`)
+  on('click', '#keysBtn', toggleKeySheet)
   on('click', '#settingsBtn', () => ports.aids.openSettings('general'))
   const side = document.querySelector('.side')!
   new ResizeObserver(() => side.classList.toggle('tightfoot', side.clientWidth < ROOMY)).observe(side)

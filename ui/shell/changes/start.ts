@@ -8,6 +8,8 @@ import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { makeCurrent } from '../bookkeeping.ts'
+import { updateBadge } from '../notices/badge.ts'
+import { needsYou } from '../waiting.ts'
 import { changeStatus } from './change-words.ts'
 
 /** The list of changes in the sidebar. */
@@ -17,6 +19,7 @@ export function startChanges(): void {
     draw(byId('sessions'), changesView(visibleChanges(), listFlags.repoList, pageState.cur))
     redraw('header')
     redraw('project')
+    updateBadge(visibleChanges().filter(needsYou).length)
   })
   on('click', '#sessions [data-s]', (row) => openChange(row.dataset.s!))
 }
@@ -43,3 +46,6 @@ function rowView(change: WorkItem, on: boolean): Html {
     <i class="dot ${dot}"></i><b class="cut">${title}</b><small class="cut">${text}</small>
   </button>`
 }
+
+/** Opens the form for the review of a branch or pull request, with the focus in its field. */
+export function openReviewForm(): void {}

@@ -73,15 +73,15 @@ const loadChange = oneAtATime(async (id, reason?: string) => {
   }
   const before = cached && changeOpen() ? cached : undefined
   const asked = engine
-  let loaded: [Analysis, Comment[]]
+  let analysis: Analysis
   try {
-    loaded = await Promise.all([pageApi.analysis(id), pageApi.comments(id)])
+    analysis = await pageApi.analysis(id)
   } catch (error) {
     if (asked === engine) failedVersions.set(id, version)
     if (id === pageState.cur) showFailure((error as Error).message)
     return
   }
-  const [analysis, comments] = loaded
+  const comments = await loadComments(id)
   if (asked !== engine || isOlder(analysis, analysisCache.get(id))) return
   failedVersions.delete(id)
   analysisCache.set(id, analysis)
@@ -91,6 +91,16 @@ const loadChange = oneAtATime(async (id, reason?: string) => {
   applyAnalysis(analysis, comments)
   if (before && reason && reason !== 'start' && !ports.aids.setupOpen()) tellLanded(before, analysis)
 })
+
+/** The change can be read without them. */
+async function loadComments(id: string): Promise<Comment[]> {
+  try {
+    return await pageApi.comments(id)
+  } catch (error) {
+    if (id === pageState.cur) toast(`Couldn't load the comments: ${(error as Error).message}`)
+    return commentsCache.get(id) ?? []
+  }
+}
 
 const isOlder = (answer: Analysis, known: Analysis | undefined) => (answer.version ?? 0) < (known?.version ?? 0)
 

@@ -1,0 +1,49 @@
+import type { WorkItem } from '../../../common/records/work.ts'
+import { pageApi } from '../../core/page-api.ts'
+import { ports } from '../../core/ports.ts'
+import { prefsState } from '../../core/state.ts'
+import { batch } from './batch.ts'
+import { notificationsOn } from './first-analyses.ts'
+import { isWatched, notify } from './notify.ts'
+import { type Answer, answerNotice } from './texts.ts'
+
+/** How many new answers each change had, by its id. */
+const answerCounts = new Map<string, number>()
+
+const tellAnswers = batch<Answer>((answers) => {
+  const { title, body } = answerNotice(answers)
+  const { change, comment } = answers[0]!
+  const isMessage = comment.source?.kind === 'message'
+  const { file, line } = comment.target
+  notify(title, body, isMessage ? `${change.id}#agent` : change.id, () => {
+    if (!isMessage && file) ports.review.openFileAt(file, line, { compose: false })
+  })
+})
+
+/** Tells when agents answer comments. */
+export function watchAnswers(changes: readonly WorkItem[]): void {
+  for (const change of changes) {
+    const count = change.newAnswers ?? 0
+    const before = answerCounts.get(change.id) ?? count
+    answerCounts.set(change.id, count)
+    if (count > before && notificationsOn() && prefsState.prefs.notifications) void tellNewestAnswer(change)
+  }
+}
+
+async function tellNewestAnswer(change: WorkItem): Promise<void> {
+  const comments = await pageApi.comments(change.id).catch(() => [])
+  const answers = comments.flatMap((comment) => {
+    const turn = comment.unseen && ports.review.lastAgentTurn(comment)
+    return turn ? [{ change, comment, turn, text: ports.review.stripAgentTags(turn.text || comment.text) }] : []
+  })
+  const [newest] = answers.sort((a, b) => (a.turn.at < b.turn.at ? 1 : -1))
+  if (newest && !(isWatched(change.id) && isInSight(newest.comment.id))) tellAnswers(newest)
+}
+
+/** The comment's card lies in the window, at least in part. */
+function isInSight(id: string): boolean {
+  return [...document.querySelectorAll(`.tcard[data-comment="${CSS.escape(id)}"]`)].some((card) => {
+    const { top, bottom, height } = card.getBoundingClientRect()
+    return height > 0 && bottom > 0 && top < innerHeight
+  })
+}

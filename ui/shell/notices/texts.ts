@@ -1,0 +1,67 @@
+import type { Comment, CommentTurn } from '../../../common/records/comments.ts'
+import type { WorkItem } from '../../../common/records/work.ts'
+import { changeTitle } from '../../core/changes.ts'
+import { plural } from '../../kit/text.ts'
+
+export interface Notice {
+  title: string
+  body: string
+}
+
+const branchEnd = ({ branch }: WorkItem) => branch.slice(branch.lastIndexOf('/') + 1)
+const branchEnds = (changes: readonly WorkItem[]) => changes.map(branchEnd).join(', ')
+
+/** Changes had their first analysis. */
+export function readyNotice(changes: readonly WorkItem[]): Notice {
+  const first = changes[0]!
+  if (changes.length > 1) return { title: `${changes.length} changes ready to review`, body: branchEnds(changes) }
+  const body = first.summary ? plural(first.summary.filesChanged, 'file') : ''
+  return { title: `Ready to review: ${changeTitle(first)}`, body }
+}
+
+/** Changes began to wait for the person. */
+export function waitingNotice(changes: readonly WorkItem[]): Notice {
+  const first = changes[0]!
+  if (changes.length > 1) return { title: `${changes.length} changes waiting for you`, body: branchEnds(changes) }
+  return { title: waitingTitle(first), body: waitingBody(first) }
+}
+
+function waitingTitle(change: WorkItem): string {
+  if (change.openAsks === 0) return `Review asked of you: ${changeTitle(change)}`
+  const questions = change.openAsks > 1 ? `${change.openAsks} questions` : 'a question'
+  return `${change.agents[0]?.name ?? 'Your agent'} has ${questions} in ${branchEnd(change)}`
+}
+
+function waitingBody({ summary, openComments }: WorkItem): string {
+  const issues = summary ? summary.violations + summary.toCheck : 0
+  const parts = [
+    summary && plural(summary.filesChanged, 'file'),
+    issues > 0 && plural(issues, 'issue'),
+    openComments > 0 && `${plural(openComments, 'comment')} waiting`,
+  ]
+  return parts.filter(Boolean).join(' · ')
+}
+
+export interface Answer {
+  change: WorkItem
+  comment: Comment
+  turn: CommentTurn
+  /** What the turn says, without the agent's control tags. */
+  text: string
+}
+
+/** Agents answered comments. The body is about the first. */
+export function answerNotice(answers: readonly Answer[]): Notice {
+  const { comment, turn, text } = answers[0]!
+  const agent = turn.name ?? comment.delivered?.name ?? 'Your agent'
+  const { file, line } = comment.target
+  const parts = [
+    text.length > 80 ? `${text.slice(0, 79)}…` : text,
+    file && file.slice(file.lastIndexOf('/') + 1) + (line ? `:${line}` : ''),
+    turn.changes?.length && `${plural(turn.changes.length, 'file')} changed`,
+  ]
+  const body = parts.filter(Boolean).join(' · ')
+  if (answers.length > 1) return { title: `${agent} answered ${answers.length} comments`, body }
+  if (comment.source?.kind === 'message') return { title: `${agent} replied to your message`, body }
+  return { title: turn.kind === 'resolve' ? `${agent} resolved your comment` : `${agent} replied`, body }
+}

@@ -1,0 +1,36 @@
+import type { WorkItem } from '../../../common/records/work.ts'
+import { reviewAsked, waitingForYou } from '../waiting.ts'
+import { batch } from './batch.ts'
+import { notificationsOn } from './first-analyses.ts'
+import { mayNotify, notify } from './notify.ts'
+import { waitingNotice } from './texts.ts'
+
+const AGAIN_AFTER_MS = 120_000
+
+const everWaiting = new Set<string>()
+let waitingBefore = new Set<string>()
+/** When each change was last told of, by its id. */
+const notifiedAt = new Map<string, number>()
+
+const tellWaiting = batch<WorkItem>((changes) => {
+  const { title, body } = waitingNotice(changes)
+  notify(title, body, changes[0]!.id)
+})
+
+/** Tells when a change begins to wait for the person again. Its first time on this page is only noted. */
+export function watchWaiting(changes: readonly WorkItem[]): void {
+  const waiting = changes.filter(waitingForYou)
+  const on = notificationsOn()
+  for (const change of waiting) {
+    const { id } = change
+    const known = everWaiting.has(id)
+    everWaiting.add(id)
+    if (!known || !on || waitingBefore.has(id)) continue
+    // New answers are told by themselves.
+    if (change.openAsks === 0 && !reviewAsked(change)) continue
+    if (!mayNotify(id) || Date.now() - (notifiedAt.get(id) ?? 0) < AGAIN_AFTER_MS) continue
+    notifiedAt.set(id, Date.now())
+    tellWaiting(change)
+  }
+  waitingBefore = new Set(waiting.map((change) => change.id))
+}

@@ -1,0 +1,54 @@
+import type { UpdateState } from '../../common/records/updates.ts'
+import { desktop } from '../core/state.ts'
+import { draw } from '../kit/draw.ts'
+import { on } from '../kit/events.ts'
+import { type Html, html } from '../kit/html.ts'
+
+const READY_NOTE = 'Restart when it suits you. It also installs the next time Quillo quits.'
+const MANUAL_NOTE = 'This one needs a one-time download. Your projects and settings stay.'
+
+/** Versions that the person put aside, for as long as the page lives. */
+const dismissedVersions = new Set<string>()
+let shown: UpdateState | null = null
+
+/** Offers updates of the desktop app when they can be installed. */
+export function startUpdateBanner(): void {
+  if (!desktop?.onUpdate || !desktop.getUpdate) return
+  on('click', '#ubGo', () => {
+    if (shown?.phase === 'ready') return desktop!.restartToUpdate()
+    desktop!.downloadUpdate()
+    dismiss()
+  })
+  on('click', '#ubLater', dismiss)
+  desktop.onUpdate(showUpdateBanner)
+  void desktop.getUpdate().then(showUpdateBanner)
+}
+
+function dismiss(): void {
+  if (shown?.version) dismissedVersions.add(shown.version)
+  showUpdateBanner(shown)
+}
+
+function showUpdateBanner(state: UpdateState | null): void {
+  shown = state
+  let banner = document.getElementById('updateBanner')
+  const offered = state?.phase === 'ready' || state?.phase === 'manual'
+  if (!offered || !state.version || dismissedVersions.has(state.version)) {
+    banner?.remove()
+    return
+  }
+  if (!banner) {
+    banner = document.createElement('div')
+    banner.id = 'updateBanner'
+    banner.role = 'status'
+    document.body.append(banner)
+  }
+  draw(banner, bannerView(state))
+}
+
+function bannerView({ phase, version, notes }: UpdateState): Html {
+  const ready = phase === 'ready'
+  return html`<b>Quillo ${version} is ${ready ? 'ready' : 'available'}</b>
+    <p>${ready ? notes?.trim() || READY_NOTE : MANUAL_NOTE}</p>
+    <div class="acts"><button id="ubGo" class="btn primary">${ready ? 'Restart and Update' : 'Download'}</button><button id="ubLater" class="btn">Later</button></div>`
+}
