@@ -2,7 +2,7 @@ import type { AgentSession } from '../../common/records/agents.ts'
 import type { PrInfo } from '../../common/records/work.ts'
 import { readMessages, readTouched } from '../git/log.ts'
 import { askGh, parseAnswer } from '../work/gh.ts'
-import { chatOf } from './transcripts.ts'
+import { chatOf } from './chat.ts'
 
 /** What was said about a change by those who made it. A part that nobody wrote, or that can't be read, is empty. */
 export interface ChangeContext {
