@@ -2,7 +2,6 @@ import type { Comment } from '../../common/records/comments.ts'
 import { unseen } from '../comments/comment-rules.ts'
 import { type AutoSend, createAutoSend } from './auto-send.ts'
 import type { BridgeHost } from './bridge-host.ts'
-import { pollComments } from './comment-poll.ts'
 import { createDelivery, type Delivery } from './delivery.ts'
 import { type DeliveryState, newDeliveryState } from './delivery-state.ts'
 import { createTranscriptImports, type TranscriptImports } from './transcript-imports.ts'
@@ -11,8 +10,6 @@ import { createTranscriptImports, type TranscriptImports } from './transcript-im
 export interface AgentBridge extends DeliveryState, Delivery, AutoSend, TranscriptImports {
   /** The same comments, those with an answer that is new to the reviewer marked as `unseen`. */
   withUnseen(comments: readonly Comment[]): Comment[]
-  /** Tells the pages of comments that changed; it runs until it is cleared. */
-  commentPoll: NodeJS.Timeout
 }
 
 export interface BridgeOptions {
@@ -33,6 +30,5 @@ export function createAgentBridge(host: BridgeHost, { answersSince, pickupMs }: 
     ...createTranscriptImports(host, delivery),
     withUnseen: (comments) =>
       comments.map((comment) => (unseen(comment, answersSince) ? { ...comment, unseen: true } : comment)),
-    commentPoll: pollComments(host),
   }
 }

@@ -96,7 +96,6 @@ export function serve(options: EngineOptions = {}): Engine {
     new Promise<void>((resolve) => {
       clearInterval(upkeep)
       endUpkeep()
-      clearInterval(context.commentPoll)
       ws.stop()
       for (const client of clients) client.end()
       // An event that is already on its way must not be written to a stream that has ended.

@@ -2,10 +2,17 @@ import { spawnSync } from 'node:child_process'
 import { appendFileSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 
-/** What `claude` and `codex` do while a test plays them; see `playAgents`. */
+/**
+ * What `claude` and `codex` do while a test plays them; see `playAgents`.
+ * @param {string} agent
+ * @param {string} folder where the scenes and the log lie
+ * @param {string} quillmap our own program
+ */
 export async function play(agent, folder, quillmap) {
+  /** @param {object} entry */
   const note = (entry) => appendFileSync(`${folder}/calls.log`, `${JSON.stringify({ pid: process.pid, ...entry })}\n`)
-  let interrupt
+  let interrupt = () => {}
+  /** @type {Promise<void>} */
   const interrupted = new Promise((resolve) => {
     interrupt = resolve
   })
@@ -21,12 +28,16 @@ export async function play(agent, folder, quillmap) {
   note({ agent, args, cwd: process.cwd(), resume: process.env.QUILLMAP_RESUME, inputEnded })
 
   const called = [agent, ...args].join(' ')
+  /** @type {{ when: string, steps: any[] }[]} */
   const scenes = JSON.parse(readFileSync(`${folder}/scenes.json`, 'utf8'))
   const steps = scenes.findLast(({ when }) => called.startsWith(when))?.steps ?? []
   for (const step of steps) {
     if (step.print) process.stdout.write(step.print)
     if (step.append)
-      appendFileSync(step.append.file, step.append.lines.map((line) => `${JSON.stringify(line)}\n`).join(''))
+      appendFileSync(
+        step.append.file,
+        step.append.lines.map((/** @type {object} */ line) => `${JSON.stringify(line)}\n`).join(''),
+      )
     if (step.quillmap) {
       const { status } = spawnSync(process.execPath, [quillmap, ...step.quillmap], {
         input: step.input,

@@ -1,0 +1,28 @@
+import { rmSync } from 'node:fs'
+import { expect, test, vi } from 'vitest'
+import { scratchFolder } from '../../test/support/scratch.ts'
+import type { BridgeHost } from '../agents/bridge-host.ts'
+import { file, save } from '../comments/comment-file.ts'
+import { createCommentPoll } from './comment-poll.ts'
+
+test('every change of a comment file is told once, the first look aside', async () => {
+  const path = scratchFolder()
+  const sessions = new Map([['a', { id: 'a', path, base: 'HEAD', active: true }]])
+  const told: string[] = []
+  const host = {
+    ws: { sessions, emit: (event: string) => told.push(event) },
+    send: (event: string, data: object) => told.push(`${event} ${JSON.stringify(data)}`),
+  } as unknown as BridgeHost
+  const noteChanges = vi.fn(async () => {})
+  const poll = createCommentPoll(host, { noteChanges })
+
+  await poll()
+  expect(told).toEqual([])
+  for (const change of [() => save(path, []), () => save(path, []), () => rmSync(file(path))]) {
+    change()
+    await poll()
+    await poll()
+    expect(told.splice(0)).toEqual(['comments {"session":"a"}', 'sessions'])
+  }
+  expect(noteChanges).toHaveBeenCalledWith(path, 'HEAD')
+})
