@@ -1,5 +1,6 @@
-import { execFileSync, spawnSync } from 'node:child_process'
+import { execFileSync } from 'node:child_process'
 import { expect, test } from 'vitest'
+import { runProgramSync } from '../../src/base/programs.ts'
 import { playAgents } from './agents.ts'
 import { playProgram } from './programs.ts'
 import { scratchFolder } from './scratch.ts'
@@ -16,9 +17,8 @@ test('played agents follow the latest scene that fits and tell how they were cal
   const { plays, calls } = playAgents()
   plays('codex', [{ print: 'hello' }])
   plays('codex queue', [{ print: 'no' }, { exit: 2 }])
-  const run = (...args: string[]) => spawnSync('codex', args, { encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] })
-  expect(run('exec', 'resume')).toMatchObject({ stdout: 'hello', status: 0 })
-  expect(run('queue')).toMatchObject({ stdout: 'no', status: 2 })
+  expect(runProgramSync('codex', ['exec', 'resume'])).toMatchObject({ stdout: 'hello', code: 0 })
+  expect(runProgramSync('codex', ['queue'])).toMatchObject({ stdout: 'no', code: 2 })
   expect(calls()).toMatchObject([{ agent: 'codex', args: ['exec', 'resume'], inputEnded: true, signals: [] }, {}])
 })
 
