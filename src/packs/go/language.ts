@@ -1,10 +1,10 @@
 import { listWorkingFiles, readWorking } from '../../git/files.ts'
+import { knownFiles } from '../../git/known-files.ts'
 import type { FileList, LanguageReader } from '../contract.ts'
 import * as calls from './calls.ts'
 import { readQueries } from './data/sqlc.ts'
 import { goApp } from './examples/app.ts'
-import { knownDeclarations } from './known-files.ts'
-import { type GoIndex, type GoneNames, importedPackage, indexPackages, withGone } from './packages.ts'
+import { declaredIn, type GoIndex, type GoneNames, importedPackage, indexPackages, withGone } from './packages.ts'
 import { declarations, dependencies, functions, importsOf } from './reader.ts'
 
 const MOST_QUERY_FILES = 200
@@ -18,7 +18,10 @@ const withGoneNames = new WeakMap<GoneNames, { of: GoIndex; index: GoIndex }>()
 const readFile = (path: string) => readWorking(root, path)
 
 function indexOf(files: FileList): GoIndex {
-  const index = indexes.get(files) ?? indexPackages(files, readFile, knownDeclarations(root))
+  const known = indexes.get(files)
+  if (known) return known
+  const read = knownFiles(root, ['*.go'])
+  const index = indexPackages(files, readFile, (path) => read(path, declaredIn))
   indexes.set(files, index)
   return index
 }

@@ -41,13 +41,7 @@ export const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastInd
 export type FileDeclarations = { names: readonly string[]; methods: readonly { type: string; name: string }[] }
 
 export function declaredIn(text: string): FileDeclarations {
-  const all = [...functions(text), ...declarations(text)].map(({ name }) => name)
-  // Names cut out of a text keep the whole text in memory; these are cut out of their own short list.
-  const parts = all
-    .join(' ')
-    .split(' ')
-    .filter(Boolean)
-    .map((name) => name.split('.'))
+  const parts = [...functions(text), ...declarations(text)].map(({ name }) => name.split('.'))
   return {
     names: parts.flatMap(([name = '', method]) => (method ? [] : [name])),
     methods: parts.flatMap(([type = '', name]) => (name ? [{ type, name }] : [])),
