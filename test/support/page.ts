@@ -17,7 +17,7 @@ export async function openPage(url: string): Promise<Page> {
   return page
 }
 
-async function emptyPage(): Promise<Page> {
+export async function emptyPage(): Promise<Page> {
   browser ??= launchChromium()
   const context = await (await browser).newContext({ viewport: { width: 1440, height: 900 } })
   const page = await context.newPage()

@@ -1,0 +1,157 @@
+import { readFileSync } from 'node:fs'
+import type { Page } from 'playwright-core'
+import type { DesktopBridge } from '../../common/records/desktop.ts'
+import type { EngineEvents } from '../../common/records/engine-events.ts'
+import type { SessionsReply, WorkItem } from '../../common/records/work.ts'
+import { PKG_ROOT } from '../../src/base/home.ts'
+import { emptyPage } from './page.ts'
+import { sampleChange } from './sample-change.ts'
+
+/** What the engine answers, by the path of the address; a function gets the whole address. Others get a 404. */
+type Answers = Record<string, unknown>
+
+export interface PlayedEngine {
+  page: Page
+  /** The addresses that the page asked for, with their method where it isn't GET. */
+  asked: string[]
+  /** Takes the place of answers given before. */
+  answers: Answers
+  tell<K extends keyof EngineEvents>(event: K, data: EngineEvents[K]): Promise<void>
+  /** Breaks the connection; the page makes a new one. */
+  restart(): Promise<void>
+  /** What the page told the desktop app, each call with its first argument. */
+  told(): Promise<[keyof DesktopBridge, unknown][]>
+}
+
+/**
+ * Opens the built page on an engine that the test plays. With `desktop` the desktop app is played too; with `clock` the
+ * page's time stands still until the test moves it on.
+ */
+export async function playEngine(
+  changes: WorkItem[],
+  options: { answers?: Answers; desktop?: boolean; clock?: boolean } = {},
+): Promise<PlayedEngine> {
+  const page = await emptyPage()
+  if (options.clock) await page.clock.install({ time: '2026-01-05T10:00:00Z' })
+  const asked: string[] = []
+  const answers: Answers = {
+    '/api/sessions': listReply(changes),
+    '/api/analysis': (url: URL) => ({ ...sampleChange(), head: url.searchParams.get('s'), version: 1 }),
+    '/api/comments': [],
+    ...options.answers,
+  }
+  await page.route('http://localhost/**', async (route) => {
+    const url = new URL(route.request().url())
+    if (!url.pathname.startsWith('/api/')) {
+      const name = url.pathname === '/' ? '/index.html' : url.pathname
+      const body = readFileSync(`${PKG_ROOT}/dist/ui${name}`)
+      const isMarkup = name.endsWith('.html')
+      return route.fulfill({
+        contentType: isMarkup ? 'text/html; charset=utf-8' : name.endsWith('.js') ? 'text/javascript' : 'font/woff2',
+        body: isMarkup ? `<!doctype html>${body}` : body,
+      })
+    }
+    const method = route.request().method()
+    asked.push((method === 'GET' ? '' : `${method} `) + url.pathname + url.search)
+    const known = answers[url.pathname]
+    const json = await (typeof known === 'function' ? known(url) : known)
+    return json === undefined ? route.fulfill({ status: 404, json: { error: 'Not played' } }) : route.fulfill({ json })
+  })
+  await page.addInitScript(playBrowser, options.desktop)
+  await page.goto('http://localhost/')
+  await page.waitForFunction('window.engine')
+  return {
+    page,
+    asked,
+    answers,
+    tell: (event, data) =>
+      page.evaluate(
+        ([event, data]) => {
+          const { engine } = globalThis as unknown as { engine: EventTarget }
+          engine.dispatchEvent(new MessageEvent(event as string, { data: JSON.stringify(data) }))
+        },
+        [event, data] as const,
+      ),
+    async restart() {
+      await page.evaluate('const old = engine; window.engine = undefined; old.onerror()')
+      if (options.clock) await page.clock.runFor(5000)
+      await page.waitForFunction('window.engine')
+    },
+    told: () => page.evaluate('told'),
+  }
+}
+
+/** Runs in the page before its own script. */
+function playBrowser(withDesktop: boolean | undefined): void {
+  const page = globalThis as unknown as Record<string, unknown>
+  page.EventSource = class extends EventTarget {
+    onopen?: () => void
+    onerror?: () => void
+    constructor() {
+      super()
+      queueMicrotask(() => {
+        this.onopen?.()
+        page.engine = this
+      })
+    }
+    close() {}
+  }
+  if (!withDesktop) return
+  const told: unknown[] = []
+  page.told = told
+  page.quillmapDesktop = new Proxy(
+    {},
+    {
+      get: (_, name) => (given: unknown) => {
+        if (name === 'onUpdate') page.pushUpdate = given
+        else told.push([name, given])
+        return Promise.resolve(null)
+      },
+    },
+  )
+}
+
+export function listReply(sessions: WorkItem[], more: Partial<SessionsReply> = {}): SessionsReply {
+  return {
+    sessions,
+    repos: ['/code/acme-shop'],
+    archived: {},
+    dismissed: {},
+    viewed: {},
+    pending: [],
+    hooks: { claude: false, codex: false, cursor: false },
+    profileSuggested: false,
+    ...more,
+  }
+}
+
+/** An analysed change that waits for nobody. */
+export function workItem(id: string, more: Partial<WorkItem> = {}): WorkItem {
+  return {
+    id,
+    head: 'abc1234',
+    repo: 'acme-shop',
+    repoPath: '/code/acme-shop',
+    path: `/code/${id}`,
+    branch: `feature/${id}`,
+    onMain: false,
+    agent: null,
+    changed: 1,
+    ahead: 1,
+    behind: 0,
+    target: 'main',
+    basePicked: false,
+    pr: null,
+    startedAt: 0,
+    subject: `Change ${id}`,
+    workKey: 'key',
+    version: 1,
+    summary: sampleChange().summary,
+    agents: [],
+    openComments: 0,
+    openAsks: 0,
+    newAnswers: 0,
+    newAnswersResolved: false,
+    ...more,
+  }
+}
