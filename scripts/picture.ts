@@ -16,7 +16,7 @@ try {
   for (const colorScheme of ['light', 'dark'] as const) {
     const page = await browser.newPage({ colorScheme, viewport: { width: 1120, height: 520 }, deviceScaleFactor: 2 })
     await page.goto(url)
-    await page.locator('#pane [data-file]').first().waitFor()
+    await page.locator('#pane .stop').first().waitFor()
     await page.evaluate('document.fonts.ready')
     await page.screenshot({ path: join(PKG_ROOT, 'docs', `page-${colorScheme}.png`) })
   }

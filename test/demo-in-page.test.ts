@@ -10,8 +10,8 @@ test('the page names the change, lists its files, and follows edits and a restar
   const demo = createDemo(join(scratchFolder(), 'shop'))
   const engine = await startEngine({ repos: [demo] })
   const page = await openPage(engine.url)
-  const files = page.locator('#pane [data-file]')
-  const names = () => files.evaluateAll((rows) => rows.map((row) => row.getAttribute('data-file')))
+  const files = page.locator('#pane .stop')
+  const names = () => files.evaluateAll((rows) => rows.map((row) => row.getAttribute('title')))
 
   await page.getByRole('heading', { name: 'Gift cards: redeem a card against an order' }).waitFor()
   await expect.poll(names).toHaveLength(7)
@@ -19,7 +19,8 @@ test('the page names the change, lists its files, and follows edits and a restar
 
   appendFileSync(join(demo, 'src/lib/db.ts'), '// edited\n')
   writeFileSync(join(demo, 'src/lib/café menu.ts'), 'export {}\n')
-  await expect.poll(names, { timeout: 10_000 }).toHaveLength(9)
+  await page.getByRole('button', { name: '+1 more' }).click({ timeout: 10_000 })
+  await expect.poll(names).toHaveLength(9)
   expect(await names()).toContain('src/lib/café menu.ts')
 
   // The new engine has another token, so the page's cookie is of no use to it.

@@ -15,13 +15,16 @@ export function fileGroupHtml(analysis: Analysis, { files }: FileGroup): Html {
 
 function rowHtml(analysis: Analysis, path: string): Html {
   const file = changeIndex(analysis).files.get(path)
+  const name = path.slice(path.lastIndexOf('/') + 1)
   const [issue] = slots.fileIssues(path)
   const open = pageState.comments.filter((comment) => comment.target.file === path && comment.status === 'open').length
   const told = ports.aids.storyFile(path)
   const text = told?.change ?? told?.fixed
   return html`<button class="hrow grow" data-sel="file:${path}">${
-    file?.status === 'added' && html`<i class="newfile" role="img" aria-label="New file"></i>`
-  }<span class="name cut${file?.status === 'deleted' && ' deleted'}" title="${path}">${path.slice(path.lastIndexOf('/') + 1)}</span>${
+    file?.status === 'added'
+      ? html`<i class="newfile" role="img" aria-label="New file"></i>`
+      : html`<i class="newfile"></i>`
+  }<span class="name cut${file?.status === 'deleted' && ' deleted'}" data-full="${name}" title="${path}">${name}</span>${
     issue && severityDot(issue.sev)
   }${open > 0 && html`<span class="n">○${open}</span>`}${file && lineCountsHtml(file)}${
     text && html`<small class="cut">${slots.inlineMarkdown(text)}</small>`

@@ -55,7 +55,7 @@ export function nodeHeadHtml(node: MapNode): Html {
   const canOpen = file !== undefined && !exportedPage
   const onFlow = pageState.tab === 'flow'
   const wide = fullScreenWords()
-  return html`<div class="ptop">${nodeGlyph(node)}<b class="name cut" title="${file ?? node.label}">${node.label}</b>${
+  return html`<div class="ptop">${nodeGlyph(node)}<b class="name cut" data-full="${node.label}" title="${file ?? node.label}">${node.label}</b>${
     isChangedFile(node) && viewedToggle(file!)
   }${
     (canOpen || onFlow) &&

@@ -136,7 +136,7 @@ function markViewedOnce(node: MapNode): void {
 function show({ key, head, tabs, body, looks = [] }: PaneView): void {
   const top = byId('phead')
   top.hidden = !head
-  draw(top, head ?? html``)
+  if (draw(top, head ?? html``)) fitNames(top)
   if (tabs) renderPaneTabs(tabs)
   else byId('tabs').hidden = true
   const pane = byId('pane')

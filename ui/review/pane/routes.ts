@@ -25,7 +25,7 @@ export function routeStopHtml({ path, name, kind, second, done, glyph = 'file', 
     ? html`<span class="seen" role="img" aria-label="Viewed">${icons.check}</span>`
     : html`<span class="seen" role="img" aria-label="Not viewed yet"></span>`
   const id = `file:${path}`
-  return html`<button class="stop hrow${done && ' done'}" data-sel="${!open && id}" data-cfile="${open && path}" data-hover-ids="${id}" title="${path}">${kindGlyph(glyph)}<span class="name cut">${name}</span><span class="kind">${kind}</span>${mark}${second && html`<small class="cut">${second}</small>`}</button>`
+  return html`<button class="stop hrow${done && ' done'}" data-sel="${!open && id}" data-cfile="${open && path}" data-hover-ids="${id}" title="${path}">${kindGlyph(glyph)}<span class="name cut" data-full="${name}">${name}</span><span class="kind">${kind}</span>${mark}${second && html`<small class="cut">${second}</small>`}</button>`
 }
 
 export function routeHtml(stops: readonly RouteStop[]): Html {

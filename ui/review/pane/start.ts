@@ -2,6 +2,7 @@ import { fill, ports } from '../../core/ports.ts'
 import { redraw, renderAll, setView } from '../../core/redraw.ts'
 import { pageState } from '../../core/state.ts'
 import { byId } from '../../kit/elements.ts'
+import { fitNames } from '../../kit/fit-names.ts'
 import { setSelectionPath } from '../selection.ts'
 import { slots } from '../slots.ts'
 import { hoverState, issuesState, paneState } from '../state.ts'
@@ -15,6 +16,8 @@ import { defaultTab, panelTabs } from './tabs.ts'
 export function startPane(): void {
   setView('pane', renderPane)
   startActions()
+  const refit = new ResizeObserver((seen) => seen.forEach(({ target }) => fitNames(target)))
+  for (const id of ['phead', 'pane']) refit.observe(byId(id))
   fill('review', {
     panelTabs,
     defaultTab: (node) => defaultTab(node, pageState.A ?? { ops: [], viaServices: [] }),
