@@ -6,6 +6,8 @@ export interface TestEngine extends Engine {
   url: string
   /** Asks one of its addresses with the run's token. */
   ask(path: string, init?: RequestInit): Promise<Response>
+  /** Asks, or posts the data, and gives the status with the answer's JSON. */
+  call(path: string, data?: object): Promise<[status: number, answer: unknown]>
 }
 
 /** Starts an engine on a free port (or the one given), in this process; it stops when the test is over. */
@@ -15,5 +17,9 @@ export async function startEngine(options: Parameters<typeof serve>[0] = {}): Pr
   const url = `http://localhost:${await engine.ready}`
   const ask = (path: string, init: RequestInit = {}) =>
     fetch(url + path, { ...init, headers: { 'x-quillmap-token': engine.token, ...init.headers } })
-  return { ...engine, url, ask }
+  const call = async (path: string, data?: object): Promise<[number, unknown]> => {
+    const answer = await ask(path, data && { method: 'POST', body: JSON.stringify(data) })
+    return [answer.status, await answer.json()]
+  }
+  return { ...engine, url, ask, call }
 }

@@ -1,0 +1,34 @@
+import { expect, test, vi } from 'vitest'
+import { startEngine } from '../../test/support/engine.ts'
+import { openPage } from '../../test/support/page.ts'
+import { Account, AccountError } from '../account/account.ts'
+
+test('a mailed sign-in link hands its session over, and only from the page it lands on', async () => {
+  const account = new Account()
+  const acceptLink = vi.spyOn(account, 'acceptLink').mockResolvedValue(await account.status())
+  const { url } = await startEngine({ account })
+  const land = async (fragment: string) => {
+    const page = await openPage(`${url}/account/signed-in#${fragment}`)
+    await page.locator('p:not(:empty)').waitFor()
+    return [await page.locator('h1').textContent(), await page.locator('p').textContent(), page.url()]
+  }
+  const address = `${url}/account/signed-in`
+  expect(await land('access_token=a&refresh_token=b&expires_in=3600')).toEqual([
+    'You’re signed in',
+    'Head back to Quillo: it has moved on by itself. You can close this tab.',
+    address,
+  ])
+  expect(acceptLink).toHaveBeenCalledWith({ accessToken: 'a', refreshToken: 'b', expiresIn: 3600 })
+  acceptLink.mockRejectedValueOnce(new AccountError('Too late.', 403))
+  expect(await land('access_token=a')).toEqual(['Couldn’t sign you in', 'Too late.', address])
+  expect(await land('error=x&error_description=Link+expired')).toEqual([
+    'That link didn’t work',
+    'Link expired. Ask for a new one in Quillo.',
+    address,
+  ])
+
+  for (const origin of ['', 'null', 'http://localhost:1']) {
+    const answer = await fetch(address, { method: 'POST', headers: { origin }, body: '{}' })
+    expect([answer.status, await answer.json()]).toEqual([403, { error: 'Not allowed.' }])
+  }
+})

@@ -1,0 +1,51 @@
+import { existsSync, utimesSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import type { Comment } from '../../common/records/comments.ts'
+import { scratchFolder, writeFiles } from '../../test/support/scratch.ts'
+import { keepSnapshot } from '../base/hash-store.ts'
+import { home } from '../base/home.ts'
+import { save } from '../comments/comment-file.ts'
+import { loadAdded, saveAdded } from '../work/work-load.ts'
+import { saveSnapshots } from '../work/work-state.ts'
+import type { Workspace } from '../work/workspace.ts'
+import { prune } from './prune.ts'
+
+const age = (file: string, days: number) => {
+  const time = Date.now() / 1000 - days * 24 * 60 * 60
+  utimesSync(file, time, time)
+}
+
+const snapshot = (text: string, days: number) => {
+  const hash = keepSnapshot(Buffer.from(text))
+  age(home('snapshots', hash), days)
+  return hash
+}
+
+test('only what nothing needs any more is removed, and nothing before all work is known', async () => {
+  const worktree = scratchFolder()
+  const [viewed, answered, baseline] = ['viewed', 'answered', 'baseline'].map((text) => snapshot(text, 100))
+  const [recent, unused] = [snapshot('recent', 6), snapshot('unused', 8)]
+  saveSnapshots('gone', { 'a.ts': viewed!, 'a.ts\0at': '1' })
+  const turn = { by: 'agent', text: '', at: '', kind: 'reply', span: { from: {}, to: { 'a.ts': answered! } } } as const
+  const comment: Comment = { id: '1', text: '', target: {}, status: 'open', createdAt: '', turns: [turn] }
+  save(worktree, [{ ...comment, baseline: { 'a.ts': baseline! } }])
+  saveAdded(['known', 'gone'], true)
+  writeFiles(home('stories', 'shop'), { old: '', new: '' })
+  age(home('stories', 'shop', 'old'), 31)
+
+  const tracker = (isSorted: boolean) => {
+    const sessions = new Map([['known', { path: worktree }]])
+    return {
+      isSorted,
+      sessions,
+      whenChecked: async () => {},
+      get: (id: string) => sessions.get(id),
+    } as unknown as Workspace
+  }
+  const kept = () => [viewed, answered, baseline, recent, unused].map((hash) => existsSync(home('snapshots', hash!)))
+  await prune(tracker(false))
+  expect([kept(), loadAdded().size]).toEqual([[true, true, true, true, true], 2])
+  await prune(tracker(true))
+  expect([kept(), [...loadAdded()]]).toEqual([[true, true, true, true, false], ['known']])
+  expect(['old', 'new'].map((name) => existsSync(home('stories', 'shop', name)))).toEqual([false, true])
+})

@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import type { SessionsReply } from '../../../common/records/work.ts'
+import { startEngine } from '../../../test/support/engine.ts'
+import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { sessionId } from '../../base/session-id.ts'
+import { loadAdded } from '../../work/work-load.ts'
+
+test("the reviewer's marks are kept by change, and come back with the list", async () => {
+  const engine = await startEngine()
+  const marks = async () => {
+    const [, { archived, viewed, dismissed }] = (await engine.call('/api/sessions')) as [number, SessionsReply]
+    return { archived, viewed, dismissed }
+  }
+  const entry = { at: 1, sig: null, branch: 'task' }
+  await engine.call('/api/added-work', { ids: ['a', 'b', 7, 'c'.repeat(100)], on: true })
+  expect([...loadAdded()]).toEqual(['a', 'b'])
+  await engine.call('/api/archive', { archived: { a: entry } })
+  await engine.call('/api/viewed', { session: 'a', files: { 'x.ts': 'h1', 'y.ts': 5 } })
+  expect(await engine.call('/api/dismissed', { session: 'a', keys: ['k', null] })).toEqual([200, { ok: true }])
+  expect(await marks()).toEqual({ archived: { a: entry }, viewed: { a: { 'x.ts': 'h1' } }, dismissed: { a: ['k'] } })
+  // Putting work away takes back that it was added.
+  expect([...loadAdded()]).toEqual(['b'])
+
+  await engine.call('/api/viewed', { session: 'a', files: {} })
+  await engine.call('/api/dismissed', { session: 'a', keys: [] })
+  expect(await marks()).toEqual({ archived: { a: entry }, viewed: {}, dismissed: {} })
+})
+
+test.each([
+  ['/api/archive', { archived: null }, 'Expected { archived: { [sessionId]: info } }.'],
+  ['/api/added-work', { ids: ['a'] }, 'Expected { ids: string[], on: boolean }.'],
+  ['/api/viewed', { session: 'a', files: [] }, 'Expected { session, files: { [path]: hash } }.'],
+  ['/api/dismissed', { session: 'a' }, 'Expected { session, keys: string[] }.'],
+])('%s says what it expects', async (path, data, error) => {
+  const engine = await startEngine()
+  expect(await engine.call(path, data)).toEqual([400, { error }])
+  expect((await engine.ask(path)).status).toBe(404)
+})
+
+test('an agent that tells where it works hears which change that is', async () => {
+  const repo = scratchRepo({ 'src/a.txt': 'a\n' })
+  const engine = await startEngine({ repos: [repo] })
+  const notify = (cwd: string) => engine.call('/api/notify?agent=codex', { cwd })
+  expect(await notify(`${repo}/src`)).toEqual([200, { ok: true, session: sessionId(repo) }])
+  expect(await notify('/')).toEqual([200, { ok: true, session: null }])
+
+  writeFiles(repo, { 'src/a.txt': 'b\n' })
+  const [, checked] = await engine.call('/api/sessions/checked')
+  expect(checked).toMatchObject({ sessions: [{ id: sessionId(repo), agent: 'Codex', changed: 1 }] })
+})
