@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest'
+import { openModules } from '../../test/support/page.ts'
+import { workItem } from '../../test/support/played-engine.ts'
+import { hasMovedOn } from './bookkeeping.ts'
+
+const summary = { ...workItem('a').summary!, filesChanged: 3, linesAdded: 40, linesRemoved: 2 }
+const entry = { at: 0, branch: 'a', sig: '3|40|2|1', key: 'then' }
+
+test.each([
+  ['the same work', entry, {}, false],
+  ['another edit or commit', entry, { workKey: 'now' }, true],
+  ['other counts', entry, { ahead: 2 }, true],
+  ['no analysis now', entry, { summary: null }, false],
+  ['no analysis then', { ...entry, sig: null }, { ahead: 2 }, false],
+])('archived work comes back when it moved on: %s', (_, entry, now, moved) => {
+  expect(hasMovedOn(entry, { ...workItem('a', { summary, workKey: 'then' }), ...now })).toBe(moved)
+})
+
+type Modules = typeof import('./bookkeeping.ts') & typeof import('../core/state.ts')
+
+test('the open change stays open until it is archived or leaves the list, also when the page no longer lists it', async () => {
+  const [page, modules] = await openModules<Modules>(
+    ['shell/bookkeeping.ts', 'core/state.ts'],
+    '<div id="toast" hidden></div>',
+  )
+  await page.route('**/api/**', (route) => route.fulfill({ json: { ok: true } }))
+  const [a, b, c] = ['a', 'b', 'c'].map((id) => workItem(id, { repoPath: id === 'c' ? '/other' : '/one' }))
+  const opened = await modules.evaluate(
+    async ({ applySessions, archiveChanges, restoreChanges, makeCurrent, ...state }, [a, b, c]) => {
+      const { archivedChanges, listFlags, pageState, projectState } = state
+      const opened: (string | null)[] = []
+      const note = () => opened.push(pageState.cur)
+      listFlags.repoList = ['/one', '/other']
+      await applySessions([a!, b!, c!])
+      note()
+      // Another project's change, opened on purpose.
+      makeCurrent('c')
+      await applySessions([a!, b!, c!])
+      note()
+      await applySessions([a!, b!])
+      note()
+      archiveChanges(['a'])
+      note()
+      restoreChanges(['a'])
+      note()
+      archiveChanges(['a', 'b'])
+      note()
+      return { opened, project: projectState.project, archived: [...archivedChanges.keys()] }
+    },
+    [a, b, c],
+  )
+  expect(opened).toEqual({ opened: ['a', 'c', 'a', 'b', 'b', 'atlas'], project: '/one', archived: ['a', 'b'] })
+  expect(await page.locator('#toast').textContent()).toBe('Archived 2 changes · Undo')
+})

@@ -1,0 +1,91 @@
+import { expect, test } from 'vitest'
+import { playEngine, workItem } from '../../../test/support/played-engine.ts'
+import { sampleChange } from '../../../test/support/sample-change.ts'
+
+const [a, b] = [workItem('a'), workItem('b')]
+
+/** An analysis with one file, whose name tells it from others. */
+function analysisWith(name: string, version = 1) {
+  const { files, ...rest } = sampleChange()
+  const path = `src/${name}.ts`
+  return { ...rest, version, nodes: [], edges: [], files: [{ ...files[4]!, path }] }
+}
+
+test('a change that goes away gives its place to the next one, with its own analysis', async () => {
+  const { page, tell, asked } = await playEngine([a, b])
+  await page.getByRole('heading', { name: 'Change a', exact: true }).waitFor()
+  await tell('sessions', [b])
+  await page.getByRole('heading', { name: 'Change b', exact: true }).waitFor()
+  await expect
+    .poll(() => asked.filter((path) => path.startsWith('/api/analysis')))
+    .toEqual(['/api/analysis?s=a', '/api/analysis?s=b'])
+})
+
+test('an answer that comes late or is out of date changes nothing on screen', async () => {
+  let answerA = (_: unknown) => {}
+  const slow = new Promise((done) => (answerA = done))
+  const { page, tell, answers } = await playEngine([b, a], {
+    answers: { '/api/analysis': (url: URL) => (url.search === '?s=a' ? slow : analysisWith('second', 2)) },
+  })
+  const pane = page.locator('#pane')
+  await pane.getByText('second.ts').waitFor()
+  await page.getByText('Change a').click()
+  await page.getByText('Opening Change a').waitFor()
+  await page.locator('#sessions').getByText('Change b').click()
+  answerA(analysisWith('late'))
+  await page.locator('#loadMap').waitFor({ state: 'detached' })
+  answers['/api/analysis'] = analysisWith('old', 1)
+  await tell('analysis', { session: 'b', version: 3, reason: '1 file changed' })
+  await page.locator('#sessions').getByText('Change a').click()
+  await pane.getByText('late.ts').waitFor()
+  await page.locator('#sessions').getByText('Change b').click()
+  await pane.getByText('second.ts').waitFor()
+})
+
+test('a change is covered while it is analysed, and says why that failed', async () => {
+  const news = workItem('a', { version: 0, summary: null })
+  const { page, tell, answers, asked } = await playEngine([news], {
+    answers: { '/api/analysis': undefined, '/api/analysis/retry': { ok: true } },
+  })
+  const card = page.locator('#loadMap')
+  await card.getByText('Analyzing Change a').waitFor()
+  await tell('progress', { session: 'a', step: 1, done: 6, total: 12 })
+  await card.getByText('6 / 12').waitFor()
+  expect(await card.locator('.ghost.in').count()).toBe(6)
+
+  await tell('sessions', [{ ...news, analysisError: 'No space left' }])
+  await card.getByText('No space left').waitFor()
+  await card.getByRole('button', { name: 'Try again' }).click()
+  await expect.poll(() => asked).toContain('POST /api/analysis/retry?s=a')
+
+  answers['/api/analysis'] = analysisWith('first')
+  await tell('analysis', { session: 'a', version: 1, reason: 'new work detected' })
+  await page.locator('#pane').getByText('first.ts').waitFor()
+  await card.waitFor({ state: 'detached' })
+})
+
+test('after a restart of the engine the open change is loaded again, though its version is the same', async () => {
+  const { page, tell, answers, restart } = await playEngine([a], {
+    answers: { '/api/analysis': analysisWith('before') },
+  })
+  await page.locator('#pane').getByText('before.ts').waitFor()
+  answers['/api/analysis'] = analysisWith('after')
+  await restart()
+  await tell('sessions', [a])
+  await page.locator('#pane').getByText('after.ts').waitFor()
+})
+
+test('a change that can’t be loaded leaves nothing of the last one, and is tried again with its next version', async () => {
+  const { page, tell, answers } = await playEngine([a, b], {
+    answers: {
+      '/api/analysis': (url: URL) => (url.search === '?s=a' ? analysisWith('first') : { error: 'It has gone.' }),
+    },
+  })
+  await page.locator('#pane').getByText('first.ts').waitFor()
+  await page.getByText('Change b').click()
+  await page.getByText("Couldn't load that tab: It has gone.").waitFor()
+  expect(await page.getByText('first.ts').count()).toBe(0)
+  answers['/api/analysis'] = analysisWith('second', 2)
+  await tell('sessions', [a, { ...b, version: 2 }])
+  await page.locator('#pane').getByText('second.ts').waitFor()
+})
