@@ -24,7 +24,7 @@ export function handFocus(): void {
   const focused = document.activeElement
   const nowhere = !focused || focused === document.body
   if (!nowhere && panelFlags.panelFocused) return
-  if (focused?.closest('.diff, input, textarea, #palette')) return
+  if (focused?.closest('.diff, input, textarea, [role=dialog]')) return
   const next = currentDiff() ?? panelRows()[0] ?? byId('tabs').querySelector<HTMLElement>('.on')
   next?.focus({ preventScroll: true })
   panelFlags.panelFocused = true

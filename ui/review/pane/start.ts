@@ -16,7 +16,9 @@ import { defaultTab, panelTabs } from './tabs.ts'
 export function startPane(): void {
   setView('pane', renderPane)
   startActions()
-  const refit = new ResizeObserver((seen) => seen.forEach(({ target }) => fitNames(target)))
+  const refit = new ResizeObserver((seen) => {
+    for (const { target } of seen) fitNames(target)
+  })
   for (const id of ['phead', 'pane']) refit.observe(byId(id))
   fill('review', {
     panelTabs,
