@@ -130,5 +130,5 @@ function codexAnswers(text: string): Answer[] {
   return [...texts].map(([callId, answers]) => ({ callId, text: answers.join('\n') }))
 }
 
-const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
+const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 const partsOf = (list: unknown): Line[] => (Array.isArray(list) ? list.map(object) : [])

@@ -10,7 +10,6 @@ import { tellComments } from './bridge-host.ts'
 import { sendToCodexApp } from './codex-app.ts'
 import { takeBack, takeWaiting } from './hand-over.ts'
 import type { Targets } from './targets.ts'
-import { latestSession } from './transcripts.ts'
 import { type Bridge, nameOf, runIn, tellEnded, tellRunning } from './worktree-run.ts'
 
 /** How many comments were handed over, or why none were, in a sentence for the person. */
@@ -161,7 +160,7 @@ export function createWake({ host, state, targets, pickupMs = PICKUP_MS }: SendN
     ws.forgetAgent(target.key)
     readdress(session.path, (address) => address === target.key)
 
-    const next = targets.bestTarget(session) ?? storedConversation(session)
+    const next = targets.bestTarget(session) ?? targets.recallLatest(session)
     if (next?.state === 'working') {
       const note = `${next.name} gets it at its next step`
       return tellEnded(host, session, log, { state: 'done', code: null, note })
@@ -173,12 +172,6 @@ export function createWake({ host, state, targets, pickupMs = PICKUP_MS }: SendN
     }
     const why = `${target.name}'s session kept no conversation to resume, and no other session on this worktree can take it`
     settle(send, { how: 'resume', code: null, failure: why })
-  }
-
-  /** The latest conversation on disk that worked in the worktree, attached to it. */
-  function storedConversation({ id, path }: WorktreeSession): AgentSession | undefined {
-    const found = latestSession(path)
-    return found && !state.lost.has(`${found.kind}:${found.sessionId}`) ? ws.recall(id, found) : undefined
   }
 
   function settle({ session, target, via, claimed, log }: Send, { how, code, failure, note }: Ending): void {

@@ -2,7 +2,7 @@ import type { AgentSession } from '../../common/records/agents.ts'
 import { readdress } from '../comments/comments.ts'
 import type { WorktreeSession } from '../work/worktree-session.ts'
 import { tellComments } from './bridge-host.ts'
-import { transcriptOf } from './transcripts.ts'
+import { latestSession, transcriptOf } from './transcripts.ts'
 import { type Bridge, nameOf } from './worktree-run.ts'
 
 /** Nothing of Cursor's conversations can be read, so only time tells that one is over. */
@@ -16,6 +16,8 @@ export interface Targets {
   shown(agent: AgentSession): boolean
   /** The worktree's latest conversation that can be resumed; it may be at work. */
   bestTarget(session: WorktreeSession): AgentSession | undefined
+  /** Attaches the latest conversation on disk that worked in the worktree, unless it is known to be lost. */
+  recallLatest(session: WorktreeSession): AgentSession | undefined
   /** Leaves comments for conversations that are no longer offered to any other, and tells how many. */
   readdressGone(session: WorktreeSession): number
 }
@@ -43,6 +45,10 @@ export function createTargets({ host, state }: Bridge): Targets {
     resumable,
     shown,
     bestTarget: ({ id }) => ws.agentsIn(id).find((agent) => !state.lost.has(agent.key) && resumable(agent)),
+    recallLatest({ id, path }) {
+      const found = latestSession(path)
+      return found && !state.lost.has(`${found.kind}:${found.sessionId}`) ? ws.recall(id, found) : undefined
+    },
     readdressGone(session) {
       const offered = new Set(
         ws

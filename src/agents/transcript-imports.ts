@@ -1,15 +1,168 @@
 import type { AgentSession } from '../../common/records/agents.ts'
-import type { BridgeHost } from './bridge-host.ts'
-import type { Delivery } from './delivery.ts'
+import type { Comment } from '../../common/records/comments.ts'
+import { storeImages } from '../comments/attachments.ts'
+import { readComments } from '../comments/comment-file.ts'
+import { isAsk, type Remark } from '../comments/comment-rules.ts'
+import { addProgress, answeredByTyping, answeredElsewhere, ask, share } from '../comments/comments.ts'
+import type { WorktreeSession } from '../work/worktree-session.ts'
+import { type BridgeHost, tellComments } from './bridge-host.ts'
+import { scanNarration } from './narration.ts'
+import { type QuestionScan, scanQuestions } from './questions.ts'
+import { type ShownItem, shownImages } from './shown-images.ts'
+import type { Targets } from './targets.ts'
+import { nearEnd, newLines, type ReadState, wasRewritten } from './transcript-lines.ts'
+import { transcriptOf } from './transcripts.ts'
+import { nameOf } from './worktree-run.ts'
 
 /** Brings what agents show, ask and remark in their own transcripts onto the worktrees' comments. */
 export interface TranscriptImports {
-  /** What the agent showed since the last import. */
-  importShown(worktree: string, sessionId: string, agent: AgentSession): void
+  /** What the agent showed since the last import. Never rejects. */
+  importShown(worktree: string, sessionId: string, agent: AgentSession): Promise<void>
   importQuestions(): void
   importNarration(): void
 }
 
-export function createTranscriptImports(_host: BridgeHost, _delivery: Delivery): TranscriptImports {
-  return { importShown() {}, importQuestions() {}, importNarration() {} }
+// How much of a conversation is read first, and how old what was shown and asked in it may be.
+const SHOWN_BYTES = 8 * 2 ** 20
+const FIRST_BYTES = 4 * 2 ** 20
+const HOUR_MS = 60 * 60 * 1000
+const SHOWN_MS = HOUR_MS
+const ASKED_MS = 6 * HOUR_MS
+// It may say its last words on a comment just before it resolves it, and they are read only after that.
+const LAST_WORDS_MS = 30_000
+
+export function createTranscriptImports(
+  host: BridgeHost,
+  { resumable }: Pick<Targets, 'resumable'>,
+): TranscriptImports {
+  const { ws, persist } = host
+  // How far each conversation was read, by its key.
+  const shownAt = new Map<string, ReadState & { since: string }>()
+  const questionsAt = new Map<string, ReadState>()
+  const narrationAt = new Map<string, ReadState & { inbox: string[][] }>()
+
+  const listed = () => [...ws.sessions.values()].filter((session) => session.active)
+
+  async function importShown(worktree: string, sessionId: string, agent: AgentSession): Promise<void> {
+    if (!persist || agent.kind === 'cursor' || agent.elsewhere) return
+    const state = stateOf(shownAt, agent, SHOWN_BYTES, { since: ago(SHOWN_MS) })
+    if (!state) return
+    const found = shownImages(newLines(state), state.since)
+    state.since = found.at(-1)?.at ?? state.since
+    let count = 0
+    for (const item of found) {
+      try {
+        count += await keepShown(worktree, agent, item)
+      } catch (error) {
+        ws.emit('log', `couldn't keep what ${agent.name} showed: ${(error as Error).message}`)
+      }
+    }
+    if (count === 0) return
+    const what = count === 1 ? 'screenshot or recording' : 'screenshots or recordings'
+    ws.emit('log', `${agent.name} showed ${count} ${what} on ${ws.get(sessionId)?.branch || sessionId}`)
+    tellComments(host, sessionId)
+  }
+
+  function importQuestions(): void {
+    for (const session of listed()) {
+      const agents = ws.agentsIn(session.id).filter((agent) => !agent.elsewhere && resumable(agent))
+      const changed = agents.filter((agent) => readQuestions(session, agent))
+      if (changed.length > 0) tellComments(host, session.id)
+    }
+  }
+
+  /** Whether anything in them changed the worktree's comments. */
+  function readQuestions(session: WorktreeSession, agent: AgentSession): boolean {
+    const { path } = session
+    const isFirst = !questionsAt.has(agent.key)
+    const state = stateOf(questionsAt, agent, FIRST_BYTES, {})
+    if (!state) return false
+    const calls = callsIn(readComments(path))
+    const scan = scanQuestions(newLines(state), calls)
+    const asked = scan.asked.filter(
+      (question) => !calls.includes(question.callId) && !(isFirst && isPast(question, scan)),
+    )
+    for (const question of asked) {
+      ask(path, { ...question, via: agent.kind === 'codex' ? 'codex' : 'claude', name: agent.name, to: agent.key })
+      ws.emit('log', `${agent.name} asked a question on ${nameOf(session)}`)
+    }
+    const answered = scan.answered.filter(({ callId, ...answer }) => answeredElsewhere(path, callId, answer))
+    const isTyped = scan.typed.length > 0 && answeredByTyping(path, agent.key, scan.typed)
+    return asked.length > 0 || answered.length > 0 || isTyped
+  }
+
+  function importNarration(): void {
+    const worktrees = new Map<string, { agent: AgentSession; paths: string[] }>()
+    const since = ago(LAST_WORDS_MS)
+    for (const { id, path } of listed()) {
+      const comments = readComments(path)
+      for (const agent of ws.agentsIn(id)) {
+        if (agent.kind === 'cursor' || !comments.some((comment) => isInHand(comment, agent, since))) continue
+        const { paths } = worktrees.get(agent.key) ?? { paths: [] }
+        worktrees.set(agent.key, { agent, paths: [...paths, path] })
+      }
+    }
+    for (const { agent, paths } of worktrees.values()) {
+      const said = readNarration(agent)
+      // The pages hear of it as of every change to a comment file.
+      if (said.length > 0) for (const path of paths) addProgress(path, agent.key, said)
+    }
+  }
+
+  function readNarration(agent: AgentSession): Remark[] {
+    const state = stateOf(narrationAt, agent, FIRST_BYTES, { inbox: [] })
+    if (!state) return []
+    if (wasRewritten(state)) state.inbox = []
+    const { said, inbox } = scanNarration(newLines(state), state.inbox)
+    state.inbox = inbox
+    return said
+  }
+
+  return { importShown, importQuestions, importNarration }
+}
+
+/** Where reading a conversation stopped, or where it begins; undefined when it isn't stored. */
+function stateOf<T extends object>(
+  states: Map<string, ReadState & T>,
+  agent: AgentSession,
+  bytes: number,
+  start: T,
+): (ReadState & T) | undefined {
+  const known = states.get(agent.key)
+  if (known) return known
+  const file = transcriptOf(agent)
+  const place = file && nearEnd(file, bytes)
+  if (!place) return undefined
+  const state = { ...place, ...start }
+  states.set(agent.key, state)
+  return state
+}
+
+/** Adds what an agent showed to the worktree's comments, unless it was shown there before; gives how many are new. */
+async function keepShown(worktree: string, { name }: AgentSession, { text, paths, at }: ShownItem): Promise<number> {
+  const images = await storeImages(paths)
+  const known = readComments(worktree).flatMap(({ turns = [] }) => turns.flatMap((turn) => turn.images ?? []))
+  const fresh = images.filter(({ hash }) => !known.some((image) => image.hash === hash))
+  if (fresh.length > 0) share(worktree, { text, images: fresh, name, at })
+  return fresh.length
+}
+
+/** A question of the time before we looked is only of interest while it is recent, and nobody dealt with it. */
+function isPast({ callId, at }: QuestionScan['asked'][number], { answered, typed }: QuestionScan): boolean {
+  return (
+    at < ago(ASKED_MS) || answered.some((answer) => answer.callId === callId) || typed.some((words) => words.at > at)
+  )
+}
+
+function callsIn(comments: readonly Comment[]): string[] {
+  return comments.filter(isAsk).flatMap(({ source }) => source.callId ?? [])
+}
+
+/** The agent works on it, or resolved it after `since`. */
+function isInHand({ delivered, status, resolvedAt = '' }: Comment, { key }: AgentSession, since: string): boolean {
+  return delivered?.to === key && (status === 'open' || resolvedAt > since)
+}
+
+function ago(ms: number): string {
+  return new Date(Date.now() - ms).toISOString()
 }

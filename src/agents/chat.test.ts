@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { chatIn } from './chat.ts'
+
+const codex = (role: string, ...texts: string[]) =>
+  JSON.stringify({
+    type: 'response_item',
+    payload: { type: 'message', role, content: texts.map((text) => ({ type: 'text', text })) },
+  })
+
+test('the end of a conversation, without what was not said in it', () => {
+  const lines = [
+    codex('user', '# AGENTS.md instructions', '<environment_context>', 'Add a page'),
+    codex('developer', 'Rules'),
+    '{"role":"user"',
+    JSON.stringify({ type: 'user', message: { role: 'user', content: [{ type: 'tool_result', content: 'output' }] } }),
+    JSON.stringify({ type: 'assistant', message: { role: 'assistant', content: ' Done ' } }),
+  ]
+  expect(chatIn(lines.toReversed())).toBe('Person: Add a page\nAgent: Done')
+
+  let read = 0
+  function* long() {
+    for (let n = 100; n > 0; n--) {
+      read++
+      yield codex('user', `${n} ${'x'.repeat(2000)}`)
+    }
+  }
+  const chat = chatIn(long())
+  expect(chat).toHaveLength(8000)
+  expect(chat).toMatch(/\nPerson: 99 x+\nPerson: 100 x+$/)
+  expect(read).toBe(7)
+})
