@@ -14,3 +14,6 @@ export const BARREL_COMMENT_LINE = /^\s*(?:\/\/|\*|\/\*)/
 
 /** Uses no name of another file. */
 export const NO_USE_LINE = /^\s*(?:\/\/|\*|#)/
+
+/** Ties no code together, and changes none. */
+export const WIRING_COMMENT_LINE = /^\s*(?:#|\/\/|\*|\/\*)/

@@ -1,10 +1,13 @@
 import type { Storyline } from '../../common/records/analysis.ts'
 import type { EffectOp, EntryPoint } from '../../common/records/findings.ts'
 import type { FunctionRef, MapEdge } from '../../common/records/map.ts'
-import type { ChangedFile } from './run.ts'
+import type { EffectKind } from '../../common/records/profile.ts'
+import { type ChangedFile, entryId, fileId } from './run.ts'
+
+type StoryEntry = EntryPoint & { calls: readonly FunctionRef[] }
 
 export interface StoryInput {
-  entries: readonly (EntryPoint & { calls: readonly FunctionRef[] })[]
+  entries: readonly StoryEntry[]
   edges: Iterable<MapEdge>
   ops: readonly EffectOp[]
   files: readonly ChangedFile[]
@@ -13,7 +16,122 @@ export interface StoryInput {
   isWiring(path: string, line: string): boolean
 }
 
+const ENDING: Partial<Record<EffectKind, number>> = { write: 3, schema: 3, external: 3, event: 2 }
+const MOST_VISITED = 200
+const MOST_CALLERS = 12
+
+// The same order on every machine, whatever language it speaks.
+const byKey = new Intl.Collator('en').compare
+
 /** In which order a change reads best, and which of its files matter most. */
-export function storyline({ files }: StoryInput): Storyline {
-  return { entries: [], tiers: Object.fromEntries(files.map(({ path }) => [path, 'supporting' as const])) }
+export function storyline(input: StoryInput): Storyline {
+  const index = indexOf(input)
+  const scored = input.entries.map((entry) => ({ key: entry.key, score: scoreOf(entry, index) }))
+  scored.sort((a, b) => b.score - a.score || byKey(a.key, b.key))
+  const tiers = input.files.map((file) => [file.path, tierOf(file, input)] as const)
+  return { entries: scored.map(({ key }) => key), tiers: Object.fromEntries(tiers) }
+}
+
+type Index = ReturnType<typeof indexOf>
+
+function indexOf({ entries, edges, ops, files }: StoryInput) {
+  const all = [...edges]
+  return {
+    files: new Map(files.map((file) => [file.path, file])),
+    nodes: new Set(files.map(({ path }) => fileId(path))),
+    ops: groupBy(ops, ({ file }) => file),
+    entries: groupBy(entries, ({ file }) => file),
+    /** Between files. */
+    from: groupBy(
+      all.filter(({ from, to }) => from !== to && to.startsWith(fileId(''))),
+      ({ from }) => from,
+    ),
+    to: groupBy(all, ({ to }) => to),
+  }
+}
+
+function scoreOf(entry: StoryEntry, index: Index): number {
+  const { files, ops } = reachOf(entry, index)
+  const touched = [...files].flatMap((path) => index.files.get(path) ?? [])
+  const lines = touched.reduce((sum, { added, removed }) => sum + added + removed, 0)
+  const endings = new Map(ops.map(({ kind, target, verb }) => [`${kind}\0${target}\0${verb}`, { kind, verb }]))
+  const weight = [...endings.values()].reduce(
+    (sum, { kind, verb }) => sum + (ENDING[kind] ?? 1) + (verb.includes('CREATE') ? 1 : 0),
+    0,
+  )
+  const callers = (index.to.get(entryId(entry.key)) ?? []).reduce(
+    (sum, { from }) => sum + (index.nodes.has(from) ? 3 : 2),
+    0,
+  )
+  return (
+    changeWeight(entry.change) +
+    2 * touched.length +
+    weight +
+    Math.min(callers, MOST_CALLERS) +
+    2 * Math.log2(1 + lines)
+  )
+}
+
+function changeWeight(change: EntryPoint['change']): number {
+  if (change === 'added') return 30
+  return change.startsWith('behaviour changed') ? 16 : 20
+}
+
+/** The files and effects that an entry point reaches, function by function where the calls are known. */
+function reachOf(entry: StoryEntry, index: Index): { files: Set<string>; ops: EffectOp[] } {
+  const files = new Set([entry.file])
+  const ops = ownOps(entry, index)
+  const queue: { file: string; fn?: string }[] = [...entry.calls]
+  if (queue.length === 0) {
+    for (const path of new Set([entry.file, entry.implFile ?? entry.file]))
+      for (const { to } of index.from.get(fileId(path)) ?? []) queue.push({ file: pathOf(to) })
+  }
+  const visited = new Set<string>()
+  for (const { file, fn } of queue) {
+    const pair = JSON.stringify([file, fn])
+    if (visited.has(pair)) continue
+    if (visited.size === MOST_VISITED) break
+    visited.add(pair)
+    files.add(file)
+    ops.push(...(index.ops.get(file) ?? []).filter((op) => fn === undefined || op.fn === fn))
+    if (fn !== undefined)
+      for (const called of index.files.get(file)?.callPairs?.local.get(fn) ?? []) queue.push({ file, fn: called })
+    for (const { to, calls } of index.from.get(fileId(file)) ?? []) {
+      if (!calls) queue.push({ file: pathOf(to) })
+      for (const call of calls ?? [])
+        if (fn === undefined || call.from === fn) queue.push({ file: pathOf(to), fn: call.to })
+    }
+  }
+  return { files, ops }
+}
+
+/** What stands between the entry point and the next one of its file. */
+function ownOps({ file, line }: StoryEntry, index: Index): EffectOp[] {
+  const later = (index.entries.get(file) ?? []).map((entry) => entry.line).filter((other) => other > line)
+  const end = Math.min(...later)
+  return (index.ops.get(file) ?? []).filter((op) => op.line >= line && op.line < end)
+}
+
+const pathOf = (node: string): string => node.slice(fileId('').length)
+
+function tierOf(file: ChangedFile, input: StoryInput): Storyline['tiers'][string] {
+  const { path, layer, ops } = file
+  if (layer === 'test') return 'test'
+  if (input.isGenerated(path) || layer === 'config' || isAllWiring(file, input)) return 'plumbing'
+  const answers = input.entries.some((entry) => entry.file === path || entry.implFile === path)
+  const acts = ops.some(({ kind }) => kind !== 'env' && kind !== 'schema')
+  return answers || acts || ['entry', 'service', 'ui'].includes(layer) ? 'core' : 'supporting'
+}
+
+const isAllWiring = ({ path, hunks }: ChangedFile, { isWiring }: StoryInput): boolean =>
+  hunks.every(({ lines }) => lines.every(({ t, text }) => t === ' ' || !text.trim() || isWiring(path, text)))
+
+function groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Map<string, T[]> {
+  const groups = new Map<string, T[]>()
+  for (const item of items) {
+    const group = groups.get(keyOf(item))
+    if (group) group.push(item)
+    else groups.set(keyOf(item), [item])
+  }
+  return groups
 }

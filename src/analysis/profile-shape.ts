@@ -1,0 +1,48 @@
+import type { Concern, ConcernVariant, LanguageId, Profile, SinkRule } from '../../common/records/profile.ts'
+import { LANGUAGES } from '../packs/registry.ts'
+
+type Json = { readonly [key: string]: unknown }
+
+/** What a value found in somebody's file says as a profile: all of another shape counts as absent. */
+export function profileOf(value: unknown): Profile {
+  const { layers, sinks, concerns, agentCommand, services } = asObject(value)
+  const { registry, call } = asObject(services)
+  return {
+    layers: asObjects(layers).flatMap(({ layer, match }) => (isText(layer) && isText(match) ? [{ layer, match }] : [])),
+    sinks: asObjects(sinks).flatMap(sinkOf),
+    concerns: asObjects(concerns).flatMap(concernOf),
+    ...(isText(agentCommand) && { agentCommand }),
+    ...(isText(registry) && { services: { registry, ...(isText(call) && { call }) } }),
+  }
+}
+
+/** Without a `match` the rule would find something in every line. */
+function sinkOf({ kind, match, flags, target, verb }: Json): SinkRule[] {
+  if (!isText(match)) return []
+  return [
+    {
+      match,
+      ...(isText(kind) && { kind }),
+      // With these two, an expression goes on where it last stopped and misses every second hit.
+      ...(isText(flags) && { flags: flags.replace(/[gy]/g, '') }),
+      ...(isText(target) && { target }),
+      ...(isText(verb) && { verb }),
+    },
+  ]
+}
+
+function concernOf({ id, label, variants, language }: Json): Concern[] {
+  if (!isText(id) || !isText(label)) return []
+  return [{ id, label, variants: asObjects(variants).flatMap(variantOf), ...(isLanguage(language) && { language }) }]
+}
+
+function variantOf({ id, label, kw, ere }: Json): ConcernVariant[] {
+  return isText(id) && isText(label) && isText(ere) ? [{ id, label, kw: asList(kw).filter(isText), ere }] : []
+}
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
+const isLanguage = (value: unknown): value is LanguageId => LANGUAGES.some(({ id }) => id === value)
+const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+const asObjects = (value: unknown): Json[] => asList(value).map(asObject)
+const asObject = (value: unknown): Json =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Json) : {}
