@@ -135,17 +135,15 @@ export function sampleChange(): Analysis {
     op('event', 'event:gift-card.redeemed', 'PUBLISH', giftCards!.path),
   ]
   const call = (from: string, to: string): MapEdge => ({ from, to, kind: 'call', fns: [] })
-  const effects = ops
-    .slice(1)
-    .map(
-      ({ kind, target, verb, file }): MapEdge => ({
-        from: `file:${file}`,
-        to: `sink:${target}`,
-        kind,
-        label: verb,
-        fns: [],
-      }),
-    )
+  const effects = ops.slice(1).map(
+    ({ kind, target, verb, file }): MapEdge => ({
+      from: `file:${file}`,
+      to: `sink:${target}`,
+      kind,
+      label: verb,
+      fns: [],
+    }),
+  )
   const edges = [
     call('op:Mutation.redeemGiftCard', `file:${handler!.path}`),
     call('op:Mutation.placeOrder', caller.id),
