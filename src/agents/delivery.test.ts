@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentRunEvent } from '../../common/records/agent-events.ts'
 import type { AgentKind, AgentSession } from '../../common/records/agents.ts'
@@ -158,6 +159,7 @@ test("comments for a conversation that isn't stored go to the worktree's next on
   const { path, ws, session, state, attach, wake, ended, bestTarget } = await setUp()
   agents.plays('claude', [{ print: 'No conversation found with session ID' }, { exit: 1 }])
   const other = attach('codex', 'other')
+  await sleep(5)
   const gone = attach('claude', 'gone')
   expect(bestTarget(session)?.key).toBe(gone.key)
   add(path, { text: 'Fix it', to: gone.key })
