@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest'
+import { RULE_FILES, rulesOf } from './rule-files.ts'
+
+const TEXT = `- Written before any heading
+# Code
+- Log with logger
+- No!
+  12. Use the orders service
+\`\`\`bash
+- not a rule at all
+\`\`\`quillmap
+## Data
+\`\`\` quillmap
+{"agentCommand":"a"}
+\`\`\`
+\`\`\`json
+{"agentCommand":"b"}
+\`\`\`
+\`\`\`quillmap
+{"agentCommand":
+\`\`\`
+* Never write raw SQL
+\`\`\`quillmap
+{"agentCommand":"c"}
+`
+
+test.each([TEXT, TEXT.replaceAll('\n', '\r\n')])(
+  'reads rules under their headings, and the blocks that end',
+  (text) => {
+    const { rules, blocks } = rulesOf(['AGENTS.md', 'README.md'], () => text)
+    expect(rules.map(({ line, section, text }) => [line, section, text])).toEqual([
+      [1, '', 'Written before any heading'],
+      [3, 'Code', 'Log with logger'],
+      [5, 'Code', 'Use the orders service'],
+      [19, 'Data', 'Never write raw SQL'],
+    ])
+    expect(blocks).toEqual([{ agentCommand: 'a' }])
+  },
+)
+
+test('knows the files in which teams write rules', () => {
+  const paths = [
+    'packages/api/AGENTS.md',
+    '.cursor/rules/db.mdc',
+    'packages/api/CLAUDE.md',
+    'docs/guide.md',
+    'claude.md',
+  ]
+  expect(paths.filter((path) => RULE_FILES.test(path))).toEqual([
+    'packages/api/AGENTS.md',
+    '.cursor/rules/db.mdc',
+    'claude.md',
+  ])
+})
