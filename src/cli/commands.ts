@@ -23,6 +23,24 @@ const COMMANDS: readonly Command[] = [
     description: 'create a small sample repo with a feature branch to try Quillo on',
     run: async (args) => (await import('./demo.ts')).demo(args),
   },
+  {
+    words: ['profile'],
+    synopsis: 'quillmap profile [repo] [--save]',
+    description: 'suggest a profile from the code (--save to use it)',
+    run: async (args) => (await import('./profile.ts')).profile(args),
+  },
+  {
+    words: ['scan'],
+    synopsis: 'quillmap scan [repo] [--json]',
+    description: 'codebase atlas: stack, tables, conventions, rules',
+    run: async (args) => (await import('./scan.ts')).printAtlas(args),
+  },
+  {
+    words: ['analyze'],
+    synopsis: 'quillmap analyze [repo] [--base <ref>]',
+    description: "one diff's analysis as JSON",
+    run: async (args) => (await import('./analyze.ts')).printAnalysis(args),
+  },
 ]
 
 /** The command that a word chooses, if any. */

@@ -1,0 +1,24 @@
+import { profileName, profileSource } from '../analysis/config.ts'
+import { suggestProfile } from '../analysis/suggest-profile.ts'
+import { home } from '../base/home.ts'
+import { writeJson } from '../base/json-file.ts'
+import type { Args } from './args.ts'
+import { repoArg } from './repo-arg.ts'
+
+export function profile(args: Args): void {
+  console.log(propose(repoArg(args), args.flags.has('save')))
+}
+
+/** Saves the profile that the code suggests, when asked to, and says what it is. */
+function propose(repo: string, save: boolean): string {
+  const source = profileSource(repo)
+  if (source) return `This repo already has a profile: ${source}`
+  const suggested = suggestProfile(repo)
+  if (!suggested) return 'Nothing specific found; the built-in rules already fit this codebase.'
+
+  const noticed = ['What Quillo noticed:', ...suggested.reasons.map((reason) => `  - ${reason}`), ''].join('\n')
+  if (!save) return `${noticed}\n${JSON.stringify(suggested.profile, null, 2)}\n\nRun with --save to use it.`
+  const file = home('profiles', `${profileName(repo)}.json`)
+  writeJson(file, suggested.profile, { indent: 2 })
+  return `${noticed}\nSaved to ${file}. Restart \`quillmap up\` (or use the Codebase tab) to analyze with it.`
+}
