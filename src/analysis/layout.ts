@@ -1,5 +1,7 @@
-import type { MapNode, SinkNode } from '../../common/records/map.ts'
-import { type Run, sinkId } from './run.ts'
+import { basename } from 'node:path/posix'
+import type { FileNode, MapNode, SinkNode } from '../../common/records/map.ts'
+import { addNode, addOnce, entryId, fileId, opsOf, type Run, sinkId } from './run.ts'
+import { tableKey } from './tables.ts'
 
 const SINK_SUB: Readonly<Record<string, string>> = {
   table: 'table',
@@ -26,15 +28,79 @@ export function sinkNode(target: string, label?: string): Omit<SinkNode, 'col'> 
 }
 
 /** Puts what the change's effects reach on the map. */
-export function addSinks(_run: Run): void {}
+export function addSinks(run: Run): void {
+  const ops = opsOf(run)
+  const created = new Set(
+    ops.filter(({ kind, verb }) => kind === 'schema' && verb.includes('CREATE')).map(({ target }) => target),
+  )
+  for (const { kind, target, label, verb, change, file, fn } of ops) {
+    if (kind === 'env') continue
+    addNode(run, sinkNode(target, label))
+    if (!run.nodes.has(fileId(file))) continue
+    const sign = change === 'removed' ? '\u2212' : ''
+    const edge = run.edges.addEdge({ from: fileId(file), to: sinkId(target), kind, label: sign + verb })
+    if (fn) addOnce(edge.fns, fn)
+  }
+  const known = run.atlas && new Set(run.atlas.tables.map(({ name }) => tableKey(name)))
+  for (const node of run.nodes.values()) {
+    if (node.type !== 'sink' || node.sinkKind !== 'table' || node.tables) continue
+    const target = node.id.slice(sinkId('').length)
+    if (created.has(target)) node.tableState = 'new'
+    else if (known && !known.has(target.slice('table:'.length))) node.tableState = 'unknown'
+  }
+}
 
-/** Gives every node its column. */
-export function setColumns(_run: Run, _routeFiles: ReadonlySet<string>): void {}
+const ENTRY_COLUMN = 1
+const HANDLERS = 2
+const DATA = 4
+const SINK_COLUMN = 5
+const LAYER_COLUMN: Readonly<Record<string, number>> = { ui: 0, entry: HANDLERS, data: DATA, migration: DATA }
+const OTHER_COLUMN = 3
+const ROUNDS = 4
+
+/** Gives every node its column: callers stand left of what they call, as far as the layers allow. */
+export function setColumns({ nodes, edges }: Pick<Run, 'nodes' | 'edges'>, routeFiles: ReadonlySet<string>): void {
+  for (const node of nodes.values()) node.col = columnOf(node)
+  const called = new Set<string>()
+  const calls: { from: FileNode; to: FileNode }[] = []
+  for (const edge of edges) {
+    called.add(edge.to)
+    const [from, to] = [nodes.get(edge.from), nodes.get(edge.to)]
+    if (from?.type === 'file' && to?.type === 'file') calls.push({ from, to })
+  }
+  for (let round = 0; round < ROUNDS; round++) {
+    for (const { from, to } of calls) {
+      const stays = to.layer === 'ui' || routeFiles.has(to.file) || from.status === 'context'
+      if (!stays && to.col <= from.col && from.col < DATA) to.col = Math.max(HANDLERS, from.col + 1)
+    }
+  }
+  for (const { from, to } of calls)
+    if (from.status === 'context' && from.layer !== 'ui' && !called.has(from.id))
+      from.col = Math.max(HANDLERS, Math.min(from.col, to.col - 1))
+}
+
+function columnOf({ type, layer }: MapNode): number {
+  if (type !== 'file') return type === 'entry' ? ENTRY_COLUMN : SINK_COLUMN
+  return Object.hasOwn(LAYER_COLUMN, layer) ? LAYER_COLUMN[layer]! : OTHER_COLUMN
+}
 
 /** Tells file nodes of one name apart by their folders. */
-export function tellApart(_nodes: Iterable<MapNode>): void {}
+export function tellApart(nodes: Iterable<MapNode>): void {
+  const files = [...nodes].filter((node) => node.type === 'file')
+  const counts = new Map<string, number>()
+  for (const { label } of files) counts.set(label, (counts.get(label) ?? 0) + 1)
+  for (const node of files) {
+    const shared = (counts.get(node.label) ?? 0) > 1
+    if (shared && node.sub && node.sub !== '.' && !node.label.includes('/'))
+      node.label = `${basename(node.sub)}/${node.label}`
+  }
+}
 
 /** The nodes with the entry points among them in the order of their keys. */
-export function inStoryOrder(list: readonly MapNode[], _order: readonly string[]): MapNode[] {
-  return [...list]
+export function inStoryOrder(list: readonly MapNode[], order: readonly string[]): MapNode[] {
+  const ranks = new Map(order.map((key, rank) => [entryId(key), rank]))
+  const rank = ({ id }: MapNode) => ranks.get(id) ?? order.length
+  const entries = list.filter(({ type }) => type === 'entry').sort((a, b) => rank(a) - rank(b))
+  let next = 0
+  return list.map((node) => (node.type === 'entry' ? entries[next++]! : node))
 }

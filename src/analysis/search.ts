@@ -1,7 +1,13 @@
+import type { LanguageId } from '../../common/records/profile.ts'
 import { grepArgs } from '../git/grep.ts'
 import { parseListing } from '../git/listing.ts'
+import { remember } from '../git/memo.ts'
+import { commitOf, isCommitId } from '../git/refs.ts'
 import { git, MAX_OUTPUT } from '../git/run-git.ts'
+import { quoted } from '../packs/contract.ts'
+import { LANGUAGES, type Tagged } from '../packs/registry.ts'
 import { IGNORE } from '../packs/shared/project.ts'
+import { READER_GLOBS, type Run } from './run.ts'
 
 export interface Search {
   /** A file or line counts when one of these is found in it. Names from a repository are safe as `text` and `words`. */
@@ -46,14 +52,42 @@ export function parseLines(output: string, search: Pick<Search, 'commit'>): Foun
   return lines
 }
 
+/**
+ * The files that may hold a pattern: every file of the change, and of the others the first `most` that do. What a change leaves
+ * alone stays as it is at the base, so git searches only once for as long as that is the same.
+ */
+export function mayHold(
+  { repo, base, files }: Pick<Run, 'repo' | 'base' | 'files'>,
+  search: Search,
+  most = Number.POSITIVE_INFINITY,
+): string[] {
+  const changed = files.map(({ path }) => path)
+  const commit = commitOf(repo, base)
+  const find = () => [...filesWith(repo, search).slice(0, most), ...changed]
+  return [...new Set([...(isCommitId(commit) ? remember([repo, commit, search], find) : find()), ...changed])]
+}
+
+/** The same for what the packs look for: one search a language, with the first `most` files for each rule. */
+export function mayFit(
+  run: Pick<Run, 'repo' | 'base' | 'files'>,
+  rules: readonly Tagged<{ ere: string }>[],
+  most: number,
+): string[] {
+  const patterns = new Map<LanguageId | undefined, string[]>()
+  for (const { language, ere } of rules) patterns.set(language, [...(patterns.get(language) ?? []), ere])
+  return [...patterns].flatMap(([language, eres]) => {
+    const globs = LANGUAGES.find(({ id }) => id === language)?.globs ?? READER_GLOBS
+    return mayHold(run, { patterns: eres, as: 'extended', globs }, most * eres.length)
+  })
+}
+
 function grep(repo: string, output: readonly string[], search: Search): string {
   const { patterns, as, globs, commit, untracked } = search
   if (patterns.length === 0) return ''
-  const wanted = patterns.flatMap((pattern) => {
-    if (as === 'perl') return grepArgs(repo, pattern)
-    // Behind `-e`, a pattern that begins with a hyphen can't become an option: `-O` would start a program.
-    return [as === 'extended' ? '-E' : '-F', '-e', pattern]
-  })
+  // Git tries one pattern after the other on every line, and takes much longer for many than for one with many parts.
+  const joined = () => patterns.map((pattern) => (as === 'extended' ? `(${pattern})` : quoted(pattern))).join('|')
+  // Behind `-e`, a pattern that begins with a hyphen can't become an option: `-O` would start a program.
+  const wanted = as === 'perl' ? patterns.flatMap((pattern) => grepArgs(repo, pattern)) : ['-E', '-e', joined()]
   const args = ['grep', '-I', '-z', ...output, ...(as === 'words' ? ['-w'] : []), ...(untracked ? ['--untracked'] : [])]
   return git(repo, [...args, ...wanted, ...(commit ? [commit] : []), '--', ...globs], { allowFail: true })
 }

@@ -1,34 +1,161 @@
-import type { ServiceCall } from '../../common/records/findings.ts'
+import type { ServiceCall, ServiceOp } from '../../common/records/findings.ts'
 import type { FunctionRef } from '../../common/records/map.ts'
 import type { FileList } from '../packs/contract.ts'
+import { languageOf } from '../packs/registry.ts'
+import { NO_CODE_LINE } from './comment-lines.ts'
 import type { AnalysisConfig } from './config.ts'
-import type { Run } from './run.ts'
-import type { TableNames } from './tables.ts'
+import { detectOps } from './effects.ts'
+import { importedNames } from './imported-names.ts'
+import { sinkNode } from './layout.ts'
+import { fieldWrites } from './row-writes.ts'
+import { addNode, addOnce, enclosingFn, fileId, fileLabel, quoteLine, type Run, sinkId } from './run.ts'
+import { readSource } from './source-text.ts'
+import { isKnownTable, isTable, type TableNames, tableRef } from './tables.ts'
 
 /** A container through which an application reaches its services. */
 export interface ServiceRegistry {
   /** The file behind each service's name. */
   byName: ReadonlyMap<string, string>
-  byFile: ReadonlyMap<string, string>
   /** Finds each call in a text: the service's name in group 1, the method in group 2. */
   call: RegExp
 }
 
+const MOST_SERVICES = 8
+const MOST_SINKS = 12
+const MOST_TABLES = 3
+
+const MEMBER = /^[ \t]*([\w$]+)\??[ \t]*:[ \t]*([\w$]+)(?:<.*>)?[ \t]*;?\s*$/
+
 /** The registry that a repository's configuration names, read from the worktree; null without one. */
 export function serviceRegistry(
-  _repo: string,
-  _config: Pick<AnalysisConfig, 'services'>,
-  _files: FileList,
+  repo: string,
+  { services }: Pick<AnalysisConfig, 'services'>,
+  files: FileList,
 ): ServiceRegistry | null {
-  return null
+  if (!services) return null
+  const text = readSource(repo, services.registry)
+  const { resolve } = languageOf(services.registry)
+  const types = new Map<string, string>()
+  for (const { local, name, specifier } of importedNames(text)) {
+    const file = name && resolve(services.registry, specifier, files, repo)
+    if (file) types.set(local, file)
+  }
+  const members = text.split('\n').flatMap((line): [string, string][] => {
+    const [, member = '', type = ''] = MEMBER.exec(line) ?? []
+    const file = types.get(type)
+    return file ? [[member, file]] : []
+  })
+  return { byName: new Map(members), call: new RegExp(services.call ?? 'services\\.(\\w+)\\.(\\w+)\\(', 'g') }
 }
 
 /** The calls through the registry in a text, in its order. */
-export function serviceCalls(_text: string, _registry: ServiceRegistry | null): Required<FunctionRef>[] {
-  return []
+export function serviceCalls(text: string, registry: ServiceRegistry | null): Required<FunctionRef>[] {
+  if (!registry) return []
+  return Array.from(text.matchAll(registry.call)).flatMap(([, service = '', fn = '']) => {
+    const file = registry.byName.get(service)
+    return file && fn ? { file, fn, service } : []
+  })
 }
 
 /** The unchanged services that the change calls; draws the first of them with what their called methods do. */
-export function followServices(_run: Run, _registry: ServiceRegistry | null, _tables: TableNames): ServiceCall[] {
-  return []
+export function followServices(run: Run, registry: ServiceRegistry | null, tables: TableNames): ServiceCall[] {
+  const called = new Map<string, ServiceCall>()
+  for (const { path, layer, content } of run.reviewed) {
+    if (layer === 'schema') continue
+    for (const { file, fn, service } of serviceCalls(content, registry)) {
+      if (run.reviewedAt.has(file)) continue
+      const record = called.get(file) ?? { service, file, fns: [], callers: [], ops: [] }
+      called.set(file, record)
+      addOnce(record.fns, fn)
+      addOnce(record.callers, path)
+    }
+  }
+  const services = [...called.values()]
+  for (const service of services.slice(0, MOST_SERVICES)) {
+    const text = run.textOf(service.file)
+    service.ops = serviceOps(service, text, run.config, tables)
+    drawService(run, service, text)
+    drawSinks(run, service)
+  }
+  return services
+}
+
+/** What the called methods of a service do, apart from reading. */
+function serviceOps(
+  { file, fns: called }: Pick<ServiceCall, 'file' | 'fns'>,
+  text: string,
+  { ops: rules }: Pick<AnalysisConfig, 'ops'>,
+  tables: TableNames,
+): ServiceOp[] {
+  const language = languageOf(file)
+  const fns = language.functions(text)
+  const lines = text.split('\n')
+  const ops = new Map<string, ServiceOp>()
+  const add = (op: Omit<ServiceOp, 'file' | 'code'>) => {
+    const key = [op.target, op.verb, op.fn].join('\0')
+    if (!ops.has(key)) ops.set(key, { ...op, file, code: quoteLine(lines[op.line - 1] ?? '') })
+  }
+  for (const [at, line] of lines.entries()) {
+    const fn = enclosingFn(fns, at + 1)
+    if (!fn || !called.includes(fn) || NO_CODE_LINE.test(line)) continue
+    for (const { kind, target: found, verb, guessed, weak } of detectOps(line, rules, language.id)) {
+      if (kind === 'env' || kind === 'read') continue
+      const name = found.slice(found.indexOf(':') + 1)
+      const isTableTarget = found.startsWith('table:')
+      const { target, label } = isTableTarget ? tableRef(name, text, tables) : { target: found, label: name }
+      if ((guessed && !isTable(target, tables)) || (weak && !isKnownTable(target, tables))) continue
+      add({ kind, target, label, verb, fn, line: at + 1 })
+    }
+  }
+  for (const { line, model, fn } of fieldWrites(text, fns, language.id)) {
+    const { target, label } = tableRef(model, text, tables)
+    if (called.includes(fn) && isKnownTable(target, tables))
+      add({ kind: 'write', target, label, verb: 'UPDATE', fn, line })
+  }
+  return [...ops.values()]
+}
+
+function drawService(run: Run, { service, file, fns, callers }: ServiceCall, text: string): void {
+  const fnNames = languageOf(file)
+    .functions(text)
+    .map(({ name }) => name)
+  const { sub } = fileLabel(file)
+  addNode(run, {
+    id: fileId(file),
+    type: 'file',
+    layer: 'service',
+    label: `services.${service}`,
+    sub,
+    file,
+    status: 'context',
+    fnNames,
+  })
+  for (const caller of callers) {
+    const edge = run.edges.addEdge({ from: fileId(caller), to: fileId(file), kind: 'call' })
+    addOnce(edge.fns, ...fns)
+    run.edges.addCalls(edge, run.reviewedAt.get(caller)?.callPairs?.byFile.get(file) ?? [])
+  }
+}
+
+/** Many tables become one node, so that one service doesn't fill the map. */
+function drawSinks(run: Run, { service, file, ops }: ServiceCall): void {
+  const onTables = ops.filter(({ target }) => target.startsWith('table:'))
+  const labels = new Map(onTables.map(({ target, label }) => [target, label]))
+  const grouped = labels.size > MOST_TABLES
+  const from = fileId(file)
+  if (grouped) {
+    const id = sinkId(`group:${service}`)
+    const tables = [...labels.values()]
+    const sub = tables.slice(0, MOST_TABLES).join(', ')
+    const label = `${tables.length} tables`
+    const look = { type: 'sink', sinkKind: 'table', layer: 'sink', status: 'context' } as const
+    addNode(run, { id, ...look, label, sub: `${sub}…`, tables })
+    for (const { verb } of onTables) run.edges.addEdge({ from, to: id, kind: 'write', label: verb, indirect: true })
+  }
+  const single = grouped ? ops.filter((op) => !onTables.includes(op)) : ops
+  for (const { kind, target, label, verb, fn } of single.slice(0, MOST_SINKS)) {
+    addNode(run, sinkNode(target, label))
+    const edge = run.edges.addEdge({ from, to: sinkId(target), kind, label: verb, indirect: true })
+    addOnce(edge.fns, fn)
+  }
 }

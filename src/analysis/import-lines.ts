@@ -1,0 +1,17 @@
+const FROM_IMPORT = /^\s*from\s+\S+\s+import\b/
+// A call or a name that only begins like it is none: `import('./orders')`, `importOrders(db)`.
+const IMPORT = /^\s*import(?=\s*['"{*]|\s+[\w$]|\s*\(\s*$)/
+const PLAIN_NAMES = /^\s*import\s+[\w.]+(?:\s+as\s+\w+)?(?:\s*,\s*[\w.]+(?:\s+as\s+\w+)?)*\s*(?:#.*)?$/
+const ENDS = /\)|\bfrom\s*['"]/
+
+/** The lines of a text or of its beginning, with those of import statements emptied. */
+export function withoutImports(lines: readonly string[]): string[] {
+  let open = false
+  return lines.map((line) => {
+    if (open) open = !ENDS.test(line)
+    else if (FROM_IMPORT.test(line)) open = line.includes('(') && !line.includes(')')
+    else if (IMPORT.test(line)) open = !/['"]/.test(line) && !PLAIN_NAMES.test(line)
+    else return line
+    return ''
+  })
+}

@@ -1,0 +1,28 @@
+/** A local name that an import statement of JavaScript brings. */
+export interface ImportedName {
+  local: string
+  /** Its name in the module; absent for the default import and for the module as a whole. */
+  name?: string
+  specifier: string
+}
+
+// Looked for backwards from the quote, so that no text takes a search onwards from each "import".
+const IMPORT = /from\s*['"](?<=\bimport\b([^'";]*?)from\s*['"])([^'"\n]+)['"]/g
+
+/** In the order of the text. */
+export const importedNames = (text: string): ImportedName[] =>
+  Array.from(text.matchAll(IMPORT), ([, clause = '', specifier = '']) => namesIn(clause, specifier)).flat()
+
+function namesIn(clause: string, specifier: string): ImportedName[] {
+  const names = clause.replace(/^\s*type\s+(?=[\w$*{])/, '')
+  const whole = /\*\s*as\s+([\w$]+)/.exec(names)?.[1]
+  const byDefault = /^\s*([\w$]+)/.exec(names)?.[1]
+  const listed = (/\{([^}]*)/.exec(names)?.[1] ?? '').split(',').flatMap((entry): ImportedName[] => {
+    const [name = '', local = name] = entry
+      .trim()
+      .replace(/^type\s+(?!as\b)/, '')
+      .split(/\s+as\s+/)
+    return name ? [{ local, name, specifier }] : []
+  })
+  return [...[whole, byDefault].flatMap((local) => (local ? { local, specifier } : [])), ...listed]
+}
