@@ -48,6 +48,7 @@ test('a transcript is found by its name, and a miss is not looked for again at o
 test('the latest conversation in a worktree is the one that names it, or a folder in it', () => {
   const worktree = '/work/a b.tree'
   expect(latestSession(worktree)).toBeUndefined()
+  expect(transcriptOf(session('codex', id(2)))).toBeUndefined()
   const claude = storeTranscript('claude', id(1), { worktree })
   const inside = { payload: { cwd: 'file:///work/a%20b.tree/src' } }
   const codex = storeTranscript('codex', id(2), { worktree: '/work', lines: [inside] })
@@ -59,6 +60,7 @@ test('the latest conversation in a worktree is the one that names it, or a folde
   at(claude, 2)
   at(codex, 1)
   expect(latestSession(worktree)).toMatchObject({ kind: 'codex', sessionId: id(2) })
+  expect(transcriptOf(session('codex', id(2)))).toBe(codex)
   at(codex, 3)
   expect(latestSession(worktree)).toMatchObject({ kind: 'claude', sessionId: id(1) })
   at(claude, 80)

@@ -70,35 +70,39 @@ export function noteTranscript({ key, sessionId }: Pick<AgentSession, 'key' | 's
 
 /** The latest conversation of the last days on disk that worked in the worktree. */
 export function latestSession(worktree: string): StoredConversation | undefined {
-  const candidates = [latestCodex(worktree), latestClaude(worktree)].filter((candidate) => candidate !== undefined)
-  return candidates.sort((a, b) => b.at - a.at)[0]
+  const [latest] = newestFirst([latestCodex(worktree) ?? [], latestClaude(worktree) ?? []].flat())
+  if (!latest) return undefined
+  const { file, at, kind, sessionId } = latest
+  // Whoever goes on with it asks for its transcript next, and that may be younger than the listing.
+  found.set(`${kind}:${sessionId}`, file)
+  return { kind, sessionId, at }
 }
 
 /** Codex may start in the project's folder and work in a worktree, so every folder that a transcript names counts. */
-function latestCodex(worktree: string): StoredConversation | undefined {
+function latestCodex(worktree: string): (StoredConversation & StoredFile) | undefined {
   const since = Date.now() - DAYS * DAY_MS
   const files = lastDays().flatMap((day) => storedIn(join(codexSessions(), day), since))
   for (const { file, at } of newestFirst(files).slice(0, MAX_READ)) {
     const [, sessionId] = SESSION_ID.exec(file) ?? []
     const isHere = () => foldersIn(file, at).some((folder) => contains(worktree, folder))
-    if (sessionId && isHere()) return { kind: 'codex', sessionId, at }
+    if (sessionId && isHere()) return { kind: 'codex', sessionId, file, at }
   }
   return undefined
 }
 
 /** Claude Code has a folder for each folder it works in. */
-function latestClaude(worktree: string): StoredConversation | undefined {
+function latestClaude(worktree: string): (StoredConversation & StoredFile) | undefined {
   const folder = join(claudeProjects(), worktree.replace(/[^A-Za-z0-9]/g, '-'))
   const [latest] = newestFirst(storedIn(folder, Date.now() - DAYS * DAY_MS))
   const [, sessionId] = SESSION_ID.exec(latest?.file ?? '') ?? []
-  return latest && sessionId ? { kind: 'claude', sessionId, at: latest.at } : undefined
+  return latest && sessionId ? { kind: 'claude', sessionId, ...latest } : undefined
 }
 
 function foldersIn(file: string, at: number): string[] {
   const known = folders.get(file)
   if (known?.at === at) return known.named
   const names = headAndTail(file, HEAD, TAIL).matchAll(FOLDER)
-  const named = [...new Set([...names].map(([, name = '']) => decode(name)))]
+  const named = [...new Set([...names].map(([, name = '']) => decode(name)))].filter(isAbsolute)
   folders.set(file, { at, named })
   return named
 }
@@ -176,4 +180,4 @@ function codexSessions(): string {
   return join(codexHome(), 'sessions')
 }
 
-const newestFirst = (files: readonly StoredFile[]) => files.toSorted((a, b) => b.at - a.at)
+const newestFirst = <T extends StoredFile>(files: readonly T[]) => files.toSorted((a, b) => b.at - a.at)

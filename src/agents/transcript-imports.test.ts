@@ -1,0 +1,115 @@
+import { appendFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { AgentKind } from '../../common/records/agents.ts'
+import { storeTranscript } from '../../test/support/agents.ts'
+import { scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
+import { readComments } from '../comments/comment-file.ts'
+import { add, claim, update } from '../comments/comments.ts'
+import { Workspace } from '../work/workspace.ts'
+import { createTranscriptImports } from './transcript-imports.ts'
+import { noteTranscript } from './transcripts.ts'
+
+const id = (nth: number) => `0199a5c2-1111-7000-8000-00000000000${nth}`
+const ago = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString()
+const append = (file: string, ...lines: object[]) =>
+  appendFileSync(file, lines.map((line) => `${JSON.stringify({ timestamp: ago(0), ...line })}\n`).join(''))
+
+const asks = (callId: string, timestamp: string) => ({
+  timestamp,
+  type: 'assistant',
+  message: {
+    content: [{ type: 'tool_use', name: 'AskUserQuestion', id: callId, input: { questions: [{ question: callId }] } }],
+  },
+})
+const answers = (callId: string, content: string) => ({
+  type: 'user',
+  message: { content: [{ type: 'tool_result', tool_use_id: callId, content }] },
+})
+const types = (content: string, timestamp = ago(0)) => ({ timestamp, type: 'user', message: { content } })
+const remarks = (text: string) => ({
+  type: 'assistant',
+  message: { stop_reason: 'tool_use', content: [{ type: 'text', text }] },
+})
+
+async function setUp(count = 1) {
+  const paths = Array.from({ length: count }, () => scratchRepo({ 'a.txt': 'a\n' }))
+  for (const path of paths) writeFiles(path, { 'a.txt': 'b\n' })
+  const ws = new Workspace({ persist: false, repos: paths })
+  onTestFinished(() => ws.stop())
+  await ws.tick()
+  const send = vi.fn()
+  const host = { ws, persist: true, usage: { capture: vi.fn() }, send }
+  const imports = createTranscriptImports(host, { resumable: ({ kind }) => kind !== 'cursor' })
+  const [path = '', ...earlier] = paths
+  const attach = (kind: AgentKind, sessionId: string) =>
+    ws.agentEvent({ kind, sessionId, cwd: path, earlier, event: 'edit' })!
+  return { ...imports, path, paths, attach, send }
+}
+
+test('questions from a terminal are open here until they are settled there', async () => {
+  const { path, attach, send, importQuestions } = await setUp()
+  const { agent } = attach('claude', id(1))
+  const file = storeTranscript('claude', id(1), {
+    worktree: path,
+    lines: [asks('toolu_old', ago(7 * 60)), asks('toolu_typed', ago(5)), types('Take A', ago(4))],
+  })
+  append(file, asks('toolu_done', ago(3)), answers('toolu_done', 'A'), asks('toolu_1', ago(2)))
+  importQuestions()
+  const open = { kind: 'ask', via: 'claude', callId: 'toolu_1', questions: [{ text: 'toolu_1', options: [] }] }
+  expect(readComments(path)).toMatchObject([{ text: 'toolu_1', to: agent.key, source: open }])
+  expect(send).toHaveBeenCalledTimes(1)
+
+  append(file, answers('toolu_other', 'A'))
+  importQuestions()
+  expect(send).toHaveBeenCalledTimes(1)
+  append(file, answers('toolu_1', 'B'), asks('toolu_2', ago(1)), types('No, C'))
+  importQuestions()
+  expect(readComments(path).map(({ source }) => source)).toMatchObject([
+    { callId: 'toolu_1', answered: { text: 'B' } },
+    { callId: 'toolu_2', answered: { text: 'No, C', typed: true } },
+  ])
+})
+
+test("an agent's remarks go to what it has in hand, on every worktree it works for", async () => {
+  const { paths, attach, importNarration } = await setUp(2)
+  const { agent } = attach('claude', id(2))
+  const file = storeTranscript('claude', id(2), { worktree: paths[0]! })
+  noteTranscript(agent, file)
+  const [here, there] = paths.map((path) => add(path, { text: 'Fix it' }))
+  append(file, types(`[${here!.id}]`), remarks('Not in hand'))
+  importNarration()
+  for (const path of paths) claim(path, agent, 'next message')
+  append(file, types(`[${there!.id}]`), remarks('There'), types(`[${here!.id}]`), remarks('Here'))
+  importNarration()
+  const said = () => paths.map((path) => readComments(path)[0]?.progress?.map(({ text }) => text))
+  expect(said()).toEqual([['Not in hand', 'Here'], ['There']])
+
+  update(paths[0]!, here!.id, { status: 'resolved', by: 'agent' })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 30_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  append(file, remarks('Later'))
+  importNarration()
+  expect(said()[0]).toHaveLength(2)
+})
+
+test('a picture that an agent shows comes in as its message, once', async () => {
+  const { path, attach, send, importShown } = await setUp()
+  const { agent, worktrees } = attach('codex', id(3))
+  const folder = scratchFolder()
+  writeFiles(folder, { 'a.png': 'a', 'same.png': 'a', 'b.png': 'b' })
+  const shows = (name: string, timestamp = ago(0)) => ({
+    timestamp,
+    type: 'response_item',
+    payload: { type: 'message', role: 'assistant', content: [{ text: `Look: ![](${join(folder, name)})` }] },
+  })
+  const file = storeTranscript('codex', id(3), { worktree: path, lines: [shows('b.png', ago(61)), shows('a.png')] })
+  const look = () => importShown(path, worktrees[0]!.worktreeId, agent)
+  await look()
+  append(file, shows('same.png'))
+  await look()
+  expect(readComments(path)).toMatchObject([
+    { text: 'Look:', source: { kind: 'share' }, turns: [{ name: 'Codex', images: [{ name: 'a.png' }] }] },
+  ])
+  expect(send).toHaveBeenCalledTimes(1)
+})
