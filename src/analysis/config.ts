@@ -10,7 +10,7 @@ import type { OpRule } from '../packs/contract.ts'
 import { CONCERNS, LANGUAGES, LAYERS, opsFor, type Tagged } from '../packs/registry.ts'
 import { sqlVerb } from '../packs/shared/sql.ts'
 import { profileOf } from './profile-shape.ts'
-import { RULE_FILES, rulesOf } from './rule-files.ts'
+import { rulesOf } from './rule-files.ts'
 import { readSource } from './source-text.ts'
 
 /** Gives a layer to the paths it fits. A weak rule that comes first for a path counts as absent. */
@@ -47,14 +47,20 @@ export interface AnalysisConfig {
 
 const OWN_FILE = '.quillmap.json'
 
-/** The configuration of a worktree as it is now. A reader, when given, stands for the working copy of its rule files. */
-export const analyzeConfig = (repo: string, read?: (path: string) => string): AnalysisConfig =>
-  compileConfig(loadConfig(repo, read))
+/** The files among which a repository's rule files are, and how they are read. */
+export interface RuleSource {
+  paths: readonly string[]
+  read(path: string): string
+}
+
+/** The configuration of a worktree as it is now; its rule files come from the working copy unless a source is given. */
+export const analyzeConfig = (repo: string, source?: RuleSource): AnalysisConfig =>
+  compileConfig(loadConfig(repo, source))
 
 /** What the saved profile, `.quillmap.json` and the agents' rule files say about a repository, merged in this order. */
-export function loadConfig(repo: string, read?: (path: string) => string): Profile {
+export function loadConfig(repo: string, source?: RuleSource): Profile {
   const saved = savedProfile(repo)
-  const parts = [saved, ...ownProfiles(repo, read)]
+  const parts = [saved, ...ownProfiles(repo, source)]
   // A review checkout holds somebody else's branch, and the agent's command is run by a shell: that one comes from home.
   const trusted = reallyContains(home('reviews'), repo) ? [saved, ...ownProfiles(mainCheckout(repo))] : parts
   return {
@@ -123,15 +129,13 @@ function savedProfile(repo: string): Profile {
 }
 
 /** What the files of a worktree say, as the person or agent who works there has them now. */
-const ownProfiles = (repo: string, read?: (path: string) => string): Profile[] =>
-  [parsed(() => readSource(repo, OWN_FILE)), ...blocksOf(repo, read)].map(profileOf)
+const ownProfiles = (repo: string, source?: RuleSource): Profile[] =>
+  [parsed(() => readSource(repo, OWN_FILE)), ...blocksOf(repo, source)].map(profileOf)
 
-function blocksOf(repo: string, read = (path: string) => readSource(repo, path)): unknown[] {
+function blocksOf(repo: string, source?: RuleSource): unknown[] {
   try {
-    return rulesOf(
-      listWorkingFiles(repo).filter((path) => RULE_FILES.test(path)),
-      read,
-    ).blocks
+    const { paths, read } = source ?? { paths: listWorkingFiles(repo), read: (path) => readSource(repo, path) }
+    return rulesOf(paths, read).blocks
   } catch {
     return []
   }

@@ -9,7 +9,10 @@ import { IGNORE } from '../packs/shared/project.ts'
 import { analyzeConfig } from './config.ts'
 import { roleOf } from './roles.ts'
 import { type ChangedFile, Edges, READER_GLOBS, type Run } from './run.ts'
+import { readSource } from './source-text.ts'
 
+// In characters.
+const MOST_KEPT = 64 * 1024 * 1024
 const NOT_REVIEWED = new Set(['test', 'config', 'docs'])
 
 interface ChangeOptions {
@@ -21,7 +24,8 @@ interface ChangeOptions {
 /** Reads a worktree's change, and places each of its files. */
 export function readChange(repo: string, { base: wanted, atlas, onProgress }: ChangeOptions): Run {
   const base = resolveBase(repo, wanted)
-  const config = analyzeConfig(repo)
+  const workingFiles = listWorkingFiles(repo)
+  const config = analyzeConfig(repo, { paths: workingFiles, read: (path) => readSource(repo, path) })
   for (const reader of LANGUAGES) reader.prepare?.(repo)
   const report = (progress: AnalysisProgress) => onProgress?.(progress)
 
@@ -34,8 +38,7 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
   })
   const reviewed = files.filter(({ layer }) => !NOT_REVIEWED.has(layer))
 
-  const texts = new Map(files.map(({ path, content }) => [path, content]))
-  const textOf = (path: string) => texts.get(path) ?? readWorking(repo, path)
+  const textOf = textsOf(repo, files)
   return {
     repo,
     base,
@@ -45,12 +48,26 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
     files,
     reviewed,
     reviewedAt: new Map(reviewed.map((file) => [file.path, file])),
-    workingFiles: new Set(listWorkingFiles(repo)),
+    workingFiles: new Set(workingFiles),
     baseFiles: listBaseFiles(repo, base),
     nodes: new Map(),
     edges: new Edges(),
     known: knownFiles(repo, READER_GLOBS, textOf),
     textOf,
     report,
+  }
+}
+
+/** Gives the texts of the worktree. Several steps read the same files, so the first ones read are kept. */
+function textsOf(repo: string, files: readonly ChangedFile[]): (path: string) => string {
+  const texts = new Map(files.map(({ path, content }) => [path, content]))
+  let room = MOST_KEPT
+  return (path) => {
+    const known = texts.get(path)
+    if (known !== undefined) return known
+    const text = readSource(repo, path)
+    room -= text.length
+    if (room >= 0) texts.set(path, text)
+    return text
   }
 }
