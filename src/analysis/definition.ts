@@ -1,5 +1,11 @@
 import type { DefinitionHit } from '../../common/records/analysis.ts'
-import type { FileList } from '../packs/contract.ts'
+import { listWorkingFiles, readWorking } from '../git/files.ts'
+import { type FileList, quoted } from '../packs/contract.ts'
+import { languageOf } from '../packs/registry.ts'
+import { analyzeConfig } from './config.ts'
+import { importedNames } from './imported-names.ts'
+import { linesWith } from './search.ts'
+import { type ServiceRegistry, serviceRegistry } from './services.ts'
 
 /** Where a reader stands who asks for a definition. */
 export interface DefinitionRequest {
@@ -11,12 +17,109 @@ export interface DefinitionRequest {
   module?: string
 }
 
-/** Where a name seen in a worktree is defined; null when nobody knows. */
-export function findDefinition(_repo: string, _request: DefinitionRequest): DefinitionHit | null {
-  return null
-}
+const FILES_MS = 30_000
+const REGISTRY_MS = 60_000
+const MOST_PLACES = 8
 
 /** The files of a worktree that git knows, up to 30 seconds old. */
-export function workingFiles(_repo: string): FileList {
-  return new Set()
+export const workingFiles = keptFor(FILES_MS, (repo): FileList => new Set(listWorkingFiles(repo)))
+
+const registryOf = keptFor(REGISTRY_MS, (repo) => serviceRegistry(repo, analyzeConfig(repo), workingFiles(repo)))
+
+function keptFor<T>(ms: number, make: (repo: string) => T): (repo: string) => T {
+  const kept = new Map<string, { at: number; value: T }>()
+  return (repo) => {
+    const known = kept.get(repo)
+    if (known && Date.now() - known.at < ms) return known.value
+    const value = make(repo)
+    kept.set(repo, { at: Date.now(), value })
+    return value
+  }
+}
+
+/** Where a name seen in a worktree is defined; null when nobody knows. */
+export function findDefinition(repo: string, request: DefinitionRequest): DefinitionHit | null {
+  const { file, name = '', text = '', module } = request
+  const resolve = (specifier: string) => languageOf(file).resolve(file, specifier, workingFiles(repo), repo)
+  if (module) {
+    const found = resolve(module)
+    return found ? { file: found, line: 1, name: module } : null
+  }
+  if (!/^[\w$]+$/.test(name)) return null
+  const place = (path: string, wanted: string | undefined) => {
+    const line = wanted && lineOf(readWorking(repo, path), path, wanted)
+    return { file: path, line: line || 1, name }
+  }
+
+  const service = serviceOn(text, name, registryOf(repo))
+  if (service) return place(service.file, service.method)
+
+  const content = readWorking(repo, file)
+  const owner = new RegExp(`([\\w$]+)\\.${quoted(name)}(?![\\w$])`).exec(text)?.[1]
+  const imported = importedNames(content).find(({ local }) => local === name || local === owner)
+  if (imported) {
+    const path = resolve(imported.specifier)
+    if (!path) return { external: imported.specifier, name }
+    return place(path, imported.local === name ? imported.name : name)
+  }
+
+  const line = lineOf(content, file, name)
+  return line ? { file, line, name } : search(repo, name, file)
+}
+
+/** The service whose method, or which itself, a line names through the registry. */
+function serviceOn(
+  text: string,
+  name: string,
+  registry: ServiceRegistry | null,
+): { file: string; method?: string } | undefined {
+  if (!registry) return undefined
+  const service = new RegExp(`services\\.(\\w+)\\.${quoted(name)}(?![\\w$])`).exec(text)?.[1]
+  const ofMethod = service && registry.byName.get(service)
+  if (ofMethod) return { file: ofMethod, method: name }
+  const own = new RegExp(`services\\.${quoted(name)}(?![\\w$])`).test(text) && registry.byName.get(name)
+  return own ? { file: own } : undefined
+}
+
+// The shapes of a line that defines a name, the surest first.
+const CODE_SHAPES = [
+  (name: string) =>
+    `^\\s*(?:export\\s+)?(?:default\\s+)?(?:declare\\s+)?(?:abstract\\s+)?(?:async\\s+)?(?:function\\s*\\*?|const|let|var|class|interface|type|enum)\\s+${name}(?![\\w$])`,
+  (name: string) =>
+    `^\\s*(?:(?:public|private|protected|static|readonly|override|async|get|set)\\s+)*${name}\\s*(?:<[^>]*>)?\\s*(?:=\\s*(?:async\\s*)?)?\\([^;]*$`,
+  (name: string) => `^\\s*${name}\\s*:\\s*(?:async\\s*)?(?:function\\b|\\(|[\\w$]+\\s*=>)`,
+]
+const GRAPHQL_SHAPES = [
+  (name: string) =>
+    `^\\s*(?:extend\\s+)?(?:type|input|enum|interface|union|scalar)\\s+${name}(?![\\w$])|^\\s*${name}\\s*[(:]`,
+]
+
+/** The line of a text that defines a name. */
+export function lineOf(text: string, path: string, name: string): number | undefined {
+  const lines = text.split('\n')
+  for (const shape of /\.(?:graphql|gql)$/.test(path) ? GRAPHQL_SHAPES : CODE_SHAPES) {
+    const defines = new RegExp(shape(quoted(name)))
+    const at = lines.findIndex((line) => defines.test(line))
+    if (at !== -1) return at + 1
+  }
+  return undefined
+}
+
+const NOT_SEARCHED = /\.(?:test|spec)\.[cm]?[jt]sx?$|__generated__|\/dist\//
+
+/** The places that look as if they defined a name; those in the asking file's app come first. */
+function search(repo: string, name: string, file: string): DefinitionHit | null {
+  const keywords = '(function\\*?|const|let|class|interface|type|enum)'
+  const declared = `${keywords}[[:space:]]+${quoted(name)}([^[:alnum:]_$]|$)`
+  const method = `^[[:space:]]*((public|private|protected|static|async)[[:space:]]+)*${quoted(name)}[[:space:]]*\\(.*\\)[^;]*\\{[[:space:]]*$`
+  const globs = ['*.ts', '*.tsx', '*.js', '*.jsx', '*.mjs']
+  const found = linesWith(repo, { patterns: [declared, method], as: 'extended', globs }) ?? []
+  const app = `${file.split('/').slice(0, 2).join('/')}/`
+  const away = ({ path }: { path: string }) => Number(!path.startsWith(app))
+  const [best, ...others] = found
+    .filter(({ path }) => !NOT_SEARCHED.test(path))
+    .sort((a, b) => away(a) - away(b) || a.path.length - b.path.length)
+    .slice(0, MOST_PLACES)
+    .map(({ path, line }) => ({ file: path, line }))
+  return best ? { ...best, name, others } : null
 }

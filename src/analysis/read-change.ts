@@ -38,6 +38,8 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
   })
   const reviewed = files.filter(({ layer }) => !NOT_REVIEWED.has(layer))
 
+  // Git lists a deleted file until its deletion is staged.
+  const deleted = new Set(files.flatMap(({ path, status }) => (status === 'deleted' ? path : [])))
   const textOf = textsOf(repo, files)
   return {
     repo,
@@ -48,7 +50,7 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
     files,
     reviewed,
     reviewedAt: new Map(reviewed.map((file) => [file.path, file])),
-    workingFiles: new Set(workingFiles),
+    workingFiles: new Set(workingFiles.filter((path) => !deleted.has(path))),
     baseFiles: listBaseFiles(repo, base),
     nodes: new Map(),
     edges: new Edges(),
