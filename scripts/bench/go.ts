@@ -13,9 +13,8 @@ const FUNCTIONS = 30
 /** In a process of its own: the index remembers what it has read. */
 const goStep =
   (step: 'read' | 'first' | 'again') =>
-  async ({ folder }: BenchInput): Promise<number> => {
-    const repo = join(folder, 'go')
-    if (!existsSync(repo)) writeGoRepo(repo)
+  async (input: BenchInput): Promise<number> => {
+    const repo = goRepo(input)
     const script = join(PKG_ROOT, 'scripts/run.mjs')
     const run = await promisify(execFile)(process.execPath, [script, 'scripts/go-index.ts', step, repo], {
       cwd: PKG_ROOT,
@@ -56,7 +55,10 @@ function readCalls(calls: number): void {
   }
 }
 
-function writeGoRepo(repo: string): void {
+/** A repository of 10,000 Go files, written when it is first asked for. */
+export function goRepo({ folder }: BenchInput): string {
+  const repo = join(folder, 'go')
+  if (existsSync(repo)) return repo
   for (let n = 0; n < FILES; n++) {
     const folder = join(repo, `internal/part${Math.floor(n / 50)}`)
     if (n % 50 === 0) mkdirSync(folder, { recursive: true })
@@ -64,6 +66,7 @@ function writeGoRepo(repo: string): void {
   }
   writeFileSync(join(repo, 'go.mod'), 'module example.com/large\n')
   commitAll(repo)
+  return repo
 }
 
 /** About 200 lines. */

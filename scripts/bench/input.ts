@@ -1,11 +1,12 @@
 import { execFileSync } from 'node:child_process'
 import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { moduleText } from './code.ts'
 
 export interface BenchInput {
   /** For whatever a row writes; removed at the end. */
   folder: string
-  /** A repository of 20,000 small files, with 500 of them changed on the branch it is on. */
+  /** A repository of 20,000 modules, with 500 of them changed on the branch it is on. */
   large: string
   /** A small repository. */
   busy: string
@@ -20,10 +21,10 @@ const WORKTREES = 40
 /** Writes the repositories that all rows measure on. */
 export function makeInput(folder: string): BenchInput {
   const large = join(folder, 'large')
-  makeRepo(large, FILES)
+  makeRepo(large, FILES, moduleText)
   git(large, 'switch', '--quiet', '--create', 'feature')
-  for (let n = 0; n < CHANGED; n++)
-    appendFileSync(join(large, pathOf(n * (FILES / CHANGED))), '\nexport const more = 1\n')
+  for (let n = 0; n < FILES; n += FILES / CHANGED)
+    writeFileSync(join(large, pathOf(n)), moduleText(n).replace('lines: []', 'lines: await linesOf(id)'))
   git(large, 'commit', '--quiet', '--all', '--message', 'Change 500 files')
 
   const busy = join(folder, 'busy')
@@ -40,11 +41,13 @@ export function makeInput(folder: string): BenchInput {
   return { folder, large, busy, worktrees }
 }
 
-function makeRepo(folder: string, files: number): void {
+const smallText = (n: number) => `import { value${n} } from './other'\n\nexport const next${n} = value${n} + 1\n`
+
+function makeRepo(folder: string, files: number, textOf = smallText): void {
   for (let n = 0; n < files; n++) {
     const file = join(folder, pathOf(n))
     if (n % 50 === 0) mkdirSync(join(file, '..'), { recursive: true })
-    writeFileSync(file, `import { value${n} } from './other'\n\nexport const next${n} = value${n} + 1\n`)
+    writeFileSync(file, textOf(n))
   }
   commitAll(folder)
 }
@@ -55,6 +58,14 @@ export function commitAll(folder: string): void {
   git(folder, 'config', 'gc.auto', '0')
   git(folder, 'add', '--all')
   git(folder, 'commit', '--quiet', '--message', 'Start')
+}
+
+/** Another worktree of a repository, with one more file committed in it. */
+export function worktreeWith(repo: string, folder: string, path: string, text: string): void {
+  git(repo, 'worktree', 'add', '--quiet', '--detach', folder)
+  writeFileSync(join(folder, path), text)
+  git(folder, 'add', '--all')
+  git(folder, 'commit', '--quiet', '--message', 'One more file')
 }
 
 /** 50 files a folder. */

@@ -9,6 +9,7 @@ import { git } from '../git/run-git.ts'
 import type { OpRule } from '../packs/contract.ts'
 import { CONCERNS, LANGUAGES, LAYERS, opsFor, type Tagged } from '../packs/registry.ts'
 import { sqlVerb } from '../packs/shared/sql.ts'
+import { expression } from './expression.ts'
 import { profileOf } from './profile-shape.ts'
 import { rulesOf } from './rule-files.ts'
 import { readSource } from './source-text.ts'
@@ -74,7 +75,7 @@ export function loadConfig(repo: string, source?: RuleSource): Profile {
 
 /** Throws the message of an expression that is none. */
 export function compileConfig({ layers = [], sinks = [], concerns = [], ...rest }: Profile): AnalysisConfig {
-  const own = layers.map(({ layer, match }) => ({ layer, match: new RegExp(match) }))
+  const own = layers.map(({ layer, match }) => ({ layer, match: expression(match) }))
   const ops = sinks.map(compileSink)
   const replaced = new Set(concerns.map(({ id }) => id))
   return {
@@ -92,7 +93,7 @@ function compileSink({ kind = 'write', match, flags, target = 'custom:$1', verb 
     template.replace(/\$(\d)/g, (_, n) => put(groups[Number(n)] ?? ''))
   return {
     kind,
-    re: new RegExp(match, flags),
+    re: expression(match, flags),
     custom: true,
     target: (groups) => fill(target, groups),
     verb: (groups) =>

@@ -1,0 +1,82 @@
+import { execFile } from 'node:child_process'
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { READER_GLOBS } from '../../src/analysis/run.ts'
+import { PKG_ROOT } from '../../src/base/home.ts'
+import { git } from '../../src/git/run-git.ts'
+import { goRepo } from './go.ts'
+import { type BenchInput, worktreeWith } from './input.ts'
+import type { Row } from './row.ts'
+
+let peak = 0
+
+/** In a process of its own: analyses remember what they have read. */
+async function step(...args: ['scan' | 'first' | 'next' | 'worktree', ...repos: string[]]): Promise<number> {
+  const script = join(PKG_ROOT, 'scripts/run.mjs')
+  const run = await promisify(execFile)(process.execPath, [script, 'scripts/analysis-steps.ts', ...args], {
+    cwd: PKG_ROOT,
+  })
+  const { took, memory } = JSON.parse(run.stdout) as { took: number; memory: number }
+  peak = Math.max(peak, memory)
+  return took
+}
+
+/** In megabytes, of all processes so far that scanned and analysed. */
+export const analysisMemory = (): number => Math.round(peak)
+
+const beside = {
+  against: 'one `git grep` over all its code',
+  unavoidable: async ({ large }: BenchInput) =>
+    git(large, ['grep', '-e', 'nowhere', '--', ...READER_GLOBS], { allowFail: true }),
+}
+
+export const firstScan: Row = {
+  name: 'the first scan of 20,000 files',
+  measure: ({ large }) => step('scan', large),
+  ...beside,
+}
+
+export const firstAnalysis: Row = {
+  name: 'the first analysis of 500 changed files among them',
+  measure: ({ large }) => step('first', large),
+  ...beside,
+}
+
+export const nextAnalysis: Row = {
+  name: 'the next one, after one more edit',
+  measure: ({ large }) => step('next', large),
+  ...beside,
+}
+
+export const scanOfBundle: Row = {
+  name: 'a scan with a file of one line of 1 MB',
+  measure: (input) => step('scan', withBundle(input)),
+  against: 'a scan without it',
+  unavoidable: ({ large }) => step('scan', large),
+}
+
+export const secondWorktree: Row = {
+  name: 'the first analysis of a second worktree, of 10,000 Go files',
+  measure: async (input) => step('worktree', ...goWorktrees(input)),
+  against: 'that of the first',
+  unavoidable: async (input) => step('first', goWorktrees(input)[0]),
+}
+
+function withBundle({ folder, large }: BenchInput): string {
+  const worktree = join(folder, 'with-bundle')
+  const line = 'function a(b){return fetch("/c",{d:b.e(f)})};'.repeat(23_000)
+  if (!existsSync(worktree)) worktreeWith(large, worktree, 'bundle.js', line)
+  return worktree
+}
+
+/** Two worktrees of one repository, each with a change. */
+function goWorktrees(input: BenchInput): [string, string] {
+  const repo = goRepo(input)
+  const other = join(input.folder, 'go-task')
+  const more = 'internal/part0/more.go'
+  const text = 'package part\n\nfunc Another() {}\n'
+  if (!existsSync(other)) worktreeWith(repo, other, more, text)
+  writeFileSync(join(repo, more), text)
+  return [repo, other]
+}
