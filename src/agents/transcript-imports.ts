@@ -1,8 +1,7 @@
 import type { AgentSession } from '../../common/records/agents.ts'
-import type { Comment } from '../../common/records/comments.ts'
 import { storeImages } from '../comments/attachments.ts'
 import { readComments } from '../comments/comment-file.ts'
-import { isAsk, type Remark } from '../comments/comment-rules.ts'
+import { isAsk, oncePerList, type Remark } from '../comments/comment-rules.ts'
 import { addProgress, answeredByTyping, answeredElsewhere, ask, share } from '../comments/comments.ts'
 import type { WorktreeSession } from '../work/worktree-session.ts'
 import { type BridgeHost, tellComments } from './bridge-host.ts'
@@ -93,11 +92,11 @@ export function createTranscriptImports(
 
   function importNarration(): void {
     const worktrees = new Map<string, { agent: AgentSession; paths: string[] }>()
-    const since = ago(LAST_WORDS_MS)
+    const since = Date.now() - LAST_WORDS_MS
     for (const { id, path } of listed()) {
-      const comments = readComments(path)
+      const done = doneAt(readComments(path))
       for (const agent of ws.agentsIn(id)) {
-        if (agent.kind === 'cursor' || !comments.some((comment) => isInHand(comment, agent, since))) continue
+        if (agent.kind === 'cursor' || (done.get(agent.key) ?? 0) <= since) continue
         const { paths } = worktrees.get(agent.key) ?? { paths: [] }
         worktrees.set(agent.key, { agent, paths: [...paths, path] })
       }
@@ -154,14 +153,17 @@ function isPast({ callId, at }: QuestionScan['asked'][number], { answered, typed
   )
 }
 
-function callsIn(comments: readonly Comment[]): string[] {
-  return comments.filter(isAsk).flatMap(({ source }) => source.callId ?? [])
-}
+const callsIn = oncePerList((comments) => comments.filter(isAsk).flatMap(({ source }) => source.callId ?? []))
 
-/** The agent works on it, or resolved it after `since`. */
-function isInHand({ delivered, status, resolvedAt = '' }: Comment, { key }: AgentSession, since: string): boolean {
-  return delivered?.to === key && (status === 'open' || resolvedAt > since)
-}
+/** When each agent resolved the last of the comments that it was handed, by its key; never while one is open. */
+const doneAt = oncePerList((comments) => {
+  const times = new Map<string, number>()
+  for (const { delivered, status, resolvedAt } of comments) {
+    const time = status === 'open' ? Number.POSITIVE_INFINITY : Date.parse(resolvedAt ?? '') || 0
+    if (delivered) times.set(delivered.to, Math.max(time, times.get(delivered.to) ?? 0))
+  }
+  return times
+})
 
 function ago(ms: number): string {
   return new Date(Date.now() - ms).toISOString()

@@ -61,8 +61,6 @@ const WHOLE_CHANGE = { label: 'This change' }
 const MAX_PROGRESS = 40
 const MAX_REMARK = 600
 
-const waitingIn = new WeakMap<readonly Comment[], readonly Comment[]>()
-
 /** An agent's question that still waits for the reviewer. */
 export function askWaiting({ source, turns = [], resolvedBy }: Comment): boolean {
   if (source?.kind !== 'ask' || source.answered || source.dismissed) return false
@@ -100,14 +98,25 @@ export function placeOf({ source, target }: Comment): 'message' | 'line' | 'file
   return target.nodeId ? 'map' : 'change'
 }
 
-/** Not handed over yet. The timers ask for these in every worktree each second, so a frozen list is looked through once. */
-export function waiting(comments: readonly Comment[]): readonly Comment[] {
-  let found = waitingIn.get(comments)
-  if (found) return found
-  found = comments.filter(({ status, delivered }) => status === 'open' && !delivered)
-  if (Object.isFrozen(comments)) waitingIn.set(comments, found)
-  return found
+/**
+ * What is found in a list of comments. The timers ask for it in every worktree each second, so a list that is frozen is looked
+ * through once.
+ */
+export function oncePerList<T>(find: (comments: readonly Comment[]) => T): (comments: readonly Comment[]) => T {
+  const found = new WeakMap<readonly Comment[], { result: T }>()
+  return (comments) => {
+    const known = found.get(comments)
+    if (known) return known.result
+    const result = find(comments)
+    if (Object.isFrozen(comments)) found.set(comments, { result })
+    return result
+  }
 }
+
+/** Not handed over yet. */
+export const waiting = oncePerList((comments): readonly Comment[] =>
+  comments.filter(({ status, delivered }) => status === 'open' && !delivered),
+)
 
 /** An answer to a question that Codex asked with its own tool, which has to reach it alone. */
 export function answersCodex({ source }: Comment): boolean {
