@@ -11,6 +11,7 @@ import { recording } from './bench/recording.ts'
 import { idleRound, roundAfterEdit } from './bench/rounds.ts'
 import type { Row } from './bench/row.ts'
 import { answerMeasured, stateAgain } from './bench/snapshots.ts'
+import { firstQuestions } from './bench/transcripts.ts'
 import { aliases } from './bench/typescript.ts'
 
 const ROWS = [
@@ -24,6 +25,7 @@ const ROWS = [
   stateAgain,
   answerMeasured,
   recording,
+  firstQuestions,
   effects,
   aliases,
 ]
