@@ -70,10 +70,11 @@ test('follows imported names', () => {
   expect(['a', 'find', 'shop', 'constructor'].map(from)).toEqual([undefined, undefined, undefined, undefined])
 })
 
-test('stays quick in a long text that speaks of imports', () => {
+test('stays quick in texts of any kind', () => {
   const prose = 'import type goods from abroad and export them\n'.repeat(20_000)
   const start = performance.now()
   expect(reader.valueImports(prose)).toEqual([])
+  expect(reader.functions(`x${' '.repeat(100_000)}x`)).toEqual([])
   expect(reader.importedFrom('a.md', prose, 'goods', new Set())).toBeUndefined()
   expect(performance.now() - start).toBeLessThan(2000)
 })

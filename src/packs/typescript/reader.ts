@@ -13,7 +13,7 @@ const FUNCTION_SHAPES = [
   `(?:export\\s+)?(?:default\\s+)?(?:async\\s+)?function(?:\\s*\\*\\s*|\\s+)(${NAME})`,
   `(?:export\\s+)?(?:const|let)\\s+(${NAME})\\s*=\\s*(?:async\\b\\s*)?(?:${PARAMETERS}|${NAME})\\s*=>`,
   `${METHOD}(${NAME})\\s*${PARAMETERS}\\s*(?::[^{]+)?\\{\\s*$`,
-  `${METHOD}(${NAME})\\s*(?:<.*>)?\\s*\\(\\s*\\{?\\s*$`,
+  `${METHOD}(${NAME})(?:\\s*<.*>)?\\s*\\(\\s*(?:\\{\\s*)?$`,
   `(?:(?:public|private|protected|readonly)\\s+)*(${NAME})\\s*=\\s*(?:async\\b\\s*)?\\(`,
 ]
 const FUNCTION = new RegExp(`^\\s*(?:${FUNCTION_SHAPES.join('|')})`)

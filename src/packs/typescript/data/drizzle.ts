@@ -1,7 +1,7 @@
-import { lineAt, type OpRule, type Pack, type SchemaTable } from '../../contract.ts'
+import type { OpRule, Pack, SchemaTable } from '../../contract.ts'
 import { sqlVerb } from '../../shared/sql.ts'
 import { drizzle as example } from '../examples/drizzle.ts'
-import { enclosed } from './models.ts'
+import { definitions } from './models.ts'
 
 const tableOf = (variable = '') => `table:${variable.replace(/(?<=.)(?:Table|Schema)$/, '')}`
 
@@ -22,7 +22,7 @@ const ops: OpRule[] = [
   {
     kind: 'read',
     // A chain often goes on in a line of its own.
-    re: /(?:\bselect\([^)]*\)|^)\s*\.from\(\s*(\w+)\s*\)/m,
+    re: /(?:\bselect\([^()]*\)\s*|^[ \t]*)\.from\(\s*(\w+)\s*\)/m,
     target: (match) => tableOf(match[1]),
     verb: () => 'SELECT',
     weak: true,
@@ -30,7 +30,7 @@ const ops: OpRule[] = [
 ]
 
 const FILES = /(?:^|\/)(?:schema|tables?)(?:\/.+)?\.[jt]s$|\.schema\.[jt]s$/i
-const TABLE = /\b(?:pg|mysql|sqlite)Table\(\s*['"](\w+)['"]\s*,\s*(?:(?:\([^)]*\)|\w+)\s*=>\s*\(?\s*)?\{/g
+const TABLE = /\b(?:pg|mysql|sqlite)Table\(\s*['"](\w+)['"]\s*,\s*(?:(?:\([^()]*\)|\w+)\s*=>\s*\(?\s*)?\{/g
 
 /** The columns alone: their options may have lines of their own. */
 function columns(text: string): string[] {
@@ -45,11 +45,11 @@ function columns(text: string): string[] {
 }
 
 const tables = (text: string): SchemaTable[] =>
-  Array.from(text.matchAll(TABLE), (match) => ({
+  definitions(text, TABLE).map(({ match, line, body }) => ({
     name: match[1] ?? '',
     source: 'Drizzle table',
-    line: lineAt(text, match.index),
-    fields: columns(enclosed(text, match.index + match[0].length)),
+    line,
+    fields: columns(body),
   }))
 
 export const drizzle: Pack = {

@@ -1,7 +1,7 @@
-import { lineAt, type OpRule, type Pack, type SchemaTable } from '../../contract.ts'
+import type { OpRule, Pack, SchemaTable } from '../../contract.ts'
 import { sqlVerb } from '../../shared/sql.ts'
 import { sequelize as example } from '../examples/sequelize.ts'
-import { enclosed, isModelFile } from './models.ts'
+import { definitions, isModelFile } from './models.ts'
 
 const ops: OpRule[] = [
   {
@@ -24,10 +24,10 @@ const DEFINE = /\bsequelize\.define\(\s*['"](\w+)['"]/g
 const TABLE_NAME = /\btableName:\s*['"](\w+)['"]/
 
 const tables = (text: string): SchemaTable[] =>
-  Array.from(text.matchAll(DEFINE), (match) => {
-    const [call, model = ''] = match
-    const [, table = model] = TABLE_NAME.exec(enclosed(text, match.index + call.length)) ?? []
-    return { name: table, source: 'Sequelize model', line: lineAt(text, match.index), aliases: [model] }
+  definitions(text, DEFINE).map(({ match, line, body }) => {
+    const [, model = ''] = match
+    const [, table = model] = TABLE_NAME.exec(body) ?? []
+    return { name: table, source: 'Sequelize model', line, aliases: [model] }
   })
 
 export const sequelize: Pack = {
