@@ -37,16 +37,9 @@ const isShared = (path: string) => isPackageFile(path) && !TEST.test(path) && !M
 
 export const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')))
 
-/** What a file declares for others. */
-export type FileDeclarations = { names: readonly string[]; methods: readonly { type: string; name: string }[] }
-
-export function declaredIn(text: string): FileDeclarations {
-  const parts = [...functions(text), ...declarations(text)].map(({ name }) => name.split('.'))
-  return {
-    names: parts.flatMap(([name = '', method]) => (method ? [] : [name])),
-    methods: parts.flatMap(([type = '', name]) => (name ? [{ type, name }] : [])),
-  }
-}
+/** What a file declares for others: `Order`, `Service.Place`. */
+export const declaredIn = (text: string): string[] =>
+  [...functions(text), ...declarations(text)].map(({ name }) => name)
 
 /** Puts the packages together from what each file declares. */
 export function indexPackages(
@@ -66,12 +59,10 @@ export function indexPackages(
     const pkg = entry(pkgs, folderOf(file), () => ({ files: [], decls: new Map(), methods: new Map() }))
     pkg.files.push(file)
     if (!isShared(file)) continue
-    const declared = declarationsOf(file)
-    for (const name of declared.names) if (!pkg.decls.has(name)) pkg.decls.set(name, file)
-    for (const { type, name } of declared.methods) {
-      const method = { file, type }
-      entry(pkg.methods, name, () => []).push(method)
-      entry(methods, name, () => []).push(method)
+    for (const declared of declarationsOf(file)) {
+      const [type = '', name] = declared.split('.')
+      if (name) for (const all of [pkg.methods, methods]) entry(all, name, () => []).push({ file, type })
+      else if (!pkg.decls.has(type)) pkg.decls.set(type, file)
     }
   }
   modules.sort((a, b) => b.path.length - a.path.length)
