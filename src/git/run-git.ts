@@ -1,4 +1,4 @@
-import { type ProgramResult, runProgram, runProgramSync } from '../base/programs.ts'
+import { type ProgramOptions, type ProgramResult, runProgram, runProgramSync } from '../base/programs.ts'
 
 // What a person's own configuration would otherwise change in the output we read.
 const SETTINGS = [
@@ -85,8 +85,12 @@ export async function gitOrThrow(repo: string, args: readonly string[]): Promise
 }
 
 /** Runs git in a folder and gives its output untrimmed, '' on any failure. */
-export async function gitAsync(repo: string, args: readonly string[]): Promise<string> {
-  const result = await run(repo, args, MAX_QUIET_OUTPUT)
+export async function gitAsync(
+  repo: string,
+  args: readonly string[],
+  options: Pick<ProgramOptions, 'timeoutMs'> = {},
+): Promise<string> {
+  const result = await run(repo, args, MAX_QUIET_OUTPUT, options)
   return result.ok ? result.stdout : ''
 }
 
@@ -97,7 +101,7 @@ export async function gitOutput(repo: string, args: readonly string[]): Promise<
 
 /** Runs git in a folder and gives its output byte for byte; undefined on any failure. */
 export async function gitBytes(repo: string, args: readonly string[]): Promise<Buffer | undefined> {
-  const result = await run(repo, args, MAX_OUTPUT, 'latin1')
+  const result = await run(repo, args, MAX_OUTPUT, { encoding: 'latin1' })
   return result.ok ? Buffer.from(result.stdout, 'latin1') : undefined
 }
 
@@ -122,9 +126,9 @@ function run(
   repo: string,
   args: readonly string[],
   maxOutput: number,
-  encoding?: BufferEncoding,
+  options: Pick<ProgramOptions, 'encoding' | 'timeoutMs'> = {},
 ): Promise<ProgramResult> {
-  return runProgram('git', [...SETTINGS, ...args], { ...settingsFor(repo, maxOutput), encoding })
+  return runProgram('git', [...SETTINGS, ...args], { ...settingsFor(repo, maxOutput), ...options })
 }
 
 function settingsFor(repo: string, maxOutput: number) {
