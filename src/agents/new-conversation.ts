@@ -1,6 +1,7 @@
 import type { Comment } from '../../common/records/comments.ts'
 import { deliveryPrompt, pickupIntro } from '../comments/agent-texts.ts'
 import { readdress } from '../comments/comments.ts'
+import { AGENT_NAMES } from '../work/agent-sessions.ts'
 import type { WorktreeSession } from '../work/worktree-session.ts'
 import { agentEnvironment, newConversationCommand } from './agent-commands.ts'
 import { RunLog, reasonOf } from './agent-run.ts'
@@ -13,8 +14,6 @@ import { type Bridge, nameOf, runIn, tellEnded } from './worktree-run.ts'
 
 /** The clock of a transcript's file may lag behind ours. */
 const CLOCK_MS = 1000
-
-const NAMES: Record<RunnableKind, string> = { claude: 'Claude Code', codex: 'Codex' }
 
 interface StartNeeds extends Bridge {
   sendSoon(): void
@@ -32,7 +31,7 @@ export function createStartNew({ host, state, sendSoon }: StartNeeds) {
 
   async function startNew(session: WorktreeSession, kind: RunnableKind): Promise<Sent> {
     if (state.runs.has(session.id)) return { error: BUSY }
-    const recipient = { key: `new:${kind}`, name: NAMES[kind], asksAlone: false }
+    const recipient = { key: `new:${kind}`, name: AGENT_NAMES[kind], asksAlone: false }
     state.starting.set(session.id, kind)
     const { claimed, error } = await takeWaiting(state, session, recipient, 'sent now')
     const count = claimed.length
@@ -41,11 +40,11 @@ export function createStartNew({ host, state, sendSoon }: StartNeeds) {
       return { error: error ?? 'Nothing is waiting to send.' }
     }
     run({ session, kind, claimed }).catch((error) =>
-      ws.emit('log', `the new ${NAMES[kind]} conversation for ${nameOf(session)} went wrong: ${error}`),
+      ws.emit('log', `the new ${AGENT_NAMES[kind]} conversation for ${nameOf(session)} went wrong: ${error}`),
     )
     usage.capture('agent started', { agent: kind })
     const comments = count === 1 ? 'comment' : 'comments'
-    ws.emit('log', `started a new ${NAMES[kind]} conversation for ${nameOf(session)} with ${count} ${comments}`)
+    ws.emit('log', `started a new ${AGENT_NAMES[kind]} conversation for ${nameOf(session)} with ${count} ${comments}`)
     tellComments(host, session.id)
     return { count }
   }
@@ -58,7 +57,7 @@ export function createStartNew({ host, state, sendSoon }: StartNeeds) {
     const end = await runIn({ host, state }, session, log, { program, args, env: agentEnvironment() })
     state.starting.delete(session.id)
     const failure = reasonOf(end, log.tail)
-    const name = NAMES[kind]
+    const name = AGENT_NAMES[kind]
     const outcome = failure ? `failed: ${failure}` : 'done'
     ws.emit('log', `new ${name} conversation for ${nameOf(session)} ${outcome}`)
     if (failure) {

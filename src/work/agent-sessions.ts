@@ -16,7 +16,8 @@ export interface AgentWorktree {
   worktreeId: string
 }
 
-const AGENT_NAMES: Record<AgentKind, string> = { claude: 'Claude Code', codex: 'Codex', cursor: 'Cursor' }
+/** What people call them. */
+export const AGENT_NAMES: Record<AgentKind, string> = { claude: 'Claude Code', codex: 'Codex', cursor: 'Cursor' }
 const RECENT_MS = 24 * 60 * 60 * 1000
 
 type Stored = Record<string, AgentSession[]>
