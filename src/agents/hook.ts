@@ -1,0 +1,160 @@
+import { closeSync, fstatSync, openSync, readFileSync, readSync, writeFileSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+import type { AgentEvent, AgentEventReply } from '../../common/records/agent-events.ts'
+import type { AgentKind } from '../../common/records/agents.ts'
+import { findEngine, postToEngine } from '../base/engine-client.ts'
+import { home } from '../base/home.ts'
+
+// Agents run this after every tool they use, and wait for it: it must load little, end soon and never fail.
+
+type EventName = AgentEvent['event']
+
+const EVENTS = new Map<string, EventName>([
+  ['sessionstart', 'start'],
+  ['userpromptsubmit', 'prompt'],
+  ['beforesubmitprompt', 'prompt'],
+  ['posttooluse', 'edit'],
+  ['afterfileedit', 'edit'],
+  ['stop', 'stop'],
+  ['sessionend', 'end'],
+])
+
+/** The hooks that may add to what the agent knows, by the agents' names for them. */
+const TAKES_CONTEXT = new Map<EventName, string>([
+  ['prompt', 'UserPromptSubmit'],
+  ['edit', 'PostToolUse'],
+])
+
+const INPUT_MS = 1500
+const WAIT_MS = 1500
+/** For the events that may bring comments back. */
+const LONG_WAIT_MS = 4000
+
+const MAX_LOG_LINES = 200
+const TAIL = 2 ** 20
+const MAX_FOLDERS = 6
+
+/** Tells the engine what an agent's hook was given on standard input, and prints what the engine has for the agent. */
+export async function runHook(kind: AgentKind): Promise<void> {
+  const input = parse(await readInput())
+  const event = reported(input)
+  if (!event) return
+  const text = output(kind, event, await report(kind, event, input))
+  // The agent may have stopped listening.
+  process.stdout.on('error', () => {})
+  if (text) process.stdout.write(text)
+}
+
+/** What an agent expects its hook to print; '' for nothing. Codex needs an answer from every Stop hook. */
+export function output(kind: AgentKind, event: EventName, prompt?: string): string {
+  if (kind === 'cursor') return JSON.stringify(event === 'stop' && prompt ? { followup_message: prompt } : {})
+  if (!prompt) return kind === 'codex' && event === 'stop' ? '{}' : ''
+  if (event === 'stop') return JSON.stringify({ decision: 'block', reason: prompt })
+  const hookEventName = TAKES_CONTEXT.get(event)
+  return hookEventName ? JSON.stringify({ hookSpecificOutput: { hookEventName, additionalContext: prompt } }) : ''
+}
+
+/**
+ * The folders that a Codex conversation ran its last commands in, latest first. As its working folder it reports the
+ * project's, also when it works in another worktree.
+ */
+export function codexWorkdirs(transcript: string): string[] {
+  try {
+    const addresses = [...readEnd(transcript).matchAll(/"cwd":"(file:\/\/[^"]+)"/g)].map(([, address = '']) => address)
+    return [...new Set(addresses.reverse())].slice(0, MAX_FOLDERS).map((address) => fileURLToPath(address))
+  } catch {
+    return []
+  }
+}
+
+/** The event to report. The end of a run that the engine started itself isn't one: the conversation goes on. */
+function reported({ hook_event_name: name }: Record<string, unknown>): EventName | undefined {
+  const event = EVENTS.get(textOf(name)?.toLowerCase() ?? '')
+  return event === 'end' && process.env.QUILLMAP_RESUME ? undefined : event
+}
+
+async function report(kind: AgentKind, event: EventName, input: Record<string, unknown>): Promise<string | undefined> {
+  const sessionId = textOf(input.session_id) ?? textOf(input.conversation_id)
+  const engine = findEngine()
+  if (!sessionId || !engine) return undefined
+  const waitMs = event === 'stop' || event === 'prompt' ? LONG_WAIT_MS : WAIT_MS
+  const data: AgentEvent = {
+    kind,
+    sessionId,
+    ...placeOf(kind, input),
+    event,
+    deadline: Date.now() + waitMs,
+    ...(event === 'end' && { reason: textOf(input.reason) }),
+    ...(kind !== 'cursor' && { transcript: input.transcript_path as string | null | undefined }),
+  }
+  try {
+    const { status, text } = await postToEngine(engine, '/api/agent-event', data, waitMs)
+    if (status === 200) return textOf((parse(text) as AgentEventReply).prompt)
+    const hint = status === 403 ? ' (server.json is from another run; restart quillmap up)' : ''
+    note(`Quillo on :${engine.port} answered ${status}${hint}`)
+  } catch (error) {
+    note((error as Error).message)
+  }
+  return undefined
+}
+
+function placeOf(kind: AgentKind, input: Record<string, unknown>): Pick<AgentEvent, 'cwd' | 'home' | 'earlier'> {
+  const start = textOf(input.cwd)
+  const [root] = Array.isArray(input.workspace_roots) ? input.workspace_roots : []
+  const [latest, ...earlier] = kind === 'codex' ? codexWorkdirs(textOf(input.transcript_path) ?? '') : []
+  return { cwd: latest ?? start ?? textOf(root) ?? process.cwd(), home: start, earlier }
+}
+
+/** What stands on standard input by the time it ends; an agent may leave it open. */
+function readInput(): Promise<string> {
+  return new Promise((resolve) => {
+    const chunks: Buffer[] = []
+    const done = () => {
+      clearTimeout(timer)
+      process.stdin.destroy()
+      resolve(Buffer.concat(chunks).toString())
+    }
+    const timer = setTimeout(done, INPUT_MS)
+    process.stdin.on('data', (chunk: Buffer) => chunks.push(chunk))
+    process.stdin.on('end', done).on('error', done)
+  })
+}
+
+function readEnd(file: string): string {
+  const open = openSync(file, 'r')
+  try {
+    const { size } = fstatSync(open)
+    const bytes = Buffer.alloc(Math.min(size, TAIL))
+    return bytes.toString('utf8', 0, readSync(open, bytes, 0, bytes.length, size - bytes.length))
+  } finally {
+    closeSync(open)
+  }
+}
+
+function parse(text: string): Record<string, unknown> {
+  try {
+    const value: unknown = JSON.parse(text)
+    return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
+  } catch {
+    return {}
+  }
+}
+
+/** Keeps a failure for whoever looks for it: the agent must not hear of it. */
+function note(message: string): void {
+  const file = home('hook.log')
+  try {
+    const lines = readLog(file).slice(1 - MAX_LOG_LINES)
+    writeFileSync(file, [...lines, `${new Date().toISOString()} ${message}`, ''].join('\n'))
+  } catch {}
+}
+
+function readLog(file: string): string[] {
+  try {
+    return readFileSync(file, 'utf8').split('\n').filter(Boolean)
+  } catch {
+    return []
+  }
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined)

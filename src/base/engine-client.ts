@@ -1,0 +1,58 @@
+import { readFileSync } from 'node:fs'
+import { request } from 'node:http'
+import { home } from './home.ts'
+
+// Agents wait for the programs that use this: it may load nothing but the little that is imported here.
+
+/** Where an engine listens, and the token that opens its door. */
+export interface EngineAddress {
+  port: number
+  token: string
+}
+
+export interface EngineAnswer {
+  status: number
+  text: string
+}
+
+/** The engine that last said that it runs; undefined when none did. */
+export function findEngine(): EngineAddress | undefined {
+  try {
+    const { port, token } = JSON.parse(readFileSync(home('server.json'), 'utf8')) as Partial<EngineAddress>
+    return port && token ? { port, token } : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** Posts JSON to an engine. Rejects, with a sentence for a person, when it can't be reached or takes longer than `waitMs`. */
+export function postToEngine(
+  { port, token }: EngineAddress,
+  path: string,
+  data: unknown,
+  waitMs: number,
+): Promise<EngineAnswer> {
+  return new Promise((resolve, reject) => {
+    const headers = { 'content-type': 'application/json', 'x-quillmap-token': token }
+    // Without an agent of its own, the connection would stay open for further requests.
+    const asked = request({ host: '127.0.0.1', port, path, method: 'POST', headers, agent: false }, (answer) => {
+      const chunks: Buffer[] = []
+      answer.on('data', (chunk: Buffer) => chunks.push(chunk))
+      answer.on('error', fail)
+      answer.on('end', () => {
+        clearTimeout(timer)
+        resolve({ status: answer.statusCode ?? 0, text: Buffer.concat(chunks).toString() })
+      })
+    })
+    const timer = setTimeout(() => {
+      reject(new Error(`Quillo on :${port} didn't answer in ${waitMs}ms`))
+      asked.destroy()
+    }, waitMs)
+    function fail(error: Error): void {
+      clearTimeout(timer)
+      reject(new Error(`couldn't reach Quillo on :${port}: ${error.message}`, { cause: error }))
+    }
+    asked.on('error', fail)
+    asked.end(JSON.stringify(data))
+  })
+}
