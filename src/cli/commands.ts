@@ -3,8 +3,11 @@ import type { Args } from './args.ts'
 interface Command {
   /** The words that choose this command. */
   words: readonly string[]
-  synopsis: string
-  description: string
+  /** How to call it, and what it does; absent for what only agents' hooks run. */
+  synopsis?: string
+  description?: string
+  /** More lines of the usage text. */
+  notes?: readonly string[]
   /** Imports the command's module only when it is chosen: agents wait for this program after every step they take. */
   run(args: Args): Promise<void>
 }
@@ -16,6 +19,16 @@ const COMMANDS: readonly Command[] = [
     synopsis: 'quillmap up [repo...] [--open] [--agent "<cmd>"]',
     description: 'start the app; every agent session gets a tab',
     run: async (args) => (await import('./up.ts')).up(args),
+  },
+  {
+    words: ['hooks'],
+    synopsis: 'quillmap hooks [--install claude|codex|cursor]',
+    description: 'connect agents so they get your review comments',
+    run: async (args) => (await import('./hooks.ts')).hooks(args),
+  },
+  {
+    words: ['hook'],
+    run: async (args) => (await import('./hook.ts')).hook(args),
   },
   {
     words: ['demo'],
@@ -41,6 +54,40 @@ const COMMANDS: readonly Command[] = [
     description: "one diff's analysis as JSON",
     run: async (args) => (await import('./analyze.ts')).printAnalysis(args),
   },
+  {
+    words: ['comments'],
+    synopsis: 'quillmap comments [repo]',
+    description: 'open review comments as an agent prompt',
+    run: async (args) => (await import('./comments.ts')).printComments(args),
+  },
+  {
+    words: ['resolve'],
+    synopsis: 'quillmap resolve <id> [repo] [--note "..."]',
+    description: 'mark a comment handled (agents run this)',
+    run: async (args) => (await import('./comments.ts')).resolve(args),
+  },
+  {
+    words: ['reply'],
+    synopsis: 'quillmap reply <id> [repo] --note "..."',
+    description: 'answer a comment and leave it open (agents run this)',
+    run: async (args) => (await import('./comments.ts')).reply(args),
+  },
+  {
+    words: ['share'],
+    synopsis: 'quillmap share [repo] --note "..." [--image p]',
+    description: 'show the reviewer something, e.g. a screenshot (agents run this)',
+    notes: [
+      'reply, resolve and share take --image path[::caption], repeatable, png/jpg/webp/gif up to 20MB or mp4/webm/mov up to 300MB;',
+      'a video path written in --note is attached too',
+    ],
+    run: async (args) => (await import('./comments.ts')).share(args),
+  },
+  {
+    words: ['ask'],
+    synopsis: 'quillmap ask [repo] --question "..." --option "A" --option "B[::what it means]" [--multi]',
+    description: 'ask the reviewer to choose; repeat --question for more (agents run this)',
+    run: async (args) => (await import('./comments.ts')).ask(args),
+  },
 ]
 
 /** The command that a word chooses, if any. */
@@ -49,6 +96,13 @@ export function findCommand(word: string): Command | undefined {
 }
 
 export function usageText(): string {
-  const lines = COMMANDS.map(({ synopsis, description }) => `  ${synopsis}`.padEnd(53) + description)
-  return ['Quillo — see what your coding agents changed', '', ...lines].join('\n')
+  return ['Quillo — see what your coding agents changed', '', ...COMMANDS.flatMap(usageLines)].join('\n')
+}
+
+function usageLines({ synopsis, description, notes = [] }: Command): string[] {
+  if (!synopsis) return []
+  const line = `  ${synopsis}`
+  // The longest ones leave no room beside them.
+  const first = line.length > 60 ? `${line}\n${' '.repeat(52)}${description}` : `${line.padEnd(50)}   ${description}`
+  return [first, ...notes.map((note) => `      ${note}`)]
 }

@@ -1,0 +1,73 @@
+import type { Image } from '../../common/records/comments.ts'
+import { Refusal } from '../base/refusal.ts'
+import { toPrompt } from '../comments/agent-texts.ts'
+import { storeImages, videoPaths } from '../comments/attachments.ts'
+import { readComments } from '../comments/comment-file.ts'
+import * as store from '../comments/comments.ts'
+import type { Args } from './args.ts'
+import { repoArg } from './repo-arg.ts'
+
+// The commands with which agents answer the reviewer. They change the worktree's comments alone, and the engine notices.
+
+export async function printComments(args: Args): Promise<void> {
+  process.stdout.write(toPrompt(readComments(repoArg(args))))
+}
+
+export async function resolve(args: Args): Promise<void> {
+  const [id] = args.rest
+  if (!id) throw new Refusal('usage: quillmap resolve <id> [repo] [--note "..."]')
+  const worktree = repoArg(args, 1)
+  const note = args.flag('note')
+  const images = await attached(args, worktree)
+  const { text } = plainly(() => store.update(worktree, id, { status: 'resolved', by: 'agent', note, images }))
+  console.log(`resolved [${id}] ${text}`)
+}
+
+export async function reply(args: Args): Promise<void> {
+  const [id] = args.rest
+  const note = args.flag('note')
+  if (!id || !note) throw new Refusal('usage: quillmap reply <id> [repo] --note "..."')
+  const worktree = repoArg(args, 1)
+  const images = await attached(args, worktree)
+  const { text } = plainly(() => store.reply(worktree, id, { by: 'agent', text: note, images }))
+  console.log(`replied to [${id}] ${text}`)
+}
+
+export async function share(args: Args): Promise<void> {
+  const worktree = repoArg(args)
+  const images = await attached(args, worktree)
+  const [file, line] = args.flag('file')?.split(':') ?? []
+  const target = file ? { file, ...(Number(line) > 0 && { line: Number(line) }) } : undefined
+  const { id } = plainly(() => store.share(worktree, { text: args.flag('note') ?? '', images, target }))
+  console.log(`shared [${id}]${images.length > 0 ? ` with ${images.length} attachment(s)` : ''}`)
+}
+
+export async function ask(args: Args): Promise<void> {
+  const { questions } = args
+  if (questions.length === 0) {
+    throw new Refusal('usage: quillmap ask [repo] --question "..." --option "A" --option "B" [--multi]')
+  }
+  const worktree = repoArg(args)
+  const { id } = plainly(() => store.ask(worktree, { questions: [...questions], via: 'cli' }))
+  console.log(`asked [${id}]. Keep working; the reviewer's answer reaches you like a review comment.`)
+}
+
+/** Keeps what `--image` names, and the recordings that the note names. */
+async function attached(args: Args, worktree: string): Promise<Image[]> {
+  const named = args.images.map((image) => image.split('::')[0])
+  const videos = videoPaths(args.flag('note') ?? '').filter((path) => !named.includes(path))
+  try {
+    return await storeImages([...args.images, ...videos], worktree)
+  } catch (error) {
+    throw new Refusal((error as Error).message)
+  }
+}
+
+/** Does the work, and refuses what the store refuses: a trace would only take up the agent's attention. */
+function plainly<T>(work: () => T): T {
+  try {
+    return work()
+  } catch (error) {
+    throw new Refusal((error as Error).message)
+  }
+}
