@@ -13,8 +13,10 @@ export interface AiTexts {
   /** Changes whose story waits for its time, and those whose story is being written. */
   storyTimers: Map<string, StoryWaiting>
   storyRunning: Set<string>
-  /** Has a change's story written when its time has come. */
-  queueStory(id: string): void
+  /** When an agent last finished a step on each change, in milliseconds. */
+  lastStop: Map<string, number>
+  /** Has a change's story written when its time has come, but not before `delayMs` have passed. */
+  queueStory(id: string, options?: { summarize?: boolean; delayMs?: number }): void
   /** Tells the pages of a new analysis, and has its story written when the change is quiet. */
   onAnalysis(event: AnalysisEvent): void
 }
@@ -30,6 +32,7 @@ export function createAiTexts({ ws, send }: AiTextsNeeds): AiTexts {
     riskCounts: () => ({}),
     storyTimers: new Map(),
     storyRunning: new Set(),
+    lastStop: new Map(),
     queueStory() {},
     onAnalysis(event) {
       send('analysis', event)

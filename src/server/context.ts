@@ -20,7 +20,7 @@ export function createContext(options: EngineOptions): EngineContext {
   host.account.onSignedOut(() => host.send('account', {}))
   connectEvents(host, texts)
   // Not a copy: the port changes when the system picks one.
-  return Object.assign(host, bridge, texts, createAgentsBrowser())
+  return Object.assign(host, bridge, texts, createAgentsBrowser(host))
 }
 
 /** From when on agents' answers count as new: the first start on this machine. */

@@ -1,4 +1,13 @@
+import { endHandOver, readEvent, takeEvent } from '../../agents/agent-events.ts'
+import { body, json } from '../http.ts'
 import { NEXT, type RouteGroup } from '../route.ts'
 
 /** What the agents' hooks report: `/api/agent-event`. */
-export const agentEventsRoutes: RouteGroup = () => NEXT
+export const agentEventsRoutes: RouteGroup = async (context, request, response, url) => {
+  if (request.method !== 'POST' || url.pathname !== '/api/agent-event') return NEXT
+  const event = readEvent(await body(request))
+  if (!event) return json(response, { error: 'Bad agent event.' }, 400)
+  const { reply, given } = takeEvent(context, event, !response.destroyed)
+  if (given.length > 0) response.once('close', () => void endHandOver(context, given, response.writableFinished))
+  json(response, reply)
+}

@@ -1,4 +1,224 @@
+import type { AgentSession } from '../../../common/records/agents.ts'
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { AddedComment, Comment, CommentRequest, CommentTarget } from '../../../common/records/comments.ts'
+import type { RiskKind } from '../../../common/records/risks.ts'
+import { tellComments } from '../../agents/bridge-host.ts'
+import type { RunnableKind } from '../../agents/delivery-state.ts'
+import { toPrompt } from '../../comments/agent-texts.ts'
+import { withNamedVideos } from '../../comments/attachments.ts'
+import { readComments } from '../../comments/comment-file.ts'
+import { answerText, isAsk, placeOf } from '../../comments/comment-rules.ts'
+import * as store from '../../comments/comments.ts'
+import type { WorktreeSession } from '../../work/worktree-session.ts'
+import type { EngineContext } from '../context.ts'
+import { body, json, record, str } from '../http.ts'
 import { type ChangeRouteGroup, NEXT } from '../route.ts'
 
-/** Review comments and starting agents: `/api/comments` and others. */
-export const commentsRoutes: ChangeRouteGroup = () => NEXT
+interface Change {
+  context: EngineContext
+  session: WorktreeSession
+  analysis: Analysis
+  url: URL
+}
+
+type Body = Record<string, unknown>
+
+/** The answer's data with its status. */
+type Reply = readonly [data: unknown, status?: number]
+
+const RISKS: readonly unknown[] = ['security', 'data', 'money', 'breaks', 'behavior'] satisfies RiskKind[]
+const MAX_CHECKS = 20
+
+const ROUTES = new Map<string, (change: Change, body: Body) => Reply | Promise<Reply>>([
+  ['/api/comments', add],
+  ['/api/comments/seen', markSeen],
+  ['/api/comments/send', sendNow],
+  ['/api/agent/start', start],
+  ['/api/dispatch', dispatch],
+])
+
+/** What is done to one comment, by the end of its address. */
+const ON_A_COMMENT: Record<string, (change: Change, id: string, body: Body) => Reply> = {
+  dismiss,
+  answer,
+  reply,
+}
+
+/** Review comments, and the agents that get them: `/api/comments`, `/api/agent/start`, `/api/prompt`, `/api/dispatch`. */
+export const commentsRoutes: ChangeRouteGroup = async (context, request, response, url, _s, session, analysis) => {
+  const { pathname } = url
+  const { method } = request
+  const change = { context, session, analysis, url }
+  const answerWith = ([data, status]: Reply) => json(response, data, status)
+  if (pathname === '/api/prompt') {
+    response.writeHead(200, { 'content-type': 'text/plain; charset=utf-8' }).end(toPrompt(readComments(session.path)))
+    return
+  }
+  if (pathname === '/api/comments' && method === 'GET') {
+    return json(response, context.withUnseen(await withNamedVideos(readComments(session.path))))
+  }
+  const route = ROUTES.get(pathname)
+  if (route && method === 'POST') return answerWith(await route(change, await body(request)))
+  const [, id, action] = /^\/api\/comments\/(\w+)(?:\/(dismiss|answer|reply))?$/.exec(pathname) ?? []
+  if (id && method === 'DELETE') return answerWith(remove(change, id))
+  if (id && method === 'POST')
+    return answerWith((ON_A_COMMENT[action ?? ''] ?? update)(change, id, await body(request)))
+  return NEXT
+}
+
+const refuse = (error: string, status = 400): Reply => [{ error }, status]
+
+const OK = { ok: true }
+
+async function add({ context, session }: Change, wish: Body): Promise<Reply> {
+  const { id, path } = session
+  const kind = runnable(wish.start)
+  const isQueued = !!kind && context.starting.get(id) === kind
+  if (kind && !isQueued && context.runs.has(id)) {
+    return refuse('An agent is already running for this worktree. Send it when it finishes.', 409)
+  }
+  const comment = store.add(path, {
+    text: str(wish.text) ?? '',
+    target: record(wish.target) as CommentTarget | undefined,
+    to: kind ? `new:${kind}` : str(wish.to),
+    source: sourceOf(wish.source),
+    urgent: wish.urgent === true || undefined,
+  })
+  context.usage.capture('comment sent', { from: 'code', on: placeOf(comment), comments: 1 })
+  if (isQueued) {
+    tellComments(context, id)
+    return [{ ...comment, queued: true } satisfies AddedComment]
+  }
+  if (kind) {
+    const sent = await context.startNew(session, kind)
+    return 'error' in sent ? refuse(sent.error) : [find(path, comment.id) ?? comment]
+  }
+  if (comment.urgent) context.hurry(id)
+  context.sendSoon()
+  return [comment]
+}
+
+/** Where a comment came from; undefined for a plain one, and for what the page wouldn't send. */
+export function sourceOf(value: unknown): CommentRequest['source'] {
+  const { kind, file, checks, key, headline, about } = record(value) ?? {}
+  if (kind === 'message') return { kind }
+  if (kind === 'explain' && Array.isArray(checks)) {
+    const texts = checks.filter((check) => typeof check === 'string')
+    return { kind, file: str(file) ?? null, checks: texts.slice(0, MAX_CHECKS) }
+  }
+  if (kind === 'risk' && str(key) && RISKS.includes(about)) {
+    const title = str(headline)?.slice(0, 120) ?? ''
+    return { kind, key: String(key).slice(0, 64), headline: title, about: about as RiskKind }
+  }
+  return undefined
+}
+
+function markSeen({ context, session }: Change, { ids }: Body): Reply {
+  const seen = store.markSeen(session.path, Array.isArray(ids) ? ids : [])
+  if (seen > 0) tellComments(context, session.id)
+  return [{ seen }]
+}
+
+/** For what waits already. */
+async function start({ context, session }: Change, wish: Body): Promise<Reply> {
+  const kind = runnable(wish.kind)
+  if (!kind) return refuse('Expected { kind: "claude" | "codex" }.')
+  const sent = await context.startNew(session, kind)
+  if ('error' in sent) return refuse(sent.error, context.runs.has(session.id) ? 409 : 400)
+  return [{ ...OK, ...sent }]
+}
+
+async function sendNow(change: Change): Promise<Reply> {
+  const { context, session } = change
+  const target = recipientOf(change)
+  if (!target) return refuse('That agent session is no longer attached to this worktree.', 404)
+  if (target.kind === 'cursor') {
+    return refuse("Cursor can't be resumed from outside; it gets the comments when it finishes its next step.")
+  }
+  if (target.state === 'working') {
+    return refuse(`${target.name} is working; it gets the comments as soon as it finishes this step.`, 409)
+  }
+  if (context.runs.has(session.id)) return refuse('An agent is already running for this worktree.', 409)
+  const sent = await context.wake(session, target, 'sent now')
+  if ('error' in sent) return refuse(sent.error)
+  context.heldSends.delete(session.id)
+  context.staleSends.delete(session.id)
+  return [{ ...OK, ...sent }]
+}
+
+/** The conversation asked for, or the worktree's best one in place of one that is no longer offered. */
+function recipientOf({ context, session, url }: Change): AgentSession | undefined {
+  const asked = context.ws.agentsIn(session.id).find(({ key }) => key === url.searchParams.get('to'))
+  if (asked && context.shown(asked)) return asked
+  context.readdressGone(session)
+  return context.bestTarget(session) ?? asked
+}
+
+/** Runs the person's own agent command, for agents without hooks. */
+function dispatch({ context, session, analysis }: Change): Reply {
+  const command = context.agent ?? analysis.agentCommand
+  if (!command) {
+    return refuse('No agent command configured. Start with --agent "claude -p" or set agentCommand in .quillmap.json.')
+  }
+  if (context.runs.has(session.id)) return refuse('The agent is already working on this session.', 409)
+  context.dispatch(session, command)
+  return [OK]
+}
+
+/** Puts a question away, or back: it may be answered where that can't be seen from here. */
+function dismiss(change: Change, id: string, { on }: Body): Reply {
+  const { context, session } = change
+  if (!findAsk(session, id)) return refuse('No such question.', 404)
+  const comment = store.dismissAsk(session.path, id, on !== false)
+  tellComments(context, session.id)
+  return marked(change, comment)
+}
+
+function answer(change: Change, id: string, wish: Body): Reply {
+  const { context, session } = change
+  const ask = findAsk(session, id)
+  if (!ask) return refuse('No such question.', 404)
+  if (ask.source.answered || ask.turns?.some(({ by }) => by === 'you')) return refuse('Already answered.', 409)
+  const answers = Array.isArray(wish.answers) ? wish.answers.map((text) => str(text) ?? '') : []
+  if (!answerText(ask.source.questions, answers)) return refuse('Pick an answer first.')
+  const comment = store.answer(session.path, id, answers)
+  context.sendSoon()
+  return marked(change, comment)
+}
+
+function reply(change: Change, id: string, wish: Body): Reply {
+  const text = str(wish.text)?.trim()
+  if (!text) return refuse('Write a reply first.')
+  const comment = store.reply(change.session.path, id, { by: 'you', text })
+  change.context.sendSoon()
+  return marked(change, comment)
+}
+
+function remove({ context, session }: Change, id: string): Reply {
+  store.remove(session.path, id)
+  tellComments(context, session.id)
+  return [OK]
+}
+
+function update(change: Change, id: string, { status, seen, urgent }: Body): Reply {
+  const { context, session } = change
+  const comment = store.update(session.path, id, {
+    status: status === 'open' || status === 'resolved' ? status : undefined,
+    seen: seen === true,
+    urgent: typeof urgent === 'boolean' ? urgent : undefined,
+  })
+  if (urgent === true) context.hurry(session.id)
+  return marked(change, comment)
+}
+
+const marked = ({ context }: Change, comment: Comment): Reply => [context.withUnseen([comment])[0]]
+
+const find = (path: string, id: string) => readComments(path).find((comment) => comment.id === id)
+
+const findAsk = ({ path }: WorktreeSession, id: string) =>
+  readComments(path)
+    .filter(isAsk)
+    .find((ask) => ask.id === id)
+
+const runnable = (value: unknown): RunnableKind | undefined =>
+  value === 'claude' || value === 'codex' ? value : undefined

@@ -1,0 +1,185 @@
+import { isAbsolute } from 'node:path'
+import type { AgentEvent, AgentEventReply } from '../../common/records/agent-events.ts'
+import type { AgentKind, AgentSession } from '../../common/records/agents.ts'
+import type { Comment, Delivery } from '../../common/records/comments.ts'
+import { realPath } from '../base/paths.ts'
+import type { AgentHomes } from '../browser/agent-homes.ts'
+import { browserHint, deliveryPrompt } from '../comments/agent-texts.ts'
+import { claim, setBaseline, unclaim } from '../comments/comments.ts'
+import { worktreeState } from '../comments/worktree-snapshots.ts'
+import type { AgentWorktree } from '../work/agent-sessions.ts'
+import type { Workspace } from '../work/workspace.ts'
+import type { AgentBridge } from './bridge.ts'
+import { type BridgeHost, tellComments } from './bridge-host.ts'
+import { browserConnected } from './connect-browser.ts'
+import { noteTranscript, transcriptOf } from './transcripts.ts'
+
+/** What of the engine an agent's report reaches. */
+export interface EventNeeds
+  extends BridgeHost,
+    AgentHomes,
+    Pick<AgentBridge, 'lost' | 'appThreads' | 'toldBrowser' | 'importShown' | 'readdressGone'> {
+  lastStop: Map<string, number>
+  queueStory(id: string, options: { summarize: boolean; delayMs: number }): void
+}
+
+/** What an agent is told in answer to its report, and the comments that go along. */
+export interface Answer {
+  reply: AgentEventReply
+  given: readonly Given[]
+}
+
+interface Given extends AgentWorktree {
+  comments: readonly Comment[]
+}
+
+/** The worktrees of a conversation, the one it works in first. */
+type Tracked = NonNullable<ReturnType<Workspace['agentEvent']>>
+
+const KINDS: readonly unknown[] = ['claude', 'codex', 'cursor'] satisfies AgentKind[]
+const EVENTS: readonly unknown[] = ['start', 'prompt', 'edit', 'stop', 'end'] satisfies AgentEvent['event'][]
+/** Programs would take one that begins with "-" for an option. */
+const SESSION_ID = /^(?!-)[\w.:-]{1,128}$/
+const MAX_EARLIER = 6
+
+/** The hook needs a moment to read the answer and print it. */
+const HOOK_MARGIN_MS = 300
+const STORY_MS = 15_000
+
+const VIA: Partial<Record<AgentEvent['event'], Delivery['via']>> = {
+  stop: 'end of step',
+  prompt: 'next message',
+  edit: 'while working',
+}
+
+const NOTHING: Answer = { reply: {}, given: [] }
+
+/** The report that a request brings; undefined when it is none. */
+export function readEvent(body: Record<string, unknown>): AgentEvent | undefined {
+  const { kind, sessionId, cwd, home, earlier, event, deadline, reason, transcript } = body
+  const isKnown = KINDS.includes(kind) && EVENTS.includes(event)
+  if (!isKnown || typeof sessionId !== 'string' || !SESSION_ID.test(sessionId) || !isFolder(cwd)) return undefined
+  return {
+    kind: kind as AgentKind,
+    sessionId,
+    cwd,
+    ...(isFolder(home) && { home }),
+    earlier: Array.isArray(earlier) ? earlier.filter(isFolder).slice(0, MAX_EARLIER) : [],
+    event: event as AgentEvent['event'],
+    deadline: typeof deadline === 'number' ? deadline : Number.POSITIVE_INFINITY,
+    ...(typeof reason === 'string' && { reason }),
+    ...((typeof transcript === 'string' || transcript === null) && { transcript }),
+  }
+}
+
+/** Notes what an agent does, and hands over what waits for it if it can take that now. */
+export function takeEvent(engine: EventNeeds, report: AgentEvent, isListening: boolean): Answer {
+  const tracked = track(engine, report)
+  const via = viaOf(report)
+  const isInTime = isListening && Date.now() <= report.deadline - HOOK_MARGIN_MS
+  if (!tracked || !via || !isInTime || !keepsConversation(tracked.agent, report)) return NOTHING
+
+  const { agent, worktrees } = tracked
+  const hint = report.event === 'prompt' && tellsBrowser(engine, agent) ? [browserHint()] : []
+  const given = worktrees.flatMap((place) => handOver(engine, place, agent, via))
+  const texts = given.map(({ worktree, comments }) =>
+    deliveryPrompt(comments, { elsewhere: worktree === worktrees[0]?.worktree ? undefined : worktree }),
+  )
+  if (hint.length + texts.length === 0) return NOTHING
+  const count = given.reduce((sum, { comments }) => sum + comments.length, 0)
+  return { reply: { prompt: [...hint, ...texts].join('\n\n'), count }, given }
+}
+
+/**
+ * Ends a hand-over once the connection is closed. Never rejects. The files are measured only now, so that the agent needn't
+ * wait for it; comments that never reached the agent wait again.
+ */
+export async function endHandOver(engine: EventNeeds, given: Answer['given'], wasTaken: boolean): Promise<void> {
+  for (const { worktree, worktreeId, comments } of given) {
+    try {
+      if (wasTaken) {
+        setBaseline(worktree, comments, await worktreeState(worktree, engine.ws.get(worktreeId)?.base || 'HEAD'))
+      } else {
+        unclaim(worktree, comments)
+        tellComments(engine, worktreeId)
+      }
+    } catch (error) {
+      engine.ws.emit('log', `couldn't note how comments were handed over in ${worktree}: ${(error as Error).message}`)
+    }
+  }
+}
+
+/** Notes where the agent works and how it goes on; nothing when it can't be given comments there. */
+function track(engine: EventNeeds, report: AgentEvent): Tracked | null {
+  const { kind, sessionId, event, transcript } = report
+  const key = `${kind}:${sessionId}`
+  if (kind !== 'cursor' && transcript === null) {
+    if (event === 'stop' || event === 'end') dropHelper(engine, key)
+    return null
+  }
+  if (kind !== 'cursor' && transcript) {
+    noteTranscript({ key, sessionId }, transcript)
+    engine.lost.delete(key)
+  }
+  const tracked = engine.ws.agentEvent(report)
+  if (event === 'end') engine.appThreads.delete(sessionId)
+  noteHome(engine, key, report)
+  if (tracked && event === 'stop') followStep(engine, tracked)
+  return tracked
+}
+
+/** The Codex app has short helper threads that store nothing: they can take no comments, now or later. */
+function dropHelper({ ws, readdressGone }: EventNeeds, key: string): void {
+  if (!ws.forgetAgent(key)) return
+  for (const session of ws.sessions.values()) if (session.active) readdressGone(session)
+}
+
+function noteHome({ agentHomes, saveHomes }: AgentHomes, key: string, { home, cwd, event }: AgentEvent): void {
+  if (!home) return
+  const folder = realPath(home)
+  const places = agentHomes.get(folder) ?? new Map()
+  if (event === 'end') places.delete(key)
+  else places.set(key, { cwd: realPath(cwd), at: Date.now() })
+  if (places.size > 0) agentHomes.set(folder, places)
+  else agentHomes.delete(folder)
+  saveHomes()
+}
+
+function followStep(engine: EventNeeds, { worktrees, agent }: Tracked): void {
+  const { worktree, worktreeId } = worktrees[0]!
+  engine.lastStop.set(worktreeId, Date.now())
+  engine.queueStory(worktreeId, { summarize: true, delayMs: STORY_MS })
+  void engine.importShown(worktree, worktreeId, agent)
+}
+
+/** How comments reach an agent with this event, if they do: Cursor takes them at the end of a step alone. */
+function viaOf({ kind, event }: AgentEvent): Delivery['via'] | undefined {
+  return kind === 'cursor' && event !== 'stop' ? undefined : VIA[event]
+}
+
+/** Nothing of Cursor's is stored; another agent that stores nothing is a helper, which can't answer. */
+function keepsConversation(agent: AgentSession, { event }: AgentEvent): boolean {
+  return agent.kind === 'cursor' || !!transcriptOf(agent, { fresh: event === 'stop' })
+}
+
+/** Whether the agent is to be told of the browser: it has the tool, and this engine hasn't told it before. */
+function tellsBrowser({ toldBrowser }: EventNeeds, { key, kind }: AgentSession): boolean {
+  if (toldBrowser.has(key) || !browserConnected()[kind]) return false
+  toldBrowser.add(key)
+  return true
+}
+
+function handOver(engine: EventNeeds, place: AgentWorktree, agent: AgentSession, via: Delivery['via']): Given[] {
+  try {
+    const comments = claim(place.worktree, agent, via)
+    if (comments.length === 0) return []
+    tellComments(engine, place.worktreeId)
+    return [{ ...place, comments }]
+  } catch (error) {
+    // What was claimed in the agent's other worktrees must still reach it.
+    engine.ws.emit('log', `couldn't hand over comments in ${place.worktree}: ${(error as Error).message}`)
+    return []
+  }
+}
+
+const isFolder = (value: unknown): value is string => typeof value === 'string' && isAbsolute(value)

@@ -1,0 +1,59 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { expect, test } from 'vitest'
+import type { Comment } from '../common/records/comments.ts'
+import type { SessionsReply } from '../common/records/work.ts'
+import { PKG_ROOT } from '../src/base/home.ts'
+import { storeTranscript } from './support/agents.ts'
+import { startEngine } from './support/engine.ts'
+import { scratchRepo, writeFiles } from './support/scratch.ts'
+
+const PATIENCE = { timeout: 20_000, interval: 50 }
+const PROGRAM = join(PKG_ROOT, 'dist/bin/quillmap.js')
+
+const quillmap = (cwd: string, ...args: string[]) =>
+  execFileSync(process.execPath, [PROGRAM, ...args], { cwd, encoding: 'utf8' })
+
+/** Fires an agent's hook, and gives what it prints for the agent. */
+async function hook(kind: string, event: object): Promise<string> {
+  const program = spawn(process.execPath, [PROGRAM, 'hook', kind], { stdio: ['pipe', 'pipe', 'inherit'] })
+  program.stdin.end(JSON.stringify(event))
+  return text(program.stdout)
+}
+
+test('a comment reaches the agent with its next step, and its answer comes back with the files it changed', async () => {
+  const repo = scratchRepo({ 'cart.ts': 'export const tax = 1\n', 'notes.md': 'Notes\n' })
+  writeFiles(repo, { 'cart.ts': 'export const tax = 2\n' })
+  const engine = await startEngine({ repos: [repo] })
+  const listed = async () => ((await engine.call('/api/sessions'))[1] as SessionsReply).sessions
+  await expect.poll(listed, PATIENCE).toMatchObject([{ version: 1 }])
+  const [work] = await listed()
+  const comments = async () => (await engine.call(`/api/comments?s=${work!.id}`))[1] as Comment[]
+
+  const agent = { session_id: 'one', cwd: repo, transcript_path: storeTranscript('claude', 'one', { worktree: repo }) }
+  expect(await hook('claude', { ...agent, hook_event_name: 'UserPromptSubmit' })).toBe('')
+  const target = { file: 'cart.ts', line: 1 }
+  const [, added] = await engine.call(`/api/comments?s=${work!.id}`, { text: 'Why 2?', target })
+  const { id } = added as Comment
+  expect(quillmap(repo, 'comments')).toContain(`## [${id}] cart.ts:1`)
+
+  const step = { ...agent, hook_event_name: 'PostToolUse' }
+  const { hookSpecificOutput } = JSON.parse(await hook('claude', step))
+  expect(hookSpecificOutput).toEqual({ hookEventName: 'PostToolUse', additionalContext: expect.stringContaining(id) })
+  expect(await hook('claude', step)).toBe('')
+  await expect.poll(comments, PATIENCE).toMatchObject([{ baseline: { 'cart.ts': expect.any(String) } }])
+
+  writeFiles(repo, { 'cart.ts': 'export const tax = 3\n', 'notes.md': 'Notes\nTax is 3.\n' })
+  expect(quillmap(repo, 'resolve', id, '--note', 'It is 3 now')).toBe(`resolved [${id}] Why 2?\n`)
+  const changes = [
+    { file: 'cart.ts', added: 1, removed: 1 },
+    { file: 'notes.md', added: 1, removed: 0 },
+  ]
+  await expect
+    .poll(comments, PATIENCE)
+    .toMatchObject([
+      { status: 'resolved', resolvedBy: 'agent', unseen: true, turns: [{ text: 'It is 3 now', changes }] },
+    ])
+  expect(quillmap(repo, 'comments')).toContain('No open review comments.')
+})
