@@ -60,9 +60,15 @@ export function indexPackages(
     pkg.files.push(file)
     if (!isShared(file)) continue
     for (const declared of declarationsOf(file)) {
-      const [type = '', name] = declared.split('.')
-      if (name) for (const all of [pkg.methods, methods]) entry(all, name, () => []).push({ file, type })
-      else if (!pkg.decls.has(type)) pkg.decls.set(type, file)
+      const dot = declared.indexOf('.')
+      if (dot === -1) {
+        if (!pkg.decls.has(declared)) pkg.decls.set(declared, file)
+        continue
+      }
+      const name = declared.slice(dot + 1)
+      const method = { file, type: declared.slice(0, dot) }
+      entry(pkg.methods, name, () => []).push(method)
+      entry(methods, name, () => []).push(method)
     }
   }
   modules.sort((a, b) => b.path.length - a.path.length)
