@@ -1,2 +1,26 @@
-/** Writes the command that agents are told to run; throws when it can't. */
-export function installCli(): void {}
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { home, PKG_ROOT } from '../base/home.ts'
+import { writeWhole } from '../base/whole-file.ts'
+
+/** What a hook or a person types to run this very installation, whatever their search path is. */
+export function selfCommand({
+  runtime = process.execPath,
+  program = join(PKG_ROOT, 'dist/bin/quillmap.js'),
+  isDesktop = 'electron' in process.versions,
+} = {}): string {
+  const command = `${quote(runtime)} ${quote(program)}`
+  // The desktop app's own program would otherwise open a second window.
+  return isDesktop ? `ELECTRON_RUN_AS_NODE=1 ${command}` : command
+}
+
+/** Writes the command that agents are told to run, so that it follows the program when that moves; throws when it can't. */
+export function installCli(): void {
+  mkdirSync(home('bin'), { recursive: true })
+  writeWhole(home('bin', 'quillmap'), `#!/bin/sh\nexec env ${selfCommand()} "$@"\n`, 0o755)
+}
+
+/** The text as one word of a shell's command line. */
+function quote(text: string): string {
+  return /^[\w./-]+$/.test(text) ? text : `'${text.replaceAll("'", "'\\''")}'`
+}

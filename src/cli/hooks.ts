@@ -1,0 +1,36 @@
+import { hookTargets, installHooks } from '../agents/connect-hooks.ts'
+import { Refusal } from '../base/refusal.ts'
+import type { Args } from './args.ts'
+
+/** Connects an agent, or explains how to. */
+export async function hooks(args: Args): Promise<void> {
+  const kind = args.flag('install')
+  if (kind === undefined) return console.log(explanation())
+  if (kind !== 'claude' && kind !== 'codex' && kind !== 'cursor') {
+    throw new Refusal('usage: quillmap hooks --install <claude|codex|cursor>')
+  }
+  const { file, after } = installHooks(kind)
+  const lines = [
+    `Added Quillo hooks to ${file}.`,
+    ...(after ? [after] : []),
+    'The agent now shows up on its worktree, and gets your review comments while it works.',
+  ]
+  console.log(lines.join('\n'))
+}
+
+function explanation(): string {
+  const { claude, cursor } = hookTargets()
+  return `Agent hooks let Quillo see which agent session works in which worktree and hand it your review
+comments: after its next tool call, with your next message to it, or right away with "Send now".
+
+  quillmap hooks --install claude   adds them to ~/.claude/settings.json
+  quillmap hooks --install codex    adds them to ~/.codex/hooks.json (then approve them in Codex with /hooks)
+  quillmap hooks --install cursor   adds them to ~/.cursor/hooks.json
+
+To add them by hand, Claude Code / Codex:
+${JSON.stringify({ hooks: claude.hooks }, null, 2)}
+(For Codex, write "hook codex" in place of "hook claude".)
+
+Cursor:
+${JSON.stringify({ ...cursor.extra, hooks: cursor.hooks }, null, 2)}`
+}
