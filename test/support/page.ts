@@ -4,7 +4,9 @@ import { build } from 'esbuild'
 import type { Browser, JSHandle, Page } from 'playwright-core'
 import { afterAll, onTestFinished } from 'vitest'
 import type { SavedPage } from '../../common/records/saved-page.ts'
+import type { WorkItem } from '../../common/records/work.ts'
 import { launchChromium } from '../../scripts/chromium.ts'
+import { type PlayedEngine, type PlayOptions, playEngineIn } from './played-engine.ts'
 
 let browser: Promise<Browser> | undefined
 
@@ -17,7 +19,12 @@ export async function openPage(url: string): Promise<Page> {
   return page
 }
 
-export async function emptyPage(): Promise<Page> {
+/** Opens our page on an engine that the test plays. */
+export async function playEngine(changes: WorkItem[], options?: PlayOptions): Promise<PlayedEngine> {
+  return playEngineIn(await emptyPage(), changes, options)
+}
+
+async function emptyPage(): Promise<Page> {
   browser ??= launchChromium()
   const context = await (await browser).newContext({ viewport: { width: 1440, height: 900 } })
   const page = await context.newPage()

@@ -2,10 +2,10 @@ import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import type { DesktopBridge } from '../../common/records/desktop.ts'
 import type { EngineEvents } from '../../common/records/engine-events.ts'
-import type { SessionsReply, WorkItem } from '../../common/records/work.ts'
+import type { WorkItem } from '../../common/records/work.ts'
 import { PKG_ROOT } from '../../src/base/home.ts'
-import { emptyPage } from './page.ts'
 import { sampleChange } from './sample-change.ts'
+import { listReply } from './work-item.ts'
 
 /** What the engine answers, by the path of the address; a function gets the whole address. Others get a 404. */
 type Answers = Record<string, unknown>
@@ -23,15 +23,18 @@ export interface PlayedEngine {
   told(): Promise<[keyof DesktopBridge, unknown][]>
 }
 
-/**
- * Opens the built page on an engine that the test plays. With `desktop` the desktop app is played too; with `clock` the
- * page's time stands still until the test moves it on.
- */
-export async function playEngine(
-  changes: WorkItem[],
-  options: { answers?: Answers; desktop?: boolean; clock?: boolean } = {},
-): Promise<PlayedEngine> {
-  const page = await emptyPage()
+export interface PlayOptions {
+  answers?: Answers
+  /** The desktop app is played too. */
+  desktop?: boolean
+  /** The page's time stands still until it is moved on. */
+  clock?: boolean
+  /** Runs in place of the page's own script. */
+  script?: string
+}
+
+/** Opens the built page in an empty one, on an engine that is only played. */
+export async function playEngineIn(page: Page, changes: WorkItem[], options: PlayOptions = {}): Promise<PlayedEngine> {
   if (options.clock) await page.clock.install({ time: '2026-01-05T10:00:00Z' })
   const asked: string[] = []
   const answers: Answers = {
@@ -44,7 +47,7 @@ export async function playEngine(
     const url = new URL(route.request().url())
     if (!url.pathname.startsWith('/api/')) {
       const name = url.pathname === '/' ? '/index.html' : url.pathname
-      const body = readFileSync(`${PKG_ROOT}/dist/ui${name}`)
+      const body = (name === '/app.js' && options.script) || readFileSync(`${PKG_ROOT}/dist/ui${name}`)
       const isMarkup = name.endsWith('.html')
       return route.fulfill({
         contentType: isMarkup ? 'text/html; charset=utf-8' : name.endsWith('.js') ? 'text/javascript' : 'font/woff2',
@@ -99,59 +102,18 @@ function playBrowser(withDesktop: boolean | undefined): void {
   if (!withDesktop) return
   const told: unknown[] = []
   page.told = told
+  const onUpdate: ((state: unknown) => void)[] = []
+  page.pushUpdate = (state: unknown) => {
+    for (const run of onUpdate) run(state)
+  }
   page.quillmapDesktop = new Proxy(
     {},
     {
-      get: (_, name) => (given: unknown) => {
-        if (name === 'onUpdate') page.pushUpdate = given
+      get: (_, name) => (given: never) => {
+        if (name === 'onUpdate') onUpdate.push(given)
         else told.push([name, given])
         return Promise.resolve(null)
       },
     },
   )
-}
-
-export function listReply(sessions: WorkItem[], more: Partial<SessionsReply> = {}): SessionsReply {
-  return {
-    sessions,
-    repos: ['/code/acme-shop'],
-    archived: {},
-    dismissed: {},
-    viewed: {},
-    pending: [],
-    hooks: { claude: false, codex: false, cursor: false },
-    profileSuggested: false,
-    ...more,
-  }
-}
-
-/** An analysed change that waits for nobody. */
-export function workItem(id: string, more: Partial<WorkItem> = {}): WorkItem {
-  return {
-    id,
-    head: 'abc1234',
-    repo: 'acme-shop',
-    repoPath: '/code/acme-shop',
-    path: `/code/${id}`,
-    branch: `feature/${id}`,
-    onMain: false,
-    agent: null,
-    changed: 1,
-    ahead: 1,
-    behind: 0,
-    target: 'main',
-    basePicked: false,
-    pr: null,
-    startedAt: 0,
-    subject: `Change ${id}`,
-    workKey: 'key',
-    version: 1,
-    summary: sampleChange().summary,
-    agents: [],
-    openComments: 0,
-    openAsks: 0,
-    newAnswers: 0,
-    newAnswersResolved: false,
-    ...more,
-  }
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
-import { playEngine, workItem } from '../../../test/support/played-engine.ts'
+import { openModules, playEngine } from '../../../test/support/page.ts'
 import { sampleChange } from '../../../test/support/sample-change.ts'
+import { workItem } from '../../../test/support/work-item.ts'
 
 const [a, b] = [workItem('a'), workItem('b')]
 
@@ -88,4 +89,33 @@ test('a change that can’t be loaded leaves nothing of the last one, and is tri
   answers['/api/analysis'] = analysisWith('second', 2)
   await tell('sessions', [a, { ...b, version: 2 }])
   await page.locator('#pane').getByText('second.ts').waitFor()
+})
+
+type Modules = typeof import('./view.ts') & typeof import('../../core/state.ts')
+
+test('a slow scan of one project’s code doesn’t take the place of another’s', async () => {
+  const [page, modules] = await openModules<Modules>(
+    ['shell/loading/view.ts', 'core/state.ts'],
+    '<div id="atlasView"></div><div id="reviewView"></div>',
+  )
+  let answerFirst = () => {}
+  const slow = new Promise<void>((done) => (answerFirst = done))
+  await page.exposeFunction('answerFirst', answerFirst)
+  await page.route('**/api/atlas*', async (route) => {
+    const repo = new URL(route.request().url()).searchParams.get('repo')
+    if (repo === '/first') await slow
+    await route.fulfill({ json: { repo } })
+  })
+  const shown = await modules.evaluate(async ({ loadCurrentView, listFlags, pageState, projectState }) => {
+    listFlags.repoList = ['/first', '/second']
+    pageState.cur = 'atlas'
+    projectState.project = '/first'
+    const first = loadCurrentView()
+    projectState.project = '/second'
+    await loadCurrentView()
+    await (globalThis as unknown as { answerFirst(): Promise<void> }).answerFirst()
+    await first
+    return pageState.atlas?.repo
+  })
+  expect(shown).toBe('/second')
 })

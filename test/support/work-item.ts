@@ -1,0 +1,47 @@
+import type { SessionsReply, WorkItem } from '../../common/records/work.ts'
+import { sampleChange } from './sample-change.ts'
+
+export function listReply(sessions: WorkItem[], more: Partial<SessionsReply> = {}): SessionsReply {
+  return {
+    sessions,
+    repos: ['/code/acme-shop'],
+    archived: {},
+    dismissed: {},
+    viewed: {},
+    pending: [],
+    hooks: { claude: false, codex: false, cursor: false },
+    profileSuggested: false,
+    ...more,
+  }
+}
+
+/** An analysed change that waits for nobody. */
+export function workItem(id: string, more: Partial<WorkItem> = {}): WorkItem {
+  return {
+    id,
+    head: 'abc1234',
+    repo: 'acme-shop',
+    repoPath: '/code/acme-shop',
+    path: `/code/${id}`,
+    branch: `feature/${id}`,
+    onMain: false,
+    agent: null,
+    changed: 1,
+    ahead: 1,
+    behind: 0,
+    target: 'main',
+    basePicked: false,
+    pr: null,
+    startedAt: 0,
+    subject: `Change ${id}`,
+    workKey: 'key',
+    version: 1,
+    summary: sampleChange().summary,
+    agents: [],
+    openComments: 0,
+    openAsks: 0,
+    newAnswers: 0,
+    newAnswersResolved: false,
+    ...more,
+  }
+}

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import type { UpdateState } from '../../common/records/updates.ts'
+import { playEngine } from '../../test/support/page.ts'
+import { workItem } from '../../test/support/work-item.ts'
+
+test('an update is offered until it is put aside, and a newer one again', async () => {
+  const { page, told } = await playEngine([workItem('a')], { desktop: true })
+  const banner = page.locator('#updateBanner')
+  const push = (state: Partial<UpdateState>) => page.evaluate(`pushUpdate(${JSON.stringify(state)})`)
+  await push({ phase: 'ready', version: '1.4.2', notes: ' ' })
+  await banner.getByText('Quillo 1.4.2 is ready').waitFor()
+  await banner.getByText('Restart when it suits you.').waitFor()
+  await banner.getByRole('button', { name: 'Later' }).click()
+  await push({ phase: 'ready', version: '1.4.2' })
+  expect(await banner.count()).toBe(0)
+  await push({ phase: 'manual', version: '1.4.3', notes: '<b>New</b>' })
+  await banner.getByRole('button', { name: 'Download' }).click()
+  expect(await banner.count()).toBe(0)
+  expect((await told()).map(([name]) => name)).toContain('downloadUpdate')
+})
+
+test('menus of the desktop app reach the page, and its log hears of an error once a minute', async () => {
+  const { page, told } = await playEngine([workItem('a'), workItem('b')], { desktop: true, clock: true })
+  const send = (name: string, detail: string) =>
+    page.evaluate(`dispatchEvent(new CustomEvent('quillmap:${name}', { detail: '${detail}' }))`)
+  await send('open-change', 'gone')
+  await send('open-change', 'b#agent')
+  await page.getByRole('heading', { name: 'Change b', exact: true }).waitFor()
+  for (const word of ['themeDark', 'constructor']) await send('command', word)
+  await page.reload()
+  expect(await page.evaluate('document.documentElement.dataset.theme')).toBe('dark')
+
+  const fail = () =>
+    page.evaluate("dispatchEvent(new ErrorEvent('error', { message: 'Oh', filename: 'app.js', lineno: 3 }))")
+  await fail()
+  await fail()
+  await page.clock.runFor(61_000)
+  await fail()
+  const errors = (await told()).filter(([name]) => name === 'pageError')
+  expect(errors).toEqual(Array(2).fill(['pageError', 'Oh at app.js:3']))
+})
