@@ -1,5 +1,10 @@
 import type { Analysis } from '../../common/records/analysis.ts'
 import type { Atlas } from '../../common/records/atlas.ts'
+import type { EffectOp } from '../../common/records/findings.ts'
+import { changeIndex } from '../core/change-index.ts'
+import { joinFewAndMore, shortPath, unique } from '../core/change-words.ts'
+import { capitalize } from '../kit/text.ts'
+import { analysisIndex } from './analysis-index.ts'
 
 /** What a change does with its data. */
 export interface DataEffects {
@@ -33,21 +38,150 @@ export interface OtherEffect {
   by: string
 }
 
+type Op = Pick<EffectOp, 'kind' | 'target' | 'verb' | 'label' | 'file' | 'line' | 'change'>
+
+/** What SQL puts where a table could stand. */
+const SQL_TABLE_FUNCTIONS =
+  /^(unnest|generate_series|json_\w*|jsonb_\w*|array_\w*|string_to_array|regexp_\w*|lateral)$/i
+
 /** With the atlas, only what the repository knows as a table counts as one. */
-export function dataEffectsOfChange(_analysis: Analysis, _atlas: Atlas | null): DataEffects {
-  return { writes: [], reads: [], other: [] }
+export function dataEffectsOfChange(analysis: Analysis, atlas: Atlas | null): DataEffects {
+  const ops: Op[] = [
+    ...analysis.ops,
+    ...analysis.viaServices.flatMap((service) => service.ops.map((op) => ({ ...op, change: 'added' as const }))),
+  ]
+  const isTable = tableTest(ops, atlas)
+  const tables = new Map<string, Op[]>()
+  for (const op of ops) if (isTable(op.target)) tables.set(op.target, [...(tables.get(op.target) ?? []), op])
+  const nameOf = (target: string) => changeIndex(analysis).nodes.get(`sink:${target}`)?.label ?? keyOf(target)
+  const effects: DataEffects = { writes: [], reads: [], other: otherEffects(ops, isTable) }
+  for (const [target, uses] of tables) {
+    const id = `sink:${target}`
+    const writes = uses.filter((op) => op.kind === 'write' || op.kind === 'schema')
+    if (writes.length > 0) effects.writes.push({ id, table: nameOf(target), ...tableChange(writes) })
+    else if (uses.some((op) => op.kind === 'read'))
+      effects.reads.push({ id, name: nameOf(target), gone: uses.every((op) => op.change === 'removed') })
+  }
+  effects.reads.sort((a, b) => a.name.localeCompare(b.name))
+  return effects
 }
+
+function keyOf(target: string): string {
+  return target.slice(target.indexOf(':') + 1)
+}
+
+function tableTest(ops: readonly Op[], atlas: Atlas | null): (target: string) => boolean {
+  const made = ops.filter((op) => op.kind === 'schema').map((op) => keyOf(op.target))
+  const known =
+    atlas &&
+    new Set([...atlas.tables.flatMap(({ key, name }) => [key, name]), ...made].map((name) => name.toLowerCase()))
+  return (target) => {
+    const key = keyOf(target)
+    if (!target.startsWith('table:') || key.includes('(') || key.startsWith('this.')) return false
+    return !SQL_TABLE_FUNCTIONS.test(key) && (!known || known.has(key.toLowerCase()))
+  }
+}
+
+const ROW_VERBS = [
+  { word: 'inserts', verbs: ['INSERT', 'UPSERT'] },
+  { word: 'updates', verbs: ['UPDATE', 'UPSERT'] },
+  { word: 'deletes', verbs: ['DELETE'] },
+]
+
+/** What becomes of a table, from the operations that change it. */
+function tableChange(writes: readonly Op[]): Pick<TableWrite, 'group' | 'parts' | 'locs'> {
+  const changes = [schemaChange(writes), ...ROW_VERBS.map(({ word, verbs }) => rowChange(writes, word, verbs))]
+  const parts = changes.filter((part) => part !== undefined)
+  const all = (tone: string) => parts.every((part) => part.tone === tone)
+  const has = (lead: string) => parts.some((part) => part.text.startsWith(lead))
+  const isNew = has('New table') || (has('Now ') && all('p'))
+  const group = isNew ? 'new' : has('No longer ') && all('m') ? 'gone' : 'changed'
+  const lone = parts.length === 1 && has('Now ')
+  return {
+    group,
+    parts: parts.map(({ text, tone }, at) => ({
+      text: at > 0 ? text.charAt(0).toLowerCase() + text.slice(1) : lone ? `${text} rows` : text,
+      tone,
+    })),
+    locs: [...new Map(writes.map(({ file, line }) => [`${file}:${line}`, { file, line }])).values()],
+  }
+}
+
+function schemaChange(writes: readonly Op[]): TableWrite['parts'][number] | undefined {
+  const changes = writes.filter((op) => op.kind === 'schema')
+  if (changes.some((op) => op.verb.includes('CREATE') && op.change === 'added')) return { text: 'New table', tone: 'p' }
+  if (changes.some((op) => op.verb.includes('DROP'))) return { text: 'Dropped', tone: 'm' }
+  return changes.length > 0 ? { text: 'Schema changes', tone: '' } : undefined
+}
+
+function rowChange(writes: readonly Op[], word: string, verbs: string[]): TableWrite['parts'][number] | undefined {
+  const uses = writes.filter((op) => op.kind === 'write' && verbs.includes(op.verb))
+  if (uses.length === 0) return undefined
+  const changes = new Set(uses.map((op) => op.change))
+  if (changes.size === 2) return { text: `${capitalize(word)} differently`, tone: '' }
+  return changes.has('added') ? { text: `Now ${word}`, tone: 'p' } : { text: `No longer ${word}`, tone: 'm' }
+}
+
+function otherEffects(ops: readonly Op[], isTable: (target: string) => boolean): OtherEffect[] {
+  const found = new Map<string, OtherEffect>()
+  for (const { kind, target, verb, label, file } of ops) {
+    const isMember = target.startsWith('table:this.')
+    if (!isMember && (isTable(target) || ['read', 'write', 'schema'].includes(kind))) continue
+    const key = `${target} ${verb}`
+    if (found.has(key)) continue
+    const what = `${kind} ${verb.toLowerCase()}`.trim()
+    found.set(key, { id: `sink:${target}`, name: label ?? keyOf(target), verb: what, by: shortPath(file) })
+  }
+  return [...found.values()]
+}
+
+const PHRASES = { write: 'writes', read: 'reads', external: 'calls', event: 'emits' } as const
 
 /** "writes orders, customers" and the like, for the effects of these nodes, or of some of their edges. */
 export function effectPhrases(
-  _analysis: Analysis,
-  _nodeIds: Iterable<string>,
-  _edgeIndices?: ReadonlySet<number>,
+  analysis: Analysis,
+  nodeIds: Iterable<string>,
+  edgeIndices?: ReadonlySet<number>,
 ): string[] {
-  return []
+  const { nodes } = changeIndex(analysis)
+  const from = new Set(nodeIds)
+  const edges = analysis.edges.filter((edge, at) => from.has(edge.from) && (edgeIndices?.has(at) ?? true))
+  return Object.entries(PHRASES).flatMap(([kind, verb]) => {
+    const targets = edges.filter((edge) => edge.kind === kind).flatMap((edge) => nodes.get(edge.to)?.label ?? [])
+    const names = unique(targets)
+    if (names.length === 0) return []
+    return kind === 'write' && names.length > 1 ? `writes ${names.length} tables` : `${verb} ${joinFewAndMore(names)}`
+  })
 }
 
+const COLUMNS_NAMED = 6
+const COLUMN = /^"?([a-z_]\w*)"?\s+\w/i
+const NO_COLUMN = /^(primary|constraint|unique|foreign|check)$/i
+
 /** The columns that the change gives a table; empty when it gives none. */
-export function tableShapeLine(_analysis: Analysis, _table: string): string {
+export function tableShapeLine(analysis: Analysis, table: string): string {
+  const name = table.replace(/\W/g, '')
+  if (!name) return ''
+  const creates = new RegExp(String.raw`\bcreate\s+table\b.*\b${name}\b`, 'i')
+  const alters = new RegExp(
+    String.raw`\balter\s+table\s+\S*${name}\S*\s+add\s+(?:column\s+)?(?:if\s+not\s+exists\s+)?"?(\w+)"?\s+([\w()]+)`,
+    'i',
+  )
+  for (const lines of analysisIndex(analysis).addedLines.values()) {
+    const texts = lines.map((line) => line.text)
+    const columns = texts.flatMap((text, at) => (creates.test(text) ? columnsBelow(texts, at) : []))
+    if (columns.length > 0) return `Columns: ${joinFewAndMore(columns, COLUMNS_NAMED)}`
+    const added = texts.flatMap((text) => alters.exec(text) ?? []).slice(1, 3)
+    if (added.length > 0) return `Adds ${added.join(' ')}`
+  }
   return ''
+}
+
+function columnsBelow(texts: readonly string[], at: number): string[] {
+  const body = texts.slice(at + 1)
+  const end = body.findIndex((text) => text.startsWith(')'))
+  return body.slice(0, end < 0 ? undefined : end).flatMap((text) => {
+    const column = COLUMN.exec(text.trim())?.[1]
+    return column && !NO_COLUMN.test(column) ? column : []
+  })
 }

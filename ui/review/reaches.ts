@@ -1,6 +1,11 @@
 import type { Analysis } from '../../common/records/analysis.ts'
-import type { MapNode } from '../../common/records/map.ts'
+import type { MapEdge, MapNode } from '../../common/records/map.ts'
+import { changeIndex } from '../core/change-index.ts'
+import { unique } from '../core/change-words.ts'
 import { type Html, html } from '../kit/html.ts'
+import { plural } from '../kit/text.ts'
+import { analysisIndex } from './analysis-index.ts'
+import { entriesReaching, entryTraces } from './map/focus.ts'
 
 /** One count of the Reaches strip, with the nodes behind it. */
 export interface ReachCount {
@@ -23,15 +28,97 @@ export interface ReachItem {
   dim?: boolean
 }
 
+const EFFECTS: Record<string, MapEdge['kind'][]> = {
+  Tables: ['write', 'schema'],
+  External: ['external'],
+  Events: ['event'],
+  Files: ['file'],
+  Cache: ['cache'],
+}
+
 /** What a node has to do with the rest; with `changedOnly`, without unchanged callers. */
-export function reachesGroups(_analysis: Analysis, _node: MapNode, _options: { changedOnly: boolean }): ReachCount[] {
-  return []
+export function reachesGroups(analysis: Analysis, node: MapNode, options: { changedOnly: boolean }): ReachCount[] {
+  const effects = effectEdges(analysis, node)
+  const sinks = (name: string, kinds: MapEdge['kind'][]): ReachGroup => {
+    const ids = unique(effects.filter((edge) => kinds.includes(edge.kind)).map((edge) => edge.to))
+    return { name, items: ids.map((id) => sinkItem(analysis, id, effects)) }
+  }
+  const ops = node.type === 'entry' ? [] : entriesReaching(analysis, node.id)
+  const counts: (Omit<ReachCount, 'label'> & { mark: string; word: string })[] = [
+    {
+      key: 'ops',
+      mark: '',
+      word: 'op',
+      title: 'Operations whose flow reaches this',
+      groups: [{ name: 'Operations', items: ops.map(({ id, label, root }) => ({ id, label, sub: root })) }],
+    },
+    {
+      key: 'effects',
+      mark: '● ',
+      word: 'effect',
+      title: 'Tables it writes, services it calls, events and files',
+      groups: Object.entries(EFFECTS).map(([name, kinds]) => sinks(name, kinds)),
+    },
+    { key: 'reads', mark: '○ ', word: 'read', title: 'Tables it reads', groups: [sinks('Reads', ['read'])] },
+    {
+      key: 'callers',
+      mark: '← ',
+      word: 'caller',
+      title: 'Files that call into it',
+      groups: [{ name: 'Callers', items: node.type === 'file' ? callers(analysis, node.id, options.changedOnly) : [] }],
+    },
+  ]
+  return counts.flatMap(({ mark, word, groups, ...count }) => {
+    const filled = groups.filter((group) => group.items.length > 0)
+    const items = filled.reduce((sum, group) => sum + group.items.length, 0)
+    return items > 0 ? { ...count, label: mark + plural(items, word), groups: filled } : []
+  })
+}
+
+/** The edges into effects: of an entry point, those of all its routes. */
+function effectEdges(analysis: Analysis, node: MapNode): MapEdge[] {
+  const { nodes } = changeIndex(analysis)
+  const route = node.type === 'entry' && entryTraces(analysis).get(node.id)?.edges
+  const positions = [...(route || analysisIndex(analysis).edgesFrom.get(node.id) || [])]
+  return positions.map((at) => analysis.edges[at]!).filter((edge) => nodes.get(edge.to)?.type === 'sink')
+}
+
+function sinkItem(analysis: Analysis, id: string, effects: readonly MapEdge[]): ReachItem {
+  const verbs = effects.filter((edge) => edge.to === id).map((edge) => edge.label ?? edge.kind)
+  return { id, label: changeIndex(analysis).nodes.get(id)!.label, sub: unique(verbs).join(', ') }
+}
+
+/** The changed ones first. */
+function callers(analysis: Analysis, id: string, changedOnly: boolean): ReachItem[] {
+  const { nodes } = changeIndex(analysis)
+  const sources = (analysisIndex(analysis).edgesTo.get(id) ?? []).map((at) => nodes.get(analysis.edges[at]!.from))
+  const files = unique(sources).filter((node) => node?.type === 'file')
+  const changed = files.filter((file) => file.status !== 'context')
+  const others = changedOnly ? [] : files.filter((file) => file.status === 'context')
+  return [
+    ...changed.map(({ id, label }) => ({ id, label })),
+    ...others.map(({ id, label }) => ({ id, label, sub: 'unchanged', dim: true })),
+  ]
 }
 
 /** The strip above the code, with the list of the count that is open. */
 export function reachesStripHtml(
-  _counts: readonly ReachCount[],
-  _options: { open: string | null; canComment: boolean },
+  counts: readonly ReachCount[],
+  { open, canComment }: { open: string | null; canComment: boolean },
 ): Html {
-  return html``
+  const shown = counts.find((count) => count.key === open)
+  return html`<div class="reaches">${counts.length > 0 && html`<span>Reaches</span>`}${counts.map(
+    ({ key, label, title }) =>
+      html`<button class="${key === open && 'on'}" data-reach="${key}" title="${title}" aria-expanded="${String(key === open)}">${label}</button>`,
+  )}${
+    canComment &&
+    html`<button id="openComposer" class="link" data-tip="Comment on this file · or click a line number">Comment</button>`
+  }</div>${shown && html`<div class="pop reachpop" role="listbox" aria-label="${shown.title}">${shown.groups.map((group) => groupHtml(group, shown.groups.length > 1 || group.name !== 'Operations'))}</div>`}`
+}
+
+function groupHtml({ name, items }: ReachGroup, named: boolean): Html {
+  return html`${named && html`<h4>${name}</h4>`}${items.map(
+    ({ id, label, sub, dim }) =>
+      html`<button class="hrow${dim && ' dim'}" role="option" data-sel="${id}"><span class="name cut">${label}</span><span class="end">${sub}</span></button>`,
+  )}`
 }

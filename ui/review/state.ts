@@ -41,8 +41,6 @@ export const mapToolbarState = {
   chapter: null as Chapter | null,
   toolMore: false,
   legendOpen: false,
-  /** How far the toolbar is shortened, from 0 to 2. */
-  toolLevel: 0,
 }
 
 /** The change overview, and the Agent tab in its place. */

@@ -1,18 +1,109 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { EntryNode } from '../../../common/records/map.ts'
 import type { RouteGraph } from '../../core/review-port.ts'
+import { analysisIndex, findNode } from '../analysis-index.ts'
+import { EdgeSet } from './edge-set.ts'
+import { type Trace, traceEntry } from './traces.ts'
+
+const traces = new WeakMap<Analysis, ReadonlyMap<string, Trace>>()
+/** By the ids of the path. */
+const focuses = new WeakMap<Analysis, Map<string, RouteGraph>>()
 
 /** The routes that start at each entry point, by its id. Worked out once for an analysis. */
-export function entryTraces(_analysis: Analysis): ReadonlyMap<string, RouteGraph> {
-  return new Map()
+export function entryTraces(analysis: Analysis): ReadonlyMap<string, Trace> {
+  const known =
+    traces.get(analysis) ??
+    new Map(
+      analysis.nodes.flatMap((node) => (node.type === 'entry' ? [[node.id, traceEntry(analysis, node)] as const] : [])),
+    )
+  traces.set(analysis, known)
+  return known
 }
 
 /** The entry points whose routes come by a node. */
-export function entriesReaching(_analysis: Analysis, _id: string): EntryNode[] {
-  return []
+export function entriesReaching(analysis: Analysis, id: string): EntryNode[] {
+  const known = entryTraces(analysis)
+  return analysis.nodes.filter((node): node is EntryNode => known.get(node.id)?.nodes.has(id) ?? false)
 }
 
-/** What lights up while these nodes are selected in turn; null for none. */
-export function pathFocus(_analysis: Analysis, _ids: readonly string[]): RouteGraph | null {
-  return null
+/** What lights up while these nodes are selected in turn: the routes through all of them. Null for none. */
+export function pathFocus(analysis: Analysis, ids: readonly string[]): RouteGraph | null {
+  if (ids.length === 0) return null
+  const known = focuses.get(analysis) ?? new Map<string, RouteGraph>()
+  focuses.set(analysis, known)
+  const key = ids.join('\n')
+  const focus = known.get(key) ?? findFocus(analysis, ids)
+  known.set(key, focus)
+  return focus
+}
+
+function findFocus(analysis: Analysis, ids: readonly string[]): RouteGraph {
+  const last = ids.at(-1)!
+  const own = ids.length === 1 && entryTraces(analysis).get(last)
+  if (own) return own
+  const before = pathFocus(analysis, ids.slice(0, -1))
+  const base = before?.nodes.has(last) ? before : neighbourhood(analysis, last)
+  const down = walk(analysis, last, base.edges, 'from')
+  const up = walk(analysis, last, base.edges, 'to')
+  return {
+    nodes: new Set([...down, ...up]),
+    edges: new EdgeSet(
+      analysis.edges.length,
+      [...base.edges].filter((at) => down.has(analysis.edges[at]!.from) || up.has(analysis.edges[at]!.to)),
+    ),
+  }
+}
+
+/** All routes that come by a node, and what else it touches. Of a table's routes, not the other tables they write. */
+function neighbourhood(analysis: Analysis, id: string): Pick<RouteGraph, 'edges'> {
+  const { edgesFrom, edgesTo } = analysisIndex(analysis)
+  const touching = [...(edgesFrom.get(id) ?? []), ...(edgesTo.get(id) ?? [])]
+  const edges = new EdgeSet(analysis.edges.length, touching)
+  for (const trace of entryTraces(analysis).values()) if (trace.nodes.has(id)) edges.join(trace.edges)
+  const isSink = (node: string) => findNode(analysis, node)?.type === 'sink'
+  if (!isSink(id)) return { edges }
+  const others = (at: number) => analysis.edges[at]!.to !== id && isSink(analysis.edges[at]!.to)
+  return {
+    edges: new EdgeSet(
+      analysis.edges.length,
+      [...edges].filter((at) => !others(at)),
+    ),
+  }
+}
+
+/** What one comes to from a node along some edges, or against them, with the node itself. */
+function walk(analysis: Analysis, start: string, edges: ReadonlySet<number>, end: 'from' | 'to'): Set<string> {
+  const { edgesFrom, edgesTo } = analysisIndex(analysis)
+  const [leading, other] = end === 'from' ? ([edgesFrom, 'to'] as const) : ([edgesTo, 'from'] as const)
+  const reached = new Set([start])
+  // What is added here comes by as well.
+  for (const id of reached) {
+    for (const at of leading.get(id) ?? []) if (edges.has(at)) reached.add(analysis.edges[at]![other])
+  }
+  return reached
+}
+
+/** The edges on the way from each node of a path to the next. */
+export function pathEdges(analysis: Analysis, ids: readonly string[], focus: RouteGraph | null): ReadonlySet<number> {
+  const between = new EdgeSet(analysis.edges.length)
+  if (!focus) return between
+  for (const [at, to] of ids.slice(1).entries()) {
+    const down = walk(analysis, ids[at]!, focus.edges, 'from')
+    const up = walk(analysis, to, focus.edges, 'to')
+    for (const edge of focus.edges) {
+      if (down.has(analysis.edges[edge]!.from) && up.has(analysis.edges[edge]!.to)) between.add(edge)
+    }
+  }
+  return between
+}
+
+/** These nodes with all edges among them. */
+export function graphOfNodes(analysis: Analysis, ids: Iterable<string>): RouteGraph {
+  const nodes = new Set(ids)
+  const { edgesFrom } = analysisIndex(analysis)
+  const edges = new EdgeSet(analysis.edges.length)
+  for (const id of nodes) {
+    for (const at of edgesFrom.get(id) ?? []) if (nodes.has(analysis.edges[at]!.to)) edges.add(at)
+  }
+  return { nodes, edges }
 }

@@ -1,16 +1,26 @@
 import type { MapEdge, MapNode } from '../../../common/records/map.ts'
 import type { Html } from '../../kit/html.ts'
 
-/** An edge between two boxes that are drawn. It may stand for a way through others that are not. */
-export interface ViewEdge extends MapEdge {
-  /** The edges of the analysis that it stands for, by their position. */
-  indices: readonly number[]
+/** All ways from one drawn box to another, taken together. Some may lead through boxes that are not drawn. */
+export interface ViewEdge {
+  from: string
+  to: string
+  /** The strongest of their kinds. */
+  kind: MapEdge['kind']
+  /** What those that aren't calls do, in words. */
+  labels: readonly string[]
+  /** None of them is direct. */
+  indirect: boolean
+  /** How many there are. */
+  ways: number
+  /** The edges of the analysis that they go along, by position. */
+  indices: number[]
 }
 
 /** What of a change the map shows. */
 export interface ViewGraph {
-  nodes: MapNode[]
-  edges: ViewEdge[]
+  nodes: readonly MapNode[]
+  edges: readonly ViewEdge[]
   /** How many nodes are left out. */
   hidden: number
 }

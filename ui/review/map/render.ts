@@ -1,2 +1,188 @@
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { Comment } from '../../../common/records/comments.ts'
+import { changeIndex } from '../../core/change-index.ts'
+import { isAffectedContext, pendingFiles, unique } from '../../core/change-words.ts'
+import { ports } from '../../core/ports.ts'
+import { renderAll } from '../../core/redraw.ts'
+import type { RouteGraph } from '../../core/review-port.ts'
+import { pageState, treeFlags } from '../../core/state.ts'
+import { byId } from '../../kit/elements.ts'
+import { edgeKind, riskKindLabels } from '../../kit/vocabulary.ts'
+import { entryFile, selectNode, setSelectionPath } from '../selection.ts'
+import { slots } from '../slots.ts'
+import { changedOnly, hoverState, mapFilters, mapLayout, minimapOn, showWiring } from '../state.ts'
+import { type BoxFacts, type BoxLights, mapBox } from './boxes.ts'
+import { chapterFiles, mapKey, toggleFold } from './filters.ts'
+import { graphOfNodes, pathEdges, pathFocus } from './focus.ts'
+import { foldUiCallers } from './fold.ts'
+import { visibleGraph } from './graph.ts'
+import { layOut, type MapLayout } from './layout.ts'
+import type { Fold, MapLink, ViewEdge, ViewGraph } from './records.ts'
+import { mountMap } from './view.tsx'
+import { showZoom } from './zoom-bar.ts'
+
+/** What the map shows and where; the same until the analysis or what is left out of it changes. */
+interface Structure {
+  analysis: Analysis
+  key: string
+  graph: ViewGraph
+  folds: ReadonlyMap<string, Fold>
+  layout: MapLayout
+  /** How many effects each node has. */
+  effects: ReadonlyMap<string, number>
+}
+
+let known: Structure | undefined
+
+function structureOf(analysis: Analysis): Structure {
+  const chapter = chapterFiles()
+  const key = JSON.stringify([mapKey(), showWiring.on, [...(chapter ?? [])], [...mapFilters.moreOpen]])
+  if (known?.analysis === analysis && known.key === key) return known
+  const filters = {
+    changedOnly: changedOnly.on,
+    showWiring: showWiring.on,
+    hiddenKinds: mapFilters.hiddenKinds,
+    chapter,
+  }
+  const visible = visibleGraph(analysis, filters, isAffectedContext)
+  const { graph, folds } = changedOnly.on
+    ? { graph: visible, folds: new Map<string, Fold>() }
+    : foldUiCallers(visible, pageState.cur ?? '', mapFilters.moreOpen)
+  known = { analysis, key, graph, folds, layout: layOut(graph), effects: countEffects(analysis) }
+  return known
+}
+
+function countEffects(analysis: Analysis): Map<string, number> {
+  const { nodes } = changeIndex(analysis)
+  const effects = new Map<string, Set<string>>()
+  for (const { from, to } of analysis.edges) {
+    if (nodes.get(to)?.type === 'sink') effects.set(from, (effects.get(from) ?? new Set()).add(to))
+  }
+  return new Map([...effects].map(([id, sinks]) => [id, sinks.size]))
+}
+
+/** How many nodes of the open change the map leaves out. */
+export function hiddenNodes(analysis: Analysis): number {
+  return structureOf(analysis).graph.hidden
+}
+
 /** Draws the open change's map. */
-export function renderMap(): void {}
+export function renderMap(): void {
+  const { A: analysis } = pageState
+  if (!analysis) return
+  const { graph, folds, layout, effects } = structureOf(analysis)
+  const { nodes, places, columns } = layout
+  Object.assign(mapLayout, {
+    folds,
+    layoutPositions: places,
+    layoutNodes: folds.size > 0 ? nodes.filter((node) => !folds.has(node.id)) : nodes,
+    layoutEdges: graph.edges,
+  })
+  const walk = walkedFiles()
+  const focus = litGraph(analysis, walk.steps)
+  const links = rankLinks(analysis, layout.links, focus)
+  const { fileGroup } = hoverState
+  const group = fileGroup && new Set(fileGroup.files.map((path) => `file:${path}`).filter((id) => places.has(id)))
+  const facts = { ...gatherFacts(), folds, effects }
+  const lights: BoxLights = {
+    selected: pageState.sel,
+    path: new Set(pageState.path),
+    group,
+    focus: focus?.nodes ?? null,
+    hoveredFile: treeFlags.treeHoverFile,
+    ...walk,
+    verbs: litVerbs(links),
+  }
+  mountMap(byId('map'), {
+    mapKey: mapKey(),
+    boxes: nodes.map((node) => mapBox(node, places.get(node.id)!, facts, lights)),
+    links: links.map(toMapLink),
+    dim: focus !== null || group !== null,
+    columns,
+    focusId: pageState.hoverChain ? null : pageState.sel,
+    focusIds: group && [...group],
+    minimap: minimapOn.on,
+    onSelect: (id) => (folds.has(id) ? toggleFold(id) : selectNode(id)),
+    onPane: clearSelection,
+    onZoom: showZoom,
+  })
+}
+
+function clearSelection(): void {
+  if (pageState.path.length === 0) return
+  setSelectionPath([])
+  renderAll()
+}
+
+/** The files that the open walkthrough goes through, and those it has come by. */
+function walkedFiles(): Pick<BoxLights, 'steps' | 'walked'> {
+  const { tour } = ports.aids.state()
+  const files = tour && !tour.sub ? ports.aids.walkSteps().map((step) => step.file) : []
+  return { steps: new Set(files), walked: new Set(files.slice(0, Math.max(0, (tour?.step ?? 0) - 1))) }
+}
+
+/** What stands out from the rest; null for nothing. */
+function litGraph(analysis: Analysis, steps: ReadonlySet<string>): RouteGraph | null {
+  const { sel, path, hoverChain } = pageState
+  const withSelected = (ids: Iterable<string>) => graphOfNodes(analysis, sel ? [...ids, sel] : ids)
+  if (hoverState.hoverIds) return withSelected(hoverState.hoverIds)
+  if (hoverChain) return pathFocus(analysis, hoverChain)
+  if (steps.size > 0 && !chapterFiles()) return withSelected([...steps].map((path) => `file:${path}`))
+  return pathFocus(analysis, path)
+}
+
+interface RankedLink extends ViewEdge {
+  rank: MapLink['rank']
+}
+
+function rankLinks(analysis: Analysis, links: readonly ViewEdge[], focus: RouteGraph | null): RankedLink[] {
+  const chain = pathEdges(analysis, pageState.hoverChain ?? pageState.path, focus)
+  return links.map((link) => {
+    const isIn = (edges: ReadonlySet<number>) => link.indices.some((at) => edges.has(at))
+    return { ...link, rank: focus && isIn(focus.edges) ? (isIn(chain) ? 2 : 1) : 0 }
+  })
+}
+
+function toMapLink({ from, to, kind, indirect, rank }: RankedLink): MapLink {
+  return { id: `${from}|${to}`, source: from, target: to, kind: edgeKind(kind), indirect, rank }
+}
+
+/** What the lit links say, by the node that they lead to. */
+function litVerbs(links: readonly RankedLink[]): Map<string, string[]> {
+  const verbs = new Map<string, string[]>()
+  for (const { to, labels, rank } of links) if (rank > 0) verbs.set(to, unique([...(verbs.get(to) ?? []), ...labels]))
+  return verbs
+}
+
+function gatherFacts(): Omit<BoxFacts, 'folds' | 'effects'> {
+  return {
+    pending: pendingFiles(),
+    answered: answeredNodes(pageState.comments),
+    mustRisks: mustRisksByFile(),
+    storyFile: ports.aids.storyFile,
+    issuesOf: slots.nodeIssues,
+    issueTitle: slots.issueTitle,
+    fileOf: (node) => (node.type === 'entry' ? entryFile(node)?.file : node.type === 'file' ? node.file : undefined),
+  }
+}
+
+function answeredNodes(comments: readonly Comment[]): Set<string> {
+  const byNode = new Map<string, Comment[]>()
+  for (const comment of comments) {
+    const { nodeId, file } = comment.target
+    const ids = unique([nodeId, file && `file:${file}`])
+    for (const id of ids) if (id) byNode.set(id, [...(byNode.get(id) ?? []), comment])
+  }
+  const isAnswered = (about: Comment[]) => slots.commentsSummary(about)?.state === 'new'
+  return new Set([...byNode].flatMap(([id, about]) => (isAnswered(about) ? id : [])))
+}
+
+/** What the first risk of each file says that should be settled before merging. */
+function mustRisksByFile(): Map<string, string> {
+  const texts = new Map<string, string>()
+  for (const { file, also = [], kind, headline } of ports.aids.openMustRisks()) {
+    const text = `Before you merge · ${riskKindLabels[kind]} · ${headline.replaceAll('`', '')}`
+    for (const place of [file, ...also.map((other) => other.file)]) if (!texts.has(place)) texts.set(place, text)
+  }
+  return texts
+}

@@ -1,0 +1,147 @@
+import type { MapNode } from '../../../common/records/map.ts'
+import type { StoryFile } from '../../../common/records/story.ts'
+import { contextKindLabel, impactSeverity, isAffectedContext, plainText, shortPath } from '../../core/change-words.ts'
+import type { Issue } from '../../core/review-port.ts'
+import { icons, kindGlyphSvg } from '../../kit/icons.ts'
+import { capitalize, plural } from '../../kit/text.ts'
+import { nodeKind, sinkLabels } from '../../kit/vocabulary.ts'
+import { isTestLabel } from '../test-files.ts'
+import { changeKind, isContextFile } from './graph.ts'
+import type { Place } from './layout.ts'
+import type { Fold, MapBox } from './records.ts'
+
+/** What is known of the nodes beside the analysis itself. */
+export interface BoxFacts {
+  folds: ReadonlyMap<string, Fold>
+  /** Files with edits that the analysis doesn't have yet. */
+  pending: ReadonlySet<string>
+  /** Nodes whose comments have new answers. */
+  answered: ReadonlySet<string>
+  /** How many effects each node has. */
+  effects: ReadonlyMap<string, number>
+  /** What the risks to settle before merging say, by file. */
+  mustRisks: ReadonlyMap<string, string>
+  storyFile(path: string): StoryFile | undefined
+  issuesOf(node: MapNode): readonly Issue[]
+  issueTitle(issue: Issue): string
+  /** The file that stands behind a node. */
+  fileOf(node: MapNode): string | undefined
+}
+
+/** What of the map is chosen, lit or walked through. Files are given by path, all else by node. */
+export interface BoxLights {
+  selected: string | null
+  path: ReadonlySet<string>
+  group: ReadonlySet<string> | null
+  focus: ReadonlySet<string> | null
+  hoveredFile: string | null
+  walked: ReadonlySet<string>
+  steps: ReadonlySet<string>
+  /** What the lit links do to an effect. */
+  verbs: ReadonlyMap<string, readonly string[]>
+}
+
+const NAMES_IN_TIP = 10
+
+export function mapBox(node: MapNode, place: Place, facts: BoxFacts, lights: BoxLights): MapBox {
+  const fold = facts.folds.get(node.id)
+  const selected = node.id === lights.selected
+  const base = { id: node.id, ...place, selected, cls: classWords(node, facts, lights), sev: null, stat: null }
+  if (fold) {
+    const glyph = fold.open ? null : icons.dots
+    return { ...base, glyph, label: node.label, kind: '', compact: fold.open, title: foldTip(fold) }
+  }
+  const file = facts.fileOf(node)
+  const bang = file === undefined ? undefined : facts.mustRisks.get(file)
+  return {
+    ...base,
+    glyph: kindGlyphSvg(nodeKind(node)),
+    label: node.type === 'file' && node.file ? shortPath(node.file) : node.label,
+    kind: secondLine(node, facts, lights),
+    compact: false,
+    title: tipOf(node, facts),
+    sev: severityOf(node, facts),
+    stat: node.type === 'file' && changeKind(node) ? { added: node.added ?? 0, removed: node.removed ?? 0 } : null,
+    ...(bang && { bang }),
+  }
+}
+
+function classWords(node: MapNode, facts: BoxFacts, lights: BoxLights): string {
+  const { id } = node
+  const file = node.type === 'file' && node.file !== '' ? node.file : null
+  const isSelected = id === lights.selected
+  const inGroup = lights.group?.has(id) ?? false
+  const walked = !isSelected && file !== null && lights.walked.has(file)
+  const words = {
+    [node.type]: true,
+    edited: file !== null && facts.pending.has(file),
+    [`kind-${nodeKind(node)}`]: !facts.folds.has(id),
+    context: isContextFile(node),
+    affected: isAffectedContext(node),
+    new: isNew(node),
+    answered: facts.answered.has(id),
+    sel: isSelected || inGroup,
+    thover: file !== null && file === lights.hoveredFile,
+    onpath: lights.path.has(id),
+    hl: inGroup || (lights.focus?.has(id) ?? false),
+    walked,
+    walknext: !isSelected && !walked && file !== null && lights.steps.has(file),
+  }
+  return Object.entries(words)
+    .flatMap(([word, holds]) => (holds ? word : []))
+    .join(' ')
+}
+
+function isNew(node: MapNode): boolean {
+  return node.type === 'sink' ? node.sinkKind === 'table' && node.tableState === 'new' : node.status === 'added'
+}
+
+const COLUMN_KIND_WORDS = ['UI', 'Entry', 'Handler', 'Service', 'Data', 'Effect']
+
+/** What a node is, in a word. */
+export function columnKindWord(node: MapNode): string | undefined {
+  return COLUMN_KIND_WORDS[node.col]
+}
+
+function kindWord(node: MapNode): string {
+  if (node.type === 'entry') return capitalize(node.root)
+  if (node.type === 'sink') return sinkLabels[node.sinkKind as keyof typeof sinkLabels] ?? 'Effect'
+  if (isTestLabel(node.file, node.layer)) return 'Test'
+  return node.ui ? capitalize(node.ui) : (columnKindWord(node) ?? 'File')
+}
+
+function secondLine(node: MapNode, { effects }: BoxFacts, { verbs }: BoxLights): string {
+  if (isContextFile(node)) return contextKindLabel(node)
+  const count = node.type === 'file' ? effects.get(node.id) : undefined
+  const state = node.type === 'sink' ? verbs.get(node.id)?.join(', ') || newWord(node) : newWord(node)
+  return [kindWord(node), state, count && plural(count, 'effect')].filter(Boolean).join(' · ')
+}
+
+function newWord(node: MapNode): string {
+  if (node.type === 'file' && node.status === 'deleted') return 'deleted'
+  return node.type !== 'entry' && isNew(node) ? 'new' : ''
+}
+
+function foldTip({ names, open }: Fold): string {
+  if (open) return 'Fold these back'
+  const more = names.length - NAMES_IN_TIP
+  return [...names.slice(0, NAMES_IN_TIP), ...(more > 0 ? [`and ${more} more`] : [])].join('\n')
+}
+
+function tipOf(node: MapNode, { storyFile, issuesOf, issueTitle }: BoxFacts): string {
+  const file = node.type === 'sink' ? '' : node.file
+  const story = node.type === 'file' ? storyFile(file) : undefined
+  const told = story?.change ? story.change + (story.stale ? ' (earlier version)' : '') : story?.fixed
+  const issues = isContextFile(node) ? [] : issuesOf(node)
+  const flagged = issues.length > 0 && `${plural(issues.length, 'issue')}: ${issues.map(issueTitle).join(', ')}`
+  return [file || node.label, story?.role, told, flagged]
+    .flatMap((line) => (line ? plainText(line) : []))
+    .filter(Boolean)
+    .join('\n')
+}
+
+function severityOf(node: MapNode, { issuesOf }: BoxFacts): MapBox['sev'] {
+  const impact = node.type === 'file' ? impactSeverity(node.impact) : undefined
+  const issue = isContextFile(node) ? undefined : issuesOf(node)[0]?.sev
+  return impact ?? (issue && issue !== 'info' ? issue : null)
+}

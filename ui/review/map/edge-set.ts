@@ -1,0 +1,49 @@
+/** Positions of edges, a bit each: large sets are joined in no time. */
+export class EdgeSet implements ReadonlySet<number> {
+  readonly #words: Uint32Array
+
+  /** Holds positions under `size`. */
+  constructor(size: number, positions: Iterable<number> = []) {
+    this.#words = new Uint32Array(Math.ceil(size / 32))
+    for (const at of positions) this.add(at)
+  }
+
+  add(at: number): void {
+    this.#words[at >> 5]! |= 1 << (at & 31)
+  }
+
+  /** Takes in another set of the same size. */
+  join(other: EdgeSet): void {
+    for (let word = 0; word < this.#words.length; word++) this.#words[word]! |= other.#words[word]!
+  }
+
+  has(at: number): boolean {
+    return ((this.#words[at >> 5] ?? 0) & (1 << (at & 31))) !== 0
+  }
+
+  get size(): number {
+    return [...this].length
+  }
+
+  *[Symbol.iterator](): Generator<number, undefined> {
+    for (let word = 0; word < this.#words.length; word++) {
+      for (let bits = this.#words[word]!; bits; bits &= bits - 1) yield word * 32 + 31 - Math.clz32(bits & -bits)
+    }
+  }
+
+  keys(): Generator<number, undefined> {
+    return this[Symbol.iterator]()
+  }
+
+  values(): Generator<number, undefined> {
+    return this[Symbol.iterator]()
+  }
+
+  *entries(): Generator<[number, number], undefined> {
+    for (const at of this) yield [at, at]
+  }
+
+  forEach(run: (at: number, same: number, set: ReadonlySet<number>) => void): void {
+    for (const at of this) run(at, at, this)
+  }
+}

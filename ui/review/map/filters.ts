@@ -1,0 +1,85 @@
+import type { WalkPart } from '../../../common/records/walkthrough.ts'
+import { ports } from '../../core/ports.ts'
+import { redraw } from '../../core/redraw.ts'
+import type { Chapter } from '../../core/review-port.ts'
+import { pageState } from '../../core/state.ts'
+import { readJson, writeJson } from '../../core/storage.ts'
+import { nodeById } from '../selection.ts'
+import { type ChangeKind, changedOnly, mapFilters, mapLayout, mapToolbarState, showWiring } from '../state.ts'
+import { changeKind } from './graph.ts'
+
+export const CHANGE_KINDS: readonly ChangeKind[] = ['added', 'modified', 'deleted']
+
+const FOLDS_KEY = 'quillmap-more-open'
+const MOST_FOLDS = 200
+
+export function readOpenFolds(): void {
+  mapFilters.moreOpen = new Set(readJson<string[]>(FOLDS_KEY, []))
+}
+
+/** Opens a fold's box, or puts its callers away again. */
+export function toggleFold(id: string): void {
+  const fold = mapLayout.folds.get(id)
+  if (!fold) return
+  const { moreOpen } = mapFilters
+  if (!moreOpen.delete(fold.key)) moreOpen.add(fold.key)
+  writeJson(FOLDS_KEY, [...moreOpen].slice(-MOST_FOLDS))
+  redraw('map')
+}
+
+export function setChangedOnly(on: boolean): void {
+  changedOnly.on = on
+  redraw('map')
+}
+
+export function setShowWiring(on: boolean): void {
+  showWiring.on = on
+  redraw('map')
+}
+
+/** Shows or hides the files of a kind of change. The last kind that is shown stays. */
+export function toggleKind(kind: ChangeKind): void {
+  const { hiddenKinds } = mapFilters
+  const present = new Set(pageState.A?.nodes.map(changeKind))
+  const othersShown = CHANGE_KINDS.some((other) => other !== kind && present.has(other) && !hiddenKinds.has(other))
+  if (hiddenKinds.delete(kind)) redraw('map')
+  else if (othersShown) {
+    hiddenKinds.add(kind)
+    redraw('map')
+  }
+}
+
+/** The part of the change's walk plan that the map can be narrowed to, while nothing else is being walked through. */
+export function openChapter(): (Chapter & { parts: readonly WalkPart[] }) | null {
+  const { chapter } = mapToolbarState
+  const { tour } = ports.aids.state()
+  const parts = (chapter && ports.aids.walkPlan(chapter.at)?.parts) ?? []
+  if (!chapter || chapter.at !== pageState.cur || !parts[chapter.part]) return null
+  return tour && (tour.sub || tour.part !== chapter.part) ? null : { ...chapter, parts }
+}
+
+/** Names a part in `chapterShownAll`. */
+export function chapterKey({ at, part }: Chapter): string {
+  return `${at}|part|${part}`
+}
+
+/** The file nodes that the map is narrowed to; null for all. */
+export function chapterFiles(): ReadonlySet<string> | null {
+  const chapter = openChapter()
+  if (!chapter || mapFilters.chapterShownAll === chapterKey(chapter)) return null
+  return new Set(chapter.parts[chapter.part]!.files.map((path) => `file:${path}`).filter(nodeById))
+}
+
+/** Names what the map shows: boxes that were moved keep their places for it alone. */
+export function mapKey(): string {
+  const hidden = [...mapFilters.hiddenKinds].sort()
+  const chapter = chapterFiles() && mapToolbarState.chapter
+  return [
+    pageState.cur ?? 'static',
+    changedOnly.on && ':changed',
+    chapter && `:part${chapter.part}`,
+    hidden.length > 0 && `:no-${hidden.join('-')}`,
+  ]
+    .filter(Boolean)
+    .join('')
+}

@@ -1,0 +1,194 @@
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { MapNode } from '../../../common/records/map.ts'
+import { ports } from '../../core/ports.ts'
+import { redraw, renderAll } from '../../core/redraw.ts'
+import { exportedPage, pageState } from '../../core/state.ts'
+import { draw } from '../../kit/draw.ts'
+import { byId } from '../../kit/elements.ts'
+import { on } from '../../kit/events.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { plural } from '../../kit/text.ts'
+import { sinkLabels } from '../../kit/vocabulary.ts'
+import { nodeById, setSelectionPath } from '../selection.ts'
+import { type ChangeKind, changedOnly, mapFilters, showWiring } from '../state.ts'
+import { columnKindWord } from './boxes.ts'
+import {
+  CHANGE_KINDS,
+  chapterFiles,
+  chapterKey,
+  openChapter,
+  setChangedOnly,
+  setShowWiring,
+  toggleKind,
+} from './filters.ts'
+import { changeKind, isContextFile, wiringFiles } from './graph.ts'
+import { hiddenNodes } from './render.ts'
+import { placeTools, startTools, toolsHtml } from './tools.ts'
+import { mapControls } from './view.tsx'
+
+const KIND_LABELS: Record<ChangeKind, string> = { added: 'Added', modified: 'Modified', deleted: 'Deleted' }
+const MOST_SHORT = 2
+
+/** The whole toolbar as it was drawn last; empty when its room is another. */
+let shown = ''
+/** The change that the browser was last asked about. */
+let browsed: string | null = null
+
+export function renderMapToolbar(): void {
+  const { mainView } = ports.aids.state()
+  if (mainView === 'browser' && browsed !== pageState.cur) {
+    browsed = pageState.cur
+    ports.aids.refreshBrowser()
+  }
+  const whole = toolbarHtml(0)
+  if (whole.text === shown) return
+  shown = whole.text
+  const bar = byId('crumbs')
+  draw(bar, whole)
+  for (let level = 1; level <= MOST_SHORT && bar.scrollWidth > bar.clientWidth + 1; level++)
+    draw(bar, toolbarHtml(level))
+  placeTools()
+}
+
+/** The higher the level, the shorter the words. */
+function toolbarHtml(level: number): Html {
+  const { A: analysis } = pageState
+  if (!analysis) return html``
+  const views = !exportedPage && viewsHtml()
+  if (ports.aids.state().mainView === 'browser') return html`${views}`
+  return html`${views}${chapterHtml(level)}${trailHtml()}${kindsHtml(analysis, level)}<span class="space"></span>${
+    askingReset() &&
+    html`<span>Reset layout? <button id="resetYes" class="link">Yes</button> · <button id="resetNo" class="link">No</button></span>`
+  }${changedOnlyHtml(analysis, level)}${wiringHtml(analysis)}${toolsHtml()}`
+}
+
+function viewsHtml(): Html {
+  const { mainView } = ports.aids.state()
+  const active = mainView === 'map' && ports.aids.agentBrowsing().length > 0
+  const tip = 'Watch the agent test in Quillo’s browser'
+  const view = (id: string, name: 'map' | 'browser', label: Html) =>
+    html`<button id="${id}" role="tab" class="${mainView === name && 'on'}" aria-selected="${String(mainView === name)}" data-tip="${name === 'browser' && tip}">${label}</button>`
+  const browser = html`Browser${active && html`<i class="dot work" role="img" aria-label="active"></i>`}`
+  return html`<span class="seg" role="tablist">${view('segMap', 'map', html`Map`)}${view('segBrowser', 'browser', browser)}</span>`
+}
+
+function chapterHtml(level: number): Html | null {
+  const chapter = openChapter()
+  if (!chapter) return null
+  const no = chapter.part + 1
+  const files = chapterFiles()
+  if (!files) return html`<button id="chapOnly" class="link">Only walkthrough ${no}</button>`
+  const place = level < 2 ? `${no} of ${chapter.parts.length}` : `${no}/${chapter.parts.length}`
+  return html`<span class="chap">${level === 0 && 'Walkthrough '}${place}${level < 2 && ` · ${plural(files.size, 'file')}`} <button id="chapAll" class="link" data-tip="The map shows only this walkthrough’s files, the routes into them and what they write">Show all</button></span>`
+}
+
+/** The selected nodes, when each narrowed the one before. */
+function trailHtml(): Html | null {
+  const { path } = pageState
+  if (path.length < 2) return null
+  const crumbs = path.flatMap((id, at) => {
+    const node = nodeById(id)
+    if (!node) return []
+    const isLast = at === path.length - 1
+    const title = node.type === 'sink' ? node.label : node.file || node.label
+    return html`${at > 0 && html`<span class="sep">›</span>`}<button class="crumb${isLast && ' cur'}" data-crumb="${at}" title="${title}"><small>${crumbKind(node)}</small> ${node.label}</button>`
+  })
+  return html`<span class="trail">${crumbs}</span>`
+}
+
+function crumbKind(node: MapNode): string {
+  if (node.type === 'entry') return node.root
+  if (node.type === 'sink') return sinkLabels[node.sinkKind as keyof typeof sinkLabels] ?? 'SINK'
+  return columnKindWord(node) ?? 'FILE'
+}
+
+function kindsHtml(analysis: Analysis, level: number): Html | null {
+  const { hiddenKinds } = mapFilters
+  const chapter = chapterFiles()
+  const kinds = analysis.nodes.filter((node) => !chapter || chapter.has(node.id)).map(changeKind)
+  const chips = CHANGE_KINDS.map((kind) => ({ kind, count: kinds.filter((other) => other === kind).length })).filter(
+    ({ kind, count }) => count > 0 || hiddenKinds.has(kind),
+  )
+  if (chips.length < 2) return null
+  return html`<span class="kinds">${chips.map(({ kind, count }) => {
+    const isShown = !hiddenKinds.has(kind)
+    const label = KIND_LABELS[kind]
+    return html`<button class="${isShown && 'on'}" data-kind="${kind}" aria-pressed="${String(isShown)}" aria-label="${label}" data-tip="${isShown ? 'Hide' : 'Show'} ${label.toLowerCase()} files">${level === 0 && html`<b>${label}</b>`}<span>${count}</span></button>`
+  })}</span>`
+}
+
+function changedOnlyHtml(analysis: Analysis, level: number): Html {
+  const { on } = changedOnly
+  const useless = !on && !analysis.nodes.some(isContextFile)
+  const tip = useless ? 'Every file on the map is changed' : 'Hide the unchanged files the flow passes through'
+  const hidden = on && !chapterFiles() && mapFilters.hiddenKinds.size === 0 ? hiddenNodes(analysis) : 0
+  return html`<label class="only" data-tip="${tip}" data-key="u"><input type="checkbox" id="changedOnly" checked="${on && ''}" disabled="${useless && ''}">${level === 0 ? 'Changed files only' : 'Changed only'}</label>${
+    hidden > 0 && html`<span class="hid">${hidden} hidden</span>`
+  }`
+}
+
+function wiringHtml(analysis: Analysis): Html | null {
+  const { size } = wiringFiles(analysis)
+  if (size === 0) return null
+  const [label, tip] = showWiring.on
+    ? ['Fold wiring', 'Fold the files that only wire things together']
+    : [`+${plural(size, 'wiring file')}`, 'Files whose change only wires things together: imports, mounting a router']
+  return html`<button id="showWiring" data-tip="${tip}">${label}</button>`
+}
+
+const ASK_MS = 4000
+let askUntil = 0
+
+const askingReset = () => askUntil > Date.now()
+
+function askReset(): void {
+  askUntil = Date.now() + ASK_MS
+  renderMapToolbar()
+  setTimeout(renderMapToolbar, ASK_MS + 50)
+}
+
+function answerReset(reset: boolean): void {
+  askUntil = 0
+  renderMapToolbar()
+  if (reset) mapControls.resetLayout()
+}
+
+function showChapter(whole: boolean): void {
+  const chapter = openChapter()
+  mapFilters.chapterShownAll = whole && chapter ? chapterKey(chapter) : ''
+}
+
+/** What changes the map from the toolbar. */
+const FILTERS: Record<string, (el: HTMLElement) => void> = {
+  '#chapAll': () => showChapter(true),
+  '#chapOnly': () => showChapter(false),
+  '#crumbs [data-kind]': ({ dataset }) => toggleKind(dataset.kind as ChangeKind),
+  '#showWiring': () => setShowWiring(!showWiring.on),
+}
+
+export function startToolbar(): void {
+  for (const [match, run] of Object.entries(FILTERS)) {
+    on('click', match, (el) => {
+      run(el)
+      redraw('map')
+      renderMapToolbar()
+    })
+  }
+  on('change', '#changedOnly', () => {
+    setChangedOnly(!changedOnly.on)
+    renderMapToolbar()
+  })
+  on('click', '#segMap', () => ports.aids.switchMainView('map'))
+  on('click', '#segBrowser', () => ports.aids.switchMainView('browser'))
+  on('click', '[data-crumb]', ({ dataset }) => {
+    setSelectionPath(pageState.path.slice(0, Number(dataset.crumb) + 1))
+    renderAll()
+  })
+  on('click', '#resetYes', () => answerReset(true))
+  on('click', '#resetNo', () => answerReset(false))
+  startTools(askReset)
+  new ResizeObserver(() => {
+    shown = ''
+    renderMapToolbar()
+  }).observe(byId('crumbs'))
+}

@@ -1,0 +1,72 @@
+import { type Layer, openLayer, placeBelow } from '../../core/layers.ts'
+import { redraw } from '../../core/redraw.ts'
+import { on } from '../../kit/events.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { edgeSampleSvg, icons } from '../../kit/icons.ts'
+import { keysHtml } from '../../kit/keys.ts'
+import { EDGE_LEGEND } from '../../kit/vocabulary.ts'
+import { mapToolbarState, minimapOn, wideMode } from '../state.ts'
+import { toggleWide } from './wide.ts'
+
+const button = '#toolMoreBtn'
+
+const menu: Layer = { el: () => document.getElementById('toolMenu'), button, close: () => setOpen({}) }
+const legend: Layer = { el: () => document.getElementById('legend'), button, cascade: true, close: closeLegend }
+
+function setOpen({ toolMore = false, legendOpen = false }: Partial<typeof mapToolbarState>): void {
+  Object.assign(mapToolbarState, { toolMore, legendOpen })
+  redraw('toolbar')
+  if (toolMore) openLayer(menu)
+  if (legendOpen) openLayer(legend)
+}
+
+export function closeLegend(): void {
+  setOpen({})
+}
+
+export function toggleMinimap(): void {
+  minimapOn.on = !minimapOn.on
+  redraw('toolbar')
+  redraw('map')
+}
+
+/** The button for what is rarely needed, with what it opened. */
+export function toolsHtml(): Html {
+  const { toolMore, legendOpen } = mapToolbarState
+  return html`<button id="toolMoreBtn" class="ibtn" aria-label="More map tools" aria-haspopup="menu" aria-expanded="${String(toolMore)}" data-tip="Fit, minimap, layout, legend, full screen">${icons.dots}</button>${
+    toolMore && menuHtml()
+  }${legendOpen && legendHtml()}`
+}
+
+function menuHtml(): Html {
+  const { on } = minimapOn
+  return html`<div id="toolMenu" class="menu" role="menu"><button id="toolMinimap" role="menuitemcheckbox" aria-checked="${String(on)}">Minimap${on && icons.check}${keysHtml('m')}</button><button id="toolReset" role="menuitem">Reset layout…</button><button id="toolLegend" role="menuitem">Legend</button><hr><button id="toolWide" role="menuitem">${wideMode.on ? 'Exit full screen' : 'Full screen'}${keysHtml('⌘\\')}</button></div>`
+}
+
+function legendHtml(): Html {
+  return html`<div id="legend" class="pop" role="dialog" aria-label="Legend"><h4>Legend</h4>${EDGE_LEGEND.map(
+    ({ kind, text }) => html`<div class="lrow">${edgeSampleSvg(kind)}${text}</div>`,
+  )}<p>Dashed boxes are files the change passes through without editing.</p><p>A bar on the left marks a box that needs a look: amber to review, red when it breaks. Drag a box to move it; select one to resize it.</p></div>`
+}
+
+/** Puts what is open under its button. */
+export function placeTools(): void {
+  const anchor = document.querySelector(button)
+  const widths = { toolMenu: 240, legend: 260 }
+  for (const [id, width] of Object.entries(widths)) {
+    const el = document.getElementById(id)
+    if (el && anchor) placeBelow(el, anchor, { width, align: 'right' })
+  }
+}
+
+export function startTools(askReset: () => void): void {
+  const items = { toolMinimap: toggleMinimap, toolReset: askReset, toolWide: toggleWide }
+  on('click', button, () => setOpen({ toolMore: !mapToolbarState.toolMore }))
+  on('click', '#toolLegend', () => setOpen({ legendOpen: true }))
+  for (const [id, run] of Object.entries(items)) {
+    on('click', `#${id}`, () => {
+      setOpen({})
+      run()
+    })
+  }
+}

@@ -1,0 +1,251 @@
+import {
+  Background,
+  BaseEdge,
+  type EdgeProps,
+  MiniMap,
+  type NodeChange,
+  ReactFlow,
+  ReactFlowProvider,
+  useReactFlow,
+  useStore,
+  useStoreApi,
+} from '@xyflow/react'
+import libraryStyles from '@xyflow/react/dist/base.css' with { type: 'text' }
+import { useEffect, useReducer, useRef } from 'react'
+import { createRoot, type Root } from 'react-dom/client'
+import { arrange, startArrangement } from './arrangement.ts'
+import { BoxView } from './box-view.tsx'
+import { ColumnHeads } from './column-heads.tsx'
+import {
+  boxRect,
+  COMPACT_ZOOM,
+  compactView,
+  elbowPath,
+  firstView,
+  fitView,
+  MAX_ZOOM,
+  type MapColumn,
+  MIN_ZOOM,
+  type SavedLayout,
+  type Size,
+  type Viewport,
+  viewOn,
+  zoomClass,
+} from './geometry.ts'
+import { type BoxNode, type LinkEdge, toEdges, toNodes } from './graph-view.ts'
+import { moveTime } from './motion.ts'
+import type { MapBox, MapLink } from './records.ts'
+import { writeLayout } from './saved-layout.ts'
+
+export interface MapProps {
+  /** Another one is another map, with its own view and moved boxes. */
+  mapKey: string
+  boxes: readonly MapBox[]
+  links: readonly MapLink[]
+  /** What is not lit steps back. */
+  dim: boolean
+  columns: readonly MapColumn[]
+  /** The boxes that have to be in sight: a group, or else one. */
+  focusId: string | null
+  focusIds: readonly string[] | null
+  minimap: boolean
+  onSelect(id: string): void
+  onPane(): void
+  onZoom(zoom: number): void
+}
+
+const roots = new WeakMap<Element, Root>()
+
+/** Draws a map in an element, or brings the one there up to date. */
+export function mountMap(el: HTMLElement, props: MapProps): void {
+  const root = roots.get(el) ?? makeRoot(el)
+  const area = { width: el.clientWidth || 800, height: el.clientHeight || 600 }
+  root.render(
+    <ReactFlowProvider key={props.mapKey} initialWidth={area.width} initialHeight={area.height}>
+      <MapView {...props} area={area} />
+    </ReactFlowProvider>,
+  )
+}
+
+function makeRoot(el: HTMLElement): Root {
+  const style = document.createElement('style')
+  style.textContent = libraryStyles
+  // Before ours, which change some of it.
+  document.head.prepend(style)
+  const root = createRoot(el)
+  roots.set(el, root)
+  return root
+}
+
+interface MapControls {
+  zoomTo(zoom: number): void
+  zoomBy(factor: number): void
+  fit(): void
+  resetLayout(): void
+}
+
+/** Those of the map that is drawn. */
+let controls: MapControls | undefined
+
+/** They do nothing before there is a map. */
+export const mapControls: MapControls = {
+  zoomTo: (zoom) => controls?.zoomTo(zoom),
+  zoomBy: (factor) => controls?.zoomBy(factor),
+  fit: () => controls?.fit(),
+  resetLayout: () => controls?.resetLayout(),
+}
+
+const NODE_TYPES = { box: BoxView }
+const EDGE_TYPES = { elbow: Elbow }
+/** The page has a selection and keys of its own. */
+const FIXED = {
+  minZoom: MIN_ZOOM,
+  maxZoom: MAX_ZOOM,
+  onlyRenderVisibleElements: true,
+  nodesConnectable: false,
+  elementsSelectable: false,
+  nodesFocusable: false,
+  edgesFocusable: false,
+  elevateNodesOnSelect: false,
+  elevateEdgesOnSelect: false,
+  deleteKeyCode: null,
+  selectionKeyCode: null,
+  multiSelectionKeyCode: null,
+  panActivationKeyCode: null,
+  zoomActivationKeyCode: null,
+  disableKeyboardA11y: true,
+  // A click may tremble a little.
+  nodeDragThreshold: 3,
+  nodeClickDistance: 3,
+  proOptions: { hideAttribution: true },
+}
+
+function MapView({ mapKey, boxes, links, columns, area, ...props }: MapProps & { area: Size }) {
+  const compact = useStore((state) => state.transform[2] < COMPACT_ZOOM)
+  const zoomWords = useStore((state) => zoomClass(state.transform[2]))
+  const [{ saved, moving }, arrangeBoxes] = useReducer(arrange, mapKey, startArrangement)
+  const nodes = useKept<BoxNode>((before) =>
+    toNodes(before, boxes, (box) => (moving?.box.id === box.id ? moving.rect : boxRect(box, saved, compact))),
+  )
+  const edges = useKept<LinkEdge>((before) => toEdges(before, links, nodes))
+  useEffect(() => writeLayout(mapKey, saved), [mapKey, saved])
+  const topRowSeen = useControls(boxes, saved, () => arrangeBoxes('reset'))
+  useFocusInSight(nodes, links, props.focusIds ?? (props.focusId === null ? [] : [props.focusId]))
+
+  /** Sizes that the library only measured are ours already. */
+  const follow = (changes: NodeChange<BoxNode>[]) => {
+    for (const change of changes) {
+      const box = 'id' in change && boxes.find((each) => each.id === change.id)
+      if (!box) continue
+      if (change.type === 'position' && change.position) arrangeBoxes({ box, rect: rounded(change.position) })
+      if (change.type !== 'dimensions' || change.resizing === undefined) continue
+      if (change.resizing && change.dimensions) arrangeBoxes({ box, rect: rounded(change.dimensions) })
+      else arrangeBoxes('drop')
+    }
+  }
+  return (
+    <ReactFlow
+      {...FIXED}
+      className={['fm', props.dim && 'dim', zoomWords].filter(Boolean).join(' ')}
+      nodes={nodes}
+      edges={edges}
+      nodeTypes={NODE_TYPES}
+      edgeTypes={EDGE_TYPES}
+      nodesDraggable={!compact}
+      defaultViewport={firstView(boxes, area)}
+      onNodesChange={follow}
+      onNodeClick={(_, node) => props.onSelect(node.id)}
+      onNodeDragStop={() => arrangeBoxes('drop')}
+      onPaneClick={props.onPane}
+      onMoveEnd={(_, view) => topRowSeen(view)}
+    >
+      <Background gap={22} size={1} />
+      <ZoomFollower onZoom={props.onZoom} />
+      <ColumnHeads columns={columns} />
+      {props.minimap && (
+        <MiniMap pannable zoomable position="bottom-right" nodeClassName={(node) => node.className ?? ''} />
+      )}
+    </ReactFlow>
+  )
+}
+
+/** A list that is worked out from the one before. */
+function useKept<T>(next: (before: T[]) => T[]): T[] {
+  const kept = useRef<T[]>([])
+  kept.current = next(kept.current)
+  return kept.current
+}
+
+/** Offers what moves the whole view. Gives what to call when a movement ended. */
+function useControls(boxes: readonly MapBox[], saved: SavedLayout, reset: () => void): (view: Viewport) => void {
+  const { getZoom, setViewport, zoomTo } = useReactFlow()
+  const store = useStoreApi()
+  const wasCompact = useRef(false)
+  const showAll = (layout: SavedLayout, duration: number) => {
+    const view = fitView(boxes, layout, store.getState())
+    wasCompact.current = view.zoom < COMPACT_ZOOM
+    void setViewport(view, { duration: moveTime(duration) })
+  }
+  const goTo = (zoom: number) => void zoomTo(Math.max(MIN_ZOOM, Math.min(zoom, MAX_ZOOM)), { duration: moveTime(150) })
+  useEffect(() => {
+    controls = {
+      zoomTo: goTo,
+      zoomBy: (factor) => goTo(getZoom() * factor),
+      fit: () => showAll(saved, 250),
+      resetLayout() {
+        reset()
+        showAll({}, 300)
+      },
+    }
+  })
+  return (view) => {
+    const isCompact = view.zoom < COMPACT_ZOOM
+    // Only now: a wheel that still turns would put the view back.
+    if (isCompact && !wasCompact.current) void setViewport(compactView(boxes, saved, view))
+    wasCompact.current = isCompact
+  }
+}
+
+/** Brings the boxes that the page speaks of into sight when they become others. */
+function useFocusInSight(nodes: readonly BoxNode[], links: readonly MapLink[], ids: readonly string[]): void {
+  const { getViewport, setViewport } = useReactFlow()
+  const store = useStoreApi()
+  const key = ids.join('\n')
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the person may have moved the view away from them since
+  useEffect(() => {
+    const rects = new Map(nodes.map((node) => [node.id, node.data.rect]))
+    const drawn = (wanted: readonly string[]) => wanted.flatMap((id) => rects.get(id) ?? [])
+    const focus = drawn(ids)
+    const area = store.getState()
+    if (focus.length === 0 || area.width === 0) return
+    const view = viewOn(focus, ids.length === 1 ? drawn(neighboursOf(ids[0]!, links)) : [], getViewport(), area)
+    if (view) void setViewport(view, { duration: moveTime(180) })
+  }, [key])
+}
+
+/** What a box leads to, or else what leads to it. */
+function neighboursOf(id: string, links: readonly MapLink[]): string[] {
+  const targets = links.filter((link) => link.source === id).map((link) => link.target)
+  return targets.length > 0 ? targets : links.filter((link) => link.target === id).map((link) => link.source)
+}
+
+/** Tells the zoom to the styles, so that names stay readable, and to the page. */
+function ZoomFollower({ onZoom }: Pick<MapProps, 'onZoom'>) {
+  const zoom = useStore((state) => state.transform[2])
+  const map = useStore((state) => state.domNode)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the page gives another function with each drawing
+  useEffect(() => {
+    if (zoom < COMPACT_ZOOM) map?.style.setProperty('--z', String(zoom))
+    else map?.style.removeProperty('--z')
+    onZoom(zoom)
+  }, [zoom, map])
+  return null
+}
+
+function Elbow({ sourceX, sourceY, targetX, targetY }: EdgeProps) {
+  return <BaseEdge path={elbowPath({ x: sourceX, y: sourceY }, { x: targetX, y: targetY })} interactionWidth={0} />
+}
+
+function rounded<T extends Record<string, number>>(values: T): T {
+  return Object.fromEntries(Object.entries(values).map(([name, value]) => [name, Math.round(value)])) as T
+}

@@ -1,0 +1,21 @@
+import { ports } from '../../core/ports.ts'
+import { redraw } from '../../core/redraw.ts'
+import { byId } from '../../kit/elements.ts'
+import { wideMode } from '../state.ts'
+
+export function toggleWide(): void {
+  wideMode.on = !wideMode.on
+  applyWide()
+}
+
+/** Gives the pane the whole window, with the strip on top of it, or the map its place back. */
+export function applyWide(): void {
+  const { on } = wideMode
+  document.body.classList.toggle('wide', on)
+  const home = document.querySelector(on ? 'aside' : '.mapwrap')
+  const strip = byId('story')
+  if (home && strip.parentElement !== home) home.prepend(strip)
+  ports.shell.applyLayout()
+  redraw('toolbar')
+  redraw('map')
+}
