@@ -64,7 +64,7 @@ export function mayHold(
   const changed = files.map(({ path }) => path)
   const commit = commitOf(repo, base)
   const find = () => [...filesWith(repo, search).slice(0, most), ...changed]
-  return [...new Set([...(isCommitId(commit) ? remember([repo, commit, search, most], find) : find()), ...changed])]
+  return [...new Set([...(isCommitId(commit) ? remember([commit, search, most], find) : find()), ...changed])]
 }
 
 /** The same for what the packs look for: one search a language, with the first `most` files for each rule. */

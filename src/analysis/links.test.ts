@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import { callPairs } from './links.ts'
+
+const files = new Set(['src/a.ts', 'src/b.ts', 'src/c.ts', 'src/d.ts', 'app/a.py', 'app/b.py'])
+
+const read = (path: string, lines: string[]) => {
+  const { byFile, local, named } = callPairs(path, lines.join('\n'), files, null)
+  const pairs = [...byFile].flatMap(([file, calls]) => calls.map(({ from, to }) => `${from} > ${file} ${to}`))
+  return { pairs, local: Object.fromEntries(local), named: [...named] }
+}
+
+test('tells which function calls which, and into which files all calls are known', () => {
+  expect(
+    read('src/a.ts', [
+      "import byDefault from './d'",
+      'import {',
+      '  save as store,',
+      '  unused,',
+      "} from './b'",
+      "import * as mail from './c'",
+      'store(settings)',
+      'export const short = (order) => store(order)',
+      'class Orders {',
+      '  constructor() {',
+      '    this.place()',
+      '  }',
+      '  place() {',
+      '    mail.send(byDefault)',
+      '    orders.map(short)',
+      '  }',
+      '}',
+    ]),
+  ).toEqual({
+    pairs: ['null > src/b.ts save', 'short > src/b.ts save', 'place > src/c.ts send'],
+    local: { constructor: ['place'], place: ['short'] },
+    named: ['src/b.ts', 'src/c.ts'],
+  })
+})
+
+test('reads Python modules and names the same way', () => {
+  const { pairs } = read('app/a.py', ['from app.b import (', '    save,', ')', 'def place(order):', '    save(order)'])
+  expect(pairs).toEqual(['place > app/b.py save'])
+})
