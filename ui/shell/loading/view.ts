@@ -12,6 +12,9 @@ import { toast } from '../../kit/toast.ts'
 import { oneAtATime } from './one-at-a-time.ts'
 import { showLoadingOverlay } from './overlay.ts'
 
+/** The change whose analysis is on screen. */
+let shown: string | undefined
+
 /** The change that was last reported as opened. */
 let lastOpened: string | undefined
 
@@ -37,9 +40,19 @@ export async function loadCurrentView(reason?: string): Promise<void> {
   if (cur === 'atlas') return loadOverview()
   reportOpened(cur)
   const cached = analysisCache.get(cur)
+  if (!cached && shown !== cur) showNothing()
   showLoadingOverlay(cached ? null : cur)
   if (cached && cached !== pageState.A) applyAnalysis(cached, commentsCache.get(cur) ?? [])
   await loadChange(cur, reason)
+}
+
+/** Else the last change would stay there under the next one's name, and a comment on it would go to the wrong agent. */
+function showNothing(): void {
+  shown = undefined
+  if (!pageState.A) return
+  pageState.A = null
+  pageState.comments = []
+  renderAll()
 }
 
 async function loadOverview(): Promise<void> {
@@ -78,7 +91,9 @@ const loadChange = oneAtATime(async (id, reason?: string) => {
     analysis = await pageApi.analysis(id)
   } catch (error) {
     if (asked === engine) failedVersions.set(id, version)
-    if (id === pageState.cur) showFailure((error as Error).message)
+    if (id !== pageState.cur) return
+    showLoadingOverlay(null)
+    toast(`Couldn't load that tab: ${(error as Error).message}`)
     return
   }
   const comments = await loadComments(id)
@@ -104,16 +119,6 @@ async function loadComments(id: string): Promise<Comment[]> {
 
 const isOlder = (answer: Analysis, known: Analysis | undefined) => (answer.version ?? 0) < (known?.version ?? 0)
 
-function showFailure(message: string): void {
-  showLoadingOverlay(null)
-  toast(`Couldn't load that tab: ${message}`)
-  if (changeOpen() || !pageState.A) return
-  // Else the last change stays on screen under this one's name, and a comment on it would go to the wrong agent.
-  pageState.A = null
-  pageState.comments = []
-  renderAll()
-}
-
 /** The open change has an analysis that the page neither has, nor loads, nor failed to load. */
 export function missesAnalysis(): boolean {
   const change = currentChange()
@@ -136,6 +141,7 @@ function tellLanded(before: Analysis, after: Analysis): void {
 /** Puts an analysis and its comments on screen. */
 export function applyAnalysis(analysis: Analysis, comments: Comment[]): void {
   const id = pageState.cur ?? ''
+  shown = id
   pageState.A = analysis
   ports.review.forgetFileLines()
   pageState.comments = comments
