@@ -1,0 +1,83 @@
+import { spawn } from 'node:child_process'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { dirname, join } from 'node:path'
+import { json, text } from 'node:stream/consumers'
+import { expect, onTestFinished, test } from 'vitest'
+import type { AgentEvent } from '../../common/records/agent-events.ts'
+import type { AgentKind } from '../../common/records/agents.ts'
+import { scratchFolder } from '../../test/support/scratch.ts'
+import { home, PKG_ROOT } from '../base/home.ts'
+import { codexWorkdirs, output } from './hook.ts'
+
+const added = (hookEventName: string) => ({ hookSpecificOutput: { hookEventName, additionalContext: 'Hi' } })
+
+test.each<[AgentKind, AgentEvent['event'], object | null, object | null]>([
+  ['cursor', 'stop', { followup_message: 'Hi' }, {}],
+  ['cursor', 'prompt', {}, {}],
+  ['claude', 'stop', { decision: 'block', reason: 'Hi' }, null],
+  ['codex', 'stop', { decision: 'block', reason: 'Hi' }, {}],
+  ['codex', 'prompt', added('UserPromptSubmit'), null],
+  ['claude', 'edit', added('PostToolUse'), null],
+  ['claude', 'start', null, null],
+])('%s gets at "%s" what it can take there', (kind, event, given, none) => {
+  const printed = [output(kind, event, 'Hi'), output(kind, event)]
+  expect(printed).toEqual([given, none].map((answer) => (answer ? JSON.stringify(answer) : '')))
+})
+
+test('the latest folders of a Codex conversation come from the end of its transcript', () => {
+  const file = join(scratchFolder(), 'rollout.jsonl')
+  const lines = ['old', 'a', 'b%20c', 'a'].map((name) => `{"cwd":"file:///work/${name}"}`)
+  writeFileSync(file, [lines[0], ' '.repeat(2 ** 20), ...lines.slice(1)].join('\n'))
+  expect(codexWorkdirs(file)).toEqual(['/work/a', '/work/b c'])
+  expect(codexWorkdirs('')).toEqual([])
+})
+
+/** Runs the hook as an agent that never closes its input, and gives what it prints and how it ends. */
+async function run(kind: AgentKind, event: object, env: Record<string, string> = {}) {
+  const program = join(PKG_ROOT, 'dist/bin/quillmap.js')
+  const child = spawn(process.execPath, [program, 'hook', kind], { env: { ...process.env, ...env } })
+  child.stdin.write(JSON.stringify(event))
+  const ended = new Promise((resolve) => child.once('exit', resolve))
+  return [await text(child.stdout), await text(child.stderr), await ended]
+}
+
+test('an agent never hears of a failure, and only ends of its own are reported', async () => {
+  const reports: AgentEvent[] = []
+  const server = createServer(async (request, response) => {
+    reports.push((await json(request)) as AgentEvent)
+    response.writeHead(403).end('no')
+  }).listen(0, '127.0.0.1')
+  onTestFinished(() => void server.close())
+  await new Promise((resolve) => server.once('listening', resolve))
+  mkdirSync(dirname(home('server.json')), { recursive: true })
+  const { port } = server.address() as AddressInfo
+  writeFileSync(home('server.json'), JSON.stringify({ port, token: 'secret' }))
+
+  const event = { session_id: 'one', cwd: '/work/shop', transcript_path: null }
+  const [refused, ended, unknown] = await Promise.all([
+    run('codex', { ...event, hook_event_name: 'Stop' }),
+    run('claude', { ...event, hook_event_name: 'SessionEnd' }, { QUILLMAP_RESUME: '1' }),
+    run('cursor', { ...event, hook_event_name: 'constructor' }),
+  ])
+  expect([refused, ended, unknown]).toEqual([
+    ['{}', '', 0],
+    ['', '', 0],
+    ['', '', 0],
+  ])
+  expect(reports).toEqual([
+    {
+      kind: 'codex',
+      sessionId: 'one',
+      cwd: '/work/shop',
+      home: '/work/shop',
+      earlier: [],
+      event: 'stop',
+      deadline: expect.any(Number),
+      transcript: null,
+    },
+  ])
+  const log = readFileSync(home('hook.log'), 'utf8')
+  expect(log).toMatch(/^\S+Z Quillo on :\d+ answered 403 \(server.json is from another run; restart quillmap up\)\n$/)
+})
