@@ -1,4 +1,4 @@
-import type { Declared } from '../packs/contract.ts'
+import type { Declared, FunctionRef } from '../packs/contract.ts'
 import { COMMENT_LINE } from './comment-lines.ts'
 import { functionKey } from './links.ts'
 import { type ChangedFile, enclosingFn } from './run.ts'
@@ -7,8 +7,8 @@ import { type ChangedFile, enclosingFn } from './run.ts'
 export interface Touched {
   /** By reviewed file, the numbers of its added lines. */
   lines: ReadonlyMap<string, ReadonlySet<number>>
-  /** The keys of the functions that they belong to. */
-  functions: ReadonlySet<string>
+  /** By their keys, the functions that they belong to. */
+  functions: ReadonlyMap<string, FunctionRef>
 }
 
 const NO_CODE = /^[\s()[\]{};,]*$/
@@ -16,7 +16,7 @@ const DECORATOR = /^\s*@/
 const MOST_DECORATOR_LINES = 5
 
 export function touchedBy(files: readonly ChangedFile[]): Touched {
-  const functions = new Set<string>()
+  const functions = new Map<string, FunctionRef>()
   const added = files.map(({ path, hunks, content, fns }): [string, Set<number>] => {
     const lines = content.split('\n')
     const numbers = new Set<number>()
@@ -24,7 +24,7 @@ export function touchedBy(files: readonly ChangedFile[]): Touched {
       if (t !== '+' || !newNo || !text.trim()) continue
       numbers.add(newNo)
       const fn = NO_CODE.test(text) ? undefined : ownerOf(lines, fns, newNo)
-      if (fn) functions.add(functionKey({ file: path, fn }))
+      if (fn) functions.set(functionKey({ file: path, fn }), { file: path, fn })
     }
     return [path, numbers]
   })

@@ -61,22 +61,17 @@ interface Change extends Touched {
 /** Finds the entry points that the change adds or alters; reviewed files that answer one get the layer "entry". */
 export function findEntries(run: Run, registry: ServiceRegistry | null): Entries {
   const touched = touchedBy(run.reviewed)
-  const names = new Set(Array.from(touched.functions, (key) => shortName(key.slice(key.lastIndexOf('#') + 1))))
+  const names = new Set(Array.from(touched.functions.values(), ({ fn }) => shortName(fn)))
   const change: Change = {
     ...touched,
     run,
     registry,
     prefixes: once(() => mountPrefixes(run)),
-    namesChanged: (path) =>
-      names.size > 0 &&
-      !!run
-        .textOf(path)
-        .match(/[\w$]+/g)
-        ?.some((word) => names.has(word)),
+    namesChanged: namesOneOf(names, run),
   }
   const found: Found = { list: new Map(), implFiles: new Map(), calls: new Map(), routeFiles: new Set() }
   for (const file of run.reviewed) if (file.layer === 'schema') readSchema(found, file)
-  for (const path of entryFiles(run, touched.functions)) readFile(found, change, path)
+  for (const path of entryFiles(run, [...names])) readFile(found, change, path)
   for (const path of found.implFiles.values()) {
     const file = run.reviewedAt.get(path)
     if (file && !KEEP_LAYER.has(file.layer)) file.layer = 'entry'
@@ -98,6 +93,20 @@ function once<T>(make: () => T): () => T {
   }
 }
 
+/** Tells whether a file holds one of the names, and reads it once. */
+function namesOneOf(names: ReadonlySet<string>, { textOf }: Run): (path: string) => boolean {
+  const known = new Map<string, boolean>()
+  const holds = (path: string) =>
+    !!textOf(path)
+      .match(/[\w$]+/g)
+      ?.some((word) => names.has(word))
+  return (path) => {
+    const found = known.get(path) ?? (names.size > 0 && holds(path))
+    known.set(path, found)
+    return found
+  }
+}
+
 /** The fields of a GraphQL schema that stand on added lines. */
 function readSchema({ list }: Found, { path, content, hunks }: ChangedFile): void {
   const fields = sdlFields(content)
@@ -112,13 +121,14 @@ function readSchema({ list }: Found, { path, content, hunks }: ChangedFile): voi
 function readFile(found: Found, change: Change, path: string): void {
   const { run, prefixes } = change
   const declared = run.known(path, entryDefsOf)
-  if (declared.length === 0) return
+  const text = run.textOf(path)
+  // Some files declare an entry point by their place alone, even when they are gone.
+  if (declared.length === 0 || !text) return
   if (declared.some(({ api }) => api !== 'job')) found.routeFiles.add(path)
   const prefix = declared.some(({ api }) => api === 'http') && prefixes().get(path)
   const definitions = declared.map((definition) =>
     prefix && definition.api === 'http' ? { ...definition, field: joinPath(prefix, definition.field) } : definition,
   )
-  const text = run.textOf(path)
   const file = { path, text, lines: text.split('\n'), fns: languageOf(path).functions(text), definitions }
   const reach = once(() => reachOf(path, text, run.workingFiles, change.registry))
   for (const definition of definitions) place(found, change, file, definition, reach)
