@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { scratchHome, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
-import { filesWith, linesWith } from './search.ts'
+import type { ChangedFile } from './run.ts'
+import { filesWith, linesWith, mayHold } from './search.ts'
 
 scratchHome()
 
@@ -24,4 +25,15 @@ test('finds files and lines, in the worktree and in a commit', () => {
   expect(linesWith(repo, { patterns: ['\\brestored\\b'], as: 'perl', globs: [] })).toMatchObject([{ line: 2 }])
   expect(linesWith(repo, { patterns: ['('], as: 'perl', globs: [] })).toEqual([])
   expect(filesWith(repo, { patterns: [], as: 'text', globs: [] })).toEqual([])
+})
+
+test('a remembered search still finds what a change has put back since', () => {
+  const repo = scratchRepo({ 'a.ts': 'store\n', 'b.ts': 'store\n', 'c.ts': '' })
+  const search = { patterns: ['store'], as: 'words', globs: [] } as const
+  const found = (...changed: string[]) =>
+    mayHold({ repo, base: 'HEAD', files: changed.map((path) => ({ path })) as ChangedFile[] }, search).sort()
+  writeFiles(repo, { 'b.ts': '' })
+  expect(found('b.ts')).toEqual(['a.ts', 'b.ts'])
+  writeFiles(repo, { 'b.ts': 'store\n', 'c.ts': 'store\n' })
+  expect(found('c.ts')).toEqual(['a.ts', 'b.ts', 'c.ts'])
 })

@@ -1,7 +1,6 @@
 import type { LanguageId } from '../../common/records/profile.ts'
 import { grepArgs } from '../git/grep.ts'
 import { parseListing } from '../git/listing.ts'
-import { remember } from '../git/memo.ts'
 import { commitOf, isCommitId } from '../git/refs.ts'
 import { git, MAX_OUTPUT } from '../git/run-git.ts'
 import { quoted } from '../packs/contract.ts'
@@ -52,6 +51,10 @@ export function parseLines(output: string, search: Pick<Search, 'commit'>): Foun
   return lines
 }
 
+const KEPT = 100
+// Those asked for last stand last.
+const answers = new Map<string, readonly string[]>()
+
 /**
  * The files that may hold a pattern: every file of the change, and of the others the first `most` that do. What a change leaves
  * alone stays as it is at the base, so git searches only once for as long as that is the same.
@@ -63,8 +66,12 @@ export function mayHold(
 ): string[] {
   const changed = files.map(({ path }) => path)
   const commit = commitOf(repo, base)
-  const find = () => [...filesWith(repo, search).slice(0, most), ...changed]
-  return [...new Set([...(isCommitId(commit) ? remember([commit, search, most], find) : find()), ...changed])]
+  const key = isCommitId(commit) ? JSON.stringify([commit, search, most]) : ''
+  const found = answers.get(key) ?? [...filesWith(repo, search).slice(0, most), ...changed]
+  answers.delete(key)
+  if (key) answers.set(key, found)
+  if (answers.size > KEPT) answers.delete(answers.keys().next().value ?? '')
+  return [...new Set([...found, ...changed])]
 }
 
 /** The same for what the packs look for: one search a language, with the first `most` files for each rule. */
