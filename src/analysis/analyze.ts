@@ -36,7 +36,7 @@ export function analyze(folder: string, options: AnalyzeOptions = {}): Analysis 
   const run = readChange(repo, { ...options, atlas: options.atlas === undefined ? scanned(repo) : options.atlas })
   const registry = serviceRegistry(repo, run.config, run.workingFiles)
 
-  const tables = tableNames(run.atlas, run.reviewed)
+  const tables = tableNames(run)
   findEffects(run, tables)
   const entries = findEntries(run, registry)
   linkFiles(run, registry)

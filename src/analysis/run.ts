@@ -123,6 +123,9 @@ export const fileLabel = (path: string): { label: string; sub: string } => ({
 /** What edges to and from an entry point are labelled with. */
 export const operationWord = ({ root }: Pick<EntryPoint, 'root'>): string => root.toLowerCase()
 
+/** Longer lines are data or the work of a bundler; trying every rule on one would take minutes. */
+export const LONGEST_LINE = 2000
+
 /** A line as findings quote it. */
 export const quoteLine = (line: string, most = 160): string => line.trim().slice(0, most)
 
