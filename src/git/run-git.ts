@@ -53,14 +53,16 @@ export const MAX_OUTPUT = 64 * 1024 * 1024
 // The quiet form runs all the time, in many worktrees.
 const MAX_QUIET_OUTPUT = 32 * 1024 * 1024
 
-/** A git command that failed; `reason` is what git said, without the command. */
+/** A git command that failed; `reason` is what git said, without the command, and `code` its exit status, if it had one. */
 export class GitError extends Error {
   override name = 'GitError'
   reason: string
+  code: number | null
 
-  constructor(args: readonly string[], reason: string) {
+  constructor(args: readonly string[], reason: string, code: number | null) {
     super(`git ${args.join(' ')} failed: ${reason}`)
     this.reason = reason
+    this.code = code
   }
 }
 
@@ -139,5 +141,5 @@ function outputOf(args: readonly string[], result: ProgramResult): string {
   if (result.ok) return result.stdout
   // Git often adds advice below the line that says what is wrong.
   const [fatal] = /^fatal: .+/m.exec(result.code === null ? '' : result.stderr) ?? []
-  throw new GitError(args, fatal ?? result.reason)
+  throw new GitError(args, fatal ?? result.reason, result.code)
 }
