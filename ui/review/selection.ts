@@ -6,7 +6,7 @@ import { renderAll } from '../core/redraw.ts'
 import { layoutState, type PanelTab, pageState } from '../core/state.ts'
 import { toast } from '../kit/toast.ts'
 import { analysisIndex, findNode } from './analysis-index.ts'
-import { currentDiff, scrollIntoPane } from './diff/cursor.ts'
+import { currentDiff, cursorRow, scrollIntoPane } from './diff/cursor.ts'
 import { pathFocus } from './map/focus.ts'
 import { defaultTab } from './pane/tabs.ts'
 import { slots } from './slots.ts'
@@ -120,12 +120,11 @@ export function openFileAt(path: string, line?: number, { compose = true }: { co
     diffState.diffCursors.set(path, `l:${line}`)
   }
   renderAll()
-  const diff = currentDiff()
-  const row = diff?.querySelector('.cur')
+  const row = cursorRow()
   if (!row) return
   scrollIntoPane(row)
   if (compose && pageState.target) slots.focusComposer()
-  else diff!.focus({ preventScroll: true })
+  else currentDiff()!.focus({ preventScroll: true })
 }
 
 /** The text of a line. A removed one may have the same number, and stands above the one that took its place. */

@@ -1,6 +1,12 @@
 import type { Comment } from '../../common/records/comments.ts'
 import type { MapNode } from '../../common/records/map.ts'
-import { type Issue, type ReviewPort, reviewDefaults, type ThreadState } from '../core/review-port.ts'
+import {
+  type Issue,
+  type LineSelection,
+  type ReviewPort,
+  reviewDefaults,
+  type ThreadState,
+} from '../core/review-port.ts'
 import { type Html, html } from '../kit/html.ts'
 
 /** The comments of one place, taken together. */
@@ -57,9 +63,17 @@ export interface Slots
   promptLinksHtml(): Html
 
   // Beside the lines of a diff
+  /** What can be done with the selected lines; nothing while they are being explained. */
   selectionChipHtml(): Html
-  /** Explanations of selected lines that end at this one. */
-  whyCardsHtml(file: string, line: number): Html
+  /** Explanations of selected lines, by the line that they end at. */
+  whyCardsHtml(file: string): ReadonlyMap<number, Html>
+  /** Selects from one line, where the selection began, to another. */
+  selectLines(file: string, anchor: number, other: number): void
+  clearLineSelection(): void
+  /** Begins a comment on these lines, else on the selected ones. */
+  composeOnSelection(range?: Pick<LineSelection, 'file' | 'from' | 'to'>): void
+  /** Looks up the name or module that was clicked in a row of code. */
+  goToDefinition(token: HTMLElement, row: HTMLElement): void
 
   // Bodies of the pane
   renderPeek(): Html
@@ -86,7 +100,11 @@ export const slots: Slots = {
   threadFolded: () => false,
   promptLinksHtml: nothing,
   selectionChipHtml: nothing,
-  whyCardsHtml: nothing,
+  whyCardsHtml: () => new Map(),
+  selectLines() {},
+  clearLineSelection() {},
+  composeOnSelection() {},
+  goToDefinition() {},
   renderPeek: nothing,
   renderUsagesTab: nothing,
   renderSchemaTab: nothing,

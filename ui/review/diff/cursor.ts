@@ -1,9 +1,143 @@
+import { redraw } from '../../core/redraw.ts'
+import { layoutState, pageState } from '../../core/state.ts'
+import { byId } from '../../kit/elements.ts'
+import { slots } from '../slots.ts'
+import { diffState, whyState } from '../state.ts'
+
+/** Room between a row and the pane's edges when the pane scrolls to it. */
+const MARGIN = 48
+
 /** The diff in the pane. */
 export function currentDiff(): HTMLElement | null {
   return document.querySelector<HTMLElement>('#pane .diff[data-diff]')
 }
 
+/** The row under the cursor of the pane's diff. */
+export function cursorRow(): HTMLElement | null {
+  return currentDiff()?.querySelector<HTMLElement>('.cur[data-ck]') ?? null
+}
+
 /** Scrolls the pane only as far as needed, clear of what sticks to its top. */
 export function scrollIntoPane(el: Element): void {
-  el.scrollIntoView({ block: 'nearest' })
+  const pane = byId('pane')
+  const box = pane.getBoundingClientRect()
+  const stuck = [...pane.querySelectorAll<HTMLElement>(':scope > :is(.reaches, .attn)')]
+  const top = box.top + stuck.reduce((sum, strip) => sum + strip.offsetHeight, 0) + MARGIN
+  const bottom = box.bottom - MARGIN
+  const at = el.getBoundingClientRect()
+  if (at.top < top) pane.scrollTop -= top - at.top
+  // A tall element never loses its top.
+  else if (at.bottom > bottom) pane.scrollTop += Math.min(at.bottom - bottom, at.top - top)
+}
+
+/** Shows cursor, selection and the place of a new comment in a diff that was drawn without them. */
+export function markRows(diff: HTMLElement, start: string | undefined): void {
+  const path = diff.dataset.diff!
+  for (const name of ['cur', 'target', 'lsel']) unmark(diff, name)
+  rowOf(diff, diffState.diffCursors.get(path) ?? start)?.classList.add('cur')
+  const { target } = pageState
+  if (target?.file === path && target.line) rowOf(diff, `l:${target.line}`)?.classList.add('target')
+  const { lineSel } = whyState
+  if (!lineSel || !diff.classList.contains('selecting')) return
+  for (let row = rowOf(diff, `l:${lineSel.from}`); row; row = rowBeside(row, 1)) {
+    row.classList.add('lsel')
+    if (row.dataset.ck === `l:${lineSel.to}`) return
+  }
+}
+
+/** Find marks and cards have classes of the same names. */
+function unmark(diff: HTMLElement, name: string): void {
+  for (const el of [...diff.getElementsByClassName(name)]) if (el.hasAttribute('data-ck')) el.classList.remove(name)
+}
+
+function rowOf(diff: HTMLElement, key: string | undefined): HTMLElement | null {
+  return key ? diff.querySelector<HTMLElement>(`[data-ck="${key}"]`) : null
+}
+
+/** The next (1) or previous (-1) row that the cursor can be on. Rows lie in blocks, with cards and marks between. */
+function rowBeside(row: HTMLElement, step: 1 | -1): HTMLElement | null {
+  let el: Element | null = row
+  do el = elementBeside(el, step)
+  while (el && !el.hasAttribute('data-ck'))
+  return el as HTMLElement | null
+}
+
+function elementBeside(el: Element, step: 1 | -1): Element | null {
+  const beside = (of: Element) => (step > 0 ? of.nextElementSibling : of.previousElementSibling)
+  const block = el.parentElement!
+  const next = beside(el) ?? (isBlock(block) ? beside(block) : null)
+  if (!next || !isBlock(next)) return next
+  return step > 0 ? next.firstElementChild : next.lastElementChild
+}
+
+function isBlock(el: Element): boolean {
+  return el.classList.contains('rows')
+}
+
+/** Puts the cursor on a row. */
+export function setDiffCursor(row: HTMLElement, scroll = true): void {
+  const diff = row.closest<HTMLElement>('.diff')!
+  unmark(diff, 'cur')
+  row.classList.add('cur')
+  diffState.diffCursors.set(diff.dataset.diff!, row.dataset.ck!)
+  if (scroll) scrollIntoPane(row)
+}
+
+/** Moves the cursor by rows, as far as there are any. */
+export function moveCursorLine(delta: number): void {
+  const first = currentDiff()?.querySelector<HTMLElement>('[data-ck]')
+  if (!first) return
+  let row = cursorRow()
+  for (let left = Math.abs(delta); row && left > 0; left--) row = rowBeside(row, delta > 0 ? 1 : -1) ?? row
+  setDiffCursor(row ?? first)
+}
+
+/** Moves the cursor to the next (1) or previous (-1) place where changed lines begin. */
+export function moveToChangeBlock(direction: 1 | -1): void {
+  const first = currentDiff()?.querySelector<HTMLElement>('[data-ck]') ?? null
+  const cursor = cursorRow()
+  // Without a cursor the first row counts as well.
+  for (let row = cursor ? rowBeside(cursor, direction) : first; row; row = rowBeside(row, direction)) {
+    const above = rowBeside(row, -1)
+    if (isChange(row) && !(above && isChange(above))) {
+      setDiffCursor(row)
+      return
+    }
+  }
+}
+
+function isChange(row: HTMLElement): boolean {
+  return row.classList.contains('a') || row.classList.contains('d')
+}
+
+/** Opens the hidden lines at the cursor or next below it, else the first of the diff. */
+export function expandNearestFold(): void {
+  const bars = [...(currentDiff()?.getElementsByClassName('exp') ?? [])]
+  const cursor = cursorRow()
+  const isBelow = (bar: Element) =>
+    cursor === bar || (cursor && cursor.compareDocumentPosition(bar) & Node.DOCUMENT_POSITION_FOLLOWING)
+  const bar = bars.find(isBelow) ?? bars[0]
+  bar?.querySelector('button')?.click()
+}
+
+/** Opens what the cursor is on: hidden lines, or the issue below a line. */
+export function activateCursorRow(): void {
+  const row = cursorRow()
+  const below = row?.nextElementSibling
+  if (row?.matches('.exp')) row.querySelector('button')!.click()
+  else if (below?.matches('.below')) below.querySelector<HTMLElement>('[data-bar]')?.click()
+}
+
+/** Begins a comment on the cursor's line, or on the selected node when there is none to comment on. */
+export function commentAtCursor(): void {
+  const row = cursorRow()
+  if (row?.matches('.ln:not(.d)')) {
+    const { file, line } = row.dataset
+    pageState.target = { file, line: Number(line), code: row.querySelector('.c')!.textContent.trim() }
+  } else {
+    pageState.target = null
+    layoutState.composing = true
+  }
+  redraw('pane')
+  slots.focusComposer()
 }

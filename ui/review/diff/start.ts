@@ -1,2 +1,56 @@
+import { fill } from '../../core/ports.ts'
+import { keepScroll, redraw } from '../../core/redraw.ts'
+import { on } from '../../kit/events.ts'
+import { codeFileOf, selectedNode } from '../selection.ts'
+import { diffState } from '../state.ts'
+import { diffLineClick } from './clicks.ts'
+import {
+  activateCursorRow,
+  commentAtCursor,
+  currentDiff,
+  expandNearestFold,
+  moveCursorLine,
+  moveToChangeBlock,
+  scrollIntoPane,
+} from './cursor.ts'
+import { lineCount, renderTokens, tokenizeLine } from './highlight.ts'
+import { highlightLanguage } from './languages.ts'
+import { showMoreLines } from './more-lines.ts'
+import { setSinceMode } from './since.ts'
+import { renderFileDiff } from './view.ts'
+
 /** Puts the diff's handlers and port members in place. */
-export function startDiff(): void {}
+export function startDiff(): void {
+  const drawPane = () => keepScroll(() => redraw('pane'))
+  on('click', '#pane .ln', (row, event) => diffLineClick(row, event as MouseEvent))
+  on('click', '#pane [data-exp]', ({ dataset }) => {
+    const [from, to] = dataset.exp!.split('|').map(Number)
+    void showMoreLines(dataset.expFile!, from!, to!)
+  })
+  on('click', '#pane [data-showdel]', ({ dataset }) => {
+    diffState.shownDeletedFiles.add(dataset.showdel!)
+    drawPane()
+  })
+  on('click', '#pane [data-since]', ({ dataset }) => {
+    const node = selectedNode()
+    const path = node && codeFileOf(node)
+    if (path) setSinceMode(path, dataset.since as 'since' | 'whole')
+    drawPane()
+  })
+  fill('review', {
+    currentDiff,
+    scrollIntoPane,
+    moveCursorLine,
+    moveToChangeBlock,
+    expandNearestFold,
+    activateCursorRow,
+    commentAtCursor,
+    forgetDiffCursor: (path) => void diffState.diffCursors.delete(path),
+    setSinceMode,
+    renderFileDiff: (path) => renderFileDiff(path),
+    lineCount,
+    highlightLanguage,
+    tokenizeLine,
+    renderTokens: (tokens) => renderTokens(tokens),
+  })
+}

@@ -1,21 +1,115 @@
 import type { DiffHunk } from '../../../common/records/diff.ts'
+import { changeIndex } from '../../core/change-index.ts'
+import { ports } from '../../core/ports.ts'
+import { exportedPage, layoutState, pageState } from '../../core/state.ts'
+import { drawRows } from '../../kit/draw.ts'
 import { type Html, html } from '../../kit/html.ts'
+import { reachesGroups, reachesStripHtml } from '../reaches.ts'
+import { codeFileOf, selectedNode } from '../selection.ts'
+import { slots } from '../slots.ts'
+import { changedOnly, diffState, issuesState, nodeDetailState, whyState } from '../state.ts'
+import { fileLines } from '../worktree-files.ts'
+import { cardsAtLines, cardsOnTop, type Guides, guidesAtLines } from './around-lines.ts'
+import { renderAttentionBar } from './attention-bar.ts'
+import { currentDiff, markRows } from './cursor.ts'
+import { carriesState } from './highlight.ts'
+import { highlightLanguage } from './languages.ts'
+import { type DiffBody, diffBody } from './markup.ts'
+import { fetchLines } from './more-lines.ts'
+import { diffParts, firstChange, placeComments } from './rows.ts'
+import { sinceView } from './since.ts'
+
+/** A file's diff, ready to be drawn. */
+interface FileDiff {
+  path: string
+  top: Html
+  body: DiffBody
+  classes: string
+  /** Where the cursor is until it is moved. */
+  start?: string
+}
+
+/** What the last Code tab showed. Most of it stays in the next one. */
+let shown: FileDiff | undefined
 
 /**
  * The Code tab of the selected node. Its diff is an empty element, since a large one takes long to compare as text:
  * `drawDiff` fills it.
  */
 export function renderCodeTab(): Html {
-  return html``
+  if (nodeDetailState.peek.length > 0) return slots.renderPeek()
+  const { A, target } = pageState
+  const node = selectedNode()
+  const path = node && codeFileOf(node)
+  if (!A || path === undefined) return html``
+  const reaches = reachesStripHtml(reachesGroups(A, node!, { changedOnly: changedOnly.on }), {
+    open: issuesState.reachPop,
+    canComment: !layoutState.composing && !target,
+  })
+  if (node!.type === 'file' && node!.status === 'context')
+    return html`${reaches}${ports.aids.renderImpactDetail(node!)}`
+  const { tabs, hunks } = sinceView(path)
+  const diff = fileDiff(path, hunks, shown?.path === path ? shown.body : undefined)
+  shown = typeof diff === 'string' ? undefined : diff
+  return html`${reaches}${renderAttentionBar(path)}${tabs}${typeof diff === 'string' ? noticeHtml(diff) : diffHtml(diff)}`
 }
 
 /** Brings the rows of the pane's diff up to date. Call it after each drawing of the pane. */
-export function drawDiff(): void {}
-
-/** A file's whole diff as markup; with hunks, those in place of the file's own. */
-export function renderFileDiff(_path: string, _since?: readonly DiffHunk[]): Html {
-  return html``
+export function drawDiff(): void {
+  const diff = currentDiff()
+  if (!diff || !shown || diff.dataset.diff !== shown.path) return
+  drawRows(diff.firstElementChild!, shown.body.rows)
+  markRows(diff, shown.start)
 }
 
-/** Shows lines of the file around its hunks, at most 1,000 at once. */
-export async function showMoreLines(_path: string, _from: number, _to: number): Promise<void> {}
+/** A file's whole diff as markup; with hunks, those in place of the file's own. */
+export function renderFileDiff(path: string, since?: readonly DiffHunk[]): Html {
+  const diff = fileDiff(path, since)
+  if (typeof diff === 'string') return noticeHtml(diff)
+  return diffHtml(
+    diff,
+    diff.body.rows.map(({ row }) => row),
+  )
+}
+
+function noticeHtml(text: string): Html {
+  return html`<p class="empty">${text}</p>`
+}
+
+function diffHtml({ path, top, body, classes }: FileDiff, rows?: readonly Html[]): Html {
+  const name = path.slice(path.lastIndexOf('/') + 1)
+  return html`${top}<div class="diff${classes}" tabindex="0" role="group" aria-label="Diff of ${name}" data-diff="${path}"><div class="dbody" style="--columns:${body.columns}">${rows}</div></div>`
+}
+
+/** A sentence for a file without anything to draw. */
+function fileDiff(path: string, since?: readonly DiffHunk[], last?: DiffBody): FileDiff | string {
+  const known = pageState.A && changeIndex(pageState.A).files.get(path)
+  if (!known) return 'This file is unchanged in the diff.'
+  const file = since ? { ...known, hunks: [...since] } : known
+  const { status, hunks } = file
+  if (hunks.length === 0) {
+    if (status === 'renamed') return 'Renamed · no content changes'
+    return file.added + file.removed > 0 ? 'Binary file · not shown' : 'No content changes'
+  }
+  const language = highlightLanguage(path)
+  const source = fileLines(path)
+  const opened = diffState.shownLines.get(path) ?? new Set()
+  const expandable = !exportedPage && !since && status !== 'deleted' && status !== 'added'
+  if (expandable && !source && (opened.size > 0 || carriesState(language))) {
+    fetchLines(path, { opened: opened.size > 0 })
+  }
+  const deletedWhole = diffState.shownDeletedFiles.has(path)
+  const parts = diffParts(file, language, { expandable, source, opened, deletedWhole })
+  const own = pageState.comments.filter((comment) => comment.target.file === path)
+  const comments = placeComments(own, parts)
+  const selection = !since && whyState.lineSel?.file === path ? whyState.lineSel : null
+  const guides: Guides = since ? { above: new Map(), hunkTops: new Map() } : guidesAtLines(path, hunks)
+  const look = { path, language, ...cardsAtLines(path, comments.under, selection), ...guides }
+  return {
+    path,
+    top: cardsOnTop(path, comments),
+    body: diffBody(parts, look, last),
+    classes: `${guides.classOf ? ' touring' : ''}${selection ? ' selecting' : ''}`,
+    start: firstChange(hunks),
+  }
+}

@@ -124,11 +124,14 @@ function nodeView(node: MapNode): PaneView {
   }
 }
 
-/** Opening a changed file marks it viewed. Whoever takes the mark off again keeps it off while the file is open. */
+/**
+ * Opening a changed file marks it viewed; one that was edited since then shows what is new first. Whoever takes the
+ * mark off again keeps it off while the file is open.
+ */
 function markViewedOnce(node: MapNode): void {
   if (pageState.sel === pageState.autoViewedSel) return
   pageState.autoViewedSel = pageState.sel
-  if (node.type !== 'file' || !isChangedFile(node) || viewedState(node.file) === 'viewed') return
+  if (node.type !== 'file' || !isChangedFile(node) || viewedState(node.file)) return
   // Drawn again only when this drawing is done.
   queueMicrotask(() => void setViewed(node.file, true))
 }

@@ -1,0 +1,77 @@
+import type { Comment } from '../../../common/records/comments.ts'
+import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
+import { ports } from '../../core/ports.ts'
+import type { LineSelection } from '../../core/review-port.ts'
+import { layoutState, pageState } from '../../core/state.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { slots } from '../slots.ts'
+import type { DiffLook } from './markup.ts'
+import type { PlacedComments } from './rows.ts'
+
+/** Issues, conversations, explanations and the composer at their lines, and what can be done with selected ones. */
+export function cardsAtLines(
+  path: string,
+  comments: ReadonlyMap<number, readonly Comment[]>,
+  selection: LineSelection | null,
+): Pick<DiffLook, 'severities' | 'below'> {
+  const issues = slots.issuesByLine(path)
+  const whys = slots.whyCardsHtml(path)
+  const { target } = pageState
+  const composeAt = target?.file === path ? target.line : undefined
+  const chipAt = selection && selection.from !== composeAt ? selection.to : undefined
+  const below = new Map<number, Html>()
+  for (const line of new Set([...issues.keys(), ...comments.keys(), ...whys.keys(), composeAt, chipAt])) {
+    if (!line) continue
+    const cards = [
+      ...(issues.get(line) ?? []).map((issue) => slots.issueCardHtml(issue, path, line)),
+      ...(comments.get(line) ?? []).map((comment) => slots.renderThreadCard(comment)),
+      whys.get(line),
+      line === composeAt && slots.renderComposer(),
+    ].filter((card) => card && card.text !== '')
+    const block = cards.length > 0 && html`<div class="below" data-under="${line}">${cards}</div>`
+    below.set(line, html`${line === chipAt && slots.selectionChipHtml()}${block}`)
+  }
+  return { below, severities: new Map([...issues].map(([line, [first]]) => [line, first!.sev])) }
+}
+
+/** What stands above all lines: what is about the file as a whole, or about code that isn't there any more. */
+export function cardsOnTop(path: string, { loose, outdated }: PlacedComments): Html {
+  const issues = slots.fileIssues(path).filter((issue) => !issue.locations.some((at) => at.file === path && at.line))
+  const groups = [
+    issues.length > 0 && html`<div class="tgroup">${issues.map((issue) => slots.issueCardHtml(issue, path, 0))}</div>`,
+    loose.length > 0 && html`<div class="tgroup">${loose.map((comment) => slots.renderThreadCard(comment))}</div>`,
+    outdated.length > 0 &&
+      html`<details class="tgroup outdated" open><summary>Outdated · ${outdated.length}</summary>${outdated.map((comment) => slots.renderThreadCard(comment, true))}</details>`,
+    layoutState.composing && !pageState.target?.line && slots.renderComposer(),
+  ].filter((group) => group && group.text !== '')
+  return groups.length > 0 ? html`<div class="dtop">${groups}</div>` : html``
+}
+
+/** What the open walkthrough and the risks add to a file's own hunks. */
+export type Guides = Pick<DiffLook, 'above' | 'hunkTops' | 'classOf'>
+
+export function guidesAtLines(path: string, hunks: readonly DiffHunk[]): Guides {
+  const { aids } = ports
+  const { tour } = aids.state()
+  const walk = tour && !tour.sub
+  const above = new Map<number, Html>()
+  const hunkTops = new Map<number, Html>()
+  for (const [at, { lines }] of hunks.entries()) {
+    const numbers = lines.flatMap((line) => line.newNo ?? [])
+    const { 0: top, ...risks } = Object.fromEntries(aids.riskCardsForFile(path, at, hunks.length, numbers))
+    for (const [line, card] of Object.entries(risks)) above.set(Number(line), card)
+    const mark = walk ? aids.stepMarkHtml(path, at) : undefined
+    if (top || mark?.text) hunkTops.set(at, html`${mark}${top}`)
+  }
+  for (const { file, lines } of walk ? aids.walkSteps() : []) {
+    if (file !== path || !lines) continue
+    const [from] = lines
+    above.set(from, html`${aids.userStepMarkHtml(path, from)}${above.get(from)}`)
+  }
+  const step = walk ? aids.currentStep() : undefined
+  if (step?.file !== path) return { above, hunkTops }
+  const look = step.text && !step.extra ? ' tw' : ' tw tx'
+  const isInStep = ({ newNo = 0 }: DiffLine, hunk: number) =>
+    step.lines ? newNo >= step.lines[0] && newNo <= step.lines[1] : step.hunks.includes(hunk)
+  return { above, hunkTops, classOf: (line, hunk) => (isInStep(line, hunk) ? look : '') }
+}

@@ -1,0 +1,170 @@
+import type { DiffLine } from '../../../common/records/diff.ts'
+import type { Language, LineState } from '../../core/review-port.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { type Severity, severityDot } from '../../kit/icons.ts'
+import { renderTokens, tokenizeLine } from './highlight.ts'
+import type { BarPart, DiffPart, LinesPart } from './records.ts'
+import { rowKey } from './rows.ts'
+import { changedRanges, type Range } from './word-marks.ts'
+
+/** Rows lie in blocks of so many, which the browser lays out only when they come into sight. */
+const BLOCK = 200
+
+/** What a file's rows show beside their code. */
+export interface DiffLook {
+  path: string
+  language: Language
+  /** By a line's new number. */
+  severities: ReadonlyMap<number, Severity>
+  above: ReadonlyMap<number, Html>
+  below: ReadonlyMap<number, Html>
+  /** By a hunk's position: what stands above its rows. */
+  hunkTops: ReadonlyMap<number, Html>
+  /** Further classes of a row, for diffs in which some have any. */
+  classOf?: (line: DiffLine, hunk: number) => string
+}
+
+/** A file's diff as the rows of its body, each of them one element. */
+export interface DiffBody {
+  rows: readonly { key: string; row: Html }[]
+  blocks: ReadonlyMap<string, DrawnBlock>
+  /** The width of its longest line in characters. */
+  columns: number
+}
+
+interface Block {
+  lines: readonly DiffLine[]
+  colours: Colours
+  extras: readonly (Extras | undefined)[]
+  top?: Html
+}
+
+/** A block is kept for the next drawing, since most stay as they are. */
+interface DrawnBlock {
+  lines: readonly DiffLine[]
+  /** All else that it was made from. */
+  stamp: string
+  row: Html
+  columns: number
+  /** Where its colours lead. */
+  end: Colours
+}
+
+/** The states of removed and of other lines. */
+type Colours = readonly [before: LineState, now: LineState]
+
+interface Extras {
+  mark?: Range
+  severity?: Severity
+  classes?: string
+  above?: Html
+  below?: Html
+}
+
+/** Draws the parts of a diff. `last` is how the same file was drawn before. */
+export function diffBody(parts: readonly DiffPart[], look: DiffLook, last?: DiffBody): DiffBody {
+  const rows: { key: string; row: Html }[] = []
+  const blocks = new Map<string, DrawnBlock>()
+  let columns = 0
+  for (const part of parts) {
+    if (part.kind === 'bar') rows.push({ key: part.key, row: barHtml(part, look.path) })
+    else if (part.kind === 'header') rows.push({ key: `h:${part.hunk}`, row: html`<div class="hh">${part.text}</div>` })
+    else {
+      let colours: Colours = [part.state, part.state]
+      for (const block of cutBlocks(part, look)) {
+        const key = rowKey(block.lines[0]!)
+        const drawn = drawBlock({ ...block, colours }, look, last?.blocks.get(key))
+        colours = drawn.end
+        columns = Math.max(columns, drawn.columns)
+        blocks.set(key, drawn)
+        rows.push({ key, row: drawn.row })
+      }
+    }
+  }
+  return { rows, blocks, columns }
+}
+
+function* cutBlocks({ lines, hunk }: LinesPart, look: DiffLook): Generator<Omit<Block, 'colours'>> {
+  const marks = changedRanges(lines)
+  for (let from = 0; from < lines.length; from += BLOCK) {
+    const own = lines.slice(from, from + BLOCK)
+    const extras = own.map((line, at) => extrasOf(line, hunk, marks.get(from + at), look))
+    yield { lines: own, extras, top: from === 0 ? look.hunkTops.get(hunk) : undefined }
+  }
+}
+
+function extrasOf(line: DiffLine, hunk: number, mark: Range | undefined, look: DiffLook): Extras | undefined {
+  const classes = `${hunk < 0 ? ' ctx' : ''}${look.classOf?.(line, hunk) ?? ''}`
+  const no = line.t === '-' ? 0 : line.newNo!
+  const severity = look.severities.get(no)
+  const above = look.above.get(no)
+  const below = look.below.get(no)
+  return mark || classes || severity || above || below ? { mark, classes, severity, above, below } : undefined
+}
+
+function drawBlock(block: Block, look: DiffLook, last: DrawnBlock | undefined): DrawnBlock {
+  const { lines, extras, top } = block
+  const stamp = stampOf(block)
+  if (
+    last?.stamp === stamp &&
+    last.lines.length === lines.length &&
+    lines.every((line, at) => isSame(line, last.lines[at]!))
+  ) {
+    return last
+  }
+  let [before, now] = block.colours
+  let columns = 0
+  const rows = lines.map((line, at) => {
+    // A carriage return would be drawn as a further line.
+    const text = line.text.endsWith('\r') ? line.text.slice(0, -1) : line.text
+    const { toks, st } = tokenizeLine(text, look.language, line.t === '-' ? before : now)
+    if (line.t !== '+') before = st
+    if (line.t !== '-') now = st
+    columns = Math.max(columns, columnsOf(text))
+    const { above, below, ...own } = extras[at] ?? {}
+    const row = lineHtml(line, look.path, renderTokens(toks, own.mark), own)
+    return above || below ? html`${above}${row}${below}` : row
+  })
+  // Rows have one height, and cards have their own.
+  const hasCards = top || extras.some((each) => each?.above || each?.below)
+  const row = html`<div class="rows${hasCards && ' cards'}" style="--rows:${lines.length}">${top}${rows}</div>`
+  return { lines, stamp, row, columns, end: [before, now] }
+}
+
+function stampOf({ colours, extras, top }: Block): string {
+  let stamp = `${colours} ${top?.text}`
+  for (const [at, own] of extras.entries()) {
+    if (own) stamp += `\n${at} ${own.mark} ${own.severity} ${own.classes} ${own.above?.text} ${own.below?.text}`
+  }
+  return stamp
+}
+
+/** Lines of a new analysis are other objects, but mostly read the same. */
+function isSame(a: DiffLine, b: DiffLine): boolean {
+  return a === b || (a.text === b.text && a.t === b.t && a.newNo === b.newNo && a.oldNo === b.oldNo)
+}
+
+/** Enough room for a text: tabs are up to 4 wide, and the letters of some scripts 2. */
+function columnsOf(text: string): number {
+  const wide = /[^ -~]/.test(text) ? (text.match(/[\u1100-\ud7ff\ue000-\uffff]/g)?.length ?? 0) : 0
+  return text.length + wide + (text.includes('\t') ? 3 * (text.split('\t').length - 1) : 0)
+}
+
+const KINDS = { '+': ' a', '-': ' d', ' ': '' }
+
+function lineHtml(line: DiffLine, path: string, code: Html, { classes, severity }: Extras): Html {
+  const key = rowKey(line)
+  if (line.t === '-') {
+    return html`<div class="ln d${classes}" data-ck="${key}" data-line="${line.oldNo}" data-file="${path}"><i class="lp"></i><span class="no">${line.oldNo}</span><i class="idot"></i><i class="m">-</i><span class="c">${code}</span></div>`
+  }
+  const kind = `${KINDS[line.t]}${severity && severity !== 'info' ? ` iss-${severity}` : ''}`
+  return html`<div class="ln${kind}${classes}" data-ck="${key}" data-line="${line.newNo}" data-file="${path}"><i class="lp"></i><span class="no" data-tip="Select · shift-click or drag for more" data-tip-delay="700">${line.newNo}<button class="np" tabindex="-1" aria-label="Comment on line ${line.newNo}" data-tip="Ask about this line" data-key="a">+</button></span><i class="idot">${severity && severityDot(severity)}</i><i class="m">${line.t.trim()}</i><span class="c">${code}</span></div>`
+}
+
+function barHtml({ key, buttons }: BarPart, path: string): Html {
+  return html`<div class="exp" data-ck="${key}">${buttons.map(({ label, title, lines }) =>
+    lines
+      ? html`<button data-exp="${lines.join('|')}" data-exp-file="${path}" title="${title}">${label}</button>`
+      : html`<button data-showdel="${path}">${label}</button>`,
+  )}</div>`
+}

@@ -1,0 +1,50 @@
+import type { Analysis } from '../../../common/records/analysis.ts'
+import { keepScroll, redraw } from '../../core/redraw.ts'
+import { pageState } from '../../core/state.ts'
+import { grouped } from '../../kit/text.ts'
+import { toast } from '../../kit/toast.ts'
+import { diffState } from '../state.ts'
+import { loadFileLines, whileOpen } from '../worktree-files.ts'
+import { lineCount } from './highlight.ts'
+import { MORE_LINES_STEP } from './rows.ts'
+
+/** Shows lines of the file around its hunks, at most 1,000 at once. */
+export async function showMoreLines(path: string, from: number, to: number): Promise<void> {
+  const lines = await whileOpen(pageState.cur, loadFileLines(path)).catch(() => {
+    toast("Couldn't load the rest of this file")
+  })
+  if (!lines) return
+  const { shownLines, diffCursors } = diffState
+  const opened = shownLines.get(path) ?? new Set()
+  shownLines.set(path, opened)
+  const first = Math.max(1, from)
+  const wanted = Math.min(to, lineCount(lines))
+  const last = Math.min(wanted, first + MORE_LINES_STEP - 1)
+  for (let line = first; line <= last; line++) opened.add(line)
+  if (last < wanted) toast(`Showed ${grouped(MORE_LINES_STEP)} lines · open the file in your editor for the rest`)
+  // The cursor was on the bar that made room, and goes on from there.
+  if (first <= last && diffCursors.get(path) === `x:${first}`) diffCursors.set(path, `l:${first}`)
+  keepScroll(() => redraw('pane'))
+}
+
+const asked = new WeakMap<Analysis, Set<string>>()
+
+/**
+ * Loads a file's lines for a drawing that does without them, and draws again when they are there. For `opened` lines,
+ * which a new analysis takes away, it tries once.
+ */
+export function fetchLines(path: string, { opened }: { opened: boolean }): void {
+  const { A, cur } = pageState
+  if (!A) return
+  const paths = asked.get(A) ?? new Set()
+  asked.set(A, paths)
+  if (paths.has(path)) return
+  paths.add(path)
+  whileOpen(cur, loadFileLines(path)).then(
+    (lines) => {
+      paths.delete(path)
+      if (lines) keepScroll(() => redraw('pane'))
+    },
+    () => opened || paths.delete(path),
+  )
+}

@@ -1,0 +1,156 @@
+import type { AnalysisFile } from '../../../common/records/analysis.ts'
+import type { Comment } from '../../../common/records/comments.ts'
+import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
+import type { Language, LineState } from '../../core/review-port.ts'
+import { grouped, plural } from '../../kit/text.ts'
+import { guessStartState, lineCount, lineStartStates } from './highlight.ts'
+import type { BarButton, BarPart, DiffPart } from './records.ts'
+
+/** The most hidden lines that one button shows. */
+export const MORE_LINES_STEP = 1000
+const FEW_LINES = 20
+/** So few hidden lines are shown at once or not at all. */
+const ONE_BUTTON = 40
+/** What is shown of a deleted file at first. */
+const DELETED_LINES = 20
+
+/** What of a file a diff shows. */
+export interface Shown {
+  /** Lines around the hunks can be opened. */
+  expandable: boolean
+  /** The file's lines as it is now, once they are loaded, and the numbers of those opened. */
+  source?: readonly string[]
+  opened: ReadonlySet<number>
+  /** A deleted file is shown whole. */
+  deletedWhole: boolean
+}
+
+/** "l:" and a line's new number, or "o:" and the old one of a line that is gone. */
+export function rowKey(line: DiffLine): string {
+  return line.t === '-' ? `o:${line.oldNo}` : `l:${line.newNo}`
+}
+
+/** The row on which the cursor begins: the first change. */
+export function firstChange(hunks: readonly DiffHunk[]): string | undefined {
+  for (const { lines } of hunks) {
+    const changed = lines.find((line) => line.t !== ' ')
+    if (changed) return rowKey(changed)
+  }
+  return undefined
+}
+
+/** A file's diff from top to bottom: its hunks, and between them opened lines and bars for hidden ones. */
+export function diffParts(file: Pick<AnalysisFile, 'status' | 'removed' | 'hunks'>, language: Language, shown: Shown) {
+  const { status, hunks } = file
+  const parts: DiffPart[] = []
+  let drawn = 0
+  for (const [at, hunk] of hunks.entries()) {
+    const [first, last] = newLines(hunk)
+    const gap = gapParts(drawn + 1, first - 1, language, shown)
+    parts.push(...gap)
+    const joined = shown.expandable && drawn + 1 < first && gap.every((part) => part.kind !== 'bar')
+    const isWholeFile = status === 'added' && hunks.length === 1
+    if (!joined && !isWholeFile) parts.push({ kind: 'header', hunk: at, text: hunk.header })
+    const state = startState(hunk, language, shown)
+    if (status === 'deleted' && !shown.deletedWhole && hunk.lines.length > DELETED_LINES) {
+      parts.push({ kind: 'lines', lines: hunk.lines.slice(0, DELETED_LINES), state, hunk: at })
+      parts.push({ kind: 'bar', key: 'x:del', buttons: [{ label: `Show all ${file.removed} deleted lines` }] })
+      return parts
+    }
+    parts.push({ kind: 'lines', lines: hunk.lines, state, hunk: at })
+    drawn = Math.max(drawn, last)
+  }
+  parts.push(...gapParts(drawn + 1, Number.POSITIVE_INFINITY, language, shown))
+  return parts
+}
+
+/** The first and last new number in a hunk; the last is one less when all of its lines are gone. */
+function newLines({ newStart, lines }: DiffHunk): [first: number, last: number] {
+  const first = lines.find((line) => line.newNo)?.newNo ?? newStart
+  return [first, lines.findLast((line) => line.newNo)?.newNo ?? first - 1]
+}
+
+function startState(hunk: DiffHunk, language: Language, { source }: Shown): LineState {
+  if (!source) return guessStartState(hunk.lines[0]?.text ?? '', language)
+  return lineStartStates(source, language)[newLines(hunk)[0] - 1] ?? null
+}
+
+function gapParts(from: number, to: number, language: Language, { expandable, source, opened }: Shown): DiffPart[] {
+  if (!expandable) return []
+  if (!source) return from <= to ? [hiddenBar(from, to)] : []
+  const parts: DiffPart[] = []
+  const end = Math.min(to, lineCount(source))
+  for (let at = from; at <= end; ) {
+    const start = at
+    const isOpen = opened.has(at)
+    while (at <= end && opened.has(at) === isOpen) at++
+    if (isOpen) {
+      const state = lineStartStates(source, language)[start - 1]!
+      const lines = source.slice(start - 1, at - 1).map((text, i): DiffLine => ({ t: ' ', text, newNo: start + i }))
+      parts.push({ kind: 'lines', lines, state, hunk: -1 })
+    } else parts.push(hiddenBar(start, at - 1))
+  }
+  return parts
+}
+
+/** The end of the file is at infinity while its lines aren't loaded. */
+function hiddenBar(first: number, last: number): BarPart {
+  return { kind: 'bar', key: `x:${first}`, buttons: barButtons(first, last) }
+}
+
+export function barButtons(first: number, last: number): BarButton[] {
+  const count = last - first + 1
+  if (count <= ONE_BUTTON) {
+    return [{ label: `Show ${plural(count, 'hidden line')}`, title: 'Show all of them', lines: [first, last] }]
+  }
+  const buttons: BarButton[] = []
+  if (first > 1) {
+    const lines = [first, first + FEW_LINES - 1] as const
+    buttons.push({ label: `↓ Next ${FEW_LINES}`, title: 'Continue from the code above', lines })
+  }
+  if (last < Number.POSITIVE_INFINITY) {
+    const lines = [last - FEW_LINES + 1, last] as const
+    buttons.push({ label: `↑ Previous ${FEW_LINES}`, title: 'Lines just before the code below', lines })
+  }
+  const most = grouped(MORE_LINES_STEP)
+  const [label, title] =
+    count <= MORE_LINES_STEP
+      ? [`Show all ${count}`, 'Show every hidden line here']
+      : [`Show ${most} more`, `Show the next ${most} hidden lines`]
+  return [...buttons, { label, title, lines: [first, Math.min(last, first + MORE_LINES_STEP - 1)] }]
+}
+
+/** Where a file's comments stand in its diff. */
+export interface PlacedComments {
+  /** Under the line whose code they were made on. */
+  under: ReadonlyMap<number, readonly Comment[]>
+  /** Open ones whose line reads differently by now. */
+  outdated: readonly Comment[]
+  /** On the file as a whole, on a line that isn't shown, or settled on code that has changed. */
+  loose: readonly Comment[]
+}
+
+export function placeComments(comments: readonly Comment[], parts: readonly DiffPart[]): PlacedComments {
+  const under = new Map<number, Comment[]>()
+  const outdated: Comment[] = []
+  const loose: Comment[] = []
+  const texts =
+    comments.length > 0 ? textsOf(new Set(comments.map((comment) => comment.target.line)), parts) : undefined
+  for (const comment of comments) {
+    const { line = 0, code } = comment.target
+    const text = texts?.get(line)
+    if (text !== undefined && (!code || code.trim() === text)) under.set(line, [...(under.get(line) ?? []), comment])
+    else if (text !== undefined && comment.status === 'open') outdated.push(comment)
+    else loose.push(comment)
+  }
+  return { under, outdated, loose }
+}
+
+function textsOf(numbers: ReadonlySet<number | undefined>, parts: readonly DiffPart[]): Map<number, string> {
+  const texts = new Map<number, string>()
+  for (const part of parts) {
+    if (part.kind !== 'lines') continue
+    for (const { newNo, text } of part.lines) if (newNo && numbers.has(newNo)) texts.set(newNo, text.trim())
+  }
+  return texts
+}

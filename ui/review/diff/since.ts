@@ -1,0 +1,52 @@
+import type { DiffHunk } from '../../../common/records/diff.ts'
+import { sessionQuery } from '../../core/page-api.ts'
+import { keepScroll, redraw } from '../../core/redraw.ts'
+import { getJson } from '../../core/requests.ts'
+import { exportedPage, pageState } from '../../core/state.ts'
+import { fileHash, viewedState } from '../../core/viewed.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { diffState } from '../state.ts'
+import { whileOpen } from '../worktree-files.ts'
+
+const MODES = [
+  ['since', 'Since you viewed'],
+  ['whole', 'Whole change'],
+] as const
+
+/** For a file that was edited since it was viewed: the switch above its diff, and what to show of it if not all. */
+export function sinceView(path: string): { tabs?: Html; hunks?: readonly DiffHunk[] } {
+  if (exportedPage || viewedState(path) !== 'changed') return {}
+  const { sinceCache, sinceMode } = diffState
+  const key = `${pageState.cur}|${path}|${fileHash(path)}`
+  const hunks = sinceCache.get(key)
+  if (hunks === undefined) void loadSince(path, key)
+  if (hunks === undefined || hunks?.length === 0) return {}
+  const mode = sinceMode.get(path) ?? 'since'
+  const tabs = MODES.map(
+    ([name, label]) =>
+      html`<button role="tab" class="${name === mode && 'on'}" data-since="${name}" aria-selected="${String(name === mode)}">${label}</button>`,
+  )
+  return {
+    tabs: html`<div class="since"><span class="seg" role="tablist">${tabs}</span></div>`,
+    hunks: (mode === 'since' && hunks) || undefined,
+  }
+}
+
+async function loadSince(path: string, key: string): Promise<void> {
+  const { sinceCache } = diffState
+  sinceCache.set(key, null)
+  const { cur } = pageState
+  const asked = getJson<{ hunks?: DiffHunk[] | null }>(`/api/since${sessionQuery()}&path=${encodeURIComponent(path)}`)
+  const hunks = await asked.then(
+    (answer) => answer.hunks ?? [],
+    () => [],
+  )
+  sinceCache.set(key, hunks)
+  if (await whileOpen(cur, Promise.resolve(true))) keepScroll(() => redraw('pane'))
+}
+
+/** Shows what changed in a file since it was viewed, or its whole change; without a mode, as at first. */
+export function setSinceMode(path: string, mode?: 'since' | 'whole'): void {
+  if (mode) diffState.sinceMode.set(path, mode)
+  else diffState.sinceMode.delete(path)
+}
