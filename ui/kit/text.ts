@@ -3,7 +3,8 @@ const DAY = 24 * 60 * MINUTE
 
 /** A number as the page writes it: 12,345. */
 export function grouped(count: number): string {
-  return count.toLocaleString('en-US')
+  // Most are small, and there are thousands on a large map.
+  return count < 1000 ? String(count) : count.toLocaleString('en-US')
 }
 
 /** The count with its word: "1 file", "3 files". */

@@ -10,6 +10,8 @@ const LEAST_W = 120
 /** What the first line holds beside the name: its padding and glyph, and the mark of a risk. */
 const BESIDE_NAME = 48
 const BANG = 20
+/** The room that a compact box has for its name, which is written larger there. */
+const COMPACT_NAME = 108
 
 export const BoxView = memo(function BoxView({ data: { box, rect } }: NodeProps<BoxNode>) {
   if (box.compact) {
@@ -19,10 +21,11 @@ export const BoxView = memo(function BoxView({ data: { box, rect } }: NodeProps<
       </div>
     )
   }
-  const isSmall = rect.height < BOX_H
+  const isCompact = rect.height < BOX_H
+  const nameWidth = isCompact ? COMPACT_NAME : rect.width - BESIDE_NAME - (box.bang ? BANG : 0)
   return (
     <>
-      {box.selected && !isSmall && <NodeResizer minWidth={LEAST_W} minHeight={BOX_H} />}
+      {box.selected && !isCompact && <NodeResizer minWidth={LEAST_W} minHeight={BOX_H} />}
       <div className={box.sev ? `mbox ${box.sev}` : 'mbox'} data-tip={box.title} data-tip-delay="400">
         <div className="top">
           {box.glyph && <Glyph of={box.glyph} />}
@@ -31,7 +34,7 @@ export const BoxView = memo(function BoxView({ data: { box, rect } }: NodeProps<
               !
             </b>
           )}
-          <span className="label">{fitBoxLabel(box.label, rect.width - BESIDE_NAME - (box.bang ? BANG : 0))}</span>
+          <span className="label">{fitBoxLabel(box.label, nameWidth)}</span>
         </div>
         {(box.kind || box.stat) && (
           <div className="second">

@@ -70,26 +70,26 @@ function classWords(node: MapNode, facts: BoxFacts, lights: BoxLights): string {
   const { id } = node
   const file = node.type === 'file' && node.file !== '' ? node.file : null
   const isSelected = id === lights.selected
-  const inGroup = lights.group?.has(id) ?? false
+  const inGroup = lights.group?.has(id)
   const walked = !isSelected && file !== null && lights.walked.has(file)
-  const words = {
-    [node.type]: true,
-    edited: file !== null && facts.pending.has(file),
-    [`kind-${nodeKind(node)}`]: !facts.folds.has(id),
-    context: isContextFile(node),
-    affected: isAffectedContext(node),
-    new: isNew(node),
-    answered: facts.answered.has(id),
-    sel: isSelected || inGroup,
-    thover: file !== null && file === lights.hoveredFile,
-    onpath: lights.path.has(id),
-    hl: inGroup || (lights.focus?.has(id) ?? false),
-    walked,
-    walknext: !isSelected && !walked && file !== null && lights.steps.has(file),
+  // A text that grows, since each movement of the pointer asks for thousands.
+  let words: string = node.type
+  const add = (word: string, holds: boolean | undefined) => {
+    if (holds) words += ` ${word}`
   }
-  return Object.entries(words)
-    .flatMap(([word, holds]) => (holds ? word : []))
-    .join(' ')
+  add('edited', file !== null && facts.pending.has(file))
+  if (!facts.folds.has(id)) words += ` kind-${nodeKind(node)}`
+  add('context', isContextFile(node))
+  add('affected', isAffectedContext(node))
+  add('new', isNew(node))
+  add('answered', facts.answered.has(id))
+  add('sel', isSelected || inGroup)
+  add('thover', file !== null && file === lights.hoveredFile)
+  add('onpath', lights.path.has(id))
+  add('hl', inGroup || lights.focus?.has(id))
+  add('walked', walked)
+  add('walknext', !isSelected && !walked && file !== null && lights.steps.has(file))
+  return words
 }
 
 function isNew(node: MapNode): boolean {
@@ -134,10 +134,8 @@ function tipOf(node: MapNode, { storyFile, issuesOf, issueTitle }: BoxFacts): st
   const told = story?.change ? story.change + (story.stale ? ' (earlier version)' : '') : story?.fixed
   const issues = isContextFile(node) ? [] : issuesOf(node)
   const flagged = issues.length > 0 && `${plural(issues.length, 'issue')}: ${issues.map(issueTitle).join(', ')}`
-  return [file || node.label, story?.role, told, flagged]
-    .flatMap((line) => (line ? plainText(line) : []))
-    .filter(Boolean)
-    .join('\n')
+  const lines = [story?.role, told, flagged].flatMap((line) => (line && plainText(line)) || [])
+  return [file || node.label, ...lines].join('\n')
 }
 
 function severityOf(node: MapNode, { issuesOf }: BoxFacts): MapBox['sev'] {

@@ -27,12 +27,12 @@ export function ColumnHeads({ columns }: { columns: readonly MapColumn[] }) {
         </span>
       ))}
       {left && (
-        <button type="button" tabIndex={-1} className="toleft" onClick={() => goTo(left)}>
+        <button type="button" tabIndex={-1} className="coljump left" onClick={() => goTo(left)}>
           ← {columnCount(left)}
         </button>
       )}
       {right && (
-        <button type="button" tabIndex={-1} className="toright" onClick={() => goTo(right)}>
+        <button type="button" tabIndex={-1} className="coljump right" onClick={() => goTo(right)}>
           +{columnCount(right)} →
         </button>
       )}

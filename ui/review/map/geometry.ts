@@ -81,20 +81,15 @@ function topOf(rects: readonly Rect[]): number {
   return rects.reduce((top, rect) => Math.min(top, rect.y), Infinity)
 }
 
-/** The whole map, or as much as can be read of it from its first box on. */
+/** The whole map, or as much of it as can be read, from its first box on. The top row stays under the heads. */
 export function fitView(boxes: readonly MapBox[], saved: SavedLayout, area: Size): Viewport {
   const shrunk = (compact: boolean, most: number) => {
     const bounds = boundsOf(boxes.map((box) => boxRect(box, saved, compact)))
     const room = 1 - 2 * FIT_PADDING
     const wanted = Math.min((area.width * room) / bounds.width, (area.height * room) / bounds.height)
     const zoom = Math.max(MIN_ZOOM, Math.min(wanted, most))
-    const start = (from: number, length: number, all: number, least: number) =>
-      Math.max(least, (all - length * zoom) / 2) - from * zoom
-    return {
-      x: start(bounds.x, bounds.width, area.width, MAP_PAD),
-      y: start(bounds.y, bounds.height, area.height, COMPACT_TOP),
-      zoom,
-    }
+    const left = Math.max(MAP_PAD, (area.width - bounds.width * zoom) / 2)
+    return { x: left - bounds.x * zoom, y: COMPACT_TOP - bounds.y * zoom, zoom }
   }
   const full = shrunk(false, 1)
   // Just below, since the boxes are compact only there.
@@ -140,19 +135,6 @@ function isInside({ x, y, width, height }: Rect, area: Size): boolean {
 function leastMove(start: number, length: number, all: number): number {
   if (start < FOCUS_MARGIN) return FOCUS_MARGIN - start
   return Math.min(0, all - FOCUS_MARGIN - start - length)
-}
-
-/** How a link runs between two boxes, by where they stand. */
-export function linkRoute(from: Rect, to: Rect): 'forward' | 'backward' | 'elbow' {
-  if (Math.abs(from.x - to.x) <= 1) return 'elbow'
-  return to.x < from.x ? 'backward' : 'forward'
-}
-
-const ELBOW_OUT = 8
-
-/** Out to the left, along the column and back. */
-export function elbowPath(from: { x: number; y: number }, to: { x: number; y: number }): string {
-  return `M${from.x},${from.y} H${Math.min(from.x, to.x) - ELBOW_OUT} V${to.y} H${to.x}`
 }
 
 /** What boxes show at a zoom, as class words. */

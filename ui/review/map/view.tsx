@@ -1,7 +1,5 @@
 import {
   Background,
-  BaseEdge,
-  type EdgeProps,
   MiniMap,
   type NodeChange,
   ReactFlow,
@@ -20,7 +18,6 @@ import {
   boxRect,
   COMPACT_ZOOM,
   compactView,
-  elbowPath,
   firstView,
   fitView,
   MAX_ZOOM,
@@ -32,7 +29,8 @@ import {
   viewOn,
   zoomClass,
 } from './geometry.ts'
-import { type BoxNode, type LinkEdge, toEdges, toNodes } from './graph-view.ts'
+import { type BoxNode, toNodes } from './graph-view.ts'
+import { LinksView } from './links-view.tsx'
 import { moveTime } from './motion.ts'
 import type { MapBox, MapLink } from './records.ts'
 import { writeLayout } from './saved-layout.ts'
@@ -95,8 +93,8 @@ export const mapControls: MapControls = {
   resetLayout: () => controls?.resetLayout(),
 }
 
+const MINIMAP_SIZE = { width: 160, height: 100 }
 const NODE_TYPES = { box: BoxView }
-const EDGE_TYPES = { elbow: Elbow }
 /** The page has a selection and keys of its own. */
 const FIXED = {
   minZoom: MIN_ZOOM,
@@ -105,9 +103,7 @@ const FIXED = {
   nodesConnectable: false,
   elementsSelectable: false,
   nodesFocusable: false,
-  edgesFocusable: false,
   elevateNodesOnSelect: false,
-  elevateEdgesOnSelect: false,
   deleteKeyCode: null,
   selectionKeyCode: null,
   multiSelectionKeyCode: null,
@@ -124,10 +120,10 @@ function MapView({ mapKey, boxes, links, columns, area, ...props }: MapProps & {
   const compact = useStore((state) => state.transform[2] < COMPACT_ZOOM)
   const zoomWords = useStore((state) => zoomClass(state.transform[2]))
   const [{ saved, moving }, arrangeBoxes] = useReducer(arrange, mapKey, startArrangement)
-  const nodes = useKept<BoxNode>((before) =>
-    toNodes(before, boxes, (box) => (moving?.box.id === box.id ? moving.rect : boxRect(box, saved, compact))),
-  )
-  const edges = useKept<LinkEdge>((before) => toEdges(before, links, nodes))
+  const drawn = useRef<BoxNode[]>([])
+  const rectOf = (box: MapBox) => (moving?.box.id === box.id ? moving.rect : boxRect(box, saved, compact))
+  const nodes = toNodes(drawn.current, boxes, rectOf)
+  drawn.current = nodes
   useEffect(() => writeLayout(mapKey, saved), [mapKey, saved])
   const topRowSeen = useControls(boxes, saved, () => arrangeBoxes('reset'))
   useFocusInSight(nodes, links, props.focusIds ?? (props.focusId === null ? [] : [props.focusId]))
@@ -148,9 +144,7 @@ function MapView({ mapKey, boxes, links, columns, area, ...props }: MapProps & {
       {...FIXED}
       className={['fm', props.dim && 'dim', zoomWords].filter(Boolean).join(' ')}
       nodes={nodes}
-      edges={edges}
       nodeTypes={NODE_TYPES}
-      edgeTypes={EDGE_TYPES}
       nodesDraggable={!compact}
       defaultViewport={firstView(boxes, area)}
       onNodesChange={follow}
@@ -160,20 +154,14 @@ function MapView({ mapKey, boxes, links, columns, area, ...props }: MapProps & {
       onMoveEnd={(_, view) => topRowSeen(view)}
     >
       <Background gap={22} size={1} />
+      <LinksView links={links} nodes={nodes} />
       <ZoomFollower onZoom={props.onZoom} />
       <ColumnHeads columns={columns} />
       {props.minimap && (
-        <MiniMap pannable zoomable position="bottom-right" nodeClassName={(node) => node.className ?? ''} />
+        <MiniMap pannable zoomable style={MINIMAP_SIZE} nodeClassName={(node) => node.className ?? ''} />
       )}
     </ReactFlow>
   )
-}
-
-/** A list that is worked out from the one before. */
-function useKept<T>(next: (before: T[]) => T[]): T[] {
-  const kept = useRef<T[]>([])
-  kept.current = next(kept.current)
-  return kept.current
 }
 
 /** Offers what moves the whole view. Gives what to call when a movement ended. */
@@ -240,10 +228,6 @@ function ZoomFollower({ onZoom }: Pick<MapProps, 'onZoom'>) {
     onZoom(zoom)
   }, [zoom, map])
   return null
-}
-
-function Elbow({ sourceX, sourceY, targetX, targetY }: EdgeProps) {
-  return <BaseEdge path={elbowPath({ x: sourceX, y: sourceY }, { x: targetX, y: targetY })} interactionWidth={0} />
 }
 
 function rounded<T extends Record<string, number>>(values: T): T {
