@@ -2,6 +2,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { hookRuns, replies } from './bench/agents-wait.ts'
 import { commentsAtRest } from './bench/comments-at-rest.ts'
 import { effects } from './bench/effects.ts'
 import { engineStart } from './bench/engine-start.ts'
@@ -21,6 +22,8 @@ const ROWS = [
   goIndex,
   goIndexAgain,
   goCalls,
+  hookRuns,
+  replies,
   commentsAtRest,
   stateAgain,
   answerMeasured,
