@@ -1,13 +1,40 @@
 import type { Analysis } from '../../common/records/analysis.ts'
+import type { Layer } from '../../common/records/profile.ts'
+import { GENERATED } from '../kit/vocabulary.ts'
+
+const TEST_PATH = /\.(test|spec)\.[cm]?[jt]sx?$|(^|\/)(__tests__|e2e|tests?)\//
+
+/** Whether a file is read last, with the tests. The label "Test" has a narrower rule. */
+export function isTestForOrder(path: string, layer: Layer): boolean {
+  return layer === 'test' || TEST_PATH.test(path)
+}
 
 /**
- * The changed files in the order in which they read best. `story` has the files in the story's order, if there is one;
- * `positions` are those of the last map.
+ * The changed files in the order in which they read best: as the story tells them or else as the map shows them, then
+ * the others, what only wires things up, and the tests. `positions` are those of the last map.
  */
 export function reviewOrder(
-  analysis: Analysis,
-  _story: readonly string[],
-  _positions: ReadonlyMap<string, { y: number }>,
+  { files, nodes, storyline }: Pick<Analysis, 'files' | 'nodes' | 'storyline'>,
+  story: readonly string[],
+  positions: ReadonlyMap<string, { y: number }>,
 ): string[] {
-  return analysis.files.map((file) => file.path)
+  const groups = { main: new Set<string>(), plumbing: [] as string[], tests: [] as string[] }
+  for (const { path, layer } of files) {
+    if (GENERATED.test(path)) continue
+    if (isTestForOrder(path, layer)) groups.tests.push(path)
+    else if (storyline.tiers[path] === 'plumbing') groups.plumbing.push(path)
+    else groups.main.add(path)
+  }
+  const told = (story.length > 0 ? story : mapOrder(nodes, positions)).filter((path) => groups.main.has(path))
+  const first = new Set(told)
+  const rest = [...groups.main].filter((path) => !first.has(path))
+  return [...first, ...rest.sort(), ...groups.plumbing.sort(), ...groups.tests.sort()]
+}
+
+function mapOrder(nodes: Analysis['nodes'], positions: ReadonlyMap<string, { y: number }>): string[] {
+  const files = nodes.filter((node) => node.type === 'file').filter((node) => node.status !== 'context')
+  const top = (id: string) => positions.get(id)?.y ?? 0
+  return files
+    .sort((a, b) => (a.col ?? 9) - (b.col ?? 9) || top(a.id) - top(b.id) || a.label.localeCompare(b.label))
+    .map((node) => node.file)
 }

@@ -145,22 +145,24 @@ function endOfText(text: string, from: number, quote: string): number {
 
 /** The tokens as markup, with the characters from `from` up to `to` marked. */
 export function renderTokens(tokens: readonly Token[], [from, to]: readonly [number, number] = [0, 0]): Html {
+  if (to <= from) return trusted(markup(tokens, 0, Number.POSITIVE_INFINITY))
+  const marked = `<mark>${markup(tokens, from, to)}</mark>`
+  return trusted(markup(tokens, 0, from) + marked + markup(tokens, to, Number.POSITIVE_INFINITY))
+}
+
+/** The part of the tokens between two characters of their line. */
+function markup(tokens: readonly Token[], from: number, to: number): string {
   let text = ''
   let at = 0
   for (const { t, c } of tokens) {
     const end = at + t.length
-    if (to <= from || end <= from || at >= to) text += markup(t, c)
-    else {
-      const [start, stop] = [Math.max(from - at, 0), Math.min(to - at, t.length)]
-      text += `${markup(t.slice(0, start), c)}<mark>${markup(t.slice(start, stop), c)}</mark>${markup(t.slice(stop), c)}`
+    if (end > from && at < to) {
+      const part = esc(at < from || end > to ? t.slice(Math.max(from - at, 0), to - at) : t)
+      text += c ? `<span class="${c}">${part}</span>` : part
     }
     at = end
   }
-  return trusted(text)
-}
-
-function markup(text: string, classes: string): string {
-  return text && classes ? `<span class="${classes}">${esc(text)}</span>` : esc(text)
+  return text
 }
 
 const startStates = new WeakMap<readonly string[], LineState[]>()

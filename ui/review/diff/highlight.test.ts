@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import type { Language, LineState } from '../../core/review-port.ts'
+import { guessStartState, lineStartStates, renderTokens, tokenizeLine } from './highlight.ts'
+import { highlightLanguage } from './languages.ts'
+
+test.each([
+  ['src/app.test.tsx', 'js'],
+  ['config.yaml', 'js'],
+  ['docker/Dockerfile', 'sh'],
+  ['lib/tasks/pay.rake', 'rb'],
+  ['src/main.hpp', 'c'],
+  ['README.md', 'plain'],
+  ['main.GO', 'plain'],
+])('%s is read as %s', (path, language) => {
+  expect(highlightLanguage(path)).toBe(language)
+})
+
+/** The pieces with a class, each as "class:text". */
+function coloured(text: string, language: Language = 'js', state: LineState = null): string {
+  const { toks } = tokenizeLine(text, language, state)
+  expect(toks.map((token) => token.t).join('')).toBe(text)
+  const shown = toks.filter((token) => token.c && !/^tk-[ox]$/.test(token.c))
+  return shown.map(({ t, c }) => `${c.replace('tk-', '').replace(' ', '.')}:${t}`).join(' ')
+}
+
+test.each<[text: string, pieces: string, language?: Language]>([
+  ['const a = 0x1f + 1_000.5e3n // b', 'k:const id:a n:0x1f n:1_000.5e3n c:// b'],
+  ['load<Map>(x) if (y) A::b', 'f.id:load t.id:Map id:x k:if id:y t.id:A id:b'],
+  ['{ size?: 3, größe: 12px }', 'p.id:size n:3 p.id:größe id:px'],
+  [`x = "it's \\" // " + 'open`, `id:x s:"it's \\" // " s:'open`],
+  ['a /*/ b */ c', 'id:a c:/*/ b */ id:c'],
+  ['`a\\`$b` + c', 's:` s:a\\`$b` id:c'],
+  ["import a from './a'", "k:import id:a k:from s.mod:'./a'"],
+  ['SELECT Count(x) -- y', 'k:SELECT k:Count id:x c:-- y', 'sql'],
+  ['Total: f(1)', 'id:Total f.id:f n:1', 'sql'],
+  [`x = rb'''a''' + '"""'`, `id:x s:rb''' s:a''' s:'"""'`, 'py'],
+])('colours %s', (text, pieces, language) => {
+  expect(coloured(text, language)).toBe(pieces)
+})
+
+test('a symbol of two places stays whole', () => {
+  expect(tokenizeLine('😀;', 'js', null).toks.map((token) => token.t)).toEqual(['😀', ';'])
+})
+
+test('comments and texts go on from line to line', () => {
+  const lines = ['a /* b', 'c `', '*/ `x', "y'"]
+  expect(lineStartStates(lines, 'js')).toEqual([null, 'block', 'block', 'tpl'])
+  expect(coloured('y` + z', 'js', 'tpl')).toBe('s:y` id:z')
+  expect(lineStartStates(['"""a', "b '''", '"""', 'c'], 'py').map(Boolean)).toEqual([false, true, true, false])
+})
+
+test.each<[string, LineState, Language?]>([
+  ['  `);', 'tpl'],
+  ['`a`', null],
+  [' * the end */', 'block'],
+  ['a / b */', null],
+  ['*/ /* again', null],
+  ['*/', null, 'py'],
+])('%s at the start of a hunk means %s', (text, state, language = 'js') => {
+  expect(guessStartState(text, language)).toBe(state)
+})
+
+test('marks cut through pieces, and show markup as text', () => {
+  const { toks } = tokenizeLine('let a<b', 'js', null)
+  expect(renderTokens(toks, [1, 6]).text).toBe(
+    '<span class="tk-k">l</span><mark><span class="tk-k">et</span> <span class="id">a</span><span class="tk-o">&lt;</span></mark><span class="id">b</span>',
+  )
+  expect(renderTokens(toks, [2, 2]).text).not.toContain('mark')
+})
