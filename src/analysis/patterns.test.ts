@@ -64,7 +64,7 @@ test('written rules count for more than habits, each in its folder', () => {
   const judged = () => analyze(repo).patterns.map(({ verdict, title }) => `${verdict}: ${title}`)
   expect(judged()).toEqual([
     'follows: Outbound HTTP: fetch',
-    'check: Database access: raw SQL',
+    'check: raw SQL instead of ORM client',
     'violates: console.* where AGENTS.md forbids it',
     'violates: barrel file where AGENTS.md forbids it',
   ])

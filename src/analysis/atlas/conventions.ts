@@ -1,12 +1,44 @@
 import type { AgentRule, Convention } from '../../../common/records/atlas.ts'
 import type { ConfigConcern } from '../config.ts'
+import { rulesFor } from '../rule-match.ts'
+import { variantCounts } from '../variant-counts.ts'
+
+// A way that has this share of a concern, and more than one use, is what the code has settled on.
+const SETTLED = 0.7
 
 /** How the code of a commit goes about each concern, with the written rules about it. */
 export function conventionsOf(
-  _repo: string,
-  _commit: string,
-  _concerns: readonly ConfigConcern[],
-  _rules: readonly AgentRule[],
+  repo: string,
+  commit: string,
+  concerns: readonly ConfigConcern[],
+  rules: readonly AgentRule[],
 ): Convention[] {
-  return []
+  const countsOf = variantCounts(repo, commit, concerns)
+  return concerns.flatMap((concern): Convention[] => {
+    const variants = countsOf(concern)
+      .map(({ total, files }, at) => {
+        const { id, label } = concern.variants[at]!
+        return { id, label, count: total, files: files.length, examples: files.slice(0, 3).map(({ path }) => path) }
+      })
+      .filter(({ count }) => count > 0)
+      .sort((a, b) => b.count - a.count)
+    const [top] = variants
+    if (!top) return []
+    const { id, label } = concern
+    const total = variants.reduce((sum, { count }) => sum + count, 0)
+    const isSettled = top.count / total >= SETTLED
+    return [
+      {
+        id,
+        label,
+        total,
+        variants,
+        established: isSettled && top.count > 1 ? top.label : null,
+        mixed: !isSettled,
+        rules: concern.variants.flatMap((variant) =>
+          rulesFor(rules, variant, label).map((match) => ({ ...match, variant: variant.label })),
+        ),
+      },
+    ]
+  })
 }
