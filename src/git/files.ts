@@ -12,8 +12,10 @@ import { git } from './run-git.ts'
  */
 export function readWorking(repo: string, path: string, most = Number.POSITIVE_INFINITY): string {
   try {
-    const file = realpathSync.native(resolve(repo, path))
-    if (!contains(realpathSync.native(repo), file)) return ''
+    const place = resolve(repo, path)
+    const file = realpathSync.native(place)
+    // Without a link on the way, the worktree's own path is real too.
+    if (!contains(file === place ? repo : realpathSync.native(repo), file)) return ''
     const stat = statSync(file)
     return stat.isFile() && stat.size <= most ? readFileSync(file, 'utf8') : ''
   } catch {
