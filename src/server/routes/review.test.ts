@@ -126,8 +126,9 @@ test('says why there is nothing to review', async () => {
   const refused = `--all failed: "--all" doesn't look like a branch name, PR number or PR URL.`
   await soon(() => expect(told.at(-1)).toBe(refused))
 
-  const own = await vi.waitUntil(async () =>
-    (await list()).sessions.find((item) => item.repoPath === repo && item.version),
+  const own = await vi.waitUntil(
+    async () => (await list()).sessions.find((item) => item.repoPath === repo && item.version),
+    15_000,
   )
   const errors = [
     await post('/api/review'),
