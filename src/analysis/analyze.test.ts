@@ -35,3 +35,58 @@ test('places the changed files, and leaves out what nobody reads', () => {
   expect(summary).toMatchObject({ filesChanged: 3, tests: 1, linesAdded: 2, linesRemoved: 1 })
   expect(steps.slice(0, 3)).toEqual([1, 2, 3].map((done) => ({ step: 0, done, total: 3 })))
 })
+
+test('shows what a change adds, what it writes and what it may break', () => {
+  const repo = scratchRepo({
+    '.quillmap.json': JSON.stringify({
+      services: { registry: 'src/services.ts' },
+      sinks: [{ match: '(\\w+)Ledger\\.(\\w+)\\(', target: 'table:$1', verb: 'auto' }],
+    }),
+    'src/http.ts': "export const load = () => fetch('https://a.example.com')\n",
+    'src/names.ts': 'export function gone() {}\n\nexport function tidy(id: string) {\n  return id\n}\n',
+    'src/menu.ts': "import { gone } from './names'\n\nexport const menu = () => gone()\n",
+    'src/nightly.ts':
+      "import { Worker } from 'bullmq'\nimport { tidy } from './names'\n\nnew Worker('nightly', async (job) => {\n  tidy(job.id)\n})\n",
+    'src/services.ts': "import { Billing } from './billing'\n\nexport interface Services {\n  billing: Billing;\n}\n",
+    'src/billing.ts': `export class Billing {\n  async close() {\n${['orders', 'lines', 'bills', 'stock']
+      .map((table) => `    await db.query('UPDATE ${table} SET open = false')\n`)
+      .join('')}  }\n}\n`,
+  })
+  writeFiles(repo, {
+    'src/names.ts': 'export function tidy(id: string) {\n  return id.trim()\n}\n',
+    'src/close.ts': `import axios from 'axios'
+
+export async function close(services: Services) {
+  await services.billing.close()
+  await orderLedger.insertOne({})
+  await axios.get('https://b.example.com')
+}
+`,
+  })
+  const { nodes, entries, impacted, patterns, summary, storyline } = analyze(repo)
+  expect(nodes.map(({ id, label, col }) => [id, label, col])).toEqual([
+    ['file:src/names.ts', 'names.ts', 3],
+    ['file:src/close.ts', 'close.ts', 4],
+    ['file:src/billing.ts', 'services.billing', 3],
+    ['sink:group:billing', '4 tables', 5],
+    ['file:src/menu.ts', 'menu.ts', 2],
+    ['file:src/nightly.ts', 'nightly.ts', 2],
+    ['op:Job nightly', 'nightly', 1],
+    ['sink:table:order', 'order', 5],
+    ['sink:http:b.example.com', 'b.example.com', 5],
+  ])
+  expect(entries.map(({ change }) => change)).toEqual(['behaviour changed via tidy()'])
+  expect(impacted.map(({ file, impact }) => [file, impact.kind])).toEqual([
+    ['src/menu.ts', 'breaks'],
+    ['src/nightly.ts', 'affected'],
+  ])
+  expect(patterns.map(({ title }) => title)).toEqual(['New outbound http: axios'])
+  expect(summary).toMatchObject({ writes: 1, tablesWritten: 1, external: 1, viaServices: 1, indirectWrites: 4 })
+  expect(storyline).toEqual({
+    entries: ['Job nightly'],
+    tiers: { 'src/names.ts': 'supporting', 'src/close.ts': 'core' },
+  })
+
+  writeFiles(repo, { '.quillmap.json': '{"sinks":[{"match":"("}]}' })
+  expect(() => analyze(repo)).toThrow(/^Invalid regular expression: .*Unterminated group$/)
+})

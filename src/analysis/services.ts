@@ -5,6 +5,7 @@ import { languageOf } from '../packs/registry.ts'
 import { NO_CODE_LINE } from './comment-lines.ts'
 import type { AnalysisConfig } from './config.ts'
 import { detectOps } from './effects.ts'
+import { expression } from './expression.ts'
 import { importedNames } from './imported-names.ts'
 import { sinkNode } from './layout.ts'
 import { fieldWrites } from './row-writes.ts'
@@ -45,7 +46,7 @@ export function serviceRegistry(
     const file = types.get(type)
     return file ? [[member, file]] : []
   })
-  return { byName: new Map(members), call: new RegExp(services.call ?? 'services\\.(\\w+)\\.(\\w+)\\(', 'g') }
+  return { byName: new Map(members), call: expression(services.call ?? 'services\\.(\\w+)\\.(\\w+)\\(', 'g') }
 }
 
 /** The calls through the registry in a text, in its order. */
