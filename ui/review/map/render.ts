@@ -18,7 +18,7 @@ import { foldUiCallers } from './fold.ts'
 import { visibleGraph } from './graph.ts'
 import { layOut, type MapLayout } from './layout.ts'
 import type { Fold, MapLink, ViewEdge, ViewGraph } from './records.ts'
-import { mountMap } from './view.tsx'
+import { clearMap, mountMap } from './view.tsx'
 import { showZoom } from './zoom-bar.ts'
 
 /** What the map shows and where; the same until the analysis or what is left out of it changes. */
@@ -69,7 +69,10 @@ export function hiddenNodes(analysis: Analysis): number {
 /** Draws the open change's map. */
 export function renderMap(): void {
   const { A: analysis } = pageState
-  if (!analysis) return
+  if (!analysis) {
+    clearMap(byId('map'))
+    return
+  }
   const { graph, folds, layout, effects } = structureOf(analysis)
   const { nodes, places, columns } = layout
   Object.assign(mapLayout, {

@@ -65,6 +65,10 @@ export function mountMap(el: HTMLElement, props: MapProps): void {
   )
 }
 
+export function clearMap(el: Element): void {
+  roots.get(el)?.render(null)
+}
+
 function makeRoot(el: HTMLElement): Root {
   const style = document.createElement('style')
   style.textContent = libraryStyles

@@ -1,0 +1,89 @@
+import { expect, test } from 'vitest'
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { EntryNode, FileNode, MapEdge, MapNode, SinkNode } from '../../../common/records/map.ts'
+import { sampleChange } from '../../../test/support/sample-change.ts'
+import { entriesReaching, entryTraces, pathEdges, pathFocus } from './focus.ts'
+
+const entry = (id: string, calls: EntryNode['calls'] = []) => ({ id, type: 'entry', calls }) as MapNode
+const file = (id: string, more: Partial<FileNode> = {}) => ({ id, type: 'file', file: id, ...more }) as MapNode
+const table = (id: string) => ({ id, type: 'sink', sinkKind: 'table' }) as SinkNode
+const edge = (from: string, to: string, more: Partial<MapEdge> = {}): MapEdge => ({
+  from,
+  to,
+  kind: 'call',
+  fns: [],
+  ...more,
+})
+const change = (nodes: MapNode[], edges: MapEdge[]) => ({ nodes, edges, files: [], ops: [] }) as unknown as Analysis
+
+const traced = (analysis: Analysis, id: string) => [...entryTraces(analysis).get(id)!.nodes].slice(1)
+
+test('routes go from function to function, also within a file, and no further than what is called', () => {
+  const analysis = change(
+    [
+      entry('place', [{ file: 'service', fn: 'place' }]),
+      entry('cancel', [{ file: 'service', fn: 'cancel' }]),
+      entry('unread'),
+      file('handlers'),
+      file('service', { localCalls: { place: ['check'], constructor: ['cancel'] }, fnNames: ['place', 'cancel'] }),
+      file('mail', { fnNames: ['send'] }),
+      ...['orders', 'stock', 'refunds', 'log'].map(table),
+    ],
+    [
+      ...['place', 'cancel', 'unread'].map((id) => edge(id, 'handlers')),
+      edge('handlers', 'service', {
+        calls: [
+          { from: 'a', to: 'place' },
+          { from: 'b', to: 'cancel' },
+        ],
+      }),
+      edge('handlers', 'log', { kind: 'write', fns: ['other'] }),
+      edge('service', 'orders', { kind: 'write', fns: ['place'] }),
+      edge('service', 'stock', { kind: 'read', fns: ['check'] }),
+      edge('service', 'refunds', { kind: 'write', fns: ['cancel'] }),
+      edge('service', 'mail', { calls: [{ from: 'cancel', to: 'send' }] }),
+      edge('service', 'gone'),
+    ],
+  )
+  expect(traced(analysis, 'place')).toEqual(['handlers', 'service', 'orders', 'stock'])
+  expect(traced(analysis, 'cancel')).toEqual(['handlers', 'service', 'refunds', 'mail'])
+  // Without a body to read, all may be called.
+  expect(traced(analysis, 'unread')).toHaveLength(7)
+  expect(entriesReaching(analysis, 'refunds').map((node) => node.id)).toEqual(['cancel', 'unread'])
+})
+
+test('a file that is reached again by another function is followed again', () => {
+  const analysis = change(
+    [entry('e'), ...['a', 'b'].map((id) => file(id)), file('shared', { fnNames: ['one', 'two'] }), table('t')],
+    [
+      edge('e', 'b'),
+      edge('e', 'a'),
+      edge('a', 'shared', { calls: [{ from: null, to: 'one' }] }),
+      edge('b', 'shared', { calls: [{ from: null, to: 'two' }] }),
+      edge('shared', 't', { kind: 'write', fns: ['two'] }),
+    ],
+  )
+  expect(traced(analysis, 'e')).toContain('t')
+})
+
+test('each selected node narrows the routes; one beside them begins anew', () => {
+  const analysis = sampleChange()
+  const names = (ids: string[]) => {
+    const focus = pathFocus(analysis, ids)
+    return analysis.nodes.filter((node) => focus?.nodes.has(node.id)).map((node) => node.label)
+  }
+  const [orders, giftCards] = ['sink:table:orders', 'file:src/services/GiftCardService.ts'] as const
+  const upper = ['redeemGiftCard', 'redeemGiftCard.ts', 'GiftCardService.ts', 'orderRepository.ts', 'orders']
+  expect(pathFocus(analysis, [])).toBeNull()
+  expect(names([orders]).sort()).toEqual([...upper, 'placeOrder', 'placeOrder.ts', 'OrderService.ts'].sort())
+  expect(names([orders, giftCards])).toEqual(upper)
+  expect(names([orders, 'sink:table:giftcards'])).toEqual(names(['sink:table:giftcards']))
+  const path = ['op:Mutation.redeemGiftCard', orders]
+  const chain = pathEdges(analysis, path, pathFocus(analysis, path))
+  expect([...chain].map((at) => analysis.edges[at]!.to)).toEqual([
+    'file:src/handlers/redeemGiftCard.ts',
+    giftCards,
+    'file:src/repositories/orderRepository.ts',
+    orders,
+  ])
+})

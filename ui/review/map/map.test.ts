@@ -1,0 +1,87 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openSavedPage } from '../../../test/support/page.ts'
+import { sampleChange } from '../../../test/support/sample-change.ts'
+
+const open = () => openSavedPage({ ...sampleChange(), comments: [] })
+const box = (page: Page, id: string) => page.locator(`.react-flow__node[data-id="${id}"]`)
+const ORDERS = 'sink:table:orders'
+const ORDER_SERVICE = 'file:src/services/OrderService.ts'
+const GIFT_CARDS = 'file:src/services/GiftCardService.ts'
+
+/** Names of the boxes that stand out. */
+const lit = (page: Page) => page.locator('.dim .react-flow__node.hl .label').allTextContents()
+
+test('choosing a table lights its routes, and a service on them narrows these', async () => {
+  const page = await open()
+  await page.locator('#zoomFit').click()
+  await box(page, ORDERS).click()
+  await expect.poll(() => lit(page)).toHaveLength(8)
+  expect(await box(page, ORDERS).textContent()).toContain('Table · UPDATE')
+  await box(page, GIFT_CARDS).click()
+  await expect.poll(() => lit(page)).toHaveLength(5)
+  expect(await page.locator('.crumb').allTextContents()).toEqual(['Table orders', 'Service GiftCardService.ts'])
+  await page.locator('.crumb').first().click()
+  await expect.poll(() => lit(page)).toHaveLength(8)
+  await page.locator('.react-flow__pane').click({ position: { x: 300, y: 400 } })
+  await expect.poll(() => page.locator('.dim').count()).toBe(0)
+
+  await page.locator('#pane [data-sel]', { hasText: 'GiftCardService.ts' }).first().hover()
+  await expect.poll(() => lit(page)).toContain('GiftCardService')
+})
+
+test('kinds of change and unchanged files can be taken out, but not everything', async () => {
+  const page = await open()
+  const files = page.locator('.react-flow__node.file .label')
+  await page.locator('#zoomFit').click()
+  await page.getByRole('button', { name: 'Added' }).click()
+  await expect.poll(() => files.allTextContents()).toEqual(['placeOrder', 'OrderService', 'orderRepository'])
+  const modified = page.getByRole('button', { name: 'Modified' })
+  await modified.click()
+  expect(await modified.getAttribute('aria-pressed')).toBe('true')
+  await page.getByRole('button', { name: 'Added' }).click()
+  await page.getByRole('checkbox', { name: 'Changed files only' }).click()
+  await expect.poll(() => files.allTextContents()).not.toContain('placeOrder')
+  expect(await page.locator('#crumbs').textContent()).toContain('1 hidden')
+})
+
+test('a box stays where it was dragged to, until the layout is reset', async () => {
+  const page = await open()
+  const order = box(page, ORDER_SERVICE)
+  const placeOf = async () => /translate\((.*?)\)/.exec((await order.getAttribute('style')) ?? '')?.[1]
+  await expect.poll(placeOf).toBe('512px, 106px')
+  await order.hover({ position: { x: 60, y: 20 } })
+  await page.mouse.down()
+  await page.mouse.move(700, 500, { steps: 5 })
+  await page.mouse.up()
+  const moved = await placeOf()
+  expect(moved).not.toBe('512px, 106px')
+  // The boxes are compact from afar, and drawn anew for each selection.
+  for (const zoom of ['#zoomOut', '#zoomPct']) {
+    for (let n = 0; n < (zoom === '#zoomOut' ? 5 : 1); n++) {
+      await page.locator(zoom).click()
+      await page.waitForTimeout(200)
+    }
+  }
+  await box(page, GIFT_CARDS).click()
+  expect(await placeOf()).toBe(moved)
+  await page.reload()
+  await expect.poll(placeOf).toBe(moved)
+  await page.getByRole('button', { name: 'More map tools' }).click()
+  await page.getByRole('menuitem', { name: 'Reset layout…' }).click()
+  await page.getByRole('button', { name: 'Yes' }).click()
+  await expect.poll(placeOf).toBe('512px, 106px')
+  await page.reload()
+  await expect.poll(placeOf).toBe('512px, 106px')
+})
+
+test('the pane takes the whole window and gives it back', async () => {
+  const page = await open()
+  const full = page.getByRole('button', { name: 'Full screen' })
+  await full.click()
+  await expect.poll(() => page.locator('#map').isVisible()).toBe(false)
+  expect((await page.locator('aside').boundingBox())?.width).toBe(1440)
+  expect(await page.locator('aside #story').count()).toBe(1)
+  await page.getByRole('button', { name: 'Exit full screen' }).click()
+  await box(page, GIFT_CARDS).waitFor()
+})
