@@ -35,3 +35,6 @@ function statsView(change: WorkItem, analysis: Analysis | null): Html {
 function filesFact({ filesChanged, linesAdded, linesRemoved }: AnalysisSummary): Html {
   return html`${plural(filesChanged, 'file')} <span class="plus">+${grouped(linesAdded)}</span> <span class="minus">−${grouped(linesRemoved)}</span>`
 }
+
+/** Loads the open change again from the start. */
+export function refreshChange(): void {}
