@@ -1,3 +1,4 @@
+import type { Comment } from '../../common/records/comments.ts'
 import type { TrackedWork, WorkItem } from '../../common/records/work.ts'
 import type { AgentBridge } from '../agents/bridge.ts'
 import type { AiTexts } from '../ai/texts.ts'
@@ -18,20 +19,35 @@ export function workList(tracked: readonly TrackedWork[], engine: ListNeeds): Wo
   const marks = engine.lastRisks.size > 0 ? (loadConfig().riskMarks ?? {}) : {}
   return tracked.map((work) => {
     const comments = readComments(work.path)
-    const answered = comments.filter((comment) => unseen(comment, engine.answersSince))
     const timer = engine.storyTimers.get(work.id)
     const writing = engine.storyRunning.has(work.id)
     return {
       ...work,
       ...engine.riskCounts(work.id, comments, marks),
       agents: work.agents.filter(engine.shown),
-      openComments: comments.filter((comment) => comment.status === 'open').length,
-      openAsks: comments.filter(askWaiting).length,
-      newAnswers: answered.length,
-      newAnswersResolved: answered.length > 0 && answered.every((comment) => comment.status === 'resolved'),
+      ...countsOf(comments, engine.answersSince),
       ...(timer && !writing && { storyWaiting: { until: timer.until, reason: timer.reason } }),
       ...(writing && { storyWriting: true as const }),
       ...((engine.heldSends.has(work.id) || engine.staleSends.has(work.id)) && { sendHeld: true as const }),
     }
   })
+}
+
+type Counts = Pick<WorkItem, 'openComments' | 'openAsks' | 'newAnswers' | 'newAnswersResolved'>
+
+/** By a worktree's comments, which stay the same list for as long as nobody writes any. */
+const known = new WeakMap<readonly Comment[], { since: string; counts: Counts }>()
+
+function countsOf(comments: readonly Comment[], since: string): Counts {
+  const before = known.get(comments)
+  if (before?.since === since) return before.counts
+  const answered = comments.filter((comment) => unseen(comment, since))
+  const counts = {
+    openComments: comments.filter((comment) => comment.status === 'open').length,
+    openAsks: comments.filter(askWaiting).length,
+    newAnswers: answered.length,
+    newAnswersResolved: answered.length > 0 && answered.every((comment) => comment.status === 'resolved'),
+  }
+  known.set(comments, { since, counts })
+  return counts
 }

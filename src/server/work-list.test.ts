@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest'
+import type { Comment } from '../../common/records/comments.ts'
+import type { TrackedWork } from '../../common/records/work.ts'
+import { scratchFolder } from '../../test/support/scratch.ts'
+import { save } from '../comments/comment-file.ts'
+import { type ListNeeds, workList } from './work-list.ts'
+
+const needs: ListNeeds = {
+  answersSince: '2024-01-02',
+  shown: (agent) => agent.state === 'working',
+  heldSends: new Map(),
+  staleSends: new Set(['a']),
+  lastRisks: new Map(),
+  riskCounts: () => ({ risks: { must: 1, check: 0 } }),
+  storyTimers: new Map([['a', { until: 5, reason: 'gap' }]]),
+  storyRunning: new Set(),
+}
+
+const answered = (id: string, status: Comment['status'], at: string): Comment => ({
+  id,
+  text: '',
+  target: {},
+  status,
+  createdAt: '',
+  turns: [{ by: 'agent', text: '', at, kind: 'reply' }],
+})
+
+test('a change is listed with what its comments, stories and agents wait for', () => {
+  const path = scratchFolder()
+  const agents = [{ state: 'working' }, { state: 'idle' }]
+  const list = (more: Partial<ListNeeds> = {}) =>
+    workList([{ id: 'a', path, agents } as TrackedWork], { ...needs, ...more })[0]
+  const counts = { openComments: 0, openAsks: 0, newAnswers: 0, newAnswersResolved: false }
+  expect(list()).toMatchObject({
+    ...counts,
+    agents: [{ state: 'working' }],
+    risks: { must: 1 },
+    storyWaiting: { until: 5, reason: 'gap' },
+    sendHeld: true,
+  })
+  const writing = list({ storyRunning: new Set(['a']) })
+  expect([writing?.storyWriting, writing?.storyWaiting]).toEqual([true, undefined])
+
+  const resolved = [answered('1', 'resolved', '2024-01-01'), answered('2', 'resolved', '2024-01-03')]
+  save(path, resolved)
+  expect(list()).toMatchObject({ ...counts, newAnswers: 1, newAnswersResolved: true })
+  save(path, [...resolved, answered('3', 'open', '2024-01-03')])
+  expect(list()).toMatchObject({ ...counts, openComments: 1, newAnswers: 2, newAnswersResolved: false })
+})
