@@ -8,12 +8,16 @@ import { effects } from './bench/effects.ts'
 import { engineStart } from './bench/engine-start.ts'
 import { goCalls, goIndex, goIndexAgain } from './bench/go.ts'
 import { type BenchInput, makeInput } from './bench/input.ts'
+import { diffOfLongChange } from './bench/long-change.ts'
+import { changeInShell, listInPage, pageMemory } from './bench/page.ts'
 import { recording } from './bench/recording.ts'
 import { idleRound, roundAfterEdit } from './bench/rounds.ts'
 import type { Row } from './bench/row.ts'
+import { analysisAgain, notices, peakMemory } from './bench/served.ts'
 import { answerMeasured, stateAgain } from './bench/snapshots.ts'
 import { firstQuestions } from './bench/transcripts.ts'
 import { aliases } from './bench/typescript.ts'
+import { listAgain } from './bench/work-list.ts'
 
 const ROWS = [
   engineStart,
@@ -31,6 +35,12 @@ const ROWS = [
   firstQuestions,
   effects,
   aliases,
+  listAgain,
+  diffOfLongChange,
+  analysisAgain,
+  notices,
+  listInPage,
+  changeInShell,
 ]
 const RUNS = 5
 
@@ -42,8 +52,13 @@ try {
   for (const row of ROWS) {
     const ours = await median(row.measure, input)
     const least = await median(row.unavoidable, input)
-    console.log(`${(ours / least).toFixed(2).padStart(6)} ×  ${row.name}: ${ours} ms; ${row.against}: ${least} ms`)
+    console.log(
+      `${(ours / least).toFixed(2).padStart(6)} ×  ${row.name}: ${short(ours)} ms; ${row.against}: ${short(least)} ms`,
+    )
   }
+  console.log(`The engine with 41 changes, one of 200,000 lines, takes up to ${await peakMemory(input)} MB`)
+  const [few, many] = await pageMemory()
+  console.log(`The page holds ${many} MB after 1,000 lists of 300 changes, and ${few} MB after 10`)
 } finally {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 }
@@ -56,5 +71,9 @@ async function median(run: Row['measure'], input: BenchInput): Promise<number> {
     const own = await run(input)
     if (n > 0) times.push(typeof own === 'number' ? own : performance.now() - start)
   }
-  return Math.round(times.sort((a, b) => a - b)[Math.floor(RUNS / 2)]!)
+  return times.sort((a, b) => a - b)[Math.floor(RUNS / 2)]!
+}
+
+function short(ms: number): string {
+  return ms.toFixed(ms < 10 ? 2 : 0)
 }

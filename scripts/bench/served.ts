@@ -1,0 +1,111 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { SessionsReply, WorkItem } from '../../common/records/work.ts'
+import { PKG_ROOT } from '../../src/base/home.ts'
+import { readJson } from '../../src/base/json-file.ts'
+import type { BenchInput } from './input.ts'
+import { longChange } from './long-change.ts'
+import type { Row } from './row.ts'
+
+interface Served {
+  ask(path: string, body?: object): Promise<ArrayBuffer>
+  /** The change of 200,000 lines. */
+  long: WorkItem
+  /** The most memory it has used so far, in megabytes. */
+  peak: number
+}
+
+let known: Promise<Served> | undefined
+
+const served = (input: BenchInput) => (known ??= start(input))
+
+/** An engine in a process of its own that has read 41 changes, one of them with 200,000 lines. */
+async function start(input: BenchInput): Promise<Served> {
+  const long = longChange(input)
+  const state = join(input.folder, 'served')
+  const args = [join(PKG_ROOT, 'dist/bin/quillmap.js'), 'up', input.busy, long, '--port', '0']
+  const engine = spawn(process.execPath, args, { stdio: 'ignore', env: { ...process.env, QUILLMAP_HOME: state } })
+  engine.unref()
+  process.once('exit', () => engine.kill('SIGKILL'))
+
+  const ask = async (path: string, body?: object) => {
+    const { port, token = '' } = readJson<{ port?: number; token?: string }>(join(state, 'server.json'), {})
+    const headers = { 'x-quillmap-token': token }
+    const init = body ? { method: 'POST', headers, body: JSON.stringify(body) } : { headers }
+    return (await fetch(`http://127.0.0.1:${port}${path}`, init)).arrayBuffer()
+  }
+  const list = async () => {
+    const reply = await ask('/api/sessions').then(Buffer.from, () => '{}')
+    return (JSON.parse(`${reply}`) as Partial<SessionsReply>).sessions ?? []
+  }
+  let peak = 0
+  for (;;) {
+    peak = Math.max(peak, memoryOf(engine))
+    const work = await list()
+    // All are read in the end: those beyond the newest five once somebody adds them.
+    const older = work.filter((item) => item.older).map((item) => item.id)
+    if (older.length > 0) await ask('/api/added-work', { ids: older, on: true })
+    const item = work.find(({ path }) => path === long)
+    if (item && work.length > 40 && work.every(({ version }) => version > 0)) {
+      await ask(`/api/analysis?s=${item.id}`)
+      return { ask, long: item, peak: Math.max(peak, memoryOf(engine)) }
+    }
+    await wait(50)
+  }
+}
+
+function memoryOf({ pid }: ChildProcess): number {
+  return Number(execFileSync('ps', ['-o', 'rss=', '-p', `${pid}`], { encoding: 'utf8' })) / 1024
+}
+
+/** In megabytes. */
+export const peakMemory = async (input: BenchInput): Promise<number> => Math.round((await served(input)).peak)
+
+export const analysisAgain: Row = {
+  name: 'asking again for the review model of 200,000 lines',
+  against: 'as many bytes from a bare server',
+  async measure(input) {
+    const { ask, long } = await served(input)
+    const start = performance.now()
+    await ask(`/api/analysis?s=${long.id}`)
+    return performance.now() - start
+  },
+  async unavoidable(input) {
+    const { ask, long } = await served(input)
+    const bytes = Buffer.alloc((await ask(`/api/analysis?s=${long.id}`)).byteLength, 'x')
+    const server = createServer((_request, response) => response.end(bytes)).listen(0, '127.0.0.1')
+    await new Promise((resolve) => server.once('listening', resolve))
+    const start = performance.now()
+    await (await fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}`)).arrayBuffer()
+    const took = performance.now() - start
+    server.close()
+    return took
+  },
+}
+
+/** The median of 500 requests, one after another. */
+async function median(ask: () => Promise<unknown>): Promise<number> {
+  const times: number[] = []
+  for (let n = 0; n < 500; n++) {
+    const start = performance.now()
+    await ask()
+    times.push(performance.now() - start)
+  }
+  return times.sort((a, b) => a - b)[250]!
+}
+
+export const notices: Row = {
+  name: 'the median of 500 notices that an agent works in a folder',
+  against: 'a request that ends in 404',
+  async measure(input) {
+    const { ask } = await served(input)
+    return median(() => ask('/api/notify', { cwd: input.worktrees[7], agent: 'codex' }))
+  },
+  async unavoidable(input) {
+    const { ask } = await served(input)
+    return median(() => ask('/api/none', {}))
+  },
+}
