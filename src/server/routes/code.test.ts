@@ -1,16 +1,10 @@
 import { rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { startEngine } from '../../../test/support/engine.ts'
 import { playProgram } from '../../../test/support/programs.ts'
 import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { sessionId } from '../../base/session-id.ts'
-import { listWorkingFiles } from '../../git/files.ts'
-
-vi.mock(import('../../analysis/definition.ts'), async (original) => ({
-  ...(await original()),
-  workingFiles: (repo) => new Set(listWorkingFiles(repo)),
-}))
 
 /** An engine that has analysed a repository with uncommitted changes. */
 async function start(files: Record<string, string>, changes: Record<string, string>) {
@@ -31,7 +25,14 @@ test('serves the review model and the files in it', async () => {
 })
 
 test('shows any file that git lists, and nothing from outside the worktree', async () => {
-  const { repo, call } = await start({ 'rest.txt': 'rest\n', '.gitignore': 'secret\n' }, { secret: 'x', 'a.txt': 'a' })
+  const { repo, call } = await start(
+    { 'rest.txt': 'rest\n', '.gitignore': 'secret\n' },
+    {
+      secret: 'x',
+      'a.txt': 'a',
+      'a.ts': 'export function added() {}\n',
+    },
+  )
   const outside = join(scratchFolder(), 'private.txt')
   writeFiles(repo, { 'large.txt': 'x'.repeat(2_000_001) })
   writeFiles(join(outside, '..'), { 'private.txt': 'private' })
@@ -42,6 +43,9 @@ test('shows any file that git lists, and nothing from outside the worktree', asy
   for (const path of ['secret', '../private.txt', outside]) {
     expect(await call(`/api/source?path=${path}`)).toEqual([404, { error: 'Not a file in this worktree.' }])
   }
+
+  const definition = await call('/api/definition?path=a.ts&name=added')
+  expect(definition).toMatchObject([200, { definition: { file: 'a.ts', line: 1 } }])
 
   const paths = ['/elsewhere/checkout/rest.txt', 'http://localhost:3000/a.txt?v=2', 'none.txt', '']
   expect(await call('/api/refs', { paths })).toEqual([
