@@ -10,7 +10,7 @@ import { type Html, html } from '../../kit/html.ts'
 import { makeCurrent } from '../bookkeeping.ts'
 import { updateBadge } from '../notices/badge.ts'
 import { needsYou } from '../waiting.ts'
-import { changeStatus } from './change-words.ts'
+import { listStatus } from './status.ts'
 
 /** The list of changes in the sidebar. */
 export function startChanges(): void {
@@ -41,7 +41,7 @@ function changesView(changes: WorkItem[], repos: string[], open: string | null):
 
 function rowView(change: WorkItem, on: boolean): Html {
   const title = changeTitle(change)
-  const { dot, text } = changeStatus(change)
+  const { dot, text } = listStatus(change)
   return html`<button class="wrow${on && ' on'}" role="option" aria-selected="${String(on)}" data-s="${change.id}" title="${[title, change.branch, change.path].join('\n')}">
     <i class="dot ${dot}"></i><b class="cut">${title}</b><small class="cut">${text}</small>
   </button>`

@@ -1,0 +1,74 @@
+import type { WorkItem } from '../../../common/records/work.ts'
+import { exportedPage } from '../../core/state.ts'
+import { daysAgo, minutesAgo, plural } from '../../kit/text.ts'
+import { ANALYSIS_STEPS, riskKindLabels } from '../../kit/vocabulary.ts'
+import { reviewAsked } from '../waiting.ts'
+
+export interface ChangeStatus {
+  dot: 'need' | 'work' | 'bad' | 'load' | 'done' | 'idle'
+  text: string
+  /** Stands behind the text, in the colour of what waits. */
+  extra?: string
+}
+
+interface StatusFacts {
+  reviewAsked: boolean
+  /** The page is live: times mean something. */
+  live: boolean
+  now?: number
+}
+
+const DAY = 24 * 60 * 60_000
+
+/** How a change stands on this page. */
+export function listStatus(change: WorkItem): ChangeStatus {
+  return changeStatus(change, { reviewAsked: reviewAsked(change), live: !exportedPage })
+}
+
+/** How a change stands, in a few words. A risk to look at before merging comes before all else. */
+export function changeStatus(change: WorkItem, facts: StatusFacts): ChangeStatus {
+  const { must = 0, mustKind = 'breaks', fixing, check = 0 } = change.risks ?? {}
+  const agent = workingAgent(change)
+  if (must && fixing && agent) return { dot: 'work', text: `${agent.name} is fixing · before you merge` }
+  if (must) return { dot: 'bad', text: `Before you merge · ${riskKindLabels[mustKind]}` }
+  const status = workStatus(change, facts)
+  const isAtRest = status.dot === 'idle' || status.dot === 'done'
+  return check && isAtRest ? { ...status, extra: ` · ${check} to check` } : status
+}
+
+export const workingAgent = ({ agents }: WorkItem) => agents.find((agent) => agent.state === 'working')
+
+/** How many files a change has; before its first analysis, those that aren't committed. */
+export const changedFiles = ({ summary, changed }: WorkItem) => summary?.filesChanged ?? changed
+
+/** The first that applies. */
+function workStatus(change: WorkItem, { reviewAsked, live, now = Date.now() }: StatusFacts): ChangeStatus {
+  const { agents, openAsks, newAnswers, pr, summary, progress, review } = change
+  const idle = (text: string): ChangeStatus => ({ dot: 'idle', text })
+  if (openAsks) return { dot: 'need', text: `Waiting for you · ${plural(openAsks, 'question')}` }
+  const working = workingAgent(change)
+  if (working) return { dot: 'work', text: `${working.name} is working` }
+  if (newAnswers) {
+    return { dot: 'need', text: `Waiting for you · ${newAnswers === 1 ? '1 reply' : `${newAnswers} replies`}` }
+  }
+  if (!summary && change.analysisError) return { dot: 'bad', text: 'Analysis failed' }
+  if (!summary) {
+    const step = progress && ` · ${progress.step + 1} of ${ANALYSIS_STEPS.length}`
+    return { dot: 'load', text: `Analyzing${step ?? '…'}` }
+  }
+  if (pr && pr.state !== 'OPEN') {
+    const when = live && daysAgo(change.lastChange, now)
+    return { dot: 'done', text: (pr.state === 'MERGED' ? 'Merged' : 'Closed') + (when ? ` ${when}` : '') }
+  }
+  if (reviewAsked) return { dot: 'need', text: 'Waiting for you · review' }
+  if (review) return idle(`Reviewed · ${review.label}`)
+  if (agents.length) {
+    const last = agents.reduce((latest, agent) => (agent.lastSeen > latest.lastSeen ? agent : latest))
+    return idle(`${last.name} finished${live ? ` · ${minutesAgo(last.lastSeen, now)}` : ''}`)
+  }
+  if (!changedFiles(change) && !pr) return idle('No changes yet')
+  if (pr?.draft) return idle('Draft')
+  const edited = change.touchedAt || change.lastChange
+  if (!live || !edited) return idle(`${plural(changedFiles(change), 'file')} changed`)
+  return idle(`Edited ${now - edited < DAY ? minutesAgo(edited, now) : daysAgo(edited, now)}`)
+}
