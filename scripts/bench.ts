@@ -3,6 +3,14 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { hookRuns, replies } from './bench/agents-wait.ts'
+import {
+  analysisMemory,
+  firstAnalysis,
+  firstScan,
+  nextAnalysis,
+  scanOfBundle,
+  secondWorktree,
+} from './bench/analyses.ts'
 import { commentsAtRest } from './bench/comments-at-rest.ts'
 import { effects } from './bench/effects.ts'
 import { engineStart } from './bench/engine-start.ts'
@@ -34,6 +42,11 @@ const ROWS = [
   recording,
   firstQuestions,
   effects,
+  firstScan,
+  scanOfBundle,
+  firstAnalysis,
+  nextAnalysis,
+  secondWorktree,
   aliases,
   listAgain,
   diffOfLongChange,
@@ -56,6 +69,7 @@ try {
       `${(ours / least).toFixed(2).padStart(6)} ×  ${row.name}: ${short(ours)} ms; ${row.against}: ${short(least)} ms`,
     )
   }
+  console.log(`Scans and analyses take up to ${analysisMemory()} MB`)
   console.log(`The engine with 41 changes, one of 200,000 lines, takes up to ${await peakMemory(input)} MB`)
   const [few, many] = await pageMemory()
   console.log(`The page holds ${many} MB after 1,000 lists of 300 changes, and ${few} MB after 10`)
