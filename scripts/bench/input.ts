@@ -18,13 +18,18 @@ const FILES = 20_000
 const CHANGED = 500
 const WORKTREES = 40
 
+/** What each changed module does besides from now on. */
+const ADDED = `  console.log('found', id)
+  await db.query('UPDATE orders_10 SET seen = now() WHERE id = $1', [id])
+  await fetch('https://mail.example.com/found', { method: 'POST' })`
+
 /** Writes the repositories that all rows measure on. */
 export function makeInput(folder: string): BenchInput {
   const large = join(folder, 'large')
   makeRepo(large, FILES, moduleText)
   git(large, 'switch', '--quiet', '--create', 'feature')
   for (let n = 0; n < FILES; n += FILES / CHANGED)
-    writeFileSync(join(large, pathOf(n)), moduleText(n).replace('lines: []', 'lines: await linesOf(id)'))
+    writeFileSync(join(large, pathOf(n)), moduleText(n).replace('  return { id,', `${ADDED}\n  return { id,`))
   git(large, 'commit', '--quiet', '--all', '--message', 'Change 500 files')
 
   const busy = join(folder, 'busy')
