@@ -1,26 +1,81 @@
+import { fill, ports } from '../../core/ports.ts'
+import { redraw, setView } from '../../core/redraw.ts'
+import { treeFlags } from '../../core/state.ts'
+import { setViewed, viewedState } from '../../core/viewed.ts'
+import { draw } from '../../kit/draw.ts'
+import { byId } from '../../kit/elements.ts'
+import { on } from '../../kit/events.ts'
+import { html } from '../../kit/html.ts'
+import { icons } from '../../kit/icons.ts'
+import { keysHtml } from '../../kit/keys.ts'
+import { startFilesMenu } from './options-menu.ts'
+import { layoutSidebar, startSplit } from './split.ts'
+import { fitTreeNames, renderFileTree, setTreeCursor, toggleTreeFolder } from './tree.ts'
+import { GENERATED_GROUP } from './tree-rows.ts'
+
 /** The Files tree, and how it shares the sidebar with the changes. */
-export function startFiles(): void {}
+export function startFiles(): void {
+  fill('shell', { toggleChangedOnly })
+  setView('tree', renderFileTree)
+  setView('sidebar', layoutSidebar)
+  draw(byId('searchBtn'), html`${icons.search}<span>Search or run…</span>${keysHtml('⌘K')}`)
+  startSplit()
+  startFilesMenu()
+  startRows()
+  startFitting()
+  layoutSidebar()
+}
 
-/** The list or the tree itself has the focus; its rows never do. */
-export const listFocused = () => document.activeElement?.id === 'sessions'
-export const treeFocused = () => document.activeElement?.id === 'ftree'
+function toggleChangedOnly(): void {
+  ports.review.setChangedOnly(!ports.review.state().changedOnly)
+  redraw('toolbar')
+}
 
-/** Unfolds the Changes list and gives it the focus, with the cursor on the open change at first. */
-export function focusList(): void {}
+function startRows(): void {
+  on('click', '#ftree [data-tdir]', (row, event) => {
+    // A page has no way to keep the name of the generated group in its markup.
+    const folder = row.classList.contains('group') ? GENERATED_GROUP : row.dataset.tdir!
+    toggleTreeFolder(folder, (event as MouseEvent).altKey)
+  })
+  on('click', '#ftree [data-tfile]', ({ dataset }) => {
+    setTreeCursor(dataset.tfile!)
+    ports.review.openFileAt(dataset.tfile!, undefined, { compose: false })
+  })
+  on('click', '#ftree .vt', (button) => {
+    const path = button.closest<HTMLElement>('[data-tfile]')!.dataset.tfile!
+    void setViewed(path, viewedState(path) !== 'viewed')
+  })
+  on('click', '#viewedCount', () => ports.shell.stepFile(1, true))
+  on('enter', '#ftree [data-tfile]', (row) => {
+    hover(row.dataset.tfile!)
+    fitTreeNames(row)
+  })
+  on('leave', '#ftree [data-tfile]', (row) => {
+    hover(null)
+    requestAnimationFrame(() => fitTreeNames(row))
+  })
+}
 
-/** The same for the Files tree, with the cursor on the selected file at first. */
-export function focusTree(): void {}
+let shownHover: string | null = null
 
-/** Moves the list's cursor with j, k, ArrowDown and ArrowUp; Enter opens what it is on. */
-export function moveListCursor(_key: string): void {}
+/** Has the map show the box of the file under the pointer: once for a way over many rows. */
+function hover(file: string | null): void {
+  treeFlags.treeHoverFile = file
+  requestAnimationFrame(() => {
+    if (treeFlags.treeHoverFile === shownHover) return
+    shownHover = treeFlags.treeHoverFile
+    redraw('map')
+  })
+}
 
-/** The same in the tree, where ArrowLeft and ArrowRight also fold and unfold. */
-export function moveTreeCursor(_key: string): void {}
-
-/** Opens the next (1) or previous (-1) change of the list, or of those that need the person. */
-export function cycleChanges(_step: 1 | -1, _needingYou: boolean): void {}
-
-/** The changed file that a key marks viewed: the tree's cursor while the tree has the focus, else the selected one. */
-export function viewedTarget(): string | null {
-  return null
+/** Names are cut for the room that they have, which changes with the sidebar and when the fonts have come. */
+function startFitting(): void {
+  void document.fonts.ready.then(() => fitTreeNames())
+  const tree = byId('ftree')
+  new ResizeObserver(() => {
+    const width = Math.round(tree.clientWidth)
+    if (width === treeFlags.treeW) return
+    treeFlags.treeW = width
+    fitTreeNames()
+  }).observe(tree)
 }

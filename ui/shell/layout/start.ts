@@ -1,8 +1,110 @@
+import { changeOpen } from '../../core/changes.ts'
+import { fill, ports } from '../../core/ports.ts'
+import { redraw } from '../../core/redraw.ts'
+import { layoutState, pageState } from '../../core/state.ts'
+import { draw } from '../../kit/draw.ts'
+import { byId } from '../../kit/elements.ts'
+import { on } from '../../kit/events.ts'
+import { html } from '../../kit/html.ts'
+import { icons } from '../../kit/icons.ts'
+import { navFrom, sideFrom, withHead, withNav, withSide } from './gutter-moves.ts'
+import { wireGutter } from './gutters.ts'
+import { placeMarks, scheduleMarks, startMarks } from './marks.ts'
+import { type LayoutPrefs, layoutPrefs, readLayoutPrefs, saveLayoutPrefs } from './prefs.ts'
+import { isOverlay, sizesIn } from './sizes.ts'
+
 /** The sizes of the page's regions, and the gutters that set them. */
-export function startLayout(): void {}
+export function startLayout(): void {
+  readLayoutPrefs()
+  fill('shell', { applyLayout, scheduleMarks })
+  startMarks()
+  startGutters()
+  draw(byId('sideBtn'), html`${icons.sidebar}`)
+  on('click', '#sideBtn', toggleSidebar)
+  addEventListener('click', closeOverlayBy, true)
+  addEventListener('resize', () => {
+    applyLayout()
+    if (changeOpen()) redraw('toolbar')
+  })
+  applyLayout()
+}
 
 /** Shows or hides the sidebar; in a narrow window it slides over the page. */
-export function toggleSidebar(): void {}
+export function toggleSidebar(): void {
+  if (isOverlay(innerWidth)) {
+    layoutState.navOverlayOpen = !layoutState.navOverlayOpen
+    applyLayout()
+    return
+  }
+  setLayout({ navCollapsed: !layoutPrefs.navCollapsed })
+  saveLayoutPrefs()
+}
 
 /** Shows or hides the pane beside the map. */
-export function togglePanel(): void {}
+export function togglePanel(): void {
+  setLayout({ sideCollapsed: !layoutPrefs.sideCollapsed })
+  saveLayoutPrefs()
+  if (pageState.A) redraw('map')
+}
+
+/** Gives each region its size and place for the window as it is. */
+function applyLayout(): void {
+  const { wide, issueSel } = ports.review.state()
+  const { overlay, drawer, nav, side, mapGone } = sizesIn(innerWidth, layoutPrefs, wide)
+  const shell = document.querySelector<HTMLElement>('.shell')!
+  shell.style.setProperty('--nav-w', `${nav}px`)
+  shell.style.setProperty('--side-w', `${side}px`)
+  shell.classList.toggle('nav-collapsed', !overlay && nav === 0)
+  shell.classList.toggle('head-collapsed', Boolean(layoutPrefs.headCollapsed))
+  const review = byId('reviewView').classList
+  review.toggle('side-collapsed', !drawer && side === 0)
+  review.toggle('map-gone', mapGone)
+  const body = document.body.classList
+  body.toggle('nav-overlay', overlay)
+  body.toggle('nav-overlay-open', overlay && layoutState.navOverlayOpen)
+  body.toggle('panel-drawer', drawer)
+  body.toggle('drawer-open', drawer && (pageState.path.length > 0 || issueSel !== null))
+  byId('sideBtn').hidden = !overlay
+  placeMarks()
+}
+
+function setLayout(prefs: LayoutPrefs): void {
+  Object.assign(layoutPrefs, prefs)
+  applyLayout()
+}
+
+function startGutters(): void {
+  const save = saveLayoutPrefs
+  wireGutter(byId('navGutter'), 'x', {
+    move: ({ clientX }) => setLayout(withNav(layoutPrefs, clientX - 2, innerWidth)),
+    reset: () => setLayout({ navCollapsed: undefined, nav: undefined }),
+    step: (by) => setLayout(withNav(layoutPrefs, navFrom(layoutPrefs, innerWidth) + by, innerWidth)),
+    save,
+  })
+  wireGutter(byId('sideGutter'), 'x', {
+    move: ({ clientX }) => setLayout(withSide(layoutPrefs, innerWidth - clientX - 3, innerWidth)),
+    reset: () => setLayout({ sideCollapsed: undefined, side: undefined }),
+    step: (by) => setLayout(withSide(layoutPrefs, sideFrom(layoutPrefs) - by, innerWidth)),
+    save,
+  })
+  const top = () => document.querySelector('header')!.getBoundingClientRect().top
+  wireGutter(byId('headGutter'), 'y', {
+    move: ({ clientY }) => setLayout(withHead(layoutPrefs, clientY - top())),
+    reset: () => setLayout({ headCollapsed: undefined, head: undefined }),
+    step: (by) => setLayout({ headCollapsed: by < 0 || undefined, head: undefined }),
+    save,
+  })
+}
+
+/** What one picks in the sidebar while it lies over the page is under it. */
+const PICKED = '#sessions [data-s], #ftree [data-tfile]'
+
+/** Judged before the click's own handlers, which may draw anew what was clicked. */
+function closeOverlayBy(event: Event): void {
+  if (!layoutState.navOverlayOpen) return
+  const path = event.composedPath().filter((at) => at instanceof Element)
+  const isIn = (match: string) => path.some((el) => el.matches(match))
+  if (isIn('#sideBtn') || (isIn('.side') && !isIn(PICKED))) return
+  layoutState.navOverlayOpen = false
+  applyLayout()
+}

@@ -1,0 +1,71 @@
+import { changeIndex } from '../../core/change-index.ts'
+import { ports } from '../../core/ports.ts'
+import { redraw } from '../../core/redraw.ts'
+import { listFlags, pageState, treeFlags } from '../../core/state.ts'
+import { byId } from '../../kit/elements.ts'
+import { filesShown } from './side-prefs.ts'
+import { setSide } from './split.ts'
+import { drawnRows, selectedFile, setTreeCursor, toggleTreeFolder } from './tree.ts'
+import { treeMove } from './tree-rows.ts'
+
+/** A key that moves a cursor, by its name: "j", "k", "Enter", "ArrowDown"… */
+type Key = string
+
+export const listFocused = () => document.activeElement?.id === 'sessions'
+export const treeFocused = () => document.activeElement?.id === 'ftree'
+
+/** Moves the cursor of the Changes list, or opens the change under it. */
+export function moveListCursor(key: Key): void {
+  const { listCursor } = listFlags
+  if (key === 'Enter') {
+    if (listCursor !== null) ports.shell.openChange(listCursor)
+    return
+  }
+  const ids = [...document.querySelectorAll<HTMLElement>('#sessions [data-s]')].map((row) => row.dataset.s!)
+  if (ids.length === 0) return
+  const at = ids.indexOf(listCursor ?? pageState.cur ?? '')
+  const wanted = key === 'j' || key === 'ArrowDown' ? at + 1 : at - 1
+  const id = ids[Math.max(0, Math.min(wanted, ids.length - 1))]!
+  listFlags.listCursor = id
+  redraw('list')
+  document.querySelector(`#sessions [data-s="${CSS.escape(id)}"]`)?.scrollIntoView({ block: 'nearest' })
+}
+
+/** Moves the cursor of the Files tree, folds the folder under it or opens the file. */
+export function moveTreeCursor(key: Key): void {
+  const rows = drawnRows()
+  const find = (wanted: string | null | undefined) => rows.findIndex((row) => row.key === wanted)
+  const at = Math.max(0, find(treeFlags.treeCursor), treeFlags.treeCursor === null ? find(selectedFile()) : 0)
+  const row = rows[at]
+  if (!row) return
+  const move = treeMove(rows, at, key)
+  if (typeof move === 'object') setTreeCursor(rows[move.to]!.key)
+  else if ('folder' in row) toggleTreeFolder(row.folder)
+  else ports.review.openFileAt(row.file, undefined, { compose: false })
+}
+
+/** Goes to the Changes list with the keyboard. */
+export function focusList(): void {
+  setSide({ chgClosed: false })
+  listFlags.listCursor ??= pageState.cur
+  byId('sessions').focus({ preventScroll: true })
+  redraw('list')
+}
+
+/** Goes to the Files tree with the keyboard, when there is one. */
+export function focusTree(): void {
+  if (!filesShown()) return
+  setSide({ filesClosed: false })
+  byId('ftree').focus({ preventScroll: true })
+  setTreeCursor(treeFlags.treeCursor ?? selectedFile() ?? null)
+}
+
+/** The file that is marked viewed by a key: the one under the tree's cursor, else the selected one. */
+export function viewedTarget(): string | null {
+  const { A, sel } = pageState
+  const { treeCursor } = treeFlags
+  if (!A) return null
+  const node = sel ? ports.review.nodeById(sel) : undefined
+  const path = treeFocused() && treeCursor !== null ? treeCursor : node?.type === 'file' ? node.file : ''
+  return changeIndex(A).files.has(path) ? path : null
+}

@@ -1,0 +1,28 @@
+import { visibleChanges } from '../../core/changes.ts'
+import { ports } from '../../core/ports.ts'
+import { archivedChanges, pageState } from '../../core/state.ts'
+import { toast } from '../../kit/toast.ts'
+import { listOrder } from '../changes/list-order.ts'
+import { needsYou } from '../waiting.ts'
+
+/** Opens the next (1) or previous (-1) change of the list, or of those that need the person or have an agent at work. */
+export function cycleChanges(step: 1 | -1, needingYou: boolean): void {
+  const ids = needingYou ? pressingChanges() : listOrder().filter((id) => !archivedChanges.has(id))
+  const next = nextOf(ids, pageState.cur, step)
+  if (next === undefined) toast(needingYou ? 'Nothing needs you right now' : 'No other changes')
+  else ports.shell.openChange(next)
+}
+
+function pressingChanges(): string[] {
+  const visible = visibleChanges()
+  const working = visible.filter(
+    (change) => !needsYou(change) && change.agents.some(({ state }) => state === 'working'),
+  )
+  return [...visible.filter(needsYou), ...working].map((change) => change.id)
+}
+
+/** Around the ends; from elsewhere to the first one, or backwards to the last. */
+function nextOf(ids: readonly string[], from: string | null, step: 1 | -1): string | undefined {
+  const at = ids.indexOf(from ?? '')
+  return at < 0 ? ids.at(step > 0 ? 0 : -1) : ids[(at + step + ids.length) % ids.length]
+}

@@ -1,0 +1,70 @@
+import { byId } from '../../kit/elements.ts'
+import { on } from '../../kit/events.ts'
+import { wireGutter } from '../layout/gutters.ts'
+import { drawHeadings } from './headings.ts'
+import { filesShown, foldedSections, readSidePrefs, type SidePrefs, saveSidePrefs, sidePrefs } from './side-prefs.ts'
+
+/** The gutter's keys move it by pixels, which count as in a sidebar of this height. */
+const USUAL_HEIGHT = 600
+
+/** The sizes of the changes and of the files, as rows of the sidebar's grid. */
+export function sectionRows({ frac, chgClosed, filesClosed }: SidePrefs, withFiles: boolean): [string, string] {
+  const rest = 'minmax(0, 1fr)'
+  if (!withFiles) return [rest, '0px']
+  if (chgClosed) return ['36px', rest]
+  if (filesClosed) return [rest, '36px']
+  if (frac === undefined) return ['fit-content(62%)', 'minmax(92px, 1fr)']
+  const share = Math.min(Math.max(frac, 0.15), 0.85)
+  return [`minmax(92px, ${share}fr)`, `minmax(92px, ${1 - share}fr)`]
+}
+
+/** Shares the sidebar between the changes and the files. */
+export function layoutSidebar(): void {
+  const withFiles = filesShown()
+  byId('secFiles').hidden = !withFiles
+  byId('splitGutter').hidden = !withFiles
+  const [changes, files] = sectionRows(sidePrefs, withFiles)
+  const { style } = document.querySelector<HTMLElement>('.side')!
+  style.setProperty('--changes-row', changes)
+  style.setProperty('--files-row', files)
+  const folded = foldedSections()
+  byId('sessions').hidden = folded.changes
+  byId('ftree').hidden = folded.files
+  drawHeadings()
+}
+
+/** Changes how they share it, and keeps that. */
+export function setSide(prefs: SidePrefs): void {
+  share(prefs)
+  saveSidePrefs()
+}
+
+function share(prefs: SidePrefs): void {
+  Object.assign(sidePrefs, prefs)
+  layoutSidebar()
+}
+
+export function startSplit(): void {
+  readSidePrefs()
+  on('click', '#chgFold', () => {
+    const { chgClosed, filesClosed } = sidePrefs
+    // Alone they can't be folded, and shouldn't be found so later.
+    if (filesShown()) setSide({ chgClosed: !chgClosed, filesClosed: Boolean(chgClosed && filesClosed) })
+  })
+  on('click', '#filesFold', () => {
+    const { chgClosed, filesClosed } = sidePrefs
+    setSide({ filesClosed: !filesClosed, chgClosed: Boolean(filesClosed && chgClosed) })
+  })
+  wireGutter(byId('splitGutter'), 'y', {
+    move: ({ clientY }) => share({ frac: shareAt(clientY), chgClosed: false, filesClosed: false }),
+    reset: () => share({ frac: undefined }),
+    step: (by) => share({ frac: (sidePrefs.frac ?? 0.4) + by / USUAL_HEIGHT }),
+    save: saveSidePrefs,
+  })
+}
+
+function shareAt(y: number): number {
+  const { top } = byId('secChanges').getBoundingClientRect()
+  const { bottom } = byId('secFiles').getBoundingClientRect()
+  return (y - top) / Math.max(1, bottom - top)
+}

@@ -1,0 +1,74 @@
+import { draw } from '../../kit/draw.ts'
+import { byId } from '../../kit/elements.ts'
+import { html } from '../../kit/html.ts'
+
+interface Point {
+  x: number
+  y: number
+}
+
+let layer: HTMLElement | undefined
+let waiting = false
+
+/** Makes room for the small crosses where the page's lines meet. */
+export function startMarks(): void {
+  layer = document.createElement('div')
+  layer.className = 'crosses'
+  document.querySelector('.shell')!.append(layer)
+  new ResizeObserver(placeMarks).observe(document.querySelector('header')!)
+  byId('pane').addEventListener('scroll', scheduleMarks, { passive: true })
+}
+
+/** Has the marks placed with the next frame. */
+export function scheduleMarks(): void {
+  if (waiting) return
+  waiting = true
+  requestAnimationFrame(() => {
+    waiting = false
+    placeMarks()
+  })
+}
+
+export function placeMarks(): void {
+  if (!layer) return
+  const points = document.body.classList.contains('wide') ? [] : [...headerMarks(), ...paneMarks()]
+  const { left, top } = layer.getBoundingClientRect()
+  const at = ({ x, y }: Point) => `left:${Math.round(x - left)}px;top:${Math.round(y - top)}px`
+  draw(layer, html`${points.map((point) => html`<i style="${at(point)}"></i>`)}`)
+}
+
+/** Where the header's lower edge meets the gutters at its sides. */
+function headerMarks(): Point[] {
+  const { height, bottom } = boxOf(document.querySelector('header')!)
+  if (height === 0) return []
+  return [boxOf(byId('navGutter')), ...(panelShown() ? [boxOf(byId('sideGutter'))] : [])].flatMap((gutter) =>
+    gutter.width > 0 && gutter.top <= bottom && gutter.bottom >= bottom ? [{ x: middle(gutter), y: bottom - 1 }] : [],
+  )
+}
+
+/** Where lines across the panel meet its gutter. */
+function paneMarks(): Point[] {
+  if (!panelShown()) return []
+  const pane = boxOf(byId('pane'))
+  const x = middle(boxOf(byId('sideGutter')))
+  const isInside = ({ top }: DOMRect) => top > pane.top + 6 && top < pane.bottom - 6
+  const lines = [...document.querySelectorAll('#pane .psec')]
+    .filter((section) => Number.parseFloat(getComputedStyle(section).borderTopWidth) > 0)
+    .map(boxOf)
+    .filter(isInside)
+  const composer = document.querySelector('#pane .composer')
+  const corner = composer && boxOf(composer)
+  return [
+    ...lines.map(({ top }) => ({ x, y: top })),
+    ...(corner ? [{ x, y: corner.top }] : []),
+    ...(corner && innerWidth - pane.right > 8 ? [{ x: pane.right, y: corner.top }] : []),
+  ]
+}
+
+/** The panel stands beside the map. */
+function panelShown(): boolean {
+  return !document.body.classList.contains('panel-drawer') && boxOf(document.querySelector('aside')!).width > 0
+}
+
+const boxOf = (el: Element) => el.getBoundingClientRect()
+const middle = ({ left, width }: DOMRect) => left + width / 2
