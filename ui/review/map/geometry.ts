@@ -72,17 +72,33 @@ export function firstView(boxes: readonly MapBox[], area: Size): Viewport {
   return { x: 0, y: 8, zoom: zoom >= 0.9 ? zoom : 1 }
 }
 
-/** The view after compact boxes took the place of full ones: the top row stays in sight. */
-export function compactView(boxes: readonly MapBox[], saved: SavedLayout, { x, zoom }: Viewport): Viewport {
-  return { x, y: COMPACT_TOP - topOf(boxes.map((box) => boxRect(box, saved, true))) * zoom, zoom }
+/** The view once boxes stand closer, or apart again: of itself it would show another part of the map. */
+export function settledView(
+  boxes: readonly MapBox[],
+  saved: SavedLayout,
+  { x, y, zoom }: Viewport,
+  area: Size,
+): Viewport {
+  const compact = zoom < COMPACT_ZOOM
+  const bounds = boundsOf(boxes.map((box) => boxRect(box, saved, compact)))
+  const atTop = COMPACT_TOP - bounds.y * zoom
+  if (compact) return { x, y: atTop, zoom }
+  const middle = area.height / 2
+  const sameMiddle = middle - (middle - y) / COMPACT_Y
+  const atBottom = area.height - FOCUS_MARGIN - (bounds.y + bounds.height) * zoom
+  return { x, y: Math.min(atTop, Math.max(atBottom, sameMiddle)), zoom }
 }
 
-function topOf(rects: readonly Rect[]): number {
-  return rects.reduce((top, rect) => Math.min(top, rect.y), Infinity)
+/** The view at another zoom; its middle stays. */
+export function zoomedView({ x, y, zoom }: Viewport, wanted: number, { width, height }: Size): Viewport {
+  const next = Math.max(MIN_ZOOM, Math.min(wanted, MAX_ZOOM))
+  const moved = (offset: number, all: number) => all / 2 - ((all / 2 - offset) * next) / zoom
+  return { x: moved(x, width), y: moved(y, height), zoom: next }
 }
 
 /** The whole map, or as much of it as can be read, from its first box on. The top row stays under the heads. */
 export function fitView(boxes: readonly MapBox[], saved: SavedLayout, area: Size): Viewport {
+  if (boxes.length === 0) return firstView(boxes, area)
   const shrunk = (compact: boolean, most: number) => {
     const bounds = boundsOf(boxes.map((box) => boxRect(box, saved, compact)))
     const room = 1 - 2 * FIT_PADDING

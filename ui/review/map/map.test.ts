@@ -33,8 +33,8 @@ test('choosing a table lights its routes, and a service on them narrows these', 
 test('kinds of change and unchanged files can be taken out, but not everything', async () => {
   const page = await open()
   const files = page.locator('.react-flow__node.file .label')
-  await page.locator('#zoomFit').click()
   await page.getByRole('button', { name: 'Added' }).click()
+  await page.locator('#zoomFit').click()
   await expect.poll(() => files.allTextContents()).toEqual(['placeOrder', 'OrderService', 'orderRepository'])
   const modified = page.getByRole('button', { name: 'Modified' })
   await modified.click()
@@ -77,8 +77,8 @@ test('a box stays where it was dragged to, until the layout is reset', async () 
 
 test('the pane takes the whole window and gives it back', async () => {
   const page = await open()
-  const full = page.getByRole('button', { name: 'Full screen' })
-  await full.click()
+  await box(page, GIFT_CARDS).click()
+  await page.getByRole('button', { name: 'Full screen' }).click()
   await expect.poll(() => page.locator('#map').isVisible()).toBe(false)
   expect((await page.locator('aside').boundingBox())?.width).toBe(1440)
   expect(await page.locator('aside #story').count()).toBe(1)

@@ -17,7 +17,6 @@ import { ColumnHeads } from './column-heads.tsx'
 import {
   boxRect,
   COMPACT_ZOOM,
-  compactView,
   firstView,
   fitView,
   MAX_ZOOM,
@@ -25,9 +24,11 @@ import {
   MIN_ZOOM,
   type SavedLayout,
   type Size,
+  settledView,
   type Viewport,
   viewOn,
   zoomClass,
+  zoomedView,
 } from './geometry.ts'
 import { type BoxNode, toNodes } from './graph-view.ts'
 import { LinksView } from './links-view.tsx'
@@ -129,7 +130,7 @@ function MapView({ mapKey, boxes, links, columns, area, ...props }: MapProps & {
   const nodes = toNodes(drawn.current, boxes, rectOf)
   drawn.current = nodes
   useEffect(() => writeLayout(mapKey, saved), [mapKey, saved])
-  const topRowSeen = useControls(boxes, saved, () => arrangeBoxes('reset'))
+  const settle = useControls(boxes, saved, () => arrangeBoxes('reset'))
   useFocusInSight(nodes, links, props.focusIds ?? (props.focusId === null ? [] : [props.focusId]))
 
   /** Sizes that the library only measured are ours already. */
@@ -155,7 +156,7 @@ function MapView({ mapKey, boxes, links, columns, area, ...props }: MapProps & {
       onNodeClick={(_, node) => props.onSelect(node.id)}
       onNodeDragStop={() => arrangeBoxes('drop')}
       onPaneClick={props.onPane}
-      onMoveEnd={(_, view) => topRowSeen(view)}
+      onMoveEnd={(_, view) => settle(view)}
     >
       <Background gap={22} size={1} />
       <LinksView links={links} nodes={nodes} />
@@ -170,31 +171,33 @@ function MapView({ mapKey, boxes, links, columns, area, ...props }: MapProps & {
 
 /** Offers what moves the whole view. Gives what to call when a movement ended. */
 function useControls(boxes: readonly MapBox[], saved: SavedLayout, reset: () => void): (view: Viewport) => void {
-  const { getZoom, setViewport, zoomTo } = useReactFlow()
+  const { getViewport, setViewport } = useReactFlow()
   const store = useStoreApi()
   const wasCompact = useRef(false)
-  const showAll = (layout: SavedLayout, duration: number) => {
-    const view = fitView(boxes, layout, store.getState())
+  const go = (view: Viewport, duration: number) => {
     wasCompact.current = view.zoom < COMPACT_ZOOM
     void setViewport(view, { duration: moveTime(duration) })
   }
-  const goTo = (zoom: number) => void zoomTo(Math.max(MIN_ZOOM, Math.min(zoom, MAX_ZOOM)), { duration: moveTime(150) })
+  const settled = (view: Viewport) => {
+    const changed = view.zoom < COMPACT_ZOOM !== wasCompact.current
+    return changed && boxes.length > 0 ? settledView(boxes, saved, view, store.getState()) : view
+  }
   useEffect(() => {
+    const zoomTo = (zoom: number) => go(settled(zoomedView(getViewport(), zoom, store.getState())), 150)
     controls = {
-      zoomTo: goTo,
-      zoomBy: (factor) => goTo(getZoom() * factor),
-      fit: () => showAll(saved, 250),
+      zoomTo,
+      zoomBy: (factor) => zoomTo(getViewport().zoom * factor),
+      fit: () => go(fitView(boxes, saved, store.getState()), 250),
       resetLayout() {
         reset()
-        showAll({}, 300)
+        go(fitView(boxes, {}, store.getState()), 300)
       },
     }
   })
   return (view) => {
-    const isCompact = view.zoom < COMPACT_ZOOM
-    // Only now: a wheel that still turns would put the view back.
-    if (isCompact && !wasCompact.current) void setViewport(compactView(boxes, saved, view))
-    wasCompact.current = isCompact
+    // Only when the movement is over: a wheel that still turns would put the view back.
+    const wanted = settled(view)
+    if (wanted !== view) go(wanted, 0)
   }
 }
 

@@ -6,6 +6,7 @@ import { wideMode } from '../state.ts'
 export function toggleWide(): void {
   wideMode.on = !wideMode.on
   applyWide()
+  redraw('pane')
 }
 
 /** Gives the pane the whole window, with the strip on top of it, or the map its place back. */
