@@ -17,6 +17,7 @@ import { engineStart } from './bench/engine-start.ts'
 import { goCalls, goIndex, goIndexAgain } from './bench/go.ts'
 import { type BenchInput, makeInput } from './bench/input.ts'
 import { diffOfLongChange } from './bench/long-change.ts'
+import { changeShown, litMap } from './bench/map.ts'
 import { changeInShell, listInPage, pageMemory } from './bench/page.ts'
 import { recording } from './bench/recording.ts'
 import { idleRound, roundAfterEdit } from './bench/rounds.ts'
@@ -54,6 +55,8 @@ const ROWS = [
   notices,
   listInPage,
   changeInShell,
+  changeShown,
+  litMap,
 ]
 const RUNS = 5
 

@@ -1,0 +1,113 @@
+import { join } from 'node:path'
+import { build } from 'esbuild'
+import type { Page } from 'playwright-core'
+import type { Analysis } from '../../common/records/analysis.ts'
+import { PKG_ROOT } from '../../src/base/home.ts'
+import { playEngineIn } from '../../test/support/played-engine.ts'
+import { workItem } from '../../test/support/work-item.ts'
+import { launchChromium } from '../chromium.ts'
+import { largeChange } from './large-change.ts'
+import type { Row } from './row.ts'
+
+async function inPage<T>(run: (page: Page) => Promise<T>): Promise<T> {
+  const browser = await launchChromium()
+  try {
+    const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
+    await page.addInitScript(() => {
+      const { port1, port2 } = new MessageChannel()
+      const waiting: (() => void)[] = []
+      port1.addEventListener('message', () => waiting.shift()?.())
+      port1.start()
+      /** Done when what was begun before has run, without a frame's wait. */
+      const turn = () => new Promise<void>((done) => waiting.push(done) && port2.postMessage(0))
+      Object.assign(globalThis, { turn })
+    })
+    return await run(page)
+  } finally {
+    await browser.close()
+  }
+}
+
+interface MapPage {
+  turn(): Promise<void>
+  document: { body: { offsetHeight: number }; querySelector(selector: string): unknown }
+  map: { renderMap(): void; pageState: { A: Analysis; hoverChain: string[] | null } }
+  engine: EventTarget
+}
+
+/** How long the map alone takes to be drawn, and then to light up for another row, in milliseconds. */
+function timeMap(): Promise<{ drawn: number; lit: number }> {
+  return inPage(async (page) => {
+    const { outputFiles } = await build({
+      stdin: {
+        contents: `export { renderMap } from './review/map/render.ts'; export { pageState } from './core/state.ts'`,
+        resolveDir: join(PKG_ROOT, 'ui'),
+      },
+      bundle: true,
+      minify: true,
+      format: 'iife',
+      globalName: 'map',
+      write: false,
+    })
+    await page.goto('about:blank')
+    await page.setContent('<div id="map" style="width: 800px; height: 700px"></div><div id="zoombar"></div>')
+    await page.addScriptTag({ content: outputFiles[0]!.text })
+    return page.evaluate(async (analysis) => {
+      const { turn, document, map } = globalThis as unknown as MapPage
+      const time = async (change: () => void) => {
+        const start = performance.now()
+        change()
+        map.renderMap()
+        for (let n = 0; n < 5; n++) await turn()
+        return performance.now() - start + 0 * document.body.offsetHeight
+      }
+      const drawn = await time(() => (map.pageState.A = analysis))
+      const times: number[] = []
+      for (const { id } of analysis.nodes.slice(0, 51)) times.push(await time(() => (map.pageState.hoverChain = [id])))
+      return { drawn, lit: times.sort((a, b) => a - b)[25]! }
+    }, largeChange())
+  })
+}
+
+export const litMap: Row = {
+  name: 'the pointer over a row that lights a map of 1,500 boxes',
+  measure: async () => (await timeMap()).lit,
+  against: 'drawing that map',
+  unavoidable: async () => (await timeMap()).drawn,
+}
+
+export const changeShown: Row = {
+  name: 'a change of 500 files and 1,500 boxes in the page',
+  measure: () =>
+    inPage(async (page) => {
+      await playEngineIn(page, [workItem('a')])
+      await page.locator('.react-flow__node').first().waitFor()
+      return page.evaluate(
+        async ([text, event]) => {
+          const { turn, document, engine } = globalThis as unknown as MapPage
+          const { fetch } = globalThis
+          const answer = { ok: true, json: async () => JSON.parse(text) } as Response
+          globalThis.fetch = async (path, init) =>
+            String(path).startsWith('/api/analysis') ? answer : fetch(path, init)
+          const start = performance.now()
+          engine.dispatchEvent(new MessageEvent('analysis', { data: event }))
+          while (!document.querySelector('[data-id="op:do0"]')) await turn()
+          return performance.now() - start + 0 * document.body.offsetHeight
+        },
+        [
+          JSON.stringify({ ...largeChange(), version: 2 }),
+          JSON.stringify({ session: 'a', version: 2, reason: '500 files changed' }),
+        ] as const,
+      )
+    }),
+  against: 'parsing it',
+  unavoidable: () =>
+    inPage(async (page) => {
+      await page.goto('about:blank')
+      return page.evaluate((text) => {
+        const start = performance.now()
+        JSON.parse(text)
+        return performance.now() - start
+      }, JSON.stringify(largeChange()))
+    }),
+}
