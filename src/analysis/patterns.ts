@@ -45,7 +45,9 @@ export function checkPatterns(run: Run): PatternFinding[] {
   for (const { id, verdict, locations } of findings)
     for (const { file } of verdict === 'follows' ? [] : locations) {
       const node = run.nodes.get(fileId(file))
-      if (node?.type === 'file') node.flags = [...(node.flags ?? []), id]
+      if (node?.type !== 'file') continue
+      node.flags ??= []
+      node.flags.push(id)
     }
   return findings
 }

@@ -5,7 +5,7 @@ import { filesWith, linesWith, mayHold } from './search.ts'
 
 scratchHome()
 
-test('finds files and lines, in the worktree and in a commit', () => {
+test('finds files and lines of the worktree', () => {
   const repo = scratchRepo({
     'ü b.ts': 'const $store = 1\nrestored\n',
     'a.py': 'store\n',
@@ -16,14 +16,11 @@ test('finds files and lines, in the worktree and in a commit', () => {
   const names = { patterns: ['$store', 'store'], as: 'words', globs: ['*.ts', '*.py'] } as const
   expect(filesWith(repo, names)).toEqual(['ü b.ts'])
   expect(filesWith(repo, { ...names, untracked: true })).toEqual(['new.ts', 'ü b.ts'])
-  expect(linesWith(repo, { ...names, commit: 'HEAD' })).toEqual([
-    { path: 'a.py', line: 1, text: 'store' },
-    { path: 'ü b.ts', line: 1, text: 'const $store = 1' },
-  ])
+  expect(linesWith(repo, names)).toEqual([{ path: 'ü b.ts', line: 1, text: 'const $store = 1' }])
   // A pattern from somebody's configuration is no option, and an odd one finds nothing.
   expect(filesWith(repo, { patterns: ['-Otrue ('], as: 'text', globs: [] })).toEqual(['c.ts'])
-  expect(linesWith(repo, { patterns: ['\\brestored\\b'], as: 'perl', globs: [] })).toMatchObject([{ line: 2 }])
-  expect(linesWith(repo, { patterns: ['('], as: 'perl', globs: [] })).toEqual([])
+  expect(linesWith(repo, { patterns: ['\\brestored\\b'], as: 'extended', globs: [] })).toMatchObject([{ line: 2 }])
+  expect(linesWith(repo, { patterns: ['('], as: 'extended', globs: [] })).toEqual([])
   expect(filesWith(repo, { patterns: [], as: 'text', globs: [] })).toEqual([])
 })
 

@@ -1,5 +1,4 @@
 import type { LanguageId } from '../../common/records/profile.ts'
-import { grepArgs } from '../git/grep.ts'
 import { parseListing } from '../git/listing.ts'
 import { commitOf, isCommitId } from '../git/refs.ts'
 import { git, MAX_OUTPUT } from '../git/run-git.ts'
@@ -11,12 +10,10 @@ import { READER_GLOBS, type Run } from './run.ts'
 export interface Search {
   /** A file or line counts when one of these is found in it. Names from a repository are safe as `text` and `words`. */
   patterns: readonly string[]
-  /** How the patterns are written: as they are, as they are and whole words, or as either kind of expression. */
-  as: 'text' | 'words' | 'extended' | 'perl'
+  /** How the patterns are written: as they are, as they are and whole words, or as extended expressions. */
+  as: 'text' | 'words' | 'extended'
   /** Empty for all files. */
   globs: readonly string[]
-  /** The commit to search in place of the working tree. */
-  commit?: string
   /** Searches files too that git doesn't know yet. */
   untracked?: true
 }
@@ -30,24 +27,20 @@ export interface FoundLine {
 /** The files that hold a pattern, in git's order, without those that are never read as code; none when git can't tell. */
 export function filesWith(repo: string, search: Search): string[] {
   const found = grep(repo, ['-l'], search)
-  return parseListing(found)
-    .map((name) => pathOf(name, search))
-    .filter((path) => !IGNORE.test(path))
+  return parseListing(found).filter((path) => !IGNORE.test(path))
 }
 
 /** The lines that hold a pattern; undefined when they are more than git's output can take. */
 export function linesWith(repo: string, search: Search): FoundLine[] | undefined {
   const found = grep(repo, ['-n'], search)
-  return Buffer.byteLength(found) >= MAX_OUTPUT ? undefined : parseLines(found, search)
+  return Buffer.byteLength(found) >= MAX_OUTPUT ? undefined : parseLines(found)
 }
 
 /** Reads what `git grep -n -z` prints. */
-export function parseLines(output: string, search: Pick<Search, 'commit'>): FoundLine[] {
+export function parseLines(output: string): FoundLine[] {
   const lines: FoundLine[] = []
-  for (const [, name = '', line, text = ''] of output.matchAll(/([^\0]+)\0(\d+)\0([^\n]*)\n/g)) {
-    const path = pathOf(name, search)
+  for (const [, path = '', line, text = ''] of output.matchAll(/([^\0]+)\0(\d+)\0([^\n]*)\n/g))
     if (!IGNORE.test(path)) lines.push({ path, line: Number(line), text })
-  }
   return lines
 }
 
@@ -89,15 +82,11 @@ export function mayFit(
 }
 
 function grep(repo: string, output: readonly string[], search: Search): string {
-  const { patterns, as, globs, commit, untracked } = search
+  const { patterns, as, globs, untracked } = search
   if (patterns.length === 0) return ''
   // Git tries one pattern after the other on every line, and takes much longer for many than for one with many parts.
-  const joined = () => patterns.map((pattern) => (as === 'extended' ? `(${pattern})` : quoted(pattern))).join('|')
+  const joined = patterns.map((pattern) => (as === 'extended' ? `(${pattern})` : quoted(pattern))).join('|')
   // Behind `-e`, a pattern that begins with a hyphen can't become an option: `-O` would start a program.
-  const wanted = as === 'perl' ? patterns.flatMap((pattern) => grepArgs(repo, pattern)) : ['-E', '-e', joined()]
   const args = ['grep', '-I', '-z', ...output, ...(as === 'words' ? ['-w'] : []), ...(untracked ? ['--untracked'] : [])]
-  return git(repo, [...args, ...wanted, ...(commit ? [commit] : []), '--', ...globs], { allowFail: true })
+  return git(repo, [...args, '-E', '-e', joined, '--', ...globs], { allowFail: true })
 }
-
-const pathOf = (name: string, { commit }: Pick<Search, 'commit'>): string =>
-  commit ? name.slice(commit.length + 1) : name
