@@ -73,19 +73,26 @@ function layersLeftBy(event: Event): Layer[] {
 
 const EDGE = 8
 
+interface Place {
+  width: number
+  align: 'left' | 'right'
+  gap?: number
+}
+
 /** Puts a menu under its button, inside the window. Call it after each drawing of the menu. */
-export function placeBelow(
-  el: HTMLElement,
-  anchor: Element,
-  { width, align, gap = 4 }: { width: number; align: 'left' | 'right'; gap?: number },
-): void {
-  const { left, right, bottom } = anchor.getBoundingClientRect()
+export function placeBelow(el: HTMLElement, anchor: Element, { gap = 4, ...place }: Place): void {
+  const button = anchor.getBoundingClientRect()
+  Object.assign(el.style, { ...beside(button, place), top: `${Math.round(button.bottom + gap)}px` })
+}
+
+/** The same for what belongs over its button. */
+export function placeAbove(el: HTMLElement, anchor: Element, { gap = 6, ...place }: Place): void {
+  const button = anchor.getBoundingClientRect()
+  Object.assign(el.style, { ...beside(button, place), bottom: `${Math.round(innerHeight - button.top + gap)}px` })
+}
+
+function beside({ left, right }: DOMRect, { width, align }: Place) {
   const wanted = align === 'left' ? left : right - width
   const inWindow = Math.max(EDGE, Math.min(wanted, innerWidth - width - EDGE))
-  Object.assign(el.style, {
-    position: 'fixed',
-    width: `${width}px`,
-    left: `${Math.round(inWindow)}px`,
-    top: `${Math.round(bottom + gap)}px`,
-  })
+  return { position: 'fixed', width: `${width}px`, left: `${Math.round(inWindow)}px` }
 }

@@ -92,6 +92,8 @@ export const listFlags = {
   sideMenu: false,
   changeMenu: false,
   projMenu: false,
+  /** The projects' main branches are being brought up to date. */
+  fetchingMain: false,
   /** When the page began to learn what is old news, and whether it may notify by now. */
   notesFrom: Date.now(),
   notesOn: false,

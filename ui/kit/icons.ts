@@ -62,6 +62,7 @@ export const icons = {
   feedback: largeIconSvg('<path d="M4 4h16v13h-8l-5 4v-4H4zM12 7.5v3.5M12 13.8h.01"/>'),
   check: iconSvg('<path d="m3 8.5 3.25 3.25L13 4.75"/>'),
   search: iconSvg('<circle cx="7" cy="7" r="4.5"/><path d="m10.5 10.5 3.25 3.25"/>'),
+  refresh: iconSvg('<path d="M13.25 8a5.25 5.25 0 1 1-1.6-3.75L13.25 5.8M13.25 2.5v3.3h-3.3"/>'),
   archive: iconSvg('<path d="M1.75 2.75h12.5v3H1.75zM3 5.75v7.5h10v-7.5M6.5 8.5h3"/>'),
   sidebar: iconSvg('<rect x="1.75" y="2.75" width="12.5" height="10.5" rx="1.5"/><path d="M6 2.75v10.5"/>'),
   fit: iconSvg('<path d="M2.5 6V2.5H6M10 2.5h3.5V6M13.5 10v3.5H10M6 13.5H2.5V10"/>'),

@@ -1,5 +1,5 @@
 import { type Html, html } from './html.ts'
-import { icons } from './icons.ts'
+import { icons, productMark } from './icons.ts'
 
 /** A section of the pane: its title, at the right a count, and its body. */
 export function panelSectionHtml(title: string, body: Html, count?: string | number, className?: string): Html {
@@ -8,9 +8,16 @@ export function panelSectionHtml(title: string, body: Html, count?: string | num
   }</h3>${body}</section>`
 }
 
+/** Stands between facts on one line. */
+export const DOT_SEP = html`<i class="sep" aria-hidden="true">·</i>`
+
+export function statusDotHtml(dot: string): Html {
+  return dot === 'load' ? productMark(8, 'mini') : html`<i class="dot ${dot}"></i>`
+}
+
 /** A status in a few words; the whole text shows under the pointer. */
 export function statusPillHtml(dot: string, text: string): Html {
-  return html`<span class="spill ${dot}" title="${text}"><i class="dot ${dot}"></i>${text.split(' · ')[0]}</span>`
+  return html`<span class="spill ${dot}" title="${text}">${statusDotHtml(dot)}${text.split(' · ')[0]}</span>`
 }
 
 /** Offers the changes of a project that are not loaded; nothing when there are none. */

@@ -1,3 +1,4 @@
+import type { AgentSession } from '../../../common/records/agents.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { exportedPage } from '../../core/state.ts'
 import { daysAgo, minutesAgo, plural } from '../../kit/text.ts'
@@ -38,12 +39,20 @@ export function changeStatus(change: WorkItem, facts: StatusFacts): ChangeStatus
 
 export const workingAgent = ({ agents }: WorkItem) => agents.find((agent) => agent.state === 'working')
 
+/** The one seen last. */
+export function latestAgent({ agents }: WorkItem): AgentSession | undefined {
+  return agents.reduce<AgentSession | undefined>(
+    (latest, agent) => (latest && latest.lastSeen >= agent.lastSeen ? latest : agent),
+    undefined,
+  )
+}
+
 /** How many files a change has; before its first analysis, those that aren't committed. */
 export const changedFiles = ({ summary, changed }: WorkItem) => summary?.filesChanged ?? changed
 
 /** The first that applies. */
 function workStatus(change: WorkItem, { reviewAsked, live, now = Date.now() }: StatusFacts): ChangeStatus {
-  const { agents, openAsks, newAnswers, pr, summary, progress, review } = change
+  const { openAsks, newAnswers, pr, summary, progress, review } = change
   const idle = (text: string): ChangeStatus => ({ dot: 'idle', text })
   if (openAsks) return { dot: 'need', text: `Waiting for you · ${plural(openAsks, 'question')}` }
   const working = workingAgent(change)
@@ -62,10 +71,8 @@ function workStatus(change: WorkItem, { reviewAsked, live, now = Date.now() }: S
   }
   if (reviewAsked) return { dot: 'need', text: 'Waiting for you · review' }
   if (review) return idle(`Reviewed · ${review.label}`)
-  if (agents.length) {
-    const last = agents.reduce((latest, agent) => (agent.lastSeen > latest.lastSeen ? agent : latest))
-    return idle(`${last.name} finished${live ? ` · ${minutesAgo(last.lastSeen, now)}` : ''}`)
-  }
+  const last = latestAgent(change)
+  if (last) return idle(`${last.name} finished${live ? ` · ${minutesAgo(last.lastSeen, now)}` : ''}`)
   if (!changedFiles(change) && !pr) return idle('No changes yet')
   if (pr?.draft) return idle('Draft')
   const edited = change.touchedAt || change.lastChange

@@ -1,2 +1,28 @@
+import type { MainUpdate } from '../../../common/records/work.ts'
+import { redraw } from '../../core/redraw.ts'
+import { postJson } from '../../core/requests.ts'
+import { listFlags } from '../../core/state.ts'
+import { toast } from '../../kit/toast.ts'
+
 /** Brings the main branch of every project up to date from its origin, and tells what moved. */
-export async function fetchMain(): Promise<void> {}
+export async function fetchMain(): Promise<void> {
+  listFlags.fetchingMain = true
+  redraw('list')
+  const { repos, error } = await postJson<{ repos: MainUpdate[] }>('/api/update-main')
+  toast(repos && !error ? updateText(repos) : `Couldn't update main: ${error}`)
+  listFlags.fetchingMain = false
+  redraw('list')
+}
+
+/** What became of each project's main branch. */
+export function updateText(repos: readonly MainUpdate[]): string {
+  const failed = repos.filter((repo) => repo.error)
+  const moved = repos.filter((repo) => !repo.error && repo.from !== repo.to)
+  const moves = moved.map(({ repo, branch, from, to }) => `${repo} ${branch} ${from} → ${to}`)
+  const sentences = [
+    moves.length > 0 && `Updated ${moves.join(', ')}.`,
+    moves.length === 0 && failed.length < repos.length && 'main is already up to date.',
+    failed.length > 0 && `Couldn't update ${failed.map(({ repo, error }) => `${repo} (${error})`).join(', ')}.`,
+  ]
+  return sentences.filter(Boolean).join(' ') || 'No repository with an origin to update.'
+}

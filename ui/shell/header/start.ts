@@ -1,40 +1,89 @@
-import type { Analysis, AnalysisSummary } from '../../../common/records/analysis.ts'
-import type { WorkItem } from '../../../common/records/work.ts'
-import { changeOpen, changeTitle, currentChange } from '../../core/changes.ts'
+import type { PrInfo, WorkItem } from '../../../common/records/work.ts'
+import { canWalk, changeOpen, changeTitle, currentChange } from '../../core/changes.ts'
+import { placeBelow } from '../../core/layers.ts'
+import { fill, ports } from '../../core/ports.ts'
 import { setView } from '../../core/redraw.ts'
-import { pageState } from '../../core/state.ts'
+import { exportedPage, pageState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
+import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
-import { grouped, plural } from '../../kit/text.ts'
+import { keysHtml } from '../../kit/keys.ts'
+import { DOT_SEP, statusPillHtml } from '../../kit/sections.ts'
+import { latestAgent, listStatus } from '../changes/status.ts'
+import { stackLineHtml } from '../codebase/stack-line.ts'
+import { startBaseMenu } from './base-menu.ts'
+import { copyFilePath, requestOpenInEditor } from './change-actions.ts'
+import { changeEntries, codebaseEntries, menuButton, startChangeMenu } from './change-menu.ts'
+import { factsView, startFacts } from './facts.ts'
 
-/** The header over the map. */
+export { refreshChange } from './change-actions.ts'
+
+const MENU_WIDTH = 240
+
+/** The header over the map: which change is open, how it stands, and what can be done with it as a whole. */
 export function startHeader(): void {
-  setView('header', () => {
-    const change = currentChange()
-    if (!change) return
-    draw(byId('curTitle'), html`${change.repo}`)
-    draw(byId('hTitle'), html`${changeTitle(change)}`)
-    draw(byId('stats'), statsView(change, changeOpen() ? pageState.A : null))
-  })
+  fill('shell', { requestOpenInEditor, copyFilePath })
+  setView('header', drawHeader)
+  on('click', '#walkBtn', () => ports.aids.openWalkthrough())
+  on('click', '#messageBtn', () => ports.review.openAgentTab())
+  startChangeMenu()
+  startBaseMenu()
+  startFacts()
 }
 
-/** The row under the title: the branch, what it is compared with, and how much changed. */
-function statsView(change: WorkItem, analysis: Analysis | null): Html {
-  const branch = change.branch === '(detached)' ? change.head || 'detached' : change.review?.branch || change.branch
-  // On the main branch only what isn't committed counts.
-  const base = !change.onMain && (change.review?.baseRef || change.target || change.stackedOn)
-  const facts = [
-    analysis && filesFact(analysis.summary),
-    change.ahead > 0 && html`${plural(change.ahead, 'commit')} ahead`,
-  ]
-  return html`<span class="branch cut">${branch}</span>${base && html`<span class="base">→ ${base}</span>`}
-    ${facts.map((fact) => fact && html`<span class="fact">${fact}</span>`)}`
+interface HeaderRows {
+  top: Html
+  title: string
+  tip: string
+  facts: Html
 }
 
-function filesFact({ filesChanged, linesAdded, linesRemoved }: AnalysisSummary): Html {
-  return html`${plural(filesChanged, 'file')} <span class="plus">+${grouped(linesAdded)}</span> <span class="minus">−${grouped(linesRemoved)}</span>`
+function drawHeader(): void {
+  const change = currentChange()
+  const isCodebase = pageState.cur === null || pageState.cur === 'atlas'
+  const { top, title, tip, facts } = change ? changeRows(change) : isCodebase ? codebaseRows() : NO_ROWS
+  draw(byId('curTitle'), top)
+  draw(byId('hTitle'), html`${title}`)
+  byId('hTitle').title = tip
+  draw(byId('stats'), facts)
+  const menu = document.getElementById('changeMenu')
+  if (menu) placeBelow(menu, byId('changeMenuBtn'), { width: MENU_WIDTH, align: 'right' })
+  ports.shell.scheduleMarks()
 }
 
-/** Loads the open change again from the start. */
-export function refreshChange(): void {}
+const NO_ROWS: HeaderRows = { top: html``, title: '', tip: '', facts: html`` }
+
+function changeRows(change: WorkItem): HeaderRows {
+  const { repo, pr, review, branch } = change
+  const { dot, text } = listStatus(change)
+  const isLive = changeOpen() && !exportedPage
+  return {
+    top: html`${statusPillHtml(dot, text)}<span class="cut">${repo}</span>${pr && [DOT_SEP, prLink(pr)]}<span class="grow"></span>${
+      canWalk() &&
+      html`<button id="walkBtn" class="btn" data-tip="A guided tour, one changed area at a time" data-key="w"><span aria-hidden="true">▶</span>Walk me through</button>`
+    }${isLive && messageButton(change)}${menuButton(() => changeEntries(change))}`,
+    title: changeTitle(change),
+    tip: pr?.title || review?.title || branch,
+    facts: factsView(change),
+  }
+}
+
+function prLink({ number, url, draft, state }: PrInfo): Html {
+  const isDraft = draft && state === 'OPEN'
+  return html`<a class="pr" href="${url}" target="_blank" rel="noreferrer" data-tip="Open the PR on GitHub">#${number}${isDraft && ' draft'} ↗</a>`
+}
+
+function messageButton(change: WorkItem): Html {
+  const agent = latestAgent(change)?.name ?? 'the agent'
+  return html`<button id="messageBtn" class="btn primary" data-tip="Message ${agent} about the whole change">Message ${agent}${keysHtml('⌘J')}</button>`
+}
+
+function codebaseRows(): HeaderRows {
+  return {
+    top: html`<span class="cut">${pageState.atlas?.repo}</span><span class="grow"></span>${!exportedPage && menuButton(codebaseEntries)}`,
+    title: 'Codebase',
+    tip: '',
+    facts: stackLineHtml(),
+  }
+}

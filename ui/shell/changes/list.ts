@@ -1,0 +1,109 @@
+import { inChosenProject, visibleChanges } from '../../core/changes.ts'
+import { redraw } from '../../core/redraw.ts'
+import { archivedChanges, listFlags, pageState } from '../../core/state.ts'
+import { readJson, writeJson } from '../../core/storage.ts'
+import { drawRows } from '../../kit/draw.ts'
+import { byId } from '../../kit/elements.ts'
+import { on } from '../../kit/events.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { loadMoreHtml } from '../../kit/sections.ts'
+import { needsYou } from '../waiting.ts'
+import { type Group, type GroupedList, groupChanges, groupOf, type ListRow } from './groups.ts'
+import { noteListOrder } from './list-order.ts'
+import { failedRow, foldRow, pendingRow, workRow } from './rows.ts'
+
+const LIST_TOP_ROWS = 5
+const THAW_MS = 600
+const FOLDS = 'quillmap-groups'
+
+/** The folds that the person opened: "more" and "empty". */
+const openGroups = new Set<string>()
+
+/** While the person is at the list its changes keep their groups, so that no row jumps away from the pointer. */
+let listFrozen = false
+let thawing: ReturnType<typeof setTimeout> | undefined
+let groupMemory = new Map<string, Group>()
+
+export function startList(): void {
+  for (const fold of readJson<string[]>(FOLDS, [])) openGroups.add(fold)
+  on('click', '#sessions [data-fold]', ({ dataset }) => toggleFold(dataset.fold!))
+  for (const type of ['enter', 'focus']) on(type, '#sessions', freeze)
+  for (const type of ['leave', 'blur']) on(type, '#sessions', thawSoon)
+}
+
+function toggleFold(fold: string): void {
+  if (!openGroups.delete(fold)) openGroups.add(fold)
+  writeJson(FOLDS, [...openGroups])
+  redraw('list')
+}
+
+function freeze(): void {
+  clearTimeout(thawing)
+  listFrozen = true
+}
+
+function thawSoon(): void {
+  clearTimeout(thawing)
+  thawing = setTimeout(() => {
+    // A click leaves the focus in the list for as long as the person reads: only the keyboard's counts.
+    if (byId('sessions').matches(':hover, :focus-visible, :has(:focus-visible)')) return
+    listFrozen = false
+    redraw('list')
+  }, THAW_MS)
+}
+
+/** Draws the rows. Gives how many of the changes need the person. */
+export function drawList(): number {
+  const changes = visibleChanges()
+  const needing = new Set(changes.filter(needsYou))
+  const list = groupChanges(changes, (change) => {
+    return (listFrozen && groupMemory.get(change.id)) || groupOf(change, needing.has(change))
+  })
+  groupMemory = listFrozen ? new Map([...groupMemory, ...list.groups]) : list.groups
+  noteListOrder([...list.main, ...list.empty].map(({ change }) => change.id))
+  drawRows(byId('sessions'), listRows(list))
+  return needing.size
+}
+
+type Row = { key: string; row: Html }
+
+function listRows({ main, empty }: GroupedList): Row[] {
+  const { failedReviews, pendingReviews } = listFlags
+  const older = pageState.sessions.filter(
+    (change) => change.older && !archivedChanges.has(change.id) && inChosenProject(change),
+  )
+  const rows = [
+    ...main.slice(0, LIST_TOP_ROWS).map(changeRow),
+    ...[...failedReviews].map(([label, error]) => ({ key: `failed ${label}`, row: failedRow(label, error) })),
+    ...[...pendingReviews.values()].map(({ label, stage }) => ({
+      key: `pending ${label}`,
+      row: pendingRow(label, stage),
+    })),
+    ...foldedRows('more', 'Other changes', main.slice(LIST_TOP_ROWS)),
+    ...foldedRows('empty', 'Empty worktrees', empty),
+  ]
+  if (older.length) rows.push({ key: 'older', row: loadMoreHtml(older.length) })
+  return rows.length ? rows : [{ key: 'hint', row: HINT }]
+}
+
+const HINT = html`<p class="hint">No agent work yet. Start an agent in a worktree, or review a branch (⇧⌘N).</p>`
+
+const changeRow = (row: ListRow): Row => ({ key: `change ${row.change.id}`, row: workRow(row) })
+
+function foldedRows(fold: string, title: string, rows: ListRow[]): Row[] {
+  if (rows.length === 0) return []
+  const isOpen = openGroups.has(fold) || rows.some(({ change }) => change.id === pageState.cur)
+  const head = { key: `fold ${fold}`, row: foldRow(fold, title, rows.length, isOpen) }
+  return isOpen ? [head, ...rows.map(changeRow)] : [head]
+}
+
+let scrolledTo: string | null = null
+
+/** Scrolls to the open change's row when it is there for the first time since the change was opened. */
+export function showOpenRow(): void {
+  const { cur } = pageState
+  if (cur === scrolledTo) return
+  const row = document.querySelector(`#sessions [data-s="${CSS.escape(cur ?? '')}"]`)
+  row?.scrollIntoView({ block: 'nearest' })
+  scrolledTo = row && cur
+}

@@ -1,0 +1,98 @@
+import { changeTitle, currentRepo, inChosenProject } from '../../core/changes.ts'
+import { openLayer, placeAbove } from '../../core/layers.ts'
+import { ports } from '../../core/ports.ts'
+import { archivedChanges, exportedPage, listFlags, pageState } from '../../core/state.ts'
+import { draw } from '../../kit/draw.ts'
+import { byId } from '../../kit/elements.ts'
+import { on } from '../../kit/events.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { dashedRing, icons } from '../../kit/icons.ts'
+import { restoreChanges } from '../bookkeeping.ts'
+import { fetchMain } from '../header/fetch-main.ts'
+import { menuLayer } from '../menu-layer.ts'
+import { folderName } from '../rescan.ts'
+import { openChange } from './open-change.ts'
+
+const WIDTH = 280
+
+const ACTIONS: Record<string, () => void> = {
+  fetch: () => void fetchMain(),
+  pick: () => pickWork(false),
+  add: () => ports.aids.openSetup('project'),
+}
+
+export function startMoreMenu(): void {
+  on('click', '#sideMenuBtn', () => (listFlags.sideMenu ? closeMenu() : openMenu()))
+  on('click', '#sideMenu [data-do]', ({ dataset }) => {
+    closeMenu()
+    ACTIONS[dataset.do!]!()
+  })
+  on('click', '#sideMenu [data-open]', ({ dataset }) => {
+    closeMenu()
+    openChange(dataset.open!)
+  })
+  on('click', '#sideMenu [data-restore]', ({ dataset }) => restoreChanges([dataset.restore!]))
+  on('click', '#olderWork', () => pickWork(true))
+}
+
+/** Lets the person choose which of the project's changes are shown. */
+function pickWork(fromOlder: boolean): void {
+  const repo = currentRepo()
+  if (repo) ports.aids.openWorkPicker(repo, folderName(repo), false, fromOlder)
+}
+
+const layer = menuLayer('sideMenu', 'sideMenuBtn', closeMenu)
+
+function openMenu(): void {
+  listFlags.sideMenu = true
+  drawMoreMenu()
+  openLayer(layer)
+}
+
+function closeMenu(): void {
+  listFlags.sideMenu = false
+  drawMoreMenu()
+}
+
+/** Draws the list's ⋯ button, and its menu over it. */
+export function drawMoreMenu(): void {
+  const { sideMenu, fetchingMain } = listFlags
+  const archived = archivedWork()
+  const tip = exportedPage ? 'Archived changes' : 'Fetch main, pick what to show, archived changes'
+  const isNeeded = !exportedPage || archived.length > 0
+  draw(
+    byId('sidemore'),
+    html`${
+      isNeeded &&
+      html`<button id="sideMenuBtn" class="ibtn" aria-haspopup="menu" aria-expanded="${String(sideMenu)}" data-tip="${tip}" aria-label="${tip}">${fetchingMain ? dashedRing(true) : icons.dots}</button>${sideMenu && menuView(archived)}`
+    }`,
+  )
+  if (isNeeded && sideMenu) placeAbove(byId('sideMenu'), byId('sideMenuBtn'), { width: WIDTH, align: 'right' })
+}
+
+/** The project's, the one put away last first. */
+function archivedWork() {
+  const since = (id: string) => archivedChanges.get(id)!.at
+  return pageState.sessions
+    .filter((change) => archivedChanges.has(change.id) && inChosenProject(change))
+    .sort((a, b) => since(b.id) - since(a.id))
+}
+
+function menuView(archived: ReturnType<typeof archivedWork>): Html {
+  const fetchTip =
+    "Fetch the latest main from origin, so every branch is compared with what's merged now. Your branches aren't changed."
+  return html`<div id="sideMenu" class="menu" role="menu" aria-label="Changes">
+    ${
+      !exportedPage &&
+      html`<button role="menuitem" data-do="fetch" title="${fetchTip}">Fetch main</button>
+    <button role="menuitem" data-do="pick">Pick what to show…</button>
+    <button role="menuitem" data-do="add">Add project…</button><hr>`
+    }
+    <h4>Archived${archived.length > 0 && ` · ${archived.length}`}</h4>
+    ${archived.map(
+      (change) =>
+        html`<div class="arow"><button role="menuitem" data-open="${change.id}" title="${change.branch}"><span class="cut">${changeTitle(change)}</span></button><button role="menuitem" class="link" data-restore="${change.id}" aria-label="Restore ${changeTitle(change)}">Restore</button></div>`,
+    )}
+    ${archived.length === 0 && html`<p>Nothing archived. Press E on a change in the list to archive it.</p>`}
+  </div>`
+}

@@ -1,0 +1,22 @@
+import { ports } from '../../core/ports.ts'
+import { redraw } from '../../core/redraw.ts'
+import { listFlags, pageState } from '../../core/state.ts'
+import { makeCurrent } from '../bookkeeping.ts'
+import { rememberRecent } from '../palette/recent-items.ts'
+
+/** Opens a change, or the Codebase page with "atlas". */
+export function openChange(id: string): void {
+  const isChange = id !== 'atlas'
+  listFlags.listCursor = id
+  ports.review.choose({ fileGroup: null })
+  if (isChange) rememberRecent(`c:${id}`)
+  if (id === pageState.cur) {
+    redraw('list')
+    return
+  }
+  makeCurrent(id)
+  redraw('list')
+  redraw('tree')
+  void ports.shell.loadCurrentView()
+  if (isChange) pageState.feedback?.hint()
+}

@@ -1,0 +1,76 @@
+import { currentRepo } from '../../core/changes.ts'
+import { type Layer, openLayer, placeAbove } from '../../core/layers.ts'
+import { exportedPage, listFlags } from '../../core/state.ts'
+import { draw } from '../../kit/draw.ts'
+import { byId } from '../../kit/elements.ts'
+import { on } from '../../kit/events.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { icons } from '../../kit/icons.ts'
+import { folderName } from '../rescan.ts'
+import { startReview } from './reviews.ts'
+
+const MOST_WIDTH = 360
+const UNKNOWN_WIDTH = 376
+
+/** What was typed so far. */
+let ref = ''
+
+export function startReviewForm(): void {
+  on('click', '#newReview', () => (listFlags.reviewMenu ? closeForm() : openReviewForm()))
+  on('input', '#reviewRef', (field) => {
+    ref = (field as HTMLInputElement).value
+  })
+  on('submit', '#reviewForm', (_, event) => {
+    event.preventDefault()
+    const wanted = ref.trim()
+    if (!wanted) return
+    closeForm()
+    void startReview(wanted)
+  })
+}
+
+const layer: Layer = {
+  el: () => document.getElementById('reviewForm'),
+  button: '#newReview',
+  close(why) {
+    closeForm()
+    if (why === 'escape') byId('newReview').focus()
+  },
+}
+
+/** Opens the form for the review of a branch or pull request, with the focus in its field. */
+export function openReviewForm(): void {
+  listFlags.reviewMenu = true
+  drawReviewForm()
+  openLayer(layer)
+  byId('reviewRef').focus()
+}
+
+function closeForm(): void {
+  listFlags.reviewMenu = false
+  ref = ''
+  drawReviewForm()
+}
+
+/** Draws the button, and the form over it. */
+export function drawReviewForm(): void {
+  const { reviewMenu } = listFlags
+  if (exportedPage) return
+  draw(
+    byId('sessmenu'),
+    html`<button id="newReview" class="fbtn" aria-expanded="${String(reviewMenu)}" aria-label="New review" data-tip="Review a branch or pull request" data-key="⇧⌘N">${icons.plus}<span>New review</span></button>${reviewMenu && formView()}`,
+  )
+  if (!reviewMenu) return
+  const side = byId('sessmenu').closest('.side')?.clientWidth || UNKNOWN_WIDTH
+  placeAbove(byId('reviewForm'), byId('newReview'), { width: Math.min(side - 16, MOST_WIDTH), align: 'left' })
+}
+
+function formView(): Html {
+  const repo = currentRepo()
+  return html`<form id="reviewForm" class="pop" role="dialog" aria-labelledby="reviewTitle">
+    <b id="reviewTitle">Review a branch or PR${repo && ` in ${folderName(repo)}`}</b>
+    <p>Quillo checks it out separately, so your own checkout isn’t touched.</p>
+    <input id="reviewRef" class="field" value="${ref}" placeholder="Branch, #123 or PR URL" aria-label="Branch, PR number or PR URL" autocomplete="off" spellcheck="false">
+    <div class="acts"><small>PR numbers and URLs need a GitHub origin.</small><button class="btn primary">Review</button></div>
+  </form>`
+}

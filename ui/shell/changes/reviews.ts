@@ -1,0 +1,51 @@
+import { currentRepo } from '../../core/changes.ts'
+import { redraw } from '../../core/redraw.ts'
+import { postJson } from '../../core/requests.ts'
+import { listFlags } from '../../core/state.ts'
+import { on } from '../../kit/events.ts'
+import { toast } from '../../kit/toast.ts'
+import { applySessions } from '../bookkeeping.ts'
+
+/** What the rows of reviews and of their checkouts can do. */
+export function startReviews(): void {
+  on('click', '#sessions [data-retry]', ({ dataset }) => void startReview(dataset.retry!))
+  on('click', '#sessions [data-dismiss]', ({ dataset }) => {
+    listFlags.failedReviews.delete(dataset.dismiss!)
+    redraw('list')
+  })
+  on('click', '#sessions [data-cancel]', ({ dataset }) => cancelReview(dataset.cancel!))
+  on('click', '#sessions [data-refresh]', ({ dataset }) => void reviewAction(dataset.refresh!, 'refresh'))
+  on('click', '#sessions [data-remove]', ({ dataset }) => {
+    if (confirm('Remove this review and delete its checkout?')) void reviewAction(dataset.remove!, 'remove')
+  })
+}
+
+/** Has a branch or pull request checked out beside the person's own work. Events tell how that goes on. */
+export async function startReview(ref: string, repo = currentRepo()): Promise<void> {
+  const label = ref.trim()
+  const { failedReviews, pendingReviews } = listFlags
+  failedReviews.delete(label)
+  pendingReviews.set(label, { label, stage: 'fetching' })
+  redraw('list')
+  const { error } = await postJson('/api/review', { ref: label, repo })
+  if (!error) return
+  pendingReviews.delete(label)
+  failedReviews.set(label, error)
+  redraw('list')
+}
+
+function cancelReview(label: string): void {
+  void postJson('/api/review/cancel', { ref: label })
+  listFlags.pendingReviews.delete(label)
+  redraw('list')
+}
+
+async function reviewAction(id: string, action: 'refresh' | 'remove'): Promise<void> {
+  const { error } = await postJson(`/api/review/${action}?s=${encodeURIComponent(id)}`)
+  if (error) toast(error)
+  else if (action === 'remove') {
+    toast('Review removed')
+    // Where it was open, another change takes its place.
+    await applySessions()
+  }
+}

@@ -1,0 +1,59 @@
+import type { WorkItem } from '../../../common/records/work.ts'
+import { changeTitle, worktreeFolder } from '../../core/changes.ts'
+import { listFlags, pageState } from '../../core/state.ts'
+import { type Html, html, type Piece } from '../../kit/html.ts'
+import { dashedRing, icons } from '../../kit/icons.ts'
+import { statusDotHtml } from '../../kit/sections.ts'
+import { hasUnseenWork } from '../bookkeeping.ts'
+import type { ListRow } from './groups.ts'
+import { listStatus } from './status.ts'
+
+/** A change: how it stands as a dot and in words, its name, and what can be done with it. */
+export function workRow({ change, stacked }: ListRow): Html {
+  const { id, branch, stackedOn, path, newAnswers } = change
+  const { dot, text, extra } = listStatus(change)
+  const isOpen = id === pageState.cur
+  const classes = [
+    'wrow',
+    isOpen && 'on',
+    id === listFlags.listCursor && 'cursor',
+    stacked && 'stacked',
+    (newAnswers > 0 || hasUnseenWork(change)) && 'unseen',
+  ]
+  const tip = [changeTitle(change), branch, stackedOn && `stacked on ${stackedOn}`, path]
+  return html`<div class="${joined(classes, ' ')}" role="option" aria-selected="${String(isOpen)}" data-s="${id}" title="${joined(tip, '\n')}">
+    ${statusDotHtml(dot)}<b class="cut">${nameOf(change)}</b><small><span class="cut">${text}</span>${extra && html`<span class="more">${extra}</span>`}</small>
+    <span class="racts">${actionsOf(change)}</span></div>`
+}
+
+const joined = (parts: (string | false | undefined)[], by: string) => parts.filter(Boolean).join(by)
+
+function nameOf(change: WorkItem): Piece {
+  const { branch, pr, review, subject } = change
+  const isNameless = branch === '(detached)' && !(pr?.title || review?.title || subject)
+  return isNameless ? html`Detached · <code>${worktreeFolder(change)}</code>` : changeTitle(change)
+}
+
+function actionsOf(change: WorkItem): Html {
+  if (!change.review) {
+    return html`<button class="ibtn" data-archive="${change.id}" title="" data-tip="Archive" data-key="e" aria-label="Archive ${changeTitle(change)}">${icons.archive}</button>`
+  }
+  return html`<button class="ibtn" data-refresh="${change.id}" title="" data-tip="Fetch the latest pushed commits" aria-label="Refresh">${icons.refresh}</button><button class="ibtn" data-remove="${change.id}" title="" data-tip="Remove this review and its checkout" aria-label="Remove">${icons.close}</button>`
+}
+
+/** A review whose checkout is under way. */
+export function pendingRow(label: string, stage: string): Html {
+  return html`<div class="wrow still" role="status">${dashedRing(true)}<b class="cut">Checking out ${label}</b><small class="cut">${stage}…</small>
+    <span class="racts"><button class="ibtn" data-cancel="${label}" data-tip="Cancel" aria-label="Cancel ${label}">${icons.close}</button></span></div>`
+}
+
+/** A review that couldn't be checked out, until the person tries again or has seen it. */
+export function failedRow(label: string, error: string): Html {
+  return html`<div class="wrow still" role="alert">${statusDotHtml('bad')}<b class="cut">Couldn't review ${label}</b>
+    <small><span class="cut" title="${error}">${error}</span> · <button class="link" data-retry="${label}">Retry</button></small>
+    <span class="racts"><button class="ibtn" data-dismiss="${label}" data-tip="Dismiss" aria-label="Dismiss">${icons.close}</button></span></div>`
+}
+
+export function foldRow(fold: string, title: string, count: number, isOpen: boolean): Html {
+  return html`<button class="wfold" data-fold="${fold}" aria-expanded="${String(isOpen)}">${title} · ${count}${icons.chevronRight}</button>`
+}

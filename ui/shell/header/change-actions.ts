@@ -1,0 +1,39 @@
+import { currentRepo } from '../../core/changes.ts'
+import { sessionQuery } from '../../core/page-api.ts'
+import { ports } from '../../core/ports.ts'
+import { postJson } from '../../core/requests.ts'
+import { analysisCache, pageState } from '../../core/state.ts'
+import { copyText, toast } from '../../kit/toast.ts'
+
+/** Loads the open change again from the start. */
+export function refreshChange(): void {
+  const { cur } = pageState
+  if (cur === null || cur === 'atlas') return
+  analysisCache.delete(cur)
+  void ports.shell.loadCurrentView('refreshed')
+}
+
+/** Opens the selected file in the person's editor, else the worktree. */
+export function requestOpenInEditor(): void {
+  void openWith(`/api/open${sessionQuery()}`, { file: selectedFile() ?? '' })
+}
+
+/** Opens the project itself. */
+export function openRepoInEditor(): void {
+  void openWith('/api/open-repo', { repo: currentRepo() })
+}
+
+async function openWith(path: string, place: object): Promise<void> {
+  const { error, editor } = await postJson<{ editor: string }>(path, place)
+  toast(error ?? `Opened in ${editor}`)
+}
+
+export function copyFilePath(): void {
+  const file = selectedFile()
+  if (file) void copyText(file, 'Path copied')
+}
+
+function selectedFile(): string | undefined {
+  const node = pageState.sel === null ? undefined : ports.review.nodeById(pageState.sel)
+  return node?.type === 'sink' ? undefined : node?.file
+}

@@ -1,0 +1,82 @@
+import type { WorkItem } from '../../../common/records/work.ts'
+import { currentChange, currentRepo } from '../../core/changes.ts'
+import { openLayer } from '../../core/layers.ts'
+import { ports } from '../../core/ports.ts'
+import { redraw } from '../../core/redraw.ts'
+import { desktop, exportedPage, listFlags, pageState } from '../../core/state.ts'
+import { on } from '../../kit/events.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { icons } from '../../kit/icons.ts'
+import { keysHtml } from '../../kit/keys.ts'
+import { copyText } from '../../kit/toast.ts'
+import { archiveChanges } from '../bookkeeping.ts'
+import { toggleKeySheet } from '../keys/start.ts'
+import { menuLayer } from '../menu-layer.ts'
+import { rescan } from '../rescan.ts'
+import { openRepoInEditor, refreshChange, requestOpenInEditor } from './change-actions.ts'
+
+const ACTIONS: Record<string, () => void> = {
+  editor: requestOpenInEditor,
+  branch() {
+    const { branch } = currentChange()!
+    void copyText(branch, 'Branch name copied', branch)
+  },
+  refresh: refreshChange,
+  wide: () => ports.review.toggleWide(),
+  archive: () => archiveChanges([pageState.cur!]),
+  keys: toggleKeySheet,
+  rescan: () => void rescan(currentRepo()!),
+  profile: () => desktop?.reveal(pageState.atlas!.profileSource!),
+  repo: openRepoInEditor,
+}
+
+export function startChangeMenu(): void {
+  on('click', '#changeMenuBtn', () => (listFlags.changeMenu ? closeMenu() : openMenu()))
+  on('click', '#changeMenu :is(button, a)', ({ dataset }) => {
+    closeMenu()
+    // The entries about agents are the review's.
+    if (!dataset.do) return 'pass'
+    ACTIONS[dataset.do]!()
+  })
+}
+
+const layer = menuLayer('changeMenu', 'changeMenuBtn', closeMenu)
+
+function openMenu(): void {
+  listFlags.changeMenu = true
+  redraw('header')
+  openLayer(layer)
+}
+
+function closeMenu(): void {
+  listFlags.changeMenu = false
+  redraw('header')
+}
+
+/** The ⋯ button with its menu, when that is open. */
+export function menuButton(entries: () => Html): Html {
+  const { changeMenu } = listFlags
+  return html`<button id="changeMenuBtn" class="ibtn" aria-haspopup="menu" aria-expanded="${String(changeMenu)}" aria-label="More">${icons.dots}</button>${
+    changeMenu && html`<div id="changeMenu" class="menu" role="menu" aria-label="More">${entries()}</div>`
+  }`
+}
+
+export function changeEntries({ pr, review }: WorkItem): Html {
+  const { wide } = ports.review.state()
+  return html`${entry('editor', 'Open in editor', '⌘O')}
+    ${pr && html`<a role="menuitem" href="${pr.url}" target="_blank" rel="noreferrer">Open PR on GitHub</a>`}
+    ${entry('branch', 'Copy branch name')}
+    ${entry('refresh', 'Refresh', '⌘R')}
+    ${entry('wide', wide ? 'Exit full screen' : 'Full screen', '⌘\\')}
+    ${!review && entry('archive', 'Archive')}
+    ${!exportedPage && html`<hr>${ports.review.renderAgentsMenu()}`}
+    <hr>${entry('keys', 'Keyboard shortcuts', '?')}`
+}
+
+export function codebaseEntries(): Html {
+  return html`${entry('rescan', 'Rescan')}${pageState.atlas?.profileSource && entry('profile', 'Reveal profile')}${entry('repo', 'Open repo in editor')}`
+}
+
+function entry(action: string, label: string, keys?: string): Html {
+  return html`<button role="menuitem" data-do="${action}">${label}${keys && keysHtml(keys)}</button>`
+}

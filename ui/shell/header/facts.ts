@@ -1,0 +1,116 @@
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { WorkItem } from '../../../common/records/work.ts'
+import { changeOpen } from '../../core/changes.ts'
+import { ports } from '../../core/ports.ts'
+import { exportedPage, historyState, pageState } from '../../core/state.ts'
+import { viewedState } from '../../core/viewed.ts'
+import { byId } from '../../kit/elements.ts'
+import { on } from '../../kit/events.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { DOT_SEP } from '../../kit/sections.ts'
+import { grouped, plural } from '../../kit/text.ts'
+import { riskKindLabels } from '../../kit/vocabulary.ts'
+import { latestAgent, listStatus, workingAgent } from '../changes/status.ts'
+
+export function startFacts(): void {
+  on('click', '#stats [data-section]', ({ dataset }) => showSection(dataset.section as Section))
+  on('click', '#changedSince', showChangedSince)
+}
+
+type Section = 'files' | 'issues' | 'risks'
+
+function showSection(section: Section): void {
+  if (section === 'risks') {
+    ports.aids.leaveWalkthrough()
+    ports.review.choose({ chapter: null, issueSel: null, agentTab: false, fileGroup: null, homeFilter: null })
+  }
+  ports.review.showSection(section)
+}
+
+/** The row under the title: the branch, what it is compared with, and what there is to know in numbers. */
+export function factsView(change: WorkItem): Html {
+  const analysis = changeOpen() ? pageState.A : null
+  const base = change.review?.baseRef || change.target || change.stackedOn
+  const facts = [
+    analysis && filesFact(analysis),
+    agentFact(change),
+    analysis && risksFact(),
+    analysis && issuesFact(change, analysis),
+    analysis && changedSinceFact(analysis),
+    behindFact(change, base),
+  ].filter((fact) => fact !== null && fact !== undefined)
+  return html`<span class="branch cut" title="${branchTip(change, base, analysis)}">${branchName(change)}</span>${base && baseView(change, base)}${facts.map((fact) => [DOT_SEP, fact])}`
+}
+
+function branchName({ branch, head, review }: WorkItem): string {
+  return branch === '(detached)' ? head || 'detached' : review?.branch || branch
+}
+
+function branchTip(
+  { ahead, stackedOn, review }: WorkItem,
+  base: string | undefined,
+  analysis: Analysis | null,
+): string {
+  const now = review ? review.branch || 'its head' : 'working tree'
+  const parts = [
+    ahead > 0 && `${grouped(ahead)} ahead of ${base || 'its base'}`,
+    stackedOn && `stacked on ${stackedOn}`,
+    (analysis ? `${analysis.base.slice(0, 8)} → ` : '') + now,
+  ]
+  return parts.filter(Boolean).join(' · ')
+}
+
+function baseView({ review, basePicked }: WorkItem, base: string): Html {
+  if (exportedPage || review) return html`<span class="base cut">→ ${base}</span>`
+  const tip = basePicked ? 'You picked this base · change it' : 'What this is compared with · change it'
+  return html`<button id="baseBtn" class="base cut" data-tip="${tip}" aria-haspopup="menu">→ ${base}${basePicked && html`<small>picked</small>`}</button>`
+}
+
+function filesFact({ summary: { filesChanged, linesAdded, linesRemoved } }: Analysis): Html {
+  return html`<button data-section="files">${plural(filesChanged, 'file')} <span class="plus">+${grouped(linesAdded)}</span> <span class="minus">−${grouped(linesRemoved)}</span></button>`
+}
+
+function agentFact(change: WorkItem): Html | undefined {
+  const agent = workingAgent(change) ?? latestAgent(change)
+  if (!agent || listStatus(change).text.includes(agent.name)) return undefined
+  return html`<span>${agent.name} ${agent.state}</span>`
+}
+
+function risksFact(): Html | undefined {
+  const risks = ports.aids.openMustRisks()
+  const [first] = risks
+  if (!first) return undefined
+  const tip = `Before you merge · ${riskKindLabels[first.kind]} · ${first.headline.replaceAll('`', '')}`
+  return html`<button class="bad" data-section="risks" data-tip="${tip}">${grouped(risks.length)} before merge</button>`
+}
+
+function issuesFact({ id }: WorkItem, { summary }: Analysis): Html | undefined {
+  const { bad, warn } = ports.review.issueCounts(id, summary)
+  return bad + warn ? html`<button data-section="issues">${plural(bad + warn, 'issue')}</button>` : undefined
+}
+
+const changedSince = ({ files }: Analysis) => files.filter((file) => viewedState(file.path) === 'changed')
+
+function changedSinceFact(analysis: Analysis): Html | undefined {
+  const count = changedSince(analysis).length
+  if (!count) return undefined
+  return html`<button id="changedSince" data-tip="Files the agent changed after you viewed them">${grouped(count)} changed since viewed</button>`
+}
+
+/** Opens the first file that was edited after the person had viewed it. */
+function showChangedSince(): void {
+  const changed = changedSince(pageState.A!).map((file) => file.path)
+  // The review's order leaves out what tools write.
+  const path = ports.review.reviewFileOrder().find((file) => changed.includes(file)) ?? changed[0]
+  if (!path) return
+  ports.review.setSinceMode(path)
+  historyState.replaceNextVisit = true
+  ports.review.openFileAt(path, undefined, { compose: false })
+  byId('pane').scrollTop = 0
+}
+
+function behindFact({ behind }: WorkItem, base: string | undefined): Html | undefined {
+  if (!behind) return undefined
+  const target = base || 'its target'
+  return html`<span class="warn" data-tip="${target} has ${plural(behind, 'commit')} this branch doesn't">${grouped(behind)} behind ${target}</span>`
+}
