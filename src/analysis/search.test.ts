@@ -15,7 +15,6 @@ test('finds files and lines of the worktree', () => {
   writeFiles(repo, { 'a.py': '', 'new.ts': 'store\r\n' })
   const names = { patterns: ['$store', 'store'], as: 'words', globs: ['*.ts', '*.py'] } as const
   expect(filesWith(repo, names)).toEqual(['ü b.ts'])
-  expect(filesWith(repo, { ...names, untracked: true })).toEqual(['new.ts', 'ü b.ts'])
   expect(linesWith(repo, names)).toEqual([{ path: 'ü b.ts', line: 1, text: 'const $store = 1' }])
   // A pattern from somebody's configuration is no option, and an odd one finds nothing.
   expect(filesWith(repo, { patterns: ['-Otrue ('], as: 'text', globs: [] })).toEqual(['c.ts'])

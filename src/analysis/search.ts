@@ -14,8 +14,6 @@ export interface Search {
   as: 'text' | 'words' | 'extended'
   /** Empty for all files. */
   globs: readonly string[]
-  /** Searches files too that git doesn't know yet. */
-  untracked?: true
 }
 
 export interface FoundLine {
@@ -82,11 +80,11 @@ export function mayFit(
 }
 
 function grep(repo: string, output: readonly string[], search: Search): string {
-  const { patterns, as, globs, untracked } = search
+  const { patterns, as, globs } = search
   if (patterns.length === 0) return ''
   // Git tries one pattern after the other on every line, and takes much longer for many than for one with many parts.
   const joined = patterns.map((pattern) => (as === 'extended' ? `(${pattern})` : quoted(pattern))).join('|')
   // Behind `-e`, a pattern that begins with a hyphen can't become an option: `-O` would start a program.
-  const args = ['grep', '-I', '-z', ...output, ...(as === 'words' ? ['-w'] : []), ...(untracked ? ['--untracked'] : [])]
+  const args = ['grep', '-I', '-z', ...output, ...(as === 'words' ? ['-w'] : [])]
   return git(repo, [...args, '-E', '-e', joined, '--', ...globs], { allowFail: true })
 }
