@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest'
+import type { WorkItem } from '../../../common/records/work.ts'
+import { type PlayedEngine, playEngine } from '../../../test/support/page.ts'
+import { listReply, workItem } from '../../../test/support/work-item.ts'
+
+const rowIds = ({ page }: PlayedEngine) =>
+  page.locator('#sessions [data-s]').evaluateAll((rows) => rows.map((row) => row.getAttribute('data-s')).join(' '))
+
+test('what waits moves up, but not while the pointer rests on the list', async () => {
+  const asks = (id: string, openAsks: number) => workItem(id, { openAsks })
+  const engine = await playEngine([asks('a', 1), asks('b', 0), asks('c', 0)])
+  const { page, tell } = engine
+  await expect.poll(() => rowIds(engine)).toBe('a b c')
+  // A click leaves the focus in the list; that alone doesn't hold the rows.
+  await page.locator('#sessions [data-s=b]').click()
+  await tell('sessions', [asks('a', 0), asks('b', 0), asks('c', 2)])
+  await page.getByText('Waiting for you · 2 questions').waitFor()
+  expect(await rowIds(engine)).toBe('a b c')
+  await page.mouse.move(700, 500)
+  await expect.poll(() => rowIds(engine)).toBe('c a b')
+})
+
+test('the list shows five changes; the others are folded away until one of them is open', async () => {
+  const changes = ['a', 'b', 'c', 'd', 'e', 'f', 'g'].map((id) => workItem(id))
+  const engine = await playEngine([...changes, workItem('old', { older: true })])
+  const { page, asked } = engine
+  const fold = page.getByRole('button', { name: 'Other changes · 2' })
+  await fold.waitFor()
+  await page.getByRole('button', { name: 'Load more · 1' }).waitFor()
+  expect(await rowIds(engine)).toBe('a b c d e')
+  await page.evaluate("dispatchEvent(new CustomEvent('quillmap:open-change', { detail: 'g' }))")
+  await expect.poll(() => rowIds(engine)).toBe('a b c d e f g')
+
+  // What is put away can be looked at and taken back.
+  await page.locator('[data-archive=g]').click({ force: true })
+  await expect.poll(() => rowIds(engine)).toBe('a b c d e')
+  expect(await page.locator('#hTitle').textContent()).toBe('Change a')
+  await page.locator('#sideMenuBtn').click()
+  await page.getByText('Archived · 1').waitFor()
+  await page.getByRole('menuitem', { name: 'Restore Change g' }).click()
+  await page.getByText('Nothing archived').waitFor()
+  await expect.poll(() => asked).toContain('POST /api/added-work')
+})
+
+test('a branch is checked out for review, tells its stages, opens when it is ready and is removed after a question', async () => {
+  const own = workItem('own')
+  const review: WorkItem = workItem('r1', { review: { input: 'login', label: 'login' } })
+  const engine = await playEngine([own], {
+    answers: { '/api/review': { ok: true }, '/api/review/cancel': { ok: true }, '/api/review/remove': { ok: true } },
+  })
+  const { page, tell, answers, asked } = engine
+  const start = async (ref: string) => {
+    await page.getByRole('button', { name: 'New review' }).click()
+    await page.keyboard.type(ref)
+    // A list that comes meanwhile takes neither the text nor the focus away.
+    await tell('sessions', [own])
+    await page.keyboard.press('Enter')
+  }
+  await start(' login ')
+  await page.getByText('Checking out login').waitFor()
+  await page.getByText('fetching…').waitFor()
+  await tell('review', { state: 'failed', label: 'login', error: 'There is no branch login.' })
+  await page.getByRole('alert').getByText('There is no branch login.').waitFor()
+  await page.getByRole('button', { name: 'Retry' }).click()
+  await tell('review', { state: 'progress', label: 'login', stage: 'analyzing' })
+  await page.getByText('analyzing…').waitFor()
+  expect(await page.getByRole('alert').count()).toBe(0)
+
+  answers['/api/sessions'] = listReply([own, review])
+  await tell('review', { state: 'ready', label: 'login', session: 'r1' })
+  await page.getByRole('option', { name: 'Change r1', selected: true }).hover()
+  answers['/api/sessions'] = listReply([own])
+  const questions: string[] = []
+  page.on('dialog', (dialog) => {
+    questions.push(dialog.message())
+    void (questions.length === 1 ? dialog.dismiss() : dialog.accept())
+  })
+  const remove = page.getByRole('button', { name: 'Remove' })
+  await remove.click()
+  expect(asked).not.toContain('POST /api/review/remove?s=r1')
+  await remove.click()
+  await page.getByRole('heading', { name: 'Change own' }).waitFor()
+  expect(questions[0]).toBe('Remove this review and delete its checkout?')
+
+  answers['/api/review'] = { error: 'Already importing other.' }
+  await start('other')
+  await page.getByText('Already importing other.').waitFor()
+  await page.getByRole('button', { name: 'Dismiss' }).click()
+  expect(await rowIds(engine)).toBe('own')
+})

@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import type { MainUpdate } from '../../../common/records/work.ts'
+import { playEngine } from '../../../test/support/page.ts'
+import { workItem } from '../../../test/support/work-item.ts'
+import { updateText } from './fetch-main.ts'
+
+const update = (repo: string, more: Partial<MainUpdate> = {}) => ({
+  repo,
+  branch: 'main',
+  from: 'a1',
+  to: 'a1',
+  ...more,
+})
+
+test.each([
+  ['No repository with an origin to update.', []],
+  ['main is already up to date.', [update('shop')]],
+  ["Couldn't update shop (No network).", [update('shop', { error: 'No network', to: '' })]],
+  [
+    "Updated bank main b1 → b2. Couldn't update shop (No network).",
+    [update('shop', { error: 'No network' }), update('bank', { from: 'b1', to: 'b2' }), update('docs')],
+  ],
+])('%s', (text, repos) => {
+  expect(updateText(repos)).toBe(text)
+})
+
+test('another base is picked from those the engine offers, and given back', async () => {
+  const options = [
+    { ref: 'refs/heads/main', label: 'main', ahead: 1 },
+    { ref: 'refs/heads/checkout', label: 'checkout', ahead: 2 },
+  ]
+  let answerBases = () => {}
+  const slow = new Promise<void>((done) => (answerBases = done))
+  const [a, b] = [workItem('a', { stackedOn: 'checkout', target: 'checkout', basePicked: true }), workItem('b')]
+  const { page, answers, asked } = await playEngine([a, b], {
+    answers: { '/api/base-options': () => slow.then(() => ({ options, picked: true })), '/api/base': { ok: true } },
+  })
+  const base = page.getByRole('button', { name: '→ checkout' })
+  await base.click()
+  await page.locator('#sessions [data-s=b]').click()
+  await page.getByRole('heading', { name: 'Change b', exact: true }).waitFor()
+  answerBases()
+  await page.locator('#sessions [data-s=a]').click()
+  await page.getByRole('heading', { name: 'Change a', exact: true }).waitFor()
+  expect(await page.locator('#baseMenu').count()).toBe(0)
+
+  await base.click()
+  await page.getByRole('menuitemradio', { name: 'checkout 2 commits ahead', checked: true }).waitFor()
+  await page.getByRole('menuitemradio', { name: 'Automatic' }).click()
+  await page.getByText('Quillo picks the base again').waitFor()
+  const lists = () => asked.filter((path) => path === '/api/sessions').length
+  const before = lists()
+  await expect.poll(lists, { timeout: 5000 }).toBe(before + 1)
+
+  answers['/api/base'] = { error: 'Not a base this worktree can use.' }
+  await base.click()
+  await page.getByRole('menuitemradio', { name: 'main 1 commit ahead' }).click()
+  await page.getByText('Couldn’t change the base').waitFor()
+})
