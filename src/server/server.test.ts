@@ -1,8 +1,10 @@
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync, rmSync, statSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startEngine } from '../../test/support/engine.ts'
-import { scratchRepo } from '../../test/support/scratch.ts'
+import { scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { home } from '../base/home.ts'
+import { sessionId } from '../base/session-id.ts'
 import { PortTaken, serve } from './server.ts'
 import { needsUpkeep } from './state-file.ts'
 
@@ -35,6 +37,23 @@ test('a second engine on a taken port says so and leaves the first one reachable
   await expect(second.ready).rejects.toThrow(PortTaken)
   await second.close()
   expect(state()).toEqual(before)
+})
+
+test('a change that could not be read comes first when it is looked at, and is read when it is asked for again', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a\n', '.quillmap.json': '{ "layers": [{ "layer": "own", "match": "(" }] }' })
+  writeFiles(repo, { 'a.txt': 'b\n' })
+  const engine = await startEngine({ repos: [repo], persist: false })
+  const id = sessionId(repo)
+  await expect.poll(() => engine.ws.get(id)?.analysisError, { timeout: 10_000 }).toContain('regular expression')
+  expect((await engine.call(`/api/analysis?s=${id}`))[0]).toBe(404)
+  expect(engine.ws.focused).toBe(id)
+
+  rmSync(join(repo, '.quillmap.json'))
+  expect(await engine.call(`/api/analysis/retry?s=${id}`, {})).toEqual([200, { ok: true }])
+  await expect
+    .poll(() => engine.call(`/api/analysis?s=${id}`), { timeout: 10_000 })
+    .toMatchObject([200, { version: 1 }])
+  expect(await (await engine.ask(`/api/analysis/retry?s=${id}`)).text()).toBe('not found')
 })
 
 test('a stream left open does not keep the engine from closing', async () => {

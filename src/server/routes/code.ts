@@ -24,7 +24,7 @@ export const codeRoutes: ChangeRouteGroup = async (context, request, response, u
   switch (url.pathname) {
     case '/api/analysis': {
       const text = analysisText(session, analysis, context.agent ?? analysis.agentCommand)
-      response.writeHead(200, { 'content-type': 'application/json' }).end(text)
+      response.writeHead(200, { 'content-type': 'application/json', 'content-length': text.length }).end(text)
       return
     }
     case '/api/base-options':
