@@ -8,12 +8,14 @@ import { startCodebase } from './shell/codebase/start.ts'
 import { startFiles } from './shell/files/start.ts'
 import { startFoot } from './shell/foot.ts'
 import { startHeader } from './shell/header/start.ts'
+import { dispatchShortcut } from './shell/keys/dispatch.ts'
+import { holdPane, noteKeyboard } from './shell/keys/input-mode.ts'
 import { startKeys } from './shell/keys/start.ts'
 import { startLayout } from './shell/layout/start.ts'
 import { startMoves } from './shell/moves/start.ts'
 import { startNotices } from './shell/notices/badge.ts'
 import { startPageErrors } from './shell/page-errors.ts'
-import { startPalette } from './shell/palette/start.ts'
+import { openPalette, startPalette } from './shell/palette/start.ts'
 import { startProject } from './shell/project/start.ts'
 import { startTheme } from './shell/project/theme.ts'
 import { startLoading, startPage } from './shell/start-up.ts'
@@ -36,13 +38,13 @@ startChanges()
 startHeader()
 startFiles()
 startLayout()
-startKeys()
+startKeys((text) => openPalette('all', text))
 startMoves()
 startPalette()
 startCodebase()
 startReview()
 
 // The order counts: each may keep a key from those after it.
-for (const run of [trapTab]) onKeys(run)
+for (const run of [noteKeyboard, holdPane, dispatchShortcut, trapTab]) onKeys(run)
 
 startPage()

@@ -1,6 +1,7 @@
 /** Moves the focus among these elements, from elsewhere to the first. Gives the one that has it then. */
 export function moveFocus(items: readonly HTMLElement[], step: 1 | -1, { wrap = false } = {}): HTMLElement | undefined {
-  const at = items.indexOf(document.activeElement as HTMLElement)
+  // One item may lie in another.
+  const at = items.findLastIndex((item) => item.contains(document.activeElement))
   const wanted = at < 0 ? 0 : at + step
   const last = items.length - 1
   const next = items.at(wrap ? wanted % items.length : Math.max(0, Math.min(wanted, last)))

@@ -14,7 +14,7 @@ export function startFoot(): void {
   draw(byId('feedbackBtn'), html`${icons.feedback}`)
   draw(byId('keysBtn'), html`${icons.keyboard}`)
   draw(byId('settingsBtn'), html`${icons.gear}`)
-  on('click', '#keysBtn', toggleKeySheet)
+  on('click', '#keysBtn', () => toggleKeySheet())
   on('click', '#settingsBtn', () => ports.aids.openSettings('general'))
   const side = document.querySelector('.side')!
   new ResizeObserver(() => side.classList.toggle('tightfoot', side.clientWidth < ROOMY)).observe(side)

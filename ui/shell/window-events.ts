@@ -20,7 +20,7 @@ const COMMANDS: Record<string, () => void> = {
 /** Does what the desktop app's menus, tray and notices ask for. */
 export function startWindowEvents(): void {
   listen('open-change', (session) => void openFromOutside(session))
-  listen('shortcuts', toggleKeySheet)
+  listen('shortcuts', () => toggleKeySheet())
   listen('settings', () => ports.aids.openSettings('general'))
   listen('command', (word) => {
     if (Object.hasOwn(COMMANDS, word)) COMMANDS[word]!()

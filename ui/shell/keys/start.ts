@@ -1,5 +1,122 @@
-/** The shortcuts, and the sheet that lists them. */
-export function startKeys(): void {}
+import { type Layer, openLayer } from '../../core/layers.ts'
+import { fill, ports } from '../../core/ports.ts'
+import { draw } from '../../kit/draw.ts'
+import { byId } from '../../kit/elements.ts'
+import { on } from '../../kit/events.ts'
+import { startInputMode } from './input-mode.ts'
+import { orderGroups } from './key-filter.ts'
+import { KEY_SHEET_GROUPS } from './key-sheet-groups.ts'
+import { type KeySheet, keySheetView } from './key-sheet-view.ts'
+import { shortcutKeys, shortcuts } from './shortcuts.ts'
 
-/** Opens or closes the sheet that lists the shortcuts. */
-export function toggleKeySheet(): void {}
+let sheet: KeySheet | null = null
+
+/** The shortcuts, and the sheet that lists them. `searchCommands` looks elsewhere for what the sheet doesn't have. */
+export function startKeys(searchCommands: (text: string) => void): void {
+  fill('shell', { shortcuts: () => shortcuts, shortcutKeys })
+  startInputMode()
+  on('click', '#keysheet', (scrim, { target }) => (target === scrim ? closeSheet() : 'pass'))
+  on('click', '#keysClose', closeSheet)
+  on('input', '#keysFilter', (field) => setText((field as HTMLInputElement).value))
+  on('click', '#keysCommands', () => {
+    const text = sheet?.text ?? ''
+    closeSheet()
+    searchCommands(text)
+  })
+  on('click', '#keysSide [data-keys-group]', ({ dataset }) => goToGroup(Number(dataset.keysGroup)))
+  on('scroll', '#keysBody', noteScroll)
+}
+
+/** Opens or closes the sheet that lists the shortcuts; without being told, whichever it isn't. */
+export function toggleKeySheet(open = sheet === null): void {
+  if (open) openSheet()
+  else closeSheet()
+}
+
+export const keySheetOpen = () => sheet !== null
+
+const layer: Layer = {
+  el: () => document.getElementById('keysheet'),
+  modal: true,
+  cascade: true,
+  shortcuts: (id) => id.startsWith('keys') || id === 'back',
+  keys: (event) => {
+    const taken = sheet !== null && takeKey(sheet, event)
+    if (taken) {
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    }
+    return taken
+  },
+  close: closeSheet,
+}
+
+function openSheet(): void {
+  const first = fittingGroup()
+  sheet = { groups: orderGroups(KEY_SHEET_GROUPS, first), first, text: '', at: 0 }
+  if (!layer.el()) {
+    const el = document.createElement('div')
+    el.id = 'keysheet'
+    el.className = 'sheet'
+    document.body.append(el)
+  }
+  drawSheet(sheet)
+  openLayer(layer)
+  byId('keysFilter').focus({ preventScroll: true })
+}
+
+function closeSheet(): void {
+  sheet = null
+  layer.el()?.remove()
+}
+
+function drawSheet(shown: KeySheet): void {
+  sheet = shown
+  draw(byId('keysheet'), keySheetView(shown))
+}
+
+/** The group with the keys for what the person is doing. */
+function fittingGroup(): string | undefined {
+  if (ports.aids.state().tour) return 'Walkthrough'
+  const focused = document.activeElement?.id
+  if (focused === 'map') return 'Map'
+  if (focused === 'sessions' || focused === 'ftree') return 'Files & tree'
+  return ports.review.currentDiff() ? 'Diff' : undefined
+}
+
+function takeKey(shown: KeySheet, { key, metaKey, ctrlKey, altKey }: KeyboardEvent): boolean {
+  if (metaKey || ctrlKey || altKey) return false
+  if (document.activeElement?.id !== 'keysFilter') {
+    const place = /^[1-8]$/.test(key) && !shown.text.trim() ? Number(key) - 1 : undefined
+    if (place !== undefined) goToGroup(place)
+    return place !== undefined
+  }
+  if (key === 'Escape' && shown.text) setText('')
+  else if (key === 'Escape' || (key === '?' && !shown.text)) closeSheet()
+  else return false
+  return true
+}
+
+function setText(text: string): void {
+  if (!sheet) return
+  drawSheet({ ...sheet, text, at: 0 })
+  byId('keysBody').scrollTop = 0
+}
+
+const sections = () => [...byId('keysBody').querySelectorAll<HTMLElement>('section')]
+
+function goToGroup(place: number): void {
+  const body = byId('keysBody')
+  body.scrollTop += sections()[place]!.getBoundingClientRect().top - body.getBoundingClientRect().top
+}
+
+/** Marks the group whose keys are at the top. */
+function noteScroll(body: HTMLElement): void {
+  if (!sheet || sheet.text.trim()) return
+  const top = body.getBoundingClientRect().top
+  const at = Math.max(
+    0,
+    sections().findLastIndex((section) => section.getBoundingClientRect().top <= top + 8),
+  )
+  if (at !== sheet.at) drawSheet({ ...sheet, at })
+}

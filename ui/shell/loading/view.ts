@@ -65,6 +65,7 @@ async function loadOverview(): Promise<void> {
   if (pageState.cur !== 'atlas') return
   redraw('codebase')
   redraw('list')
+  redraw('place')
 }
 
 function reportOpened(id: string): void {

@@ -1,0 +1,88 @@
+import { ports } from '../../core/ports.ts'
+import { keepScroll, redraw } from '../../core/redraw.ts'
+import { archivedChanges, listFlags, pageState } from '../../core/state.ts'
+import { setViewed, viewedState } from '../../core/viewed.ts'
+import { byId } from '../../kit/elements.ts'
+import { moveFocus } from '../../kit/move-focus.ts'
+import { archiveChanges, restoreChanges } from '../bookkeeping.ts'
+
+const { aids, review } = ports
+
+export function focusMap(): void {
+  byId('map').focus({ preventScroll: true })
+}
+
+/** Gives the focus to the pane's diff, else to the pane itself, so that keys scroll it. */
+export function focusPane(): void {
+  const diff = review.currentDiff()
+  const pane = byId('pane')
+  if (!diff) {
+    pane.tabIndex = -1
+    // Only for now: a click into the pane takes the focus nowhere.
+    pane.addEventListener('blur', () => pane.removeAttribute('tabindex'), { once: true })
+  }
+  ;(diff ?? pane).focus({ preventScroll: true })
+}
+
+export function movePanelRow(step: 1 | -1): void {
+  moveFocus(review.panelRows(), step)
+}
+
+/** Goes from message to message; from elsewhere in the conversation to its near end. */
+export function moveTimeline(step: 1 | -1): void {
+  const items = [...byId('atl').querySelectorAll<HTMLElement>('.tcard[data-cid], .tline')]
+  const isInside = items.some((item) => item.contains(document.activeElement))
+  moveFocus(isInside || step > 0 ? items : items.slice(-1), step)
+}
+
+/** Opens a tab of the pane by its place in the row. */
+export function switchPanelTab(place: number): void {
+  const tabs = document.querySelectorAll<HTMLElement>('#tabs:not([hidden]) [data-t]')
+  tabs[place - 1]?.click()
+}
+
+/** Puts the change under the list's cursor away, or brings it back. */
+export function archiveAtCursor(): void {
+  const { listCursor } = listFlags
+  if (!pageState.sessions.some((change) => change.id === listCursor)) return
+  if (archivedChanges.has(listCursor!)) restoreChanges([listCursor!])
+  else archiveChanges([listCursor!])
+}
+
+export function toggleViewed(path: string): void {
+  void setViewed(path, viewedState(path) !== 'viewed')
+}
+
+export function toggleResolved(card: HTMLElement): void {
+  const comment = pageState.comments.find(({ id }) => id === card.dataset.cid)
+  if (comment) review.setCommentStatus(comment.id, comment.status === 'resolved' ? 'open' : 'resolved')
+}
+
+export function toggleWalkSwitch(): void {
+  aids.choose({ tourSwitch: !aids.state().tourSwitch })
+  keepScroll(() => redraw('pane'))
+}
+
+/** Closes the explanation; without one it opens or closes the strip's More. */
+export function toggleMore(): void {
+  const { explainOpen, stripMore } = aids.state()
+  if (explainOpen) {
+    aids.closing.explain.close()
+    return
+  }
+  aids.choose({ stripMore: !stripMore })
+  redraw('strip')
+}
+
+export function askAboutCheck(check: HTMLElement): void {
+  askAbout(check.dataset.xi!)
+}
+
+export function askAboutAll(): void {
+  askAbout(document.querySelector<HTMLElement>('[data-xaskall]')!.dataset.xaskall!)
+}
+
+/** `checks` are their places in the explanation, with commas between. */
+function askAbout(checks: string): void {
+  aids.askAboutChecks(aids.state().explainOpen?.file ?? null, checks.split(',').map(Number))
+}

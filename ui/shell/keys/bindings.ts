@@ -1,0 +1,340 @@
+import { canWalk, changeOpen, currentChange } from '../../core/changes.ts'
+import { ports } from '../../core/ports.ts'
+import { desktop, exportedPage, pageState } from '../../core/state.ts'
+import { openReviewForm } from '../changes/start.ts'
+import { openCodebaseFind, showWholeCard, stepCard } from '../codebase/start.ts'
+import {
+  focusList,
+  focusTree,
+  listFocused,
+  moveListCursor,
+  moveTreeCursor,
+  treeFocused,
+  viewedTarget,
+} from '../files/cursors.ts'
+import { cycleChanges } from '../files/cycle.ts'
+import { filesShown } from '../files/side-prefs.ts'
+import { refreshChange } from '../header/change-actions.ts'
+import { togglePanel, toggleSidebar } from '../layout/start.ts'
+import { mapShown } from '../map-shown.ts'
+import { wrapAsCode } from '../moves/code-marks.ts'
+import { stepBack } from '../moves/escape.ts'
+import { openFind } from '../moves/find.ts'
+import { goBack, goHistory } from '../moves/history.ts'
+import { moveOnMap } from '../moves/map-moves.ts'
+import { closePalette, openPalette, paletteOpen } from '../palette/start.ts'
+import {
+  archiveAtCursor,
+  askAboutAll,
+  askAboutCheck,
+  focusMap,
+  focusPane,
+  movePanelRow,
+  moveTimeline,
+  switchPanelTab,
+  toggleMore,
+  toggleResolved,
+  toggleViewed,
+  toggleWalkSwitch,
+} from './actions.ts'
+import { focused, focusedCard, focusedCheck, inDiff, isFocused, onButton, onLink } from './focus.ts'
+import { alone, anyOf, cmd, type KeyTest, option, plain, shifted } from './key-tests.ts'
+import type { ShortcutId } from './shortcuts.ts'
+import { toggleKeySheet } from './start.ts'
+
+interface Binding {
+  key: KeyTest
+  /** It also works while a text is being written. */
+  inFields?: true
+  when?(): boolean
+  run(event: KeyboardEvent): void
+}
+
+const { aids, review, shell } = ports
+
+const isLive = () => !exportedPage
+const inCodebase = () => pageState.cur === 'atlas'
+const inChange = () => currentChange() !== undefined
+const selected = () => (pageState.sel === null ? undefined : review.nodeById(pageState.sel))
+const noIssue = () => review.state().issueSel === null
+const walking = () => aids.state().tour !== null && changeOpen()
+const walkingOffButtons = () => walking() && !onButton()
+const explaining = () => aids.state().explainOpen !== null
+const onPanelRow = () => review.panelRows().includes(focused() as HTMLElement)
+const down = ({ key }: KeyboardEvent) => (/^(j|ArrowDown)$/i.test(key) ? 1 : -1)
+
+/** Enter belongs to the button or link that has the focus. */
+const enter: KeyTest = (event) => plain('Enter')(event) && !onButton() && !onLink()
+/** The arrows belong to map and tree while these have the focus. */
+const walkArrow =
+  (name: string): KeyTest =>
+  (event) =>
+    plain(name)(event) && !isFocused('map') && !treeFocused()
+const controlTab =
+  (shift: boolean): KeyTest =>
+  (event) =>
+    event.ctrlKey && cmd('Tab', { shift })(event)
+
+function panelTab(digit: number): Pick<Binding, 'key' | 'run'> {
+  return { key: cmd(`Digit${digit}`, { alt: true }), run: () => switchPanelTab(digit) }
+}
+
+/** Has the pane take the focus once it shows what was opened. */
+function thenPane(run: () => void): () => void {
+  return () => {
+    review.takeFocus()
+    run()
+  }
+}
+
+/** What each shortcut waits for and does. */
+export const bindings: Record<ShortcutId, Binding> = {
+  keys: { key: (event) => event.key === '?' && !cmd('?')(event), run: () => toggleKeySheet() },
+  keys2: { key: cmd('/'), inFields: true, run: () => toggleKeySheet() },
+  palette: {
+    key: cmd('k', { shift: false }),
+    inFields: true,
+    run: () => (paletteOpen() ? closePalette() : openPalette('all')),
+  },
+  paletteCmd: { key: cmd('p', { shift: true }), inFields: true, run: () => openPalette('command') },
+  paletteFile: {
+    key: cmd('p', { shift: false }),
+    inFields: true,
+    when: changeOpen,
+    run: () => openPalette('file'),
+  },
+  sidebar: { key: cmd('b', { alt: false, shift: false }), inFields: true, run: toggleSidebar },
+  panelToggle: { key: cmd('KeyB', { alt: true }), inFields: true, when: changeOpen, run: togglePanel },
+  review: { key: cmd('n', { shift: true }), when: isLive, run: openReviewForm },
+  back: { key: (event) => event.key === 'Escape', run: stepBack },
+  histBack: { key: cmd('['), inFields: true, run: goBack },
+  histFwd: { key: cmd(']'), inFields: true, run: () => goHistory(1) },
+  feedback: {
+    key: cmd('KeyF', { alt: true, shift: false }),
+    inFields: true,
+    when: () => pageState.feedback !== null && !desktop,
+    run: () => pageState.feedback!.toggle('shortcut'),
+  },
+  codeWrap: {
+    key: cmd('e', { alt: false, shift: false }),
+    inFields: true,
+    when: () => isFocused('atext', 'rtext', 'ctext', 'nText'),
+    run: () => wrapAsCode(focused() as HTMLTextAreaElement),
+  },
+  find: {
+    key: cmd('f', { shift: false }),
+    inFields: true,
+    when: () => inChange() || inCodebase(),
+    run: () => (inCodebase() ? openCodebaseFind() : openFind()),
+  },
+  cbNext: {
+    key: anyOf(plain('j', 'k'), enter),
+    when: () => inCodebase() && !listFocused(),
+    run: (event) => (event.key === 'Enter' ? showWholeCard() : stepCard(down(event))),
+  },
+
+  selLine: { key: alone('s'), when: inDiff, run: () => review.selectCursorLine() },
+  selDown: { key: anyOf(plain('J'), shifted('ArrowDown')), when: inDiff, run: () => review.extendSelection(1) },
+  selUp: { key: anyOf(plain('K'), shifted('ArrowUp')), when: inDiff, run: () => review.extendSelection(-1) },
+  why: {
+    key: alone('y'),
+    when: () => isLive() && review.currentDiff() !== null,
+    run: () => review.explainSelectedLines(),
+  },
+  selAsk: {
+    key: alone('a', 'c'),
+    when: () => review.state().lineSel !== null,
+    run: () => review.composeOnSelection(),
+  },
+
+  tourNext: {
+    key: anyOf(walkArrow('ArrowRight'), alone(' ')),
+    when: walkingOffButtons,
+    run: () => aids.goToStep(aids.state().tour!.step + 1),
+  },
+  tourPrev: {
+    key: anyOf(walkArrow('ArrowLeft'), shifted(' ')),
+    when: walkingOffButtons,
+    run: () => aids.goToStep(aids.state().tour!.step - 1),
+  },
+  tourFileNext: { key: plain(']'), when: walking, run: () => aids.stepToOtherFile(1) },
+  tourFilePrev: { key: plain('['), when: walking, run: () => aids.stepToOtherFile(-1) },
+  // The walkthrough holds a step beyond its end to its end.
+  tourHome: {
+    key: plain('Home', 'End'),
+    when: walking,
+    run: ({ key }) => aids.goToStep(key === 'Home' ? 0 : 1_000_000_000),
+  },
+  tourComment: {
+    key: alone('a', 'c'),
+    when: () => walking() && aids.currentStep() !== undefined && !pageState.target && !focusedCheck(),
+    run: () => aids.commentOnStep(),
+  },
+  tourSwitch: { key: plain('W'), when: () => walking() && aids.hasCommentWalks(), run: toggleWalkSwitch },
+  tour: { key: plain('w'), when: canWalk, run: () => aids.openWalkthrough() },
+
+  down: { key: plain('j', 'ArrowDown'), when: inDiff, run: () => review.moveCursorLine(1) },
+  up: { key: plain('k', 'ArrowUp'), when: inDiff, run: () => review.moveCursorLine(-1) },
+  hunkDown: { key: option('ArrowDown'), when: inDiff, run: () => review.moveToChangeBlock(1) },
+  hunkUp: { key: option('ArrowUp'), when: inDiff, run: () => review.moveToChangeBlock(-1) },
+  expand: { key: plain('x'), when: inDiff, run: () => review.expandNearestFold() },
+  enter: { key: enter, when: inDiff, run: () => review.activateCursorRow() },
+  comment: {
+    key: plain('c'),
+    when: () => selected() !== undefined && noIssue() && (pageState.tab === 'code' || inDiff()),
+    run: () => review.commentAtCursor(),
+  },
+  next: { key: alone('n'), when: inChange, run: thenPane(() => review.gotoAttention(1)) },
+  prev: { key: plain('N'), when: inChange, run: () => review.gotoAttention(-1) },
+
+  agent: {
+    key: cmd('j', { alt: false, shift: false }),
+    inFields: true,
+    when: () => changeOpen() && isLive(),
+    run: () => review.openAgentTab(true),
+  },
+  agentSend: {
+    key: cmd('Enter', { alt: false, shift: false }),
+    inFields: true,
+    when: () => isFocused('atext'),
+    run: () => review.sendAgentMessage(),
+  },
+  agentSendAlt: {
+    key: cmd('Enter', { alt: true }),
+    inFields: true,
+    when: () => isFocused('atext') && review.agentSendAction().alt !== undefined,
+    run: () => review.sendAgentMessage(true),
+  },
+  agentEsc: {
+    key: plain('Escape'),
+    inFields: true,
+    when: () => isFocused('atext'),
+    run: () => document.getElementById('atl')?.focus(),
+  },
+  agentMove: {
+    key: plain('j', 'k'),
+    when: () => review.state().agentTab && Boolean(focused()?.closest('#atl')),
+    run: (event) => moveTimeline(down(event)),
+  },
+  add: {
+    key: cmd('Enter', { shift: false }),
+    inFields: true,
+    when: () => isFocused('ctext'),
+    run: () => review.addComment(false),
+  },
+  addSend: {
+    key: cmd('Enter', { shift: true }),
+    inFields: true,
+    when: () => isFocused('ctext'),
+    run: () => review.addComment(true),
+  },
+  replySend: { key: cmd('Enter'), inFields: true, when: () => isFocused('rtext'), run: () => review.sendReply() },
+  replyEsc: {
+    key: plain('Escape'),
+    inFields: true,
+    when: () => isFocused('rtext'),
+    run: () => review.cancelReply(),
+  },
+  reply: {
+    key: plain('r'),
+    when: () => focusedCard() !== null,
+    run: () => review.startReply(focusedCard()!.dataset.cid!),
+  },
+  tourCheck: {
+    key: plain('e'),
+    when: () => walking() && !focusedCard() && !listFocused() && aids.stepCheckRisks().length > 0,
+    run: () => aids.toggleStepChecks(),
+  },
+  resolve: { key: plain('e'), when: () => focusedCard() !== null, run: () => toggleResolved(focusedCard()!) },
+  ask: {
+    key: alone('a'),
+    when: () => explaining() && focusedCheck() !== null,
+    run: () => askAboutCheck(focusedCheck()!),
+  },
+  askAll: { key: plain('A'), when: () => document.querySelector('[data-xaskall]') !== null, run: askAboutAll },
+  escField: {
+    key: plain('Escape'),
+    inFields: true,
+    when: () => isFocused('ctext'),
+    run: () => review.closing.composer.close(),
+  },
+
+  focusChanges: { key: cmd('1', { alt: false }), inFields: true, run: focusList },
+  focusFiles: { key: cmd('2', { alt: false }), inFields: true, when: filesShown, run: focusTree },
+  nextNeeds: { key: controlTab(false), inFields: true, run: () => cycleChanges(1, true) },
+  prevNeeds: { key: controlTab(true), inFields: true, run: () => cycleChanges(-1, true) },
+  nextChange: { key: cmd('ArrowDown', { alt: true }), inFields: true, run: () => cycleChanges(1, false) },
+  prevChange: { key: cmd('ArrowUp', { alt: true }), inFields: true, run: () => cycleChanges(-1, false) },
+  panelMove: {
+    key: plain('j', 'k', 'ArrowDown', 'ArrowUp'),
+    when: onPanelRow,
+    run: (event) => movePanelRow(down(event)),
+  },
+  panelStart: {
+    key: plain('j', 'k'),
+    when: () => changeOpen() && (!focused() || isFocused('pane')) && review.panelRows().length > 0,
+    run: () => movePanelRow(1),
+  },
+  listMove: {
+    key: plain('j', 'k', 'ArrowDown', 'ArrowUp', 'Enter'),
+    when: () => listFocused() || treeFocused(),
+    run({ key }) {
+      if (key === 'Enter') review.takeFocus()
+      if (listFocused()) moveListCursor(key)
+      else moveTreeCursor(key)
+    },
+  },
+  treeLR: { key: plain('ArrowLeft', 'ArrowRight'), when: treeFocused, run: ({ key }) => moveTreeCursor(key) },
+  archive: { key: plain('e'), when: listFocused, run: archiveAtCursor },
+  pass: { key: plain('u'), when: changeOpen, run: () => shell.toggleChangedOnly() },
+  walkNext: { key: plain(']'), when: changeOpen, run: thenPane(() => shell.stepFile(1, true, true)) },
+  walkPrev: { key: plain('['), when: changeOpen, run: thenPane(() => shell.stepFile(-1, true)) },
+  walkNextAny: { key: option('BracketRight'), when: changeOpen, run: () => shell.stepFile(1, false) },
+  walkPrevAny: { key: option('BracketLeft'), when: changeOpen, run: () => shell.stepFile(-1, false) },
+  viewed: { key: plain('v'), when: () => viewedTarget() !== null, run: () => toggleViewed(viewedTarget()!) },
+
+  focusMap: { key: cmd('3', { alt: false }), inFields: true, when: mapShown, run: focusMap },
+  focusPanel: { key: cmd('4', { alt: false }), inFields: true, run: focusPane },
+  mapArrows: {
+    key: plain('ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown'),
+    when: () => isFocused('map'),
+    run: ({ key }) => moveOnMap(key),
+  },
+  mapEnter: { key: plain('Enter'), when: () => isFocused('map') && selected() !== undefined, run: focusPane },
+  fit: { key: shifted('Digit1'), when: mapShown, run: () => review.mapControls.fit() },
+  zoomIn: { key: plain('=', '+'), when: mapShown, run: () => review.mapControls.zoomBy(1.2) },
+  zoomOut: { key: plain('-'), when: mapShown, run: () => review.mapControls.zoomBy(1 / 1.2) },
+  minimap: { key: plain('m'), when: mapShown, run: () => review.toggleMinimap() },
+  wide: { key: cmd('\\'), inFields: true, run: () => review.toggleWide() },
+  settings: { key: cmd(','), inFields: true, run: () => aids.openSettings('general') },
+  more: { key: plain('i'), when: () => aids.hasMore() || explaining(), run: toggleMore },
+  explainEnter: {
+    key: enter,
+    when: () => aids.state().stripMore && aids.explainTarget() !== undefined,
+    run: () => aids.openExplain(true),
+  },
+  fold: {
+    key: plain('I'),
+    when: () => changeOpen() && pageState.A!.files.length > 0,
+    run: () => aids.toggleStripFold(),
+  },
+  editor: {
+    key: cmd('o', { shift: false }),
+    when: () => inChange() && isLive(),
+    run: () => shell.requestOpenInEditor(),
+  },
+  copyPath: {
+    key: cmd('KeyC', { alt: true }),
+    when: () => 'file' in (selected() ?? {}),
+    run: () => shell.copyFilePath(),
+  },
+  tab1: { ...panelTab(1), when: () => noIssue() && (selected() !== undefined || review.agentTabAvailable()) },
+  tab2: { ...panelTab(2), when: () => noIssue() && (hasTabs(2) || review.agentTabAvailable()) },
+  tab3: { ...panelTab(3), when: () => noIssue() && selected() !== undefined && review.agentTabAvailable() },
+  refresh: { key: cmd('r', { shift: false }), when: () => inChange() && isLive(), run: refreshChange },
+}
+
+function hasTabs(count: number): boolean {
+  const node = selected()
+  return node !== undefined && review.panelTabs(node).length >= count
+}

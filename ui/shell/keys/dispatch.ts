@@ -1,0 +1,23 @@
+import { layersAllow, layerTakes } from '../../core/layers.ts'
+import { bindings } from './bindings.ts'
+import { inField } from './focus.ts'
+import { type ShortcutId, shortcuts } from './shortcuts.ts'
+
+/** Runs the shortcut that a key press means. What lies in front of the page is asked first. */
+export function dispatchShortcut(event: KeyboardEvent): void {
+  if (layerTakes(event)) return
+  const id = shortcutFor(event)
+  if (!id || !layersAllow(id)) return
+  event.preventDefault()
+  event.stopImmediatePropagation()
+  bindings[id].run(event)
+}
+
+/** The first in the table's order that works at the moment. */
+function shortcutFor(event: KeyboardEvent): ShortcutId | undefined {
+  const writing = inField()
+  return shortcuts.find(({ id }) => {
+    const { key, inFields, when } = bindings[id]
+    return key(event) && (!writing || inFields) && (!when || when())
+  })?.id
+}

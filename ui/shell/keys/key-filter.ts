@@ -1,0 +1,44 @@
+import type { KeyGroup, KeyRow } from './key-sheet-groups.ts'
+
+/** Words that people type for a key. */
+const KEY_ALIASES: Record<string, string> = {
+  cmd: '⌘',
+  command: '⌘',
+  shift: '⇧',
+  option: '⌥',
+  opt: '⌥',
+  alt: '⌥',
+  ctrl: '⌃',
+  control: '⌃',
+  enter: '↵',
+  return: '↵',
+  up: '↑',
+  down: '↓',
+  left: '←',
+  right: '→',
+  space: 'Space',
+  escape: 'Esc',
+}
+
+/** The essentials first, then what fits the moment, then the others. */
+export function orderGroups(groups: readonly KeyGroup[], first: string | undefined): KeyGroup[] {
+  const [essentials, ...others] = groups
+  const rank = (group: KeyGroup) => (group.name === first ? 0 : 1)
+  return [essentials!, ...others.sort((a, b) => rank(a) - rank(b))]
+}
+
+/** The rows in which every word of the text occurs, each with the name of its group. */
+export function matchingRows(groups: readonly KeyGroup[], text: string): { group: string; row: KeyRow }[] {
+  const words = text
+    .toLowerCase()
+    .split(/\s+/)
+    .map((word) => (Object.hasOwn(KEY_ALIASES, word) ? KEY_ALIASES[word]!.toLowerCase() : word))
+  return groups.flatMap(({ name, rows }) =>
+    rows
+      .filter(([keys, label, context = '']) => {
+        const all = [label, context, keys, name].join(' ').toLowerCase()
+        return words.every((word) => all.includes(word))
+      })
+      .map((row) => ({ group: name, row })),
+  )
+}

@@ -1,0 +1,36 @@
+import type { Closable } from '../../core/closable.ts'
+import { ports } from '../../core/ports.ts'
+import { keySheetOpen, toggleKeySheet } from '../keys/start.ts'
+import { closeFind, findOpen } from './find.ts'
+
+/** Closes what is open, one thing a press, and then takes back the last step on the map. */
+export function stepBack(): void {
+  closingOrder()
+    .find((step) => step.isOpen())
+    ?.close()
+}
+
+function closingOrder(): Closable[] {
+  const { review, aids } = { review: ports.review.closing, aids: ports.aids.closing }
+  return [
+    { isOpen: keySheetOpen, close: () => toggleKeySheet(false) },
+    review.why,
+    { isOpen: () => review.lines.isOpen() && review.composer.isOpen(), close: () => review.composer.close() },
+    review.lines,
+    aids.explain,
+    review.group,
+    { isOpen: findOpen, close: closeFind },
+    aids.more,
+    review.legend,
+    review.menus,
+    review.agentTab,
+    review.composer,
+    aids.walkMenu,
+    aids.walk,
+    review.issueCard,
+    review.issue,
+    review.homeFilter,
+    review.peek,
+    review.node,
+  ]
+}

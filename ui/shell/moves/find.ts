@@ -1,0 +1,80 @@
+import { ports } from '../../core/ports.ts'
+import { findState } from '../../core/state.ts'
+import { draw } from '../../kit/draw.ts'
+import { byId } from '../../kit/elements.ts'
+import { on } from '../../kit/events.ts'
+import { html } from '../../kit/html.ts'
+import { icons } from '../../kit/icons.ts'
+import { markTexts, unmark } from './find-marks.ts'
+
+/** Found places in the pane, in order, and the one that the person is at. */
+let marks: HTMLElement[] = []
+let at = 0
+
+export function startFind(): void {
+  on('input', '#findInput', (field) => {
+    findState.findText = (field as HTMLInputElement).value
+    at = 0
+    highlightFinds()
+  })
+  on('keydown', '#findInput', (_, event) => takeKey(event as KeyboardEvent))
+  on('click', '#findPrev', () => stepFind(-1))
+  on('click', '#findNext', () => stepFind(1))
+  on('click', '#findClose', closeFind)
+}
+
+function takeKey(event: KeyboardEvent): void {
+  if (event.isComposing) return
+  if (event.key === 'Enter') stepFind(event.shiftKey ? -1 : 1)
+  else if (event.key === 'Escape') closeFind()
+  else return
+  event.preventDefault()
+  event.stopPropagation()
+}
+
+export const findOpen = () => !byId('findbar').hidden
+
+/** Opens the find bar under the pane; when it is open already, it keeps its text. */
+export function openFind(): void {
+  const bar = byId('findbar')
+  bar.hidden = false
+  draw(
+    bar,
+    html`<input id="findInput" class="field" value="${findState.findText}" placeholder="Find in this file" aria-label="Find in the panel" autocomplete="off" spellcheck="false"><span id="findCount" role="status"></span><button id="findPrev" class="ibtn" aria-label="Previous match" data-tip="Previous" data-key="⇧↵">↑</button><button id="findNext" class="ibtn" aria-label="Next match" data-tip="Next" data-key="↵">↓</button><button id="findClose" class="ibtn" aria-label="Close find">${icons.close}</button>`,
+  )
+  const field = byId('findInput') as HTMLInputElement
+  field.focus({ preventScroll: true })
+  field.select()
+  highlightFinds()
+}
+
+export function closeFind(): void {
+  findState.findText = ''
+  byId('findbar').hidden = true
+  highlightFinds()
+}
+
+/** Marks what the find bar looks for in the pane, and scrolls to the present one. */
+export function highlightFinds(): void {
+  unmark(marks)
+  marks = findState.findText && findOpen() ? markTexts(byId('pane'), findState.findText) : []
+  at = Math.max(0, Math.min(at, marks.length - 1))
+  showPresent()
+}
+
+/** Goes to the next (1) or previous (-1) match, and around the ends. */
+function stepFind(step: 1 | -1): void {
+  if (marks.length === 0) return
+  marks[at]!.classList.remove('cur')
+  at = (at + step + marks.length) % marks.length
+  showPresent()
+}
+
+function showPresent(): void {
+  const mark = marks[at]
+  const count = document.getElementById('findCount')
+  if (count) count.textContent = findState.findText && (mark ? `${at + 1}/${marks.length}` : 'No matches')
+  if (!mark) return
+  mark.classList.add('cur')
+  ports.review.scrollIntoPane(mark)
+}

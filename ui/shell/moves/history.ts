@@ -1,0 +1,111 @@
+import { changeIndex } from '../../core/change-index.ts'
+import { changeOpen } from '../../core/changes.ts'
+import { layersAllow } from '../../core/layers.ts'
+import { ports } from '../../core/ports.ts'
+import { redraw, renderAll, setView } from '../../core/redraw.ts'
+import { historyState, pageState } from '../../core/state.ts'
+import { byId } from '../../kit/elements.ts'
+import { on } from '../../kit/events.ts'
+import { toast } from '../../kit/toast.ts'
+import { makeCurrent } from '../bookkeeping.ts'
+import { rememberRecent } from '../palette/recent-items.ts'
+import { leave, nextVisit, type Place, type Visits, withVisit } from './visits.ts'
+
+const { review } = ports
+
+let visits: Visits = { places: [], at: -1 }
+
+/** The place that is being gone back to, while its change is loaded. */
+let restoring: Place | undefined
+
+/** How far the pane is scrolled. When a place is noted, the pane already shows it from the top. */
+let scrolled = 0
+
+/** Notes where the person is. Each drawing of the whole page ends with it. */
+function pushHistory(): void {
+  const { cur, sel, A } = pageState
+  if (cur === null || restoring?.change === cur) return
+  const node = sel === null ? undefined : review.nodeById(sel)
+  if (A && node?.type === 'file' && changeIndex(A).files.has(node.file)) rememberRecent(`f:${cur}:${node.file}`)
+  visits = withVisit(leave(visits, scrolled), presentPlace(cur), historyState.replaceNextVisit)
+  historyState.replaceNextVisit = false
+  scrolled = byId('pane').scrollTop
+}
+
+function presentPlace(change: string): Place {
+  const { path, tab } = pageState
+  const { fileGroup } = review.state()
+  const group = path.length === 0 && fileGroup ? { group: fileGroup } : {}
+  return { change, path, tab, y: byId('pane').scrollTop, ...group }
+}
+
+/** Goes to the place before (-1) or after (1) the present one. */
+export async function goHistory(step: 1 | -1): Promise<void> {
+  const at = nextVisit(visits, step, isThere)
+  const place = visits.places[at]
+  if (!place) {
+    toast(`Nothing further ${step < 0 ? 'back' : 'forward'}`)
+    return
+  }
+  const left = pageState.sel
+  visits = { ...(restoring ? visits : leave(visits, scrolled)), at }
+  restoring = place
+  try {
+    if (place.change !== pageState.cur) await openAgain(place.change)
+    // Somebody who went on meanwhile stays there.
+    if (restoring === place && pageState.cur === place.change && changeOpen()) show(place, left)
+  } finally {
+    if (restoring === place) restoring = undefined
+  }
+}
+
+const isThere = ({ change }: Place) => change === 'atlas' || pageState.sessions.some(({ id }) => id === change)
+
+/** What was loaded before is there at once. */
+async function openAgain(change: string): Promise<void> {
+  makeCurrent(change)
+  redraw('list')
+  const loading = ports.shell.loadCurrentView()
+  if (!changeOpen()) await loading
+}
+
+function show({ change, path, tab, group, y }: Place, left: string | null): void {
+  review.setSelectionPath(path.filter((id) => review.nodeById(id)))
+  review.choose({ fileGroup: group ?? null })
+  pageState.tab = tab
+  renderAll()
+  byId('pane').scrollTop = y
+  // Without the nodes that have gone since, so that the next drawing finds the place unchanged.
+  visits = { ...visits, places: visits.places.with(visits.at, presentPlace(change)) }
+  if (!group || left === null) return
+  document.querySelector<HTMLElement>(`#pane [data-sel="${CSS.escape(left)}"]`)?.focus({ preventScroll: true })
+}
+
+/** Closes the definition looked at last; without one it goes back. */
+export function goBack(): void {
+  const { peek } = review.closing
+  if (peek.isOpen()) peek.close()
+  else void goHistory(-1)
+}
+
+/** Keeps the places that the person visits, and listens to the mouse's own buttons for back and forward. */
+export function startHistory(): void {
+  setView('place', pushHistory)
+  on('scroll', '#pane', (pane) => {
+    scrolled = pane.scrollTop
+  })
+  const BACK = 3
+  const FORWARD = 4
+  // The browser would leave the page on either of the two events.
+  for (const type of ['mousedown', 'mouseup'] as const) {
+    addEventListener(type, (event) => {
+      const isBack = event.button === BACK
+      if (!isBack && event.button !== FORWARD) return
+      if (!layersAllow(isBack ? 'histBack' : 'histFwd') || (!isBack && review.closing.peek.isOpen())) return
+      event.preventDefault()
+      if (type === 'mousedown') return
+      if (isBack) goBack()
+      else void goHistory(1)
+    })
+  }
+}
