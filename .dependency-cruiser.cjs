@@ -68,7 +68,8 @@ module.exports = {
     parser: 'swc',
     // Imports of types count too: they are how rooms come to know each other.
     tsPreCompilationDeps: true,
-    doNotFollow: { path: 'node_modules' },
+    // Markup in code can't be read here: of components only who imports them is checked.
+    doNotFollow: { path: 'node_modules|\\.tsx$' },
     exclude: { path: '^(dist|quillmap-demo)' },
     enhancedResolveOptions: {
       extensions: ['.ts', '.tsx', '.js', '.mjs'],
