@@ -44,10 +44,14 @@ function busyWith<K extends keyof EngineEvents>(page: Page, name: K, data: Engin
   )
 }
 
+/** Has all changes drawn, not only the first few. */
+const unfold = (page: Page) => page.locator('#sessions [data-fold=more]').click()
+
 export const listInPage: Row = {
   name: 'a list of 300 changes in the page, one of them moved',
   measure: () =>
     inPage(listAfter(0), async ({ page }) => {
+      await unfold(page)
       // The first ones only warm up the compiler.
       for (let step = 1; step < 10; step++) await busyWith(page, 'sessions', listAfter(step))
       return busyWith(page, 'sessions', listAfter(10))
@@ -57,6 +61,7 @@ export const listInPage: Row = {
     inPage([workItem('other')], async ({ page }) => {
       for (let step = 1; step < 10; step++) {
         await busyWith(page, 'sessions', listAfter(step))
+        if (step === 1) await unfold(page)
         await busyWith(page, 'sessions', [workItem('other')])
       }
       return busyWith(page, 'sessions', listAfter(10))
