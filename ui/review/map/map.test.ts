@@ -7,10 +7,13 @@ const open = () => openSavedPage({ ...sampleChange(), comments: [] })
 const box = (page: Page, id: string) => page.locator(`.react-flow__node[data-id="${id}"]`)
 const ORDERS = 'sink:table:orders'
 const ORDER_SERVICE = 'file:src/services/OrderService.ts'
+const PLACE_ORDER = 'file:src/handlers/placeOrder.ts'
 const GIFT_CARDS = 'file:src/services/GiftCardService.ts'
 
-/** Names of the boxes that stand out. */
-const lit = (page: Page) => page.locator('.dim .react-flow__node.hl .label').allTextContents()
+/** The boxes that match, by id: from afar their names are cut. */
+const boxes = (page: Page, match: string) =>
+  page.locator(match).evaluateAll((all) => all.map((el) => el.getAttribute('data-id')))
+const lit = (page: Page) => boxes(page, '.dim .react-flow__node.hl')
 
 test('choosing a table lights its routes, and a service on them narrows these', async () => {
   const page = await open()
@@ -27,21 +30,21 @@ test('choosing a table lights its routes, and a service on them narrows these', 
   await expect.poll(() => page.locator('.dim').count()).toBe(0)
 
   await page.locator('#pane [data-sel]', { hasText: 'GiftCardService.ts' }).first().hover()
-  await expect.poll(() => lit(page)).toContain('GiftCardService')
+  await expect.poll(() => lit(page)).toContain(GIFT_CARDS)
 })
 
 test('kinds of change and unchanged files can be taken out, but not everything', async () => {
   const page = await open()
-  const files = page.locator('.react-flow__node.file .label')
+  const files = () => boxes(page, '.react-flow__node.file')
   await page.getByRole('button', { name: 'Added' }).click()
   await page.locator('#zoomFit').click()
-  await expect.poll(() => files.allTextContents()).toEqual(['placeOrder', 'OrderService', 'orderRepository'])
+  await expect.poll(files).toEqual([PLACE_ORDER, ORDER_SERVICE, 'file:src/repositories/orderRepository.ts'])
   const modified = page.getByRole('button', { name: 'Modified' })
   await modified.click()
   expect(await modified.getAttribute('aria-pressed')).toBe('true')
   await page.getByRole('button', { name: 'Added' }).click()
   await page.getByRole('checkbox', { name: 'Changed files only' }).click()
-  await expect.poll(() => files.allTextContents()).not.toContain('placeOrder')
+  await expect.poll(files).not.toContain(PLACE_ORDER)
   expect(await page.locator('#crumbs').textContent()).toContain('1 hidden')
 })
 

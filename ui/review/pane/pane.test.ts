@@ -19,7 +19,7 @@ test('the pane leads from the change to a file and back, and marks the file view
 
   // One click opens the menu, however often the pane was drawn before; one elsewhere closes it.
   const menu = page.getByRole('menuitemcheckbox', { name: 'Show as tree' })
-  await page.getByRole('button', { name: 'More', exact: true }).click()
+  await head.getByRole('button', { name: 'More' }).click()
   expect(await menu.getAttribute('aria-checked')).toBe('false')
   await page.locator('#pane').click()
   expect(await menu.count()).toBe(0)
