@@ -14,6 +14,7 @@ import {
 import { commentsAtRest } from './bench/comments-at-rest.ts'
 import { effects } from './bench/effects.ts'
 import { engineStart } from './bench/engine-start.ts'
+import { treeCursor } from './bench/files-tree.ts'
 import { goCalls, goIndex, goIndexAgain } from './bench/go.ts'
 import { type BenchInput, makeInput } from './bench/input.ts'
 import { diffOfLongChange } from './bench/long-change.ts'
@@ -55,6 +56,7 @@ const ROWS = [
   notices,
   listInPage,
   changeInShell,
+  treeCursor,
   changeShown,
   litMap,
 ]

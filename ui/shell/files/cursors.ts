@@ -34,8 +34,8 @@ export function moveListCursor(key: Key): void {
 /** Moves the cursor of the Files tree, folds the folder under it or opens the file. */
 export function moveTreeCursor(key: Key): void {
   const rows = drawnRows()
-  const find = (wanted: string | null | undefined) => rows.findIndex((row) => row.key === wanted)
-  const at = Math.max(0, find(treeFlags.treeCursor), treeFlags.treeCursor === null ? find(selectedFile()) : 0)
+  const placeOf = (wanted: string | null | undefined) => rows.findIndex((row) => row.key === wanted)
+  const at = [treeFlags.treeCursor, selectedFile()].map(placeOf).find((place) => place >= 0) ?? 0
   const row = rows[at]
   if (!row) return
   const move = treeMove(rows, at, key)

@@ -1,3 +1,4 @@
+import { placeBelow } from '../../core/layers.ts'
 import { treeFlags } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
@@ -32,6 +33,7 @@ export function drawHeadings(): void {
       treeFlags.filesMenu,
     )}">${icons.dots}</button>${treeFlags.filesMenu && menuHtml()}`,
   )
+  if (treeFlags.filesMenu) placeBelow(byId('filesMenu'), byId('filesOptions'), { width: 220, align: 'right' })
 }
 
 function foldHtml(id: string, title: string, folded: boolean): Html {

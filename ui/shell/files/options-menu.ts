@@ -1,6 +1,5 @@
-import { openLayer, placeBelow } from '../../core/layers.ts'
+import { openLayer } from '../../core/layers.ts'
 import { treeFlags } from '../../core/state.ts'
-import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { menuLayer } from '../menu-layer.ts'
 import { drawHeadings } from './headings.ts'
@@ -29,12 +28,6 @@ export function startFilesMenu(): void {
 
 function setOpen(open: boolean): void {
   treeFlags.filesMenu = open
-  renderFilesMenu()
-  if (open) openLayer(menu)
-}
-
-function renderFilesMenu(): void {
   drawHeadings()
-  const el = document.getElementById('filesMenu')
-  if (el) placeBelow(el, byId('filesOptions'), { width: 220, align: 'right' })
+  if (open) openLayer(menu)
 }

@@ -72,6 +72,7 @@ function hover(file: string | null): void {
 function startFitting(): void {
   void document.fonts.ready.then(() => fitTreeNames())
   const tree = byId('ftree')
+  tree.addEventListener('scroll', () => requestAnimationFrame(() => fitTreeNames()), { passive: true })
   new ResizeObserver(() => {
     const width = Math.round(tree.clientWidth)
     if (width === treeFlags.treeW) return

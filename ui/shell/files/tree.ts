@@ -18,6 +18,8 @@ import { GENERATED_GROUP, type TreeRow, treeRows } from './tree-rows.ts'
 
 /** With this many files or fewer, every folder starts open. */
 const FEW_FILES = 40
+/** In pixels, as the style sheet has it. */
+const ROW_HEIGHT = 26
 
 /** What was drawn last. */
 let rows: readonly TreeRow[] = []
@@ -60,7 +62,11 @@ export function renderFileTree(): void {
   }
   const drawn = drawRows(el, rows.length ? rows.map((row) => ({ key: row.key, row: rowHtml(row, context) })) : NO_FILES)
   markCursor()
-  if (drawn) fitTreeNames()
+  if (drawn) {
+    fitTreeNames()
+    // New rows are laid out with the next frame.
+    requestAnimationFrame(() => setTimeout(fitTreeNames))
+  }
   if (selected) scrollOnce(el, selected)
 }
 
@@ -148,9 +154,21 @@ function markCursor(): Element | undefined {
   return now
 }
 
-/** Cuts the names of all rows, or of one, so that they fit. */
-export function fitTreeNames(row: Element = byId('ftree')): void {
-  if (changeOpen()) fitNames(row)
+/**
+ * Cuts names so that they fit: those of one row, or all that can be seen. The others follow when they are scrolled to:
+ * to measure rows that the browser hasn't laid out yet takes long.
+ */
+export function fitTreeNames(row?: Element): void {
+  if (!changeOpen()) return
+  for (const each of row ? [row] : rowsInView(byId('ftree'))) {
+    if (each.firstElementChild?.checkVisibility({ contentVisibilityAuto: true })) fitNames(each)
+  }
+}
+
+function rowsInView({ children, scrollTop, clientHeight }: Element): Element[] {
+  const first = Math.floor(scrollTop / ROW_HEIGHT)
+  const count = Math.ceil(clientHeight / ROW_HEIGHT) + 1
+  return Array.from({ length: count }, (_, at) => children[first + at]).filter((row) => row !== undefined)
 }
 
 /** Brings the selected file into view when it was selected just now: later the person may have scrolled on. */
