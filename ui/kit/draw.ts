@@ -32,13 +32,15 @@ export function draw(el: Element, view: Html): boolean {
 export function drawRows(el: Element, rows: readonly { key: string; row: Html }[]): boolean {
   return keepFocus(el, () => {
     const before = drawnApart.has(el) ? drawnRows.get(el) : undefined
-    if (!before) el.replaceChildren()
     const after = new Map<string, DrawnRow>()
     drawn.delete(el)
     drawnRows.set(el, after)
     drawnApart.add(el)
     const fresh = rows.filter(({ key, row }) => before?.get(key)?.text !== row.text)
-    const made = [...fragment(trusted(fresh.map(({ row }) => row.text).join(''))).children]
+    const text = fresh.map(({ row }) => row.text).join('')
+    // Where nothing stands yet, the browser reads a long text in half the time.
+    if (!before) el.innerHTML = text
+    const made = [...(before ? fragment(trusted(text)) : el).children]
     if (made.length !== fresh.length) throw new Error('A row must be one element')
     const news = new Map(fresh.map(({ key }, at) => [key, made[at]!]))
     for (const { key, row } of rows) {
@@ -117,10 +119,12 @@ function keepFocus(el: Element, run: () => boolean): boolean {
   return true
 }
 
-/** A field that was typed in no longer follows its markup by itself. */
+/** A field that was typed in no longer follows its markup by itself. Those of a drawing inside this one are its own. */
 function showDrawnTexts(el: Element): boolean {
   let changed = false
-  for (const field of el.querySelectorAll<Field>('textarea, input:not([type=file])')) {
+  // By their names, since `el` may hold a hundred thousand elements.
+  for (const field of [...el.getElementsByTagName('textarea'), ...el.getElementsByTagName('input')]) {
+    if (field.type === 'file' || drawerOf(field) !== el) continue
     if (field.value !== field.defaultValue) {
       field.value = field.defaultValue
       changed = true
@@ -131,4 +135,10 @@ function showDrawnTexts(el: Element): boolean {
     }
   }
   return changed
+}
+
+function drawerOf(field: Element): Element | null {
+  let el = field.parentElement
+  while (el && !drawnApart.has(el)) el = el.parentElement
+  return el
 }

@@ -7,6 +7,10 @@ import { diffState, whyState } from '../state.ts'
 /** Room between a row and the pane's edges when the pane scrolls to it. */
 const MARGIN = 48
 
+/** The rows that show where cursor, comment and selection are: to look for them in a large diff takes long. */
+let cursor: HTMLElement | null = null
+let marked: HTMLElement[] = []
+
 /** The diff in the pane. */
 export function currentDiff(): HTMLElement | null {
   return document.querySelector<HTMLElement>('#pane .diff[data-diff]')
@@ -14,7 +18,7 @@ export function currentDiff(): HTMLElement | null {
 
 /** The row under the cursor of the pane's diff. */
 export function cursorRow(): HTMLElement | null {
-  return currentDiff()?.querySelector<HTMLElement>('.cur[data-ck]') ?? null
+  return cursor?.isConnected ? cursor : null
 }
 
 /** Scrolls the pane only as far as needed, clear of what sticks to its top. */
@@ -33,21 +37,29 @@ export function scrollIntoPane(el: Element): void {
 /** Shows cursor, selection and the place of a new comment in a diff that was drawn without them. */
 export function markRows(diff: HTMLElement, start: string | undefined): void {
   const path = diff.dataset.diff!
-  for (const name of ['cur', 'target', 'lsel']) unmark(diff, name)
-  rowOf(diff, diffState.diffCursors.get(path) ?? start)?.classList.add('cur')
+  for (const row of marked) row.classList.remove('target', 'lsel')
+  marked = []
+  moveCursorTo(rowOf(diff, diffState.diffCursors.get(path) ?? start))
   const { target } = pageState
-  if (target?.file === path && target.line) rowOf(diff, `l:${target.line}`)?.classList.add('target')
+  if (target?.file === path && target.line) mark(rowOf(diff, `l:${target.line}`), 'target')
   const { lineSel } = whyState
   if (!lineSel || !diff.classList.contains('selecting')) return
   for (let row = rowOf(diff, `l:${lineSel.from}`); row; row = rowBeside(row, 1)) {
-    row.classList.add('lsel')
+    mark(row, 'lsel')
     if (row.dataset.ck === `l:${lineSel.to}`) return
   }
 }
 
-/** Find marks and cards have classes of the same names. */
-function unmark(diff: HTMLElement, name: string): void {
-  for (const el of [...diff.getElementsByClassName(name)]) if (el.hasAttribute('data-ck')) el.classList.remove(name)
+function mark(row: HTMLElement | null, name: string): void {
+  if (!row) return
+  row.classList.add(name)
+  marked.push(row)
+}
+
+function moveCursorTo(row: HTMLElement | null): void {
+  cursor?.classList.remove('cur')
+  row?.classList.add('cur')
+  cursor = row
 }
 
 function rowOf(diff: HTMLElement, key: string | undefined): HTMLElement | null {
@@ -77,8 +89,7 @@ function isBlock(el: Element): boolean {
 /** Puts the cursor on a row. */
 export function setDiffCursor(row: HTMLElement, scroll = true): void {
   const diff = row.closest<HTMLElement>('.diff')!
-  unmark(diff, 'cur')
-  row.classList.add('cur')
+  moveCursorTo(row)
   diffState.diffCursors.set(diff.dataset.diff!, row.dataset.ck!)
   if (scroll) scrollIntoPane(row)
 }
@@ -95,9 +106,9 @@ export function moveCursorLine(delta: number): void {
 /** Moves the cursor to the next (1) or previous (-1) place where changed lines begin. */
 export function moveToChangeBlock(direction: 1 | -1): void {
   const first = currentDiff()?.querySelector<HTMLElement>('[data-ck]') ?? null
-  const cursor = cursorRow()
+  const from = cursorRow()
   // Without a cursor the first row counts as well.
-  for (let row = cursor ? rowBeside(cursor, direction) : first; row; row = rowBeside(row, direction)) {
+  for (let row = from ? rowBeside(from, direction) : first; row; row = rowBeside(row, direction)) {
     const above = rowBeside(row, -1)
     if (isChange(row) && !(above && isChange(above))) {
       setDiffCursor(row)
@@ -113,9 +124,9 @@ function isChange(row: HTMLElement): boolean {
 /** Opens the hidden lines at the cursor or next below it, else the first of the diff. */
 export function expandNearestFold(): void {
   const bars = [...(currentDiff()?.getElementsByClassName('exp') ?? [])]
-  const cursor = cursorRow()
+  const row = cursorRow()
   const isBelow = (bar: Element) =>
-    cursor === bar || (cursor && cursor.compareDocumentPosition(bar) & Node.DOCUMENT_POSITION_FOLLOWING)
+    row === bar || (row && row.compareDocumentPosition(bar) & Node.DOCUMENT_POSITION_FOLLOWING)
   const bar = bars.find(isBelow) ?? bars[0]
   bar?.querySelector('button')?.click()
 }
