@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest'
+import type { Comment } from '../../../common/records/comments.ts'
+import { openSavedPage, playEngine } from '../../../test/support/page.ts'
+import { sampleChange } from '../../../test/support/sample-change.ts'
+import { workItem } from '../../../test/support/work-item.ts'
+
+const sample = sampleChange()
+
+function changeOf(paths: string[]) {
+  return { ...sample, version: 1, nodes: [], edges: [], files: paths.map((path) => ({ ...sample.files[4]!, path })) }
+}
+
+/** So many files that not all folders start open. */
+const many = [
+  ...Array.from({ length: 39 }, (_, at) => `src/core/f${at}.ts`),
+  'src/core/deep/deeper/x.ts',
+  'src/core/deep/y.ts',
+  'src/jobs/nightly/report/z.ts',
+  'src/jobs/nightly/w.ts',
+  'src/jobs/v.ts',
+  'README.md',
+  'yarn.lock',
+]
+
+test('a large tree starts with its first levels open and what waits in it, and folds by mouse and keyboard', async () => {
+  const comment: Partial<Comment> = { id: 'c', text: 'Why?', status: 'open', target: { file: many[41]! } }
+  const { page } = await playEngine([workItem('a')], {
+    answers: { '/api/analysis': changeOf(many), '/api/comments': [comment] },
+  })
+  const tree = page.locator('#ftree')
+  const open = () =>
+    tree.locator('[aria-expanded=true]').evaluateAll((rows) => rows.map((row) => (row as HTMLElement).title))
+  await tree.getByText('README.md').waitFor()
+  expect(await open()).toEqual(['src', 'src/core', 'src/jobs', 'src/jobs/nightly', 'src/jobs/nightly/report'])
+  expect(await tree.getByText('Generated · 1').getAttribute('class')).toBeTruthy()
+
+  await tree.locator('[data-tdir="src/core"]').click()
+  await tree.locator('[data-tdir="src/core"]').click({ modifiers: ['Alt'] })
+  expect(await open()).toContain('src/core/deep/deeper')
+
+  await page.getByRole('button', { name: 'Files options' }).click()
+  await page.getByRole('menuitem', { name: 'Collapse all' }).click()
+  expect(await open()).toEqual([])
+  await tree.focus()
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('j')
+  await page.keyboard.press('ArrowRight')
+  expect(await open()).toEqual(['src', 'src/core'])
+  expect(await tree.locator('.cursor').getAttribute('data-tdir')).toBe('src/core')
+  await page.keyboard.press('ArrowLeft')
+  await page.keyboard.press('ArrowLeft')
+  await page.keyboard.press('Enter')
+  expect(await open()).toEqual([])
+})
+
+test('viewed marks are counted, fall when the file changes, and tell when they could not be kept', async () => {
+  const files = ['src/a.ts', 'src/b.ts']
+  const { page, answers, tell } = await playEngine([workItem('a')], {
+    answers: { '/api/analysis': changeOf(files), '/api/viewed': { ok: true } },
+  })
+  const count = page.locator('#viewedCount')
+  const row = page.locator('[data-tfile="src/a.ts"]')
+  await row.hover()
+  await page.getByRole('button', { name: 'Mark viewed: a.ts' }).click()
+  await expect.poll(() => count.textContent()).toBe('1 of 2 viewed')
+  expect(await count.getAttribute('aria-label')).toBe(
+    "1 of 2 files viewed, all under src. Next file you haven't viewed",
+  )
+
+  const edited = changeOf(files)
+  edited.files[0] = { ...edited.files[0]!, hunks: [] }
+  answers['/api/analysis'] = { ...edited, version: 2 }
+  await tell('analysis', { session: 'a', version: 2, reason: '1 file changed' })
+  await expect.poll(() => count.textContent()).toBe('0 of 2 viewed')
+  expect(await row.getAttribute('title')).toBe('src/a.ts · changed since you viewed it')
+
+  answers['/api/viewed'] = undefined
+  await page.locator('#ftree').focus()
+  await page.keyboard.press('j')
+  await page.keyboard.press('v')
+  await page.getByText("Couldn't save that").waitFor()
+})
+
+test('a saved page keeps its marks, and the sections their folds', async () => {
+  const page = await openSavedPage({ ...sample, comments: [] })
+  const row = page.locator('[data-tfile="schema.graphql"]')
+  await row.hover()
+  await row.getByRole('button').click()
+  await page.getByRole('button', { name: 'Changes', exact: true }).click()
+  await page.reload()
+  await row.getByLabel('Viewed', { exact: true }).waitFor()
+  expect(await page.locator('#sessions').isVisible()).toBe(false)
+  await page.getByRole('button', { name: 'Files', exact: true }).click()
+  expect(await page.locator('#sessions').isVisible()).toBe(true)
+  expect(await row.isVisible()).toBe(false)
+})

@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest'
+import { openSavedPage, playEngine } from '../../../test/support/page.ts'
+import { sampleChange } from '../../../test/support/sample-change.ts'
+import { workItem } from '../../../test/support/work-item.ts'
+import { navFrom, sideFrom, withHead, withNav, withSide } from './gutter-moves.ts'
+import { type LayoutPrefs, upgraded } from './prefs.ts'
+import { sizesIn } from './sizes.ts'
+
+test.each([
+  [1500, {}, { nav: 272, side: 480 }],
+  [1300, {}, { nav: 244, side: 440 }],
+  [1000, {}, { nav: 0, side: 388, overlay: true, drawer: false }],
+  [900, {}, { nav: 0, side: 0, overlay: true, drawer: true }],
+  [1200, { side: 1000 }, { nav: 244, side: 944, mapGone: true }],
+  [1200, { side: 900 }, { side: 900, mapGone: true }],
+  [1200, { side: 500 }, { side: 500, mapGone: false }],
+  [1200, { nav: 900 }, { nav: 600 }],
+  [1500, { navCollapsed: true, nav: 300, sideCollapsed: true }, { nav: 0, side: 0 }],
+])('in a window of %i pixels, %j gives %j', (window, prefs, sizes) => {
+  expect(sizesIn(window, prefs, false)).toMatchObject(sizes)
+})
+
+test.each<[string, LayoutPrefs, LayoutPrefs]>([
+  ['the sidebar dragged away', withNav({ nav: 300 }, 98, 1500), { nav: 300, navCollapsed: true }],
+  ['the sidebar dragged far', withNav({ navCollapsed: true }, 1200, 1500), { nav: 750 }],
+  ['a key on the untouched sidebar', withNav({}, navFrom({}, 1500) + 24, 1500), { nav: 284 }],
+  ['the panel dragged away', withSide({}, 97, 1500), { sideCollapsed: true }],
+  ['the panel dragged a little open', withSide({}, 200, 1500), { side: 400 }],
+  ['the panel dragged over everything', withSide({}, 1490, 1500), { side: 1216 }],
+  [
+    'a key on the hidden panel',
+    withSide({ sideCollapsed: true }, sideFrom({ sideCollapsed: true }) + 24, 1500),
+    { sideCollapsed: true },
+  ],
+  ['the header dragged up', withHead({ head: 90 }, 63), { headCollapsed: true }],
+  ['widths of version 3', upgraded({ v: 3, nav: 300, side: 500 }), { v: 4, nav: 300 }],
+  ['widths of version 2', upgraded({ v: 2, nav: 300, side: 500 }), { v: 4 }],
+])('%s', (_, prefs, expected) => {
+  // As it is stored.
+  expect(JSON.parse(JSON.stringify(prefs))).toEqual(expected)
+})
+
+const data = { ...sampleChange(), comments: [] }
+
+test('dragged widths are there after a reload, and a double-click brings the usual ones back', async () => {
+  const page = await openSavedPage(data)
+  const side = page.locator('.side')
+  const width = async () => (await side.boundingBox())?.width
+  const gutter = page.locator('#navGutter')
+  expect(await width()).toBe(272)
+  await gutter.hover()
+  await page.mouse.down()
+  await page.mouse.move(352, 300)
+  await page.mouse.up()
+  await page.reload()
+  expect(await width()).toBe(350)
+  await gutter.dblclick()
+  expect(await width()).toBe(272)
+  await page.locator('#headGutter').press('ArrowUp')
+  expect(await page.locator('header').boundingBox()).toMatchObject({ height: 0 })
+})
+
+test('in a narrow window the sidebar lies over the page until a change is picked', async () => {
+  const { page } = await playEngine([workItem('a'), workItem('b')])
+  await page.setViewportSize({ width: 900, height: 700 })
+  const side = page.locator('.side')
+  await side.waitFor({ state: 'hidden' })
+  await page.getByRole('button', { name: 'Show sidebar' }).click()
+  await side.waitFor()
+  // A menu in it is placed by the window, which a transform would prevent.
+  await expect.poll(() => side.evaluate((el) => getComputedStyle(el).translate)).toBe('none')
+  await page.locator('#projBtn').click()
+  const [menu, button] = [page.locator('#projMenu'), page.locator('#projBtn')].map((each) => each.boundingBox())
+  expect((await menu)!.x).toBe((await button)!.x)
+  await page.locator('#sessions').getByText('Change b').click()
+  await side.waitFor({ state: 'hidden' })
+  expect(await page.evaluate("JSON.parse(localStorage.getItem('quillmap-layout')).navCollapsed")).toBeUndefined()
+
+  const panel = page.locator('aside')
+  await panel.waitFor({ state: 'hidden' })
+  await page.getByRole('button', { name: 'Show sidebar' }).click()
+  await page.locator('#ftree').getByText('OrderService.ts').click()
+  await panel.waitFor()
+})
