@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { matchingRows, orderGroups } from './key-filter.ts'
+import { KEY_SHEET_GROUPS } from './key-sheet-groups.ts'
+
+test('what fits the moment comes right after the essentials', () => {
+  const names = orderGroups(KEY_SHEET_GROUPS, 'Map').map(({ name }) => name)
+  const others = ['Navigate', 'Diff', 'Ask & review', 'Files & tree', 'Walkthrough', 'Panels']
+  expect(names).toEqual(['Essentials', 'Map', ...others])
+})
+
+test.each([
+  ['cmd shift', ['Review a branch or PR']],
+  ['space', ['Next step', 'Previous step']],
+  ['Archive LIST', ['Archive or restore']],
+  ['constructor', []],
+])('"%s" finds %j', (text, labels) => {
+  expect(matchingRows(KEY_SHEET_GROUPS, text).map(({ row }) => row[1])).toEqual(labels)
+})

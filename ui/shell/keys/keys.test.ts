@@ -1,0 +1,153 @@
+import { expect, test } from 'vitest'
+import { openSavedPage } from '../../../test/support/page.ts'
+import { playWithPorts } from '../../../test/support/page-with-ports.ts'
+import { sampleChange } from '../../../test/support/sample-change.ts'
+import { workItem } from '../../../test/support/work-item.ts'
+import type { ports as Ports } from '../../core/ports.ts'
+
+/** What is open and has the focus, the key, and the call that it leads to. */
+interface Case {
+  does: string
+  key: Pick<KeyboardEventInit, 'key' | 'code' | 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey'>
+  focus?: string
+  aids?: object
+  review?: object
+  calls?: unknown[]
+}
+
+const cmd = { metaKey: true }
+const walk = { tour: { at: 'a', step: 1 } }
+const lines = { lineSel: { file: 'x', anchor: 1, from: 1, to: 1 } }
+
+const CASES: Case[] = [
+  { does: 'moves in the diff', key: { key: 'j' }, focus: '.diff', calls: ['moveCursorLine', 1] },
+  { does: 'extends the selection', key: { key: 'K', shiftKey: true }, focus: '.diff', calls: ['extendSelection', -1] },
+  { does: 'leaves Enter to a button in the diff', key: { key: 'Enter' }, focus: '.diff button' },
+  {
+    does: 'asks about selected lines first',
+    key: { key: 'a' },
+    aids: walk,
+    review: lines,
+    calls: ['composeOnSelection'],
+  },
+  { does: 'asks about the step', key: { key: 'a' }, aids: walk, calls: ['commentOnStep'] },
+  {
+    does: 'asks about the point that has the focus',
+    key: { key: 'a' },
+    focus: '#point',
+    aids: { ...walk, explainOpen: { file: 'x' } },
+    calls: ['askAboutChecks', 'x', [2]],
+  },
+  { does: 'goes to the next file', key: { key: ']' }, calls: ['stepFile', 1, true, true] },
+  { does: 'goes to the next file of the walk', key: { key: ']' }, aids: walk, calls: ['stepToOtherFile', 1] },
+  { does: 'goes on with the walk', key: { key: 'ArrowRight' }, aids: walk, calls: ['goToStep', 2] },
+  {
+    does: 'moves on the map in spite of a walk',
+    key: { key: 'ArrowLeft' },
+    focus: '#map',
+    aids: walk,
+    calls: ['setSelectionPath', ['file:src/handlers/placeOrder.ts']],
+  },
+  { does: 'leaves Space to a button', key: { key: ' ' }, focus: '#keysBtn', aids: walk },
+  { does: 'opens or folds the risks of a step', key: { key: 'e' }, aids: walk, calls: ['toggleStepChecks'] },
+  {
+    does: 'knows ⌥] of a Mac by its place',
+    key: { key: '‘', code: 'BracketRight', altKey: true },
+    calls: ['stepFile', 1, false],
+  },
+  { does: 'writes letters into a field', key: { key: 'j' }, focus: '#ctext' },
+  { does: 'reloads the page from a field', key: { key: 'r', ...cmd }, focus: '#ctext' },
+  { does: 'adds a comment', key: { key: 'Enter', ...cmd }, focus: '#ctext', calls: ['addComment', false] },
+  {
+    does: 'adds a comment with Control',
+    key: { key: 'Enter', ctrlKey: true, shiftKey: true },
+    focus: '#ctext',
+    calls: ['addComment', true],
+  },
+  { does: 'leaves the full screen from a field', key: { key: '\\', ...cmd }, focus: '#ctext', calls: ['toggleWide'] },
+]
+
+test('a key does what fits the moment', async () => {
+  const { page } = await playWithPorts([workItem('a')])
+  await page.locator('#pane').getByText('OrderService.ts').first().click()
+  await page.locator('#pane .diff').waitFor()
+  await page.evaluate(standIn)
+  for (const { does, calls, ...given } of CASES) {
+    expect({ does, calls: await page.evaluate(pressIn, given) }).toEqual({ does, calls: calls ?? [] })
+  }
+})
+
+interface Stage {
+  ports: typeof Ports
+  calls: unknown[]
+  open: { aids: object; review: object }
+}
+
+/** Has the ports tell what is called in place of doing it. Runs in the page. */
+function standIn(): void {
+  const stage = globalThis as unknown as Stage
+  const { aids, review, shell } = stage.ports
+  const told = {
+    aids: ['askAboutChecks', 'commentOnStep', 'goToStep', 'stepToOtherFile', 'toggleStepChecks'],
+    review: ['addComment', 'composeOnSelection', 'extendSelection', 'moveCursorLine', 'setSelectionPath', 'toggleWide'],
+    shell: ['stepFile'],
+  }
+  const tell = (name: string) => [name, (...args: unknown[]) => stage.calls.push(name, ...args)]
+  const states = { aids: aids.state(), review: review.state() }
+  Object.assign(aids, Object.fromEntries(told.aids.map(tell)), {
+    state: () => ({ ...states.aids, ...stage.open.aids }),
+    currentStep: () => (aids.state().tour ? {} : undefined),
+    stepCheckRisks: () => [{}],
+  })
+  Object.assign(review, Object.fromEntries(told.review.map(tell)), {
+    state: () => ({ ...states.review, ...stage.open.review }),
+  })
+  Object.assign(shell, Object.fromEntries(told.shell.map(tell)))
+  const fields = document.createElement('div')
+  fields.innerHTML = '<textarea id="ctext"></textarea><p id="point" data-xi="2" tabindex="0"></p>'
+  document.body.append(fields)
+}
+
+function pressIn({ key, focus, aids = {}, review = {} }: Omit<Case, 'does' | 'calls'>): unknown[] {
+  const stage = globalThis as unknown as Stage
+  stage.calls = []
+  stage.open = { aids, review }
+  ;(document.activeElement as HTMLElement).blur()
+  if (focus) document.querySelector<HTMLElement>(focus)!.focus()
+  const event = new KeyboardEvent('keydown', { ...key, bubbles: true, cancelable: true })
+  ;(document.activeElement ?? document.body).dispatchEvent(event)
+  return stage.calls
+}
+
+test('the key sheet shows what fits, filters, and gives the focus back', async () => {
+  const page = await openSavedPage({ ...sampleChange(), comments: [] })
+  const sheet = page.getByRole('dialog', { name: 'Keyboard shortcuts' })
+  const field = sheet.getByLabel('Filter shortcuts')
+  await page.locator('#map').focus()
+  await page.keyboard.press('?')
+  expect(await sheet.locator('#keysSide span').allTextContents()).toEqual([
+    'Essentials',
+    'Map',
+    'Navigate',
+    'Diff',
+    'Ask & review',
+    'Files & tree',
+    'Walkthrough',
+    'Panels',
+  ])
+  await sheet.getByText('Showing keys for: Map first').waitFor()
+
+  await field.pressSequentially('what?')
+  await sheet.getByText('No shortcut matches “what?”').waitFor()
+  await page.keyboard.press('Escape')
+  expect(await field.inputValue()).toBe('')
+
+  await sheet.getByLabel('Close').focus()
+  await page.keyboard.press('3')
+  await sheet.locator('#keysSide .on', { hasText: 'Navigate' }).waitFor()
+  // Other keys do nothing while it is open.
+  await page.keyboard.press('m')
+  await page.keyboard.press('Control+/')
+  await sheet.waitFor({ state: 'detached' })
+  expect(await page.evaluate('document.activeElement.id')).toBe('map')
+})

@@ -1,0 +1,89 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { playEngine } from '../../../test/support/page.ts'
+import { playWithPorts } from '../../../test/support/page-with-ports.ts'
+import { workItem } from '../../../test/support/work-item.ts'
+
+const [a, b] = [workItem('a'), workItem('b')]
+
+const opened = (page: Page) => page.locator('#phead')
+const open = (page: Page, name: string) => page.locator('#ftree').getByText(name, { exact: true }).click()
+const marked = (page: Page) => page.locator('#pane .fnd.cur')
+
+test('back and forward lead through changes and files, and past a change that has gone', async () => {
+  const { page, tell } = await playEngine([a, b])
+  await open(page, 'OrderService.ts')
+  await page.locator('#sessions').getByText('Change b').click()
+  await page.getByRole('heading', { name: 'Change b', exact: true }).waitFor()
+  await open(page, 'GiftCardService.ts')
+
+  await page.keyboard.press('Control+[')
+  await opened(page).getByText('Change b').waitFor()
+  await page.keyboard.press('Control+[')
+  await opened(page).getByText('OrderService.ts').waitFor()
+  expect(await page.locator('#hTitle').textContent()).toBe('Change a')
+  await page.evaluate("dispatchEvent(new MouseEvent('mouseup', { button: 4, cancelable: true }))")
+  await opened(page).getByText('Change b').waitFor()
+
+  await tell('sessions', [b])
+  await page.keyboard.press('Control+[')
+  await page.getByText('Nothing further back').waitFor()
+})
+
+test('holding an arrow on the map leaves one place, and draws the pane when it is let go', async () => {
+  const { page } = await playEngine([a])
+  await open(page, 'OrderService.ts')
+  await page.locator('#map').focus()
+  for (const key of ['ArrowLeft', 'ArrowLeft', 'ArrowUp']) await page.keyboard.press(key)
+  await opened(page).getByText('redeemGiftCard').waitFor()
+  await page.keyboard.press('Control+[')
+  await opened(page).getByText('Change a').waitFor()
+})
+
+test('the find bar counts, goes around, and keeps its place when the pane is drawn anew', async () => {
+  const { page, answers, tell } = await playEngine([a])
+  await open(page, 'GiftCardService.ts')
+  await page.keyboard.press('Control+f')
+  await page.keyboard.type('GIFTcard')
+  const count = page.locator('#findCount')
+  expect(await count.textContent()).toMatch(/^1\/[2-9]/)
+  const total = Number((await count.textContent())!.slice(2))
+  const code = await page.locator('#pane .diff').textContent()
+  await page.keyboard.press('Shift+Enter')
+  expect(await count.textContent()).toBe(`${total}/${total}`)
+  answers['/api/comments'] = [{ id: 'c', text: 'Why?', status: 'open', target: {}, turns: [], createdAt: '' }]
+  await tell('comments', { session: 'a' })
+  await expect.poll(() => count.textContent()).toBe(`${total}/${total}`)
+  expect(await marked(page).count()).toBe(1)
+  await page.keyboard.press('Escape')
+  expect(await page.locator('#pane .fnd').count()).toBe(0)
+  expect(await page.locator('#pane .diff').textContent()).toBe(code)
+})
+
+test('] goes from file to file until all are viewed', async () => {
+  const { page, asked } = await playEngine([a], { answers: { '/api/viewed': { ok: true } } })
+  await page.locator('#ftree').getByText('OrderService.ts', { exact: true }).waitFor()
+  for (let file = 0; file < 8; file++) await page.keyboard.press(']')
+  await page.keyboard.press(']')
+  await page.getByText('All 8 files viewed').waitFor()
+  expect(asked).toContain('POST /api/viewed')
+  await page.keyboard.press('Alt+]')
+  await page.getByText('That was the last file').waitFor()
+})
+
+test('the file picker finds a file by a part of its path', async () => {
+  const { page } = await playWithPorts([a])
+  await page.locator('#ftree').getByText('OrderService.ts', { exact: true }).waitFor()
+  await page.evaluate(() => {
+    document.querySelector('#crumbs')!.innerHTML = '<button id="stepPick">Files</button>'
+    ;(globalThis as unknown as { ports: typeof import('../../core/ports.ts').ports }).ports.shell.openFilePicker()
+  })
+  await page.keyboard.type('REPOS')
+  const rows = page.locator('#slist [role=option]')
+  expect(await rows.count()).toBe(2)
+  await page.keyboard.press('ArrowUp')
+  const name = await rows.nth(1).locator('.name').textContent()
+  await page.keyboard.press('Enter')
+  await opened(page).getByText(name!).waitFor()
+  expect(await page.locator('#steppick').count()).toBe(0)
+})
