@@ -129,9 +129,16 @@ export const LONGEST_LINE = 2000
 /** A line as findings quote it. */
 export const quoteLine = (line: string, most = 160): string => line.trim().slice(0, most)
 
-/** The function around a line: the last one that starts at it or before. */
-export const enclosingFn = (fns: readonly Declared[], line: number): string | undefined =>
-  fns.findLast((fn) => fn.line <= line)?.name
+/** The function around a line: of those that start at it or before, the last. They stand in the order of their lines. */
+export function enclosingFn(fns: readonly Declared[], line: number): string | undefined {
+  let [before, after] = [0, fns.length]
+  while (before < after) {
+    const middle = (before + after) >> 1
+    if (fns[middle]!.line <= line) before = middle + 1
+    else after = middle
+  }
+  return fns[before - 1]?.name
+}
 
 /** Test files that hold no entry points, by their names alone. */
 export const TEST_FILE = /\.test\.|_test\.go$|(^|\/)test_[^/]*\.py$/
