@@ -5,7 +5,8 @@ import { type ShortcutId, shortcuts } from './shortcuts.ts'
 
 /** Runs the shortcut that a key press means. What lies in front of the page is asked first. */
 export function dispatchShortcut(event: KeyboardEvent): void {
-  if (layerTakes(event)) return
+  // A word that is put together from several keys takes them all, also Enter and Escape.
+  if (event.isComposing || layerTakes(event)) return
   const id = shortcutFor(event)
   if (!id || !layersAllow(id)) return
   event.preventDefault()

@@ -5,19 +5,17 @@ const LEFT_OUT = '.exp, textarea, button.lp, .no'
 export function markTexts(within: Element, words: string): HTMLElement[] {
   const pattern = new RegExp(words.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&'), 'giu')
   // All is read before anything is written: a long diff is laid out once.
-  return textsIn(within).flatMap((text) => {
-    const found = [...text.data.matchAll(pattern)]
-    return found.length > 0 ? markIn(text, found) : []
-  })
+  return textsWith(within, pattern).flatMap((text) => markIn(text, [...text.data.matchAll(pattern)]))
 }
 
-function textsIn(within: Element): Text[] {
-  const walker = document.createTreeWalker(within, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, (node) => {
-    if (node instanceof Text) return NodeFilter.FILTER_ACCEPT
-    return (node as Element).matches(LEFT_OUT) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_SKIP
-  })
+function textsWith(within: Element, pattern: RegExp): Text[] {
+  const walker = document.createTreeWalker(within, NodeFilter.SHOW_TEXT)
   const texts: Text[] = []
-  while (walker.nextNode()) texts.push(walker.currentNode as Text)
+  while (walker.nextNode()) {
+    const text = walker.currentNode as Text
+    // Few texts hold the words, so only those are asked where they stand.
+    if (text.data.search(pattern) >= 0 && !text.parentElement!.closest(LEFT_OUT)) texts.push(text)
+  }
   return texts
 }
 

@@ -16,7 +16,12 @@ test('back and forward lead through changes and files, and past a change that ha
   await page.locator('#sessions').getByText('Change b').click()
   await page.getByRole('heading', { name: 'Change b', exact: true }).waitFor()
   await open(page, 'GiftCardService.ts')
+  await page.getByRole('button', { name: 'Codebase', exact: true }).click()
+  await page.locator('#atlasView').waitFor({ state: 'attached' })
+  await expect.poll(() => page.locator('#reviewView').isHidden()).toBe(true)
 
+  await page.keyboard.press('Control+[')
+  await opened(page).getByText('GiftCardService.ts').waitFor()
   await page.keyboard.press('Control+[')
   await opened(page).getByText('Change b').waitFor()
   await page.keyboard.press('Control+[')

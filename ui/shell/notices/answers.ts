@@ -42,7 +42,7 @@ async function tellNewestAnswer(change: WorkItem): Promise<void> {
 
 /** The comment's card lies in the window, at least in part. */
 function isInSight(id: string): boolean {
-  return [...document.querySelectorAll(`.tcard[data-comment="${CSS.escape(id)}"]`)].some((card) => {
+  return [...document.querySelectorAll(`.tcard[data-cid="${CSS.escape(id)}"]`)].some((card) => {
     const { top, bottom, height } = card.getBoundingClientRect()
     return height > 0 && bottom > 0 && top < innerHeight
   })
