@@ -27,7 +27,10 @@ export function fileFacts(issues: readonly Issue[], comments: readonly Comment[]
   const byFile = new Map<string, Comment[]>()
   for (const comment of comments) {
     const { file } = comment.target
-    if (file) byFile.set(file, [...(byFile.get(file) ?? []), comment])
+    if (!file) continue
+    const others = byFile.get(file)
+    if (others) others.push(comment)
+    else byFile.set(file, [comment])
   }
   const filesWith = (test: (comment: Comment) => boolean) =>
     [...byFile].filter(([, about]) => about.some(test)).map(([file]) => file)

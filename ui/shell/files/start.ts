@@ -8,6 +8,7 @@ import { on } from '../../kit/events.ts'
 import { html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
+import { openPalette } from '../palette/start.ts'
 import { startFilesMenu } from './options-menu.ts'
 import { layoutSidebar, startSplit } from './split.ts'
 import { fitTreeNames, renderFileTree, setTreeCursor, toggleTreeFolder } from './tree.ts'
@@ -19,6 +20,7 @@ export function startFiles(): void {
   setView('tree', renderFileTree)
   setView('sidebar', layoutSidebar)
   draw(byId('searchBtn'), html`${icons.search}<span>Search or run…</span>${keysHtml('⌘K')}`)
+  on('click', '#searchBtn', () => openPalette('all'))
   startSplit()
   startFilesMenu()
   startRows()
@@ -54,6 +56,8 @@ function startRows(): void {
     hover(null)
     requestAnimationFrame(() => fitTreeNames(row))
   })
+  // The row under the pointer may have gone without being left.
+  on('leave', '#ftree', () => hover(null))
 }
 
 let shownHover: string | null = null

@@ -64,7 +64,7 @@ function applyLayout(): void {
   body.toggle('nav-overlay-open', overlay && layoutState.navOverlayOpen)
   body.toggle('panel-drawer', drawer)
   body.toggle('drawer-open', drawer && (pageState.path.length > 0 || issueSel !== null))
-  byId('sideBtn').hidden = !overlay
+  byId('sideBtn').hidden = !overlay || wide
   placeMarks()
 }
 
