@@ -24,13 +24,13 @@ interface ChangeOptions {
 /** Reads a worktree's change, and places each of its files. */
 export function readChange(repo: string, { base: wanted, atlas, onProgress }: ChangeOptions): Run {
   const base = resolveBase(repo, wanted)
+  // A binary file has nothing to read in it.
+  const changed = readDiff(repo, base).filter(({ path, binary }) => !binary && !IGNORE.test(path))
   const workingFiles = listWorkingFiles(repo)
   const config = analyzeConfig(repo, { paths: workingFiles, read: (path) => readSource(repo, path) })
   for (const reader of LANGUAGES) reader.prepare?.(repo)
   const report = (progress: AnalysisProgress) => onProgress?.(progress)
 
-  // A binary file has nothing to read in it.
-  const changed = readDiff(repo, base).filter(({ path, binary }) => !binary && !IGNORE.test(path))
   const files = changed.map((file, at): ChangedFile => {
     const content = file.status === 'deleted' ? '' : readWorking(repo, file.path)
     report({ step: 0, done: at + 1, total: changed.length })
