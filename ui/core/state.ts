@@ -136,5 +136,9 @@ export const historyState = { replaceNextVisit: false }
 /** The text of the pane's find bar. */
 export const findState = { findText: '' }
 
-/** A table that the Codebase page scrolls to when it is drawn next. */
-export const codebaseState = { atlasFocus: '' }
+export const codebaseState = {
+  /** A table that the Codebase page scrolls to when it is drawn next. */
+  atlasFocus: '',
+  /** The engine was asked for what is known of the project's code, which may take a scan. */
+  loading: false,
+}

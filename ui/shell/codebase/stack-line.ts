@@ -1,6 +1,18 @@
+import { pageState } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
+import { DOT_SEP } from '../../kit/sections.ts'
+
+const KINDS = new Set(['framework', 'api', 'orm', 'database', 'logging', 'validation'])
+const SHOWN = 6
 
 /** What the project is made of, in one line for the header; empty until its code was scanned. */
 export function stackLineHtml(): Html {
-  return html``
+  const { atlas } = pageState
+  if (!atlas) return html``
+  const languages = atlas.languages.slice(0, 2)
+  const names = [...languages, ...atlas.stack.filter(({ kind }) => KINDS.has(kind))].map(({ name }) => name)
+  const rest = names.length - SHOWN
+  const parts = names.slice(0, SHOWN).map((name) => html`<span>${name}</span>`)
+  if (rest > 0) parts.push(html`<button id="stackMore" class="link" aria-label="${rest} more">+${rest}</button>`)
+  return html`${parts.map((part, at) => [at > 0 && DOT_SEP, part])}`
 }

@@ -1,11 +1,139 @@
-/** The Codebase page. */
-export function startCodebase(): void {}
+import { currentRepo } from '../../core/changes.ts'
+import { ports } from '../../core/ports.ts'
+import { redraw, setView } from '../../core/redraw.ts'
+import { postJson } from '../../core/requests.ts'
+import { codebaseState, marks, pageState } from '../../core/state.ts'
+import { draw } from '../../kit/draw.ts'
+import { byId } from '../../kit/elements.ts'
+import { on } from '../../kit/events.ts'
+import { html } from '../../kit/html.ts'
+import { copyText, toast } from '../../kit/toast.ts'
+import { rescan } from '../rescan.ts'
+import { overviewHtml, profileText } from './page-view.ts'
+import { openTableSheet, peekRepoFile, startSheet } from './sheet.ts'
+import { overview } from './state.ts'
+import { nextSort, type TableKey } from './table-order.ts'
+
+const FLASH_MS = 1500
+
+/** The Codebase page: what is known of the whole project. */
+export function startCodebase(): void {
+  setView('codebase', renderCodebase)
+  startSheet()
+  startFind()
+  const onPage = (match: string, run: (el: HTMLElement) => void) =>
+    on('click', `#atlasView ${match}`, (el) => {
+      run(el)
+      renderCodebase()
+    })
+  onPage('[data-show-all]', ({ dataset }) => overview.shownAll.add(dataset.showAll!))
+  onPage('[data-unfold]', ({ dataset }) => toggleRow(dataset.unfold!))
+  onPage('[data-sort]', ({ dataset }) => {
+    overview.tableSort = nextSort(overview.tableSort, dataset.sort as TableKey)
+  })
+  onPage('#showProfile', () => {
+    overview.profileShown = !overview.profileShown
+  })
+  on('click', '#adoptProfile', () => void adoptProfile())
+  on('click', '#copyProfile', () => {
+    void copyText(profileText(pageState.atlas!.suggestedProfile!.profile), 'Profile copied')
+  })
+  on('click', '#rescan', () => void rescan(currentRepo()!))
+  on('click', '#atlasView [data-table]', ({ dataset }) => openTableSheet(dataset.table!))
+  on('click', ':is(#atlasView, #cbsheet) [data-peek]', ({ dataset }) => void peekRepoFile(dataset.peek!))
+  on('click', '#stackMore', () => document.querySelector('[data-cb=stack]')?.scrollIntoView({ block: 'start' }))
+}
+
+function toggleRow(key: string): void {
+  if (!overview.openRows.delete(key)) overview.openRows.add(key)
+}
+
+function renderCodebase(): void {
+  const { atlas } = pageState
+  const missing = codebaseState.loading ? 'Reading the codebase…' : 'No repository yet. Add a project from the + menu.'
+  draw(byId('atlasView'), atlas ? overviewHtml(atlas) : html`<p class="hint">${missing}</p>`)
+  if (atlas && codebaseState.atlasFocus) flashTable(codebaseState.atlasFocus)
+}
+
+let flashing: string | undefined
+
+/** Brings a table into sight, and marks it for a moment. */
+function flashTable(name: string): void {
+  if (flashing === name) return
+  flashing = name
+  document.getElementById(`tbl-${name}`)?.scrollIntoView({ block: 'center' })
+  setTimeout(() => {
+    if (flashing !== name) return
+    flashing = undefined
+    codebaseState.atlasFocus = ''
+    renderCodebase()
+  }, FLASH_MS)
+}
+
+/** Opens the Codebase page at a table. */
+export function showTable(name: string): void {
+  ports.shell.openChange('atlas')
+  codebaseState.atlasFocus = name
+  overview.shownAll.add('tables')
+  closeFind()
+}
+
+/** Has the engine use the profile that it suggests for the project. */
+export async function adoptProfile(): Promise<void> {
+  overview.adopting = true
+  renderCodebase()
+  const { error } = await postJson('/api/profile', { repo: currentRepo() })
+  overview.adopting = false
+  toast(error ?? 'Profile saved · maps will update')
+  if (!error) marks.profileSuggested = false
+  renderCodebase()
+  redraw('list')
+}
+
+function startFind(): void {
+  on('input', '#cbfindInput', (field) => {
+    overview.codebaseQuery = (field as HTMLInputElement).value
+    renderCodebase()
+  })
+  on('keydown', '#cbfindInput', (_, event) => {
+    const { key, isComposing } = event as KeyboardEvent
+    if (key !== 'Escape' || isComposing) return
+    event.stopPropagation()
+    closeFind()
+  })
+  on('click', '#cbfindClose', closeFind)
+}
 
 /** Opens the find box of the Codebase page. */
-export function openCodebaseFind(): void {}
+export function openCodebaseFind(): void {
+  overview.finding = true
+  renderCodebase()
+  const field = byId('cbfindInput') as HTMLInputElement
+  field.focus()
+  field.select()
+}
+
+function closeFind(): void {
+  overview.finding = false
+  overview.codebaseQuery = ''
+  renderCodebase()
+}
+
+const cards = () => [...byId('atlasView').querySelectorAll<HTMLElement>('[data-cb]')]
 
 /** Moves the focus to the next (1) or previous (-1) card. */
-export function stepCard(_step: 1 | -1): void {}
+export function stepCard(step: 1 | -1): void {
+  const all = cards()
+  overview.cardCursor = Math.max(0, Math.min(overview.cardCursor + step, all.length - 1))
+  const card = all[overview.cardCursor]
+  card?.scrollIntoView({ block: 'start' })
+  card?.focus({ preventScroll: true })
+}
 
 /** Shows all rows of the card that was focused last. */
-export function showWholeCard(): void {}
+export function showWholeCard(): void {
+  const key = cards()[overview.cardCursor]?.dataset.cb
+  if (!key) return
+  overview.shownAll.add(key)
+  renderCodebase()
+}

@@ -33,7 +33,8 @@ export function copyFilePath(): void {
   if (file) void copyText(file, 'Path copied')
 }
 
-function selectedFile(): string | undefined {
+/** The file of the selected box. */
+export function selectedFile(): string | undefined {
   const node = pageState.sel === null ? undefined : ports.review.nodeById(pageState.sel)
   return node?.type === 'sink' ? undefined : node?.file
 }

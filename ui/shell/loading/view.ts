@@ -5,7 +5,7 @@ import { changeOpen, currentChange, currentRepo } from '../../core/changes.ts'
 import { pageApi, usageEvent } from '../../core/page-api.ts'
 import { ports } from '../../core/ports.ts'
 import { redraw, renderAll } from '../../core/redraw.ts'
-import { agentStates, analysisCache, commentsCache, pageState } from '../../core/state.ts'
+import { agentStates, analysisCache, codebaseState, commentsCache, pageState } from '../../core/state.ts'
 import { byId } from '../../kit/elements.ts'
 import { plural } from '../../kit/text.ts'
 import { toast } from '../../kit/toast.ts'
@@ -58,9 +58,12 @@ function showNothing(): void {
 async function loadOverview(): Promise<void> {
   showLoadingOverlay(null)
   const repo = currentRepo()
+  codebaseState.loading = true
+  if (!pageState.atlas) redraw('codebase')
   const atlas = await pageApi.atlas()
   // A scan takes a while, and the person may have gone on to another project.
   if (repo !== currentRepo()) return
+  codebaseState.loading = false
   pageState.atlas = atlas
   if (pageState.cur !== 'atlas') return
   redraw('codebase')

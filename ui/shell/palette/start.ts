@@ -1,13 +1,26 @@
-/** The command palette. */
-export function startPalette(): void {}
+import { currentRepo } from '../../core/changes.ts'
+import { pageApi } from '../../core/page-api.ts'
+import { exportedPage, pageState } from '../../core/state.ts'
+import { showPalette, startBox } from './box.ts'
+import type { PaletteScope } from './item.ts'
+import { paletteProvider } from './provider.ts'
 
-export type PaletteScope = 'all' | 'change' | 'file' | 'symbol' | 'command'
+export { closePalette, paletteOpen } from './box.ts'
+
+/** The command palette: one field that finds changes, files, symbols and commands. */
+export function startPalette(): void {
+  startBox()
+}
 
 /** Opens the palette, or opens it anew. A query stands in its field as if it was typed. */
-export function openPalette(_scope: PaletteScope = 'all', _query = ''): void {}
+export function openPalette(scope: PaletteScope = 'all', query = ''): void {
+  if (!pageState.atlas && !exportedPage) void loadAtlas()
+  showPalette(paletteProvider, scope, query)
+}
 
-export function closePalette(): void {}
-
-export function paletteOpen(): boolean {
-  return false
+/** So that the tables of the whole codebase can be found too. Nobody waits for it. */
+async function loadAtlas(): Promise<void> {
+  const repo = currentRepo()
+  const atlas = await pageApi.atlas()
+  if (!pageState.atlas && repo === currentRepo()) pageState.atlas = atlas
 }

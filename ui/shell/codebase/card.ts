@@ -1,0 +1,53 @@
+import { type Html, html, type Piece } from '../../kit/html.ts'
+import { icons } from '../../kit/icons.ts'
+import { grouped } from '../../kit/text.ts'
+import type { Query } from './search.ts'
+import { overview } from './state.ts'
+
+const SHOWN = 8
+
+interface CardOptions {
+  wide?: boolean
+  /** Stands behind the title while nothing is looked for. */
+  count?: Piece
+  /** What a card without rows says. */
+  empty?: string
+  /** How many rows are shown at first. */
+  limit?: number
+  /** Stands over the rows. */
+  head?: Html
+}
+
+/** What the find box looks for. */
+export function currentQuery(): Query {
+  return overview.codebaseQuery.trim().toLowerCase()
+}
+
+/** A card of the page with its rows; nothing when something is looked for that it doesn't have. */
+export function cardHtml(key: string, title: string, rows: readonly Html[], options: CardOptions = {}): Html {
+  const { wide, count, empty, limit = SHOWN, head } = options
+  const query = currentQuery()
+  if (query && rows.length === 0) return html``
+  const shown = query || overview.shownAll.has(key) ? rows : rows.slice(0, limit)
+  const found = `${grouped(rows.length)} ${rows.length === 1 ? 'match' : 'matches'}`
+  return html`<section class="cbcard${wide && ' wide'}" data-cb="${key}" tabindex="-1" aria-label="${title}">
+    <div class="cbhead"><h2>${title}</h2><span class="n">${query ? found : count}</span>${
+      shown.length < rows.length &&
+      html`<button class="link" data-show-all="${key}">Show all ${grouped(rows.length)}</button>`
+    }</div>
+    ${rows.length > 0 ? [head, shown] : html`<p class="hint">${empty}</p>`}</section>`
+}
+
+/** The head of a row that unfolds. */
+export function foldHtml(key: string, open: boolean, content: Piece): Html {
+  return html`<button class="cbrow" data-unfold="${key}" aria-expanded="${String(open)}">${icons.chevronRight}${content}</button>`
+}
+
+/** Names a place for `data-peek`. */
+export function placeAt({ file, line }: { file: string; line: number }): string {
+  return `${file}:${line}`
+}
+
+export function fileName(path: string): string {
+  return path.slice(path.lastIndexOf('/') + 1)
+}

@@ -1,0 +1,46 @@
+import type { Atlas, Convention, ConventionVariant } from '../../../common/records/atlas.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { grouped, plural } from '../../kit/text.ts'
+import { cardHtml, fileName, foldHtml, placeAt } from './card.ts'
+import { byName, isFound, markedName, type Query } from './search.ts'
+import { overview } from './state.ts'
+
+/** How the code usually goes about things. */
+export function conventionsCard({ conventions }: Atlas, query: Query): Html {
+  const found = conventions.filter(({ label, variants }) =>
+    isFound(query, label, ...variants.map((variant) => variant.label)),
+  )
+  const rows = byName(query, found, ({ label }) => label).map((convention) => conventionRowHtml(convention, query))
+  return cardHtml('conventions', 'Conventions', rows, {
+    count: grouped(conventions.length),
+    empty: 'No recognisable conventions yet.',
+  })
+}
+
+function conventionRowHtml(convention: Convention, query: Query): Html {
+  const { id, label, established, total, variants, rules } = convention
+  const key = `conv:${id}`
+  const open = overview.openRows.has(key)
+  const [first] = variants
+  const count = first?.count ?? 0
+  const share = Math.round((100 * count) / (total || 1))
+  const [rule] = rules
+  return html`${foldHtml(
+    key,
+    open,
+    html`<span class="cut">${markedName(query, label)}</span><b class="cut">${established ?? first?.label}</b><i class="share" data-tip="${share}% of ${grouped(total)}"><i style="width:${share}%"></i></i><small>×${grouped(count)}</small>`,
+  )}${open && variants.map(variantHtml)}${
+    open &&
+    rule &&
+    html`<div class="cbsub"><span>Rule</span><button class="link" data-peek="${placeAt(rule)}">${fileName(rule.file)}:${rule.line} ↗</button></div>`
+  }`
+}
+
+function variantHtml({ label, count, files, examples }: ConventionVariant): Html {
+  return html`<div class="cbsub"><span>${label}</span><small>×${grouped(count)} in ${plural(files, 'file')}</small>${examples
+    .slice(0, 3)
+    .map(
+      (example) =>
+        html`<button class="link" data-peek="${example}" title="${example}">${example.split('/').slice(-2).join('/')}</button>`,
+    )}</div>`
+}

@@ -1,0 +1,105 @@
+import type { AtlasTable, TableUse } from '../../../common/records/atlas.ts'
+import { currentRepo } from '../../core/changes.ts'
+import { type Layer, openLayer } from '../../core/layers.ts'
+import { ports } from '../../core/ports.ts'
+import { getJson } from '../../core/requests.ts'
+import { pageState } from '../../core/state.ts'
+import { draw } from '../../kit/draw.ts'
+import { on } from '../../kit/events.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { icons } from '../../kit/icons.ts'
+import { grouped } from '../../kit/text.ts'
+import { toast } from '../../kit/toast.ts'
+import { placeAt } from './card.ts'
+
+const USES_SHOWN = 30
+const AROUND = 15
+const PROSE = /\.(md|mdc|txt)$/i
+
+const layer: Layer = {
+  el: () => document.getElementById('cbsheet'),
+  modal: true,
+  close: closeSheet,
+}
+
+/** The sheet over the Codebase page: a table, or a few lines of a file. */
+export function startSheet(): void {
+  on('click', '#cbsheet', (veil, { target }) => (target === veil ? closeSheet() : 'pass'))
+  on('click', '#cbsheetClose', closeSheet)
+}
+
+function openCodebaseSheet(title: Html | string, body: Html): void {
+  closeSheet()
+  const el = document.createElement('div')
+  el.id = 'cbsheet'
+  el.className = 'sheet'
+  el.tabIndex = -1
+  document.body.append(el)
+  draw(
+    el,
+    html`<div role="dialog" aria-modal="true" aria-labelledby="cbsheetTitle"><div class="cbhead"><h2 id="cbsheetTitle" class="cut">${title}</h2><button id="cbsheetClose" class="ibtn" aria-label="Close">${icons.close}</button></div>${body}</div>`,
+  )
+  openLayer(layer)
+  el.focus({ preventScroll: true })
+  el.querySelector('.target')?.scrollIntoView({ block: 'center' })
+}
+
+function closeSheet(): void {
+  layer.el()?.remove()
+}
+
+/** Shows where a table is defined, and who writes and reads it. */
+export function openTableSheet(name: string): void {
+  const table = pageState.atlas?.tables.find((each) => each.name === name)
+  if (table) openCodebaseSheet(name, tableHtml(table))
+}
+
+function tableHtml({ sources, fields, writers, readers }: AtlasTable): Html {
+  return html`<div class="cbplaces">
+    <h3>Defined in</h3>${sources.map((source) => placeHtml(placeAt(source), source.source))}
+    ${fields.length > 0 && html`<h3>Columns</h3><p>${fields.join(', ')}</p>`}
+    <h3>Written by · ${grouped(writers.length)}</h3>${usesHtml(writers, 'Nothing in the code writes it.')}
+    <h3>Read by · ${grouped(readers.length)}</h3>${usesHtml(readers, 'Nothing reads it directly.')}
+  </div>`
+}
+
+function usesHtml(uses: readonly TableUse[], none: string): Html {
+  if (uses.length === 0) return html`<p>${none}</p>`
+  return html`${uses.slice(0, USES_SHOWN).map((use) => placeHtml(placeAt(use), use.verbs.join(' ')))}`
+}
+
+function placeHtml(place: string, word: string): Html {
+  return html`<button data-peek="${place}" title="${place}"><code class="cut">${place}</code><small>${word}</small></button>`
+}
+
+/** Shows the lines around a place, which is a path, mostly with ":" and a line behind it. */
+export async function peekRepoFile(place: string): Promise<void> {
+  const [, path = place, number = '1'] = /^(.*):(\d+)$/.exec(place) ?? []
+  const line = Number(number)
+  const query = new URLSearchParams({ repo: currentRepo() ?? '', path })
+  try {
+    const { lines } = await getJson<{ lines: string[] }>(`/api/repo-source?${query}`)
+    openCodebaseSheet(html`<code>${path}:${line}</code>`, sourceHtml(path, lines, line))
+  } catch (error) {
+    toast((error as Error).message || "Couldn't open that file")
+  }
+}
+
+function sourceHtml(path: string, lines: readonly string[], target: number): Html {
+  const { highlightLanguage, tokenizeLine, renderTokens } = ports.review
+  const language = highlightLanguage(path)
+  const first = Math.max(1, target - AROUND)
+  const shown: Html[] = []
+  let state: ReturnType<typeof tokenizeLine>['st'] = null
+  // From the top, since a comment or a text may have begun long before.
+  for (const [at, text] of lines.slice(0, target + AROUND).entries()) {
+    const { toks, st } = tokenizeLine(text, language, state)
+    state = st
+    const number = at + 1
+    if (number < first) continue
+    shown.push(
+      html`<div class="${number === target && 'target'}"><i>${number}</i><code>${renderTokens(toks)}</code></div>`,
+    )
+  }
+  return html`<div class="cbsource${PROSE.test(path) && ' prose'}">${shown}</div>`
+}

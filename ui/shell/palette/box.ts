@@ -1,0 +1,143 @@
+import { changeOpen } from '../../core/changes.ts'
+import { type Layer, openLayer } from '../../core/layers.ts'
+import { draw } from '../../kit/draw.ts'
+import { byId } from '../../kit/elements.ts'
+import { on } from '../../kit/events.ts'
+import { boxView, type PaletteBox } from './box-view.ts'
+import { PALETTE_SCOPES, type PaletteProvider, type PaletteScope } from './item.ts'
+import { rankItems } from './ranking.ts'
+
+const SCOPE_PREFIXES: Record<string, PaletteScope> = { '#': 'change', '/': 'file', '@': 'symbol', '>': 'command' }
+
+interface OpenBox extends PaletteBox {
+  provider: PaletteProvider
+}
+
+let box: OpenBox | null = null
+
+export const paletteOpen = () => box !== null
+
+export function startBox(): void {
+  on('click', '#palette', (veil, { target }) => (target === veil ? closePalette() : 'pass'))
+  on('mousedown', '#palette', (_, event) => {
+    // The field keeps the focus, whatever is clicked.
+    if ((event.target as Element).id !== 'paletteInput') event.preventDefault()
+  })
+  on('input', '#paletteInput', (field) => takeText(field as HTMLInputElement))
+  on('pointermove', '#palette [data-row]', ({ dataset }) => select(Number(dataset.row)))
+  on('click', '#palette [data-row]', ({ dataset }, event) => {
+    const { metaKey, ctrlKey } = event as MouseEvent
+    run(Number(dataset.row), metaKey || ctrlKey)
+  })
+}
+
+const layer: Layer = {
+  el: () => document.getElementById('palette'),
+  modal: true,
+  keys: takeKey,
+  shortcuts: (id) => id.startsWith('palette'),
+  close: closePalette,
+}
+
+/** Opens the palette anew. A query stands in its field as if it was typed. */
+export function showPalette(provider: PaletteProvider, scope: PaletteScope, query = ''): void {
+  closePalette()
+  const el = document.createElement('div')
+  el.id = 'palette'
+  el.className = 'sheet'
+  document.body.append(el)
+  box = { provider, scope, text: '', groups: [], at: 0 }
+  fillList(typed(scope, query))
+  openLayer(layer)
+  byId('paletteInput').focus({ preventScroll: true })
+}
+
+export function closePalette(): void {
+  box = null
+  layer.el()?.remove()
+}
+
+/** Looks for what fits now, and selects the first row. */
+function fillList(change: Partial<Pick<PaletteBox, 'scope' | 'text'>>): void {
+  if (!box) return
+  const next = { ...box, ...change }
+  show({ ...next, groups: groupsFor(next), at: 0 })
+}
+
+function groupsFor({ provider, scope, text }: OpenBox): PaletteBox['groups'] {
+  const query = text.trim()
+  if (query || scope !== 'all') {
+    return [{ matches: rankItems(provider.items(scope, query), query, provider.recent()) }]
+  }
+  return provider
+    .groups()
+    .filter(({ items }) => items.length > 0)
+    .map(({ label, items }) => ({ label, matches: items.map((item) => ({ item, hits: [] })) }))
+}
+
+function show(next: OpenBox): void {
+  box = next
+  draw(byId('palette'), boxView(next))
+  document.querySelector('#palette .prow.on')?.scrollIntoView({ block: 'nearest' })
+}
+
+/** What a text in the field stands for: where everything is searched, its first character can name a scope. */
+function typed(scope: PaletteScope, text: string): Pick<PaletteBox, 'scope' | 'text'> {
+  const named = scope === 'all' ? SCOPE_PREFIXES[text.charAt(0)] : undefined
+  return named ? { scope: named, text: text.slice(1) } : { scope, text }
+}
+
+function takeText(field: HTMLInputElement): void {
+  if (!box) return
+  const next = typed(box.scope, field.value)
+  // This way the caret stays where it is in the rest.
+  if (next.text !== field.value) field.setRangeText('', 0, 1)
+  fillList(next)
+}
+
+function takeKey(event: KeyboardEvent): boolean {
+  // Such a key chooses among the characters that the person may mean.
+  if (event.isComposing) return true
+  const action = box && actionFor(box, event)
+  if (!action) return false
+  event.preventDefault()
+  event.stopImmediatePropagation()
+  action()
+  return true
+}
+
+function actionFor({ scope, text, at }: OpenBox, event: KeyboardEvent): (() => void) | undefined {
+  const { key, ctrlKey, metaKey, shiftKey } = event
+  const control = ctrlKey && !shiftKey ? key.toLowerCase() : ''
+  if (key === 'Enter') return () => run(at, metaKey || ctrlKey)
+  if (key === 'Tab') return () => fillList({ scope: nextScope(scope, shiftKey ? -1 : 1) })
+  if (key === 'Backspace' && !text && scope !== 'all') return () => fillList({ scope: 'all' })
+  if (key === 'ArrowDown' || control === 'n') return () => step(1)
+  // With a change open this chord goes to its files.
+  if (key === 'ArrowUp' || (control === 'p' && !changeOpen())) return () => step(-1)
+  return undefined
+}
+
+function nextScope(scope: PaletteScope, step: 1 | -1): PaletteScope {
+  return PALETTE_SCOPES.at((PALETTE_SCOPES.indexOf(scope) + step) % PALETTE_SCOPES.length)!
+}
+
+const matches = () => box?.groups.flatMap((group) => group.matches) ?? []
+
+function step(by: 1 | -1): void {
+  const { length } = matches()
+  if (box && length > 0) select((box.at + by + length) % length)
+}
+
+function select(at: number): void {
+  if (box && at !== box.at) show({ ...box, at })
+}
+
+function run(at: number, alt: boolean): void {
+  const item = matches()[at]?.item
+  if (!box || !item) return
+  const { provider } = box
+  closePalette()
+  provider.onRun(item)
+  item.run(alt)
+}

@@ -1,0 +1,315 @@
+import { changeOpen, currentChange, currentRepo } from '../../core/changes.ts'
+import { ports } from '../../core/ports.ts'
+import { postJson } from '../../core/requests.ts'
+import {
+  archivedChanges,
+  exportedPage,
+  listFlags,
+  marks,
+  pageState,
+  projectState,
+  type Theme,
+  themeState,
+} from '../../core/state.ts'
+import { capitalize } from '../../kit/text.ts'
+import { copyText, toast } from '../../kit/toast.ts'
+import { archiveChanges, restoreChanges } from '../bookkeeping.ts'
+import { openReviewForm } from '../changes/start.ts'
+import { adoptProfile } from '../codebase/start.ts'
+import { copyFilePath, refreshChange, requestOpenInEditor, selectedFile } from '../header/change-actions.ts'
+import { fetchMain } from '../header/fetch-main.ts'
+import { shortcutKeys } from '../keys/shortcuts.ts'
+import { toggleKeySheet } from '../keys/start.ts'
+import { layoutPrefs } from '../layout/prefs.ts'
+import { togglePanel, toggleSidebar } from '../layout/start.ts'
+import { mapShown } from '../map-shown.ts'
+import { folderName, rescan } from '../rescan.ts'
+import type { Command } from './command.ts'
+import { reviewCommands } from './review-commands.ts'
+
+export interface PaletteCommand extends Command {
+  group: string
+}
+
+const { aids, review, shell } = ports
+
+/** The commands that make sense at the moment, in the order of their table. */
+export function paletteCommands(): PaletteCommand[] {
+  const groups = {
+    Review: reviewCommands(),
+    Walkthrough: walkthroughCommands(),
+    View: viewCommands(),
+    Change: changeCommands(),
+    Project: projectCommands(),
+    App: appCommands(),
+  }
+  return Object.entries(groups).flatMap(([group, commands]) =>
+    commands.filter(({ when = true }) => when).map((command) => ({ ...command, group })),
+  )
+}
+
+function walkthroughCommands(): Command[] {
+  return [
+    {
+      id: 'tourCheck',
+      label: 'Open or fold what to check',
+      key: shortcutKeys('tourCheck'),
+      keywords: 'risk worth checking details',
+      when: aids.stepCheckRisks().length > 0,
+      run: () => aids.toggleStepChecks(),
+    },
+    {
+      id: 'tourMark',
+      label: 'Mark checked',
+      keywords: 'risk worth checking before merge',
+      when: aids.stepRisks().length > 0,
+      run: () => aids.markNextStepRisk(),
+    },
+  ]
+}
+
+function viewCommands(): Command[] {
+  const open = changeOpen()
+  const { wide, changedOnly, minimap } = review.state()
+  const { navCollapsed, sideCollapsed } = layoutPrefs
+  const hasUnchanged = () => pageState.A!.nodes.some((node) => node.type === 'file' && node.status === 'context')
+  return [
+    {
+      id: 'wide',
+      label: wide ? 'Exit full screen' : 'Full screen',
+      key: shortcutKeys('wide'),
+      when: open,
+      run: () => review.toggleWide(),
+    },
+    {
+      id: 'sidebar',
+      label: navCollapsed ? 'Show sidebar' : 'Hide sidebar',
+      key: shortcutKeys('sidebar'),
+      run: toggleSidebar,
+    },
+    {
+      id: 'panel',
+      label: sideCollapsed ? 'Show panel' : 'Hide panel',
+      key: shortcutKeys('panelToggle'),
+      when: open,
+      run: togglePanel,
+    },
+    {
+      id: 'changedOnly',
+      label: changedOnly ? 'Show unchanged files on the map' : 'Changed files only, in the map',
+      key: shortcutKeys('pass'),
+      when: open && hasUnchanged(),
+      run: () => shell.toggleChangedOnly(),
+    },
+    {
+      id: 'minimap',
+      label: minimap ? 'Hide minimap' : 'Show minimap',
+      key: shortcutKeys('minimap'),
+      when: mapShown(),
+      run: () => review.toggleMinimap(),
+    },
+    {
+      id: 'fit',
+      label: 'Fit the map',
+      key: shortcutKeys('fit'),
+      when: mapShown(),
+      run: () => review.mapControls.fit(),
+    },
+    {
+      id: 'reset',
+      label: 'Reset map layout',
+      when: mapShown(),
+      run() {
+        review.resetLayout()
+        toast('Layout reset')
+      },
+    },
+    {
+      id: 'strip',
+      label: aids.state().stripCollapsed ? 'Expand the strip' : 'Collapse the strip',
+      key: shortcutKeys('fold'),
+      when: open,
+      run: () => aids.toggleStripFold(),
+    },
+    ...(['system', 'dark', 'light'] satisfies Theme[]).map((theme) => ({
+      id: `theme-${theme}`,
+      label: `Theme: ${capitalize(theme)}`,
+      keywords: 'appearance color',
+      when: themeState.theme !== theme,
+      run: () => shell.setTheme(theme),
+    })),
+  ]
+}
+
+function changeCommands(): Command[] {
+  const change = currentChange()
+  const open = changeOpen()
+  const live = !exportedPage
+  const file = selectedFile()
+  const isArchived = change !== undefined && archivedChanges.has(change.id)
+  return [
+    {
+      id: 'editor',
+      label: file ? `Open ${file.slice(file.lastIndexOf('/') + 1)} in editor` : 'Open the worktree in editor',
+      key: shortcutKeys('editor'),
+      when: open && live,
+      run: requestOpenInEditor,
+    },
+    {
+      id: 'openPr',
+      label: `Open PR #${change?.pr?.number} on GitHub`,
+      when: Boolean(change?.pr),
+      run: () => void window.open(change!.pr!.url, '_blank', 'noopener,noreferrer'),
+    },
+    {
+      id: 'copyBranch',
+      label: 'Copy branch name',
+      when: change !== undefined,
+      run: () => void copyText(change!.branch, 'Branch name copied'),
+    },
+    {
+      id: 'copyPath',
+      label: 'Copy file path',
+      key: shortcutKeys('copyPath'),
+      when: file !== undefined,
+      run: copyFilePath,
+    },
+    {
+      id: 'refresh',
+      label: 'Refresh this change',
+      key: shortcutKeys('refresh'),
+      when: open && live,
+      run: refreshChange,
+    },
+    {
+      id: 'archive',
+      label: isArchived ? 'Restore this change' : 'Archive this change',
+      when: change !== undefined && !change.review && live,
+      run: () => (isArchived ? restoreChanges : archiveChanges)([change!.id]),
+    },
+  ]
+}
+
+function projectCommands(): Command[] {
+  const live = !exportedPage
+  const { repoList } = listFlags
+  const others = repoList.length > 1 ? repoList.filter((path) => path !== projectState.project) : []
+  return [
+    {
+      id: 'review',
+      label: 'Review a branch or PR…',
+      key: shortcutKeys('review'),
+      when: live,
+      run: openReviewForm,
+    },
+    {
+      id: 'fetchMain',
+      label: 'Fetch main',
+      keywords: 'update pull origin',
+      when: live,
+      run: () => void fetchMain(),
+    },
+    { id: 'addProject', label: 'Add project…', when: live, run: () => aids.openSetup('project') },
+    ...others.map((path) => ({
+      id: `proj-${path}`,
+      label: `Switch to ${folderName(path)}`,
+      keywords: 'project',
+      run: () => shell.pickProject(path),
+    })),
+    {
+      id: 'rescan',
+      label: 'Rescan codebase',
+      when: live && repoList.length > 0,
+      run: () => void rescan(currentRepo()!),
+    },
+    {
+      id: 'profile',
+      label: 'Use the suggested profile',
+      when: live && marks.profileSuggested,
+      run() {
+        shell.openChange('atlas')
+        void adoptProfile()
+      },
+    },
+    {
+      id: 'atlas',
+      label: 'Codebase overview',
+      keywords: 'atlas tables stack',
+      when: pageState.cur !== 'atlas',
+      run: () => shell.openChange('atlas'),
+    },
+  ]
+}
+
+/** The click that chose the command must be over, or it would close the popover. */
+const FEEDBACK_AFTER_MS = 80
+
+function appCommands(): Command[] {
+  const live = !exportedPage
+  const { feedback, accountGate } = pageState
+  const { aiDisabled } = aids.state()
+  return [
+    {
+      id: 'feedback',
+      label: 'Send feedback',
+      key: shortcutKeys('feedback'),
+      keywords: 'bug idea beta report',
+      when: feedback !== null,
+      run: () => void setTimeout(() => feedback!.open('palette'), FEEDBACK_AFTER_MS),
+    },
+    { id: 'keys', label: 'Keyboard shortcuts', key: shortcutKeys('keys'), run: () => toggleKeySheet(true) },
+    { id: 'settings', label: 'Settings', key: shortcutKeys('settings'), run: () => aids.openSettings() },
+    {
+      id: 'settingsAgents',
+      label: 'Agents settings',
+      keywords: 'hooks connect codex claude cursor',
+      run: () => aids.openSettings('agents'),
+    },
+    {
+      id: 'settingsAi',
+      label: 'AI summaries settings',
+      keywords: 'ai model local',
+      run: () => aids.openSettings('ai'),
+    },
+    {
+      id: 'aiLocal',
+      label: 'Summaries: use a model on this Mac',
+      keywords: 'local ollama lm studio ai model offline private',
+      when: live,
+      run: () => aids.openAiSheet('local'),
+    },
+    {
+      id: 'aiHosted',
+      label: 'Summaries: use Quillo AI',
+      keywords: 'cloud ai model openrouter',
+      when: live,
+      run: () => aids.useHostedAi(),
+    },
+    {
+      id: 'aiSwitch',
+      label: aiDisabled ? 'Turn Quillo AI on' : 'Turn Quillo AI off',
+      keywords: 'ai off disable privacy openrouter summaries',
+      when: live,
+      run: () => void switchAi(aiDisabled),
+    },
+    {
+      id: 'setup',
+      label: 'Run setup again',
+      keywords: 'onboarding hooks agents',
+      when: live,
+      run: () => aids.openSetup('project'),
+    },
+    { id: 'signout', label: 'Sign out of Quillo', when: accountGate !== null, run: () => void signOut() },
+  ]
+}
+
+async function switchAi(on: boolean): Promise<void> {
+  await aids.setAiOn(on)
+  toast(aids.state().aiDisabled ? 'Quillo AI is off' : 'Quillo AI is on')
+}
+
+async function signOut(): Promise<void> {
+  const { error } = await postJson('/api/account/signout')
+  if (error) toast(error)
+  pageState.accountGate?.check()
+}

@@ -1,0 +1,128 @@
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { MapNode } from '../../../common/records/map.ts'
+import type { WorkItem } from '../../../common/records/work.ts'
+import { shortPath } from '../../core/change-words.ts'
+import { changeOpen, changeTitle } from '../../core/changes.ts'
+import { sessionQuery } from '../../core/page-api.ts'
+import { ports } from '../../core/ports.ts'
+import { renderAll } from '../../core/redraw.ts'
+import { postJson } from '../../core/requests.ts'
+import { exportedPage, pageState } from '../../core/state.ts'
+import { icons, kindGlyph } from '../../kit/icons.ts'
+import { nodeKind, sinkLabels } from '../../kit/vocabulary.ts'
+import { workingAgent } from '../changes/status.ts'
+import { showTable } from '../codebase/start.ts'
+import type { PaletteItem } from './item.ts'
+
+const { review, shell } = ports
+
+export function changeItem(change: WorkItem): PaletteItem {
+  const { id, agents, branch, pr } = change
+  return {
+    id: `c:${id}`,
+    type: 'change',
+    glyph: agents.length > 0 ? '●' : '○',
+    primary: changeTitle(change),
+    secondary: pr ? `#${pr.number} · ${branch}` : branch,
+    keywords: branch,
+    word: changeWord(change),
+    run: () => shell.openChange(id),
+  }
+}
+
+function changeWord(change: WorkItem): string {
+  const { agents, pr, review } = change
+  if (review) return 'review'
+  if (workingAgent(change)) return 'working'
+  if (agents.length > 0) return 'waiting'
+  return pr ? pr.state.toLowerCase() : 'change'
+}
+
+/** The files of the open change, then the unchanged ones on its map. */
+export function fileItems(): PaletteItem[] {
+  return changeOpen() ? itemsOf(pageState.A!).files : []
+}
+
+/** What the open change's map shows besides files, then the other tables of the codebase. */
+export function symbolItems(): PaletteItem[] {
+  const symbols = changeOpen() ? itemsOf(pageState.A!).symbols : []
+  const known = new Set(symbols.map((item) => item.primary))
+  const tables = pageState.atlas?.tables.filter(({ name }) => !known.has(name)) ?? []
+  return [...symbols, ...tables.map(({ name }) => tableItem(name))]
+}
+
+interface ChangeItems {
+  files: PaletteItem[]
+  symbols: PaletteItem[]
+}
+
+/** The palette asks at each key, and an analysis never changes. */
+const made = new WeakMap<Analysis, ChangeItems>()
+
+function itemsOf(analysis: Analysis): ChangeItems {
+  let items = made.get(analysis)
+  if (!items) {
+    const { files, nodes } = analysis
+    items = {
+      files: [
+        ...files.map(({ path }) => fileItem(path, false)),
+        ...nodes.flatMap((node) =>
+          node.type === 'file' && node.status === 'context' ? [fileItem(node.file, true)] : [],
+        ),
+      ],
+      symbols: nodes.filter((node) => node.type !== 'file').map(nodeItem),
+    }
+    made.set(analysis, items)
+  }
+  return items
+}
+
+function fileItem(path: string, unchanged: boolean): PaletteItem {
+  return {
+    id: `f:${pageState.cur}:${path}`,
+    type: 'file',
+    glyph: icons.file,
+    primary: shortPath(path),
+    secondary: path.slice(0, Math.max(0, path.lastIndexOf('/'))),
+    keywords: path,
+    hasAlt: !exportedPage,
+    ...(unchanged && { word: 'unchanged', dim: true }),
+    run(alt) {
+      if (alt && !exportedPage) void postJson(`/api/open${sessionQuery()}`, { file: path })
+      else review.openFileAt(path, undefined, { compose: false })
+    },
+  }
+}
+
+function nodeItem(node: MapNode): PaletteItem {
+  return {
+    id: `s:${pageState.cur}:${node.id}`,
+    type: 'symbol',
+    glyph: kindGlyph(nodeKind(node)),
+    primary: node.label,
+    secondary: nodeWords(node),
+    run() {
+      review.setSelectionPath([node.id])
+      pageState.tab = review.defaultTab(node)
+      renderAll()
+    },
+  }
+}
+
+function nodeWords(node: MapNode): string {
+  if (node.type === 'entry') return `${node.root} · ${node.status === 'added' ? 'new' : 'changed'}`
+  return (node.type === 'sink' && sinkLabels[node.sinkKind]) || 'Effect'
+}
+
+function tableItem(name: string): PaletteItem {
+  return {
+    id: `t:${name}`,
+    type: 'symbol',
+    glyph: icons.database,
+    primary: name,
+    secondary: 'Table',
+    word: 'in codebase',
+    dim: true,
+    run: () => showTable(name),
+  }
+}

@@ -1,0 +1,69 @@
+import type { PaletteItem } from './item.ts'
+import { fuzzyScore } from './score.ts'
+
+/** An item that was found, and the places of the query's characters in its main text. */
+export interface Match {
+  item: PaletteItem
+  hits: readonly number[]
+}
+
+interface Ranked extends Match {
+  score: number
+  /** Where it stands among the recent items, the last one first. */
+  used: number
+}
+
+const MOST = 50
+const NEVER_USED = 99
+const BY_SECOND_TEXT = 8
+const DIM = 6
+const TYPE_ORDER = { change: 0, file: 1, symbol: 2, command: 3 }
+const NO_HITS: readonly number[] = []
+
+/** The items that fit the query best, the best one first. */
+export function rankItems(items: readonly PaletteItem[], query: string, recent: readonly string[]): Match[] {
+  const used = new Map(recent.map((id, at) => [id, at + 1]))
+  const all: Ranked[] = []
+  // The same without those whose characters are scattered: they only help where little else is found.
+  const close: Ranked[] = []
+  let tight = 0
+  for (const item of items) {
+    const main = fuzzyScore(item.primary, query)
+    const found = main ?? secondMatch(item, query)
+    if (!found) continue
+    const score = found.score - (item.dim ? DIM : 0)
+    const ranked = { item, hits: found.hits, score, used: used.get(item.id) ?? NEVER_USED }
+    const gaps = main ? gapsIn(main.hits) : undefined
+    if (gaps !== undefined && gaps <= 1) tight++
+    keepBest(all, ranked)
+    if (gaps === undefined || gaps <= 2) keepBest(close, ranked)
+  }
+  return tight >= 2 ? close : all
+}
+
+function secondMatch({ secondary, keywords }: PaletteItem, query: string) {
+  if (!secondary && !keywords) return null
+  const found = fuzzyScore(`${secondary ?? ''} ${keywords ?? ''}`, query)
+  return found && { score: found.score - BY_SECOND_TEXT, hits: NO_HITS }
+}
+
+function gapsIn(hits: readonly number[]): number {
+  let gaps = 0
+  for (let at = 1; at < hits.length; at++) if (hits[at] !== hits[at - 1]! + 1) gaps++
+  return gaps
+}
+
+/** Puts a match in its place among the best, if it is one of them. Of equal ones the first stays first. */
+function keepBest(best: Ranked[], match: Ranked): void {
+  if (best.length === MOST && !isBetter(match, best[MOST - 1]!)) return
+  let at = best.length
+  while (at > 0 && isBetter(match, best[at - 1]!)) at--
+  best.splice(at, 0, match)
+  if (best.length > MOST) best.pop()
+}
+
+function isBetter(a: Ranked, b: Ranked): boolean {
+  if (a.score !== b.score) return a.score > b.score
+  if (a.used !== b.used) return a.used < b.used
+  return TYPE_ORDER[a.item.type] < TYPE_ORDER[b.item.type]
+}

@@ -1,0 +1,156 @@
+import type { AgentSession } from '../../../common/records/agents.ts'
+import type { Comment } from '../../../common/records/comments.ts'
+import { canWalk, changeOpen, currentChange } from '../../core/changes.ts'
+import { ports } from '../../core/ports.ts'
+import { renderAll } from '../../core/redraw.ts'
+import { exportedPage, marks, pageState } from '../../core/state.ts'
+import { setViewed, viewedState } from '../../core/viewed.ts'
+import { toast } from '../../kit/toast.ts'
+import { GENERATED } from '../../kit/vocabulary.ts'
+import { shortcutKeys } from '../keys/shortcuts.ts'
+import type { Command } from './command.ts'
+
+const { aids, review, shell } = ports
+
+/** What can be done with the open change while reading it. */
+export function reviewCommands(): Command[] {
+  const { cur, comments } = pageState
+  const live = !exportedPage
+  const open = changeOpen()
+  const files = open ? pageState.A!.files.map((file) => file.path) : []
+  const marked = Object.keys(marks.viewed[cur ?? ''] ?? {})
+  const viewed = open ? marked.filter((path) => viewedState(path) === 'viewed').length : 0
+  const { story } = aids.state()
+  const hasStory = open && live && story !== null
+  const explained = live && open ? aids.explainTarget() : undefined
+  const hasOpenComment = open && comments.some((comment) => comment.status === 'open')
+  const agentCommand = open ? pageState.A!.agentCommand : null
+  const waitingAgent = agentToSendTo()
+  const unseen = comments.filter((comment) => comment.unseen).map((comment) => comment.id)
+  return [
+    {
+      id: 'next',
+      label: 'Next issue or comment',
+      key: shortcutKeys('next'),
+      when: open,
+      run: () => review.gotoAttention(1),
+    },
+    {
+      id: 'nextUnviewed',
+      label: 'Next unviewed file',
+      key: shortcutKeys('walkNext'),
+      when: files.some((path) => !GENERATED.test(path) && viewedState(path) !== 'viewed'),
+      run: () => shell.stepFile(1, true),
+    },
+    {
+      id: 'regen',
+      label: 'Regenerate AI summaries',
+      keywords: 'story refresh rewrite',
+      when: hasStory,
+      run() {
+        void aids.loadStory(cur!, true)
+        toast('Rewriting the summaries')
+      },
+    },
+    {
+      id: 'allViewed',
+      label: 'Mark all files viewed',
+      when: viewed < files.length,
+      run: () => void setViewed(files, true),
+    },
+    {
+      id: 'noneViewed',
+      label: 'Mark all files unviewed',
+      when: viewed > 0,
+      run: () => void setViewed(marked, false),
+    },
+    {
+      id: 'explainFile',
+      label: 'Why? · whole file',
+      when: typeof explained === 'string',
+      run: () => aids.openExplain(),
+    },
+    {
+      id: 'explainChange',
+      label: 'Why? · whole change',
+      when: explained === null,
+      run: () => aids.openExplain(),
+    },
+    { id: 'tour', label: 'Walk me through the change', when: canWalk(), run: () => aids.openWalkthrough() },
+    {
+      id: 'why',
+      label: 'Why? · selected lines',
+      when: live && review.currentDiff() !== null,
+      run: () => review.explainSelectedLines(),
+    },
+    {
+      id: 'shots',
+      label: 'Show screenshots',
+      when: comments.some(hasImages) && review.agentTabAvailable(),
+      run() {
+        review.choose({ agentShots: true })
+        review.openAgentTab(false)
+      },
+    },
+    {
+      id: 'writeNow',
+      label: 'Write summaries now',
+      when: hasStory && story.state !== 'working' && !aids.state().storyOff,
+      run: () => void aids.loadStory(cur!, true),
+    },
+    {
+      id: 'answersSeen',
+      label: 'Mark answers seen',
+      when: open && unseen.length > 0,
+      run() {
+        review.markCommentsSeen(unseen)
+        renderAll()
+      },
+    },
+    {
+      id: 'commentChange',
+      label: 'Message the agent',
+      keywords: 'comment on this change ask steer agent',
+      when: review.agentTabAvailable(),
+      run: () => review.openAgentTab(true),
+    },
+    { id: 'copyPrompt', label: 'Copy comments as prompt', when: hasOpenComment, run: () => review.copyPrompt() },
+    {
+      id: 'dispatch',
+      label: `Run ${agentCommand?.trim().split(/\s+/)[0] || 'agent command'}`,
+      keywords: 'agent command',
+      when: live && hasOpenComment && Boolean(agentCommand),
+      run: () => review.dispatchToAgent(),
+    },
+    {
+      id: 'sendNow',
+      label: `Send queued comments to ${waitingAgent?.name || 'the agent'} now`,
+      when: live && waitingAgent !== undefined,
+      run: () => review.sendWaitingNow(waitingAgent!.key),
+    },
+    {
+      id: 'showDismissed',
+      label: 'Show dismissed issues',
+      when: open && Boolean(marks.dismissed[cur!]?.length),
+      run() {
+        review.setSelectionPath([])
+        review.choose({ showDismissed: true })
+        renderAll()
+      },
+    },
+  ]
+}
+
+const hasImages = ({ images, turns = [] }: Comment) =>
+  [images, ...turns.map((turn) => turn.images)].some((some) => some?.length)
+
+/** The first agent of the open change that has stopped while comments wait for it. Cursor can't be woken. */
+function agentToSendTo(): AgentSession | undefined {
+  const waiting = changeOpen()
+    ? pageState.comments.filter((comment) => comment.status === 'open' && !comment.delivered)
+    : []
+  return currentChange()?.agents.find(
+    ({ key, kind, state }) =>
+      state === 'idle' && kind !== 'cursor' && waiting.some((comment) => !comment.to || comment.to === key),
+  )
+}
