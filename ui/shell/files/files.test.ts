@@ -24,8 +24,12 @@ const many = [
 
 test('a large tree starts with its first levels open and what waits in it, and folds by mouse and keyboard', async () => {
   const comment: Partial<Comment> = { id: 'c', text: 'Why?', status: 'open', target: { file: many[41]! } }
+  const unchanged = {
+    ...sample.nodes.find((node) => node.id === 'file:src/handlers/placeOrder.ts')!,
+    file: 'lib/db/q.ts',
+  }
   const { page } = await playEngine([workItem('a')], {
-    answers: { '/api/analysis': changeOf(many), '/api/comments': [comment] },
+    answers: { '/api/analysis': { ...changeOf(many), nodes: [unchanged] }, '/api/comments': [comment] },
   })
   const tree = page.locator('#ftree')
   const open = () =>
@@ -38,8 +42,16 @@ test('a large tree starts with its first levels open and what waits in it, and f
   await tree.locator('[data-tdir="src/core"]').click({ modifiers: ['Alt'] })
   expect(await open()).toContain('src/core/deep/deeper')
 
-  await page.getByRole('button', { name: 'Files options' }).click()
-  await page.getByRole('menuitem', { name: 'Collapse all' }).click()
+  const choose = async (option: string) => {
+    await page.getByRole('button', { name: 'Files options' }).click()
+    await page.locator('#filesMenu').getByText(option).click()
+  }
+  await choose('Show pass-through files')
+  await choose('Expand all')
+  expect(await tree.locator('[aria-expanded=false]').count()).toBe(0)
+  expect(await open()).toContain('lib/db')
+  await choose('Show pass-through files')
+  await choose('Collapse all')
   expect(await open()).toEqual([])
   await tree.focus()
   await page.keyboard.press('ArrowRight')
