@@ -54,7 +54,7 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
     baseFiles: listBaseFiles(repo, base),
     nodes: new Map(),
     edges: new Edges(),
-    known: knownFiles(repo, READER_GLOBS, textOf),
+    known: knownFiles(repo, READER_GLOBS, { readText: textOf, changed: new Set(files.map(({ path }) => path)) }),
     textOf,
     report,
   }

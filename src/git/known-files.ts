@@ -10,10 +10,18 @@ export type Reading<T> = (text: string, path: string) => T
 /** Gives what a reading finds in a file. */
 export type ReadFile = <T>(path: string, reading: Reading<T>) => T
 
-const KEPT = 50_000
+export interface KnownFilesOptions {
+  readText?: (path: string) => string
+  /** Files that no other worktree is likely to have. */
+  changed?: { has(path: string): boolean }
+}
 
-// What was found in each file, by its path and blob, or by its place, size and time; the latest used stand last.
-const known = new Map<string, Map<Reading<unknown>, unknown>>()
+const KEPT = 200_000
+
+// What was found, by the reading and the file: once by its place, size and time, and once by its path and blob. The latest
+// used stand last.
+const known = new Map<string, unknown>()
+const readings: Reading<unknown>[] = []
 
 /**
  * Reads files of a worktree. What was found in one is kept for as long as the file stays as it is, for every worktree that
@@ -22,24 +30,33 @@ const known = new Map<string, Map<Reading<unknown>, unknown>>()
 export function knownFiles(
   root: string,
   globs: readonly string[],
-  readText: (path: string) => string = (path) => readWorking(root, path),
+  { readText = (path) => readWorking(root, path), changed }: KnownFilesOptions = {},
 ): ReadFile {
-  const blobs = unchangedBlobs(root, globs)
+  let blobs: ReadonlyMap<string, string> | undefined
   return <T>(path: string, reading: Reading<T>): T => {
-    const blob = blobs.get(path)
-    const byBlob = blob && `${blob}\0${path}`
-    const remembered = byBlob ? recall(byBlob) : undefined
-    if (remembered?.has(reading)) return remembered.get(reading) as T
+    const id = idOf(reading)
     const place = placeOf(join(root, path))
-    const atPlace = place ? recall(place) : undefined
-    if (atPlace?.has(reading)) return atPlace.get(reading) as T
+    const byPlace = place && `${id} ${place}`
+    if (byPlace && known.has(byPlace)) return keep(byPlace, known.get(byPlace) as T)
+    // Another worktree may have met the same file. Git is asked late: its answer takes a look at all files.
+    if (!changed?.has(path)) blobs ??= unchangedBlobs(root, globs)
+    const blob = blobs?.get(path)
+    const byBlob = blob && `${id} ${blob} ${path}`
+    if (byBlob && known.has(byBlob)) {
+      const found = keep(byBlob, known.get(byBlob) as T)
+      return byPlace ? keep(byPlace, found) : found
+    }
     const text = readText(path)
     const found = detached(reading(text, path))
+    if (byPlace) keep(byPlace, found)
     // The file may have changed since git looked at it, or stand there in another form than in its blob.
-    const key = blob && blob === blobOf(text, blob.length) ? byBlob : place
-    if (key) keep(key, (recall(key) ?? new Map()).set(reading, found))
-    return found
+    return byBlob && blob === blobOf(text, blob.length) ? keep(byBlob, found) : found
   }
+}
+
+function idOf(reading: Reading<unknown>): number {
+  const id = readings.indexOf(reading)
+  return id === -1 ? readings.push(reading) - 1 : id
 }
 
 /** Nothing for a link: what it leads to changes without it. */
@@ -63,14 +80,9 @@ function blobOf(text: string, length: number): string {
 /** Names cut out of a text keep the whole text in memory. */
 const detached = <T>(found: T): T => (found === undefined ? found : JSON.parse(JSON.stringify(found)))
 
-function recall(key: string): Map<Reading<unknown>, unknown> | undefined {
-  const findings = known.get(key)
-  if (findings) keep(key, findings)
-  return findings
-}
-
-function keep(key: string, findings: Map<Reading<unknown>, unknown>): void {
+function keep<T>(key: string, found: T): T {
   known.delete(key)
-  known.set(key, findings)
+  known.set(key, found)
   if (known.size > KEPT) known.delete(known.keys().next().value ?? '')
+  return found
 }
