@@ -1,13 +1,45 @@
+import { rmSync } from 'node:fs'
 import type { AccountStatus, Person } from '../../common/records/account.ts'
+import type { FeedbackReport } from '../../common/records/feedback.ts'
+import { home } from '../base/home.ts'
+import { readJson, writeJson } from '../base/json-file.ts'
+import { AccountError } from './account-error.ts'
+import { type Backend, type BackendCall, callBackend, members, textOf } from './backend.ts'
+import { type AiModels, HostedModels } from './hosted-models.ts'
+import { linkToken } from './link-token.ts'
+import { codeRefusal, verifyRefusal } from './refusals.ts'
+import { SignIn } from './sign-in.ts'
+import { defaultTokenStore, type TokenStore } from './token-store.ts'
+
+export { AccountError } from './account-error.ts'
 
 /** The account backend that this build signs people in with, if any. */
 const BACKEND = { url: '', key: '' }
+
+const LINK_MS = 60 * 60 * 1000
+const MODELS = '/rest/v1/ai_settings?select=feature,ai_model_id'
 
 export interface AccountOptions {
   url?: string
   key?: string
   /** Off for an engine that must leave no trace. */
   required?: boolean
+  store?: TokenStore
+  /** Where the last state seen is kept, for when the backend is out of reach. */
+  cacheFile?: string
+  /** How long the backend may take for an answer. */
+  waitMs?: number
+  now?: () => number
+}
+
+export interface CodeRequest {
+  email: string
+  /** `signup` makes the account with its first code; `login` sends codes to existing accounts alone. */
+  mode: 'signup' | 'login'
+  firstName: string
+  lastName: string
+  /** Where a clicked link lands. */
+  redirectTo: string
 }
 
 /** The session that a clicked sign-in link brings. */
@@ -18,43 +50,228 @@ export interface LinkSession {
   expiresIn?: number
 }
 
-/** A failure of the sign-in, with the status to answer it with. */
-export class AccountError extends Error {
-  readonly status: number
-
-  constructor(message: string, status: number) {
-    super(message)
-    this.status = status
-  }
-}
-
-/** The person's sign-in with the hosted account backend. Where no backend is configured, nobody has to sign in. */
+/**
+ * The person's sign-in with the hosted account backend, and what only a signed-in person may ask of it. Where no backend is
+ * configured, nobody has to sign in. What fails throws an `AccountError`.
+ */
 export class Account {
-  readonly url: string
-  /** Publishable: it only says which project is called. */
-  readonly key: string
   readonly required: boolean
+  readonly #backend: Backend
+  readonly #cacheFile: string
+  readonly #now: () => number
+  readonly #signIn: SignIn
+  readonly #models: HostedModels
+  readonly #signedOutHandlers: (() => void)[] = []
+  /** Until when a clicked link is taken, by the address it was mailed to. */
+  readonly #asked = new Map<string, number>()
+  /** Undefined until first needed. */
+  #person: Person | null | undefined
 
   constructor(options: AccountOptions = {}) {
-    this.url = (options.url ?? (process.env.QUILLMAP_SUPABASE_URL || BACKEND.url)).replace(/\/$/, '')
-    this.key = options.key ?? (process.env.QUILLMAP_SUPABASE_KEY || BACKEND.key)
-    this.required = (options.required ?? true) && this.url !== '' && this.key !== ''
+    const { store = defaultTokenStore(), cacheFile = home('account.json'), waitMs = 20_000, now = Date.now } = options
+    const url = (options.url ?? (process.env.QUILLMAP_SUPABASE_URL || BACKEND.url)).replace(/\/$/, '')
+    const key = options.key ?? (process.env.QUILLMAP_SUPABASE_KEY || BACKEND.key)
+    this.required = (options.required ?? true) && url !== '' && key !== ''
+    this.#backend = { url, key, waitMs }
+    this.#cacheFile = cacheFile
+    this.#now = now
+    this.#signIn = new SignIn({ backend: this.#backend, store, now, onRefused: () => this.#tellSignedOut() })
+    this.#models = new HostedModels(() => this.#readModels(), now)
   }
 
+  /** The address under which the hosted AI answers those who are signed in. */
+  get aiUrl(): string {
+    return `${this.#backend.url}/functions/v1/ai`
+  }
+
+  /** Has a sign-in mail sent: with a code, a link, or both. */
+  async requestCode(request: CodeRequest): Promise<void> {
+    const email = addressOf(request.email)
+    const firstName = request.firstName.trim()
+    const lastName = request.lastName.trim()
+    const isNew = request.mode === 'signup'
+    if (!/^[^@\s]+@[^@\s]+\.[^@\s]+$/.test(email)) throw new AccountError('Enter a valid email address.')
+    if (isNew && !(firstName && lastName)) throw new AccountError('Enter your first and last name.')
+    const names = { first_name: firstName.slice(0, 100), last_name: lastName.slice(0, 100) }
+    const answer = await this.#call(`/auth/v1/otp?redirect_to=${encodeURIComponent(request.redirectTo)}`, {
+      body: { email, create_user: isNew, ...(isNew && { data: names }) },
+    })
+    if (!answer.ok) throw codeRefusal(answer)
+    this.#asked.set(email, this.#now() + LINK_MS)
+  }
+
+  /** Signs in with the mailed code, or with the mailed link pasted in its place. */
+  async verify(email: string, typed: string): Promise<AccountStatus> {
+    const code = typed.replace(/\s/g, '')
+    const link = linkToken(code)
+    if (!link && !/^\d{6}$/.test(code)) throw new AccountError('Enter the 6-digit code from the email.')
+    const body = link ?? { type: 'email', email: addressOf(email), token: code }
+    const answer = await this.#call('/auth/v1/verify', { body })
+    if (!answer.ok) throw verifyRefusal(answer, link ? 'link' : 'code')
+    return this.#begin(answer.json)
+  }
+
+  /**
+   * Signs in with the session of a clicked link, once, and only for an address that was asked for here: another site must not
+   * sign this machine into somebody else's account.
+   */
+  async acceptLink({ accessToken, refreshToken, expiresIn }: LinkSession): Promise<AccountStatus> {
+    const answer = await this.#call('/auth/v1/user', { token: accessToken })
+    const email = addressOf(textOf(members(answer.json).email))
+    if (!answer.ok || !email) {
+      throw new AccountError('That sign-in link didn’t work. Ask for a new one in Quillo.', 401)
+    }
+    const until = this.#asked.get(email) ?? 0
+    this.#asked.delete(email)
+    if (until <= this.#now()) throw new AccountError('Sign in from the Quillo app, then use the newest email.', 403)
+    return this.#begin({ access_token: accessToken, refresh_token: refreshToken, expires_in: expiresIn })
+  }
+
+  /** A valid access token; null when nobody is signed in. */
+  token(): Promise<string | null> {
+    return this.#signIn.token()
+  }
+
+  /** A fresh access token, for when the backend refused the last one. */
+  renew(): Promise<string | null> {
+    return this.#signIn.renew()
+  }
+
+  /** Has this called when the backend says that the person is signed out. */
+  onSignedOut(tell: () => void): void {
+    this.#signedOutHandlers.push(tell)
+  }
+
+  /** Who is signed in, as the backend says; as it last said, when it is out of reach. */
   async status(): Promise<AccountStatus> {
-    return { required: this.required, person: this.currentPerson() }
+    if (!this.required) return { required: false, person: null }
+    try {
+      return await this.#check()
+    } catch (error) {
+      const person = error instanceof AccountError && error.status === 503 && this.#lastSeen()
+      if (!person) throw error
+      return { required: true, person, offline: true }
+    }
   }
-
-  /** Signs in whoever asked this engine for the link that was clicked; throws an `AccountError`. */
-  async acceptLink(_session: LinkSession): Promise<AccountStatus> {
-    throw new AccountError('That sign-in link didn’t work. Ask for a new one in Quillo.', 401)
-  }
-
-  /** Has this called when the person is found signed out. */
-  onSignedOut(_tell: () => void): void {}
 
   /** The person of the last check, without asking the backend. */
   currentPerson(): Person | null {
-    return null
+    if (!this.required) return null
+    if (this.#person === undefined) this.#person = this.#lastSeen()
+    return this.#person
   }
+
+  async signOut(): Promise<void> {
+    const token = await this.#signIn.end()
+    this.#forget()
+    // Nobody waits for the backend: here, the person is signed out whatever it says.
+    if (token) this.#call('/auth/v1/logout?scope=local', { method: 'POST', token }).catch(() => {})
+  }
+
+  /** Sends a note to the makers, and gives the backend's answer. */
+  sendFeedback(report: FeedbackReport): Promise<Record<string, unknown>> {
+    return this.#fn('feedback', report)
+  }
+
+  /** Has the backend keep a sealed walkthrough, and gives the id it is found by. */
+  async share(data: string): Promise<string> {
+    const id = textOf((await this.#fn('share', { op: 'create', data })).id)
+    if (!id) throw new AccountError("Couldn't make the link. Try again.", 502)
+    return id
+  }
+
+  /** Has the backend delete a sealed walkthrough. */
+  async unshare(id: string): Promise<void> {
+    await this.#fn('share', { op: 'delete', id })
+  }
+
+  /** The hosted AI's models as last heard of, without waiting. */
+  aiModels(): AiModels {
+    return this.#models.current()
+  }
+
+  async #check(): Promise<AccountStatus> {
+    const { turn } = this.#signIn
+    const token = await this.token()
+    if (!token) {
+      this.#forget()
+      return { required: true, person: null }
+    }
+    const [profile, models] = await Promise.all([
+      // Every column, so that one which the backend lacks can't fail the request.
+      this.#call('/rest/v1/profiles?select=*', { token }),
+      this.#call(MODELS, { token }),
+    ])
+    if (turn !== this.#signIn.turn) return this.#check()
+    this.#models.apply(models.json)
+    if (!profile.ok) throw new AccountError("Couldn't load your account.", 503)
+    const person = personOf(profile.json)
+    this.#remember(person)
+    return { required: true, person }
+  }
+
+  async #begin(session: unknown): Promise<AccountStatus> {
+    await this.#signIn.begin(session)
+    // Another person may have been signed in before.
+    this.#forget()
+    return this.status()
+  }
+
+  #tellSignedOut(): void {
+    this.#forget()
+    for (const tell of this.#signedOutHandlers) tell()
+  }
+
+  #lastSeen(): Person | null {
+    return readJson<{ person?: Person }>(this.#cacheFile, {}).person ?? null
+  }
+
+  #remember(person: Person): void {
+    this.#person = person
+    try {
+      writeJson(this.#cacheFile, { person }, { mode: 0o600 })
+    } catch {
+      // It is only needed while the backend is out of reach.
+    }
+  }
+
+  #forget(): void {
+    this.#person = null
+    rmSync(this.#cacheFile, { force: true })
+  }
+
+  async #readModels(): Promise<unknown> {
+    const token = await this.token()
+    return token && (await this.#call(MODELS, { token })).json
+  }
+
+  /** Calls one of the backend's functions for the person who is signed in. */
+  async #fn(name: string, body: object): Promise<Record<string, unknown>> {
+    const path = `/functions/v1/${name}`
+    const token = await this.token()
+    if (!token) throw new AccountError('Sign in first.', 401)
+    let answer = await this.#call(path, { body, token })
+    if (answer.status === 401) {
+      // The sign-in may have ended on another device, which the token doesn't show.
+      const renewed = await this.renew()
+      if (!renewed) throw new AccountError('You were signed out of Quillo. Sign in again.', 401)
+      answer = await this.#call(path, { body, token: renewed })
+    }
+    const result = members(answer.json)
+    if (answer.ok) return result
+    throw new AccountError(textOf(result.error) || `${name} failed (${answer.status}).`, answer.status)
+  }
+
+  #call(path: string, call: BackendCall) {
+    return callBackend(this.#backend, path, call)
+  }
+}
+
+const addressOf = (typed: string) => typed.trim().toLowerCase()
+
+/** The person in the backend's answer. While it holds no profile, there is no id and the texts are empty. */
+function personOf(profiles: unknown): Person {
+  const { id, email, first_name, last_name } = members(Array.isArray(profiles) ? profiles[0] : null)
+  const person = { email: textOf(email), firstName: textOf(first_name), lastName: textOf(last_name) }
+  return typeof id === 'string' ? { id, ...person } : person
 }

@@ -1,0 +1,48 @@
+import { DEFAULT_FILE_MODEL, DEFAULT_MODEL } from '../../common/model-names.ts'
+import { members } from './backend.ts'
+
+const FRESH_MS = 60_000
+
+export interface AiModels {
+  model: string
+  fileModel: string
+  riskModel: string
+}
+
+/** The hosted AI's models as the backend last named them. */
+export class HostedModels {
+  /** Without a model for risks, the one for stories writes them. */
+  readonly #models = { story: DEFAULT_MODEL, file: DEFAULT_FILE_MODEL, risks: '' }
+  readonly #read: () => Promise<unknown>
+  readonly #now: () => number
+  #readAt = 0
+
+  /** `read` gives the backend's rows, or nothing when they can't be had. */
+  constructor(read: () => Promise<unknown>, now: () => number) {
+    this.#read = read
+    this.#now = now
+  }
+
+  /** Never waits: a change on the backend is known here about a minute later. */
+  current(): AiModels {
+    if (this.#now() - this.#readAt > FRESH_MS) {
+      this.#readAt = this.#now()
+      this.#read().then(
+        (rows) => this.apply(rows),
+        () => {},
+      )
+    }
+    const { story, file, risks } = this.#models
+    return { model: story, fileModel: file, riskModel: risks || story }
+  }
+
+  apply(rows: unknown): void {
+    if (!Array.isArray(rows)) return
+    this.#readAt = this.#now()
+    for (const row of rows) {
+      const { feature, ai_model_id: model } = members(row)
+      if (typeof model !== 'string') continue
+      if (feature === 'story' || feature === 'file' || feature === 'risks') this.#models[feature] = model
+    }
+  }
+}
