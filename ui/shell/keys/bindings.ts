@@ -14,7 +14,7 @@ import {
 } from '../files/cursors.ts'
 import { cycleChanges } from '../files/cycle.ts'
 import { filesShown } from '../files/side-prefs.ts'
-import { refreshChange } from '../header/change-actions.ts'
+import { refreshChange } from '../header/start.ts'
 import { togglePanel, toggleSidebar } from '../layout/start.ts'
 import { mapShown } from '../map-shown.ts'
 import { wrapAsCode } from '../moves/code-marks.ts'

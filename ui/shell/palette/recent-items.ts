@@ -13,6 +13,8 @@ export function recentItems(): readonly string[] {
 
 /** Puts an item first among the recent ones: "c:" and a change's id, "f:", its id, ":" and a path, and the like. */
 export function rememberRecent(id: string): void {
+  // Told with each drawing of the page.
+  if (recentItems()[0] === id) return
   recent = [id, ...recentItems().filter((other) => other !== id)].slice(0, MOST)
   writeJson(STORED, recent)
 }
