@@ -10,7 +10,7 @@ import { loadMoreHtml } from '../../kit/sections.ts'
 import { needsYou } from '../waiting.ts'
 import { type Group, type GroupedList, groupChanges, groupOf, type ListRow } from './groups.ts'
 import { noteListOrder } from './list-order.ts'
-import { failedRow, foldRow, pendingRow, workRow } from './rows.ts'
+import { failedRow, foldRow, pendingRow, rowId, workRow } from './rows.ts'
 
 const LIST_TOP_ROWS = 5
 const THAW_MS = 600
@@ -61,7 +61,9 @@ export function drawList(): number {
   })
   groupMemory = listFrozen ? new Map([...groupMemory, ...list.groups]) : list.groups
   noteListOrder([...list.main, ...list.empty].map(({ change }) => change.id))
-  drawRows(byId('sessions'), listRows(list))
+  const el = byId('sessions')
+  drawRows(el, listRows(list))
+  el.setAttribute('aria-activedescendant', rowId(listFlags.listCursor ?? ''))
   return needing.size
 }
 

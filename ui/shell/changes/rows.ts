@@ -8,6 +8,9 @@ import { hasUnseenWork } from '../bookkeeping.ts'
 import type { ListRow } from './groups.ts'
 import { listStatus } from './status.ts'
 
+/** Names a change's row to those who hear the list. */
+export const rowId = (change: string) => `change-${change}`
+
 /** A change: how it stands as a dot and in words, its name, and what can be done with it. */
 export function workRow({ change, stacked }: ListRow): Html {
   const { id, branch, stackedOn, path, newAnswers } = change
@@ -21,8 +24,8 @@ export function workRow({ change, stacked }: ListRow): Html {
     (newAnswers > 0 || hasUnseenWork(change)) && 'unseen',
   ]
   const tip = [changeTitle(change), branch, stackedOn && `stacked on ${stackedOn}`, path]
-  return html`<div class="${joined(classes, ' ')}" role="option" aria-selected="${String(isOpen)}" data-s="${id}" title="${joined(tip, '\n')}">
-    ${statusDotHtml(dot)}<b class="cut">${nameOf(change)}</b><small><span class="cut">${text}</span>${extra && html`<span class="more">${extra}</span>`}</small>
+  return html`<div id="${rowId(id)}" class="${joined(classes, ' ')}" role="option" aria-selected="${String(isOpen)}" data-s="${id}" title="${joined(tip, '\n')}">
+    ${statusDotHtml(dot)}<b class="cut">${nameOf(change)}</b><small><span class="cut">${text}</span>${extra && html`<span class="extra">${extra}</span>`}</small>
     <span class="racts">${actionsOf(change)}</span></div>`
 }
 

@@ -63,7 +63,7 @@ function branchTip(
 function baseView({ review, basePicked }: WorkItem, base: string): Html {
   if (exportedPage || review) return html`<span class="base cut">→ ${base}</span>`
   const tip = basePicked ? 'You picked this base · change it' : 'What this is compared with · change it'
-  return html`<button id="baseBtn" class="base cut" data-tip="${tip}" aria-haspopup="menu">→ ${base}${basePicked && html`<small>picked</small>`}</button>`
+  return html`<button id="baseBtn" class="base" data-tip="${tip}" aria-haspopup="menu"><span class="cut">→ ${base}</span>${basePicked && html` <small>picked</small>`}</button>`
 }
 
 function filesFact({ summary: { filesChanged, linesAdded, linesRemoved } }: Analysis): Html {

@@ -59,10 +59,10 @@ function changeRows(change: WorkItem): HeaderRows {
   const { dot, text } = listStatus(change)
   const isLive = changeOpen() && !exportedPage
   return {
-    top: html`${statusPillHtml(dot, text)}<span class="cut">${repo}</span>${pr && [DOT_SEP, prLink(pr)]}<span class="grow"></span>${
+    top: html`${statusPillHtml(dot, text)}<span class="cut">${repo}</span>${pr && [DOT_SEP, prLink(pr)]}<span class="acts">${
       canWalk() &&
       html`<button id="walkBtn" class="btn" data-tip="A guided tour, one changed area at a time" data-key="w"><span aria-hidden="true">▶</span>Walk me through</button>`
-    }${isLive && messageButton(change)}${menuButton(() => changeEntries(change))}`,
+    }${isLive && messageButton(change)}${menuButton(() => changeEntries(change))}</span>`,
     title: changeTitle(change),
     tip: pr?.title || review?.title || branch,
     facts: factsView(change),
@@ -76,12 +76,12 @@ function prLink({ number, url, draft, state }: PrInfo): Html {
 
 function messageButton(change: WorkItem): Html {
   const agent = latestAgent(change)?.name ?? 'the agent'
-  return html`<button id="messageBtn" class="btn primary" data-tip="Message ${agent} about the whole change">Message ${agent}${keysHtml('⌘J')}</button>`
+  return html`<button id="messageBtn" class="btn primary" data-tip="Message ${agent} about the whole change"><span class="cut">Message ${agent}</span>${keysHtml('⌘J')}</button>`
 }
 
 function codebaseRows(): HeaderRows {
   return {
-    top: html`<span class="cut">${pageState.atlas?.repo}</span><span class="grow"></span>${!exportedPage && menuButton(codebaseEntries)}`,
+    top: html`<span class="cut">${pageState.atlas?.repo}</span><span class="acts">${!exportedPage && menuButton(codebaseEntries)}</span>`,
     title: 'Codebase',
     tip: '',
     facts: stackLineHtml(),

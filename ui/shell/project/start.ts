@@ -1,5 +1,5 @@
 import { visibleChanges } from '../../core/changes.ts'
-import { type Layer, openLayer, placeBelow } from '../../core/layers.ts'
+import { openLayer, placeBelow } from '../../core/layers.ts'
 import { fill, ports } from '../../core/ports.ts'
 import { redraw, setView } from '../../core/redraw.ts'
 import { exportedPage, listFlags, marks, pageState, projectState } from '../../core/state.ts'
@@ -8,8 +8,8 @@ import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
-import { moveFocus } from '../../kit/move-focus.ts'
 import { chooseProject, openFirstVisible } from '../bookkeeping.ts'
+import { menuLayer } from '../menu-layer.ts'
 import { folderName, rescan } from '../rescan.ts'
 import { shownPath } from './paths.ts'
 
@@ -60,23 +60,16 @@ function shownProject(): string | undefined {
   return repoList.includes(projectState.project) ? projectState.project : repoList[0]
 }
 
-const menu: Layer = {
-  el: () => document.getElementById('projMenu'),
-  button: '#proj',
-  keys: moveInMenu,
-  close: (why) => {
-    closeMenu()
-    if (why === 'escape') byId('projBtn').focus()
-  },
-}
+const layer = menuLayer('projMenu', 'projBtn', closeMenu)
 
 function openMenu(): void {
   listFlags.projMenu = true
   drawProject()
-  openLayer(menu)
+  openLayer(layer)
   const focused = document.activeElement
   if (focused !== document.body && focused?.id !== 'projBtn') return
-  const entry = document.querySelector<HTMLElement>('#projMenu [aria-checked=true]') ?? menuEntries()[0]
+  const menu = byId('projMenu')
+  const entry = menu.querySelector<HTMLElement>('[aria-checked=true]') ?? menu.querySelector('button')
   entry?.focus({ preventScroll: true })
 }
 
@@ -84,16 +77,6 @@ function closeMenu(): void {
   if (!listFlags.projMenu) return
   listFlags.projMenu = false
   drawProject()
-}
-
-const menuEntries = () => [...document.querySelectorAll<HTMLElement>('#projMenu button')]
-
-function moveInMenu(event: KeyboardEvent): boolean {
-  if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return false
-  event.preventDefault()
-  event.stopPropagation()
-  moveFocus(menuEntries(), event.key === 'ArrowDown' ? 1 : -1, { wrap: true })
-  return true
 }
 
 function drawProject(): void {
