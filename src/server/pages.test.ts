@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { startEngine } from '../../test/support/engine.ts'
 import { openPage } from '../../test/support/page.ts'
-import { Account, AccountError } from '../account/account.ts'
+import { Account } from '../account/account.ts'
+import { AccountError } from '../account/account-error.ts'
 
 test('a mailed sign-in link hands its session over, and only from the page it lands on', async () => {
   const account = new Account()

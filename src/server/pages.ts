@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http'
 import { join } from 'node:path'
-import { AccountError } from '../account/account.ts'
 import { PKG_ROOT } from '../base/home.ts'
 import { cookieName, isOwnOrigin } from './access.ts'
 import type { EngineContext } from './context.ts'
@@ -74,16 +73,11 @@ async function signIn(context: EngineContext, request: IncomingMessage, response
   const { account, usage } = context
   if (!isOwnOrigin(request.headers.origin ?? '', context)) return json(response, { error: 'Not allowed.' }, 403)
   const { accessToken, refreshToken, expiresIn } = await body(request)
-  try {
-    await account.acceptLink({
-      accessToken: str(accessToken) ?? '',
-      refreshToken: str(refreshToken) ?? '',
-      expiresIn: Number(expiresIn) || undefined,
-    })
-  } catch (error) {
-    if (!(error instanceof AccountError)) throw error
-    return json(response, { error: error.message }, error.status)
-  }
+  await account.acceptLink({
+    accessToken: str(accessToken) ?? '',
+    refreshToken: str(refreshToken) ?? '',
+    expiresIn: Number(expiresIn) || undefined,
+  })
   usage.capture('signed in', { method: 'link' })
   queueStories(context)
   json(response, { ok: true })

@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { AccountError } from '../account/account-error.ts'
 import { openWithSystem } from '../base/opener.ts'
 import { createContext, type EngineContext } from './context.ts'
 import type { EngineOptions, Host } from './host.ts'
@@ -114,8 +115,9 @@ async function handle(context: EngineContext, request: IncomingMessage, response
     await route(context, request, response)
   } catch (error) {
     // Half an answer can't become an error any more; cutting it off tells the page that it isn't whole.
-    if (response.headersSent) response.destroy()
-    else json(response, { error: error instanceof Error ? error.message : String(error) }, 500)
+    if (response.headersSent) return void response.destroy()
+    const status = error instanceof AccountError ? error.status : 500
+    json(response, { error: error instanceof Error ? error.message : String(error) }, status)
   }
 }
 
