@@ -3,11 +3,17 @@ import { join } from 'node:path'
 import { home, PKG_ROOT } from '../base/home.ts'
 import { writeWhole } from '../base/whole-file.ts'
 
+/** The script of the command line. */
+export const SELF_PATH = join(PKG_ROOT, 'dist/bin/quillmap.js')
+
+/** Whether this process is the desktop app's program, which runs a script only when told so by its environment. */
+export const isDesktopProgram = (): boolean => 'electron' in process.versions
+
 /** What a hook or a person types to run this very installation, whatever their search path is. */
 export function selfCommand({
   runtime = process.execPath,
-  program = join(PKG_ROOT, 'dist/bin/quillmap.js'),
-  isDesktop = 'electron' in process.versions,
+  program = SELF_PATH,
+  isDesktop = isDesktopProgram(),
 } = {}): string {
   const command = `${quote(runtime)} ${quote(program)}`
   // The desktop app's own program would otherwise open a second window.

@@ -10,16 +10,20 @@ export interface EngineAddress {
   token: string
 }
 
+export interface RunningEngine extends EngineAddress {
+  pid?: number
+}
+
 export interface EngineAnswer {
   status: number
   text: string
 }
 
 /** The engine that last said that it runs; undefined when none did. */
-export function findEngine(): EngineAddress | undefined {
+export function findEngine(): RunningEngine | undefined {
   try {
-    const { port, token } = JSON.parse(readFileSync(home('server.json'), 'utf8')) as Partial<EngineAddress>
-    return port && token ? { port, token } : undefined
+    const { port, token, pid } = JSON.parse(readFileSync(home('server.json'), 'utf8')) as Partial<RunningEngine>
+    return port && token ? { port, token, pid } : undefined
   } catch {
     return undefined
   }
@@ -27,15 +31,30 @@ export function findEngine(): EngineAddress | undefined {
 
 /** Posts JSON to an engine. Rejects, with a sentence for a person, when it can't be reached or takes longer than `waitMs`. */
 export function postToEngine(
-  { port, token }: EngineAddress,
+  engine: EngineAddress,
   path: string,
   data: unknown,
+  waitMs: number,
+): Promise<EngineAnswer> {
+  return ask(engine, 'POST', path, JSON.stringify(data), waitMs)
+}
+
+/** The same without anything to post. */
+export function getFromEngine(engine: EngineAddress, path: string, waitMs: number): Promise<EngineAnswer> {
+  return ask(engine, 'GET', path, undefined, waitMs)
+}
+
+function ask(
+  { port, token }: EngineAddress,
+  method: 'GET' | 'POST',
+  path: string,
+  body: string | undefined,
   waitMs: number,
 ): Promise<EngineAnswer> {
   return new Promise((resolve, reject) => {
     const headers = { 'content-type': 'application/json', 'x-quillmap-token': token }
     // Without an agent of its own, the connection would stay open for further requests.
-    const asked = request({ host: '127.0.0.1', port, path, method: 'POST', headers, agent: false }, (answer) => {
+    const asked = request({ host: '127.0.0.1', port, path, method, headers, agent: false }, (answer) => {
       const chunks: Buffer[] = []
       answer.on('data', (chunk: Buffer) => chunks.push(chunk))
       answer.on('error', fail)
@@ -53,6 +72,6 @@ export function postToEngine(
       reject(new Error(`couldn't reach Quillo on :${port}: ${error.message}`, { cause: error }))
     }
     asked.on('error', fail)
-    asked.end(JSON.stringify(data))
+    asked.end(body)
   })
 }

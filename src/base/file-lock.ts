@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import { lstatSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { dirname } from 'node:path'
+import { isRunning } from './processes.ts'
 
 // The work done under a lock takes milliseconds: a lock this old was left behind.
 const STALE_MS = 5000
@@ -34,16 +35,6 @@ function isStale(lock: string, holder: string): boolean {
   if (host === hostname() && !isRunning(Number(pid))) return true
   const made = lstatSync(lock, { throwIfNoEntry: false })?.mtimeMs
   return made !== undefined && Date.now() - made > STALE_MS
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch (error) {
-    // Any other failure means that it runs, but isn't ours.
-    return (error as NodeJS.ErrnoException).code !== 'ESRCH'
-  }
 }
 
 // Two processes may find the same lock stale. Were both to remove it, the slower one would remove the new lock of the

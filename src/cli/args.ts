@@ -11,7 +11,10 @@ export interface Args {
   /** Every `--image`: a path, optionally followed by `::` and a caption. */
   images: readonly string[]
   questions: readonly Question[]
+  /** The port to serve on. */
   port: number
+  /** The port named by `--port`, else by the environment. */
+  askedPort?: number
   /** The option's value; undefined when the option is absent or was given without one. */
   flag(name: string): string | undefined
 }
@@ -56,6 +59,7 @@ export function readArgs(argv: readonly string[], env: Readonly<Record<string, s
     const value = flags.get(name)
     return value === true ? undefined : value
   }
-  const port = Number(flag('port') || env.QUILLMAP_PORT || DEFAULT_PORT)
-  return { command, flags, rest, images, questions, port, flag }
+  const asked = flag('port') || env.QUILLMAP_PORT
+  const askedPort = asked ? Number(asked) : undefined
+  return { command, flags, rest, images, questions, port: askedPort ?? DEFAULT_PORT, askedPort, flag }
 }

@@ -21,6 +21,18 @@ const COMMANDS: readonly Command[] = [
     run: async (args) => (await import('./up.ts')).up(args),
   },
   {
+    words: ['add'],
+    synopsis: 'quillmap add <repo>',
+    description: 'watch another repo (only added repos are watched)',
+    run: async (args) => (await import('./add.ts')).add(args),
+  },
+  {
+    words: ['review'],
+    synopsis: 'quillmap review <branch|#PR|PR URL> [repo]',
+    description: "review someone's branch or PR (checked out separately)",
+    run: async (args) => (await import('./review.ts')).review(args),
+  },
+  {
     words: ['hooks'],
     synopsis: 'quillmap hooks [--install claude|codex|cursor]',
     description: 'connect agents so they get your review comments',
@@ -29,6 +41,24 @@ const COMMANDS: readonly Command[] = [
   {
     words: ['hook'],
     run: async (args) => (await import('./hook.ts')).hook(args),
+  },
+  {
+    words: ['service'],
+    synopsis: 'quillmap service [install|uninstall|status]',
+    description: 'keep Quillo running in the background (starts at login)',
+    run: async (args) => (await import('./service.ts')).service(args),
+  },
+  {
+    words: ['notify'],
+    synopsis: 'quillmap notify [--agent codex]',
+    description: 'what the hooks run (pings the app, never blocks)',
+    run: async (args) => (await import('./notify.ts')).notify(args),
+  },
+  {
+    words: ['diagnostics'],
+    synopsis: 'quillmap diagnostics [dir]',
+    description: 'save recent logs to send when something goes wrong',
+    run: async (args) => (await import('./diagnostics.ts')).diagnostics(args),
   },
   {
     words: ['demo'],
@@ -53,6 +83,12 @@ const COMMANDS: readonly Command[] = [
     synopsis: 'quillmap analyze [repo] [--base <ref>]',
     description: "one diff's analysis as JSON",
     run: async (args) => (await import('./analyze.ts')).printAnalysis(args),
+  },
+  {
+    words: ['export'],
+    synopsis: 'quillmap export [repo] --out review.html [--workspace]',
+    description: 'static, shareable snapshot',
+    run: async (args) => (await import('./export.ts')).exportPage(args),
   },
   {
     words: ['comments'],
@@ -87,6 +123,18 @@ const COMMANDS: readonly Command[] = [
     synopsis: 'quillmap ask [repo] --question "..." --option "A" --option "B[::what it means]" [--multi]',
     description: 'ask the reviewer to choose; repeat --question for more (agents run this)',
     run: async (args) => (await import('./comments.ts')).ask(args),
+  },
+  {
+    words: ['open'],
+    synopsis: 'quillmap open <url> [repo]',
+    description: 'open a page in the Quillo browser, shown on this worktree (agents run this)',
+    run: async (args) => (await import('./open.ts')).open(args),
+  },
+  {
+    words: ['account'],
+    synopsis: 'quillmap account',
+    description: "who's signed in on this machine",
+    run: async () => (await import('./account.ts')).account(),
   },
 ]
 

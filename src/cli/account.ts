@@ -1,0 +1,18 @@
+import { Account, AccountError } from '../account/account.ts'
+import { Refusal } from '../base/refusal.ts'
+
+/** Says who is signed in on this machine. */
+export async function account(): Promise<void> {
+  const { person, offline } = await status()
+  if (!person) return console.log('Not signed in. Open Quillo to sign in.')
+  console.log(`${person.firstName} ${person.lastName} <${person.email}>`)
+  if (offline) console.log('(offline: this is the last state Quillo saw)')
+}
+
+async function status() {
+  try {
+    return await new Account().status()
+  } catch (error) {
+    throw error instanceof AccountError ? new Refusal(error.message) : error
+  }
+}

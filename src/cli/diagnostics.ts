@@ -1,0 +1,8 @@
+import { resolve } from 'node:path'
+import { saveDiagnostics } from '../account/diagnostics.ts'
+import type { Args } from './args.ts'
+
+/** Saves recent logs in a file that can be sent to the makers. */
+export function diagnostics({ rest: [folder = '.'] }: Args): void {
+  console.log(saveDiagnostics(resolve(folder), {}))
+}

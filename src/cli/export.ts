@@ -1,0 +1,68 @@
+import { writeFileSync } from 'node:fs'
+import type { Comment } from '../../common/records/comments.ts'
+import type { SavedAnalysis, SavedWork, SavedWorkspace } from '../../common/records/saved-page.ts'
+import type { TrackedWork } from '../../common/records/work.ts'
+import { analyze } from '../analysis/analyze.ts'
+import { Refusal } from '../base/refusal.ts'
+import { readComments } from '../comments/comment-file.ts'
+import { mainCheckout } from '../git/main-checkout.ts'
+import { page } from '../server/page.ts'
+import { Workspace } from '../work/workspace.ts'
+import type { Args } from './args.ts'
+import { repoArg } from './repo-arg.ts'
+
+/** Saves a change, or all changes of a repository, as a page that needs no engine. */
+export async function exportPage(args: Args): Promise<void> {
+  const folder = repoArg(args)
+  const file = args.flag('out') ?? 'quillmap-review.html'
+  const data = args.flags.has('workspace')
+    ? await savedWorkspace(folder, agentNames(args.flag('agents')))
+    : savedAnalysis(folder, args.flag('base'))
+  const html = await page({ data, fragment: args.flags.has('fragment') })
+  try {
+    writeFileSync(file, html)
+  } catch (error) {
+    throw new Refusal(`Couldn't write ${file}: ${(error as Error).message}`)
+  }
+  console.log(`wrote ${file}${'sessions' in data ? ` (${data.sessions.length} sessions)` : ''}`)
+  // Lookups of pull requests may still be under way, and nobody needs their answers any more.
+  process.exit()
+}
+
+function savedAnalysis(worktree: string, base?: string): SavedAnalysis {
+  return { ...analyze(worktree, { base }), comments: [...readComments(worktree)] }
+}
+
+async function savedWorkspace(folder: string, agents: ReadonlyMap<string, string>): Promise<SavedWorkspace> {
+  const repo = mainCheckout(folder)
+  const ws = new Workspace({ repos: [repo], persist: false })
+  await ws.tick()
+  await ws.idle()
+  const sessions = ws.list().flatMap((work) => savedWork(ws, work, agents) ?? [])
+  const atlas = await ws.atlasFor(repo)
+  ws.stop()
+  return { workspace: true, sessions, atlas }
+}
+
+/** A change without the folders of this machine; undefined when it has no analysis. */
+function savedWork(ws: Workspace, work: TrackedWork, agents: ReadonlyMap<string, string>): SavedWork | undefined {
+  const analysis = ws.get(work.id)?.analysis
+  if (!analysis) return undefined
+  const { path, repoPath: _, ...item } = work
+  const { repoPath: __, ...read } = analysis
+  const agent = agents.get(work.branch) ?? work.agent
+  return { ...item, agent, analysis: read, comments: readComments(path).map(withoutPicture) }
+}
+
+/** A page note names the file of its picture, which nobody else has. */
+function withoutPicture(comment: Comment): Comment {
+  if (comment.source?.kind !== 'page') return comment
+  const { shot: _, ...source } = comment.source
+  return { ...comment, source }
+}
+
+/** Reads `<branch>=<agent>,…`: how to call who worked on a branch. */
+export function agentNames(list = ''): Map<string, string> {
+  const pairs = list.split(',').map((pair) => pair.split('=') as [string, string | undefined])
+  return new Map(pairs.flatMap(([branch, name]) => (branch && name ? [[branch, name]] : [])))
+}

@@ -1,0 +1,59 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { postToEngine } from '../base/engine-client.ts'
+import { Refusal } from '../base/refusal.ts'
+import { sessionId } from '../base/session-id.ts'
+import type { Args } from './args.ts'
+import { engineFor } from './engine.ts'
+import { repoArg } from './repo-arg.ts'
+
+/** Starting a browser takes its time. */
+const ANSWER_MS = 60_000
+const TRIES = 10
+const TRY_AGAIN_MS = 500
+
+interface Answer {
+  ok: boolean
+  error?: string
+}
+
+/** Opens a page in the agents' browser, shown on this worktree. */
+export async function open(args: Args): Promise<void> {
+  const [url] = args.rest
+  if (!url || !/^https?:\/\//.test(url)) throw new Refusal('usage: quillmap open <http(s) url> [repo]')
+  const worktree = repoArg(args, 1)
+  const engine = engineFor(args)
+  const call = async (path: string, data = {}): Promise<Answer> => {
+    const { status, text } = await postToEngine(engine, path, data, ANSWER_MS)
+    const { error } = JSON.parse(text) as { error?: string }
+    return { ok: status >= 200 && status < 300, error }
+  }
+
+  let opened: Answer
+  try {
+    opened = await openTab(call, url, worktree)
+  } catch {
+    throw new Refusal(`Quillo isn't running on http://127.0.0.1:${engine.port}. Start it with: quillmap up`)
+  }
+  if (!opened.ok) throw new Refusal(`Quillo couldn't open it: ${opened.error || 'unknown error'}`)
+  console.log(
+    `Opened ${url} in the Quillo browser, shown on ${worktree}. Drive it with your quillmap-browser tools: it's the newest tab.`,
+  )
+}
+
+async function openTab(
+  call: (path: string, data?: object) => Promise<Answer>,
+  url: string,
+  worktree: string,
+): Promise<Answer> {
+  const tryOnce = () => call(`/api/browser/new?s=${sessionId(worktree)}`, { url })
+  await call('/api/browser/start')
+  let opened = await tryOnce()
+  if (opened.ok) return opened
+  // The engine may not have seen this worktree yet.
+  await call('/api/notify', { cwd: worktree })
+  for (let n = 0; n < TRIES && !opened.ok; n++) {
+    await wait(TRY_AGAIN_MS)
+    opened = await tryOnce()
+  }
+  return opened
+}

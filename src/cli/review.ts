@@ -1,0 +1,33 @@
+import { findEngine, postToEngine } from '../base/engine-client.ts'
+import { Refusal } from '../base/refusal.ts'
+import { type ReviewCheckout, startReview } from '../work/review.ts'
+import type { Args } from './args.ts'
+import { repoArg } from './repo-arg.ts'
+
+const WAIT_MS = 800
+
+/** Checks out someone else's branch or pull request, and has a running engine show it at once. */
+export async function review(args: Args): Promise<void> {
+  const [reference] = args.rest
+  if (!reference) throw new Refusal('usage: quillmap review <branch|#PR|PR URL> [repo]')
+  const repo = repoArg(args, 1)
+  console.log(`Fetching ${reference}…`)
+  const { label, title, sha, path } = await checkOut(repo, reference)
+  console.log(`Ready: ${label}${title ? ` — ${title}` : ''} (${sha.slice(0, 8)})\n  checked out in ${path}`)
+
+  const engine = findEngine() ?? { port: args.port, token: '' }
+  try {
+    await postToEngine(engine, '/api/notify', { cwd: path, agent: null }, WAIT_MS)
+    console.log(`Open http://localhost:${engine.port} — it has its own tab.`)
+  } catch {
+    console.log('Start the app with `quillmap up --open` to review it.')
+  }
+}
+
+async function checkOut(repo: string, reference: string): Promise<ReviewCheckout> {
+  try {
+    return await startReview(repo, reference)
+  } catch (error) {
+    throw new Refusal((error as Error).message)
+  }
+}

@@ -1,0 +1,168 @@
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { isDesktopProgram, SELF_PATH } from '../agents/launcher.ts'
+import { SERVICE_LABEL } from '../base/build-settings.ts'
+import { findEngine, getFromEngine, type RunningEngine } from '../base/engine-client.ts'
+import { home } from '../base/home.ts'
+import { isRunning } from '../base/processes.ts'
+import { runProgram } from '../base/programs.ts'
+import { Refusal } from '../base/refusal.ts'
+import { writeWhole } from '../base/whole-file.ts'
+import type { Args } from './args.ts'
+import { launchAgent, type ServiceDefinition, systemdUnit } from './service-files.ts'
+
+/** The program of the system that keeps services running. */
+interface ServiceManager {
+  /** Where it looks for the definition. */
+  file(): string
+  text(definition: ServiceDefinition): string
+  /** Reads the definition and starts the service; throws when it refuses. */
+  load(): Promise<void>
+  /** Stops the service, if there is one. */
+  unload(): Promise<void>
+  /** Takes note that the definition is gone. */
+  forget(): Promise<void>
+  /** How an installed service is doing, in a sentence. */
+  state(): Promise<string>
+}
+
+const UNIT = 'quillmap.service'
+const SEE_LOG = 'Check ~/.quillmap/server.log.'
+const USUAL_PATH = '/usr/local/bin:/opt/homebrew/bin:/usr/bin:/bin'
+const ANSWER_MS = 5000
+/** An engine takes two seconds to send its last events. */
+const END_MS = 5000
+const LOOK_AGAIN_MS = 50
+
+const launchd: ServiceManager = {
+  file: () => join(homedir(), 'Library/LaunchAgents', `${SERVICE_LABEL}.plist`),
+  text: (definition) => launchAgent(SERVICE_LABEL, definition),
+  async load() {
+    await launchd.unload()
+    await run('launchctl', 'bootstrap', domain(), launchd.file())
+  },
+  async unload() {
+    await runProgram('launchctl', ['bootout', `${domain()}/${SERVICE_LABEL}`])
+  },
+  async forget() {},
+  async state() {
+    const { stdout } = await runProgram('launchctl', ['print', `${domain()}/${SERVICE_LABEL}`])
+    const pid = /\bpid = (\d+)/.exec(stdout)?.[1]
+    return pid ? `Installed and running (pid ${pid}).` : `Installed, but not running right now. ${SEE_LOG}`
+  },
+}
+
+const systemd: ServiceManager = {
+  file: () => join(homedir(), '.config/systemd/user', UNIT),
+  text: systemdUnit,
+  async load() {
+    await run('systemctl', '--user', 'daemon-reload')
+    await run('systemctl', '--user', 'enable', '--now', UNIT)
+  },
+  async unload() {
+    await runProgram('systemctl', ['--user', 'disable', '--now', UNIT])
+  },
+  async forget() {
+    await runProgram('systemctl', ['--user', 'daemon-reload'])
+  },
+  async state() {
+    const state = (await runProgram('systemctl', ['--user', 'is-active', UNIT])).stdout.trim()
+    return state === 'active' ? 'Installed and running.' : `Installed, but ${state || 'not running'}. ${SEE_LOG}`
+  },
+}
+
+const MANAGERS: Partial<Record<NodeJS.Platform, ServiceManager>> = { darwin: launchd, linux: systemd }
+
+/** Keeps Quillo running in the background, no longer does, or says whether it does. */
+export async function service({ rest: [action], port }: Args): Promise<void> {
+  try {
+    if (action === 'install') for (const line of await installService(port)) console.log(line)
+    else if (action === 'uninstall') console.log(await uninstallService())
+    else console.log(await serviceStatus())
+  } catch (error) {
+    throw new Refusal((error as Error).message)
+  }
+}
+
+/** Installs and starts the service in place of an engine that runs already, and gives the lines to print. */
+export async function installService(port: number, platform = process.platform): Promise<string[]> {
+  const manager = MANAGERS[platform]
+  if (!manager) {
+    throw new Error('Running as a service is supported on macOS and Linux. Elsewhere, start it with `quillmap up`.')
+  }
+  if (!(port > 0 && port < 65536)) throw new Error('The port must be a number from 1 to 65535.')
+  const log = home('server.log')
+  mkdirSync(home(), { recursive: true })
+  const stopped = await stopEngine(findEngine())
+
+  const file = manager.file()
+  const command = [process.execPath, SELF_PATH, 'up', '--port', String(port)]
+  mkdirSync(dirname(file), { recursive: true })
+  writeWhole(file, manager.text({ command, env: environment(port), folder: homedir(), log }))
+  await manager.load()
+  return [
+    ...stopped,
+    `Installed ${file}. Quillo now starts at login and restarts if it stops.`,
+    `It serves http://localhost:${port}; its log is ${log}.`,
+  ]
+}
+
+export async function uninstallService(platform = process.platform): Promise<string> {
+  const manager = MANAGERS[platform]
+  if (!manager) return 'Running as a service is supported on macOS and Linux.'
+  await manager.unload()
+  const file = manager.file()
+  if (!existsSync(file)) return "The Quillo service isn't installed."
+  rmSync(file)
+  await manager.forget()
+  return `Removed ${file} and stopped the service.`
+}
+
+export async function serviceStatus(platform = process.platform): Promise<string> {
+  const manager = MANAGERS[platform]
+  if (manager && existsSync(manager.file())) return manager.state()
+  return 'Not installed. Run `quillmap service install` to keep Quillo running in the background.'
+}
+
+/** The service runs outside of the person's shell, yet has to find git and the agents' programs. */
+function environment(port: number): Record<string, string> {
+  const { PATH, QUILLMAP_HOME } = process.env
+  return {
+    PATH: PATH || USUAL_PATH,
+    QUILLMAP_SERVICE: '1',
+    QUILLMAP_PORT: String(port),
+    ...(isDesktopProgram() && { ELECTRON_RUN_AS_NODE: '1' }),
+    ...(QUILLMAP_HOME && { QUILLMAP_HOME }),
+  }
+}
+
+/** Ends an engine that somebody started by hand: it holds the port that the service needs. */
+async function stopEngine(engine: RunningEngine | undefined): Promise<string[]> {
+  if (!engine?.pid || engine.pid === process.pid || !(await answers(engine))) return []
+  const { pid } = engine
+  process.kill(pid, 'SIGTERM')
+  const deadline = Date.now() + END_MS
+  while (isRunning(pid)) {
+    if (Date.now() > deadline) throw new Error(`The Quillo that is running (pid ${pid}) doesn't stop. Stop it first.`)
+    await wait(LOOK_AGAIN_MS)
+  }
+  return [`Stopped the Quillo that was already running (pid ${pid}) so the service can take over.`]
+}
+
+/** Whether this is an engine still: its state file outlives it, and its process id may belong to another program by now. */
+async function answers(engine: RunningEngine): Promise<boolean> {
+  try {
+    return (await getFromEngine(engine, '/api/sessions', ANSWER_MS)).status === 200
+  } catch {
+    return false
+  }
+}
+
+async function run(command: string, ...args: string[]): Promise<void> {
+  const { ok, reason } = await runProgram(command, args)
+  if (!ok) throw new Error(`${command} refused: ${reason}`)
+}
+
+const domain = () => `gui/${process.getuid?.()}`
