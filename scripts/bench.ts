@@ -20,6 +20,7 @@ import { type BenchInput, makeInput } from './bench/input.ts'
 import { diffOfLongChange } from './bench/long-change.ts'
 import { changeShown, litMap } from './bench/map.ts'
 import { changeInShell, listInPage, pageMemory } from './bench/page.ts'
+import { paletteKey } from './bench/palette.ts'
 import { recording } from './bench/recording.ts'
 import { idleRound, roundAfterEdit } from './bench/rounds.ts'
 import type { Row } from './bench/row.ts'
@@ -57,6 +58,7 @@ const ROWS = [
   listInPage,
   changeInShell,
   treeCursor,
+  paletteKey,
   changeShown,
   litMap,
 ]

@@ -26,6 +26,16 @@ const layer: Layer = {
 export function startSheet(): void {
   on('click', '#cbsheet', (veil, { target }) => (target === veil ? closeSheet() : 'pass'))
   on('click', '#cbsheetClose', closeSheet)
+  on('click', ':is(#atlasView, #cbsheet) [data-peek]', (place, { target }) => {
+    // A written rule may have links in it.
+    if ((target as Element).closest('a[href]')) return 'pass'
+    void peekRepoFile(place.dataset.peek!)
+  })
+  on('keydown', '#atlasView .cbrule', (rule, event) => {
+    if (event.target !== rule || !['Enter', ' '].includes((event as KeyboardEvent).key)) return 'pass'
+    event.preventDefault()
+    void peekRepoFile(rule.dataset.peek!)
+  })
 }
 
 function openCodebaseSheet(title: Html | string, body: Html): void {
@@ -73,7 +83,7 @@ function placeHtml(place: string, word: string): Html {
 }
 
 /** Shows the lines around a place, which is a path, mostly with ":" and a line behind it. */
-export async function peekRepoFile(place: string): Promise<void> {
+async function peekRepoFile(place: string): Promise<void> {
   const [, path = place, number = '1'] = /^(.*):(\d+)$/.exec(place) ?? []
   const line = Number(number)
   const query = new URLSearchParams({ repo: currentRepo() ?? '', path })

@@ -10,7 +10,7 @@ import { html } from '../../kit/html.ts'
 import { copyText, toast } from '../../kit/toast.ts'
 import { rescan } from '../rescan.ts'
 import { overviewHtml, profileText } from './page-view.ts'
-import { openTableSheet, peekRepoFile, startSheet } from './sheet.ts'
+import { openTableSheet, startSheet } from './sheet.ts'
 import { overview } from './state.ts'
 import { nextSort, type TableKey } from './table-order.ts'
 
@@ -40,7 +40,6 @@ export function startCodebase(): void {
   })
   on('click', '#rescan', () => void rescan(currentRepo()!))
   on('click', '#atlasView [data-table]', ({ dataset }) => openTableSheet(dataset.table!))
-  on('click', ':is(#atlasView, #cbsheet) [data-peek]', ({ dataset }) => void peekRepoFile(dataset.peek!))
   on('click', '#stackMore', () => document.querySelector('[data-cb=stack]')?.scrollIntoView({ block: 'start' }))
 }
 

@@ -32,11 +32,13 @@ export function rankItems(items: readonly PaletteItem[], query: string, recent: 
     const found = main ?? secondMatch(item, query)
     if (!found) continue
     const score = found.score - (item.dim ? DIM : 0)
-    const ranked = { item, hits: found.hits, score, used: used.get(item.id) ?? NEVER_USED }
     const gaps = main ? gapsIn(main.hits) : undefined
     if (gaps !== undefined && gaps <= 1) tight++
-    keepBest(all, ranked)
-    if (gaps === undefined || gaps <= 2) keepBest(close, ranked)
+    for (const best of gaps === undefined || gaps <= 2 ? [all, close] : [all]) {
+      // Most of thousands of items end here.
+      if (best.length === MOST && score < best[MOST - 1]!.score) continue
+      keepBest(best, { item, hits: found.hits, score, used: used.get(item.id) ?? NEVER_USED })
+    }
   }
   return tight >= 2 ? close : all
 }

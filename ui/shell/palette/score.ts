@@ -5,6 +5,7 @@ export interface FuzzyMatch {
 }
 
 const NONE: FuzzyMatch = { score: 0, hits: [] }
+const BLANK = 32
 const BEFORE_WORD = /[\s/._:-]/
 
 /**
@@ -16,12 +17,14 @@ export function fuzzyScore(text: string, query: string): FuzzyMatch | null {
   const lower = text.toLowerCase()
   const wanted = query.toLowerCase()
   const hits: number[] = []
-  let last = -2
+  let from = 0
+  // By character codes, like the score: this runs for thousands of paths at each key.
   for (let at = 0; at < wanted.length; at++) {
-    if (wanted[at] === ' ') continue
-    last = lower.indexOf(wanted[at]!, Math.max(0, last + 1))
-    if (last < 0) return null
-    hits.push(last)
+    const code = wanted.charCodeAt(at)
+    if (code === BLANK) continue
+    while (from < lower.length && lower.charCodeAt(from) !== code) from++
+    if (from === lower.length) return null
+    hits.push(from++)
   }
   return { score: scoreOf(text, hits), hits }
 }
@@ -38,8 +41,9 @@ function scoreOf(text: string, hits: readonly number[]): number {
 }
 
 function beginsWord(text: string, at: number): boolean {
-  const before = text[at - 1]
-  if (before === undefined || BEFORE_WORD.test(before)) return true
-  const here = text[at]!
-  return before >= 'a' && before <= 'z' && here >= 'A' && here <= 'Z'
+  if (at === 0) return true
+  const before = text.charCodeAt(at - 1)
+  const here = text.charCodeAt(at)
+  const isSmallLetter = before >= 97 && before <= 122
+  return isSmallLetter ? here >= 65 && here <= 90 : BEFORE_WORD.test(text[at - 1]!)
 }
