@@ -1,11 +1,13 @@
 import { currentRepo } from '../../core/changes.ts'
 import { type Layer, openLayer, placeAbove } from '../../core/layers.ts'
-import { exportedPage, listFlags } from '../../core/state.ts'
+import { exportedPage, layoutState, listFlags } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
+import { isOverlay } from '../layout/sizes.ts'
+import { toggleSidebar } from '../layout/start.ts'
 import { folderName } from '../rescan.ts'
 import { startReview } from './reviews.ts'
 
@@ -40,6 +42,8 @@ const layer: Layer = {
 
 /** Opens the form for the review of a branch or pull request, with the focus in its field. */
 export function openReviewForm(): void {
+  // In a narrow window the form comes with the sidebar.
+  if (isOverlay(innerWidth) && !layoutState.navOverlayOpen) toggleSidebar()
   listFlags.reviewMenu = true
   drawReviewForm()
   openLayer(layer)
