@@ -9,7 +9,6 @@ import { repoArg } from './repo-arg.ts'
 /** Starting a browser takes its time. */
 const ANSWER_MS = 60_000
 const TRIES = 10
-const TRY_AGAIN_MS = 500
 
 interface Answer {
   ok: boolean
@@ -17,7 +16,7 @@ interface Answer {
 }
 
 /** Opens a page in the agents' browser, shown on this worktree. */
-export async function open(args: Args): Promise<void> {
+export async function open(args: Args, tryAgainMs = 500): Promise<void> {
   const [url] = args.rest
   if (!url || !/^https?:\/\//.test(url)) throw new Refusal('usage: quillmap open <http(s) url> [repo]')
   const worktree = repoArg(args, 1)
@@ -30,7 +29,7 @@ export async function open(args: Args): Promise<void> {
 
   let opened: Answer
   try {
-    opened = await openTab(call, url, worktree)
+    opened = await openTab(call, url, worktree, tryAgainMs)
   } catch {
     throw new Refusal(`Quillo isn't running on http://127.0.0.1:${engine.port}. Start it with: quillmap up`)
   }
@@ -44,6 +43,7 @@ async function openTab(
   call: (path: string, data?: object) => Promise<Answer>,
   url: string,
   worktree: string,
+  tryAgainMs: number,
 ): Promise<Answer> {
   const tryOnce = () => call(`/api/browser/new?s=${sessionId(worktree)}`, { url })
   await call('/api/browser/start')
@@ -52,7 +52,7 @@ async function openTab(
   // The engine may not have seen this worktree yet.
   await call('/api/notify', { cwd: worktree })
   for (let n = 0; n < TRIES && !opened.ok; n++) {
-    await wait(TRY_AGAIN_MS)
+    await wait(tryAgainMs)
     opened = await tryOnce()
   }
   return opened

@@ -1,0 +1,82 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { playProgram } from '../../test/support/programs.ts'
+import { scratchHome } from '../../test/support/scratch.ts'
+import { SELF_PATH } from '../agents/launcher.ts'
+import { findEngine } from '../base/engine-client.ts'
+import { home } from '../base/home.ts'
+import { writeJson } from '../base/json-file.ts'
+import { isRunning } from '../base/processes.ts'
+import { installService, serviceStatus, uninstallService } from './service.ts'
+
+let folder: string
+beforeEach(() => {
+  folder = scratchHome()
+})
+
+/** A process of its own, which ends with the test. */
+function start(...args: string[]) {
+  const child = spawn(process.execPath, args, { stdio: 'ignore', cwd: folder })
+  onTestFinished(() => void child.kill('SIGKILL'))
+  return child
+}
+
+test('takes over from an engine that was started by hand, and leaves nothing behind', async () => {
+  const calls = playProgram('systemctl', `if (process.argv[3] === 'is-active') console.log('inactive')`)
+  const words = () => calls().map(({ args }) => args.join(' '))
+  const engine = start(SELF_PATH, 'up', '--port', '0')
+  const ended = once(engine, 'exit')
+  await vi.waitFor(() => expect(findEngine()?.pid).toBe(engine.pid), 10_000)
+
+  const unit = join(folder, '.config/systemd/user/quillmap.service')
+  expect(await installService(4400, 'linux')).toEqual([
+    `Stopped the Quillo that was already running (pid ${engine.pid}) so the service can take over.`,
+    `Installed ${unit}. Quillo now starts at login and restarts if it stops.`,
+    `It serves http://localhost:4400; its log is ${home('server.log')}.`,
+  ])
+  expect(await ended).toEqual([0, null])
+  expect(words()).toEqual(['--user daemon-reload', '--user enable --now quillmap.service'])
+  expect(readFileSync(unit, 'utf8')).toContain(`
+Environment="PATH=${process.env.PATH}"
+Environment="QUILLMAP_SERVICE=1"
+Environment="QUILLMAP_PORT=4400"
+Environment="QUILLMAP_HOME=${home()}"
+WorkingDirectory=${folder}
+`)
+  expect(await serviceStatus('linux')).toBe('Installed, but inactive. Check ~/.quillmap/server.log.')
+
+  expect(await uninstallService('linux')).toBe(`Removed ${unit} and stopped the service.`)
+  expect(existsSync(unit)).toBe(false)
+  expect(await uninstallService('linux')).toBe("The Quillo service isn't installed.")
+  expect(await serviceStatus('linux')).toMatch('Not installed.')
+})
+
+test('leaves a process alone that only has the number of an engine that is gone', async () => {
+  const calls = playProgram(
+    'launchctl',
+    `if (process.argv[2] === 'print') console.log('state = running\\n\\tpid = 71')`,
+  )
+  const other = start('-e', 'setInterval(() => {}, 1000)')
+  writeJson(home('server.json'), { port: 1, token: 'old', pid: other.pid })
+
+  expect(await installService(4400, 'darwin')).toHaveLength(2)
+  expect(isRunning(other.pid!)).toBe(true)
+  expect(await serviceStatus('darwin')).toBe('Installed and running (pid 71).')
+  const [unload, load] = calls().map(({ args }) => args)
+  const domain = `gui/${process.getuid?.()}`
+  const file = join(folder, 'Library/LaunchAgents/com.example.quillmap.plist')
+  expect([unload, load]).toEqual([
+    ['bootout', `${domain}/com.example.quillmap`],
+    ['bootstrap', domain, file],
+  ])
+})
+
+test('says why it could not be installed', async () => {
+  playProgram('systemctl', `console.error('Failed to connect to bus'); process.exit(1)`)
+  await expect(installService(4400, 'linux')).rejects.toThrow('Failed to connect to bus')
+  await expect(installService(4400, 'win32')).rejects.toThrow('supported on macOS and Linux')
+  await expect(installService(0, 'linux')).rejects.toThrow('The port must be')
+})

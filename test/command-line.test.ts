@@ -1,0 +1,79 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import type { SavedAnalysis, SavedWorkspace } from '../common/records/saved-page.ts'
+import { Account } from '../src/account/account.ts'
+import { SELF_PATH } from '../src/agents/launcher.ts'
+import { runProgram } from '../src/base/programs.ts'
+import { add } from '../src/comments/comments.ts'
+import { playAccountBackend } from './support/account-backend.ts'
+import { startEngine } from './support/engine.ts'
+import { playProgram } from './support/programs.ts'
+import { runGit, scratchFolder, scratchHome, scratchRepo, writeFiles } from './support/scratch.ts'
+
+/** Runs the built program and gives what it prints. */
+async function quillmap(cwd: string, ...args: string[]): Promise<string> {
+  const { stdout, stderr } = await runProgram(process.execPath, [SELF_PATH, ...args], { cwd })
+  return stdout + stderr
+}
+
+/** What a saved page holds in place of an engine. */
+function dataOf<T>(file: string): T {
+  const [, data = ''] = /window\.__QUILLMAP__ = (.*);<\/script>/.exec(readFileSync(file, 'utf8')) ?? []
+  return JSON.parse(data) as T
+}
+
+test('saves one change, or all of a repository without a word of this machine, and waits for nobody', async () => {
+  playProgram('gh', 'setTimeout(() => {}, 15_000)')
+  const repo = scratchRepo({ 'a.ts': 'export const a = 1\n' })
+  runGit(repo, 'checkout', '--quiet', '-b', 'next')
+  writeFiles(repo, { 'a.ts': 'export const a = 2\n' })
+  add(repo, { text: 'Why two?' })
+  const out = scratchFolder()
+  const [one, all] = [join(out, 'one.html'), join(out, 'all.html')]
+
+  expect(await quillmap(repo, 'export', '--out', one)).toBe(`wrote ${one}\n`)
+  expect(dataOf<SavedAnalysis>(one)).toMatchObject({ repoPath: repo, comments: [{ text: 'Why two?' }] })
+
+  const started = Date.now()
+  const said = await quillmap(repo, 'export', '--workspace', '--agents', 'next=Codex,=x,y=', '--out', all)
+  expect(said).toBe(`wrote ${all} (1 sessions)\n`)
+  expect(Date.now() - started).toBeLessThan(10_000)
+  const [work] = dataOf<SavedWorkspace>(all).sessions
+  expect(work).toMatchObject({ branch: 'next', agent: 'Codex', comments: [{ text: 'Why two?' }] })
+  expect(work?.analysis).toHaveProperty('files.length', 1)
+  expect(readFileSync(all, 'utf8')).not.toContain(repo)
+})
+
+test('checks a branch out for review, and says where to read it', async () => {
+  scratchHome()
+  const colleague = scratchRepo({ a: 'a' })
+  runGit(colleague, 'branch', 'feature/pay')
+  const own = join(scratchFolder(), 'app')
+  runGit(colleague, 'clone', '--quiet', colleague, own)
+  const ready = /^Fetching feature\/pay…\nReady: feature\/pay \([0-9a-f]{8}\)\n {2}checked out in .*\n/
+  const alone = await quillmap(own, 'review', 'feature/pay')
+  expect(alone).toMatch(ready)
+  expect(alone).toMatch(/Start the app with `quillmap up --open` to review it\.\n$/)
+
+  const { url } = await startEngine({ repos: [own] })
+  expect(await quillmap(own, 'review', 'feature/pay')).toMatch(`Open ${url} — it has its own tab.\n`)
+  expect(await quillmap(own, 'review', 'none')).toMatch(/^Fetching none…\n[^\n]+\n$/)
+})
+
+test('says who is signed in, also when the backend is out of reach', async () => {
+  const folder = scratchHome()
+  const backend = await playAccountBackend()
+  vi.stubEnv('QUILLMAP_SUPABASE_URL', backend.url)
+  vi.stubEnv('QUILLMAP_SUPABASE_KEY', backend.key)
+  expect(await quillmap(folder, 'account')).toBe('Not signed in. Open Quillo to sign in.\n')
+  const email = 'ada@example.com'
+  const account = new Account()
+  await account.requestCode({ email, mode: 'signup', firstName: 'Ada', lastName: 'Lovelace', redirectTo: '' })
+  await account.verify(email, backend.mail.code)
+  expect(await quillmap(folder, 'account')).toBe(`Ada Lovelace <${email}>\n`)
+  backend.trouble('/rest/v1/profiles', { status: 500 })
+  expect(await quillmap(folder, 'account')).toBe(
+    `Ada Lovelace <${email}>\n(offline: this is the last state Quillo saw)\n`,
+  )
+})
