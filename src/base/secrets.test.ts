@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest'
+import { HIDDEN, hideSecrets, isSecretFile, secretOn } from './secrets.ts'
+
+// Keys are put together here: whole ones would set off every scanner that reads this repository.
+const mixed = (length: number) => 'a1B2c3D4e5F6g7H8'.repeat(5).slice(0, length)
+const armour = (word: string, kind = 'RSA PRIVATE KEY') => `-----${word} ${kind}-----`
+
+test('tells files that hold secrets by their names', () => {
+  const secret = ['.env', 'api/.env.local', '.ENV.production', '.envrc', 'secrets.yaml', 'credentials.prod.json']
+  const more = ['.aws/credentials', 'tls/server.pem', 'id_ed25519.pub', 'main.tfvars.json', '.npmrc']
+  const open = [
+    '.env.example',
+    '.env.local.sample',
+    '.env.dist',
+    'secrets.go',
+    'credentials.py',
+    '.env/readme.md',
+    'key',
+  ]
+  expect([...secret, ...more, ...open].filter(isSecretFile)).toEqual([...secret, ...more])
+})
+
+test.each([
+  ['live', `AKIA${'A1B2C3D4'.repeat(2)}`],
+  ['live', `ghp_${mixed(30)}`],
+  ['live', `github_pat_${mixed(22)}`],
+  ['live', `glpat-${mixed(20)}`],
+  ['live', `sk-ant-${mixed(20)}`],
+  ['live', `rk_live_${mixed(16)}`],
+  ['test', `sk_test_${mixed(16)}`],
+  ['live', `whsec_${mixed(20)}`],
+  ['live', `xoxb-${mixed(10)}`],
+  ['live', `hooks.slack.com/services/T0/B0/${mixed(8)}`],
+  ['live', `sbp_${'0123abcd'.repeat(5)}`],
+  ['live', `sb_secret_${mixed(20)}`],
+  ['live', `AIza${mixed(35)}`],
+  ['live', `GOCSPX-${mixed(20)}`],
+  [undefined, `ya29.${mixed(20)}`],
+  [undefined, `eyJ${mixed(8)}.eyJ${mixed(8)}.${mixed(8)}`],
+  ['live', armour('BEGIN')],
+])('knows the format (%s) of %s', (kind, key) => {
+  expect(hideSecrets(`call("${key}", 1)`)).toBe(`call("${HIDDEN}", 1)`)
+  expect(secretOn(`call("${key}", 1)`)).toBe(kind)
+})
+
+test.each([
+  [`Authorization: Bearer ${mixed(16)}`, `Authorization: Bearer ${HIDDEN}`],
+  ['Bearer some-words-joined-by-hyphens', ''],
+  [`postgres://ann:hunter2@db/shop`, `postgres://ann:${HIDDEN}@db/shop`],
+  [`redis://:hunter2@cache`, `redis://:${HIDDEN}@cache`],
+  ['postgres://ann:password@db and mysql://ann:$DB_PASSWORD@db and amqp://ann:%(word)s@queue', ''],
+  [`{ "api-key": "${mixed(12)}" }`, `{ "api-key": "${HIDDEN}" }`],
+  [`const dbPassword = '${mixed(12)}'`, `const dbPassword = '${HIDDEN}'`],
+  [`:auth_token => \`${mixed(12)}\``, `:auth_token => \`${HIDDEN}\``],
+  [`'url:' token = '${mixed(12)}'`, `'url:' token = '${HIDDEN}'`],
+  [`token = '${mixed(11)}'; token = 'onlyLettersHere'; token = 'lettersAndDigit7'`, ''],
+  [`token = 'has a ${mixed(12)}'; token = 'example${mixed(12)}'; token = 'urn:ietf:params:oauth2'`, ''],
+  [`tokenType = '${mixed(12)}'; secretUrl = '${mixed(12)}'; tokenExpiry = '${mixed(12)}'`, ''],
+  [`export API_TOKEN=${mixed(12)} # mine`, `export API_TOKEN=${HIDDEN} # mine`],
+  [`FOO=TOKEN=${mixed(12)}`, `FOO=TOKEN=${HIDDEN}`],
+  [`API_TOKEN = settings.apiToken2Value; API_TOKEN=read2('Token'); TOKEN_ID=${mixed(12)}; api_token=${mixed(12)}`, ''],
+  // An empty text: nothing is hidden.
+])('hides values by what they are for: %s', (text, hidden) => {
+  expect(hideSecrets(text)).toBe(hidden || text)
+  expect(hideSecrets(hidden || text)).toBe(hidden || text)
+})
+
+test('hides a private key with all its lines, also when its end is missing', () => {
+  const body = `+${mixed(64)}\n+${mixed(16)}`
+  expect(hideSecrets(`a\n+${armour('BEGIN')}\n${body}\n+short\n+${armour('END')}\nb`)).toBe(`a\n+${HIDDEN}\nb`)
+  expect(hideSecrets(`+${armour('BEGIN')}\n${body}\n${mixed(15)}\n`)).toBe(`+${HIDDEN}\n${mixed(15)}\n`)
+  expect(hideSecrets(`${armour('BEGIN', 'PGP PRIVATE KEY BLOCK')}\nVersion: 1\n\n${mixed(64)}`)).toBe(HIDDEN)
+  expect(hideSecrets(`${armour('BEGIN')}\n\nplain text`)).toBe(`${HIDDEN}\n\nplain text`)
+})
+
+test('no line takes long, whoever wrote it', () => {
+  const start = performance.now()
+  for (const part of ['eyJ', 'token-', 'TOKEN', 'a.', "token='a", 'a://a:', armour('BEGIN'), 'Ab1/'])
+    hideSecrets(part.repeat(50_000 / part.length))
+  expect(performance.now() - start).toBeLessThan(5000)
+})
