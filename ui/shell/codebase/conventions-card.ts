@@ -22,13 +22,14 @@ function conventionRowHtml(convention: Convention, query: Query): Html {
   const key = `conv:${id}`
   const open = overview.openRows.has(key)
   const [first] = variants
+  const usual = established ?? first?.label
   const count = first?.count ?? 0
   const share = Math.round((100 * count) / (total || 1))
   const [rule] = rules
   return html`${foldHtml(
     key,
     open,
-    html`<span class="cut">${markedName(query, label)}</span><b class="cut">${established ?? first?.label}</b><i class="share" data-tip="${share}% of ${grouped(total)}"><i style="width:${share}%"></i></i><small>×${grouped(count)}</small>`,
+    html`<span class="cut" title="${label}">${markedName(query, label)}</span><b class="cut" title="${usual}">${usual}</b><i class="share" data-tip="${share}% of ${grouped(total)}"><i style="width:${share}%"></i></i><small>×${grouped(count)}</small>`,
   )}${open && variants.map(variantHtml)}${
     open &&
     rule &&
