@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { MainUpdate } from '../../../common/records/work.ts'
-import { playEngine } from '../../../test/support/page.ts'
-import { workItem } from '../../../test/support/work-item.ts'
+import { openSavedPage, playEngine } from '../../../test/support/page.ts'
+import { sampleChange } from '../../../test/support/sample-change.ts'
+import { listReply, workItem } from '../../../test/support/work-item.ts'
 import { updateText } from './fetch-main.ts'
 
 const update = (repo: string, more: Partial<MainUpdate> = {}) => ({
@@ -56,4 +57,25 @@ test('another base is picked from those the engine offers, and given back', asyn
   await base.click()
   await page.getByRole('menuitemradio', { name: 'main 1 commit ahead' }).click()
   await page.getByText('Couldn’t change the base').waitFor()
+})
+
+test('"changed since viewed" opens a file, also when only a tool has written it', async () => {
+  const a = workItem('a')
+  const text = JSON.stringify(sampleChange()).replaceAll('src/repositories/order', 'dist/order')
+
+  const { page } = await playEngine([a], {
+    answers: {
+      '/api/sessions': listReply([a], { viewed: { a: { 'dist/orderRepository.ts': 'before', 'gone.ts': 'before' } } }),
+      '/api/analysis': { ...JSON.parse(text), version: 1 },
+    },
+  })
+  await page.getByRole('button', { name: '1 changed since viewed' }).click()
+  await page.locator('#phead').getByText('orderRepository.ts').waitFor()
+})
+
+test('a saved page offers nothing that needs an engine', async () => {
+  const page = await openSavedPage({ ...sampleChange(), comments: [] })
+  await page.getByText('8 files +29 −1').waitFor()
+  const buttons = page.locator('header, #sessmenu, #sidemore').getByRole('button')
+  expect(await buttons.evaluateAll((all) => all.map((button) => button.id))).toEqual(['changeMenuBtn', ''])
 })
