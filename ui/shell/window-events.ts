@@ -1,5 +1,5 @@
 import { ports } from '../core/ports.ts'
-import { openReviewForm } from './changes/start.ts'
+import { openReviewForm } from './changes/review-form.ts'
 import { toggleKeySheet } from './keys/start.ts'
 import { togglePanel, toggleSidebar } from './layout/start.ts'
 import { openFromOutside } from './notices/notify.ts'

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { WorkItem } from '../../../common/records/work.ts'
-import { type PlayedEngine, playEngine } from '../../../test/support/page.ts'
+import { playEngine } from '../../../test/support/page.ts'
+import type { PlayedEngine } from '../../../test/support/played-engine.ts'
 import { listReply, workItem } from '../../../test/support/work-item.ts'
 
 const rowIds = ({ page }: PlayedEngine) =>

@@ -9,8 +9,6 @@ import { openChange } from './open-change.ts'
 import { drawReviewForm, startReviewForm } from './review-form.ts'
 import { startReviews } from './reviews.ts'
 
-export { openReviewForm } from './review-form.ts'
-
 /** The list of changes in the sidebar, and what belongs to it at the sidebar's foot. */
 export function startChanges(): void {
   fill('shell', { openChange })

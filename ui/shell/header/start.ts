@@ -17,8 +17,6 @@ import { copyFilePath, requestOpenInEditor } from './change-actions.ts'
 import { changeEntries, codebaseEntries, menuButton, startChangeMenu } from './change-menu.ts'
 import { factsView, startFacts } from './facts.ts'
 
-export { refreshChange } from './change-actions.ts'
-
 const MENU_WIDTH = 240
 
 /** The header over the map: which change is open, how it stands, and what can be done with it as a whole. */

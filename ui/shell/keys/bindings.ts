@@ -1,7 +1,7 @@
 import { canWalk, changeOpen, currentChange } from '../../core/changes.ts'
 import { ports } from '../../core/ports.ts'
 import { desktop, exportedPage, pageState } from '../../core/state.ts'
-import { openReviewForm } from '../changes/start.ts'
+import { openReviewForm } from '../changes/review-form.ts'
 import { openCodebaseFind, showWholeCard, stepCard } from '../codebase/start.ts'
 import {
   focusList,
@@ -14,7 +14,7 @@ import {
 } from '../files/cursors.ts'
 import { cycleChanges } from '../files/cycle.ts'
 import { filesShown } from '../files/side-prefs.ts'
-import { refreshChange } from '../header/start.ts'
+import { refreshChange } from '../header/change-actions.ts'
 import { togglePanel, toggleSidebar } from '../layout/start.ts'
 import { mapShown } from '../map-shown.ts'
 import { wrapAsCode } from '../moves/code-marks.ts'

@@ -14,7 +14,7 @@ import {
 import { capitalize } from '../../kit/text.ts'
 import { copyText, toast } from '../../kit/toast.ts'
 import { archiveChanges, restoreChanges } from '../bookkeeping.ts'
-import { openReviewForm } from '../changes/start.ts'
+import { openReviewForm } from '../changes/review-form.ts'
 import { adoptProfile } from '../codebase/start.ts'
 import { copyFilePath, refreshChange, requestOpenInEditor, selectedFile } from '../header/change-actions.ts'
 import { fetchMain } from '../header/fetch-main.ts'
