@@ -1,4 +1,6 @@
-export type FeedbackKind = 'bug' | 'idea' | 'confusing' | 'love'
+import type { FEEDBACK_KINDS } from '../feedback-kinds.ts'
+
+export type FeedbackKind = (typeof FEEDBACK_KINDS)[number]
 
 /** A note to the makers. The engine sends on only what is sound. */
 export interface FeedbackReport {

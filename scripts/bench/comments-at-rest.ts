@@ -43,7 +43,7 @@ async function withAgents({ busy, folder, worktrees }: BenchInput): Promise<Agen
     noteTranscript(agent, transcript)
     save(path, commentsOf(120, agent.key))
   }
-  const host = { ws, persist: false, usage: { capture() {} }, send() {} }
+  const host = { ws, persist: false, usage: { capture: () => false }, send() {} }
   return createAgentBridge(host, { answersSince: '' })
 }
 

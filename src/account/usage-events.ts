@@ -1,10 +1,196 @@
-/** Tells the makers which parts people use. No service is configured, so nothing is kept and nothing leaves the machine. */
+import { randomUUID } from 'node:crypto'
+import type { Person } from '../../common/records/account.ts'
+import type { EventDetails, UsageEvent } from '../../common/usage-events.ts'
+import { USAGE_SERVICE } from '../base/build-settings.ts'
+import { home } from '../base/home.ts'
+import { readJson, writeJson } from '../base/json-file.ts'
+import { readConfig } from '../base/settings.ts'
+import { type AppInfo, appInfo } from './app-info.ts'
+import { cleanUsage, type UsageProperties, type UsageSource } from './clean-usage.ts'
+import { uuidv7 } from './uuid7.ts'
+
+export interface UsageOptions {
+  enabled?: boolean
+  /** The makers' project with the usage service; nothing is sent without one. */
+  key?: string
+  host?: string
+  /** Whether the person doesn't want to share; asked at every event. */
+  off?: () => boolean
+  who?: () => Person | null
+  file?: string
+  app?: AppInfo
+  /** How long events wait for others to be sent with. */
+  delayMs?: number
+  now?: () => number
+  fetch?: typeof fetch
+}
+
+/** What `usage.json` keeps. */
+interface UsageState {
+  /** Names this install. */
+  installId?: string
+  /** The person that the install was last tied to. */
+  identified?: string
+  /** The version that last ran. */
+  lastVersion?: string
+}
+
+interface QueuedEvent {
+  event: string
+  distinct_id: string
+  timestamp: string
+  properties: object
+}
+
+const MOST_WAITING = 100
+const ENOUGH_TO_SEND = 20
+const SEND_MS = 10_000
+// The usage service's own rule.
+const SESSION_MS = 30 * 60 * 1000
+const ID = /^[\da-f-]{36}$/
+
+/** Whether the person turned usage events off, in the environment or in the settings. */
+export function usageIsOff(): boolean {
+  return /^(?:off|0|false|no)$/i.test(process.env.QUILLMAP_USAGE ?? '') || readConfig().usageOff === true
+}
+
+/**
+ * Tells the makers which parts people use: events from a fixed list, in batches. What can't be sent is dropped, and nobody
+ * hears of it but the log.
+ */
 export class UsageEvents {
-  /** Queues an event; false when it was not taken. */
-  capture(_event: string, _properties: Record<string, string | number> = {}): boolean {
-    return false
+  readonly #enabled: boolean
+  readonly #options: Required<Omit<UsageOptions, 'enabled' | 'app'>>
+  readonly #app: () => AppInfo
+  #queue: QueuedEvent[] = []
+  #timer: NodeJS.Timeout | undefined
+  #failed = false
+  #session: { id: string; last: number } | undefined
+
+  constructor(options: UsageOptions = {}) {
+    const { enabled = true, key = USAGE_SERVICE.key, host = USAGE_SERVICE.host, app } = options
+    this.#enabled = enabled && key !== ''
+    this.#options = {
+      key,
+      host: host.replace(/\/$/, ''),
+      off: options.off ?? usageIsOff,
+      who: options.who ?? (() => null),
+      file: options.file ?? home('usage.json'),
+      delayMs: options.delayMs ?? 10_000,
+      now: options.now ?? Date.now,
+      fetch: options.fetch ?? fetch,
+    }
+    this.#app = () => app ?? appInfo()
+    if (this.#enabled) this.#noteVersion()
   }
 
-  /** Sends what waits. */
-  async flush(): Promise<void> {}
+  /** Queues an event; false when it was not taken. Of what the page sends, only what the list allows counts. */
+  capture<E extends UsageEvent>(event: E, ...details: EventDetails<E>): boolean
+  capture(event: string, properties: unknown, from: 'page'): boolean
+  capture(event: string, properties?: unknown, from: UsageSource = 'engine'): boolean {
+    if (!this.#enabled || this.#options.off()) return false
+    const clean = cleanUsage(event, properties, from)
+    if (!clean || this.#queue.length >= MOST_WAITING) return false
+    const installId = this.#installId()
+    const person = this.#options.who()
+    const personId = person?.id && ID.test(person.id) ? person.id : undefined
+    if (person && personId && this.#state().identified !== personId) {
+      this.#push('$identify', personId, { $anon_distinct_id: installId, $set: nameOf(person) })
+      this.#save({ identified: personId })
+    }
+    this.#push(event, personId ?? installId, clean)
+    return true
+  }
+
+  /** Has later events count for a fresh install, so that the next person to sign in isn't taken for the last one. */
+  reset(): void {
+    if (!this.#enabled) return
+    this.#save({ installId: randomUUID(), identified: undefined })
+    this.#session = undefined
+  }
+
+  /** Sends what waits, in one request, and returns when that has ended. */
+  async flush(): Promise<void> {
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+    const batch = this.#queue
+    this.#queue = []
+    const { host, key, off, fetch } = this.#options
+    if (batch.length === 0 || off()) return
+    try {
+      const answer = await fetch(`${host}/batch/`, {
+        method: 'POST',
+        headers: { 'content-type': 'application/json' },
+        body: JSON.stringify({ api_key: key, batch }),
+        signal: AbortSignal.timeout(SEND_MS),
+      })
+      await answer.body?.cancel()
+      if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
+      this.#failed = false
+    } catch (error) {
+      if (!this.#failed) console.log(`[quillmap] usage events not sent: ${(error as Error).message}`)
+      this.#failed = true
+    }
+  }
+
+  #push(event: string, id: string, own: UsageProperties | object): void {
+    const now = this.#options.now()
+    const { version, os, osVersion, arch, channel, build } = this.#app()
+    const properties = {
+      ...own,
+      distinct_id: id,
+      $session_id: this.#sessionId(now),
+      $lib: 'quillo',
+      $lib_version: version,
+      $app_version: version,
+      $os: os,
+      ...(osVersion && { $os_version: osVersion }),
+      arch,
+      channel,
+      build,
+    }
+    this.#queue.push({ event, distinct_id: id, timestamp: new Date(now).toISOString(), properties })
+    if (this.#queue.length >= ENOUGH_TO_SEND) void this.flush()
+    else this.#timer ??= setTimeout(() => void this.flush(), this.#options.delayMs).unref()
+  }
+
+  #sessionId(time: number): string {
+    const running = this.#session && time - this.#session.last <= SESSION_MS
+    const id = running ? this.#session!.id : uuidv7(time)
+    this.#session = { id, last: time }
+    return id
+  }
+
+  #installId(): string {
+    const { installId } = this.#state()
+    if (typeof installId === 'string' && ID.test(installId)) return installId
+    const fresh = randomUUID()
+    this.#save({ installId: fresh })
+    return fresh
+  }
+
+  #noteVersion(): void {
+    const { lastVersion } = this.#state()
+    const { version } = this.#app()
+    if (lastVersion === version) return
+    if (lastVersion) this.capture('app updated', { from: lastVersion })
+    this.#save({ lastVersion: version })
+  }
+
+  #state(): UsageState {
+    return readJson<UsageState>(this.#options.file, {})
+  }
+
+  #save(patch: UsageState): void {
+    try {
+      writeJson(this.#options.file, { ...this.#state(), ...patch }, { mode: 0o600 })
+    } catch {
+      // Then this install counts as another one next time.
+    }
+  }
+}
+
+function nameOf({ email, firstName, lastName }: Person): { email: string; name?: string } {
+  const name = `${firstName} ${lastName}`.trim()
+  return name ? { email, name } : { email }
 }

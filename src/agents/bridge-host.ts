@@ -1,4 +1,5 @@
 import type { EngineEvents } from '../../common/records/engine-events.ts'
+import type { UsageEvents } from '../account/usage-events.ts'
 import type { Workspace } from '../work/workspace.ts'
 
 /** What the agents' part needs of the engine around it. */
@@ -6,7 +7,7 @@ export interface BridgeHost {
   readonly ws: Workspace
   /** Off for an engine that must leave no trace: nothing is sent or imported by itself. */
   readonly persist: boolean
-  readonly usage: { capture(event: string, properties?: Record<string, string | number>): unknown }
+  readonly usage: Pick<UsageEvents, 'capture'>
   send<K extends 'agent' | 'comments'>(name: K, data: EngineEvents[K]): void
 }
 

@@ -2,3 +2,9 @@
 
 /** What launchd calls the background service: a name under a domain of the makers', written backwards. */
 export const SERVICE_LABEL = 'com.example.quillmap'
+
+/** Where a shared walkthrough is opened. */
+export const SHARE_SITE = 'https://quillo.example.com'
+
+/** Where usage events go, and the makers' project there. Without a key none are sent. */
+export const USAGE_SERVICE = { host: 'https://usage.example.com', key: '' }

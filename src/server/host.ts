@@ -80,13 +80,15 @@ export function createHost(options: EngineOptions, listed: () => WorkItem[]): Ho
     for (const host of loopbackHosts(port)) loopback.add(host)
   }
   takePort(port)
+  const account = options.account ?? new Account({ required: persist })
   return {
     agent,
     open,
     persist,
     ws: new Workspace({ repos: options.repos, persist }),
-    account: options.account ?? new Account({ required: persist }),
-    usage: options.usage ?? new UsageEvents(),
+    account,
+    // Where nobody can sign in, there are no makers to tell.
+    usage: options.usage ?? new UsageEvents({ enabled: account.required, who: () => account.currentPerson() }),
     clients,
     send,
     listed,

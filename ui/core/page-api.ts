@@ -2,6 +2,7 @@ import type { Analysis } from '../../common/records/analysis.ts'
 import type { Atlas } from '../../common/records/atlas.ts'
 import type { Comment, Image } from '../../common/records/comments.ts'
 import type { ArchiveEntry, SessionsReply, WorkItem } from '../../common/records/work.ts'
+import type { EventDetails, PageEvent } from '../../common/usage-events.ts'
 import { currentRepo } from './changes.ts'
 import { ports } from './ports.ts'
 import { getJson, postJson } from './requests.ts'
@@ -108,11 +109,8 @@ export function sessionQuery(): string {
   return queryOf(pageState.cur)
 }
 
-/** The words and counts that an event of the page may carry; the engine drops all others. */
-type UsageProps = Record<string, string | number>
-
 /** Notes that something was used. Nobody waits for it, and a saved page tells nobody. */
-export function usageEvent(event: string, props: UsageProps = {}): void {
+export function usageEvent<E extends PageEvent>(event: E, ...[props]: EventDetails<E>): void {
   if (!exportedPage) void postJson('/api/usage', { event, props })
 }
 

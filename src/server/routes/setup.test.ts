@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { startEngine } from '../../../test/support/engine.ts'
+import type { UsageEvents } from '../../account/usage-events.ts'
 import { testLocal } from '../../ai/model-settings.ts'
 import { readConfig, updateConfig } from '../../base/settings.ts'
 import { withPreferences } from './setup.ts'
@@ -47,7 +48,7 @@ test('a model is chosen once it has answered, and what else was set meanwhile st
 
 test('stories are asked for when AI texts are turned on, not each time they are on', async () => {
   const capture = vi.fn(() => true)
-  const engine = await startEngine({ usage: { capture, flush: async () => {} } })
+  const engine = await startEngine({ usage: { capture, flush: async () => {} } as unknown as UsageEvents })
   updateConfig((config) => ({ ...config, aiOff: true }))
   for (const ai of [true, true, false]) await engine.call('/api/settings', { ai })
   expect(capture.mock.calls).toEqual([['ai turned on'], ['ai turned off']])

@@ -1,0 +1,77 @@
+import { FEEDBACK_KINDS } from './feedback-kinds.ts'
+
+/** What a property may hold: one of these words, a whole number, or a version number. */
+type Allowed = readonly string[] | 'count' | 'version'
+
+interface EventRule {
+  /** Whether the page may send it; all others come from the engine alone. */
+  page?: true
+  properties: Readonly<Record<string, Allowed>>
+}
+
+const AGENTS = ['claude', 'codex', 'cursor'] as const
+const WALKS = ['change', 'comment'] as const
+
+/** All that usage events can say. Nothing else leaves the machine, so no name of anybody's code can ride along. */
+export const EVENTS = {
+  'app opened': { page: true, properties: { surface: ['desktop', 'browser'] } },
+  'setup opened': { page: true, properties: { step: ['welcome', 'project', 'agents'] } },
+  'setup step': { page: true, properties: { step: ['project', 'agents', 'pick'] } },
+  'work picked': { page: true, properties: { from: ['setup', 'menu'], shown: 'count', hidden: 'count' } },
+  'setup finished': { page: true, properties: { agents: 'count', project: ['added', 'none'] } },
+  'change opened': { page: true, properties: { kind: ['worktree', 'review'] } },
+  'walkthrough opened': { page: true, properties: { kind: WALKS } },
+  'walkthrough finished': { page: true, properties: { kind: WALKS } },
+  'sign-in email sent': { properties: { mode: ['signup', 'login'] } },
+  'signed in': { properties: { method: ['code', 'link'] } },
+  'signed out': { properties: {} },
+  'project added': { properties: { worktrees: 'count' } },
+  'agent connected': { properties: { agent: AGENTS } },
+  'agent disconnected': { properties: { agent: AGENTS } },
+  'agent started': { properties: { agent: AGENTS } },
+  'review started': { properties: { kind: ['branch', 'pr'] } },
+  'change analyzed': { properties: { files: 'count' } },
+  'analysis failed': { properties: {} },
+  'walkthrough written': { properties: { kind: WALKS } },
+  'walkthrough shared': { properties: { kind: WALKS, steps: 'count' } },
+  'risks written': { properties: { risks: 'count' } },
+  risk: {
+    page: true,
+    properties: {
+      level: ['must', 'check'],
+      kind: ['security', 'data', 'money', 'breaks', 'behavior'],
+      action: ['notified', 'sent', 'checked', 'wrong', 'fixed'],
+    },
+  },
+  'why asked': { properties: { on: ['lines', 'file', 'step'] } },
+  'comment sent': {
+    properties: {
+      from: ['code', 'browser'],
+      on: ['line', 'file', 'map', 'change', 'message', 'page'],
+      comments: 'count',
+    },
+  },
+  'feedback sent': { properties: { kind: [...FEEDBACK_KINDS, 'none'] } },
+  'app updated': { properties: { from: 'version' } },
+  'ai turned on': { properties: {} },
+  'ai turned off': { properties: {} },
+} as const satisfies Record<string, EventRule>
+
+export type UsageEvent = keyof typeof EVENTS
+
+/** The events that the page may send. */
+export type PageEvent = { [E in UsageEvent]: (typeof EVENTS)[E] extends { page: true } ? E : never }[UsageEvent]
+
+type Value<A> = A extends readonly (infer Word)[] ? Word : A extends 'count' ? number : string
+
+type Properties<E extends UsageEvent> = {
+  [P in keyof (typeof EVENTS)[E]['properties']]: Value<(typeof EVENTS)[E]['properties'][P]>
+}
+
+/** The arguments that follow an event's name: its properties, for an event that has some. */
+export type EventDetails<E extends UsageEvent> = keyof Properties<E> extends never ? [] : [properties: Properties<E>]
+
+/** What may be said about an event; undefined for a name that isn't on the list. */
+export function ruleOf(event: string): EventRule | undefined {
+  return Object.hasOwn(EVENTS, event) ? EVENTS[event as UsageEvent] : undefined
+}

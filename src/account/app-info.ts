@@ -1,0 +1,48 @@
+import { join } from 'node:path'
+import { PKG_ROOT } from '../base/home.ts'
+import { readJson } from '../base/json-file.ts'
+import { runProgramSync } from '../base/programs.ts'
+import { isVersion } from './clean-usage.ts'
+
+/** What usage events tell of the program and the machine. */
+export interface AppInfo {
+  version: string
+  build: 'release' | 'source'
+  channel: 'beta' | 'stable'
+  os: string
+  /** Known on macOS alone. */
+  osVersion: string
+  arch: string
+}
+
+interface Manifest {
+  version?: unknown
+  quillo?: { updateFeed?: unknown }
+}
+
+let known: AppInfo | undefined
+
+/** The facts of this process, worked out once. */
+export function appInfo(): AppInfo {
+  known ??= readAppInfo(PKG_ROOT, process.platform)
+  return known
+}
+
+export function readAppInfo(folder: string, platform: string): AppInfo {
+  const manifest = readJson<Manifest>(join(folder, 'package.json'), {})
+  const version = typeof manifest.version === 'string' && isVersion(manifest.version) ? manifest.version : '0.0.0'
+  return {
+    version,
+    // Only the builds that makers hand out know where their updates come from.
+    build: manifest.quillo?.updateFeed ? 'release' : 'source',
+    channel: version.includes('-') ? 'beta' : 'stable',
+    os: platform === 'darwin' ? 'macOS' : platform,
+    osVersion: platform === 'darwin' ? macVersion() : '',
+    arch: process.arch,
+  }
+}
+
+function macVersion(): string {
+  const version = runProgramSync('sw_vers', ['-productVersion'], { timeoutMs: 2000 }).stdout.trim()
+  return /^[\d.]{1,16}$/.test(version) ? version : ''
+}

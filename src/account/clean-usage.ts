@@ -1,0 +1,27 @@
+import { ruleOf } from '../../common/usage-events.ts'
+
+export type UsageSource = 'engine' | 'page'
+export type UsageProperties = Record<string, string | number>
+
+const MOST = 10_000_000
+const VERSION = /^\d{1,4}\.\d{1,4}\.\d{1,6}(?:-[a-z]{1,10}\.\d{1,6})?$/
+
+/** Whether a text is a version number as our builds have it. */
+export const isVersion = (text: string): boolean => VERSION.test(text)
+
+/** What of an event's properties may be sent; null when the event itself may not. */
+export function cleanUsage(event: string, properties: unknown, from: UsageSource): UsageProperties | null {
+  const rule = ruleOf(event)
+  if (!rule || (from === 'page' && !rule.page)) return null
+  const given = typeof properties === 'object' && !Array.isArray(properties) ? { ...properties } : {}
+  const clean: UsageProperties = {}
+  for (const [name, allowed] of Object.entries(rule.properties)) {
+    const value = (given as Record<string, unknown>)[name]
+    if (allowed === 'count') {
+      if (Number.isInteger(value) && (value as number) >= 0 && (value as number) <= MOST) clean[name] = value as number
+    } else if (typeof value === 'string') {
+      if (allowed === 'version' ? isVersion(value) : allowed.includes(value)) clean[name] = value
+    }
+  }
+  return clean
+}
