@@ -2,7 +2,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { hookRuns, replies } from './bench/agents-wait.ts'
+import { helps, hookRuns, pings, replies } from './bench/agents-wait.ts'
 import {
   analysisMemory,
   firstAnalysis,
@@ -18,6 +18,7 @@ import { treeCursor } from './bench/files-tree.ts'
 import { goCalls, goIndex, goIndexAgain } from './bench/go.ts'
 import { type BenchInput, makeInput } from './bench/input.ts'
 import { diffOfLongChange } from './bench/long-change.ts'
+import { longLogs } from './bench/long-logs.ts'
 import { changeShown, litMap } from './bench/map.ts'
 import { changeInShell, listInPage, pageMemory } from './bench/page.ts'
 import { paletteKey } from './bench/palette.ts'
@@ -38,7 +39,10 @@ const ROWS = [
   goIndexAgain,
   goCalls,
   hookRuns,
+  pings,
+  helps,
   replies,
+  longLogs,
   commentsAtRest,
   stateAgain,
   answerMeasured,

@@ -22,19 +22,36 @@ async function run(args: readonly string[], options: Parameters<typeof runProgra
 
 const bareStart = { against: `${TIMES} of \`node -e 0\``, unavoidable: () => run(['-e', '0']) }
 
+/** Runs the program beside an engine that answers at once. */
+async function runBesideEngine(folder: string, args: readonly string[], input?: string): Promise<void> {
+  const server = createServer((_request, response) => response.end('{}')).listen(0, '127.0.0.1')
+  await new Promise((resolve) => server.once('listening', resolve))
+  const state = join(folder, 'beside-engine')
+  mkdirSync(state, { recursive: true })
+  const { port } = server.address() as AddressInfo
+  writeFileSync(join(state, 'server.json'), JSON.stringify({ port, token: 'token' }))
+  await run([PROGRAM, ...args], { input, env: { ...process.env, QUILLMAP_HOME: state } })
+  server.close()
+}
+
 export const hookRuns: Row = {
   name: `${TIMES} runs of the hook that agents run after every tool they use`,
-  async measure({ folder }) {
-    const server = createServer((_request, response) => response.end('{}')).listen(0, '127.0.0.1')
-    await new Promise((resolve) => server.once('listening', resolve))
-    const state = join(folder, 'hook')
-    mkdirSync(state, { recursive: true })
-    const { port } = server.address() as AddressInfo
-    writeFileSync(join(state, 'server.json'), JSON.stringify({ port, token: 'token' }))
+  measure({ folder }) {
     const input = JSON.stringify({ hook_event_name: 'PostToolUse', session_id: 'one', cwd: folder })
-    await run([PROGRAM, 'hook', 'claude'], { input, env: { ...process.env, QUILLMAP_HOME: state } })
-    server.close()
+    return runBesideEngine(folder, ['hook', 'claude'], input)
   },
+  ...bareStart,
+}
+
+export const pings: Row = {
+  name: `${TIMES} pings of a running engine`,
+  measure: ({ folder }) => runBesideEngine(folder, ['notify', '--agent', 'codex']),
+  ...bareStart,
+}
+
+export const helps: Row = {
+  name: `${TIMES} looks at the list of commands`,
+  measure: () => run([PROGRAM, 'help']),
   ...bareStart,
 }
 
