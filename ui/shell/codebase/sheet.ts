@@ -43,14 +43,13 @@ function openCodebaseSheet(title: Html | string, body: Html): void {
   const el = document.createElement('div')
   el.id = 'cbsheet'
   el.className = 'sheet'
-  el.tabIndex = -1
   document.body.append(el)
   draw(
     el,
-    html`<div role="dialog" aria-modal="true" aria-labelledby="cbsheetTitle"><div class="cbhead"><h2 id="cbsheetTitle" class="cut">${title}</h2><button id="cbsheetClose" class="ibtn" aria-label="Close">${icons.close}</button></div>${body}</div>`,
+    html`<div role="dialog" aria-modal="true" tabindex="-1" aria-labelledby="cbsheetTitle"><div class="cbhead"><h2 id="cbsheetTitle" class="cut">${title}</h2><button id="cbsheetClose" class="ibtn" aria-label="Close">${icons.close}</button></div>${body}</div>`,
   )
   openLayer(layer)
-  el.focus({ preventScroll: true })
+  el.querySelector<HTMLElement>('[role=dialog]')?.focus({ preventScroll: true })
   el.querySelector('.target')?.scrollIntoView({ block: 'center' })
 }
 

@@ -51,7 +51,8 @@ function changesFor(all: boolean): PaletteItem[] {
 function recentOnes(): PaletteItem[] {
   const wanted = new Set(recentItems())
   const found = new Map<string, PaletteItem>()
-  for (const items of [changesFor(true), fileItems(), symbolItems()]) {
+  const changedFiles = fileItems().filter((item) => !item.dim)
+  for (const items of [changesFor(true), changedFiles, symbolItems()]) {
     for (const item of items) if (wanted.has(item.id)) found.set(item.id, item)
   }
   return [...wanted].flatMap((id) => found.get(id) ?? []).slice(0, GROUP_ROWS)
