@@ -1,4 +1,5 @@
 import { ruleOf } from '../../common/usage-events.ts'
+import { members } from './backend.ts'
 
 export type UsageSource = 'engine' | 'page'
 export type UsageProperties = Record<string, string | number>
@@ -13,10 +14,10 @@ export const isVersion = (text: string): boolean => VERSION.test(text)
 export function cleanUsage(event: string, properties: unknown, from: UsageSource): UsageProperties | null {
   const rule = ruleOf(event)
   if (!rule || (from === 'page' && !rule.page)) return null
-  const given = typeof properties === 'object' && !Array.isArray(properties) ? { ...properties } : {}
+  const given = members(properties)
   const clean: UsageProperties = {}
   for (const [name, allowed] of Object.entries(rule.properties)) {
-    const value = (given as Record<string, unknown>)[name]
+    const value = given[name]
     if (allowed === 'count') {
       if (Number.isInteger(value) && (value as number) >= 0 && (value as number) <= MOST) clean[name] = value as number
     } else if (typeof value === 'string') {

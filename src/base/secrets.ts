@@ -125,6 +125,11 @@ export function secretOn(line: string): 'live' | 'test' | undefined {
   return STRIPE_TEST_KEY.test(line) ? 'test' : undefined
 }
 
+/** What ends the private key that begins on this line, if one does. */
+export function endOfKey(line: string): string | undefined {
+  return KEY_BEGIN.exec(line)?.[0].replace('BEGIN', 'END')
+}
+
 /** Whether a literal reads like a key, not like words. */
 export function looksLikeSecret(value: string): boolean {
   if (!/^[\w+=.:~-][\w+/=.:~-]{11,}$/.test(value) || value.includes('://')) return false

@@ -1,0 +1,150 @@
+import { setImmediate as turn } from 'node:timers/promises'
+import type { AgentKind } from '../../common/records/agents.ts'
+import type { DiffFile, DiffLine } from '../../common/records/diff.ts'
+import { endOfKey, HIDDEN, hideSecrets, isSecretFile } from '../base/secrets.ts'
+import { members } from './backend.ts'
+
+/** A walkthrough as its link shows it. Pages that open links read this format. */
+export interface SharedWalk {
+  v: 1
+  title: string
+  intro?: string
+  outro?: string
+  agent?: AgentKind
+  /** When it was written, in ISO 8601. */
+  at: string
+  /** How many files, and lines in them, the steps show; lines left out for length count too. */
+  files: number
+  added: number
+  removed: number
+  steps: SharedStep[]
+}
+
+export interface SharedStep {
+  file: string
+  status?: DiffFile['status']
+  text: string
+  hunks: SharedHunk[]
+  /** How many more lines it had. */
+  cut?: number
+}
+
+interface SharedHunk {
+  oldStart: number
+  newStart: number
+  lines: SharedLine[]
+}
+
+type SharedLine = [type: DiffLine['t'], text: string]
+
+const MOST_STEPS = 300
+const MOST_HUNKS = 200
+const MOST_LINES = 800
+const LONGEST_LINE = 2000
+const LONGEST_PATH = 500
+
+const AGENTS: readonly unknown[] = ['claude', 'codex', 'cursor'] satisfies AgentKind[]
+const STATUSES: readonly unknown[] = ['added', 'modified', 'deleted', 'renamed'] satisfies DiffFile['status'][]
+
+/**
+ * What of a walkthrough may be shared, and how many files were left out because they can hold secrets; null when nothing is
+ * left. Other requests are answered between the steps.
+ */
+export async function cleanShare(payload: unknown): Promise<{ walk: SharedWalk; hidden: number } | null> {
+  const { title: givenTitle, steps: givenSteps, intro, outro, agent, at } = members(payload)
+  const title = words(givenTitle, 300)
+  if (!title || !Array.isArray(givenSteps)) return null
+
+  const steps: SharedStep[] = []
+  const hidden = new Set<string>()
+  const lines = { '+': 0, '-': 0, ' ': 0 }
+  for (const given of givenSteps.slice(0, MOST_STEPS)) {
+    await turn()
+    const { file, status, text, hunks } = members(given)
+    if (!isPath(file) || !Array.isArray(hunks)) continue
+    if (isSecretFile(file)) {
+      hidden.add(file)
+      continue
+    }
+    const shown = cleanHunks(hunks.slice(0, MOST_HUNKS), lines)
+    if (shown.hunks.length === 0) continue
+    steps.push({
+      file,
+      ...(STATUSES.includes(status) && { status: status as DiffFile['status'] }),
+      text: words(text, 2000),
+      ...shown,
+    })
+  }
+  if (steps.length === 0) return null
+
+  const walk: SharedWalk = {
+    v: 1,
+    title,
+    ...optional('intro', words(intro, 4000)),
+    ...optional('outro', words(outro, 4000)),
+    ...(AGENTS.includes(agent) && { agent: agent as AgentKind }),
+    at: timeOf(at),
+    files: new Set(steps.map(({ file }) => file)).size,
+    added: lines['+'],
+    removed: lines['-'],
+    steps,
+  }
+  return { walk, hidden: hidden.size }
+}
+
+/** The hunks with at least one line to show. Counts every sound line, by its type, in `count`. */
+function cleanHunks(given: unknown[], count: Record<DiffLine['t'], number>): Pick<SharedStep, 'hunks' | 'cut'> {
+  const hunks: SharedHunk[] = []
+  const mask = lineMask()
+  let shown = 0
+  let cut = 0
+  for (const { lines: givenLines, oldStart, newStart } of given.map(members)) {
+    const lines: SharedLine[] = []
+    for (const line of Array.isArray(givenLines) ? givenLines : []) {
+      if (!isLine(line)) continue
+      const [type, text] = line
+      count[type]++
+      if (shown === MOST_LINES) {
+        cut++
+        continue
+      }
+      shown++
+      lines.push([type, shorten(mask(text))])
+    }
+    if (lines.length > 0) hunks.push({ oldStart: lineNumber(oldStart), newStart: lineNumber(newStart), lines })
+  }
+  return cut ? { hunks, cut } : { hunks }
+}
+
+/** Masks one line after the other, and whole lines from a private key's first to its last. */
+function lineMask(): (line: string) => string {
+  let end: string | undefined
+  return (line) => {
+    end ??= endOfKey(line)
+    if (!end) return hideSecrets(line)
+    if (line.includes(end)) end = undefined
+    return HIDDEN
+  }
+}
+
+const shorten = (line: string) => (line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}…` : line)
+
+// Masked before it is cut: half a key no longer looks like one.
+const words = (value: unknown, length: number) =>
+  typeof value === 'string' ? hideSecrets(value.trim()).slice(0, length) : ''
+
+const optional = (name: 'intro' | 'outro', text: string) => (text ? { [name]: text } : {})
+
+const isPath = (value: unknown): value is string =>
+  typeof value === 'string' && value !== '' && value.length <= LONGEST_PATH && !/[\0\n]/.test(value)
+
+const isLine = (value: unknown): value is SharedLine =>
+  Array.isArray(value) && ['+', '-', ' '].includes(value[0]) && typeof value[1] === 'string'
+
+const lineNumber = (value: unknown) =>
+  Number.isInteger(value) && (value as number) >= 0 && (value as number) < 1e9 ? (value as number) : 0
+
+function timeOf(value: unknown): string {
+  const time = typeof value === 'number' && value > 0 ? new Date(value) : new Date()
+  return (Number.isNaN(time.getTime()) ? new Date() : time).toISOString()
+}
