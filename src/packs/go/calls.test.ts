@@ -9,6 +9,7 @@ const HANDLER = `package api
 
 import (
 	"database/sql"
+	"net/http"
 	"example.com/shop/internal/orders"
 	"example.com/shop/tools/gen"
 )
@@ -59,6 +60,7 @@ describe('what a piece of code reaches', () => {
     ],
     ['a method of what implements an interface', 'h.orders.Store2(o)', ['internal/orders/pg.go PgRepository.Store2']],
     ['a common method, only when it is near', 'x.Create(o)', ['internal/orders/pg.go PgRepository.Create']],
+    ['no method of what others made', 'h.db.Create(o); r.Header.Archive(); http.Default.Create(o)', []],
     [
       'a rare method, wherever it is',
       'x.Archive()',

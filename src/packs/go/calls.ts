@@ -1,5 +1,5 @@
 import type { FunctionRef } from '../contract.ts'
-import { folderOf, type GoIndex, type GoPackage, importedPackage, type Method } from './packages.ts'
+import { folderOf, type GoIndex, type GoPackage, importedPackage, isForeign, type Method } from './packages.ts'
 import { codeOf, functions, type GoImport, importsOf } from './reader.ts'
 
 type Held = { type: string; pkg?: string }
@@ -58,17 +58,22 @@ const SHORTEST_ANYWHERE = 5
 const QUALIFIED = /(?<![\w.])(\w+)\.([A-Z]\w*)/g
 const WORD = /(?<![\w.])[A-Za-z_]\w*/g
 // After a dot stands a field, even when it is called like a package.
-const METHOD_CALL = /(\.?)\b(\w+)\.(\w+)\s*\(/g
+const METHOD_CALL = /(\.?)\b((?:\w+\.)*)(\w+)\.(\w+)\s*\(/g
 
-/** The packages that a file can name. */
-type Reach = { own: GoPackage | undefined; imported: ReadonlyMap<string, GoPackage> }
+/** The packages that a file can name; `foreign` are the names of those outside of the repository. */
+type Reach = {
+  own: GoPackage | undefined
+  imported: ReadonlyMap<string, GoPackage>
+  foreign: ReadonlySet<string>
+}
 
 function reachOf(index: GoIndex, path: string, imports: readonly GoImport[]): Reach {
   const imported = imports.flatMap(({ alias, path }): [string, GoPackage][] => {
     const found = alias === '_' ? undefined : importedPackage(index, path)
     return found ? [[alias, found]] : []
   })
-  return { own: index.pkgs.get(folderOf(path)), imported: new Map(imported) }
+  const foreign = imports.filter((each) => isForeign(index, each.path)).map(({ alias }) => alias)
+  return { own: index.pkgs.get(folderOf(path)), imported: new Map(imported), foreign: new Set(foreign) }
 }
 
 /** What a piece of a file reaches in other files. */
@@ -88,13 +93,24 @@ export function callsIn(index: GoIndex, path: string, text: string, piece: strin
   const packageNames = new Set(file.imports.map(({ alias }) => alias))
   const held = piece === text ? file.held : heldTypes(piece)
   const calls = new Map([...code.matchAll(METHOD_CALL)].map((call) => [call[0], call]))
-  for (const [, dot, receiver = '', name = ''] of calls.values()) {
-    if (!dot && packageNames.has(receiver)) continue
-    const methods = methodsMeant(index, reach, name, typeOf(receiver, held, file.held))
+  const isForeign = (name: string) => {
+    const type = typeOf(name, held, file.held)
+    return reach.foreign.has(type ? (type.pkg ?? '') : name)
+  }
+  for (const [, dot, chain = '', receiver = '', name = ''] of calls.values()) {
+    if (!dot && !chain && packageNames.has(receiver)) continue
+    const type = typeOf(receiver, held, file.held)
+    // What foreign things hold is foreign too: `request.Header.Get()`.
+    const owner = type ? receiver : chain.split('.')[0] || receiver
+    const methods = isForeign(owner) ? implementing(index, name, type) : methodsMeant(index, reach, name, type)
     for (const { file, type } of methods.slice(0, MOST_FOLLOWED)) add(file, `${type}.${name}`)
   }
   return [...reached.values()]
 }
+
+/** The methods of types called like an interface: `PgRepository` is a `Repository`. */
+const implementing = ({ methods }: GoIndex, name: string, held: Held | undefined): readonly Method[] =>
+  held ? (methods.get(name) ?? []).filter(({ type }) => type.endsWith(held.type) || held.type.endsWith(type)) : []
 
 /** The methods that a call may mean: of the type its receiver holds, of what implements it, or else of what is near. */
 function methodsMeant(index: GoIndex, reach: Reach, name: string, held: Held | undefined): readonly Method[] {
@@ -104,10 +120,9 @@ function methodsMeant(index: GoIndex, reach: Reach, name: string, held: Held | u
   if (held) {
     const home = reach.imported.get(held.pkg ?? '')
     const typed = (methods: readonly Method[] = []) => methods.filter(({ type }) => type === held.type)
-    const alike = all.filter(({ type }) => type.endsWith(held.type) || held.type.endsWith(type))
     choices.unshift(
       ...(home ? [typed(home.methods.get(name))] : [typed(reach.own?.methods.get(name)), typed(all)]),
-      alike,
+      implementing(index, name, held),
     )
   }
   const followed = all.length <= MOST_ANYWHERE && name.length >= SHORTEST_ANYWHERE && !COMMON.has(name)

@@ -97,10 +97,16 @@ export function withGone(index: GoIndex, gone: GoneNames): GoIndex {
   return { modules: index.modules, pkgs, methods }
 }
 
+const moduleOf = ({ modules }: GoIndex, path: string) =>
+  modules.find((each) => path === each.path || path.startsWith(`${each.path}/`))
+
+/** Whether an import leads to other people's code; without a `go.mod`, nobody knows. */
+export const isForeign = (index: GoIndex, path: string): boolean => index.modules.length > 0 && !moduleOf(index, path)
+
 /** An imported package; nothing when it isn't part of the repository. */
-export function importedPackage({ modules, pkgs }: GoIndex, path: string): GoPackage | undefined {
-  const module = modules.find((each) => path === each.path || path.startsWith(`${each.path}/`))
-  return module && pkgs.get([module.dir, path.slice(module.path.length + 1)].filter(Boolean).join('/'))
+export function importedPackage(index: GoIndex, path: string): GoPackage | undefined {
+  const module = moduleOf(index, path)
+  return module && index.pkgs.get([module.dir, path.slice(module.path.length + 1)].filter(Boolean).join('/'))
 }
 
 function entry<K, V>(map: Map<K, V>, key: K, create: () => V): V {
