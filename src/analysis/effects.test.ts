@@ -100,6 +100,12 @@ test('finds fields set on loaded rows that are saved later', () => {
     '    invoice.total //= 2',
     '    session.commit()',
   ]
-  const rows = (text: string[]) => effectsOf([changed('pay.py', text)]).filter((effect) => effect.includes('UPDATE'))
-  expect(rows(lines)).toEqual(['3 + UPDATE payments in pay', '6 + UPDATE order_items in pay'])
+  const file = changed('pay.py', lines)
+  expect(effectsOf([file]).filter((effect) => effect.includes('UPDATE'))).toEqual([
+    '3 + UPDATE payments in pay',
+    '6 + UPDATE order_items in pay',
+  ])
+  // The first field was set before this change.
+  const edited = { ...file, ops: [], hunks: [hunk(4, 4, `+${lines[3]}`)] }
+  expect(effectsOf([edited])).toEqual(['4 + UPDATE payments in pay'])
 })

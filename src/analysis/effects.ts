@@ -126,16 +126,16 @@ const isRealTable = (target: string, tables: TableNames): boolean =>
 function rowOps({ path, content, layer, fns, hunks, ops }: ChangedFile, tables: TableNames): EffectOp[] {
   if (layer === 'schema' || !content) return []
   const added = new Map(
-    hunks.flatMap(({ lines }) => lines.flatMap((line) => (line.t === '+' ? [[line.newNo, line]] : []))),
+    hunks.flatMap(({ lines }) => lines.flatMap(({ t, text, newNo }) => (t === '+' && newNo ? [[newNo, text]] : []))),
   )
   const found: EffectOp[] = []
-  for (const { line, model, fn } of fieldWrites(content, fns, languageOf(path).id)) {
-    const text = added.get(line)?.text
+  for (const { line, model, fn } of fieldWrites(content, fns, languageOf(path).id, (line) => added.has(line))) {
     const ref = tableRef(model, content, tables)
     const isSame = (op: EffectOp) =>
       op.change === 'added' && op.verb === 'UPDATE' && op.target === ref.target && op.fn === fn
-    if (text === undefined || !isRealTable(ref.target, tables) || [...ops, ...found].some(isSame)) continue
-    found.push({ kind: 'write', ...ref, verb: 'UPDATE', file: path, line, fn, change: 'added', code: quoteLine(text) })
+    if (!isRealTable(ref.target, tables) || [...ops, ...found].some(isSame)) continue
+    const code = quoteLine(added.get(line) ?? '')
+    found.push({ kind: 'write', ...ref, verb: 'UPDATE', file: path, line, fn, change: 'added', code })
   }
   return found
 }

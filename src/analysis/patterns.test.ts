@@ -48,6 +48,13 @@ test('compares what a change does with what the repository does', () => {
   expect(summary).toMatchObject({ newPatterns: 1, rarePatterns: 2 })
 })
 
+test("a language's habits say nothing about schemas and styles", () => {
+  const schema = 'model A {\n  id String @default(cuid())\n}\n'
+  const repo = scratchRepo({ 'schema.prisma': schema, 'App.vue': '<script>\n</script>\n' })
+  writeFiles(repo, { 'schema.prisma': schema + schema, 'App.vue': '<script>\naxios(a)\n</script>\n' })
+  expect(analyze(repo).patterns.map(({ title }) => title)).toEqual(['First use of axios'])
+})
+
 test('written rules count for more than habits, each in its folder', () => {
   const repo = scratchRepo({
     'src/a.ts': `${calls('fetch', 4)}console.log(1)\nconsole.log(2)\nlogger.info(1)\n`,

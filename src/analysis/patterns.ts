@@ -8,7 +8,7 @@ import type { ConfigConcern } from './config.ts'
 import { newDependencies } from './dependencies.ts'
 import { expression } from './expression.ts'
 import { matchRules, ruleScore } from './rule-match.ts'
-import { type ChangedFile, fileId, quoteLine, type Run } from './run.ts'
+import { type ChangedFile, fileId, isSource, quoteLine, type Run } from './run.ts'
 import { checkStructure, type UntitledFinding } from './structure.ts'
 import { patternTitle } from './titles.ts'
 import { variantCounts } from './variant-counts.ts'
@@ -24,6 +24,8 @@ interface Use {
   count: PatternCount
 }
 
+// JavaScript's reader is handed whatever nobody claims, schemas and styles too.
+const HOLDS_SCRIPT = /\.(?:[cm][jt]s|vue|svelte|astro)$/
 const RARE = 0.25
 const MOST_QUOTED = 140
 const MOST_RULES = 2
@@ -68,7 +70,7 @@ function checkConcerns({ repo, base, config: { concerns }, reviewed, rules, repo
 function placesOf(pattern: RegExp, { language }: ConfigConcern, files: readonly ChangedFile[]): Locations {
   const places: Locations = []
   for (const { path, hunks } of files)
-    if (!language || languageOf(path).id === language)
+    if (!language || (languageOf(path).id === language && (isSource(path) || HOLDS_SCRIPT.test(path))))
       for (const { lines } of hunks)
         for (const { t, text, newNo } of lines)
           if (t === '+' && newNo && pattern.test(text) && !NO_CODE_LINE.test(text))

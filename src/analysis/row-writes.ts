@@ -25,7 +25,13 @@ const REASSIGN = /^\s*(?:const\s+|let\s+|var\s+)?(\w+)\s*(?::[^=]*)?=(?![=>])/
 // Python divides with two slashes.
 const TRAILING_COMMENT = /\s(?:#|\/\/(?!=)).*/
 
-export function fieldWrites(content: string, fns: readonly Declared[], language: LanguageId): FieldWrite[] {
+/** The first write of each model in each function; with `counts`, only the lines that it names are looked at for one. */
+export function fieldWrites(
+  content: string,
+  fns: readonly Declared[],
+  language: LanguageId,
+  counts: (line: number) => boolean = () => true,
+): FieldWrite[] {
   const rules = INSTANCES.filter((rule) => appliesTo(rule, language))
   if (rules.length === 0 || fns.length === 0) return []
   const lines = content.split('\n').map((line) => (line.length > LONGEST_LINE ? '' : line))
@@ -35,14 +41,19 @@ export function fieldWrites(content: string, fns: readonly Declared[], language:
     const body = lines.slice(line - 1, (fns[next]?.line ?? lines.length + 1) - 1)
     // Most functions set no field at all, and looking for loaded rows takes much longer than this.
     if (!body.some((text) => FIELD.test(text))) return []
-    return writesIn(body.map(codeOf), rules).map(({ at, model }) => ({ line: line + at, model, fn: name }))
+    const writes = writesIn(body.map(codeOf), rules, (at) => counts(line + at))
+    return writes.map(({ at, model }) => ({ line: line + at, model, fn: name }))
   })
 }
 
 const codeOf = (line: string): string => (NO_EFFECT_LINE.test(line) ? '' : line.replace(TRAILING_COMMENT, ''))
 
 /** The first saved field of each model, by the line's place in the function. */
-function writesIn(body: readonly string[], rules: readonly InstanceRule[]): { at: number; model: string }[] {
+function writesIn(
+  body: readonly string[],
+  rules: readonly InstanceRule[],
+  counts: (at: number) => boolean,
+): { at: number; model: string }[] {
   const rows = new Map<string, Row>()
   const set: (Row & { at: number; name: string })[] = []
   for (const [at, line] of body.entries()) {
@@ -60,7 +71,7 @@ function writesIn(body: readonly string[], rules: readonly InstanceRule[]): { at
   }
   const written = new Map<string, number>()
   for (const { at, name, model, saves } of set) {
-    if (written.has(model)) continue
+    if (written.has(model) || !counts(at)) continue
     const stores = saves.map((save) => save(name))
     if (body.slice(at + 1).some((line) => stores.some((store) => store.test(line)))) written.set(model, at)
   }
