@@ -131,7 +131,7 @@ export function endOfKey(line: string): string | undefined {
 }
 
 /** Whether a literal reads like a key, not like words. */
-export function looksLikeSecret(value: string): boolean {
+function looksLikeSecret(value: string): boolean {
   if (!/^[\w+=.:~-][\w+/=.:~-]{11,}$/.test(value) || value.includes('://')) return false
   if (PLACEHOLDER.test(value) || JOINED_WORDS.test(value)) return false
   return [/[a-z]/, /[A-Z]/, /\d/].filter((kind) => kind.test(value)).length >= 2
