@@ -6,7 +6,12 @@ import { git } from './run-git.ts'
 /** The repository's main checkout, also from inside a linked worktree; throws git's failure outside a repository. */
 export function mainCheckout(folder: string): string {
   const root = repoRoot(folder)
-  return mainCheckoutOf(root, commonDir(root))
+  try {
+    return repoRoot(mainCheckoutOf(root, commonDir(root)))
+  } catch {
+    // Some people keep a bare repository as ".git" in a folder that holds nothing but its worktrees.
+    return root
+  }
 }
 
 const commonDir = briefly((root) => parseLine(git(root, ['rev-parse', '--git-common-dir'], { allowFail: true })))

@@ -33,6 +33,22 @@ test('a worktree inside a checkout is listed, finds its main checkout, and is on
   expect(await readStatus(inner)).toEqual([{ path: 'sub/b.txt', code: '??' }])
 })
 
+test('a checkout whose git folder lies elsewhere is still the one that is found and listed', async () => {
+  const library = scratchRepo({ 'a.txt': 'a' })
+  const around = scratchRepo({})
+  runGit(around, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library, 'library')
+  const submodule = join(around, 'library')
+  expect(mainCheckout(submodule)).toBe(submodule)
+  expect(await listWorktrees(submodule)).toMatchObject([{ path: submodule, branch: 'main' }])
+
+  const folder = scratchFolder()
+  const task = join(folder, 'task')
+  runGit(folder, 'clone', '--quiet', '--bare', library, '.git')
+  runGit(folder, 'worktree', 'add', '--quiet', '-b', 'task', task)
+  expect(mainCheckout(task)).toBe(task)
+  expect(await listWorktrees(task)).toMatchObject([{ path: task, branch: 'task' }])
+})
+
 test('outside a repository there is no root, no main checkout and no worktree', async () => {
   const folder = scratchFolder()
   expect(() => repoRoot(folder)).toThrow(/^git rev-parse --show-toplevel failed: fatal: not a git repository/)

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { WITHOUT_HOOKS } from './checkout.ts'
 import { gitAsync, gitOrThrow, gitStatus } from './run-git.ts'
 
@@ -11,11 +13,17 @@ export interface Worktree {
   detached?: true
 }
 
-/** The worktrees of a repository in git's order, the main checkout first; none when git can't tell. */
+/** The worktrees of the repository with this main checkout, which comes first, in git's order; none when git can't tell. */
 export async function listWorktrees(repo: string): Promise<Worktree[]> {
   // Without `-z`, which is younger than the git that many systems come with.
-  return parseWorktrees(await gitAsync(repo, ['worktree', 'list', '--porcelain']))
+  const worktrees = parseWorktrees(await gitAsync(repo, ['worktree', 'list', '--porcelain']))
+  const [main, ...linked] = worktrees
+  if (!main || worktrees.some(({ path }) => path === repo) || !isGitFolder(main.path)) return worktrees
+  // The git folder of a submodule lies elsewhere, and git then names that folder in place of the checkout.
+  return [{ ...main, path: repo }, ...linked]
 }
+
+const isGitFolder = (path: string) => existsSync(join(path, 'HEAD')) && !existsSync(join(path, '.git'))
 
 /** Reads what `git worktree list --porcelain` prints; a bare repository has no files to show and is left out. */
 export function parseWorktrees(text: string): Worktree[] {
