@@ -54,7 +54,7 @@ function start(names: readonly string[], options: QueueOptions = {}) {
   const sessions = new Map(
     names.map((id) => [
       id,
-      { id, repo, path: id, branch: id, base: 'HEAD', version: 0, failures: 0 } as WorktreeSession,
+      { id, repo, path: id, branch: id, base: 'HEAD', active: true, version: 0, failures: 0 } as WorktreeSession,
     ]),
   )
   const events = new EventEmitter<WorkspaceEvents>()
@@ -136,7 +136,7 @@ test('a busy machine puts off what nobody needs now, until somebody looks at it'
 test('a wait for a change ends with its analysis as it stands now, or with the reason why there is none', async () => {
   const { queue, end, get, check } = start(['a', 'same'])
   // Read a short while ago, it would wait for three minutes.
-  const a = Object.assign(get('a'), { active: true, analysis: ANALYSIS, notBefore: Date.now() + 180_000 })
+  const a = Object.assign(get('a'), { analysis: ANALYSIS, notBefore: Date.now() + 180_000 })
   check.mockImplementationOnce(async () => {
     a.checked = { sig: '', at: Date.now(), fingerprint: '' }
     queue.enqueue(a)
@@ -147,7 +147,7 @@ test('a wait for a change ends with its analysis as it stands now, or with the r
   expect(await waiting).toBe('analyzed')
 
   check.mockImplementation(async () => {
-    get('same').checked = { sig: '', at: Date.now(), fingerprint: '' }
+    Object.assign(get('same'), { active: false, checked: { sig: '', at: Date.now(), fingerprint: '' } })
   })
   expect(await queue.whenAnalyzed('same')).toBe('no changes')
   expect(await queue.whenAnalyzed('gone', 10)).toBe('timed out')

@@ -175,7 +175,8 @@ export class AnalysisQueue {
     if (this.#stopped) return undefined
     const now = Date.now()
     const { sessions } = this.#host
-    for (const id of this.#queue) if (!sessions.has(id)) this.#queue.delete(id)
+    // Work that was undone has nothing to read. The next check that finds some queues it again.
+    for (const id of this.#queue) if (!sessions.get(id)?.active) this.#queue.delete(id)
     const queued = [...this.#queue].map((id) => sessions.get(id)!)
     const isReady = ({ notBefore = 0 }: WorktreeSession) => notBefore <= now
     if (this.#load() > BUSY) {

@@ -89,6 +89,8 @@ export class WorkCheck {
     const again = session.fingerprint === null
     const isOutdated = again && look.picked !== bases.picked(path)
     if (active && !isOutdated && session.fingerprint !== look.fingerprint) this.#bringIn(session, look)
+    // Work that comes back is read again, even if it is what it was: nothing of it is queued any more.
+    if (!active) Object.assign(session, { fingerprint: undefined, pending: undefined })
     if (again) session.fingerprint = null
     session.checked = again ? undefined : { sig: look.sig, at: look.at, fingerprint: session.fingerprint }
   }

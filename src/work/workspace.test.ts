@@ -71,6 +71,29 @@ test('work that is undone leaves the list, and stands on top when it starts agai
   expect(await branches()).toEqual(['one', 'two'])
 })
 
+test('work that was undone before it was read is read when it comes back', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const task = addWorktree(repo, '.wt/task', 'task')
+  const ws = track({ repos: [repo] })
+  await ws.tick()
+  const session = ws.get(sessionId(task))!
+  session.notBefore = Date.now() + 60_000
+  commit(task, { 'own.txt': '' }, 'Own work')
+  await ws.tick()
+  runGit(task, 'switch', '--quiet', '--detach', 'main')
+  await ws.tick()
+  session.notBefore = 0
+  ws.retryAnalysis(session)
+  await ws.idle()
+  expect([session.active, session.version]).toEqual([false, 0])
+
+  runGit(task, 'switch', '--quiet', 'task')
+  const read = once(ws, 'analysis')
+  await ws.tick()
+  await read
+  expect(session.analysis?.files.map((file) => file.path)).toEqual(['own.txt'])
+})
+
 test('an edit to an edited file brings a new analysis, and a new repository has one before its first commit', async () => {
   const repo = scratchFolder()
   runGit(repo, 'init', '--quiet')
