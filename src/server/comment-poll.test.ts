@@ -1,4 +1,5 @@
 import { rmSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
 import { expect, test, vi } from 'vitest'
 import { scratchFolder } from '../../test/support/scratch.ts'
 import type { BridgeHost } from '../agents/bridge-host.ts'
@@ -7,7 +8,11 @@ import { createCommentPoll } from './comment-poll.ts'
 
 test('every change of a comment file is told once, the first look aside', async () => {
   const path = scratchFolder()
-  const sessions = new Map([['a', { id: 'a', path, base: 'HEAD', active: true }]])
+  const sessions = new Map([
+    // A branch may have a file in the place of our folder.
+    ['odd', { id: 'odd', path: fileURLToPath(import.meta.url), base: 'HEAD', active: true }],
+    ['a', { id: 'a', path, base: 'HEAD', active: true }],
+  ])
   const told: string[] = []
   const host = {
     ws: { sessions, emit: (event: string) => told.push(event) },

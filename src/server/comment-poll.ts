@@ -37,6 +37,11 @@ export function createCommentPoll(
 
 /** Every write makes a new file, so two within one tick of the clock differ as well. */
 function stampOf(path: string): string {
-  const stat = statSync(path, { bigint: true, throwIfNoEntry: false })
-  return stat ? `${stat.ino} ${stat.mtimeNs}` : ''
+  try {
+    const { ino, mtimeNs } = statSync(path, { bigint: true })
+    return `${ino} ${mtimeNs}`
+  } catch {
+    // Mostly there is none. Where it can't be read, the other worktrees' comments must be told all the same.
+    return ''
+  }
 }

@@ -20,7 +20,7 @@ import { setupRoutes } from './routes/setup.ts'
 import { storyRoutes } from './routes/story.ts'
 import { walkthroughRoutes } from './routes/walkthrough.ts'
 import { workRoutes } from './routes/work.ts'
-import { keepStateFile, writeStateFile } from './state-file.ts'
+import { writeStateFile } from './state-file.ts'
 import { startUpkeep } from './upkeep.ts'
 
 /** Groups that need no change, in the order in which they are asked. */
@@ -89,13 +89,11 @@ export function serve(options: EngineOptions = {}): Engine {
   // Whoever doesn't look at it must not hear of it as an unhandled failure.
   ready.catch(() => {})
 
-  const upkeep = context.persist ? keepStateFile(context, () => server.listening) : undefined
-  const endUpkeep = startUpkeep(context)
+  const endUpkeep = startUpkeep(context, () => server.listening)
   ws.start()
 
   const close = () =>
     new Promise<void>((resolve) => {
-      clearInterval(upkeep)
       endUpkeep()
       ws.stop()
       for (const client of clients) client.end()

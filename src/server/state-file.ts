@@ -8,8 +8,6 @@ export interface ServerState {
   pid: number
 }
 
-const UPKEEP_MS = 15_000
-
 type Owner = Pick<Host, 'port' | 'token' | 'stateFile'>
 
 /** Points the state file at this engine. It holds the token, so only the person may read it. */
@@ -17,18 +15,13 @@ export function writeStateFile({ port, token, stateFile }: Owner): void {
   writeJson(stateFile, { port, token, pid: process.pid } satisfies ServerState, { mode: 0o600 })
 }
 
-/**
- * Puts the state file back when it is gone or names an engine that is, so that hooks are never stranded. The timer
- * doesn't keep the process alive.
- */
-export function keepStateFile(engine: Owner, isListening: () => boolean): NodeJS.Timeout {
-  return setInterval(() => {
-    const found = readJson<Partial<ServerState>>(engine.stateFile, {})
-    if (!isListening() || !needsUpkeep(found, engine.port, isAlive)) return
-    writeStateFile(engine)
-    const before = found.port ? `:${found.port}` : 'nothing'
-    console.log(`[quillmap] server.json pointed at ${before}; pointed it back here so hooks reach this server`)
-  }, UPKEEP_MS).unref()
+/** Puts the state file back when it is gone or names an engine that is, so that hooks are never stranded. */
+export function keepStateFile(engine: Owner): void {
+  const found = readJson<Partial<ServerState>>(engine.stateFile, {})
+  if (!needsUpkeep(found, engine.port, isAlive)) return
+  writeStateFile(engine)
+  const before = found.port ? `:${found.port}` : 'nothing'
+  console.log(`[quillmap] server.json pointed at ${before}; pointed it back here so hooks reach this server`)
 }
 
 /** Whether the file names neither this engine nor another live one. */

@@ -2,11 +2,15 @@ import { installCli } from '../agents/launcher.ts'
 import { createCommentPoll } from './comment-poll.ts'
 import type { EngineContext } from './context.ts'
 import { prune } from './prune.ts'
+import { keepStateFile } from './state-file.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 
-/** Starts what the engine does by itself, time and again; gives what ends it. None of it keeps the process alive. */
-export function startUpkeep(context: EngineContext): () => void {
+/**
+ * Starts what the engine does by itself, time and again; gives what ends it. None of it keeps the process alive. The state
+ * file is left alone for as long as `isListening` says that nobody can reach this engine.
+ */
+export function startUpkeep(context: EngineContext, isListening: () => boolean): () => void {
   const { ws, persist, importQuestions, importNarration, autoSend } = context
   const timers: NodeJS.Timeout[] = []
   const every = (ms: number, task: () => unknown) => void timers.push(setInterval(safely(task), ms).unref())
@@ -18,6 +22,7 @@ export function startUpkeep(context: EngineContext): () => void {
     every(1000, autoSend)
     every(3000, importQuestions)
     every(3000, importNarration)
+    every(15_000, () => isListening() && keepStateFile(context))
     after(60_000, () => importAllShown(context))
     after(120_000, () => prune(ws))
     every(DAY_MS, () => prune(ws))
