@@ -12,13 +12,15 @@ test('finds direct and chained routes of the receivers asked for', () => {
 app.get('/orders', list)
 // app.post('/old', x)
 client.get('/elsewhere')
+if (app.get('env') === 'test') app.get('/debug', show)
 app.route('/orders/:id').get(show)
   .delete(remove)
 `
   expect(declaredRoutes(text, /app|\w*router/i).map(({ root, field, line }) => `${line} ${root} ${field}`)).toEqual([
     '2 GET /orders',
-    '5 GET /orders/:id',
-    '5 DELETE /orders/:id',
+    '5 GET /debug',
+    '6 GET /orders/:id',
+    '6 DELETE /orders/:id',
   ])
 })
 

@@ -15,7 +15,8 @@ export function joinPath(...parts: readonly string[]): string {
 
 const METHOD = METHODS.join('|')
 const ROUTE_CALL = new RegExp(`\\.(?:${METHOD}|route)\\(`)
-const DIRECT = new RegExp(`\\b(\\w+)\\.(${METHOD})\\(\\s*(['"\`])(.*?)\\3`)
+// `app.get('env')` reads a setting of Express.
+const DIRECT = new RegExp(`\\b(\\w+)\\.(${METHOD})\\(\\s*(['"\`])(?![^/'"\`]*\\3\\s*\\))(.*?)\\3`)
 const CHAIN = /\b(\w+)\.route\(\s*(['"`])(.*?)\2\s*\)/
 const CHAINED_METHOD = new RegExp(`\\.(${METHOD})\\(`, 'g')
 

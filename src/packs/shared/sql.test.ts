@@ -19,6 +19,11 @@ test.each([
   ['ON CONFLICT (id) DO UPDATE SET', undefined],
   ['REFERENCES users (id) ON UPDATE CASCADE', undefined],
   ['import { select } from "d3"', undefined],
+  ['<p>Select a plan from Stripe, or from the list</p>', undefined],
+  ['Select from templates', undefined],
+  ['  Update profile', undefined],
+  ['Update users set name = ?', 'write table:users UPDATE'],
+  ['select a from b', 'read table:b SELECT'],
   ['CREATE TRIGGER touch AFTER UPDATE ON orders', undefined],
 ])('%s', (line, effect) => {
   expect(effects(line)).toEqual(effect ? [effect] : [])
@@ -27,14 +32,15 @@ test.each([
 test('a table ends at its own parenthesis, whatever follows it', () => {
   const text = `CREATE TABLE orders (
   id INT PRIMARY KEY, -- the number (as printed, with dashes
-  total DECIMAL(10, 2) COMMENT 'net :)',
+  /* before tax;
+     (of all */ total DECIMAL(10, 2) COMMENT 'net :)',
   PRIMARY KEY (id)
 ) ENGINE=InnoDB;
 create table if not exists shop."items" ("sku" text, qty int) WITHOUT ROWID;
 CREATE TABLE unfinished (id INT`
   expect(sql.schema?.tables(text, 'db/1.sql')).toEqual([
     { name: 'orders', source: 'SQL migration', line: 1, fields: ['id', 'total'] },
-    { name: 'items', source: 'SQL migration', line: 6, fields: ['sku', 'qty'] },
+    { name: 'items', source: 'SQL migration', line: 7, fields: ['sku', 'qty'] },
   ])
 })
 

@@ -9,23 +9,37 @@ export function sqlVerb(method: string): string {
   return /del|remove/.test(name) ? 'DELETE' : method.toUpperCase()
 }
 
-const TABLE = '(?:["`]?\\w+["`]?\\.)?["`]?(\\w+)["`]?'
+// "Select a plan from the list" is what a page says, and no table is called "the".
+const ARTICLE = '(?:an|the|your|our|my|their|its|this|that|these|those)'
+const TABLE = `(?!${ARTICLE}\\b)(?:["\`]?\\w+["\`]?\\.)?["\`]?(\\w+)["\`]?`
 const table = (match: RegExpExecArray) => `table:${match[2]}`
 const firstWord = (match: RegExpExecArray) => /\w+/.exec(match[1] ?? '')?.[0].toUpperCase() ?? ''
 
 // UPDATE also stands in locks, upserts, foreign keys and triggers, where no table of its own follows.
 const WRITE = new RegExp(
   '\\b(INSERT\\s+INTO|UPDATE|DELETE\\s+FROM)(?<!\\b(?:FOR|KEY|ON)\\s+\\1)' +
-    `\\s+(?!(?:SET|ON)\\b)${TABLE}(?:\\s+(?:AS\\s+)?\\w+)?\\s*(?:\\b(?:SET|VALUES|WHERE)\\b|[(;]|$)`,
+    `\\s+(?!(?:SET|ON)\\b)${TABLE}(?:\\s+(?:AS\\s+)?\\w+)?\\s*(\\b(?:SET|VALUES|WHERE)\\b|[(;]|$)`,
   'i',
 )
+// So does a button, on a line of its own: "Update profile".
+const LABEL = /^(?:Update|Insert into|Delete from)\b/
+const write = {
+  exec(text: string) {
+    const found = WRITE.exec(text)
+    return found && !found[3] && LABEL.test(found[0]) ? null : found
+  },
+}
 const SHORT_WRITE = /\b(INSERT(?:\s+IGNORE)?|REPLACE\s+INTO)\s+(?:`?\w+`?\.)?`?(\w+)`?\s+(?:SET|VALUES)\b/i
 // `import { select } from "d3"` asks no database.
-const READ = new RegExp(`(?<!^\\s*(?:import\\b|export\\s*\\{).*)\\b(SELECT)\\b[^]*?\\bFROM\\s+${TABLE}`, 'i')
+const READ = new RegExp(
+  '(?<!^\\s*(?:import\\b|export\\s*\\{).*)\\b(SELECT)\\b' +
+    `(?!\\s+(?:FROM|(?:a|${ARTICLE})\\s+(?!(?:FROM|AS)\\b)\\w))[^]*?\\bFROM\\s+${TABLE}`,
+  'i',
+)
 const SCHEMA = new RegExp(`\\b(CREATE|ALTER|DROP)\\s+TABLE\\s+(?:IF\\s+(?:NOT\\s+)?EXISTS\\s+)?${TABLE}`, 'i')
 
 const ops: OpRule[] = [
-  { kind: 'write', re: WRITE, target: table, verb: firstWord, sql: true },
+  { kind: 'write', re: write, target: table, verb: firstWord, sql: true },
   {
     kind: 'write',
     re: SHORT_WRITE,
@@ -59,7 +73,7 @@ function listFrom(text: string, start: number): string[] | undefined {
 
 function tables(text: string): SchemaTable[] {
   // Comments and texts may hold commas and parentheses of their own.
-  const code = text.replace(/'[^'\n]*'|--.*/g, '')
+  const code = text.replace(/'[^'\n]*'|--.*|\/\*[\s\S]*?(?:\*\/|$)/g, (left) => left.replace(/.+/g, ''))
   return [...code.matchAll(CREATE_TABLE)].flatMap((match): SchemaTable[] => {
     const columns = listFrom(code, match.index + match[0].length)
     if (!columns) return []
