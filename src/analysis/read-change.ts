@@ -9,7 +9,7 @@ import { IGNORE } from '../packs/shared/project.ts'
 import { analyzeConfig } from './config.ts'
 import { roleOf } from './roles.ts'
 import { type ChangedFile, Edges, READER_GLOBS, type Run } from './run.ts'
-import { readSource } from './source-text.ts'
+import { keepingTexts, readSource } from './source-text.ts'
 
 // In characters.
 const MOST_KEPT = 64 * 1024 * 1024
@@ -40,7 +40,7 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
 
   // Git lists a deleted file until its deletion is staged.
   const deleted = new Set(files.flatMap(({ path, status }) => (status === 'deleted' ? path : [])))
-  const textOf = textsOf(repo, files)
+  const textOf = keepingTexts(repo, new Map(files.map(({ path, content }) => [path, content])), MOST_KEPT)
   return {
     repo,
     base,
@@ -57,19 +57,5 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
     known: knownFiles(repo, READER_GLOBS, { readText: textOf, changed: new Set(files.map(({ path }) => path)) }),
     textOf,
     report,
-  }
-}
-
-/** Gives the texts of the worktree. Several steps read the same files, so the first ones read are kept. */
-function textsOf(repo: string, files: readonly ChangedFile[]): (path: string) => string {
-  const texts = new Map(files.map(({ path, content }) => [path, content]))
-  let room = MOST_KEPT
-  return (path) => {
-    const known = texts.get(path)
-    if (known !== undefined) return known
-    const text = readSource(repo, path)
-    room -= text.length
-    if (room >= 0) texts.set(path, text)
-    return text
   }
 }

@@ -12,7 +12,7 @@ import { LANGUAGES } from '../../packs/registry.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
 import { analyzeConfig, profileSource } from '../config.ts'
 import { rulesOf } from '../rule-files.ts'
-import { readSource } from '../source-text.ts'
+import { keepingTexts } from '../source-text.ts'
 import { suggestProfile } from '../suggest-profile.ts'
 import { conventionsOf } from './conventions.ts'
 import { graphqlOf, languagesOf, stackOf } from './stack.ts'
@@ -90,7 +90,7 @@ function suggestion(repo: string): SuggestedProfile | null {
 
 /**
  * Gives the texts of HEAD's files. They are read from the worktree, which is faster, apart from those that somebody is at
- * work on there. Several steps read the same files, so the first ones read are kept.
+ * work on there.
  */
 function committedTexts(repo: string, head: string): (path: string) => string {
   const texts = new Map<string, string>()
@@ -99,15 +99,7 @@ function committedTexts(repo: string, head: string): (path: string) => string {
   )
   for (const path of changed) texts.set(path, '')
   for (const [path, text] of textsAt(repo, head, changed)) texts.set(path, text)
-  let room = MOST_KEPT
-  return (path) => {
-    const known = texts.get(path)
-    if (known !== undefined) return known
-    const text = readSource(repo, path)
-    room -= text.length
-    if (room >= 0) texts.set(path, text)
-    return text
-  }
+  return keepingTexts(repo, texts, MOST_KEPT)
 }
 
 const atlasFile = (repo: string): string => join(dir(repo), 'atlas.json')
