@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs'
 import type { AccountStatus, Person } from '../../common/records/account.ts'
 import type { FeedbackReport } from '../../common/records/feedback.ts'
+import { ACCOUNT_BACKEND } from '../base/build-settings.ts'
 import { home } from '../base/home.ts'
 import { readJson, writeJson } from '../base/json-file.ts'
 import { AccountError } from './account-error.ts'
@@ -10,11 +11,6 @@ import { linkToken } from './link-token.ts'
 import { codeRefusal, verifyRefusal } from './refusals.ts'
 import { SignIn } from './sign-in.ts'
 import { defaultTokenStore, type TokenStore } from './token-store.ts'
-
-export { AccountError } from './account-error.ts'
-
-/** The account backend that this build signs people in with, if any. */
-const BACKEND = { url: '', key: '' }
 
 const LINK_MS = 60 * 60 * 1000
 const MODELS = '/rest/v1/ai_settings?select=feature,ai_model_id'
@@ -69,8 +65,8 @@ export class Account {
 
   constructor(options: AccountOptions = {}) {
     const { store = defaultTokenStore(), cacheFile = home('account.json'), waitMs = 20_000, now = Date.now } = options
-    const url = (options.url ?? (process.env.QUILLMAP_SUPABASE_URL || BACKEND.url)).replace(/\/$/, '')
-    const key = options.key ?? (process.env.QUILLMAP_SUPABASE_KEY || BACKEND.key)
+    const url = (options.url ?? (process.env.QUILLMAP_SUPABASE_URL || ACCOUNT_BACKEND.url)).replace(/\/$/, '')
+    const key = options.key ?? (process.env.QUILLMAP_SUPABASE_KEY || ACCOUNT_BACKEND.key)
     this.required = (options.required ?? true) && url !== '' && key !== ''
     this.#backend = { url, key, waitMs }
     this.#cacheFile = cacheFile

@@ -8,3 +8,6 @@ export const SHARE_SITE = 'https://quillo.example.com'
 
 /** Where usage events go, and the makers' project there. Without a key none are sent. */
 export const USAGE_SERVICE = { host: 'https://usage.example.com', key: '' }
+
+/** The account backend's project that people sign in with. Without one nobody has to. The key is public. */
+export const ACCOUNT_BACKEND = { url: '', key: '' }

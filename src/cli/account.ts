@@ -1,4 +1,5 @@
-import { Account, AccountError } from '../account/account.ts'
+import { Account } from '../account/account.ts'
+import { AccountError } from '../account/account-error.ts'
 import { Refusal } from '../base/refusal.ts'
 
 /** Says who is signed in on this machine. */
