@@ -68,9 +68,14 @@ test('a place that a view leaves empty keeps what was drawn there', async () => 
       () => outer('3', 'b'),
       () => inner('a'),
     ]
-    return steps.map((step) => `${step()} ${app.textContent}`)
+    const texts = steps.map((step) => `${step()} ${app.textContent}`)
+    draw(document.getElementById('in')!, html`<input>`)
+    const field = app.querySelector('input')!
+    field.value = 'typed'
+    outer('4')
+    return [...texts, field.value]
   })
-  expect(seen).toEqual(['true 1', 'true 1a', 'true 2a', 'false 2a', 'true 3b', 'true 3a'])
+  expect(seen).toEqual(['true 1', 'true 1a', 'true 2a', 'false 2a', 'true 3b', 'true 3a', 'typed'])
 })
 
 test('rows: only those that changed are touched, and the others keep their element', async () => {

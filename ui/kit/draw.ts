@@ -1,4 +1,4 @@
-import { type Html, trusted } from './html.ts'
+import type { Html } from './html.ts'
 import { drawnApart, nameOf, patch, patchChildren } from './patch.ts'
 
 /** What each element was given last, as a whole or row by row; it holds for those in `drawnApart`. */
@@ -8,7 +8,11 @@ const drawnRows = new WeakMap<Element, Map<string, DrawnRow>>()
 interface DrawnRow {
   text: string
   el: Element
+  hasFields: boolean
 }
+
+/** Says whether there are fields to look for, which takes long among thousands of elements. */
+const FIELD = /<(textarea|input)/
 
 /**
  * Makes `view` the content of `el`. What the view still has stays the same element, so that scroll, motion and a
@@ -16,7 +20,7 @@ interface DrawnRow {
  * was typed. Gives false when `el` was given exactly this last time: nothing was touched.
  */
 export function draw(el: Element, view: Html): boolean {
-  return keepFocus(el, () => {
+  const run = () => {
     if (drawnApart.has(el) && drawn.get(el) === view.text) return false
     drawnRows.delete(el)
     drawn.set(el, view.text)
@@ -25,30 +29,41 @@ export function draw(el: Element, view: Html): boolean {
     if (el.firstChild) patchChildren(el, next)
     else el.append(next)
     return true
-  })
+  }
+  return keepFocus(el, run, () => (FIELD.test(view.text) ? [el] : []))
 }
 
 /** Like `draw`, for long lists: each row is one element, and only the rows that changed are touched. */
 export function drawRows(el: Element, rows: readonly { key: string; row: Html }[]): boolean {
-  return keepFocus(el, () => {
+  const after = new Map<string, DrawnRow>()
+  const run = () => {
     const before = drawnApart.has(el) ? drawnRows.get(el) : undefined
-    const after = new Map<string, DrawnRow>()
     drawn.delete(el)
     drawnRows.set(el, after)
     drawnApart.add(el)
     const fresh = rows.filter(({ key, row }) => before?.get(key)?.text !== row.text)
-    const text = fresh.map(({ row }) => row.text).join('')
-    // Where nothing stands yet, the browser reads a long text in half the time.
-    if (!before) el.innerHTML = text
-    const made = [...(before ? fragment(trusted(text)) : el).children]
+    const made = elementsIn(el, fresh.map(({ row }) => row.text).join(''), before !== undefined)
     if (made.length !== fresh.length) throw new Error('A row must be one element')
     const news = new Map(fresh.map(({ key }, at) => [key, made[at]!]))
     for (const { key, row } of rows) {
       if (after.has(key)) throw new Error(`Two rows have the key "${key}"`)
-      after.set(key, { text: row.text, el: renewed(before?.get(key)?.el, news.get(key)) })
+      const old = before?.get(key)
+      const hasFields = news.has(key) ? FIELD.test(row.text) : old!.hasFields
+      after.set(key, { text: row.text, el: renewed(old?.el, news.get(key)), hasFields })
     }
     return arrange(el, after) || fresh.length > 0
-  })
+  }
+  return keepFocus(el, run, () => [...after.values()].flatMap((row) => (row.hasFields ? row.el : [])))
+}
+
+/**
+ * The elements of a text, as `el` would hold them; they are put there unless they are to stand apart. The browser reads
+ * long texts in the name of a plain element several times as fast as in a template.
+ */
+function elementsIn(el: Element, text: string, apart: boolean): Element[] {
+  const holder = apart ? document.createElement('template').content.ownerDocument.importNode(el, false) : el
+  holder.innerHTML = text
+  return [...holder.children]
 }
 
 /** The element of a row: the one it had, made new where it changed. */
@@ -99,12 +114,12 @@ export function forget(el: Element): void {
 type Field = HTMLInputElement | HTMLTextAreaElement
 
 /** Runs a drawing, then shows the fields' drawn texts and gives focus, selection and scroll back. */
-function keepFocus(el: Element, run: () => boolean): boolean {
+function keepFocus(el: Element, run: () => boolean, withFields: () => Element[]): boolean {
   const had = document.activeElement
   const inside = had && had !== el && el.contains(had)
   const { selectionStart, selectionEnd, selectionDirection, scrollTop = 0 } = (inside ? had : {}) as Partial<Field>
   const changed = run()
-  const reset = showDrawnTexts(el)
+  const reset = showDrawnTexts(el, withFields())
   if (!inside || !(changed || reset)) return changed || reset
   const name = nameOf(had)
   const now = el.contains(had)
@@ -119,12 +134,12 @@ function keepFocus(el: Element, run: () => boolean): boolean {
   return true
 }
 
-/** A field that was typed in no longer follows its markup by itself. Those of a drawing inside this one are its own. */
-function showDrawnTexts(el: Element): boolean {
+/** A field that was typed in no longer follows its markup by itself. Those of a drawing inside `el` are its own. */
+function showDrawnTexts(el: Element, withFields: Element[]): boolean {
   let changed = false
-  // By their names, since `el` may hold a hundred thousand elements.
-  for (const field of [...el.getElementsByTagName('textarea'), ...el.getElementsByTagName('input')]) {
-    if (field.type === 'file' || drawerOf(field) !== el) continue
+  const fields = withFields.flatMap((each) => [...each.querySelectorAll<Field>('textarea, input:not([type=file])')])
+  for (const field of fields) {
+    if (drawerOf(field) !== el) continue
     if (field.value !== field.defaultValue) {
       field.value = field.defaultValue
       changed = true

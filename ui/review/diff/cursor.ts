@@ -25,8 +25,8 @@ export function cursorRow(): HTMLElement | null {
 export function scrollIntoPane(el: Element): void {
   const pane = byId('pane')
   const box = pane.getBoundingClientRect()
-  const stuck = [...pane.querySelectorAll<HTMLElement>(':scope > :is(.reaches, .attn)')]
-  const top = box.top + stuck.reduce((sum, strip) => sum + strip.offsetHeight, 0) + MARGIN
+  const stuck = [...pane.children].filter((strip) => strip.matches('.reaches, .attn'))
+  const top = box.top + stuck.reduce((sum, strip) => sum + strip.clientHeight, 0) + MARGIN
   const bottom = box.bottom - MARGIN
   const at = el.getBoundingClientRect()
   if (at.top < top) pane.scrollTop -= top - at.top

@@ -1,5 +1,5 @@
 import type { DiffLine } from '../../../common/records/diff.ts'
-import type { Language, LineState } from '../../core/review-port.ts'
+import type { Language, LineState, Token } from '../../core/review-port.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { type Severity, severityDot } from '../../kit/icons.ts'
 import { renderTokens, tokenizeLine } from './highlight.ts'
@@ -8,7 +8,7 @@ import { rowKey } from './rows.ts'
 import { changedRanges, type Range } from './word-marks.ts'
 
 /** Rows lie in blocks of so many, which the browser lays out only when they come into sight. */
-const BLOCK = 200
+const BLOCK = 100
 
 /** What a file's rows show beside their code. */
 export interface DiffLook {
@@ -122,13 +122,18 @@ function drawBlock(block: Block, look: DiffLook, last: DrawnBlock | undefined): 
     if (line.t !== '-') now = st
     columns = Math.max(columns, columnsOf(text))
     const { above, below, ...own } = extras[at] ?? {}
-    const row = lineHtml(line, look.path, renderTokens(toks, own.mark), own)
+    const row = lineHtml(line, look.path, renderTokens(toks.map(withoutSigns), own.mark), own)
     return above || below ? html`${above}${row}${below}` : row
   })
   // Rows have one height, and cards have their own.
   const hasCards = top || extras.some((each) => each?.above || each?.below)
   const row = html`<div class="rows${hasCards && ' cards'}" style="--rows:${lines.length}">${top}${rows}</div>`
   return { lines, stamp, row, columns, end: [before, now] }
+}
+
+/** Operators and brackets have the colour of the row itself. That spares a large diff a third of its elements. */
+function withoutSigns(token: Token): Token {
+  return token.c === 'tk-o' || token.c === 'tk-x' ? { t: token.t, c: '' } : token
 }
 
 function stampOf({ colours, extras, top }: Block): string {

@@ -1,6 +1,7 @@
 import type { DiffHunk } from '../../../common/records/diff.ts'
 import { changeIndex } from '../../core/change-index.ts'
 import { ports } from '../../core/ports.ts'
+import type { Language } from '../../core/review-port.ts'
 import { exportedPage, layoutState, pageState } from '../../core/state.ts'
 import { drawRows } from '../../kit/draw.ts'
 import { type Html, html } from '../../kit/html.ts'
@@ -22,6 +23,7 @@ import { sinceView } from './since.ts'
 /** A file's diff, ready to be drawn. */
 interface FileDiff {
   path: string
+  language: Language
   top: Html
   body: DiffBody
   classes: string
@@ -76,9 +78,9 @@ function noticeHtml(text: string): Html {
   return html`<p class="empty">${text}</p>`
 }
 
-function diffHtml({ path, top, body, classes }: FileDiff, rows?: readonly Html[]): Html {
+function diffHtml({ path, language, top, body, classes }: FileDiff, rows?: readonly Html[]): Html {
   const name = path.slice(path.lastIndexOf('/') + 1)
-  return html`${top}<div class="diff${classes}" tabindex="0" role="group" aria-label="Diff of ${name}" data-diff="${path}"><div class="dbody" style="--columns:${body.columns}">${rows}</div></div>`
+  return html`${top}<div class="diff${classes}" tabindex="0" role="group" aria-label="Diff of ${name}" data-diff="${path}"><div class="dbody lang-${language}" style="--columns:${body.columns}">${rows}</div></div>`
 }
 
 /** A sentence for a file without anything to draw. */
@@ -107,6 +109,7 @@ function fileDiff(path: string, since?: readonly DiffHunk[], last?: DiffBody): F
   const look = { path, language, ...cardsAtLines(path, comments.under, selection), ...guides }
   return {
     path,
+    language,
     top: cardsOnTop(path, comments),
     body: diffBody(parts, look, last),
     classes: `${guides.classOf ? ' touring' : ''}${selection ? ' selecting' : ''}`,

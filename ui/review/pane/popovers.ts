@@ -1,12 +1,15 @@
 import { type Layer, openLayer, placeBelow } from '../../core/layers.ts'
 import { redraw } from '../../core/redraw.ts'
 import { pageState } from '../../core/state.ts'
+import { byId } from '../../kit/elements.ts'
 import { moveFocus } from '../../kit/move-focus.ts'
 import { reachesGroups } from '../reaches.ts'
 import { selectedNode } from '../selection.ts'
 import { changedOnly, issuesState, panelFlags, paneState } from '../state.ts'
 
-const reachList = () => document.querySelector<HTMLElement>('#pane .reachpop')
+/** Among the pane's own children: a search through a large diff takes long. */
+const inPane = (match: string) => [...byId('pane').children].find((el): el is HTMLElement => el.matches(match)) ?? null
+const reachList = () => inPane('.reachpop')
 const reachRows = () => [...(reachList()?.querySelectorAll<HTMLElement>('[data-sel]') ?? [])]
 
 const nodeMenu: Layer = {
@@ -74,6 +77,6 @@ export function placePopovers(): void {
   const button = document.getElementById('nodeMenu')
   if (menu && button) placeBelow(menu, button, { width: 220, align: 'right' })
   const list = reachList()
-  const count = document.querySelector(`#pane [data-reach].on`)
+  const count = inPane('.reaches')?.querySelector('.on')
   if (list && count) placeBelow(list, count, { width: 288, align: 'left' })
 }

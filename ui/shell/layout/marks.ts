@@ -49,14 +49,16 @@ function headerMarks(): Point[] {
 /** Where lines across the panel meet its gutter. */
 function paneMarks(): Point[] {
   if (!panelShown()) return []
-  const pane = boxOf(byId('pane'))
+  const el = byId('pane')
+  const pane = boxOf(el)
   const x = middle(boxOf(byId('sideGutter')))
   const isInside = ({ top }: DOMRect) => top > pane.top + 6 && top < pane.bottom - 6
-  const lines = [...document.querySelectorAll('#pane .psec')]
+  // By class alone: the pane may hold a diff of a hundred thousand elements.
+  const lines = [...el.getElementsByClassName('psec')]
     .filter((section) => Number.parseFloat(getComputedStyle(section).borderTopWidth) > 0)
     .map(boxOf)
     .filter(isInside)
-  const composer = document.querySelector('#pane .composer')
+  const [composer] = el.getElementsByClassName('composer')
   const corner = composer && boxOf(composer)
   return [
     ...lines.map(({ top }) => ({ x, y: top })),
