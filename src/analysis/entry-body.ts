@@ -46,5 +46,5 @@ export function bodyCalls(
   const body = lines.slice(start - 1, end - 1).join('\n')
   const own = ownFunction(file, definition.line)
   const outside = fns.filter((fn) => fn !== own && (fn.line < start || fn.line >= end))
-  return [localCalls(outside, body).map((fn) => ({ file: path, fn })), callsIn(reach, body)]
+  return [localCalls(outside, body, reach).map((fn) => ({ file: path, fn })), callsIn(reach, body)]
 }

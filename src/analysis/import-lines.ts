@@ -15,3 +15,10 @@ export function withoutImports(lines: readonly string[]): string[] {
     return ''
   })
 }
+
+/** The words of the import statements in a text. */
+export function importedWords(lines: readonly string[]): Set<string> {
+  const code = withoutImports(lines)
+  const imports = lines.filter((line, at) => line !== code[at])
+  return new Set(imports.join('\n').match(/[\w$]+/g))
+}

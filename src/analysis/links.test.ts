@@ -38,6 +38,17 @@ test('tells which function calls which, and into which files all calls are known
 })
 
 test('reads Python modules and names the same way', () => {
-  const { pairs } = read('app/a.py', ['from app.b import (', '    save,', ')', 'def place(order):', '    save(order)'])
+  const { pairs, local } = read('app/a.py', [
+    'import httpx',
+    'from app.b import (',
+    '    save,',
+    ')',
+    'def place(order):',
+    '    save(order)',
+    '    httpx.get(order.url)',
+    'def get(order):',
+    '    place(order)',
+  ])
   expect(pairs).toEqual(['place > app/b.py save'])
+  expect(local).toEqual({ get: ['place'] })
 })

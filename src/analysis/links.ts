@@ -2,6 +2,7 @@ import type { CallPair, FunctionRef } from '../../common/records/map.ts'
 import type { FileList } from '../packs/contract.ts'
 import { languageOf } from '../packs/registry.ts'
 import { type CalledName, calledNames, piecesOf, shortName } from './called-names.ts'
+import { importedWords } from './import-lines.ts'
 import { uiKind } from './roles.ts'
 import { addNode, addOnce, type CallPairs, type ChangedFile, fileId, fileLabel, type Run } from './run.ts'
 import { type ServiceRegistry, serviceCalls } from './services.ts'
@@ -38,16 +39,23 @@ export interface Reach {
   services(piece: string): FunctionRef[]
   /** What the language's reader sees a piece reach beyond all this. */
   seen(piece: string): FunctionRef[]
+  /** Whether an import statement has a word, of this repository or not. */
+  isImported(word: string): boolean
 }
 
 export function reachOf(path: string, content: string, files: FileList, registry: ServiceRegistry | null): Reach {
   const reader = languageOf(path)
   const named = [...reader.namedImports(path, content, files)].filter(([name]) => !name.startsWith('type '))
+  let imported: ReadonlySet<string> | undefined
   return {
     named: new Map(named),
     modules: reader.moduleImports(path, content, files),
     services: (piece) => serviceCalls(piece, registry),
     seen: (piece) => reader.callsIn?.(path, content, piece, files) ?? [],
+    isImported(word) {
+      imported ??= importedWords(content.split('\n'))
+      return imported.has(word)
+    },
   }
 }
 
@@ -63,9 +71,10 @@ export function callsIn(reach: Reach, piece: string): FunctionRef[] {
   ])
 }
 
-/** The functions that a piece of their own file calls. */
-export function localCalls(fns: readonly { name: string }[], piece: string): string[] {
-  const called = new Set(calledNames(piece).map(({ name }) => name))
+/** The functions that a piece of their own file calls; what it calls on an import may only be named like them. */
+export function localCalls(fns: readonly { name: string }[], piece: string, { isImported }: Reach): string[] {
+  const own = calledNames(piece).filter(({ owner }) => !owner || !isImported(owner))
+  const called = new Set(own.map(({ name }) => name))
   return [...new Set(fns.map(({ name }) => name))].filter((name) => called.has(shortName(name)))
 }
 
@@ -108,7 +117,7 @@ export function callPairs(path: string, content: string, files: FileList, regist
       const pairs = byFile.get(file) ?? new Map<string, CallPair>()
       byFile.set(file, pairs.set(`${from ?? ''}#${fn}`, { from, to: fn }))
     }
-    const own = from === null ? [] : localCalls(fns, piece).filter((name) => name !== from)
+    const own = from === null ? [] : localCalls(fns, piece, reach).filter((name) => name !== from)
     if (from !== null && own.length > 0) local.set(from, [...new Set([...(local.get(from) ?? []), ...own])])
   }
   return { byFile: new Map(Array.from(byFile, ([file, pairs]) => [file, [...pairs.values()]])), local, named }
