@@ -12,6 +12,7 @@ import {
   secondWorktree,
 } from './bench/analyses.ts'
 import { commentsAtRest } from './bench/comments-at-rest.ts'
+import { diffMemory, longFile, minifiedLine, oneCardMore, shortFile } from './bench/diff.ts'
 import { effects } from './bench/effects.ts'
 import { engineStart } from './bench/engine-start.ts'
 import { treeCursor } from './bench/files-tree.ts'
@@ -65,6 +66,10 @@ const ROWS = [
   paletteKey,
   changeShown,
   litMap,
+  longFile,
+  oneCardMore,
+  shortFile,
+  minifiedLine,
 ]
 const RUNS = 5
 
@@ -84,6 +89,8 @@ try {
   console.log(`The engine with 41 changes, one of 200,000 lines, takes up to ${await peakMemory(input)} MB`)
   const [few, many] = await pageMemory()
   console.log(`The page holds ${many} MB after 1,000 lists of 300 changes, and ${few} MB after 10`)
+  const [coloured, plain] = await diffMemory()
+  console.log(`A diff of 20,000 lines has the page hold ${coloured} MB, and as many plain rows ${plain} MB`)
 } finally {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 }

@@ -1,0 +1,192 @@
+import { join } from 'node:path'
+import { build } from 'esbuild'
+import type { Page } from 'playwright-core'
+import type { Comment } from '../../common/records/comments.ts'
+import { PKG_ROOT } from '../../src/base/home.ts'
+import { playEngineIn } from '../../test/support/played-engine.ts'
+import { workItem } from '../../test/support/work-item.ts'
+import { launchChromium } from '../chromium.ts'
+import { largeChange } from './large-change.ts'
+import type { Row } from './row.ts'
+
+const CODE = [
+  'export async function load(id: string, options = {}) {',
+  '  const value = await cache.get(id, { at: 1 })',
+  "  if (!value) throw new Error('No value for ' + id)",
+  '  return value.items.map((item) => item.price * 100)',
+  '}',
+]
+
+const linesOf = (count: number) => Array.from({ length: count }, (_, at) => CODE[at % CODE.length]!)
+
+/** The large change with two more files, of 20,000 and of 200 lines. */
+function changeWithLongFile() {
+  const { files, nodes, ...rest } = largeChange()
+  const more = Object.entries({ 'src/long.ts': 20_000, 'src/short.ts': 200 }).map(([path, count]) => {
+    const lines = linesOf(count).map((text, at) => ({ t: '+' as const, text, newNo: at + 1 }))
+    return { ...files[0]!, path, added: count, hunks: [{ ...files[0]!.hunks[0]!, lines }] }
+  })
+  const boxes = more.map(({ path, added }) => ({ ...nodes[0]!, id: `file:${path}`, file: path, label: path, added }))
+  return { ...rest, files: [...more, ...files], nodes: [...boxes, ...nodes], version: 1 }
+}
+
+/** What the page's script hands out here. */
+interface DiffPage {
+  openFileAt(path: string): void
+  addComment(comment: Comment): void
+  colour(line: string): void
+  /** How long something takes until it is on screen, in milliseconds. */
+  timed(run: () => void): Promise<number>
+}
+
+const SCRIPT = `
+  import './main.ts'
+  import { redraw } from './core/redraw.ts'
+  import { pageState } from './core/state.ts'
+  import { html } from './kit/html.ts'
+  import { renderTokens, tokenizeLine } from './review/diff/highlight.ts'
+  import { openFileAt } from './review/selection.ts'
+  import { slots } from './review/slots.ts'
+
+  slots.renderThreadCard = (comment) => html\`<p>\${comment.text}</p>\`
+  const painted = () =>
+    new Promise((done) => {
+      const { port1, port2 } = new MessageChannel()
+      port1.onmessage = done
+      requestAnimationFrame(() => port2.postMessage(0))
+    })
+  Object.assign(globalThis, {
+    openFileAt,
+    addComment(comment) {
+      pageState.comments = [...pageState.comments, comment]
+      redraw('pane')
+    },
+    colour: (line) => renderTokens(tokenizeLine(line, 'js', null).toks),
+    async timed(run) {
+      await painted()
+      const start = performance.now()
+      run()
+      await painted()
+      return performance.now() - start
+    },
+  })`
+
+async function inDiff<T>(run: (page: Page) => Promise<T>): Promise<T> {
+  const { outputFiles } = await build({
+    stdin: { contents: SCRIPT, resolveDir: join(PKG_ROOT, 'ui'), loader: 'ts' },
+    bundle: true,
+    minify: true,
+    format: 'esm',
+    write: false,
+  })
+  const browser = await launchChromium()
+  try {
+    const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
+    const answers = { '/api/analysis': changeWithLongFile() }
+    await playEngineIn(page, [workItem('a')], { script: outputFiles[0]!.text, answers })
+    await page.locator('.react-flow__node').first().waitFor()
+    // Whatever comes first also warms up the compiler.
+    await open(page, 'src/short.ts')
+    return await run(page)
+  } finally {
+    await browser.close()
+  }
+}
+
+function open(page: Page, path: string): Promise<number> {
+  return page.evaluate((path) => {
+    const { timed, openFileAt } = globalThis as unknown as DiffPage
+    return timed(() => openFileAt(path))
+  }, path)
+}
+
+const openLongFile = () => inDiff((page) => open(page, 'src/long.ts'))
+
+/** As many rows without colours, all laid out at once. */
+function showPlainRows(page: Page): Promise<number> {
+  return page.evaluate((lines) => {
+    const { timed, document } = globalThis as unknown as DiffPage & {
+      document: { querySelector(match: string): never }
+    }
+    const body: { innerHTML: string } = document.querySelector('.dbody')
+    return timed(() => {
+      const cells = (text: string, at: number) =>
+        `<i class="lp"></i><span class="no">${at + 1}</span><i class="idot"></i><i class="m">+</i><span class="c">${text}</span>`
+      body.innerHTML = lines.map((text, at) => `<div class="ln">${cells(text, at)}</div>`).join('')
+    })
+  }, linesOf(20_000))
+}
+
+export const longFile: Row = {
+  name: 'opening a diff of 20,000 lines',
+  measure: openLongFile,
+  against: 'as many plain rows',
+  unavoidable: () => inDiff(showPlainRows),
+}
+
+export const oneCardMore: Row = {
+  name: 'one card more in a diff of 20,000 lines',
+  measure: () =>
+    inDiff(async (page) => {
+      await open(page, 'src/long.ts')
+      const add = (line: number) =>
+        page.evaluate((line) => {
+          const { timed, addComment } = globalThis as unknown as DiffPage
+          const target = { file: 'src/long.ts', line }
+          return timed(() => addComment({ id: `${line}`, text: 'Why?', target, status: 'open', createdAt: '' }))
+        }, line)
+      await add(100)
+      return add(9000)
+    }),
+  against: 'opening it',
+  unavoidable: openLongFile,
+}
+
+export const shortFile: Row = {
+  name: 'choosing a box with a diff of 200 lines',
+  measure: () =>
+    inDiff(async (page) => {
+      await open(page, 'src/area-0/module-0.ts')
+      return open(page, 'src/short.ts')
+    }),
+  against: 'opening one of 20,000',
+  unavoidable: openLongFile,
+}
+
+const colourLine = (length: number) =>
+  inDiff((page) =>
+    page.evaluate(
+      (line) => {
+        const { colour } = globalThis as unknown as DiffPage
+        colour(line)
+        const start = performance.now()
+        colour(line)
+        return performance.now() - start
+      },
+      'a<b&&c(d,"e");'.repeat(length / 14),
+    ),
+  )
+
+export const minifiedLine: Row = {
+  name: 'colouring a line of 200,000 characters',
+  measure: () => colourLine(200_000),
+  against: 'one of 100,000',
+  unavoidable: () => colourLine(100_000),
+}
+
+/** What the page takes with a diff of 20,000 lines open, in MB, and with as many plain rows in its place. */
+export function diffMemory(): Promise<[number, number]> {
+  return inDiff(async (page) => {
+    const session = await page.context().newCDPSession(page)
+    const measure = async () => {
+      await session.send('HeapProfiler.collectGarbage')
+      const { usedSize, embedderHeapUsedSize } = await session.send('Runtime.getHeapUsage')
+      return Math.round((usedSize + embedderHeapUsedSize) / 2 ** 20)
+    }
+    await open(page, 'src/long.ts')
+    const ours = await measure()
+    await open(page, 'src/short.ts')
+    await showPlainRows(page)
+    return [ours, await measure()]
+  })
+}
