@@ -45,6 +45,7 @@ import { nodeEnv } from './typescript/node-env.ts'
 import { typescriptReader } from './typescript/reader.ts'
 import { react } from './typescript/ui/react.ts'
 
+/** @public */
 export { lineAt } from './contract.ts'
 
 export const LANGUAGES: readonly LanguageReader[] = [typescriptReader, pythonReader, goReader]
