@@ -1,0 +1,58 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startEngine } from './support/engine.ts'
+import { openPage } from './support/page.ts'
+import { runGit, scratchRepo } from './support/scratch.ts'
+
+test('hidden lines open and stay open, and a file shows what is new since it was viewed', async () => {
+  const lines = Array.from({ length: 300 }, (_, at) => `const value${at + 1} = ${at + 1}`)
+  lines[9] = '/* A comment'
+  lines[99] = 'that ends here */'
+  const repo = scratchRepo({ 'src/values.ts': `${lines.join('\n')}\n`, 'src/other.ts': 'export {}\n' })
+  runGit(repo, 'checkout', '-q', '-b', 'feature/values')
+  const save = (line: number, text: string) => {
+    lines[line - 1] = text
+    writeFileSync(join(repo, 'src/values.ts'), `${lines.join('\n')}\n`)
+  }
+  save(60, 'still the comment')
+  writeFileSync(join(repo, 'src/other.ts'), 'export const other = 1\n')
+  const page = await openPage((await startEngine({ repos: [repo] })).url)
+  const diff = page.getByRole('group', { name: 'Diff of values.ts' })
+  const row = (line: number) => diff.locator(`[data-ck="l:${line}"]`)
+
+  await page.locator('#pane .stop', { hasText: 'values.ts' }).click()
+  // Once the whole file is there, the comment that began above is coloured as one.
+  await diff.locator('.ln.a .tk-c', { hasText: 'still the comment' }).waitFor()
+  await diff.getByRole('button', { name: '↓ Next 20' }).last().click()
+  await row(83).waitFor()
+  expect(await row(84).count()).toBe(0)
+
+  // From the keyboard: up to the bar, and on from the lines that take its place.
+  await diff.focus()
+  for (let step = 0; step < 4; step++) await page.keyboard.press('k')
+  for (const line of [37, 17, 1]) {
+    await page.keyboard.press('Enter')
+    await row(line).waitFor()
+  }
+  expect(await diff.locator('.hh').count()).toBe(0)
+  await page.keyboard.press('j')
+  expect(await diff.locator('.cur').getAttribute('data-ck')).toBe('l:2')
+
+  // A new analysis takes the lines away, and they come back by themselves.
+  save(70, 'edited again')
+  await page.getByRole('tab', { name: 'Since you viewed' }).waitFor({ timeout: 15_000 })
+  expect(await diff.locator('.a, .d').allTextContents()).toEqual([
+    expect.stringContaining('const value70 = 70'),
+    expect.stringContaining('edited again'),
+  ])
+  await page.getByRole('tab', { name: 'Whole change' }).click()
+  expect(await diff.locator('.ln.a').count()).toBe(2)
+  await row(1).waitFor()
+
+  // It is still new when one comes back to it.
+  await page.getByRole('button', { name: 'Step back' }).click()
+  await page.locator('#pane .stop', { hasText: 'values.ts' }).click()
+  await page.getByRole('tab', { name: 'Since you viewed' }).click()
+  expect(await diff.locator('.ln.a').count()).toBe(1)
+})

@@ -1,0 +1,72 @@
+import { afterEach, expect, test } from 'vitest'
+import type { Comment } from '../../../common/records/comments.ts'
+import type { WalkStep } from '../../../common/records/walkthrough.ts'
+import { hunk, sampleChange } from '../../../test/support/sample-change.ts'
+import { aidsDefaults } from '../../core/aids-port.ts'
+import { fill } from '../../core/ports.ts'
+import type { Issue } from '../../core/review-port.ts'
+import { pageState } from '../../core/state.ts'
+import { html } from '../../kit/html.ts'
+import { slots } from '../slots.ts'
+import { whyState } from '../state.ts'
+import { renderFileDiff } from './view.ts'
+
+const FILE = 'src/a.ts'
+const hunks = [hunk(1, 1, '-a\n+b\n c'), hunk(40, 40, '+d\n e')]
+const sample = sampleChange()
+pageState.A = { ...sample, files: [{ ...sample.files[0]!, path: FILE, status: 'modified', hunks }] }
+
+const before = { ...slots }
+afterEach(() => {
+  Object.assign(slots, before)
+  fill('aids', aidsDefaults)
+  Object.assign(pageState, { comments: [], target: null })
+  whyState.lineSel = null
+})
+
+/** The diff's rows by their keys, and what stands among them in square brackets. */
+function told(since?: typeof hunks): string {
+  const pieces = renderFileDiff(FILE, since).text.matchAll(/data-ck="(?<key>[^"]*)"|<u>(?<card>[^<]*)/g)
+  return [...pieces].map(({ groups }) => groups!.key ?? `[${groups!.card}]`).join(' ')
+}
+
+const card = (text: string) => html`<u>${text}</u>`
+
+test('cards stand under their lines, and above all others those without one', () => {
+  const issue = { key: 'fetch', sev: 'warn', locations: [{ file: FILE, line: 2, code: '' }] } as unknown as Issue
+  const comment = (line: number, code: string) => ({ target: { file: FILE, line, code }, status: 'open' }) as Comment
+  pageState.comments = [comment(40, 'd'), comment(2, 'changed')]
+  pageState.target = { file: FILE, line: 2 }
+  whyState.lineSel = { file: FILE, anchor: 1, from: 1, to: 2 }
+  Object.assign(slots, {
+    issuesByLine: () => new Map([[2, [issue]]]),
+    issueCardHtml: () => card('issue'),
+    renderThreadCard: (_: Comment, outdated?: boolean) => card(outdated ? 'outdated' : 'comment'),
+    whyCardsHtml: () => new Map([[2, card('why')]]),
+    selectionChipHtml: () => card('chip'),
+    renderComposer: () => card('composer'),
+  })
+  expect(told()).toBe('[outdated] o:1 l:1 l:2 [chip] [issue] [why] [composer] x:3 l:40 [comment] l:41 x:42')
+})
+
+test('a walkthrough marks its steps and dims the rest', () => {
+  const step: WalkStep = { file: FILE, hunks: [1], text: 'Look' }
+  const asked: WalkStep = { file: FILE, hunks: [0], text: 'Why?', lines: [2, 2] }
+  const tour = { at: 'a', step: 1 }
+  let current = step
+  fill('aids', {
+    state: () => ({ ...aidsDefaults.state(), tour }),
+    walkSteps: () => [step, asked],
+    currentStep: () => current,
+    stepMarkHtml: (_, at) => (at === 1 ? card('◆ 1') : html``),
+    userStepMarkHtml: () => card('◇ 2'),
+    riskCardsForFile: (_, at, count, lines) => new Map([[at ? 0 : 2, card(`risk ${count} ${lines}`)]]),
+  })
+  expect(told()).toBe('o:1 l:1 [◇ 2] [risk 2 1,2] l:2 x:3 [◆ 1] [risk 2 40,41] l:40 l:41 x:42')
+  const lit = () =>
+    [...renderFileDiff(FILE).text.matchAll(/class="ln[^"]* tw" data-ck="([^"]*)"/g)].map(([, key]) => key)
+  expect(lit()).toEqual(['l:40', 'l:41'])
+  current = asked
+  expect(lit()).toEqual(['l:2'])
+  expect(told(hunks)).toBe('o:1 l:1 l:2 l:40 l:41')
+})
