@@ -27,6 +27,7 @@ import { recording } from './bench/recording.ts'
 import { idleRound, roundAfterEdit } from './bench/rounds.ts'
 import type { Row } from './bench/row.ts'
 import { analysisAgain, notices, peakMemory } from './bench/served.ts'
+import { sharing, sharingMemory, waitWhileSharing } from './bench/sharing.ts'
 import { answerMeasured, stateAgain } from './bench/snapshots.ts'
 import { firstQuestions } from './bench/transcripts.ts'
 import { aliases } from './bench/typescript.ts'
@@ -70,6 +71,8 @@ const ROWS = [
   oneCardMore,
   shortFile,
   minifiedLine,
+  sharing,
+  waitWhileSharing,
 ]
 const RUNS = 5
 
@@ -87,6 +90,7 @@ try {
   }
   console.log(`Scans and analyses take up to ${analysisMemory()} MB`)
   console.log(`The engine with 41 changes, one of 200,000 lines, takes up to ${await peakMemory(input)} MB`)
+  console.log(`Sharing the largest walkthrough takes it ${await sharingMemory(input)} MB more`)
   const [few, many] = await pageMemory()
   console.log(`The page holds ${many} MB after 1,000 lists of 300 changes, and ${few} MB after 10`)
   const [coloured, plain] = await diffMemory()

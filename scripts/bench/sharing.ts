@@ -1,0 +1,140 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { buffer } from 'node:stream/consumers'
+import { setTimeout as wait } from 'node:timers/promises'
+import { PKG_ROOT } from '../../src/base/home.ts'
+import { readJson, writeJson } from '../../src/base/json-file.ts'
+import { hideSecrets } from '../../src/base/secrets.ts'
+import { moduleText } from './code.ts'
+import type { BenchInput } from './input.ts'
+import type { Row } from './row.ts'
+
+const STEPS = 300
+const LINES = 800
+const LINE_LENGTH = 80
+
+interface Step {
+  file: string
+  text: string
+  hunks: { oldStart: number; newStart: number; lines: [type: string, text: string][] }[]
+}
+
+/** The largest walkthrough that can be shared, of lines as code has them. */
+function largestWalk(): Step[] {
+  const modules = Array.from({ length: 100 }, (_, n) => moduleText(n))
+  const code = modules.join(' ').replace(/\s+/g, ' ')
+  const lineOf = (n: number) => code.slice((n * 79) % (code.length - LINE_LENGTH)).slice(0, LINE_LENGTH)
+  return Array.from({ length: STEPS }, (_, step) => {
+    const lines = Array.from({ length: LINES }, (_, n): [string, string] => ['+', lineOf(step * LINES + n)])
+    return { file: `src/file-${step}.ts`, text: 'It adds this.', hunks: [{ oldStart: 0, newStart: 1, lines }] }
+  })
+}
+
+/** The request that shares it. Made once: a measured request must not wait for this. */
+let request: Uint8Array | undefined
+const requestBody = () => {
+  request ??= Buffer.from(JSON.stringify({ walk: 'largest', walkthrough: { title: 'Orders', steps: largestWalk() } }))
+  return request
+}
+
+interface Engine {
+  ask(path: string, body?: Uint8Array): Promise<unknown>
+  /** In megabytes. */
+  memory(): number
+  /** What it took before it shared anything. */
+  idle: number
+}
+
+let known: Promise<Engine> | undefined
+
+const engineOf = ({ folder }: BenchInput) => (known ??= start(join(folder, 'sharing')))
+
+/** An engine in a process of its own, with somebody signed in. */
+async function start(state: string): Promise<Engine> {
+  const backend = createServer(async (request, response) => {
+    await buffer(request)
+    response.end(JSON.stringify({ id: 'shared', access_token: 'access', refresh_token: 'refresh', expires_in: 3600 }))
+  })
+  await once(backend.listen(0, '127.0.0.1'), 'listening')
+  backend.unref()
+  writeJson(join(state, 'account-token.json'), { refreshToken: 'refresh' })
+  const QUILLMAP_SUPABASE_URL = `http://127.0.0.1:${(backend.address() as AddressInfo).port}`
+  const env = { ...process.env, QUILLMAP_HOME: state, QUILLMAP_SUPABASE_URL, QUILLMAP_SUPABASE_KEY: 'key' }
+  const program = join(PKG_ROOT, 'dist/bin/quillmap.js')
+  const engine = spawn(process.execPath, [program, 'up', '--port', '0'], { stdio: 'ignore', cwd: state, env })
+  engine.unref()
+  process.once('exit', () => engine.kill('SIGKILL'))
+
+  const ask = async (path: string, body?: Uint8Array) => {
+    const { port, token = '' } = readJson<{ port?: number; token?: string }>(join(state, 'server.json'), {})
+    const init = { method: body ? 'POST' : 'GET', headers: { 'x-quillmap-token': token }, body }
+    const answer = await fetch(`http://127.0.0.1:${port}${path}`, init)
+    if (!answer.ok) throw new Error(`${path}: ${await answer.text()}`)
+    return answer.json()
+  }
+  while (!(await ask('/api/sessions').catch(() => null))) await wait(50)
+  const memory = () => Number(execFileSync('ps', ['-o', 'rss=', '-p', `${engine.pid}`], { encoding: 'utf8' })) / 1024
+  return { ask, memory, idle: memory() }
+}
+
+/** Shares the walkthrough and gives how long that took; the link is taken back afterwards. */
+async function share(input: BenchInput): Promise<number> {
+  const { ask } = await engineOf(input)
+  const body = requestBody()
+  const start = performance.now()
+  await ask('/api/account/share', body)
+  const took = performance.now() - start
+  await ask('/api/account/unshare', Buffer.from('{"walk":"largest"}'))
+  return took
+}
+
+export const sharing: Row = {
+  name: 'sharing the largest walkthrough',
+  measure: share,
+  against: 'hiding the secrets in its lines',
+  async unavoidable() {
+    // Read back, since parts of one long text take longer to search.
+    const steps: Step[] = JSON.parse(JSON.stringify(largestWalk()))
+    const lines = steps.flatMap(({ hunks }) => hunks.flatMap((hunk) => hunk.lines))
+    const start = performance.now()
+    for (const [, text] of lines) hideSecrets(text)
+    return performance.now() - start
+  },
+}
+
+export const waitWhileSharing: Row = {
+  name: 'the longest wait of another request meanwhile',
+  async measure(input) {
+    const { ask } = await engineOf(input)
+    let shared = false
+    const sharing = share(input).finally(() => {
+      shared = true
+    })
+    let longest = 0
+    while (!shared) {
+      const start = performance.now()
+      await ask('/api/account/shares')
+      longest = Math.max(longest, performance.now() - start)
+      await wait(5)
+    }
+    await sharing
+    return longest
+  },
+  against: 'a twentieth of that share',
+  unavoidable: async (input) => (await share(input)) / 20,
+}
+
+/** How much more memory the engine takes while it shares, in megabytes. */
+export async function sharingMemory(input: BenchInput): Promise<number> {
+  const { memory, idle } = await engineOf(input)
+  let peak = 0
+  const timer = setInterval(() => {
+    peak = Math.max(peak, memory())
+  }, 20)
+  await share(input)
+  clearInterval(timer)
+  return Math.round(peak - idle)
+}
