@@ -45,8 +45,12 @@ test('the next analysis brings in what was counted or edited since the last one 
   ])
   const edits = [edit('same.ts', 5), edit('again.ts', 11), edit('gone.ts', 0)]
   expect(editedSince({ stat: before, at: 10 }, now, edits)).toEqual(['again.ts', 'more.ts', 'undone.ts'])
-  // An edited file that is edited again counts the same lines at another time.
-  expect(fingerprintOf('h', 'b', now, edits)).not.toBe(
-    fingerprintOf('h', 'b', now, [edit('same.ts', 6), ...edits.slice(1)]),
+})
+
+test('an edited file that is edited again, and a new one that is renamed, bring a new analysis', () => {
+  // Neither changes what is counted, and a renamed file keeps its time.
+  const marks = [edit('a.ts', 5), edit('a.ts', 6), edit('b.ts', 5)].map((file) =>
+    fingerprintOf('h', 'b', new Map(), [file]),
   )
+  expect(new Set(marks).size).toBe(3)
 })

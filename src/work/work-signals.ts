@@ -72,9 +72,13 @@ export function workKeyOf(head: string, edits: readonly Edit[]): string {
   return createHash('sha1').update(text).digest('hex').slice(0, 12)
 }
 
-/** Moves whenever an analysis would find something else. The times tell of edits to files that were edited before. */
+/**
+ * Moves whenever an analysis would find something else. The times tell of edits to files that were edited before, the paths
+ * of new files that were renamed.
+ */
 export function fingerprintOf(head: string, base: string, stat: ReadonlyMap<string, string>, edits: readonly Edit[]) {
-  return [head, base, [...stat.values()].join('\n'), edits.map((edit) => edit.editedAt).join()].join('|')
+  const files = edits.map(({ path, editedAt }) => `${editedAt} ${path}`)
+  return [head, base, ...stat.values(), ...files].join('\n')
 }
 
 /** The files that the next analysis will bring in, sorted: those whose counts or times moved since the last one began. */
