@@ -35,14 +35,12 @@ export function sinceView(path: string): { tabs?: Html; hunks?: readonly DiffHun
 async function loadSince(path: string, key: string): Promise<void> {
   const { sinceCache } = diffState
   sinceCache.set(key, null)
-  const { cur } = pageState
-  const asked = getJson<{ hunks?: DiffHunk[] | null }>(`/api/since${sessionQuery()}&path=${encodeURIComponent(path)}`)
-  const hunks = await asked.then(
-    (answer) => answer.hunks ?? [],
-    () => [],
+  const answer = getJson<{ hunks?: DiffHunk[] | null }>(`/api/since${sessionQuery()}&path=${encodeURIComponent(path)}`)
+  const stored = answer.then(
+    ({ hunks }) => sinceCache.set(key, hunks ?? []),
+    () => sinceCache.set(key, []),
   )
-  sinceCache.set(key, hunks)
-  if (await whileOpen(cur, Promise.resolve(true))) keepScroll(() => redraw('pane'))
+  if (await whileOpen(pageState.cur, stored)) keepScroll(() => redraw('pane'))
 }
 
 /** Shows what changed in a file since it was viewed, or its whole change; without a mode, as at first. */

@@ -60,4 +60,6 @@ test('a diff marks what an edit changed, and is read with the keyboard', async (
     seen.push(await cursor())
   }
   expect(seen).toEqual(['o:2', 'l:2', 'o:901', 'l:901', 'l:901', 'o:901', 'o:2', 'l:1', 'l:1'])
+  await pane.locator('.ln').last().locator('.c').click()
+  expect(await cursor()).toBe('l:901')
 })

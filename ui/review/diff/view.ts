@@ -42,18 +42,19 @@ export function renderCodeTab(): Html {
   if (nodeDetailState.peek.length > 0) return slots.renderPeek()
   const { A, target } = pageState
   const node = selectedNode()
-  const path = node && codeFileOf(node)
-  if (!A || path === undefined) return html``
-  const reaches = reachesStripHtml(reachesGroups(A, node!, { changedOnly: changedOnly.on }), {
+  if (!A || !node) return html``
+  const reaches = reachesStripHtml(reachesGroups(A, node, { changedOnly: changedOnly.on }), {
     open: issuesState.reachPop,
     canComment: !layoutState.composing && !target,
   })
-  if (node!.type === 'file' && node!.status === 'context')
-    return html`${reaches}${ports.aids.renderImpactDetail(node!)}`
+  const path = codeFileOf(node)
+  const isUnchanged = node.type === 'file' && node.status === 'context'
+  if (path === undefined || isUnchanged) return html`${reaches}${ports.aids.renderImpactDetail(node)}`
   const { tabs, hunks } = sinceView(path)
   const diff = fileDiff(path, hunks, shown?.path === path ? shown.body : undefined)
-  shown = typeof diff === 'string' ? undefined : diff
-  return html`${reaches}${renderAttentionBar(path)}${tabs}${typeof diff === 'string' ? noticeHtml(diff) : diffHtml(diff)}`
+  const isNotice = typeof diff === 'string'
+  shown = isNotice ? undefined : diff
+  return html`${reaches}${renderAttentionBar(path)}${tabs}${isNotice ? noticeHtml(diff) : diffHtml(diff)}`
 }
 
 /** Brings the rows of the pane's diff up to date. Call it after each drawing of the pane. */
