@@ -25,7 +25,7 @@ test.each([
 test.each([
   ['app.include_router(orders.router, prefix="/api")', [{ prefix: '/api', name: 'orders' }]],
   ['app.register_blueprint(bp, url_prefix="/admin")', [{ prefix: '/admin', name: 'bp' }]],
-  ['app.include_router(orders.router)\nother(prefix="/x")', []],
+  ['api.include_router(orders.router)\nother(prefix="/x")', [{ prefix: '', name: 'orders' }]],
 ])('%s mounts', (text, found) => {
   expect(pythonRoutes.mounts?.find(text)).toEqual(found)
 })

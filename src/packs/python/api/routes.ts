@@ -5,8 +5,9 @@ import { fastapi, flask } from '../examples/routers.ts'
 const ROUTER = /^(\w+)\s*=\s*(?:APIRouter|Blueprint)\([^)]*?\b(?:url_)?prefix\s*=\s*['"]([^'"]*)['"]/gm
 const ROUTE =
   /^[ \t]*@(\w+)\.(get|post|put|patch|delete|head|options|api_route|route|websocket)\(\s*(['"])(.*?)\3(.*)/gm
+// Without a prefix of its own the call still hands on that of the router it mounts on.
 const MOUNT =
-  /\.(?:include_router|register_blueprint)\(\s*(\w+)(?:\.\w+)*\s*,[^)]*?\b(?:url_)?prefix\s*=\s*['"]([^'"]*)['"]/g
+  /\.(?:include_router|register_blueprint)\(\s*(\w+)(?:\.\w+)*\s*(?:,[^)]*?\b(?:url_)?prefix\s*=\s*['"]([^'"]*)['"]|[,)])/g
 
 const params = (path: string) => path.replace(/\{(\w+)(?::[^}]*)?\}/g, ':$1').replace(/<(?:[^<>:]+:)?(\w+)>/g, ':$1')
 

@@ -7,10 +7,10 @@ const RECEIVER = /app|router|routes|server|\w*(?:Router|App|Routes)/
 
 // The last argument is the router; those before it are middleware.
 const MOUNT =
-  /\.(?:use|route)\(\s*['"`](\/[^'"`\n]*)['"`]\s*,\s*(?:[\w$.]+\s*,\s*)*([\w$]+)(?:\.routes\(\))?\s*,?\s*\)/g
+  /\.(?:use|route)\(\s*['"`](\/[^'"`\n]*)['"`]\s*,\s*(?:[\w$.]+(?:\([^()\n]*\))?\s*,\s*)*(?:require\(\s*['"]([^'"\n]+)['"]\s*\)|([\w$]+)(?:\.routes\(\))?)\s*,?\s*\)/g
 
 const mounts = (text: string): MountPrefix[] =>
-  Array.from(text.matchAll(MOUNT), ([, prefix = '', name = '']) => ({ prefix, name }))
+  Array.from(text.matchAll(MOUNT), ([, prefix = '', module, name]) => (module ? { prefix, module } : { prefix, name }))
 
 export const express: Pack = {
   id: 'typescript/api/express',

@@ -99,6 +99,11 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
 test.each<[Pack, text: string, mounts: string[]]>([
   [express, `app.use('/api', auth, guard.check, orders)`, ['/api orders']],
   [express, `app.use('/api', router.routes()); app.route("/v2", later)`, ['/api router', '/v2 later']],
+  [
+    express,
+    `app.use('/v1', limit({ max: 5 }), orders); app.use('/v2', require('./orders'))`,
+    ['/v1 orders', '/v2 ./orders'],
+  ],
   [express, `app.use('/static', express.static('public')); app.use(json)`, []],
   [
     fastify,
@@ -106,5 +111,5 @@ test.each<[Pack, text: string, mounts: string[]]>([
     ['/orders orders'],
   ],
 ])('$name mounts in %s', (pack, text, mounts) => {
-  expect(pack.mounts?.find(text).map(({ prefix, name }) => `${prefix} ${name}`)).toEqual(mounts)
+  expect(pack.mounts?.find(text).map(({ prefix, name, module }) => `${prefix} ${name ?? module}`)).toEqual(mounts)
 })
