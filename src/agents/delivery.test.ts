@@ -93,19 +93,21 @@ test.each<[RunnableKind, string[]]>([
 })
 
 test('all that a run was handed waits again when it dies, and goes no more by itself', async () => {
-  const { path, session, state, attach, wake, ended } = await setUp()
+  const { path, ws, session, state, attach, wake, ended } = await setUp()
   const target = attach('claude', 'one')
   agents.plays('claude', [{ interrupt: true }, { print: 'API Error: overloaded\n' }, { exit: 1 }])
   add(path, { text: 'First' })
   await wake(session, target, 'sent automatically')
   await vi.waitFor(() => expect(agents.calls()).toHaveLength(1))
   const late = add(path, { text: 'Second' })
-  claim(path, target, 'while working')
+  claim(path, attach('claude', 'one', 'edit'), 'while working')
   state.runs.get(session.id)?.interrupt()
   expect(await ended()).toMatchObject({ state: 'failed', code: 1, error: 'API Error: overloaded' })
   expect(waitingTexts(path)).toEqual(['First', 'Second'])
   expect(state.heldSends.get(session.id)).toBe(Date.parse(late.createdAt))
   expect(state.runs.size).toBe(0)
+  // Else the reviewer couldn't even send them by hand.
+  expect(ws.agentsIn(session.id)).toMatchObject([{ state: 'idle' }])
 })
 
 test('an urgent comment interrupts a run once, and goes first then', async () => {

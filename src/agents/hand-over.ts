@@ -40,10 +40,12 @@ export async function takeWaiting(
 }
 
 /**
- * Has all comments wait again that these conversations were handed since `claimed` was, and haven't answered: what a run's own
- * hooks took in, in any worktree, is lost with the run. Gives them all.
+ * After a run that died or was stopped: has all comments wait again that its conversations were handed since `claimed` was, and
+ * haven't answered. What the run's own hooks took in, in any worktree, is lost with it. Gives them all.
  */
 export function takeBack({ ws }: BridgeHost, claimed: readonly Comment[], keys: readonly string[]): Comment[] {
+  // No hook tells of such an end, and nothing would ever be sent to an agent that seems to be at work.
+  for (const key of keys) ws.setIdle(key)
   const since = claimed[0]?.delivered?.at ?? ''
   return [...ws.sessions.values()].flatMap(({ path }) => {
     const given = readComments(path).filter(
