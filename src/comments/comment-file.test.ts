@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { buildSync } from 'esbuild'
 import { expect, test, vi } from 'vitest'
@@ -15,7 +15,8 @@ test('reads what older versions wrote, and a missing or broken file as empty', (
   writeFiles(worktree, { '.quillmap/comments.json': '[{"id": "aa' })
   expect(load(worktree)).toEqual([])
   const resolvedAt = '2024-01-02T00:00:00.000Z'
-  writeFiles(worktree, { '.quillmap/comments.json': JSON.stringify([null, { ...OLD, resolvedAt }]) })
+  const halves = [null, { id: 'bbbbbb' }, { ...OLD, turns: 'Done' }, { ...OLD, source: { kind: 'page' } }]
+  writeFiles(worktree, { '.quillmap/comments.json': JSON.stringify([...halves, { ...OLD, resolvedAt }]) })
   const { note, ...comment } = OLD
   const turns = [{ by: 'agent', text: note, at: resolvedAt, kind: 'resolve' }]
   expect(load(worktree)).toEqual([{ ...comment, resolvedAt, target: {}, turns }])
@@ -37,6 +38,14 @@ test('a write keeps a broken file beside, and writes the text for agents too', (
     'comments.json',
     'comments.json.broken',
   ])
+})
+
+test('what was stored counts as done although the text for agents could not be written', () => {
+  const worktree = scratchFolder()
+  mkdirSync(join(worktree, '.quillmap/REVIEW.md'), { recursive: true })
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const comment = add(worktree, { text: 'a' })
+  expect(load(worktree)).toEqual([comment])
 })
 
 test('nothing brings the folder of a deleted worktree back unasked', () => {

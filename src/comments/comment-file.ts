@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { Comment } from '../../common/records/comments.ts'
+import type { Comment, CommentSource } from '../../common/records/comments.ts'
 import { withLock } from '../base/file-lock.ts'
 import { readJson, writeJson } from '../base/json-file.ts'
 import { reallyContains } from '../base/paths.ts'
@@ -64,9 +64,15 @@ export function removeComment(worktree: string, id: string): boolean {
 
 /** Makes this the worktree's whole list, for agents to read as well. Anyone else's changes since it was read are lost. */
 export function save(worktree: string, comments: readonly Comment[]): void {
-  const folder = dir(worktree)
+  const copy = join(dir(worktree), 'REVIEW.md')
+  const text = toPrompt(comments)
   writeJson(file(worktree), comments, { indent: 2 })
-  writeWhole(join(folder, 'REVIEW.md'), toPrompt(comments))
+  try {
+    writeWhole(copy, text)
+  } catch (error) {
+    // The comments are stored: whoever hands them over must not take that for undone.
+    console.warn(`[quillmap] Couldn't write ${copy}: ${(error as Error).message}`)
+  }
 }
 
 function rewrite(worktree: string, change: (comments: readonly Comment[]) => readonly Comment[]): void {
@@ -108,8 +114,16 @@ function merge(comments: readonly Comment[], changed: readonly Comment[]): Comme
 /** A comment as any version may have stored it: once a single note settled it, in place of a conversation. */
 type Stored = Omit<Comment, 'target'> & { target?: Comment['target']; note?: string }
 
+/** Agents edit the file by hand at times, and a branch may bring one along: half a comment must not break the others. */
 function isStored(value: unknown): value is Stored {
-  return typeof (value as Partial<Stored> | null)?.id === 'string'
+  const { id, text, turns = [], source } = Object(value) as Partial<Stored>
+  return typeof id === 'string' && typeof text === 'string' && Array.isArray(turns) && (!source || isWhole(source))
+}
+
+function isWhole(source: CommentSource): boolean {
+  if (source.kind === 'page') return !!source.page?.viewport
+  if (source.kind === 'ask') return Array.isArray(source.questions)
+  return source.kind !== 'explain' || Array.isArray(source.checks)
 }
 
 function current({ note, ...stored }: Stored): Comment {
