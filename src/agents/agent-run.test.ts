@@ -28,8 +28,8 @@ test('a run ends well, or with its own words for what went wrong', async () => {
 test.each<[string, Partial<AgentCommand>, string]>([
   ['a missing program', { program: 'no-such-agent' }, "no-such-agent isn't on the PATH Quillo runs with."],
   ['a missing folder', { cwd: join(cwd, 'gone') }, `The folder ${join(cwd, 'gone')} doesn't exist.`],
-  ['a prompt that is too long', { args: ['x'.repeat(3_000_000)] }, 'spawn E2BIG'],
-  ['a prompt with a NUL character', { args: ['a\0b'] }, 'null bytes'],
+  ['a prompt that is too long', { args: ['x'.repeat(3_000_000)] }, 'too long'],
+  ['a prompt with a NUL character', { args: ['a\0b'] }, 'NUL character'],
 ])('%s ends the run, not the engine', async (_, change, reason) => {
   expect(await follow({ ...node(''), ...change })).toMatchObject({
     code: null,

@@ -104,6 +104,8 @@ function notStarted({ program, cwd }: AgentCommand, error: NodeJS.ErrnoException
 }
 
 function whyNotStarted(program: string, cwd: string, error: NodeJS.ErrnoException): string {
+  if (error.code === 'E2BIG') return `The message is too long to start ${program} with.`
+  if (error.code === 'ERR_INVALID_ARG_VALUE') return `The message has a NUL character, which ${program} can't be given.`
   if (error.code !== 'ENOENT') return error.message
   // The system reports a missing working folder as if the program were missing.
   if (!existsSync(cwd)) return `The folder ${cwd} doesn't exist.`
