@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -34,10 +34,11 @@ test('the latest folders of a Codex conversation come from the end of its transc
   expect(codexWorkdirs('')).toEqual([])
 })
 
+const PROGRAM = join(PKG_ROOT, 'dist/bin/quillmap.js')
+
 /** Runs the hook as an agent that never closes its input, and gives what it prints and how it ends. */
 async function run(kind: AgentKind, event: object, env: Record<string, string> = {}) {
-  const program = join(PKG_ROOT, 'dist/bin/quillmap.js')
-  const child = spawn(process.execPath, [program, 'hook', kind], { env: { ...process.env, ...env } })
+  const child = spawn(process.execPath, [PROGRAM, 'hook', kind], { env: { ...process.env, ...env } })
   child.stdin.write(JSON.stringify(event))
   const ended = new Promise((resolve) => child.once('exit', resolve))
   return [await text(child.stdout), await text(child.stderr), await ended]
@@ -80,4 +81,16 @@ test('an agent never hears of a failure, and only ends of its own are reported',
   ])
   const log = readFileSync(home('hook.log'), 'utf8')
   expect(log).toMatch(/^\S+Z Quillo on :\d+ answered 403 \(server.json is from another run; restart quillmap up\)\n$/)
+})
+
+test('an agent whose folder was removed is not disturbed either', () => {
+  mkdirSync(home(), { recursive: true })
+  writeFileSync(home('server.json'), JSON.stringify({ port: 1, token: 'secret' }))
+  const script = 'rmdir "$PWD" && exec "$0" "$@"'
+  const { stdout, stderr, status } = spawnSync('sh', ['-c', script, process.execPath, PROGRAM, 'hook', 'cursor'], {
+    cwd: scratchFolder(),
+    input: JSON.stringify({ hook_event_name: 'stop', conversation_id: 'one' }),
+    encoding: 'utf8',
+  })
+  expect([stdout, stderr, status]).toEqual(['{}', '', 0])
 })

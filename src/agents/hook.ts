@@ -78,16 +78,16 @@ async function report(kind: AgentKind, event: EventName, input: Record<string, u
   const engine = findEngine()
   if (!sessionId || !engine) return undefined
   const waitMs = event === 'stop' || event === 'prompt' ? LONG_WAIT_MS : WAIT_MS
-  const data: AgentEvent = {
-    kind,
-    sessionId,
-    ...placeOf(kind, input),
-    event,
-    deadline: Date.now() + waitMs,
-    ...(event === 'end' && { reason: textOf(input.reason) }),
-    ...(kind !== 'cursor' && { transcript: input.transcript_path as string | null | undefined }),
-  }
   try {
+    const data: AgentEvent = {
+      kind,
+      sessionId,
+      ...placeOf(kind, input),
+      event,
+      deadline: Date.now() + waitMs,
+      ...(event === 'end' && { reason: textOf(input.reason) }),
+      ...(kind !== 'cursor' && { transcript: input.transcript_path as string | null | undefined }),
+    }
     const { status, text } = await postToEngine(engine, '/api/agent-event', data, waitMs)
     if (status === 200) return textOf((parse(text) as AgentEventReply).prompt)
     const hint = status === 403 ? ' (server.json is from another run; restart quillmap up)' : ''
