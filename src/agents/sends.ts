@@ -110,10 +110,11 @@ export function createWake({ host, state, targets, pickupMs = PICKUP_MS }: SendN
     const { session, target, log } = send
     const { program, args } = queueCommand(target, messageOf(send))
     log.add(commandLine(program, args, target))
+    // It may be started on before the command has ended.
+    const queuedAt = Date.now()
     const end = await runIn(bridge, session, log, { program, args, env: agentEnvironment() })
     if (end.wasInterrupted) return startAgain(send)
     const failure = reasonOf(end, log.tail)
-    const queuedAt = Date.now()
     if (!failure) setTimeout(() => follow(send, lookAtPickup(send, queuedAt)), pickupMs).unref()
     settle(send, { how: "queue into Codex's daemon", code: end.code, failure, note: `Queued for ${target.name}` })
   }
