@@ -25,6 +25,8 @@ test('an answer carries what it names, once, and a bad attachment changes nothin
   expect(log).toHaveBeenCalledWith(`replied to [${id}] Why?`)
   await expect(resolve(args('abcdef', repo))).rejects.toThrow('no comment abcdef')
   await expect(reply(args(id, repo))).rejects.toThrow('usage: quillmap reply')
+  await expect(resolve(args(id, repo, '--note', '--force is gone'))).rejects.toThrow('--note needs a text')
+  expect(readComments(repo)).toMatchObject([{ status: 'open' }])
 })
 
 test.each([

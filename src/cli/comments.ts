@@ -17,7 +17,7 @@ export async function resolve(args: Args): Promise<void> {
   const [id] = args.rest
   if (!id) throw new Refusal('usage: quillmap resolve <id> [repo] [--note "..."]')
   const worktree = repoArg(args, 1)
-  const note = args.flag('note')
+  const note = noteOf(args)
   const images = await attached(args, worktree)
   const { text } = plainly(() => store.update(worktree, id, { status: 'resolved', by: 'agent', note, images }))
   console.log(`resolved [${id}] ${text}`)
@@ -25,7 +25,7 @@ export async function resolve(args: Args): Promise<void> {
 
 export async function reply(args: Args): Promise<void> {
   const [id] = args.rest
-  const note = args.flag('note')
+  const note = noteOf(args)
   if (!id || !note) throw new Refusal('usage: quillmap reply <id> [repo] --note "..."')
   const worktree = repoArg(args, 1)
   const images = await attached(args, worktree)
@@ -38,7 +38,7 @@ export async function share(args: Args): Promise<void> {
   const images = await attached(args, worktree)
   const [file, line] = args.flag('file')?.split(':') ?? []
   const target = file ? { file, ...(Number(line) > 0 && { line: Number(line) }) } : undefined
-  const { id } = plainly(() => store.share(worktree, { text: args.flag('note') ?? '', images, target }))
+  const { id } = plainly(() => store.share(worktree, { text: noteOf(args) ?? '', images, target }))
   console.log(`shared [${id}]${images.length > 0 ? ` with ${images.length} attachment(s)` : ''}`)
 }
 
@@ -50,6 +50,12 @@ export async function ask(args: Args): Promise<void> {
   const worktree = repoArg(args)
   const { id } = plainly(() => store.ask(worktree, { questions: [...questions], via: 'cli' }))
   console.log(`asked [${id}]. Keep working; the reviewer's answer reaches you like a review comment.`)
+}
+
+/** What stands after `--note`. A text that looks like an option can't be told from one, and must not get lost unseen. */
+function noteOf({ flags, flag }: Args): string | undefined {
+  if (flags.get('note') === true) throw new Refusal('--note needs a text that doesn\'t begin with "--".')
+  return flag('note')
 }
 
 /** Keeps what `--image` names, and the recordings that the note names. */
