@@ -15,7 +15,13 @@ test('reads what older versions wrote, and a missing or broken file as empty', (
   writeFiles(worktree, { '.quillmap/comments.json': '[{"id": "aa' })
   expect(load(worktree)).toEqual([])
   const resolvedAt = '2024-01-02T00:00:00.000Z'
-  const halves = [null, { id: 'bbbbbb' }, { ...OLD, turns: 'Done' }, { ...OLD, source: { kind: 'page' } }]
+  const halves = [
+    null,
+    { id: 'bbbbbb' },
+    { ...OLD, turns: 'Done' },
+    { ...OLD, turns: [null] },
+    { ...OLD, source: { kind: 'page' } },
+  ]
   writeFiles(worktree, { '.quillmap/comments.json': JSON.stringify([...halves, { ...OLD, resolvedAt }]) })
   const { note, ...comment } = OLD
   const turns = [{ by: 'agent', text: note, at: resolvedAt, kind: 'resolve' }]

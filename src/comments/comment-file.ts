@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { Comment, CommentSource } from '../../common/records/comments.ts'
+import type { Comment, CommentSource, CommentTurn } from '../../common/records/comments.ts'
 import { withLock } from '../base/file-lock.ts'
 import { readJson, writeJson } from '../base/json-file.ts'
 import { reallyContains } from '../base/paths.ts'
@@ -117,7 +117,13 @@ type Stored = Omit<Comment, 'target'> & { target?: Comment['target']; note?: str
 /** Agents edit the file by hand at times, and a branch may bring one along: half a comment must not break the others. */
 function isStored(value: unknown): value is Stored {
   const { id, text, turns = [], source } = Object(value) as Partial<Stored>
-  return typeof id === 'string' && typeof text === 'string' && Array.isArray(turns) && (!source || isWhole(source))
+  if (typeof id !== 'string' || typeof text !== 'string') return false
+  return Array.isArray(turns) && turns.every(isTurn) && (!source || isWhole(source))
+}
+
+function isTurn(value: unknown): boolean {
+  const { text, at } = Object(value) as Partial<CommentTurn>
+  return typeof text === 'string' && typeof at === 'string'
 }
 
 function isWhole(source: CommentSource): boolean {

@@ -6,6 +6,7 @@ import { type AgentsBrowser, createAgentsBrowser } from '../browser/agents-brows
 import { oncePerTurn } from './events.ts'
 import { createHost, type EngineOptions, type Host } from './host.ts'
 import { str } from './http.ts'
+import { safely } from './safely.ts'
 import { workList } from './work-list.ts'
 
 /** All that the engine's parts share, made once for each engine and handed to every route group. */
@@ -40,10 +41,7 @@ function connectEvents({ ws, send, listed, clients, usage }: Host, texts: AiText
   ws.on('new-session', ({ repoName, branch, agent }) =>
     console.log(`[quillmap] new work: ${repoName} ${branch}${agent ? ` (${agent})` : ''}`),
   )
-  ws.on(
-    'sessions',
-    oncePerTurn(() => clients.size > 0 && send('sessions', listed())),
-  )
+  ws.on('sessions', oncePerTurn(safely(() => clients.size > 0 && send('sessions', listed()))))
   ws.on('analysis', texts.onAnalysis)
   ws.on('progress', (event) => send('progress', event))
   ws.on('atlas', (event) => send('atlas', event))

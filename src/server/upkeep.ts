@@ -2,6 +2,7 @@ import { installCli } from '../agents/launcher.ts'
 import { createCommentPoll } from './comment-poll.ts'
 import type { EngineContext } from './context.ts'
 import { prune } from './prune.ts'
+import { safely } from './safely.ts'
 import { keepStateFile } from './state-file.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
@@ -41,15 +42,4 @@ function writeLauncher(): void {
 /** What agents showed while no engine ran. */
 function importAllShown({ ws, importShown }: EngineContext): void {
   for (const { id, path, agents } of ws.list()) for (const agent of agents) importShown(path, id, agent)
-}
-
-/** Nobody waits for these tasks: a failure would end the engine. */
-function safely(task: () => unknown): () => Promise<void> {
-  return async () => {
-    try {
-      await task()
-    } catch (error) {
-      console.error(`[quillmap] ${error instanceof Error ? error.message : error}`)
-    }
-  }
 }
