@@ -17,7 +17,12 @@ try {
 /** The message first, for the person; then where it happened, for whoever mends it. */
 function describe(error: unknown): string {
   if (!(error instanceof Error)) return String(error)
-  if (error instanceof Refusal) return error.message
+  if (error instanceof Refusal || isOfSystem(error) || isOfSystem(error.cause)) return error.message
   const trace = error.stack?.match(/^ {4}at .*/ms)?.[0]
   return trace ? `${error.message}\n${trace}` : error.message
+}
+
+/** Whether the system refused something, such as writing to a full disk: nothing in our code needs mending then. */
+function isOfSystem(error: unknown): boolean {
+  return error instanceof Error && 'syscall' in error
 }

@@ -45,6 +45,19 @@ test('saves one change, or all of a repository without a word of this machine, a
   expect(readFileSync(all, 'utf8')).not.toContain(repo)
 })
 
+test('says in a sentence what only the person can mend', async () => {
+  const home = scratchHome()
+  const repo = scratchRepo({ a: '' })
+  const folder = scratchFolder()
+  writeFiles(home, { taken: '' })
+  const noRepo = `Quillo can't use ${folder}: not a git repository (or any of the parent directories): .git\n`
+  expect(await quillmap(folder, 'comments')).toBe(noRepo)
+  expect(await quillmap(repo, 'export', '--base', 'nope')).toBe('"nope" doesn\'t name a commit.\n')
+  expect(await quillmap(repo, 'diagnostics', join(home, 'taken'))).toMatch(/^EEXIST[^\n]+\n$/)
+  vi.stubEnv('QUILLMAP_HOME', join(home, 'taken'))
+  expect(await quillmap(repo, 'add')).toMatch(/^Couldn't make the lock file [^\n]+\n$/)
+})
+
 test('checks a branch out for review, and says where to read it', async () => {
   scratchHome()
   const colleague = scratchRepo({ a: 'a' })

@@ -27,6 +27,6 @@ export function installCli(): void {
 }
 
 /** The text as one word of a shell's command line. */
-function quote(text: string): string {
+export function quote(text: string): string {
   return /^[\w./-]+$/.test(text) ? text : `'${text.replaceAll("'", "'\\''")}'`
 }

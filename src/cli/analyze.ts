@@ -1,7 +1,16 @@
+import type { Analysis } from '../../common/records/analysis.ts'
 import { analyze } from '../analysis/analyze.ts'
+import { Refusal } from '../base/refusal.ts'
+import { refCommit } from '../git/refs.ts'
 import type { Args } from './args.ts'
 import { repoArg } from './repo-arg.ts'
 
-export function printAnalysis(args: Args): void {
-  console.log(JSON.stringify(analyze(repoArg(args), { base: args.flag('base') }), null, 2))
+export async function printAnalysis(args: Args): Promise<void> {
+  console.log(JSON.stringify(await analysisOf(repoArg(args), args.flag('base')), null, 2))
+}
+
+/** What a worktree's change is, compared with a base that somebody typed. */
+export async function analysisOf(worktree: string, base?: string): Promise<Analysis> {
+  if (base && !(await refCommit(worktree, base))) throw new Refusal(`"${base}" doesn't name a commit.`)
+  return analyze(worktree, { base })
 }

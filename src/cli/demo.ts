@@ -1,5 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative, resolve } from 'node:path'
+import { quote } from '../agents/launcher.ts'
+import { Refusal } from '../base/refusal.ts'
 import { git } from '../git/run-git.ts'
 import type { Args } from './args.ts'
 import { DEMO_BASE, DEMO_BRANCH } from './demo-files.ts'
@@ -18,10 +20,9 @@ export function demo(args: Args): void {
   try {
     const folder = createDemo(args.rest[0] ?? 'quillmap-demo')
     console.log(`Created a sample shop app with a feature branch (feature/gift-cards) in ${folder}\n`)
-    console.log(`  quillmap up ${relative(process.cwd(), folder) || '.'} --open\n`)
+    console.log(`  quillmap up ${quote(relative(process.cwd(), folder) || '.')} --open\n`)
   } catch (error) {
-    console.error((error as Error).message)
-    process.exitCode = 1
+    throw new Refusal((error as Error).message)
   }
 }
 

@@ -2,12 +2,12 @@ import { writeFileSync } from 'node:fs'
 import type { Comment } from '../../common/records/comments.ts'
 import type { SavedAnalysis, SavedWork, SavedWorkspace } from '../../common/records/saved-page.ts'
 import type { TrackedWork } from '../../common/records/work.ts'
-import { analyze } from '../analysis/analyze.ts'
 import { Refusal } from '../base/refusal.ts'
 import { readComments } from '../comments/comment-file.ts'
 import { mainCheckout } from '../git/main-checkout.ts'
 import { page } from '../server/page.ts'
 import { Workspace } from '../work/workspace.ts'
+import { analysisOf } from './analyze.ts'
 import type { Args } from './args.ts'
 import { repoArg } from './repo-arg.ts'
 
@@ -17,7 +17,7 @@ export async function exportPage(args: Args): Promise<void> {
   const file = args.flag('out') ?? 'quillmap-review.html'
   const data = args.flags.has('workspace')
     ? await savedWorkspace(folder, agentNames(args.flag('agents')))
-    : savedAnalysis(folder, args.flag('base'))
+    : await savedAnalysis(folder, args.flag('base'))
   const html = await page({ data, fragment: args.flags.has('fragment') })
   try {
     writeFileSync(file, html)
@@ -29,8 +29,8 @@ export async function exportPage(args: Args): Promise<void> {
   process.exit()
 }
 
-function savedAnalysis(worktree: string, base?: string): SavedAnalysis {
-  return { ...analyze(worktree, { base }), comments: [...readComments(worktree)] }
+async function savedAnalysis(worktree: string, base?: string): Promise<SavedAnalysis> {
+  return { ...(await analysisOf(worktree, base)), comments: [...readComments(worktree)] }
 }
 
 async function savedWorkspace(folder: string, agents: ReadonlyMap<string, string>): Promise<SavedWorkspace> {

@@ -74,9 +74,12 @@ test('leaves a process alone that only has the number of an engine that is gone'
   ])
 })
 
-test('says why it could not be installed', async () => {
+test('says why it could not be installed, and leaves the engine that runs alone', async () => {
   playProgram('systemctl', `console.error('Failed to connect to bus'); process.exit(1)`)
+  const engine = start(SELF_PATH, 'up', '--port', '0')
+  await vi.waitFor(() => expect(findEngine()?.pid).toBe(engine.pid), 10_000)
   await expect(installService(4400, 'linux')).rejects.toThrow('Failed to connect to bus')
+  expect(isRunning(engine.pid!)).toBe(true)
   await expect(installService(4400, 'win32')).rejects.toThrow('supported on macOS and Linux')
   await expect(installService(0, 'linux')).rejects.toThrow('The port must be')
 })

@@ -18,8 +18,10 @@ interface ServiceManager {
   /** Where it looks for the definition. */
   file(): string
   text(definition: ServiceDefinition): string
-  /** Reads the definition and starts the service; throws when it refuses. */
-  load(): Promise<void>
+  /** Gets ready for a definition that is new or has changed; throws when it can't. */
+  prepare(): Promise<void>
+  /** Starts the service, now and at every login; throws when it refuses. */
+  start(): Promise<void>
   /** Stops the service, if there is one. */
   unload(): Promise<void>
   /** Takes note that the definition is gone. */
@@ -39,8 +41,8 @@ const LOOK_AGAIN_MS = 50
 const launchd: ServiceManager = {
   file: () => join(homedir(), 'Library/LaunchAgents', `${SERVICE_LABEL}.plist`),
   text: (definition) => launchAgent(SERVICE_LABEL, definition),
-  async load() {
-    await launchd.unload()
+  prepare: () => launchd.unload(),
+  async start() {
     await run('launchctl', 'bootstrap', domain(), launchd.file())
   },
   async unload() {
@@ -57,8 +59,10 @@ const launchd: ServiceManager = {
 const systemd: ServiceManager = {
   file: () => join(homedir(), '.config/systemd/user', UNIT),
   text: systemdUnit,
-  async load() {
+  async prepare() {
     await run('systemctl', '--user', 'daemon-reload')
+  },
+  async start() {
     await run('systemctl', '--user', 'enable', '--now', UNIT)
   },
   async unload() {
@@ -95,13 +99,15 @@ export async function installService(port: number, platform = process.platform):
   if (!(port > 0 && port < 65536)) throw new Error('The port must be a number from 1 to 65535.')
   const log = home('server.log')
   mkdirSync(home(), { recursive: true })
-  const stopped = await stopEngine(findEngine())
 
   const file = manager.file()
   const command = [process.execPath, SELF_PATH, 'up', '--port', String(port)]
   mkdirSync(dirname(file), { recursive: true })
   writeWhole(file, manager.text({ command, env: environment(port), folder: homedir(), log }))
-  await manager.load()
+  await manager.prepare()
+  // Not before: without the service manager, the engine that runs is the only one there will be.
+  const stopped = await stopEngine(findEngine())
+  await manager.start()
   return [
     ...stopped,
     `Installed ${file}. Quillo now starts at login and restarts if it stops.`,

@@ -26,7 +26,7 @@ test('watches the folders named, else the saved ones, else the repository around
   expect(started()).toEqual({ repos: [repo], port: 0, agent: 'claude -p', open: true })
 
   await expect(start('up', '..', '/no/such')).rejects.toThrow(
-    "Quillo can't watch /no/such: the folder /no/such doesn't exist",
+    "Quillo can't use /no/such: the folder /no/such doesn't exist",
   )
   cwd.mockReturnValue(scratchFolder())
   await start()

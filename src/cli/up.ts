@@ -1,12 +1,11 @@
-import { resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { format } from 'node:util'
 import { Refusal } from '../base/refusal.ts'
 import { repoRoot } from '../git/repo-root.ts'
-import type { GitError } from '../git/run-git.ts'
 import { PortTaken, serve } from '../server/server.ts'
 import { loadRepos } from '../work/work-state.ts'
 import type { Args } from './args.ts'
+import { worktreeAround } from './repo-arg.ts'
 
 const LAST_EVENTS_MS = 2000
 
@@ -46,15 +45,6 @@ function reposToAdd(named: readonly string[]): string[] {
     return [repoRoot(process.cwd())]
   } catch {
     return []
-  }
-}
-
-function worktreeAround(folder: string): string {
-  const path = resolve(folder)
-  try {
-    return repoRoot(path)
-  } catch (error) {
-    throw new Refusal(`Quillo can't watch ${path}: ${(error as GitError).reason}`)
   }
 }
 
