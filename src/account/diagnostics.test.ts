@@ -19,6 +19,8 @@ test.each([
   ['using sk-ant-0123456789ab, github_pat_0123456789ab', 'using [key], [key]'],
   ['sk-short, task-0123456789abcdef, token 12', 'sk-short, task-0123456789abcdef, token 12'],
   ['{"apiKey" : "a\\"b c", "model": "m"}', '{"apiKey":"[key]", "model": "m"}'],
+  ['authorization: Basic YWRhOnNlY3JldHNlY3JldA==', 'authorization: Basic [hidden secret]'],
+  ['at postgres://shop:Zx81kd93@db/shop', 'at postgres://shop:[hidden secret]@db/shop'],
   ['"apiKey":"cut off here\nnext line', '"apiKey":"[key]"\nnext line'],
 ])('masks keys in %s', (text, masked) => {
   expect(redact(text, '/home/ann')).toBe(masked)

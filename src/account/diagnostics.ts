@@ -13,6 +13,7 @@ import { arch, freemem, homedir, platform, release, totalmem } from 'node:os'
 import { join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { home } from '../base/home.ts'
+import { hideSecrets } from '../base/secrets.ts'
 
 // The desktop app loads this module by itself when the engine hangs, so nothing here may need the engine.
 
@@ -34,7 +35,7 @@ const CRASH_DAYS = 7
 const MAX_CRASHES = 3
 const CRASH_LINES = 60
 
-/** What gives a key away, in the order in which it is masked. */
+/** What gives a key away in a log, in the order in which it is masked; `hideSecrets` knows the formats of many more. */
 const KEYS: [pattern: RegExp, masked: string][] = [
   [/\b(?:sk|pk|ghp|gho|github_pat)[-_][\w-]{12,}/g, '[key]'],
   // No word boundary in front: `access_token` and `sessionToken` name keys too.
@@ -48,7 +49,7 @@ export function redact(text: string, homeFolder = homedir()): string {
   let masked = text
   for (const spelling of spellings(homeFolder)) masked = masked.replaceAll(spelling, '~')
   for (const [pattern, replacement] of KEYS) masked = masked.replace(pattern, replacement)
-  return masked
+  return hideSecrets(masked)
 }
 
 /** The report's text, masked. It reads files only and never fails for one that is missing. */
