@@ -27,5 +27,6 @@ export function handFocus(): void {
   if (focused?.closest('.diff, input, textarea, [role=dialog]')) return
   const next = currentDiff() ?? panelRows()[0] ?? byId('tabs').querySelector<HTMLElement>('.on')
   next?.focus({ preventScroll: true })
-  panelFlags.panelFocused = true
+  // While a change is loaded the pane has nothing that takes it: then the next drawing counts.
+  panelFlags.panelFocused = document.activeElement === next
 }

@@ -89,3 +89,13 @@ test('a branch is checked out for review, tells its stages, opens when it is rea
   await page.getByRole('button', { name: 'Dismiss' }).click()
   expect(await rowIds(engine)).toBe('own')
 })
+
+test('the keyboard goes from the list into the change that it opens', async () => {
+  const { page } = await playEngine([workItem('a'), workItem('b')])
+  await page.locator('#pane .hrow').first().waitFor()
+  await page.keyboard.press('Meta+1')
+  await page.keyboard.press('j')
+  await page.keyboard.press('Enter')
+  await page.getByRole('heading', { name: 'Change b', exact: true }).waitFor()
+  await page.locator('#pane .hrow:focus').waitFor()
+})
