@@ -103,7 +103,7 @@ test('a delivery about another worktree names it in the text and in every comman
     "A reviewer looking at your changes in Quillo left 2 comments on your earlier work in /w/$(a) b (not the folder you're in now; make the changes there). For each one:\n\n",
   )
   const commands = ['resolve <id>', 'resolve <id>', 'reply <id>', 'share']
-  expect(text.match(/\S+ (?:resolve|reply|share) .*?--note/g)).toEqual(
+  expect(text.match(/~\S+ (?:resolve|reply|share) .*?--note/g)).toEqual(
     commands.map((command) => `${CLI} ${command} "/w/\\$(a) b" --note`),
   )
   expect(text).toMatch(
