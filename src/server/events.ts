@@ -7,12 +7,21 @@ export type Send = <K extends keyof EngineEvents>(name: K, data: EngineEvents[K]
 export const eventText: (...event: Parameters<Send>) => string = (name, data) =>
   `event: ${name}\ndata: ${JSON.stringify(data)}\n\n`
 
-/** Sends each event to every page that holds the stream open. */
+// In bytes. Browsers put pages to sleep that nobody looks at, and these read nothing for hours.
+const MAX_UNREAD = 64 * 1024 * 1024
+
+/**
+ * Sends each event to every page that holds the stream open. One that has stopped reading is cut off: it connects again when
+ * it wakes, and then gets the whole list.
+ */
 export function createSender(clients: ReadonlySet<ServerResponse>): Send {
   return (name, data) => {
     if (clients.size === 0) return
     const text = eventText(name, data)
-    for (const client of clients) client.write(text)
+    for (const client of clients) {
+      if (client.writableLength > MAX_UNREAD) client.destroy()
+      else client.write(text)
+    }
   }
 }
 

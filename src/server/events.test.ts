@@ -1,0 +1,25 @@
+import { createServer, get, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, onTestFinished, test } from 'vitest'
+import { createSender } from './events.ts'
+
+test('a page that reads nothing any more is cut off before what waits for it fills the memory', async () => {
+  const clients = new Set<ServerResponse>()
+  const server = createServer((_request, response) => {
+    clients.add(response.on('close', () => clients.delete(response)))
+    response.flushHeaders()
+  })
+  onTestFinished(() => void server.close())
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const { port } = server.address() as AddressInfo
+  const asleep = get({ port, host: '127.0.0.1' }, (response) => response.pause()).on('error', () => {})
+  onTestFinished(() => void asleep.destroy())
+  await expect.poll(() => clients.size).toBe(1)
+
+  const send = createSender(clients)
+  const large = { session: 'a', error: 'x'.repeat(30_000_000) }
+  for (let sent = 0; sent < 2; sent++) send('analysis-error', large)
+  expect(clients.size).toBe(1)
+  for (let sent = 0; sent < 3; sent++) send('analysis-error', large)
+  await expect.poll(() => clients.size).toBe(0)
+})
