@@ -56,4 +56,7 @@ test("the main branch is origin's default, else main, else master", async () => 
   const clone = `${scratchFolder()}/clone`
   runGit(origin, 'clone', '--quiet', origin, clone)
   expect(await mainBranch(clone)).toBe('trunk')
+  runGit(clone, 'branch', '--move', 'main')
+  runGit(clone, 'update-ref', '-d', 'refs/remotes/origin/trunk')
+  expect(await mainBranch(clone)).toBe('main')
 })
