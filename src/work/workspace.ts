@@ -279,7 +279,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     return this.#queue.idle()
   }
 
-  /** Puts a change before all others and waits for its first analysis. */
+  /** Puts a change before all others until it is analysed as it stands now. */
   whenAnalyzed(id: string, timeoutMs?: number, signal?: AbortSignal): Promise<Waited> {
     return this.#queue.whenAnalyzed(id, timeoutMs, signal)
   }
