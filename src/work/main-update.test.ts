@@ -43,13 +43,14 @@ test('fetches main, also a rewritten one, and moves the local one forward only w
 
 test('a default branch whose name looks like an option stays a name', async () => {
   const origin = scratchRepo({ a: 'a' })
-  const clone = cloneOf(origin)
   const calls = playProgram('chosen-by-origin')
   const name = '--upload-pack=chosen-by-origin'
   runGit(origin, 'update-ref', `refs/heads/${name}`, 'HEAD')
+  const clone = cloneOf(origin)
   runGit(clone, 'symbolic-ref', 'refs/remotes/origin/HEAD', `refs/remotes/origin/${name}`)
-  expect(await updateMain([clone])).toEqual([
-    { repo: basename(clone), branch: name, from: '', to: short(origin, 'HEAD') },
-  ])
+  const from = short(origin, 'HEAD')
+  runGit(origin, 'commit', '--quiet', '--allow-empty', '--message', 'Next')
+  runGit(origin, 'update-ref', `refs/heads/${name}`, 'HEAD')
+  expect(await updateMain([clone])).toEqual([{ repo: basename(clone), branch: name, from, to: short(origin, 'HEAD') }])
   expect(calls()).toEqual([])
 })
