@@ -29,8 +29,11 @@ test('whoever needs a whole round waits for one that began after the call, and f
   void rounds.settled().then(() => done.push('first'))
   await end()
   expect(done).toEqual([])
+  // Agents may go on asking for more rounds all day.
+  void rounds.ask()
   await end()
   expect(done).toEqual(['first'])
+  await end()
 
   void rounds.settled().then(() => done.push('second'))
   rounds.stop()

@@ -20,10 +20,13 @@ export class Rounds {
     }
     this.#running = true
     this.#again = false
+    // Not those who come later: they need a round of their own, and may not have to wait until nobody asks any more.
+    const waiting = this.#waiting.splice(0)
     await this.#run()
     this.#running = false
-    if (this.#again && !this.#stopped) void this.ask()
-    else this.#release()
+    for (const resolve of waiting) resolve()
+    if (this.#stopped) this.#release()
+    else if (this.#again) void this.ask()
   }
 
   /** Resolves when a round is over that began after this call. */
