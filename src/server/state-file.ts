@@ -34,6 +34,7 @@ function isAlive(pid: number): boolean {
   try {
     return process.kill(pid, 0)
   } catch {
+    // A process that we may not signal is somebody else's, and only has the id of an engine that is gone.
     return false
   }
 }
