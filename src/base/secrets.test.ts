@@ -73,9 +73,10 @@ test('hides a private key with all its lines, also when its end is missing', () 
   expect(hideSecrets(`${armour('BEGIN')}\n\nplain text`)).toBe(`${HIDDEN}\n\nplain text`)
 })
 
-test('no line takes long, whoever wrote it', () => {
+test('no text takes long, whoever wrote it', () => {
   const start = performance.now()
   for (const part of ['eyJ', 'token-', 'TOKEN', 'a.', "token='a", 'a://a:', armour('BEGIN'), 'Ab1/'])
     hideSecrets(part.repeat(50_000 / part.length))
+  hideSecrets(`${armour('BEGIN')}\nNote: `.repeat(15_000))
   expect(performance.now() - start).toBeLessThan(5000)
 })

@@ -25,7 +25,7 @@ const SECRET_FILES = anyOf(
 const KEY_BEGIN = /-----BEGIN [A-Z\d ]*PRIVATE KEY(?: BLOCK)?-----/
 const KEY_END = /-----END [A-Z\d ]*PRIVATE KEY(?: BLOCK)?-----/
 // Of a key that was cut off before its end, as in a long diff: some formats have headers and an empty line above the body.
-const KEY_HEADERS = /(?:\r?\n[+\- ]?[\w-]+: .*)*(?:\r?\n[+\- ]?(?=\r?\n))?/
+const KEY_HEADERS = /(?:\r?\n[+\- ]?[\w-]+: .*){0,20}(?:\r?\n[+\- ]?(?=\r?\n))?/
 const KEY_LINES = /(?:\r?\n[+\- ]?[A-Za-z\d+/=]{16,}(?=\r?\n|$))+/
 const PRIVATE_KEY = new RegExp(
   `${KEY_BEGIN.source}(?:[^]{0,20000}?${KEY_END.source}|${KEY_HEADERS.source}${KEY_LINES.source})?`,
