@@ -15,17 +15,20 @@ test('reads what older versions wrote, and a missing or broken file as empty', (
   writeFiles(worktree, { '.quillmap/comments.json': '[{"id": "aa' })
   expect(load(worktree)).toEqual([])
   const resolvedAt = '2024-01-02T00:00:00.000Z'
-  const halves = [
-    null,
-    { id: 'bbbbbb' },
-    { ...OLD, turns: 'Done' },
-    { ...OLD, turns: [null] },
-    { ...OLD, source: { kind: 'page' } },
-  ]
-  writeFiles(worktree, { '.quillmap/comments.json': JSON.stringify([...halves, { ...OLD, resolvedAt }]) })
+  writeFiles(worktree, { '.quillmap/comments.json': JSON.stringify([{ ...OLD, resolvedAt }]) })
   const { note, ...comment } = OLD
   const turns = [{ by: 'agent', text: note, at: resolvedAt, kind: 'resolve' }]
   expect(load(worktree)).toEqual([{ ...comment, resolvedAt, target: {}, turns }])
+})
+
+test('leaves out what is only half there, and keeps what the reviewer wrote', () => {
+  const worktree = scratchFolder()
+  const { note: _, ...comment } = { ...OLD, target: {} }
+  const whole = { by: 'agent', text: 'Done', at: '2024-01-02T00:00:00.000Z', kind: 'reply' }
+  const halves = [{ turns: 'Done' }, { turns: [null, whole, { text: 'a' }] }, { source: { kind: 'page' } }]
+  const stored = [null, { id: 'bbbbbb' }, ...halves.map((half) => ({ ...comment, ...half }))]
+  writeFiles(worktree, { '.quillmap/comments.json': JSON.stringify(stored) })
+  expect(load(worktree)).toEqual([comment, { ...comment, turns: [whole] }, comment])
 })
 
 test('a write keeps a broken file beside, and writes the text for agents too', () => {

@@ -114,11 +114,22 @@ function merge(comments: readonly Comment[], changed: readonly Comment[]): Comme
 /** A comment as any version may have stored it: once a single note settled it, in place of a conversation. */
 type Stored = Omit<Comment, 'target'> & { target?: Comment['target']; note?: string }
 
-/** Agents edit the file by hand at times, and a branch may bring one along: half a comment must not break the others. */
 function isStored(value: unknown): value is Stored {
-  const { id, text, turns = [], source } = Object(value) as Partial<Stored>
-  if (typeof id !== 'string' || typeof text !== 'string') return false
-  return Array.isArray(turns) && turns.every(isTurn) && (!source || isWhole(source))
+  const { id, text } = Object(value) as Partial<Stored>
+  return typeof id === 'string' && typeof text === 'string'
+}
+
+/**
+ * The comment in today's form. Agents edit the file by hand at times, and a branch may bring one along: what is only half there
+ * is left out, for it would break the other comments too, but never what the reviewer wrote.
+ */
+function current({ note, ...stored }: Stored): Comment {
+  const turns = Array.isArray(stored.turns) ? stored.turns.filter(isTurn) : undefined
+  const source = stored.source && isWhole(stored.source) ? stored.source : undefined
+  const comment = { ...stored, target: stored.target ?? {}, turns, source }
+  if (!note || turns?.length) return comment
+  const at = comment.resolvedAt ?? comment.createdAt
+  return { ...comment, turns: [{ by: 'agent', name: comment.delivered?.name, text: note, at, kind: 'resolve' }] }
 }
 
 function isTurn(value: unknown): boolean {
@@ -130,13 +141,6 @@ function isWhole(source: CommentSource): boolean {
   if (source.kind === 'page') return !!source.page?.viewport
   if (source.kind === 'ask') return Array.isArray(source.questions)
   return source.kind !== 'explain' || Array.isArray(source.checks)
-}
-
-function current({ note, ...stored }: Stored): Comment {
-  const comment = { ...stored, target: stored.target ?? {} }
-  if (!note || comment.turns?.length) return comment
-  const at = comment.resolvedAt ?? comment.createdAt
-  return { ...comment, turns: [{ by: 'agent', name: comment.delivered?.name, text: note, at, kind: 'resolve' }] }
 }
 
 function freeze<T>(value: T): T {
