@@ -1,6 +1,7 @@
 import type { WorkItem } from '../../common/records/work.ts'
 import { capitalize } from '../kit/text.ts'
 import { GENERATED } from '../kit/vocabulary.ts'
+import { offers } from './ports.ts'
 import { analysisCache, archivedChanges, exportedPage, listFlags, pageState, projectState } from './state.ts'
 
 /** How a change is named everywhere. */
@@ -45,7 +46,7 @@ export function changeOpen(): boolean {
 
 /** The open change can be walked through: some file that people wrote has changed lines. */
 export function canWalk(): boolean {
-  if (exportedPage || !changeOpen()) return false
+  if (exportedPage || !changeOpen() || !offers('aids', 'openWalkthrough')) return false
   return pageState.A!.files.some((file) => file.hunks.length > 0 && !GENERATED.test(file.path))
 }
 

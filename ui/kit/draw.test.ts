@@ -118,7 +118,7 @@ test('rows: only those that changed are touched, and the others keep their eleme
 
 test('markup is set nowhere else', () => {
   const setsMarkup =
-    /\b(innerHTML|outerHTML|insertAdjacentHTML|setHTMLUnsafe|createContextualFragment|DOMParser|dangerouslySetInnerHTML|srcdoc)\b|document\.write/
+    /\b(innerHTML|outerHTML)\s*\+?=(?!=)|\b(insertAdjacentHTML|setHTMLUnsafe|createContextualFragment|DOMParser|dangerouslySetInnerHTML|srcdoc)\b|document\.write/
   const ui = join(import.meta.dirname, '..')
   const files = readdirSync(ui, { recursive: true, encoding: 'utf8' }).filter((name) => /(?<!\.test)\.tsx?$/.test(name))
   expect(files.filter((name) => setsMarkup.test(readFileSync(join(ui, name), 'utf8')))).toEqual([

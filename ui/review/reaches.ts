@@ -106,6 +106,7 @@ export function reachesStripHtml(
   counts: readonly ReachCount[],
   { open, canComment }: { open: string | null; canComment: boolean },
 ): Html {
+  if (counts.length === 0 && !canComment) return html``
   const shown = counts.find((count) => count.key === open)
   return html`<div class="reaches">${counts.length > 0 && html`<span>Reaches</span>`}${counts.map(
     ({ key, label, title }) =>

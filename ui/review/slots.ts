@@ -86,8 +86,7 @@ export interface Slots
 
 const nothing = () => html``
 
-/** Whoever builds one of these puts it in place when the page starts. */
-export const slots: Slots = {
+const empty: Slots = {
   ...reviewDefaults,
   nodeIssues: () => [],
   issuesByLine: () => new Map(),
@@ -110,4 +109,12 @@ export const slots: Slots = {
   renderSchemaTab: nothing,
   renderFlowTab: nothing,
   renderAgentTab() {},
+}
+
+/** Whoever builds one of these puts it in place when the page starts. */
+export const slots: Slots = { ...empty }
+
+/** Somebody has put this in place. Controls that lead to it are shown only then. */
+export function hasSlot(name: keyof Slots): boolean {
+  return slots[name] !== empty[name]
 }

@@ -1,6 +1,6 @@
 import { followEngine } from '../core/engine-events.ts'
 import { usageEvent } from '../core/page-api.ts'
-import { fill, ports } from '../core/ports.ts'
+import { fill, offers, ports } from '../core/ports.ts'
 import { keepScroll, redraw } from '../core/redraw.ts'
 import { desktop, exportedPage, fixturesMode, listFlags, pageState, prefsState } from '../core/state.ts'
 import { byId } from '../kit/elements.ts'
@@ -44,6 +44,7 @@ function startAccount(): void {
     pageState.feedback = ports.aids.createFeedback({ signIn: () => pageState.accountGate?.check() })
   }
   byId('feedbackBtn').hidden = pageState.feedback === null
+  byId('settingsBtn').hidden = !offers('aids', 'openSettings')
   const { accountGate } = pageState
   if (!accountGate) {
     byId('account').hidden = true

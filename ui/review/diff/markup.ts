@@ -2,6 +2,7 @@ import type { DiffLine } from '../../../common/records/diff.ts'
 import type { Language, LineState, Token } from '../../core/review-port.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { type Severity, severityDot } from '../../kit/icons.ts'
+import { hasSlot } from '../slots.ts'
 import { renderTokens, tokenizeLine } from './highlight.ts'
 import type { BarPart, DiffPart, LinesPart } from './records.ts'
 import { rowKey } from './rows.ts'
@@ -162,8 +163,13 @@ function lineHtml(line: DiffLine, path: string, code: Html, { classes, severity 
   if (line.t === '-') {
     return html`<div class="ln d${classes}" data-ck="${key}" data-line="${line.oldNo}" data-file="${path}"><i class="lp"></i><span class="no">${line.oldNo}</span><i class="idot"></i><i class="m">-</i><span class="c">${code}</span></div>`
   }
+  const canSelect = hasSlot('selectLines')
   const kind = `${KINDS[line.t]}${severity && severity !== 'info' ? ` iss-${severity}` : ''}`
-  return html`<div class="ln${kind}${classes}" data-ck="${key}" data-line="${line.newNo}" data-file="${path}"><i class="lp"></i><span class="no" data-tip="Select · shift-click or drag for more" data-tip-delay="700">${line.newNo}<button class="np" tabindex="-1" aria-label="Comment on line ${line.newNo}" data-tip="Ask about this line" data-key="a">+</button></span><i class="idot">${severity && severityDot(severity)}</i><i class="m">${line.t.trim()}</i><span class="c">${code}</span></div>`
+  return html`<div class="ln${kind}${classes}" data-ck="${key}" data-line="${line.newNo}" data-file="${path}"><i class="lp"></i><span class="no" data-tip="${canSelect && 'Select · shift-click or drag for more'}" data-tip-delay="700">${line.newNo}${canSelect && askButton(line.newNo)}</span><i class="idot">${severity && severityDot(severity)}</i><i class="m">${line.t.trim()}</i><span class="c">${code}</span></div>`
+}
+
+function askButton(line: number | undefined): Html {
+  return html`<button class="np" tabindex="-1" aria-label="Comment on line ${line}" data-tip="Ask about this line" data-key="a">+</button>`
 }
 
 function barHtml({ key, buttons }: BarPart, path: string): Html {

@@ -7,7 +7,7 @@ import { drawRows } from '../../kit/draw.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { reachesGroups, reachesStripHtml } from '../reaches.ts'
 import { codeFileOf, selectedNode } from '../selection.ts'
-import { slots } from '../slots.ts'
+import { hasSlot, slots } from '../slots.ts'
 import { changedOnly, diffState, issuesState, nodeDetailState, whyState } from '../state.ts'
 import { fileLines } from '../worktree-files.ts'
 import { cardsAtLines, cardsOnTop, type Guides, guidesAtLines } from './around-lines.ts'
@@ -45,7 +45,7 @@ export function renderCodeTab(): Html {
   if (!A || !node) return html``
   const reaches = reachesStripHtml(reachesGroups(A, node, { changedOnly: changedOnly.on }), {
     open: issuesState.reachPop,
-    canComment: !layoutState.composing && !target,
+    canComment: hasSlot('renderComposer') && !layoutState.composing && !target,
   })
   const path = codeFileOf(node)
   const isUnchanged = node.type === 'file' && node.status === 'context'

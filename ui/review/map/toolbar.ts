@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapNode } from '../../../common/records/map.ts'
-import { ports } from '../../core/ports.ts'
+import { offers, ports } from '../../core/ports.ts'
 import { redraw, renderAll } from '../../core/redraw.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
@@ -54,7 +54,7 @@ export function renderMapToolbar(): void {
 function toolbarHtml(level: number): Html {
   const { A: analysis } = pageState
   if (!analysis) return html``
-  const views = !exportedPage && viewsHtml()
+  const views = !exportedPage && offers('aids', 'switchMainView') && viewsHtml()
   if (ports.aids.state().mainView === 'browser') return html`${views}`
   return html`${views}${chapterHtml(level)}${trailHtml()}${kindsHtml(analysis, level)}<span class="space"></span>${
     askingReset() &&

@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
 import { openSavedPage } from '../../../test/support/page.ts'
+import { playWithPorts } from '../../../test/support/page-with-ports.ts'
 import { sampleChange } from '../../../test/support/sample-change.ts'
+import { workItem } from '../../../test/support/work-item.ts'
+import type { ports as Ports } from '../../core/ports.ts'
+import type { slots as Slots } from '../slots.ts'
 
 test('the pane leads from the change to a file and back, and marks the file viewed once', async () => {
   const page = await openSavedPage({ ...sampleChange(), comments: [] })
@@ -14,17 +18,46 @@ test('the pane leads from the change to a file and back, and marks the file view
   await page.locator('#pane .stop', { hasText: 'GiftCardService.ts' }).click()
   await expect.poll(() => viewed.getAttribute('aria-pressed')).toBe('true')
   await viewed.click()
-  await page.getByRole('button', { name: 'Flow' }).click()
+  // Another drawing doesn't bring the mark back.
+  await page.getByRole('button', { name: 'Full screen' }).click()
   expect(await viewed.getAttribute('aria-pressed')).toBe('false')
-
-  // One click opens the menu, however often the pane was drawn before; one elsewhere closes it.
-  const menu = page.getByRole('menuitemcheckbox', { name: 'Show as tree' })
-  await head.getByRole('button', { name: 'More' }).click()
-  expect(await menu.getAttribute('aria-checked')).toBe('false')
-  await page.locator('#pane').click()
-  expect(await menu.count()).toBe(0)
+  await page.getByRole('button', { name: 'Exit full screen' }).click()
 
   await page.getByRole('button', { name: 'Step back' }).click()
   expect(await head.textContent()).toContain('Change overview')
   expect(await page.locator('#pane .stop.done').count()).toBe(0)
 })
+
+test('tabs and buttons are there as soon as somebody has built what they lead to', async () => {
+  const { page } = await playWithPorts([workItem('a')])
+  await page.locator('#pane .stop', { hasText: 'GiftCardService.ts' }).click()
+  await page.locator('#pane .diff').waitFor()
+  const names = ['Flow', 'Walkthrough', 'Comment', 'Browser', 'Walk me through', 'Message the agent']
+  const offered = async () => {
+    const all = await page.locator('button').allTextContents()
+    return names.filter((name) => all.some((text) => text.replace(/^▶/, '').startsWith(name)))
+  }
+  expect(await offered()).toEqual([])
+  await page.evaluate(() => {
+    const { ports, slots } = globalThis as unknown as Rooms
+    Object.assign(ports.aids, { openWalkthrough() {}, switchMainView() {} })
+    Object.assign(ports.review, { openAgentTab() {} })
+    const text = () => ports.review.inlineMarkdown('')
+    Object.assign(slots, { renderFlowTab: text, renderComposer: () => text() })
+    ports.review.selectNode('file:src/services/GiftCardService.ts', 'code')
+  })
+  expect(await offered()).toEqual(names)
+
+  // One click opens the menu, however often the pane was drawn before; one elsewhere closes it.
+  await page.getByRole('button', { name: 'Flow' }).click()
+  const menu = page.getByRole('menuitemcheckbox', { name: 'Show as tree' })
+  await page.locator('#phead').getByRole('button', { name: 'More' }).click()
+  expect(await menu.getAttribute('aria-checked')).toBe('false')
+  await page.locator('#pane').click()
+  expect(await menu.count()).toBe(0)
+})
+
+interface Rooms {
+  ports: typeof Ports
+  slots: typeof Slots
+}

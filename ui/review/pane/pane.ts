@@ -19,7 +19,7 @@ import { issueViewHtml } from './issue-view.ts'
 import { changeOverviewHtml } from './overview.ts'
 import { placePopovers } from './popovers.ts'
 import { agentTabShown, renderPaneTabs } from './tab-row.ts'
-import { type NodeTab, panelTabs } from './tabs.ts'
+import { type NodeTab, readyTabs } from './tabs.ts'
 
 const LOOKS = ['home', 'codetab', 'walking', 'agenttab'] as const
 
@@ -97,8 +97,8 @@ function changeView(analysis: Analysis): PaneView {
 }
 
 function nodeView(node: MapNode): PaneView {
-  const tabs = panelTabs(node)
-  if (!tabs.some(({ tab }) => tab === pageState.tab)) pageState.tab = tabs[0]!.tab
+  const tabs = readyTabs(node)
+  if (tabs[0] && !tabs.some(({ tab }) => tab === pageState.tab)) pageState.tab = tabs[0].tab
   markViewedOnce(node)
   const { aids } = ports
   const { tour } = aids.state()

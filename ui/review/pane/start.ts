@@ -10,7 +10,7 @@ import { closeGroup, closeIssue, startActions, stepBack } from './actions.ts'
 import { panelRows, takeFocus } from './focus.ts'
 import { renderPane } from './pane.ts'
 import { closePopovers, popoverOpen } from './popovers.ts'
-import { defaultTab, panelTabs } from './tabs.ts'
+import { defaultTab, readyTabs } from './tabs.ts'
 
 /** Puts the pane's view, controls and port members in place. */
 export function startPane(): void {
@@ -21,7 +21,7 @@ export function startPane(): void {
   })
   for (const id of ['phead', 'pane']) refit.observe(byId(id))
   fill('review', {
-    panelTabs,
+    panelTabs: readyTabs,
     defaultTab: (node) => defaultTab(node, pageState.A ?? { ops: [], viaServices: [] }),
     panelRows,
     takeFocus,

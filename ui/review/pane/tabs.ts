@@ -1,6 +1,10 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapNode } from '../../../common/records/map.ts'
 import type { PanelTab } from '../../core/state.ts'
+import { hasSlot } from '../slots.ts'
+
+/** What draws the body of a tab that others add. */
+const SLOTS = { flow: 'renderFlowTab', usages: 'renderUsagesTab', schema: 'renderSchemaTab' } as const
 
 export interface NodeTab {
   tab: PanelTab
@@ -17,6 +21,11 @@ export function panelTabs(node: MapNode): NodeTab[] {
   if (node.type === 'file') return [CODE, FLOW]
   if (node.type === 'entry') return [FLOW, CODE]
   return node.sinkKind === 'table' ? [USAGES, SCHEMA] : [USAGES]
+}
+
+/** Those of them that have something to show. */
+export function readyTabs(node: MapNode): NodeTab[] {
+  return panelTabs(node).filter(({ tab }) => tab === 'code' || hasSlot(SLOTS[tab]))
 }
 
 /** The tab that a node opens with: of a table whose rows nothing touches, its schema. */

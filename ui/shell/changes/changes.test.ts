@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { playEngine } from '../../../test/support/page.ts'
+import { playWithPorts } from '../../../test/support/page-with-ports.ts'
 import type { PlayedEngine } from '../../../test/support/played-engine.ts'
 import { listReply, workItem } from '../../../test/support/work-item.ts'
+import type { ports as Ports } from '../../core/ports.ts'
 
 const rowIds = ({ page }: PlayedEngine) =>
   page.locator('#sessions [data-s]').evaluateAll((rows) => rows.map((row) => row.getAttribute('data-s')).join(' '))
@@ -23,8 +25,13 @@ test('what waits moves up, but not while the pointer rests on the list', async (
 
 test('the list shows five changes; the others are folded away until one of them is open', async () => {
   const changes = ['a', 'b', 'c', 'd', 'e', 'f', 'g'].map((id) => workItem(id))
-  const engine = await playEngine([...changes, workItem('old', { older: true })])
+  const engine = await playWithPorts([...changes, workItem('old', { older: true })])
   const { page, asked } = engine
+  await page.evaluate(() => {
+    const { ports } = globalThis as unknown as { ports: typeof Ports }
+    Object.assign(ports.aids, { openWorkPicker() {} })
+    return ports.shell.applySessions()
+  })
   const fold = page.getByRole('button', { name: 'Other changes · 2' })
   await fold.waitFor()
   await page.getByRole('button', { name: 'Load more · 1' }).waitFor()

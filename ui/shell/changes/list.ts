@@ -1,4 +1,5 @@
 import { inChosenProject, visibleChanges } from '../../core/changes.ts'
+import { offers } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { archivedChanges, listFlags, pageState } from '../../core/state.ts'
 import { readJson, writeJson } from '../../core/storage.ts'
@@ -84,7 +85,7 @@ function listRows({ main, empty }: GroupedList): Row[] {
     ...foldedRows('more', 'Other changes', main.slice(LIST_TOP_ROWS)),
     ...foldedRows('empty', 'Empty worktrees', empty),
   ]
-  if (older.length) rows.push({ key: 'older', row: loadMoreHtml(older.length) })
+  if (older.length && offers('aids', 'openWorkPicker')) rows.push({ key: 'older', row: loadMoreHtml(older.length) })
   return rows.length ? rows : [{ key: 'hint', row: HINT }]
 }
 

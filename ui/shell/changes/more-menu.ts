@@ -1,6 +1,6 @@
 import { changeTitle, currentRepo, inChosenProject } from '../../core/changes.ts'
 import { openLayer, placeAbove } from '../../core/layers.ts'
-import { ports } from '../../core/ports.ts'
+import { offers, ports } from '../../core/ports.ts'
 import { archivedChanges, exportedPage, listFlags, pageState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
@@ -58,7 +58,8 @@ function closeMenu(): void {
 export function drawMoreMenu(): void {
   const { sideMenu, fetchingMain } = listFlags
   const archived = archivedWork()
-  const tip = exportedPage ? 'Archived changes' : 'Fetch main, pick what to show, archived changes'
+  const live = offers('aids', 'openWorkPicker') ? 'Fetch main, pick what to show' : 'Fetch main'
+  const tip = exportedPage ? 'Archived changes' : `${live}, archived changes`
   const isNeeded = !exportedPage || archived.length > 0
   draw(
     byId('sidemore'),
@@ -85,8 +86,8 @@ function menuView(archived: ReturnType<typeof archivedWork>): Html {
     ${
       !exportedPage &&
       html`<button role="menuitem" data-do="fetch" title="${fetchTip}">Fetch main</button>
-    <button role="menuitem" data-do="pick">Pick what to show…</button>
-    <button role="menuitem" data-do="add">Add project…</button><hr>`
+    ${offers('aids', 'openWorkPicker') && html`<button role="menuitem" data-do="pick">Pick what to show…</button>`}
+    ${offers('aids', 'openSetup') && html`<button role="menuitem" data-do="add">Add project…</button>`}<hr>`
     }
     <h4>Archived${archived.length > 0 && ` · ${archived.length}`}</h4>
     ${archived.map(

@@ -67,7 +67,7 @@ function baseView({ review, basePicked }: WorkItem, base: string): Html {
 }
 
 function filesFact({ summary: { filesChanged, linesAdded, linesRemoved } }: Analysis): Html {
-  return html`<button data-section="files">${plural(filesChanged, 'file')} <span class="plus">+${grouped(linesAdded)}</span> <span class="minus">−${grouped(linesRemoved)}</span></button>`
+  return html`<button data-section="files">${plural(filesChanged, 'file')} <span class="${linesAdded > 0 && 'plus'}">+${grouped(linesAdded)}</span> <span class="${linesRemoved > 0 && 'minus'}">−${grouped(linesRemoved)}</span></button>`
 }
 
 function agentFact(change: WorkItem): Html | undefined {

@@ -1,7 +1,7 @@
 import type { PrInfo, WorkItem } from '../../../common/records/work.ts'
 import { canWalk, changeOpen, changeTitle, currentChange } from '../../core/changes.ts'
 import { placeBelow } from '../../core/layers.ts'
-import { fill, ports } from '../../core/ports.ts'
+import { fill, offers, ports } from '../../core/ports.ts'
 import { setView } from '../../core/redraw.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
@@ -55,12 +55,12 @@ const NO_ROWS: HeaderRows = { top: html``, title: '', tip: '', facts: html`` }
 function changeRows(change: WorkItem): HeaderRows {
   const { repo, pr, review, branch } = change
   const { dot, text } = listStatus(change)
-  const isLive = changeOpen() && !exportedPage
+  const canMessage = changeOpen() && !exportedPage && offers('review', 'openAgentTab')
   return {
     top: html`${statusPillHtml(dot, text)}<span class="cut">${repo}</span>${pr && [DOT_SEP, prLink(pr)]}<span class="acts">${
       canWalk() &&
       html`<button id="walkBtn" class="btn" data-tip="A guided tour, one changed area at a time" data-key="w"><span aria-hidden="true">▶</span>Walk me through</button>`
-    }${isLive && messageButton(change)}${menuButton(() => changeEntries(change))}</span>`,
+    }${canMessage && messageButton(change)}${menuButton(() => changeEntries(change))}</span>`,
     title: changeTitle(change),
     tip: pr?.title || review?.title || branch,
     facts: factsView(change),

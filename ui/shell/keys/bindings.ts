@@ -1,5 +1,5 @@
 import { canWalk, changeOpen, currentChange } from '../../core/changes.ts'
-import { ports } from '../../core/ports.ts'
+import { offers, ports } from '../../core/ports.ts'
 import { desktop, exportedPage, pageState } from '../../core/state.ts'
 import { openReviewForm } from '../changes/review-form.ts'
 import { openCodebaseFind, showWholeCard, stepCard } from '../codebase/start.ts'
@@ -138,7 +138,7 @@ export const bindings: Record<ShortcutId, Binding> = {
   selUp: { key: anyOf(plain('K'), shifted('ArrowUp')), when: inDiff, run: () => review.extendSelection(-1) },
   why: {
     key: alone('y'),
-    when: () => isLive() && review.currentDiff() !== null,
+    when: () => isLive() && review.currentDiff() !== null && offers('review', 'explainSelectedLines'),
     run: () => review.explainSelectedLines(),
   },
   selAsk: {
@@ -181,7 +181,11 @@ export const bindings: Record<ShortcutId, Binding> = {
   enter: { key: enter, when: inDiff, run: () => review.activateCursorRow() },
   comment: {
     key: plain('c'),
-    when: () => selected() !== undefined && noIssue() && (pageState.tab === 'code' || inDiff()),
+    when: () =>
+      selected() !== undefined &&
+      noIssue() &&
+      (pageState.tab === 'code' || inDiff()) &&
+      offers('review', 'renderComposer'),
     run: () => review.commentAtCursor(),
   },
   next: { key: alone('n'), when: inChange, run: thenPane(() => review.gotoAttention(1)) },
@@ -190,7 +194,7 @@ export const bindings: Record<ShortcutId, Binding> = {
   agent: {
     key: cmd('j', { alt: false, shift: false }),
     inFields: true,
-    when: () => changeOpen() && isLive(),
+    when: () => changeOpen() && isLive() && offers('review', 'openAgentTab'),
     run: () => review.openAgentTab(true),
   },
   agentSend: {
@@ -306,7 +310,12 @@ export const bindings: Record<ShortcutId, Binding> = {
   zoomOut: { key: plain('-'), when: mapShown, run: () => review.mapControls.zoomBy(1 / 1.2) },
   minimap: { key: plain('m'), when: mapShown, run: () => review.toggleMinimap() },
   wide: { key: cmd('\\'), inFields: true, run: () => review.toggleWide() },
-  settings: { key: cmd(','), inFields: true, run: () => aids.openSettings('general') },
+  settings: {
+    key: cmd(','),
+    inFields: true,
+    when: () => offers('aids', 'openSettings'),
+    run: () => aids.openSettings('general'),
+  },
   more: { key: plain('i'), when: () => aids.hasMore() || explaining(), run: toggleMore },
   explainEnter: {
     key: enter,
@@ -315,7 +324,7 @@ export const bindings: Record<ShortcutId, Binding> = {
   },
   fold: {
     key: plain('I'),
-    when: () => changeOpen() && pageState.A!.files.length > 0,
+    when: () => changeOpen() && pageState.A!.files.length > 0 && offers('aids', 'toggleStripFold'),
     run: () => aids.toggleStripFold(),
   },
   editor: {

@@ -1,5 +1,5 @@
 import { changeOpen, currentChange, currentRepo } from '../../core/changes.ts'
-import { ports } from '../../core/ports.ts'
+import { offers, ports } from '../../core/ports.ts'
 import { postJson } from '../../core/requests.ts'
 import {
   archivedChanges,
@@ -128,7 +128,7 @@ function viewCommands(): Command[] {
       id: 'strip',
       label: aids.state().stripCollapsed ? 'Expand the strip' : 'Collapse the strip',
       key: shortcutKeys('fold'),
-      when: open,
+      when: open && offers('aids', 'toggleStripFold'),
       run: () => aids.toggleStripFold(),
     },
     ...(['system', 'dark', 'light'] satisfies Theme[]).map((theme) => ({
@@ -209,7 +209,12 @@ function projectCommands(): Command[] {
       when: live,
       run: () => void fetchMain(),
     },
-    { id: 'addProject', label: 'Add project…', when: live, run: () => aids.openSetup('project') },
+    {
+      id: 'addProject',
+      label: 'Add project…',
+      when: live && offers('aids', 'openSetup'),
+      run: () => aids.openSetup('project'),
+    },
     ...others.map((path) => ({
       id: `proj-${path}`,
       label: `Switch to ${folderName(path)}`,
@@ -248,6 +253,7 @@ function appCommands(): Command[] {
   const live = !exportedPage
   const { feedback, accountGate } = pageState
   const { aiDisabled } = aids.state()
+  const hasSettings = offers('aids', 'openSettings')
   return [
     {
       id: 'feedback',
@@ -258,45 +264,53 @@ function appCommands(): Command[] {
       run: () => void setTimeout(() => feedback!.open('palette'), FEEDBACK_AFTER_MS),
     },
     { id: 'keys', label: 'Keyboard shortcuts', key: shortcutKeys('keys'), run: () => toggleKeySheet(true) },
-    { id: 'settings', label: 'Settings', key: shortcutKeys('settings'), run: () => aids.openSettings() },
+    {
+      id: 'settings',
+      label: 'Settings',
+      key: shortcutKeys('settings'),
+      when: hasSettings,
+      run: () => aids.openSettings(),
+    },
     {
       id: 'settingsAgents',
       label: 'Agents settings',
       keywords: 'hooks connect codex claude cursor',
+      when: hasSettings,
       run: () => aids.openSettings('agents'),
     },
     {
       id: 'settingsAi',
       label: 'AI summaries settings',
       keywords: 'ai model local',
+      when: hasSettings,
       run: () => aids.openSettings('ai'),
     },
     {
       id: 'aiLocal',
       label: 'Summaries: use a model on this Mac',
       keywords: 'local ollama lm studio ai model offline private',
-      when: live,
+      when: live && offers('aids', 'openAiSheet'),
       run: () => aids.openAiSheet('local'),
     },
     {
       id: 'aiHosted',
       label: 'Summaries: use Quillo AI',
       keywords: 'cloud ai model openrouter',
-      when: live,
+      when: live && offers('aids', 'useHostedAi'),
       run: () => aids.useHostedAi(),
     },
     {
       id: 'aiSwitch',
       label: aiDisabled ? 'Turn Quillo AI on' : 'Turn Quillo AI off',
       keywords: 'ai off disable privacy openrouter summaries',
-      when: live,
+      when: live && offers('aids', 'setAiOn'),
       run: () => void switchAi(aiDisabled),
     },
     {
       id: 'setup',
       label: 'Run setup again',
       keywords: 'onboarding hooks agents',
-      when: live,
+      when: live && offers('aids', 'openSetup'),
       run: () => aids.openSetup('project'),
     },
     { id: 'signout', label: 'Sign out of Quillo', when: accountGate !== null, run: () => void signOut() },

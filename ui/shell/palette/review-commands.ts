@@ -1,7 +1,7 @@
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import { canWalk, changeOpen, currentChange } from '../../core/changes.ts'
-import { ports } from '../../core/ports.ts'
+import { offers, ports } from '../../core/ports.ts'
 import { renderAll } from '../../core/redraw.ts'
 import { exportedPage, marks, pageState } from '../../core/state.ts'
 import { setViewed, viewedState } from '../../core/viewed.ts'
@@ -80,7 +80,7 @@ export function reviewCommands(): Command[] {
     {
       id: 'why',
       label: 'Why? · selected lines',
-      when: live && review.currentDiff() !== null,
+      when: live && review.currentDiff() !== null && offers('review', 'explainSelectedLines'),
       run: () => review.explainSelectedLines(),
     },
     {
@@ -101,7 +101,7 @@ export function reviewCommands(): Command[] {
     {
       id: 'answersSeen',
       label: 'Mark answers seen',
-      when: open && unseen.length > 0,
+      when: open && unseen.length > 0 && offers('review', 'markCommentsSeen'),
       run() {
         review.markCommentsSeen(unseen)
         renderAll()
@@ -114,18 +114,23 @@ export function reviewCommands(): Command[] {
       when: review.agentTabAvailable(),
       run: () => review.openAgentTab(true),
     },
-    { id: 'copyPrompt', label: 'Copy comments as prompt', when: hasOpenComment, run: () => review.copyPrompt() },
+    {
+      id: 'copyPrompt',
+      label: 'Copy comments as prompt',
+      when: hasOpenComment && offers('review', 'copyPrompt'),
+      run: () => review.copyPrompt(),
+    },
     {
       id: 'dispatch',
       label: `Run ${agentCommand?.trim().split(/\s+/)[0] || 'agent command'}`,
       keywords: 'agent command',
-      when: live && hasOpenComment && Boolean(agentCommand),
+      when: live && hasOpenComment && Boolean(agentCommand) && offers('review', 'dispatchToAgent'),
       run: () => review.dispatchToAgent(),
     },
     {
       id: 'sendNow',
       label: `Send queued comments to ${waitingAgent?.name || 'the agent'} now`,
-      when: live && waitingAgent !== undefined,
+      when: live && waitingAgent !== undefined && offers('review', 'sendWaitingNow'),
       run: () => review.sendWaitingNow(waitingAgent!.key),
     },
     {

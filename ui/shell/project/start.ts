@@ -1,6 +1,6 @@
 import { visibleChanges } from '../../core/changes.ts'
 import { openLayer, placeBelow } from '../../core/layers.ts'
-import { fill, ports } from '../../core/ports.ts'
+import { fill, offers, ports } from '../../core/ports.ts'
 import { redraw, setView } from '../../core/redraw.ts'
 import { exportedPage, listFlags, marks, pageState, projectState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
@@ -114,7 +114,7 @@ function menuView(): Html {
         <span class="cut">${folderName(path)}</span>${path === shown && icons.check}<small>${shownPath(path)}</small></button>`,
     )}
     ${shown && html`<hr>`}
-    <button role="menuitem" data-do="add">Add project…</button>
+    ${offers('aids', 'openSetup') && html`<button role="menuitem" data-do="add">Add project…</button>`}
     <button role="menuitem" data-do="overview">Codebase overview</button>
     ${shown && html`<button role="menuitem" data-do="rescan">Rescan codebase</button>`}
   </div>`
