@@ -52,6 +52,48 @@ test('routes go from function to function, also within a file, and no further th
   expect(entriesReaching(analysis, 'refunds').map((node) => node.id)).toEqual(['cancel', 'unread'])
 })
 
+test('what a handler does itself is on its route, and what others beside it do is not', () => {
+  const place = (id: string, line: number, calls: string[] = []) =>
+    ({
+      ...entry(
+        id,
+        calls.map((fn) => ({ file: 'routes', fn })),
+      ),
+      file: 'routes',
+      line,
+    }) as MapNode
+  const ops = [
+    { target: 'log', line: 2, fn: 'log' },
+    { target: 'carts', line: 11, fn: null },
+    { target: 'orders', line: 21, fn: 'order' },
+    { target: 'refunds', line: 31, fn: 'refund' },
+  ].map((op) => ({ ...op, file: 'routes', change: 'added' }))
+  const analysis = {
+    ...change(
+      [
+        place('inline', 10),
+        place('decorated', 20, ['log']),
+        place('named', 25, ['refund']),
+        file('routes', { localCalls: { order: ['log'] }, fnNames: ['log', 'order', 'refund'] }),
+        ...ops.map((op) => table(`sink:${op.target}`)),
+      ],
+      [
+        ...['inline', 'decorated', 'named'].map((id) => edge(id, 'routes')),
+        ...ops.map(({ target, fn }) => edge('routes', `sink:${target}`, { kind: 'write', fns: fn ? [fn] : [] })),
+      ],
+    ),
+    ops,
+  } as Analysis
+  expect(traced(analysis, 'inline')).toEqual(['routes', 'sink:carts'])
+  expect(traced(analysis, 'decorated')).toEqual(['routes', 'sink:log', 'sink:orders'])
+  expect(traced(analysis, 'named')).toEqual(['routes', 'sink:refunds'])
+  const whole = change(
+    [entry('resolved', [{ file: 'mail', fn: 'send' }]), file('resolver', { fnNames: ['resolve'] }), table('orders')],
+    [edge('resolved', 'resolver'), edge('resolver', 'orders', { kind: 'write', fns: ['resolve'] })],
+  )
+  expect(traced(whole, 'resolved')).toEqual(['resolver', 'orders'])
+})
+
 test('a file that is reached again by another function is followed again', () => {
   const analysis = change(
     [entry('e'), ...['a', 'b'].map((id) => file(id)), file('shared', { fnNames: ['one', 'two'] }), table('t')],

@@ -3,6 +3,7 @@ import type { EntryNode, MapEdge, MapNode } from '../../../common/records/map.ts
 import { changeIndex } from '../../core/change-index.ts'
 import { analysisIndex } from '../analysis-index.ts'
 import { EdgeSet } from './edge-set.ts'
+import { type OwnCode, ownCode } from './own-code.ts'
 
 /** The routes that start at an entry point. */
 export interface Trace {
@@ -10,11 +11,8 @@ export interface Trace {
   edges: EdgeSet
 }
 
-/**
- * Which functions of a node the routes come by. "handler" is the file that an entry point leads to: of it counts only
- * what the entry point itself calls.
- */
-type Scope = 'all' | 'handler' | ReadonlySet<string>
+/** Which functions of a node the routes come by; in the file that an entry point leads to, what belongs to it. */
+type Scope = 'all' | OwnCode | ReadonlySet<string>
 
 /** Follows an entry point down to its effects, from function to function where their calls are known. */
 export function traceEntry(analysis: Analysis, entry: EntryNode): Trace {
@@ -29,7 +27,9 @@ export function traceEntry(analysis: Analysis, entry: EntryNode): Trace {
     for (const at of edgesFrom.get(id) ?? []) {
       const edge = analysis.edges[at]!
       const target = nodes.get(edge.to)
-      const next = target && scopeBeyond(entry, scope, edge, target)
+      if (!target) continue
+      const leads = id === entry.id && target.type === 'file'
+      const next = leads ? (ownCode(analysis, entry, target) ?? 'all') : scopeBeyond(entry, scope, edge, target)
       if (!next) continue
       edges.add(at)
       reached.add(target.id)
@@ -46,8 +46,13 @@ export function traceEntry(analysis: Analysis, entry: EntryNode): Trace {
 /** The functions of a scope with all that they call in their own file. */
 function withLocalCalls(node: MapNode, scope: Scope): Scope {
   const localCalls = node.type === 'file' && node.localCalls
-  if (typeof scope === 'string' || !localCalls) return scope
-  const wide = new Set(scope)
+  if (scope === 'all' || !localCalls) return scope
+  if ('fns' in scope) return { ...scope, fns: withCalled(scope.fns, localCalls) }
+  return withCalled(scope, localCalls)
+}
+
+function withCalled(fns: ReadonlySet<string>, localCalls: Record<string, string[]>): ReadonlySet<string> {
+  const wide = new Set(fns)
   // What is added here comes by as well.
   for (const fn of wide) if (Object.hasOwn(localCalls, fn)) for (const called of localCalls[fn]!) wide.add(called)
   return wide
@@ -56,12 +61,7 @@ function withLocalCalls(node: MapNode, scope: Scope): Scope {
 /** What of an edge's target the functions of a scope come by; undefined when they don't take this edge. */
 function scopeBeyond(entry: EntryNode, scope: Scope, edge: MapEdge, target: MapNode): Scope | undefined {
   const { calls, fns } = edge
-  if (edge.from === entry.id && target.type === 'file' && entry.calls.length > 0) return 'handler'
-  if (scope === 'handler') {
-    if (target.type === 'sink') return fns.length > 0 ? undefined : 'all'
-    const called = entry.calls.filter((call) => call.file === target.file).map((call) => call.fn)
-    return target.type === 'file' && called.length === 0 ? undefined : new Set(called)
-  }
+  if (scope !== 'all' && 'fns' in scope) return scopeBeyondHandler(entry, scope, edge, target)
   const isIn = (fn: string | null) => scope === 'all' || fn === null || scope.has(fn)
   if (target.type === 'sink') return fns.length === 0 || fns.some(isIn) ? 'all' : undefined
   if (calls) {
@@ -73,11 +73,23 @@ function scopeBeyond(entry: EntryNode, scope: Scope, edge: MapEdge, target: MapN
   return scope !== 'all' && fns.length > 0 ? new Set(fns) : 'all'
 }
 
+function scopeBeyondHandler(entry: EntryNode, own: OwnCode, edge: MapEdge, target: MapNode): Scope | undefined {
+  if (target.type === 'sink') {
+    const has = edge.fns.length > 0 ? edge.fns.some((fn) => own.fns.has(fn)) : own.hasInline(edge)
+    return has ? 'all' : undefined
+  }
+  const called = new Set([
+    ...entry.calls.flatMap((call) => (target.type === 'file' && call.file === target.file ? call.fn : [])),
+    ...(edge.calls ?? []).flatMap(({ from, to }) => (from !== null && own.fns.has(from) ? to : [])),
+  ])
+  return target.type === 'file' && called.size === 0 ? undefined : called
+}
+
 /** The scope that a node has now; undefined when the new one tells nothing new. */
 function joined(before: Scope | undefined, next: Scope): Scope | undefined {
   if (!before) return next
-  if (typeof before === 'string') return undefined
-  if (typeof next === 'string') return 'all'
+  if (before === 'all' || 'fns' in before) return undefined
+  if (next === 'all' || 'fns' in next) return 'all'
   const both = new Set([...before, ...next])
   return both.size > before.size ? both : undefined
 }

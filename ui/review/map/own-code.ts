@@ -1,0 +1,47 @@
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { EntryNode, FileNode, MapEdge } from '../../../common/records/map.ts'
+import { analysisIndex } from '../analysis-index.ts'
+
+/** What belongs to an entry point in the file that it leads to. Others may have their code beside it. */
+export interface OwnCode {
+  /** The function that answers, and those of this file that it calls. */
+  fns: ReadonlySet<string>
+  /** Whether an effect that stands outside of functions may be its own. */
+  hasInline(effect: MapEdge): boolean
+}
+
+/** Undefined when nobody can tell. */
+export function ownCode(analysis: Analysis, entry: EntryNode, file: FileNode): OwnCode | undefined {
+  const called = functionsCalled(entry, file)
+  const others = analysis.nodes.filter((node): node is EntryNode => node.type === 'entry' && node !== entry)
+  if (entry.file !== file.file) {
+    const { edgesTo } = analysisIndex(analysis)
+    const led = new Set(edgesTo.get(file.id)?.map((at) => analysis.edges[at]!.from))
+    const isShared = called.length > 0 || others.some((other) => led.has(other.id))
+    const fns = new Set(isShared ? called : file.fnNames)
+    return entry.calls.length > 0 ? { fns, hasInline: () => true } : undefined
+  }
+  const beside = others.filter((other) => other.file === entry.file)
+  const end = Math.min(...beside.flatMap(({ line }) => (line > entry.line ? line : [])))
+  const isOwn = ({ line }: { line: number }) => line >= entry.line && line < end
+  const ops = (analysisIndex(analysis).opsByFile.get(file.file) ?? []).filter((op) => op.change === 'added')
+  const helpers = new Set([...beside.flatMap((other) => functionsCalled(other, file)), ...calledWithin(file)])
+  const own = ops.filter((op) => isOwn(op) && !(op.fn && helpers.has(op.fn)))
+  if (entry.calls.length + own.length === 0) return undefined
+  return {
+    fns: new Set([...called, ...own.flatMap((op) => op.fn ?? [])]),
+    hasInline({ to }) {
+      const inline = ops.filter((op) => op.fn === null && to === `sink:${op.target}`)
+      return inline.length === 0 || inline.some(isOwn)
+    },
+  }
+}
+
+function functionsCalled({ calls }: EntryNode, { file }: FileNode): string[] {
+  return calls.flatMap((call) => (call.file === file ? call.fn : []))
+}
+
+/** The functions of a file that others of it call. */
+function calledWithin({ localCalls = {} }: FileNode): string[] {
+  return Object.entries(localCalls).flatMap(([fn, called]) => called.filter((other) => other !== fn))
+}
