@@ -51,7 +51,11 @@ export function pendingFiles(): Set<string> {
   return new Set(pendingEdits()?.files)
 }
 
-/** The name of the open change's first agent; empty without one. */
+/**
+ * The name of the open change's first agent; empty without one.
+ *
+ * @public
+ */
 export function agentName(): string {
   return currentChange()?.agents[0]?.name ?? ''
 }

@@ -1,6 +1,10 @@
 import type { WorkItem } from '../../common/records/work.ts'
 
-/** With more changes than this, a new project asks which of them to show. */
+/**
+ * With more changes than this, a new project asks which of them to show.
+ *
+ * @public
+ */
 export const PICK_OVER = 5
 const RECENT_MS = 3 * 24 * 60 * 60_000
 

@@ -4,6 +4,8 @@ import type { Html } from '../../kit/html.ts'
 /**
  * Makes `view` the content of the container, but leaves the element that matches the selector untouched if it was
  * given the same markup last time. `shown` is that markup, to be handed in as `lastShown` the next time.
+ *
+ * @public
  */
 export function patchKeeping(
   container: Element,

@@ -1,11 +1,13 @@
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
-import { wireGutter } from '../layout/gutters.ts'
+import { sayPlace, wireGutter } from '../layout/gutters.ts'
 import { drawHeadings } from './headings.ts'
 import { filesShown, foldedSections, readSidePrefs, type SidePrefs, saveSidePrefs, sidePrefs } from './side-prefs.ts'
 
 /** The gutter's keys move it by pixels, which count as in a sidebar of this height. */
 const USUAL_HEIGHT = 600
+/** What they start from where nobody has set it. */
+const USUAL_SHARE = 0.4
 
 /** The sizes of the changes and of the files, as rows of the sidebar's grid. */
 export function sectionRows({ frac, chgClosed, filesClosed }: SidePrefs, withFiles: boolean): [string, string] {
@@ -27,6 +29,7 @@ export function layoutSidebar(): void {
   const { style } = document.querySelector<HTMLElement>('.side')!
   style.setProperty('--changes-row', changes)
   style.setProperty('--files-row', files)
+  sayPlace(byId('splitGutter'), sidePrefs.frac ?? USUAL_SHARE)
   const folded = foldedSections()
   byId('sessions').hidden = folded.changes
   byId('ftree').hidden = folded.files
@@ -58,7 +61,7 @@ export function startSplit(): void {
   wireGutter(byId('splitGutter'), 'y', {
     move: ({ clientY }) => share({ frac: shareAt(clientY), chgClosed: false, filesClosed: false }),
     reset: () => share({ frac: undefined }),
-    step: (by) => share({ frac: (sidePrefs.frac ?? 0.4) + by / USUAL_HEIGHT }),
+    step: (by) => share({ frac: (sidePrefs.frac ?? USUAL_SHARE) + by / USUAL_HEIGHT }),
     save: saveSidePrefs,
   })
 }

@@ -18,6 +18,11 @@ export interface GutterMoves {
   save(): void
 }
 
+/** Tells those who can't see a gutter where it is, as the share of the room that lies before it. */
+export function sayPlace(gutter: HTMLElement, share: number): void {
+  gutter.ariaValueNow = String(Math.round(100 * share))
+}
+
 /** Makes an element a line that can be dragged along an axis. */
 export function wireGutter(gutter: HTMLElement, axis: 'x' | 'y', { move, reset, step, save }: GutterMoves): void {
   gutter.addEventListener('pointerdown', (event) => {

@@ -56,6 +56,7 @@ test('dragged widths are there after a reload, and a double-click brings the usu
   expect(await width()).toBe(350)
   await gutter.dblclick()
   expect(await width()).toBe(272)
+  expect(await gutter.getAttribute('aria-valuenow')).toBe('19')
   await page.locator('#headGutter').press('ArrowUp')
   expect(await page.locator('header').boundingBox()).toMatchObject({ height: 0 })
 })

@@ -8,7 +8,7 @@ import { on } from '../../kit/events.ts'
 import { html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { navFrom, sideFrom, withHead, withNav, withSide } from './gutter-moves.ts'
-import { wireGutter } from './gutters.ts'
+import { sayPlace, wireGutter } from './gutters.ts'
 import { placeMarks, scheduleMarks, startMarks } from './marks.ts'
 import { type LayoutPrefs, layoutPrefs, readLayoutPrefs, saveLayoutPrefs } from './prefs.ts'
 import { isOverlay, sizesIn } from './sizes.ts'
@@ -65,6 +65,9 @@ function applyLayout(): void {
   body.toggle('panel-drawer', drawer)
   body.toggle('drawer-open', drawer && (pageState.path.length > 0 || issueSel !== null))
   byId('sideBtn').hidden = !overlay || wide
+  sayPlace(byId('navGutter'), nav / innerWidth)
+  sayPlace(byId('sideGutter'), 1 - side / innerWidth)
+  sayPlace(byId('headGutter'), layoutPrefs.headCollapsed ? 0 : 1)
   placeMarks()
 }
 
