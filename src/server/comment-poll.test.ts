@@ -6,7 +6,7 @@ import type { BridgeHost } from '../agents/bridge-host.ts'
 import { file, save } from '../comments/comment-file.ts'
 import { createCommentPoll } from './comment-poll.ts'
 
-test('every change of a comment file is told once, the first look aside', async () => {
+test('every change of a comment file is told once, and what answers changed before the first look is noted', async () => {
   const path = scratchFolder()
   const sessions = new Map([
     // A branch may have a file in the place of our folder.
@@ -23,11 +23,12 @@ test('every change of a comment file is told once, the first look aside', async 
 
   await poll()
   expect(told).toEqual([])
+  expect(noteChanges).toHaveBeenCalledWith(path, 'HEAD')
   for (const change of [() => save(path, []), () => save(path, []), () => rmSync(file(path))]) {
     change()
     await poll()
     await poll()
     expect(told.splice(0)).toEqual(['comments {"session":"a"}', 'sessions'])
   }
-  expect(noteChanges).toHaveBeenCalledWith(path, 'HEAD')
+  expect(noteChanges).toHaveBeenCalledTimes(5)
 })

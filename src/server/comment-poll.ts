@@ -6,7 +6,7 @@ import type { WorktreeSession } from '../work/worktree-session.ts'
 
 /**
  * Notices comments that anybody changed, agents' commands in other processes above all. Gives the look at all comment
- * files, which is to be repeated; the first look at a file only remembers it.
+ * files, which is to be repeated; the pages aren't told of what it finds at first.
  */
 export function createCommentPoll(
   host: BridgeHost,
@@ -14,24 +14,21 @@ export function createCommentPoll(
 ): () => Promise<void> {
   const stamps = new Map<string, string>()
 
-  const isChanged = ({ id, path }: WorktreeSession) => {
+  const look = async ({ id, path, base }: WorktreeSession) => {
     const before = stamps.get(id)
     const now = stampOf(file(path))
+    if (before === now) return
     stamps.set(id, now)
-    return before !== undefined && before !== now
-  }
-
-  const tell = async ({ id, path, base }: WorktreeSession) => {
     try {
+      // At first sight too: an agent may have answered while no engine ran.
       await noteChanges(path, base)
     } finally {
-      tellComments(host, id)
+      if (before !== undefined) tellComments(host, id)
     }
   }
 
   return async () => {
-    const changed = [...host.ws.sessions.values()].filter((session) => session.active && isChanged(session))
-    await Promise.all(changed.map(tell))
+    await Promise.all([...host.ws.sessions.values()].filter((session) => session.active).map(look))
   }
 }
 
