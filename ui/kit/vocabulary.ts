@@ -74,7 +74,7 @@ export const EDGE_LEGEND: { kind: EdgeKind; text: string; ink: string; width: nu
   { kind: 'external', text: 'Calls an external service', ink: '--q-ink-2', width: 1.5, dash: '8 4' },
   { kind: 'file', text: 'Writes a file', ink: '--q-ink-2', width: 1.25, dash: '6 2 1 2' },
   { kind: 'event', text: 'Emits an event', ink: '--q-ink-2', width: 1, dash: '1 3' },
-  { kind: 'call', text: 'Calls code', ink: '--q-line-2', width: 1 },
+  { kind: 'call', text: 'Calls code', ink: '--q-ink-3', width: 1 },
 ]
 
 export const riskKindLabels: Record<RiskKind, string> = {

@@ -1,4 +1,4 @@
-import { type NodeProps, NodeResizer } from '@xyflow/react'
+import { type NodeProps, NodeResizer, useStore } from '@xyflow/react'
 import { memo, useCallback } from 'react'
 import { draw } from '../../kit/draw.ts'
 import { fitName } from '../../kit/fit-names.ts'
@@ -10,8 +10,11 @@ const LEAST_W = 120
 /** What the first line holds beside the name: its padding and glyph, and the mark of a risk. */
 const BESIDE_NAME = 48
 const BANG = 20
-/** The room that a compact box has for its name, which is written larger there. */
-const COMPACT_NAME = 108
+const COMPACT_PADDING = 18
+/** How large a compact box has its name on the screen, beside one of full size. */
+const COMPACT_FONT = 10 / 13
+/** Such names are fitted anew whenever the zoom has changed by so much. */
+const ZOOM_STEP = 0.02
 
 export const BoxView = memo(function BoxView({ data: { box, rect } }: NodeProps<BoxNode>) {
   if (box.compact) {
@@ -22,7 +25,6 @@ export const BoxView = memo(function BoxView({ data: { box, rect } }: NodeProps<
     )
   }
   const isCompact = rect.height < BOX_H
-  const nameWidth = isCompact ? COMPACT_NAME : rect.width - BESIDE_NAME - (box.bang ? BANG : 0)
   return (
     <>
       {box.selected && !isCompact && <NodeResizer minWidth={LEAST_W} minHeight={BOX_H} />}
@@ -34,7 +36,11 @@ export const BoxView = memo(function BoxView({ data: { box, rect } }: NodeProps<
               !
             </b>
           )}
-          <span className="label">{fitBoxLabel(box.label, nameWidth)}</span>
+          {isCompact ? (
+            <CompactLabel of={box.label} width={rect.width - COMPACT_PADDING} />
+          ) : (
+            <Label of={box.label} width={rect.width - BESIDE_NAME - (box.bang ? BANG : 0)} />
+          )}
         </div>
         {(box.kind || box.stat) && (
           <div className="second">
@@ -47,6 +53,16 @@ export const BoxView = memo(function BoxView({ data: { box, rect } }: NodeProps<
     </>
   )
 })
+
+/** A name that is written as large on the screen at any zoom. */
+function CompactLabel({ of, width }: { of: string; width: number }) {
+  const zoom = useStore(({ transform }) => Math.floor(transform[2] / ZOOM_STEP) * ZOOM_STEP)
+  return <Label of={of} width={(width * zoom) / COMPACT_FONT} />
+}
+
+function Label({ of, width }: { of: string; width: number }) {
+  return <span className="label">{fitBoxLabel(of, width)}</span>
+}
 
 function Glyph({ of }: { of: Html }) {
   const show = useCallback(
