@@ -16,6 +16,7 @@ const id = (nth: number) => `0199a5c2-1111-7000-8000-00000000000${nth}`
 test.each<[SendStep, { writtenAgo: number; heldAgo?: number }]>([
   ['pause', { writtenAgo: 300 }],
   ['send', { writtenAgo: 301 }],
+  ['send', { writtenAgo: -MINUTE }],
   ['stale', { writtenAgo: 30 * MINUTE }],
   ['held', { writtenAgo: MINUTE, heldAgo: MINUTE }],
   ['send', { writtenAgo: MINUTE, heldAgo: MINUTE + 1 }],

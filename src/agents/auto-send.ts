@@ -132,5 +132,6 @@ export function nextStep(comments: readonly Comment[], { heldAt, now }: { heldAt
   const newest = Math.max(0, ...comments.map(lastAsked))
   if (heldAt !== undefined && newest <= heldAt) return 'held'
   if (now - newest >= STALE_MS) return 'stale'
-  return now - newest > PAUSE_MS ? 'send' : 'pause'
+  // Written later than now: the clock was set back since.
+  return now - newest > PAUSE_MS || newest > now ? 'send' : 'pause'
 }
