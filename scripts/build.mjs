@@ -45,9 +45,15 @@ export async function build() {
   // Taken first: a file saved while we build makes the result stale.
   const from = sources()
   rmSync(made, { recursive: true, force: true })
-  await Promise.all([buildPrograms(esbuild), buildPage(esbuild)])
-  // Its own process would otherwise live as long as the engine that `npm start` runs in this one.
-  await esbuild.stop()
+  try {
+    await Promise.all([buildPrograms(esbuild), buildPage(esbuild)])
+  } catch (error) {
+    rmSync(made, { recursive: true, force: true })
+    throw error
+  } finally {
+    // Its own process would otherwise live as long as the engine that `npm start` runs in this one.
+    await esbuild.stop()
+  }
   writeFileSync(join(made, STAMP), from)
   putInPlace()
 }
