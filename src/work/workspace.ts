@@ -185,8 +185,8 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
   }
 
   /**
-   * Hears that an agent works in a folder, and has that work read again soon; at once when a step is done. Gives the
-   * worktree's session id, null when it isn't watched.
+   * Hears that an agent works in a folder, and has that work read again soon; before all others when a step is done. Gives
+   * the worktree's session id, null when it isn't watched.
    */
   notify(folder: string | undefined, agent?: string, stepDone = false): string | null {
     if (!folder || isAgentHome(resolve(folder))) return null
@@ -202,7 +202,8 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
       if (stepDone || id === this.focused) session.notBefore = 0
       if (stepDone) this.#queue.stepDone.add(id)
     }
-    this.#lookSoon()
+    // An edit that nobody looks at can wait for the next regular look.
+    if (!session || stepDone || id === this.focused) this.#lookSoon()
     return id
   }
 
