@@ -10,6 +10,10 @@ const SHORT_LABELS: Record<string, string> = {
 }
 const NO_HEADS_ZOOM = 0.35
 const SHORT_HEADS_ZOOM = 0.6
+/** Where heads begin at the least, and where beside the way to the columns on the left. */
+const LEFT = 12
+const BESIDE_JUMP = 108
+const LEAST_HEAD = 40
 
 /** The names of the columns. It alone follows each movement of the view. */
 export function ColumnHeads({ columns }: { columns: readonly MapColumn[] }) {
@@ -18,11 +22,17 @@ export function ColumnHeads({ columns }: { columns: readonly MapColumn[] }) {
   const { setViewport } = useReactFlow()
   if (view.zoom < NO_HEADS_ZOOM) return null
   const { left, right } = columnJumps(columns, view, width)
+  const heads = columns.flatMap(({ label, x }) => {
+    const start = x * view.zoom + view.x
+    const at = Math.max(start, left ? BESIDE_JUMP : LEFT)
+    const room = start + BOX_W * view.zoom - at
+    return room > LEAST_HEAD ? { label, at, room } : []
+  })
   const goTo = ({ x }: ColumnJump) => void setViewport({ ...view, x }, { duration: moveTime(180) })
   return (
     <div className="colheads" aria-hidden="true">
-      {columns.map(({ label, x }) => (
-        <span key={label} style={{ left: x * view.zoom + view.x, maxWidth: BOX_W * view.zoom }}>
+      {heads.map(({ label, at, room }) => (
+        <span key={label} style={{ left: at, maxWidth: room }}>
           {view.zoom < SHORT_HEADS_ZOOM ? (SHORT_LABELS[label] ?? label) : label}
         </span>
       ))}

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { arrange } from './arrangement.ts'
-import { boxRect, columnJumps, firstView, fitView, viewOn, zoomClass } from './geometry.ts'
+import { boxRect, columnJumps, firstView, fitView, viewOn, zoomClass, zoomedOn } from './geometry.ts'
 import type { MapBox } from './records.ts'
 
 const box = (id: string, x: number, y: number, more: Partial<MapBox> = {}) =>
@@ -40,6 +40,17 @@ test('fitting shows all of a small map, and the beginning of a large one in comp
   const view = fitView(rows, {}, AREA)
   expect(view.zoom).toBe(0.4)
   expect(boxRect(rows[0]!, {}, true).y * view.zoom + view.y).toBeCloseTo(40)
+})
+
+test('looking closer keeps the chosen box in its place, also when boxes stop being compact', () => {
+  const chosen = box('chosen', 760, 1170)
+  const far = { x: 0, y: 40, zoom: 0.4 }
+  const middle = (view: typeof far) => {
+    const { x, y, width, height } = boxRect(chosen, {}, view.zoom < 0.5)
+    return [(x + width / 2) * view.zoom + view.x, (y + height / 2) * view.zoom + view.y]
+  }
+  expect(middle(zoomedOn(chosen, {}, far, 1))).toEqual(middle(far))
+  expect(zoomedOn(box('first', 760, 30), {}, far, 1).y).toBe(10)
 })
 
 const rect = (x: number, y: number) => ({ x, y, width: 224, height: 60 })

@@ -96,6 +96,18 @@ export function zoomedView({ x, y, zoom }: Viewport, wanted: number, { width, he
   return { x: moved(x, width), y: moved(y, height), zoom: next }
 }
 
+/** The view at another zoom, in which a box stays where it is on the screen, clear of the heads. */
+export function zoomedOn(box: MapBox, saved: SavedLayout, view: Viewport, wanted: number): Viewport {
+  const next = Math.max(MIN_ZOOM, Math.min(wanted, MAX_ZOOM))
+  const placeAt = (zoom: number) => {
+    const { x, y, width, height } = boxRect(box, saved, zoom < COMPACT_ZOOM)
+    return { top: y * zoom, x: (x + width / 2) * zoom, y: (y + height / 2) * zoom }
+  }
+  const [before, after] = [placeAt(view.zoom), placeAt(next)]
+  const belowHeads = COMPACT_TOP - after.top
+  return { x: view.x + before.x - after.x, y: Math.max(belowHeads, view.y + before.y - after.y), zoom: next }
+}
+
 /** The whole map, or as much of it as can be read, from its first box on. The top row stays under the heads. */
 export function fitView(boxes: readonly MapBox[], saved: SavedLayout, area: Size): Viewport {
   if (boxes.length === 0) return firstView(boxes, area)
@@ -141,6 +153,12 @@ export function viewOn(
 function onScreen({ x, y, width, height }: Rect, view: Viewport): Rect {
   const { zoom } = view
   return { x: x * zoom + view.x, y: y * zoom + view.y, width: width * zoom, height: height * zoom }
+}
+
+/** Some of it can be seen. */
+export function isInSight(rect: Rect, view: Viewport, area: Size): boolean {
+  const { x, y, width, height } = onScreen(rect, view)
+  return x + width > 0 && x < area.width && y + height > 0 && y < area.height
 }
 
 function isInside({ x, y, width, height }: Rect, area: Size): boolean {

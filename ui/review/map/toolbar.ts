@@ -56,7 +56,7 @@ function toolbarHtml(level: number): Html {
   if (!analysis) return html``
   const views = !exportedPage && offers('aids', 'switchMainView') && viewsHtml()
   if (ports.aids.state().mainView === 'browser') return html`${views}`
-  return html`${views}${chapterHtml(level)}${trailHtml()}${kindsHtml(analysis, level)}<span class="space"></span>${
+  return html`${views}${chapterHtml(level)}${trailHtml(level)}${kindsHtml(analysis, level)}<span class="space"></span>${
     askingReset() &&
     html`<span>Reset layout? <button id="resetYes" class="link">Yes</button> · <button id="resetNo" class="link">No</button></span>`
   }${changedOnlyHtml(analysis, level)}${wiringHtml(analysis)}${toolsHtml()}`
@@ -82,8 +82,8 @@ function chapterHtml(level: number): Html | null {
   return html`<span class="chap">${level === 0 && 'Walkthrough '}${place}${level < 2 && ` · ${plural(files.size, 'file')}`} <button id="chapAll" class="link" data-tip="The map shows only this walkthrough’s files, the routes into them and what they write">Show all</button></span>`
 }
 
-/** The selected nodes, when each narrowed the one before. */
-function trailHtml(): Html | null {
+/** The selected nodes, when each narrowed the one before. Their names are cut only when all else is short already. */
+function trailHtml(level: number): Html | null {
   const { path } = pageState
   if (path.length < 2) return null
   const crumbs = path.flatMap((id, at) => {
@@ -93,7 +93,7 @@ function trailHtml(): Html | null {
     const title = node.type === 'sink' ? node.label : node.file || node.label
     return html`${at > 0 && html`<span class="sep">›</span>`}<button class="crumb${isLast && ' cur'}" data-crumb="${at}" title="${title}"><small>${crumbKind(node)}</small> ${node.label}</button>`
   })
-  return html`<span class="trail">${crumbs}</span>`
+  return html`<span class="trail${level === MOST_SHORT && ' tight'}">${crumbs}</span>`
 }
 
 function crumbKind(node: MapNode): string {

@@ -19,6 +19,7 @@ import {
   COMPACT_ZOOM,
   firstView,
   fitView,
+  isInSight,
   MAX_ZOOM,
   type MapColumn,
   MIN_ZOOM,
@@ -28,6 +29,7 @@ import {
   type Viewport,
   viewOn,
   zoomClass,
+  zoomedOn,
   zoomedView,
 } from './geometry.ts'
 import { type BoxNode, toNodes } from './graph-view.ts'
@@ -183,7 +185,15 @@ function useControls(boxes: readonly MapBox[], saved: SavedLayout, reset: () => 
     return changed && boxes.length > 0 ? settledView(boxes, saved, view, store.getState()) : view
   }
   useEffect(() => {
-    const zoomTo = (zoom: number) => go(settled(zoomedView(getViewport(), zoom, store.getState())), 150)
+    const zoomTo = (zoom: number) => {
+      const view = getViewport()
+      const area = store.getState()
+      const selected = boxes.find((box) => box.selected)
+      const isSeen = selected && isInSight(boxRect(selected, saved, view.zoom < COMPACT_ZOOM), view, area)
+      // Whoever looks closer wants to see what is chosen.
+      const closer = isSeen && zoom > view.zoom
+      go(closer ? zoomedOn(selected, saved, view, zoom) : settled(zoomedView(view, zoom, area)), 150)
+    }
     controls = {
       zoomTo,
       zoomBy: (factor) => zoomTo(getViewport().zoom * factor),
@@ -211,11 +221,17 @@ function useFocusInSight(nodes: readonly BoxNode[], links: readonly MapLink[], i
     const rects = new Map(nodes.map((node) => [node.id, node.data.rect]))
     const drawn = (wanted: readonly string[]) => wanted.flatMap((id) => rects.get(id) ?? [])
     const focus = drawn(ids)
-    const area = store.getState()
-    if (focus.length === 0 || area.width === 0) return
+    const area = freeArea(store.getState())
+    if (focus.length === 0 || area.width <= 0) return
     const view = viewOn(focus, ids.length === 1 ? drawn(neighboursOf(ids[0]!, links)) : [], getViewport(), area)
     if (view) void setViewport(view, { duration: moveTime(180) })
   }, [key])
+}
+
+/** In a narrow window the pane covers a part of the map. */
+function freeArea({ width, height }: Size): Size {
+  const drawer = document.querySelector<HTMLElement>('.drawer-open aside')
+  return { width: width - (drawer?.offsetWidth ?? 0), height }
 }
 
 /** What a box leads to, or else what leads to it. */
