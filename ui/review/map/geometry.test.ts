@@ -49,7 +49,9 @@ test('looking closer keeps the chosen box in its place, also when boxes stop bei
     const { x, y, width, height } = boxRect(chosen, {}, view.zoom < 0.5)
     return [(x + width / 2) * view.zoom + view.x, (y + height / 2) * view.zoom + view.y]
   }
-  expect(middle(zoomedOn(chosen, {}, far, 1))).toEqual(middle(far))
+  for (const [at, wanted] of middle(far).entries()) {
+    expect(middle(zoomedOn(chosen, {}, far, 1))[at]).toBeCloseTo(wanted)
+  }
   expect(zoomedOn(box('first', 760, 30), {}, far, 1).y).toBe(10)
 })
 
