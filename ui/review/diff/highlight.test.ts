@@ -56,8 +56,13 @@ test.each<[string, LineState, Language?]>([
   ['a / b */', null],
   ['*/ /* again', null],
   ['*/', null, 'py'],
+  ['  select 1\n`\nrun()', 'tpl'],
+  ['run(`\n`)', null],
+  [' * of an order\n *\n */\nrun()', 'block'],
+  [' * of an order\n * and more', 'block'],
+  ['  *\nfrom orders', null, 'sql'],
 ])('%s at the start of a hunk means %s', (text, state, language = 'js') => {
-  expect(guessStartState(text, language)).toBe(state)
+  expect(guessStartState(text.split('\n'), language)).toBe(state)
 })
 
 test('marks cut through pieces, and show markup as text', () => {

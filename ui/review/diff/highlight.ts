@@ -182,12 +182,22 @@ export function lineStartStates(lines: readonly string[], language: Language): r
   return states
 }
 
-/** The state in which code begins whose file isn't at hand: its first line may close what began before. */
-export function guessStartState(text: string, language: Language): LineState {
+/** The state in which lines begin whose file isn't at hand: they may close what began before. */
+export function guessStartState(lines: readonly string[], language: Language): LineState {
   if (language === 'plain') return null
   const { tpl, block } = HIGHLIGHT_LANGUAGES[language]
-  if (tpl && /^\s*`\s*[)\]};,.]/.test(text)) return 'tpl'
-  return block && /^[^/]*\*\//.test(text) && !text.includes('/*') ? 'block' : null
+  const quote = tpl && lines.find((line) => line.includes('`'))
+  if (quote && /^\s*`\s*([)\]};,.]|$)/.test(quote)) return 'tpl'
+  return block && beginsInComment(lines) ? 'block' : null
+}
+
+/** The first line closes a comment, or it is one of several that begin with a star up to the one that does. */
+function beginsInComment(lines: readonly string[]): boolean {
+  const [first = ''] = lines
+  if (first.includes('/*')) return false
+  if (/^[^/]*\*\//.test(first)) return true
+  const after = lines.findIndex((line) => !/^\s*\*(\s|$)/.test(line))
+  return after !== 0 && lines.length > 0 && (after < 0 || /^\s*\*+\//.test(lines[after]!))
 }
 
 /** A language whose texts or comments may go on from line to line. */

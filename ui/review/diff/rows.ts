@@ -71,8 +71,11 @@ function newLines({ newStart, lines }: DiffHunk): [first: number, last: number] 
 }
 
 function startState(hunk: DiffHunk, language: Language, { source }: Shown): LineState {
-  if (!source) return guessStartState(hunk.lines[0]?.text ?? '', language)
-  return lineStartStates(source, language)[newLines(hunk)[0] - 1] ?? null
+  const [first] = newLines(hunk)
+  if (first <= 1) return null
+  if (source) return lineStartStates(source, language)[first - 1] ?? null
+  const now = hunk.lines.flatMap(({ t, text }) => (t === '-' ? [] : text))
+  return guessStartState(now, language)
 }
 
 function gapParts(from: number, to: number, language: Language, { expandable, source, opened }: Shown): DiffPart[] {
