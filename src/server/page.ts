@@ -24,8 +24,19 @@ export interface PageOptions {
 /** The page's markup as it was built last. */
 export async function page({ data, fragment }: PageOptions = {}): Promise<string> {
   const markup = await readFile(uiFile('index.html'), 'utf8')
-  const whole = data ? withData(markup, await readFile(uiFile('app.js'), 'utf8'), data) : markup
+  const whole = data ? withData(await withFonts(markup), await readFile(uiFile('app.js'), 'utf8'), data) : markup
   return fragment ? whole : DOCTYPE + whole
+}
+
+/** The markup with the fonts in it that it otherwise loads from beside it. */
+async function withFonts(markup: string): Promise<string> {
+  const names = new Set(markup.match(/(?<=url\()fonts\/[\w-]+\.woff2(?=\))/g))
+  let whole = markup
+  for (const name of names) {
+    const font = await readFile(uiFile(name), 'base64')
+    whole = whole.replaceAll(`url(${name})`, `url(data:font/woff2;base64,${font})`)
+  }
+  return whole
 }
 
 /** The markup with the page's script and data in it. */
