@@ -1,3 +1,4 @@
+import { execFileSync, spawn } from 'node:child_process'
 import {
   chmodSync,
   existsSync,
@@ -10,7 +11,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { buildSync } from 'esbuild'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { scratchFolder, writeFiles } from '../../test/support/scratch.ts'
 import { changeJson, readJson, writeJson } from './json-file.ts'
 import { runProgram } from './programs.ts'
@@ -25,6 +26,14 @@ test('reads leniently: what is missing, empty, broken or of another kind reads a
     expect(readJson(join(folder, `${name}.json`), start)).toBe(start)
   }
   expect(readJson(join(folder, 'list.json'), [])).toEqual([1])
+})
+
+test.skipIf(process.platform === 'win32')('reads nothing that is no file: it may never end', () => {
+  const pipe = join(scratchFolder(), 'pipe.json')
+  execFileSync('mkfifo', [pipe])
+  const writer = spawn('sh', ['-c', `echo '{"a":1}' > '${pipe}'`])
+  onTestFinished(() => void writer.kill())
+  expect(readJson(pipe, {})).toEqual({})
 })
 
 test('a read is answered from memory until the file changes', () => {

@@ -81,6 +81,8 @@ function readCached(file: string): Content {
 function readNow(file: string): Content {
   let text: string
   try {
+    // Some of these files lie in worktrees, and a branch can bring a link to a device along whose content never ends.
+    if (!statSync(file).isFile()) return NOTHING
     text = readFileSync(file, 'utf8')
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return NOTHING
