@@ -4,7 +4,7 @@ import type { AgentBridge } from '../agents/bridge.ts'
 import type { AiTexts } from '../ai/texts.ts'
 import { readComments } from '../comments/comment-file.ts'
 import { askWaiting, unseen } from '../comments/comment-rules.ts'
-import { loadConfig } from '../work/work-state.ts'
+import { loadRiskMarks } from '../work/work-state.ts'
 
 /** What the list tells of a change beyond what the tracker knows. */
 export interface ListNeeds
@@ -16,7 +16,7 @@ export interface ListNeeds
 
 /** The changes as every page sees them, in the tracker's order. */
 export function workList(tracked: readonly TrackedWork[], engine: ListNeeds): WorkItem[] {
-  const marks = engine.lastRisks.size > 0 ? (loadConfig().riskMarks ?? {}) : {}
+  const marks = engine.lastRisks.size > 0 ? loadRiskMarks() : {}
   return tracked.map((work) => {
     const comments = readComments(work.path)
     const timer = engine.storyTimers.get(work.id)

@@ -3,7 +3,14 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { ArchiveEntry, SessionsReply } from '../../../common/records/work.ts'
 import { hooksInstalled } from '../../agents/connect-hooks.ts'
 import { saveAdded } from '../../work/work-load.ts'
-import { loadConfig, loadViewed, saveArchived, saveDismissed, saveViewed } from '../../work/work-state.ts'
+import {
+  loadArchived,
+  loadDismissed,
+  loadViewed,
+  saveArchived,
+  saveDismissed,
+  saveViewed,
+} from '../../work/work-state.ts'
 import type { EngineContext } from '../context.ts'
 import { eventText } from '../events.ts'
 import { body, json, record, str, texts } from '../http.ts'
@@ -96,13 +103,12 @@ async function notified({ ws }: EngineContext, request: IncomingMessage, url: UR
 }
 
 function sessionsReply({ ws, listed, pending }: EngineContext): SessionsReply {
-  const { archived = {}, dismissed = {}, viewed = {} } = loadConfig()
   return {
     sessions: listed(),
     repos: ws.repos,
-    archived,
-    dismissed,
-    viewed,
+    archived: loadArchived(),
+    dismissed: loadDismissed(),
+    viewed: loadViewed(),
     pending: [...pending.values()],
     hooks: hooksInstalled(),
     profileSuggested: [...ws.atlases.values()].some((atlas) => !atlas.profileSource && !!atlas.suggestedProfile),
