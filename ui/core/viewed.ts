@@ -47,7 +47,8 @@ export async function setViewed(paths: string | readonly string[], on: boolean):
   }
   marks.viewed = { ...marks.viewed, [session]: files }
   redraw('tree')
-  redraw('header')
+  // With the header. A review that was read to its end waits for nobody.
+  redraw('list')
   if (pageState.sel) redraw('pane')
   if (exportedPage) writeJson('quillmap-viewed', marks.viewed)
   else if (!(await postJson('/api/viewed', { session, files })).ok) toast("Couldn't save that")

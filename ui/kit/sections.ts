@@ -1,5 +1,6 @@
 import { type Html, html } from './html.ts'
 import { icons, productMark } from './icons.ts'
+import { grouped } from './text.ts'
 
 /** A section of the pane: its title, at the right a count, and its body. */
 export function panelSectionHtml(title: string, body: Html, count?: string | number, className?: string): Html {
@@ -13,6 +14,11 @@ export const DOT_SEP = html`<i class="sep" aria-hidden="true">·</i>`
 
 export function statusDotHtml(dot: string): Html {
   return dot === 'load' ? productMark(8, 'mini') : html`<i class="dot ${dot}"></i>`
+}
+
+/** Lines added and removed. None has no colour. */
+export function lineChangesHtml({ added, removed }: { added: number; removed: number }): Html {
+  return html`<span class="${added > 0 && 'plus'}">+${grouped(added)}</span> <span class="${removed > 0 && 'minus'}">−${grouped(removed)}</span>`
 }
 
 /** A status in a few words; the whole text shows under the pointer. */

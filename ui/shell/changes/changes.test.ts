@@ -100,6 +100,9 @@ test('a branch is checked out for review, tells its stages, opens when it is rea
 test('the keyboard goes from the list into the change that it opens', async () => {
   const { page } = await playEngine([workItem('a'), workItem('b')])
   await page.locator('#pane .hrow').first().waitFor()
+  await page.locator('#chgFold').focus()
+  await page.keyboard.press('Tab')
+  await page.locator('#sessions .cursor[data-s=a]').waitFor()
   await page.keyboard.press('Meta+1')
   await page.keyboard.press('j')
   await page.keyboard.press('Enter')

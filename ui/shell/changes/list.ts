@@ -28,8 +28,18 @@ let groupMemory = new Map<string, Group>()
 export function startList(): void {
   for (const fold of readJson<string[]>(FOLDS, [])) openGroups.add(fold)
   on('click', '#sessions [data-fold]', ({ dataset }) => toggleFold(dataset.fold!))
-  for (const type of ['enter', 'focus']) on(type, '#sessions', freeze)
+  on('enter', '#sessions', freeze)
+  on('focus', '#sessions', (list, { target }) => {
+    freeze()
+    if (target === list && list.matches(':focus-visible')) showListCursor()
+  })
   for (const type of ['leave', 'blur']) on(type, '#sessions', thawSoon)
+}
+
+/** Shows where the keyboard is in the list. */
+export function showListCursor(): void {
+  listFlags.listCursor ??= pageState.cur
+  redraw('list')
 }
 
 function toggleFold(fold: string): void {

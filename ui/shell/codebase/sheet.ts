@@ -95,13 +95,14 @@ async function peekRepoFile(place: string): Promise<void> {
 }
 
 function sourceHtml(path: string, lines: readonly string[], target: number): Html {
-  const { highlightLanguage, tokenizeLine, renderTokens } = ports.review
+  const { highlightLanguage, lineCount, tokenizeLine, renderTokens } = ports.review
   const language = highlightLanguage(path)
   const first = Math.max(1, target - AROUND)
+  const last = Math.min(target + AROUND, lineCount(lines))
   const shown: Html[] = []
   let state: ReturnType<typeof tokenizeLine>['st'] = null
   // From the top, since a comment or a text may have begun long before.
-  for (const [at, text] of lines.slice(0, target + AROUND).entries()) {
+  for (const [at, text] of lines.slice(0, last).entries()) {
     const { toks, st } = tokenizeLine(text, language, state)
     state = st
     const number = at + 1

@@ -3,6 +3,7 @@ import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { listFlags, pageState, treeFlags } from '../../core/state.ts'
 import { byId } from '../../kit/elements.ts'
+import { showListCursor } from '../changes/list.ts'
 import { filesShown } from './side-prefs.ts'
 import { setSide } from './split.ts'
 import { drawnRows, selectedFile, setTreeCursor, toggleTreeFolder } from './tree.ts'
@@ -18,7 +19,9 @@ export const treeFocused = () => document.activeElement?.id === 'ftree'
 export function moveListCursor(key: Key): void {
   const { listCursor } = listFlags
   if (key === 'Enter') {
-    if (listCursor !== null) ports.shell.openChange(listCursor)
+    if (listCursor === null) return
+    ports.review.takeFocus()
+    ports.shell.openChange(listCursor)
     return
   }
   const ids = [...document.querySelectorAll<HTMLElement>('#sessions [data-s]')].map((row) => row.dataset.s!)
@@ -41,15 +44,17 @@ export function moveTreeCursor(key: Key): void {
   const move = treeMove(rows, at, key)
   if (typeof move === 'object') setTreeCursor(rows[move.to]!.key)
   else if ('folder' in row) toggleTreeFolder(row.folder)
-  else ports.review.openFileAt(row.file, undefined, { compose: false })
+  else {
+    ports.review.takeFocus()
+    ports.review.openFileAt(row.file, undefined, { compose: false })
+  }
 }
 
 /** Goes to the Changes list with the keyboard. */
 export function focusList(): void {
   setSide({ chgClosed: false })
-  listFlags.listCursor ??= pageState.cur
   byId('sessions').focus({ preventScroll: true })
-  redraw('list')
+  showListCursor()
 }
 
 /** Goes to the Files tree with the keyboard, when there is one. */
@@ -57,7 +62,12 @@ export function focusTree(): void {
   if (!filesShown()) return
   setSide({ filesClosed: false })
   byId('ftree').focus({ preventScroll: true })
-  setTreeCursor(treeFlags.treeCursor ?? selectedFile() ?? null)
+  showTreeCursor()
+}
+
+/** Shows where the keyboard is in the tree. */
+export function showTreeCursor(): void {
+  setTreeCursor(treeFlags.treeCursor ?? selectedFile() ?? drawnRows()[0]?.key ?? null)
 }
 
 /** The file that is marked viewed by a key: the one under the tree's cursor, else the selected one. */

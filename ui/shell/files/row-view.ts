@@ -3,6 +3,7 @@ import { ports } from '../../core/ports.ts'
 import { viewedState } from '../../core/viewed.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { icons, severityDot } from '../../kit/icons.ts'
+import { lineChangesHtml } from '../../kit/sections.ts'
 import type { FileFacts } from './file-facts.ts'
 import { type FileRow, type FolderRow, GENERATED_GROUP, indentOf } from './tree-rows.ts'
 
@@ -59,7 +60,7 @@ export function fileRowHtml({ file: path, depth, generated }: FileRow, context: 
     viewed,
   )}<span class="tname" data-full="${name}">${name}</span><span class="meta">${issue && severityDot(issue)}${ports.review.treeCommentMark(
     facts.comments.get(path) ?? [],
-  )}${edited ? html`<span class="edited">edited</span>` : file && countsHtml(file)}</span>${
+  )}${edited ? html`<span class="edited">edited</span>` : file && html`<span class="counts">${lineChangesHtml(file)}</span>`}</span>${
     viewed === 'viewed' && html`<span class="tick" role="img" aria-label="Viewed">✓</span>`
   }</div>`
 }
@@ -91,8 +92,4 @@ function signOf(letter: string, viewed: string): Html | string {
   if (viewed === 'changed') return html`<span class="sign">◌</span>`
   if (letter === 'A') return html`<span class="sign new" role="img" aria-label="New file"></span>`
   return letter === 'ctx' ? html`<span class="sign">·</span>` : ''
-}
-
-function countsHtml({ added, removed }: AnalysisFile): Html {
-  return html`<span class="counts"><span class="plus">+${added}</span> <span class="minus">−${removed}</span></span>`
 }

@@ -9,6 +9,7 @@ import { html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
 import { openPalette } from '../palette/start.ts'
+import { showTreeCursor } from './cursors.ts'
 import { startFilesMenu } from './options-menu.ts'
 import { layoutSidebar, startSplit } from './split.ts'
 import { fitTreeNames, renderFileTree, setTreeCursor, toggleTreeFolder } from './tree.ts'
@@ -42,6 +43,10 @@ function startRows(): void {
   on('click', '#ftree [data-tfile]', ({ dataset }) => {
     setTreeCursor(dataset.tfile!)
     ports.review.openFileAt(dataset.tfile!, undefined, { compose: false })
+  })
+  on('focus', '#ftree', (tree, { target }) => {
+    // A click has a row of its own.
+    if (target === tree && tree.matches(':focus-visible')) showTreeCursor()
   })
   on('click', '#ftree .vt', (button) => {
     const path = button.closest<HTMLElement>('[data-tfile]')!.dataset.tfile!

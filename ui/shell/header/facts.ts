@@ -7,7 +7,7 @@ import { viewedState } from '../../core/viewed.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
-import { DOT_SEP } from '../../kit/sections.ts'
+import { DOT_SEP, lineChangesHtml } from '../../kit/sections.ts'
 import { grouped, plural } from '../../kit/text.ts'
 import { riskKindLabels } from '../../kit/vocabulary.ts'
 import { latestAgent, listStatus, workingAgent } from '../changes/status.ts'
@@ -67,7 +67,7 @@ function baseView({ review, basePicked }: WorkItem, base: string): Html {
 }
 
 function filesFact({ summary: { filesChanged, linesAdded, linesRemoved } }: Analysis): Html {
-  return html`<button data-section="files">${plural(filesChanged, 'file')} <span class="${linesAdded > 0 && 'plus'}">+${grouped(linesAdded)}</span> <span class="${linesRemoved > 0 && 'minus'}">−${grouped(linesRemoved)}</span></button>`
+  return html`<button data-section="files">${plural(filesChanged, 'file')} ${lineChangesHtml({ added: linesAdded, removed: linesRemoved })}</button>`
 }
 
 function agentFact(change: WorkItem): Html | undefined {

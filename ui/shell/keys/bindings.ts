@@ -282,11 +282,7 @@ export const bindings: Record<ShortcutId, Binding> = {
   listMove: {
     key: plain('j', 'k', 'ArrowDown', 'ArrowUp', 'Enter'),
     when: () => listFocused() || treeFocused(),
-    run({ key }) {
-      if (key === 'Enter') review.takeFocus()
-      if (listFocused()) moveListCursor(key)
-      else moveTreeCursor(key)
-    },
+    run: ({ key }) => (listFocused() ? moveListCursor(key) : moveTreeCursor(key)),
   },
   treeLR: { key: plain('ArrowLeft', 'ArrowRight'), when: treeFocused, run: ({ key }) => moveTreeCursor(key) },
   archive: { key: plain('e'), when: listFocused, run: archiveAtCursor },

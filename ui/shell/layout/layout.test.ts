@@ -70,6 +70,10 @@ test('in a narrow window the sidebar lies over the page until a change is picked
   await side.waitFor()
   // A menu in it is placed by the window, which a transform would prevent.
   await expect.poll(() => side.evaluate((el) => getComputedStyle(el).translate)).toBe('none')
+  await page.keyboard.press('Escape')
+  await side.waitFor({ state: 'hidden' })
+  await page.keyboard.press('Enter')
+  await side.waitFor()
   await page.locator('#projBtn').click()
   const [menu, button] = [page.locator('#projMenu'), page.locator('#projBtn')].map((each) => each.boundingBox())
   expect((await menu)!.x).toBe((await button)!.x)

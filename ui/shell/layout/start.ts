@@ -1,4 +1,5 @@
 import { changeOpen } from '../../core/changes.ts'
+import { type Layer, openLayer } from '../../core/layers.ts'
 import { fill, ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { layoutState, pageState } from '../../core/state.ts'
@@ -32,8 +33,7 @@ export function startLayout(): void {
 /** Shows or hides the sidebar; in a narrow window it slides over the page. */
 export function toggleSidebar(): void {
   if (isOverlay(innerWidth)) {
-    layoutState.navOverlayOpen = !layoutState.navOverlayOpen
-    applyLayout()
+    showOverlay(!layoutState.navOverlayOpen)
     return
   }
   setLayout({ navCollapsed: !layoutPrefs.navCollapsed })
@@ -99,6 +99,21 @@ function startGutters(): void {
   })
 }
 
+const overlay: Layer = {
+  el: () => (layoutState.navOverlayOpen ? document.querySelector('.side') : null),
+  button: '#sideBtn',
+  close(why) {
+    showOverlay(false)
+    if (why === 'escape') byId('sideBtn').focus()
+  },
+}
+
+function showOverlay(open: boolean): void {
+  layoutState.navOverlayOpen = open
+  applyLayout()
+  if (open) openLayer(overlay)
+}
+
 /** What one picks in the sidebar while it lies over the page is under it. */
 const PICKED = '#sessions [data-s], #ftree [data-tfile]'
 
@@ -108,6 +123,5 @@ function closeOverlayBy(event: Event): void {
   const path = event.composedPath().filter((at) => at instanceof Element)
   const isIn = (match: string) => path.some((el) => el.matches(match))
   if (isIn('#sideBtn') || (isIn('.side') && !isIn(PICKED))) return
-  layoutState.navOverlayOpen = false
-  applyLayout()
+  showOverlay(false)
 }
