@@ -35,6 +35,8 @@ export async function up(args: Args): Promise<void> {
     // A failing status would have the service manager start it into the same clash every few seconds.
     process.exit(process.env.QUILLMAP_SERVICE ? 0 : 1)
   }
+  // From here on, work that fails beside the requests must not end the engine for every worktree.
+  process.on('unhandledRejection', (error) => console.error('[quillmap]', error))
 }
 
 /** The folders named, or on a first start without any the repository around the current folder. */
