@@ -13,7 +13,10 @@ const USE_BROWSER =
 /** Has an agent add our hooks to its own settings. */
 export const hooksPrompt = (kind: AgentKind): string => `${hooksStep(kind)}\n\n${SHOW_HOOKS}`
 
-/** Has an agent add the browser tool to its own settings. */
+/**
+ * Has an agent add the browser tool to its own settings.
+ * @public
+ */
 export const browserPrompt = (kind: AgentKind, port: number): string => `${browserStep(kind, port)}\n\n${USE_BROWSER}`
 
 /**

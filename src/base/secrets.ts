@@ -1,7 +1,10 @@
 /** What stands in the place of a secret. No rule takes it for a value, so masking a masked text changes nothing. */
 export const HIDDEN = '[hidden secret]'
 
-/** What stands in the place of a secret file's diff. */
+/**
+ * What stands in the place of a secret file's diff.
+ * @public
+ */
 export const HIDDEN_FILE = '(contents hidden: this file can hold secrets)'
 
 const ENV_TEMPLATE = /^\.env(?:\..+)?\.(?:example|sample|template|dist)$/i
