@@ -1,4 +1,4 @@
-import { exportedPage, pageState } from '../../core/state.ts'
+import { pageState } from '../../core/state.ts'
 import { readJson, writeJson } from '../../core/storage.ts'
 
 const KEY = 'quillmap-side'
@@ -25,7 +25,7 @@ export function saveSidePrefs(): void {
 /** There is a change whose files can be listed. */
 export function filesShown(): boolean {
   const { A, cur } = pageState
-  return A !== null && (exportedPage || (cur !== null && cur !== 'atlas'))
+  return A !== null && cur !== null && cur !== 'atlas'
 }
 
 /** What of the two is folded now. The changes can't be while they are alone. */
