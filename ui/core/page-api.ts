@@ -42,7 +42,7 @@ export const pageApi = {
   async atlas(): Promise<Atlas | null> {
     if (exportedPage) return 'workspace' in exportData! ? exportData.atlas : null
     const repo = currentRepo()
-    return getJson<Atlas>(`/api/atlas${repo ? `?repo=${encodeURIComponent(repo)}` : ''}`).catch(() => null)
+    return repo ? getJson<Atlas>(`/api/atlas?repo=${encodeURIComponent(repo)}`).catch(() => null) : null
   },
 }
 

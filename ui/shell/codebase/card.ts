@@ -35,7 +35,7 @@ export function cardHtml(key: string, title: string, rows: readonly Html[], opti
       shown.length < rows.length &&
       html`<button class="link" data-show-all="${key}">Show all ${grouped(rows.length)}</button>`
     }</div>
-    ${rows.length > 0 ? [head, shown] : html`<p class="hint">${empty}</p>`}</section>`
+    ${rows.length > 0 ? [head, shown] : empty && html`<p class="hint">${empty}</p>`}</section>`
 }
 
 /** The head of a row that unfolds. */

@@ -1,5 +1,5 @@
 import type { PrInfo, WorkItem } from '../../../common/records/work.ts'
-import { canWalk, changeOpen, changeTitle, currentChange } from '../../core/changes.ts'
+import { canWalk, changeOpen, changeTitle, currentChange, currentRepo } from '../../core/changes.ts'
 import { placeBelow } from '../../core/layers.ts'
 import { fill, offers, ports } from '../../core/ports.ts'
 import { setView } from '../../core/redraw.ts'
@@ -79,7 +79,7 @@ function messageButton(change: WorkItem): Html {
 
 function codebaseRows(): HeaderRows {
   return {
-    top: html`<span class="cut">${pageState.atlas?.repo}</span><span class="acts">${!exportedPage && menuButton(codebaseEntries)}</span>`,
+    top: html`<span class="cut">${pageState.atlas?.repo}</span><span class="acts">${!exportedPage && currentRepo() && menuButton(codebaseEntries)}</span>`,
     title: 'Codebase',
     tip: '',
     facts: stackLineHtml(),
