@@ -9,7 +9,7 @@ import { rowKey } from './rows.ts'
 import { changedRanges, type Range } from './word-marks.ts'
 
 /** Rows lie in blocks of so many, which the browser lays out only when they come into sight. */
-const BLOCK = 100
+const BLOCK = 50
 
 /** What a file's rows show beside their code. */
 export interface DiffLook {
