@@ -63,6 +63,13 @@ export function inChosenProject(change: WorkItem): boolean {
   return repoList.length < 2 || !repoList.includes(project) || change.repoPath === project
 }
 
+/** The project's older changes, which the engine doesn't read until the person asks for them. */
+export function olderChanges(): WorkItem[] {
+  return pageState.sessions.filter(
+    (change) => change.older && !archivedChanges.has(change.id) && inChosenProject(change),
+  )
+}
+
 /** The changes that the page lists. */
 export function visibleChanges(): WorkItem[] {
   return pageState.sessions.filter(

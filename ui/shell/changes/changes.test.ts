@@ -1,10 +1,8 @@
 import { expect, test } from 'vitest'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { playEngine } from '../../../test/support/page.ts'
-import { playWithPorts } from '../../../test/support/page-with-ports.ts'
 import type { PlayedEngine } from '../../../test/support/played-engine.ts'
 import { listReply, workItem } from '../../../test/support/work-item.ts'
-import type { ports as Ports } from '../../core/ports.ts'
 
 const rowIds = ({ page }: PlayedEngine) =>
   page.locator('#sessions [data-s]').evaluateAll((rows) => rows.map((row) => row.getAttribute('data-s')).join(' '))
@@ -25,16 +23,12 @@ test('what waits moves up, but not while the pointer rests on the list', async (
 
 test('the list shows five changes; the others are folded away until one of them is open', async () => {
   const changes = ['a', 'b', 'c', 'd', 'e', 'f', 'g'].map((id) => workItem(id))
-  const engine = await playWithPorts([...changes, workItem('old', { older: true })])
+  const engine = await playEngine([...changes, workItem('old', { older: true })])
   const { page, asked } = engine
-  await page.evaluate(() => {
-    const { ports } = globalThis as unknown as { ports: typeof Ports }
-    Object.assign(ports.aids, { openWorkPicker() {} })
-    return ports.shell.applySessions()
-  })
   const fold = page.getByRole('button', { name: 'Other changes · 2' })
   await fold.waitFor()
-  await page.getByRole('button', { name: 'Load more · 1' }).waitFor()
+  await page.getByRole('button', { name: 'Load more · 1' }).click()
+  await expect.poll(() => asked.filter((request) => request === 'POST /api/added-work')).toHaveLength(1)
   expect(await rowIds(engine)).toBe('a b c d e')
   await page.evaluate("dispatchEvent(new CustomEvent('quillmap:open-change', { detail: 'g' }))")
   await expect.poll(() => rowIds(engine)).toBe('a b c d e f g')
@@ -47,7 +41,7 @@ test('the list shows five changes; the others are folded away until one of them 
   await page.getByText('Archived · 1').waitFor()
   await page.getByRole('menuitem', { name: 'Restore Change g' }).click()
   await page.getByText('Nothing archived').waitFor()
-  await expect.poll(() => asked).toContain('POST /api/added-work')
+  await expect.poll(() => asked.filter((request) => request === 'POST /api/added-work')).toHaveLength(2)
 })
 
 test('a branch is checked out for review, tells its stages, opens when it is ready and is removed after a question', async () => {

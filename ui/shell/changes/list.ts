@@ -1,7 +1,6 @@
-import { inChosenProject, visibleChanges } from '../../core/changes.ts'
-import { offers } from '../../core/ports.ts'
+import { olderChanges, visibleChanges } from '../../core/changes.ts'
 import { redraw } from '../../core/redraw.ts'
-import { archivedChanges, listFlags, pageState } from '../../core/state.ts'
+import { exportedPage, listFlags, pageState } from '../../core/state.ts'
 import { readJson, writeJson } from '../../core/storage.ts'
 import { drawRows } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
@@ -82,9 +81,7 @@ type Row = { key: string; row: Html }
 
 function listRows({ main, empty }: GroupedList): Row[] {
   const { failedReviews, pendingReviews } = listFlags
-  const older = pageState.sessions.filter(
-    (change) => change.older && !archivedChanges.has(change.id) && inChosenProject(change),
-  )
+  const older = olderChanges().length
   const rows = [
     ...main.slice(0, LIST_TOP_ROWS).map(changeRow),
     ...[...failedReviews].map(([label, error]) => ({ key: `failed ${label}`, row: failedRow(label, error) })),
@@ -95,7 +92,7 @@ function listRows({ main, empty }: GroupedList): Row[] {
     ...foldedRows('more', 'Other changes', main.slice(LIST_TOP_ROWS)),
     ...foldedRows('empty', 'Empty worktrees', empty),
   ]
-  if (older.length && offers('aids', 'openWorkPicker')) rows.push({ key: 'older', row: loadMoreHtml(older.length) })
+  if (older > 0 && !exportedPage) rows.push({ key: 'older', row: loadMoreHtml(older) })
   return rows.length ? rows : [{ key: 'hint', row: HINT }]
 }
 
