@@ -14,9 +14,10 @@ const browser = await launchChromium()
 try {
   const url = `http://localhost:${await engine.ready}`
   for (const colorScheme of ['light', 'dark'] as const) {
-    const page = await browser.newPage({ colorScheme, viewport: { width: 1120, height: 520 }, deviceScaleFactor: 2 })
+    const page = await browser.newPage({ colorScheme, viewport: { width: 1360, height: 720 }, deviceScaleFactor: 2 })
     await page.goto(url)
     await page.locator('#pane .stop').first().waitFor()
+    await page.locator('.loading').first().waitFor({ state: 'detached' })
     await page.evaluate('document.fonts.ready')
     await page.screenshot({ path: join(PKG_ROOT, 'docs', `page-${colorScheme}.png`) })
   }
