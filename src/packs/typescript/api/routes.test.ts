@@ -48,6 +48,7 @@ export const revalidate = 60`
 test.each<[Pack, path: string, text: string, entries: string[]]>([
   [express, 'a.ts', `router.post('/orders/:id/refund', refund)`, ['1 POST /orders/:id/refund']],
   [express, 'a.ts', `ordersRouter.get('/x', h)\nmyrouter.get('/y', h)`, ['1 GET /x']],
+  [express, 'a.ts', `const orders: Router = express.Router()\norders.get('/x', h)\ncache.get('/y')`, ['2 GET /x']],
   [fastify, 'a.ts', `app.get('/health', h)`, ['1 GET /health']],
   [fastify, 'a.ts', `x\nany.route({\n method: ['POST', 'PUT'],\n url: '/orders',\n handler })`, ['2 POST /orders']],
   [fastify, 'a.ts', `any.route({ url: '/orders' })`, []],
