@@ -24,6 +24,8 @@ export function startEngineNews(): void {
     listFlags.notesFrom = Date.now()
     listFlags.notesOn = false
     pageState.accountGate?.check()
+    // The new engine may watch other projects, which its events don't name.
+    applySessions().catch(console.warn)
   })
   onEngine('sessions', takeChanges)
   onEngine('account', () => pageState.accountGate?.check())

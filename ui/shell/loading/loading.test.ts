@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openModules, playEngine } from '../../../test/support/page.ts'
 import { sampleChange } from '../../../test/support/sample-change.ts'
-import { workItem } from '../../../test/support/work-item.ts'
+import { listReply, workItem } from '../../../test/support/work-item.ts'
 
 const [a, b] = [workItem('a'), workItem('b')]
 
@@ -65,15 +65,18 @@ test('a change is covered while it is analysed, and says why that failed', async
   await card.waitFor({ state: 'detached' })
 })
 
-test('after a restart of the engine the open change is loaded again, though its version is the same', async () => {
+test('after a restart of the engine the open change is loaded again, and so are the projects', async () => {
   const { page, tell, answers, restart } = await playEngine([a], {
     answers: { '/api/analysis': analysisWith('before') },
   })
   await page.locator('#pane').getByText('before.ts').waitFor()
   answers['/api/analysis'] = analysisWith('after')
+  answers['/api/sessions'] = listReply([a], { repos: [a.repoPath, '/code/bank'] })
   await restart()
   await tell('sessions', [a])
   await page.locator('#pane').getByText('after.ts').waitFor()
+  await page.locator('#projBtn').click()
+  await page.getByRole('menuitemradio', { name: 'bank' }).waitFor()
 })
 
 test('a change that can’t be loaded leaves nothing of the last one, and is tried again with its next version', async () => {
