@@ -1,11 +1,11 @@
-import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { scratchFolder, scratchHome } from '../../test/support/scratch.ts'
-import { changeRepos } from '../work/work-state.ts'
+import { changeRepos, loadRepos } from '../work/work-state.ts'
 import { firstStart } from './first-start.ts'
 
-test('only someone without any repository gets a sample one, in a folder of its own', () => {
+test('only someone without any repository gets a sample one, until they name their own', () => {
   scratchHome()
   const log = vi.spyOn(console, 'log').mockReturnValue()
   const folder = scratchFolder()
@@ -22,6 +22,11 @@ test('only someone without any repository gets a sample one, in a folder of its 
 
   changeRepos(() => [demo])
   expect(firstStart([], folder)).toEqual(['up', '--open'])
+  firstStart(['../shop'], folder)
+  expect(loadRepos()).toEqual([])
+  writeFileSync(join(demo, 'own.txt'), '')
+  expect(firstStart([], folder)).toEqual(['up', demo, '--open'])
+  expect(existsSync(join(demo, 'own.txt'))).toBe(true)
   rmSync(demo, { recursive: true })
   expect(firstStart([], folder)).toEqual(['up', demo, '--open'])
 })
