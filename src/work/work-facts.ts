@@ -52,7 +52,9 @@ type Known = Pick<WorktreeSession, 'stat' | 'statKey'>
 const ORIGIN = originRef('')
 
 export async function readRepo(repo: string): Promise<RepoFacts> {
-  const [main, worktrees, branches] = await Promise.all([mainBranch(repo), listWorktrees(repo), readBranches(repo)])
+  const [named, worktrees, branches] = await Promise.all([mainBranch(repo), listWorktrees(repo), readBranches(repo)])
+  // Before the first commit no branch exists, and the one to come is the main one.
+  const main = (branches.size === 0 && worktrees[0]?.branch) || named
   const pushed = [...branches.keys()].flatMap((ref) => (ref.startsWith(ORIGIN) ? [ref.slice(ORIGIN.length)] : []))
   const stackable = new Set([...worktrees.flatMap(({ branch }) => branch ?? []), ...pushed])
   stackable.delete(main)

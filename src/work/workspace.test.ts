@@ -96,7 +96,7 @@ test('work that was undone before it was read is read when it comes back', async
 
 test('an edit to an edited file brings a new analysis, and a new repository has one before its first commit', async () => {
   const repo = scratchFolder()
-  runGit(repo, 'init', '--quiet')
+  runGit(repo, 'init', '--quiet', '--initial-branch', 'trunk')
   writeFiles(repo, { 'a b.txt': 'one\n' })
   const ws = track({ repos: [repo] })
   const session = () => ws.get(sessionId(repo))!
@@ -105,7 +105,7 @@ test('an edit to an edited file brings a new analysis, and a new repository has 
   let next = once(ws, 'analysis')
   await ws.tick()
   await next
-  expect(lines()).toEqual(['one'])
+  expect([lines(), session().target, session().onMain]).toEqual([['one'], 'trunk', true])
 
   // Of the same length, so that only the time tells.
   writeFiles(repo, { 'a b.txt': 'two\n' })
