@@ -23,7 +23,7 @@ function dataOf<T>(file: string): T {
   return JSON.parse(data) as T
 }
 
-test('saves one change, or all of a repository without a word of this machine, and waits for nobody', async () => {
+test('saves one change, or all of a repository, without a word of this machine, and waits for nobody', async () => {
   playProgram('gh', 'setTimeout(() => {}, 15_000)')
   const repo = scratchRepo({ 'a.ts': 'export const a = 1\n' })
   runGit(repo, 'checkout', '--quiet', '-b', 'next')
@@ -33,7 +33,7 @@ test('saves one change, or all of a repository without a word of this machine, a
   const [one, all] = [join(out, 'one.html'), join(out, 'all.html')]
 
   expect(await quillmap(repo, 'export', '--out', one)).toBe(`wrote ${one}\n`)
-  expect(dataOf<SavedAnalysis>(one)).toMatchObject({ repoPath: repo, comments: [{ text: 'Why two?' }] })
+  expect(dataOf<SavedAnalysis>(one)).toMatchObject({ files: [{ path: 'a.ts' }], comments: [{ text: 'Why two?' }] })
 
   const started = Date.now()
   const said = await quillmap(repo, 'export', '--workspace', '--agents', 'next=Codex,=x,y=', '--out', all)
@@ -42,7 +42,7 @@ test('saves one change, or all of a repository without a word of this machine, a
   const [work] = dataOf<SavedWorkspace>(all).sessions
   expect(work).toMatchObject({ branch: 'next', agent: 'Codex', comments: [{ text: 'Why two?' }] })
   expect(work?.analysis).toHaveProperty('files.length', 1)
-  expect(readFileSync(all, 'utf8')).not.toContain(repo)
+  for (const page of [one, all]) expect(readFileSync(page, 'utf8')).not.toContain(repo)
 })
 
 test('says in a sentence what only the person can mend', async () => {
@@ -59,7 +59,7 @@ test('says in a sentence what only the person can mend', async () => {
 })
 
 test('checks a branch out for review, and says where to read it', async () => {
-  scratchHome()
+  const home = scratchHome()
   const colleague = scratchRepo({ a: 'a' })
   runGit(colleague, 'branch', 'feature/pay')
   const own = join(scratchFolder(), 'app')
@@ -67,11 +67,14 @@ test('checks a branch out for review, and says where to read it', async () => {
   const ready = /^Fetching feature\/pay…\nReady: feature\/pay \([0-9a-f]{8}\)\n {2}checked out in .*\n/
   const alone = await quillmap(own, 'review', 'feature/pay')
   expect(alone).toMatch(ready)
-  expect(alone).toMatch(/Start the app with `quillmap up --open` to review it\.\n$/)
+  const advice = /Start the app with `quillmap up --open` to review it\.\n$/
+  expect(alone).toMatch(advice)
 
   const { url } = await startEngine({ repos: [own] })
   expect(await quillmap(own, 'review', 'feature/pay')).toMatch(`Open ${url} — it has its own tab.\n`)
   expect(await quillmap(own, 'review', 'none')).toMatch(/^Fetching none…\n[^\n]+\n$/)
+  writeFiles(home, { '.quillmap/server.json': JSON.stringify({ port: Number(new URL(url).port), token: 'another' }) })
+  expect(await quillmap(own, 'review', 'feature/pay')).toMatch(advice)
 })
 
 test('says who is signed in, also when the backend is out of reach', async () => {

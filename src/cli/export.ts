@@ -30,7 +30,8 @@ export async function exportPage(args: Args): Promise<void> {
 }
 
 async function savedAnalysis(worktree: string, base?: string): Promise<SavedAnalysis> {
-  return { ...(await analysisOf(worktree, base)), comments: [...readComments(worktree)] }
+  const { repoPath: _, ...read } = await analysisOf(worktree, base)
+  return { ...read, comments: readComments(worktree).map(withoutPicture) }
 }
 
 async function savedWorkspace(folder: string, agents: ReadonlyMap<string, string>): Promise<SavedWorkspace> {

@@ -16,12 +16,13 @@ export async function review(args: Args): Promise<void> {
   console.log(`Ready: ${label}${title ? ` — ${title}` : ''} (${sha.slice(0, 8)})\n  checked out in ${path}`)
 
   const engine = findEngine() ?? { port: args.port, token: '' }
-  try {
-    await postToEngine(engine, '/api/notify', { cwd: path, agent: null }, WAIT_MS)
-    console.log(`Open http://localhost:${engine.port} — it has its own tab.`)
-  } catch {
-    console.log('Start the app with `quillmap up --open` to review it.')
-  }
+  // One that refuses us serves another state folder, and shows nothing of this.
+  const shown = await postToEngine(engine, '/api/notify', { cwd: path, agent: null }, WAIT_MS).then(
+    ({ status }) => status === 200,
+    () => false,
+  )
+  if (shown) console.log(`Open http://localhost:${engine.port} — it has its own tab.`)
+  else console.log('Start the app with `quillmap up --open` to review it.')
 }
 
 async function checkOut(repo: string, reference: string): Promise<ReviewCheckout> {
