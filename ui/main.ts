@@ -1,3 +1,4 @@
+import { startImpactDetail } from './aids/impact-detail.ts'
 import { onKeys } from './kit/events.ts'
 import { startModalFocus, trapTab } from './kit/modal-focus.ts'
 import { startTips } from './kit/tips.ts'
@@ -43,6 +44,7 @@ startMoves()
 startPalette()
 startCodebase()
 startReview()
+startImpactDetail()
 
 // The order counts: each may keep a key from those after it.
 for (const run of [noteKeyboard, holdPane, dispatchShortcut, trapTab]) onKeys(run)
