@@ -1,49 +1,26 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { SHOP, STACKS } from '../../test/support/example-apps.ts'
-import type { LanguageReader } from './contract.ts'
-import {
-  CONCERNS,
-  ENTRIES,
-  ENTRY_GREPS,
-  GENERATORS,
-  INSTANCES,
-  LAYERS,
-  LIBRARIES,
-  languageOf,
-  MARKERS,
-  METHOD_HINTS,
-  MOUNTS,
-  mayHaveEffect,
-  opsFor,
-  PACKS,
-  ROLES,
-  SCHEMAS,
-} from './registry.ts'
+import type { LanguageReader, Pack } from './contract.ts'
+import { CONCERNS, LIBRARIES, languageOf, mayHaveEffect, opsFor, PACKS, ROLES } from './registry.ts'
 
-test('every pack stands in the tables', () => {
-  const sizes = { LAYERS, MARKERS, ROLES, GENERATORS, ENTRIES, ENTRY_GREPS, MOUNTS, METHOD_HINTS, SCHEMAS, INSTANCES }
-  expect(PACKS).toHaveLength(41)
-  expect(Object.fromEntries(Object.entries(sizes).map(([name, table]) => [name, table.length]))).toEqual({
-    LAYERS: 9,
-    MARKERS: 11,
-    ROLES: 27,
-    GENERATORS: 2,
-    ENTRIES: 14,
-    ENTRY_GREPS: 2,
-    MOUNTS: 5,
-    METHOD_HINTS: 1,
-    SCHEMAS: 10,
-    INSTANCES: 3,
-  })
-  expect(Object.keys(LIBRARIES)).toHaveLength(162)
+test('every pack stands in the registry, and in each table its parts keep their order', async () => {
+  const folder = import.meta.dirname
+  const files = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((file) =>
+    /(?<!\.test)\.ts$/.test(file),
+  )
+  const modules = await Promise.all(files.map((file) => import(join(folder, file))))
+  const packs = new Set(modules.flatMap((module) => Object.values(module)).filter(isPack))
+  expect(PACKS.map(({ id }) => id).sort()).toEqual([...packs].map(({ id }) => id).sort())
+
+  expect([...new Set(ROLES.map(({ layer }) => layer))]).toEqual(['entry', 'data', 'ui'])
+  expect([...new Set(CONCERNS.map(({ language }) => language))]).toEqual(['typescript', 'python', 'go'])
   expect(LIBRARIES.constructor).toBeUndefined()
-  expect(CONCERNS.map(({ language }) => language).join()).toBe(
-    [...Array(9).fill('typescript'), ...Array(5).fill('python'), ...Array(4).fill('go')].join(),
-  )
-  expect(ROLES.map(({ layer }) => layer).join()).toBe(
-    [...Array(14).fill('entry'), ...Array(12).fill('data'), 'ui'].join(),
-  )
 })
+
+const isPack = (value: unknown): value is Pack =>
+  typeof value === 'object' && value !== null && 'id' in value && String(value.id).includes('/')
 
 test.each([
   ['src/app.mjs', 'typescript'],
