@@ -6,12 +6,12 @@ import type { TrackedWork } from './work.ts'
 /** What a page saved to a file carries in place of an engine, as `__QUILLMAP__` in its global scope. */
 export type SavedPage = SavedAnalysis | SavedWorkspace
 
-/** A single change, without the folders of the machine it was saved on. */
-export interface SavedAnalysis extends Omit<Analysis, 'repoPath'> {
+/** A single change. */
+export interface SavedAnalysis extends Analysis {
   comments: Comment[]
 }
 
-/** Every analysed change of a repository, just as little tied to its machine. */
+/** Every analysed change of a repository, without the folders of the machine it was saved on. */
 export interface SavedWorkspace {
   workspace: true
   sessions: SavedWork[]

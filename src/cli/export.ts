@@ -30,8 +30,7 @@ export async function exportPage(args: Args): Promise<void> {
 }
 
 async function savedAnalysis(worktree: string, base?: string): Promise<SavedAnalysis> {
-  const { repoPath: _, ...read } = await analysisOf(worktree, base)
-  return { ...read, comments: readComments(worktree).map(withoutPicture) }
+  return { ...(await analysisOf(worktree, base)), comments: readComments(worktree).map(withoutPicture) }
 }
 
 async function savedWorkspace(folder: string, agents: ReadonlyMap<string, string>): Promise<SavedWorkspace> {
