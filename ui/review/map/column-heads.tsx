@@ -1,6 +1,6 @@
 import { useReactFlow, useStore, useViewport } from '@xyflow/react'
 import { BOX_W, type ColumnJump, columnJumps, type MapColumn } from './geometry.ts'
-import { moveTime } from './motion.ts'
+import { movement } from './motion.ts'
 
 const SHORT_LABELS: Record<string, string> = {
   'Entry points': 'Entry',
@@ -28,7 +28,7 @@ export function ColumnHeads({ columns }: { columns: readonly MapColumn[] }) {
     const room = start + BOX_W * view.zoom - at
     return room > LEAST_HEAD ? { label, at, room } : []
   })
-  const goTo = ({ x }: ColumnJump) => void setViewport({ ...view, x }, { duration: moveTime(180) })
+  const goTo = ({ x }: ColumnJump) => void setViewport({ ...view, x }, movement(180))
   return (
     <div className="colheads" aria-hidden="true">
       {heads.map(({ label, at, room }) => (

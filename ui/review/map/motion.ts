@@ -1,4 +1,8 @@
-/** How long a movement of the view takes, in milliseconds; no time for people who ask for less motion. */
-export function moveTime(usual: number): number {
-  return matchMedia('(prefers-reduced-motion: reduce)').matches ? 0 : usual
+/**
+ * A movement of the view that usually takes so long, in milliseconds; no time for people who ask for less motion. The
+ * library's own way leads far out and in again, past every box of a large map.
+ */
+export function movement(usual: number): { duration: number; interpolate: 'linear' } {
+  const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches
+  return { duration: isCalm ? 0 : usual, interpolate: 'linear' }
 }

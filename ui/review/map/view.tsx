@@ -34,7 +34,7 @@ import {
 } from './geometry.ts'
 import { type BoxNode, toNodes } from './graph-view.ts'
 import { LinksView } from './links-view.tsx'
-import { moveTime } from './motion.ts'
+import { movement } from './motion.ts'
 import type { MapBox, MapLink } from './records.ts'
 import { writeLayout } from './saved-layout.ts'
 
@@ -178,7 +178,7 @@ function useControls(boxes: readonly MapBox[], saved: SavedLayout, reset: () => 
   const wasCompact = useRef(false)
   const go = (view: Viewport, duration: number) => {
     wasCompact.current = view.zoom < COMPACT_ZOOM
-    void setViewport(view, { duration: moveTime(duration) })
+    void setViewport(view, movement(duration))
   }
   const settled = (view: Viewport) => {
     const changed = view.zoom < COMPACT_ZOOM !== wasCompact.current
@@ -224,7 +224,7 @@ function useFocusInSight(nodes: readonly BoxNode[], links: readonly MapLink[], i
     const area = freeArea(store.getState())
     if (focus.length === 0 || area.width <= 0) return
     const view = viewOn(focus, ids.length === 1 ? drawn(neighboursOf(ids[0]!, links)) : [], getViewport(), area)
-    if (view) void setViewport(view, { duration: moveTime(180) })
+    if (view) void setViewport(view, movement(180))
   }, [key])
 }
 
