@@ -38,6 +38,16 @@ export function viewedState(path: string): 'viewed' | 'changed' | '' {
 
 /** Marks files of the open change viewed, or takes their marks away. */
 export async function setViewed(paths: string | readonly string[], on: boolean): Promise<void> {
+  const saved = markViewed(paths, on)
+  redraw('tree')
+  // With the header. A review that was read to its end waits for nobody.
+  redraw('list')
+  if (pageState.sel) redraw('pane')
+  await saved
+}
+
+/** The same for whoever is about to draw them anyway. */
+export async function markViewed(paths: string | readonly string[], on: boolean): Promise<void> {
   const session = pageState.cur
   if (!session) return
   const files = { ...marks.viewed[session] }
@@ -46,10 +56,6 @@ export async function setViewed(paths: string | readonly string[], on: boolean):
     else delete files[path]
   }
   marks.viewed = { ...marks.viewed, [session]: files }
-  redraw('tree')
-  // With the header. A review that was read to its end waits for nobody.
-  redraw('list')
-  if (pageState.sel) redraw('pane')
   if (exportedPage) writeJson('quillmap-viewed', marks.viewed)
   else if (!(await postJson('/api/viewed', { session, files })).ok) toast("Couldn't save that")
 }

@@ -2,8 +2,9 @@ import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapNode } from '../../../common/records/map.ts'
 import { changeOpen, currentChange } from '../../core/changes.ts'
 import { ports } from '../../core/ports.ts'
+import { redraw } from '../../core/redraw.ts'
 import { findState, pageState } from '../../core/state.ts'
-import { setViewed, viewedState } from '../../core/viewed.ts'
+import { markViewed, viewedState } from '../../core/viewed.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { fitNames } from '../../kit/fit-names.ts'
@@ -132,14 +133,15 @@ function markViewedOnce(node: MapNode): void {
   if (pageState.sel === pageState.autoViewedSel) return
   pageState.autoViewedSel = pageState.sel
   if (node.type !== 'file' || !isChangedFile(node) || viewedState(node.file)) return
-  // Drawn again only when this drawing is done.
-  queueMicrotask(() => void setViewed(node.file, true))
+  // What shows the mark is drawn with the selection, but for the list of changes.
+  void markViewed(node.file, true)
+  queueMicrotask(() => redraw('list'))
 }
 
 function show({ key, head, tabs, body, looks = [] }: PaneView): void {
   const top = byId('phead')
   top.hidden = !head
-  if (draw(top, head ?? html``)) fitNames(top)
+  const drawnAnew = draw(top, head ?? html``) ? [top] : []
   if (tabs) renderPaneTabs(tabs)
   else byId('tabs').hidden = true
   const pane = byId('pane')
@@ -147,10 +149,11 @@ function show({ key, head, tabs, body, looks = [] }: PaneView): void {
     if (look !== 'agenttab' || body !== 'agent') pane.classList.toggle(look, looks.includes(look))
   if (body === 'agent') slots.renderAgentTab()
   else {
-    const drawn = draw(pane, body)
+    if (draw(pane, body)) drawnAnew.push(pane)
     drawDiff()
-    if (drawn) fitNames(pane)
   }
+  // From here on the page is measured, which lays it out: once, when all is drawn.
   if (key !== shownKey) pane.scrollTop = 0
   shownKey = key
+  for (const el of drawnAnew) fitNames(el)
 }
