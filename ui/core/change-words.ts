@@ -26,9 +26,10 @@ const INDEX_LIKE_NAME =
 
 /** A file's name, with its folder where the name alone would not tell it from others. */
 export function shortPath(path: string): string {
-  const [name = '', folder] = path.split('/').reverse()
+  const end = path.lastIndexOf('/')
+  const name = path.slice(end + 1)
   const alike = (pageState.A && changeIndex(pageState.A).baseNames.get(name)) ?? 0
-  return folder !== undefined && (alike > 1 || INDEX_LIKE_NAME.test(name)) ? `${folder}/${name}` : name
+  return end > 0 && (alike > 1 || INDEX_LIKE_NAME.test(name)) ? path.slice(path.lastIndexOf('/', end - 1) + 1) : name
 }
 
 /** Distinct values, in the order in which they come first. */

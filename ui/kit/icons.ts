@@ -17,12 +17,6 @@ function largeIconSvg(drawing: string, look = 'fill="none" stroke="currentColor"
 
 const logo = (drawing: string) => largeIconSvg(drawing, 'fill="currentColor"', 'gl logo')
 
-const PAGE = '<path d="M4 1.75h5L12.5 5.25v9h-8.5zM9 1.75v3.5h3.5"/>'
-const CYLINDER =
-  '<ellipse cx="8" cy="3.75" rx="5" ry="2"/><path d="M3 3.75v8.5c0 1.1 2.2 2 5 2s5-.9 5-2v-8.5M3 8c0 1.1 2.2 2 5 2s5-.9 5-2"/>'
-const GLOBE = '<circle cx="8" cy="8" r="6"/><path d="M2 8h12M8 2c4 4 4 8 0 12M8 2c-4 4-4 8 0 12"/>'
-const BOLT = '<path d="M9 1.75 3.5 9H8l-1 5.25L12.5 7H8z"/>'
-
 export const icons = {
   agentClaude: logo(
     '<path d="M11 2h2l.3 7 4.4-5.4 1.5 1.3-4.4 5.5 6.9-1.2.4 2-6.9 1.3 5.9 3.7-1.1 1.7-5.9-3.7 2.3 6.5-1.9.7L12.3 15l-2.6 6.4-1.9-.8 2.6-6.4-6.2 3.1-.9-1.8 6.2-3.1-6.9-.7.2-2 6.9.7-4.9-4.9 1.4-1.4 4.9 4.9z"/>',
@@ -31,11 +25,13 @@ export const icons = {
   agentCodex: logo(
     '<path d="M8 3h8l5 5v8l-5 5H8l-5-5V8zm.8 2L5 8.8v6.4L8.8 19h6.4l3.8-3.8V8.8L15.2 5zM8 8l4 4-4 4-1.3-1.3L9.4 12 6.7 9.3zm5 6.2h4.5V16H13z" fill-rule="evenodd"/>',
   ),
-  file: iconSvg(PAGE),
+  file: iconSvg('<path d="M4 1.75h5L12.5 5.25v9h-8.5zM9 1.75v3.5h3.5"/>'),
   folder: iconSvg('<path d="M1.75 12.75v-9.5h4.5l1.5 2h6.5v7.5z"/>'),
-  database: iconSvg(CYLINDER),
-  zap: iconSvg(BOLT),
-  globe: iconSvg(GLOBE),
+  database: iconSvg(
+    '<ellipse cx="8" cy="3.75" rx="5" ry="2"/><path d="M3 3.75v8.5c0 1.1 2.2 2 5 2s5-.9 5-2v-8.5M3 8c0 1.1 2.2 2 5 2s5-.9 5-2"/>',
+  ),
+  zap: iconSvg('<path d="M9 1.75 3.5 9H8l-1 5.25L12.5 7H8z"/>'),
+  globe: iconSvg('<circle cx="8" cy="8" r="6"/><path d="M2 8h12M8 2c4 4 4 8 0 12M8 2c-4 4-4 8 0 12"/>'),
   book: iconSvg(
     '<path d="M8 4C6.5 2.75 4.25 2.5 1.75 2.5v9.75c2.5 0 4.750.25 6.25 1.5 1.5-1.25 3.75-1.5 6.25-1.5V2.5C11.75 2.5 9.5 2.75 8 4zm0 0v9.75"/>',
   ),
@@ -79,21 +75,21 @@ export function agentLogo(name: string): Html | undefined {
   return known.includes('codex') ? icons.agentCodex : undefined
 }
 
-const KIND_GLYPHS: Record<NodeKind, string> = {
-  entry: '<path d="M2 8h7.5M6.5 5l3 3-3 3M13 3v10"/>',
-  ui: '<rect x="2" y="3" width="12" height="10" rx="1.5"/><path d="M2 6h12"/>',
-  handler: '<path d="M4 4.5h6M2.5 8h11M4 11.5h6"/>',
-  service: '<circle cx="8" cy="8" r="5.75"/><circle cx="8" cy="8" r="2.25"/>',
-  data: '<path d="m8 2 5.25 3v6L8 14l-5.25-3V5z"/>',
-  table: CYLINDER,
-  ext: GLOBE,
-  event: BOLT,
-  file: PAGE,
+const KIND_GLYPHS: Record<NodeKind, Html> = {
+  entry: iconSvg('<path d="M2 8h7.5M6.5 5l3 3-3 3M13 3v10"/>'),
+  ui: iconSvg('<rect x="2" y="3" width="12" height="10" rx="1.5"/><path d="M2 6h12"/>'),
+  handler: iconSvg('<path d="M4 4.5h6M2.5 8h11M4 11.5h6"/>'),
+  service: iconSvg('<circle cx="8" cy="8" r="5.75"/><circle cx="8" cy="8" r="2.25"/>'),
+  data: iconSvg('<path d="m8 2 5.25 3v6L8 14l-5.25-3V5z"/>'),
+  table: icons.database,
+  ext: icons.globe,
+  event: icons.zap,
+  file: icons.file,
 }
 
 /** The glyph of a kind of node by itself. */
 export function kindGlyphSvg(kind: NodeKind): Html {
-  return iconSvg(KIND_GLYPHS[kind])
+  return KIND_GLYPHS[kind]
 }
 
 /** The glyph in a box of its own, in the kind's colour. */

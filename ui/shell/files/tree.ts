@@ -63,9 +63,11 @@ export function renderFileTree(): void {
   const drawn = drawRows(el, rows.length ? rows.map((row) => ({ key: row.key, row: rowHtml(row, context) })) : NO_FILES)
   markCursor()
   if (drawn) {
-    fitTreeNames()
-    // New rows are laid out with the next frame.
-    requestAnimationFrame(() => setTimeout(fitTreeNames))
+    requestAnimationFrame(() => {
+      fitTreeNames()
+      // New rows are laid out with this frame.
+      setTimeout(fitTreeNames)
+    })
   }
   if (selected) scrollOnce(el, selected)
 }
