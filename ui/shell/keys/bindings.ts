@@ -37,7 +37,7 @@ import {
   toggleViewed,
   toggleWalkSwitch,
 } from './actions.ts'
-import { focused, focusedCard, focusedCheck, inDiff, isFocused, onButton, onLink } from './focus.ts'
+import { focused, focusedCard, focusedCheck, inDiff, isFocused, onButton, onLink, onPanelRow } from './focus.ts'
 import { alone, anyOf, cmd, type KeyTest, option, plain, shifted } from './key-tests.ts'
 import type { ShortcutId } from './shortcuts.ts'
 import { toggleKeySheet } from './start.ts'
@@ -60,7 +60,6 @@ const noIssue = () => review.state().issueSel === null
 const walking = () => aids.state().tour !== null && changeOpen()
 const walkingOffButtons = () => walking() && !onButton()
 const explaining = () => aids.state().explainOpen !== null
-const onPanelRow = () => review.panelRows().includes(focused() as HTMLElement)
 const down = ({ key }: KeyboardEvent) => (/^(j|ArrowDown)$/i.test(key) ? 1 : -1)
 
 /** Enter belongs to the button or link that has the focus. */

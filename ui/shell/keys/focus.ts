@@ -1,3 +1,5 @@
+import { ports } from '../../core/ports.ts'
+
 /** What has the focus; nothing when only the page itself has it. */
 export function focused(): Element | null {
   const { activeElement } = document
@@ -35,4 +37,10 @@ export function focusedCard(): HTMLElement | null {
 /** The point in the explain sheet that has the focus. */
 export function focusedCheck(): HTMLElement | null {
   return focused()?.closest<HTMLElement>('[data-xi]') ?? null
+}
+
+/** One of the pane's rows has the focus. They aren't looked for otherwise: that takes long in a large diff. */
+export function onPanelRow(): boolean {
+  const el = focused()
+  return Boolean(el?.matches('#pane :not(.diff)')) && ports.review.panelRows().includes(el as HTMLElement)
 }
