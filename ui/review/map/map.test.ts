@@ -48,6 +48,22 @@ test('kinds of change and unchanged files can be taken out, but not everything',
   expect(await page.locator('#crumbs').textContent()).toContain('1 hidden')
 })
 
+test('the way to a box out of sight leads there at one zoom', async () => {
+  const page = await open()
+  await page.setViewportSize({ width: 1100, height: 500 })
+  const view = page.locator('.react-flow__viewport')
+  await view.evaluate((el) => {
+    const seen: string[] = []
+    new MutationObserver(() => seen.push(el.style.transform)).observe(el, { attributeFilter: ['style'] })
+    Object.assign(globalThis, { seen })
+  })
+  await page.locator('#ftree [data-tfile]', { hasText: 'orderRepository' }).click()
+  await page.waitForTimeout(400)
+  const seen = await page.evaluate<string[]>('seen')
+  expect(seen.length).toBeGreaterThan(1)
+  expect(new Set(seen.map((transform) => /scale\((.*)\)/.exec(transform)?.[1])).size).toBe(1)
+})
+
 test('a box stays where it was dragged to, until the layout is reset', async () => {
   const page = await open()
   const order = box(page, ORDER_SERVICE)
