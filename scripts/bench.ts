@@ -96,7 +96,7 @@ try {
   const [coloured, plain] = await diffMemory()
   console.log(`A diff of 20,000 lines has the page hold ${coloured} MB, and as many plain rows ${plain} MB`)
 } finally {
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
 }
 
 /** Of several runs, after one that only warms up the disk and the compiler. */
