@@ -1,7 +1,8 @@
-import { existsSync, readdirSync, statSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import type { FoundRepo } from '../../common/records/setup.ts'
+import { changedAt } from '../base/paths.ts'
 import { parseLine } from '../git/listing.ts'
 import { mainCheckoutOf } from '../git/main-checkout.ts'
 import { gitAsync } from '../git/run-git.ts'
@@ -41,10 +42,6 @@ async function repositoryOf(place: string): Promise<string | undefined> {
   const args = ['rev-parse', '--path-format=absolute', '--git-common-dir']
   const shared = parseLine(await gitAsync(place, args, { timeoutMs: GIT_MS }))
   return shared ? mainCheckoutOf(place, shared) : undefined
-}
-
-function changedAt(file: string): number {
-  return statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0
 }
 
 function list(folder: string): string[] {

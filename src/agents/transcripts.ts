@@ -1,8 +1,8 @@
-import { type Dirent, existsSync, readdirSync, statSync } from 'node:fs'
+import { type Dirent, existsSync, readdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, isAbsolute, join, sep } from 'node:path'
 import type { AgentSession } from '../../common/records/agents.ts'
-import { contains } from '../base/paths.ts'
+import { changedAt, contains } from '../base/paths.ts'
 import { codexHome } from './codex-app.ts'
 import type { RunnableKind } from './delivery-state.ts'
 import { headAndTail } from './transcript-lines.ts'
@@ -145,14 +145,6 @@ function storedIn(folder: string, since: number): StoredFile[] {
     .map(({ name }) => join(folder, name))
     .map((file) => ({ file, at: changedAt(file) }))
     .filter(({ at }) => at > since)
-}
-
-function changedAt(file: string): number {
-  try {
-    return statSync(file).mtimeMs
-  } catch {
-    return 0
-  }
 }
 
 function list(folder: string): Dirent[] {

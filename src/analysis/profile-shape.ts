@@ -1,7 +1,6 @@
 import type { Concern, ConcernVariant, LanguageId, Profile, SinkRule } from '../../common/records/profile.ts'
+import { asObject, type JsonObject } from '../base/as-object.ts'
 import { LANGUAGES } from '../packs/registry.ts'
-
-type Json = { readonly [key: string]: unknown }
 
 /** What a value found in somebody's file says as a profile: all of another shape counts as absent. */
 export function profileOf(value: unknown): Profile {
@@ -17,7 +16,7 @@ export function profileOf(value: unknown): Profile {
 }
 
 /** Without a `match` the rule would find something in every line. */
-function sinkOf({ kind, match, flags, target, verb }: Json): SinkRule[] {
+function sinkOf({ kind, match, flags, target, verb }: JsonObject): SinkRule[] {
   if (!isText(match)) return []
   return [
     {
@@ -31,18 +30,16 @@ function sinkOf({ kind, match, flags, target, verb }: Json): SinkRule[] {
   ]
 }
 
-function concernOf({ id, label, variants, language }: Json): Concern[] {
+function concernOf({ id, label, variants, language }: JsonObject): Concern[] {
   if (!isText(id) || !isText(label)) return []
   return [{ id, label, variants: asObjects(variants).flatMap(variantOf), ...(isLanguage(language) && { language }) }]
 }
 
-function variantOf({ id, label, kw, ere }: Json): ConcernVariant[] {
+function variantOf({ id, label, kw, ere }: JsonObject): ConcernVariant[] {
   return isText(id) && isText(label) && isText(ere) ? [{ id, label, kw: asList(kw).filter(isText), ere }] : []
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 const isLanguage = (value: unknown): value is LanguageId => LANGUAGES.some(({ id }) => id === value)
 const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-const asObjects = (value: unknown): Json[] => asList(value).map(asObject)
-const asObject = (value: unknown): Json =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Json) : {}
+const asObjects = (value: unknown): JsonObject[] => asList(value).map(asObject)

@@ -1,4 +1,4 @@
-import { realpathSync } from 'node:fs'
+import { realpathSync, statSync } from 'node:fs'
 import { isAbsolute, relative, sep } from 'node:path'
 
 /** Whether `path` is `folder` itself or lies below it. Compares texts: resolve links first where they matter. */
@@ -23,5 +23,14 @@ export function realPath(path: string): string {
     return realpathSync(path)
   } catch {
     return path
+  }
+}
+
+/** When a file was last written, in milliseconds; 0 when it isn't there. */
+export function changedAt(file: string): number {
+  try {
+    return statSync(file).mtimeMs
+  } catch {
+    return 0
   }
 }

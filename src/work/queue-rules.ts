@@ -25,7 +25,7 @@ export function pickNext<T extends Queued>(ready: readonly T[], { focused, urgen
   )
 }
 
-/** Analyses that a busy machine can do without for now: those of changes that have one, and that nobody needs. */
+/** What a busy machine puts off: analyses of changes that have one already, and that nobody waits for. */
 export function deferred<T extends Queued>(ready: readonly T[], { focused, urgent, stepDone }: Wanted): T[] {
   return ready.filter(({ id, analysis }) => analysis && id !== focused && !urgent.has(id) && !stepDone.has(id))
 }

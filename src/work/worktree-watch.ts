@@ -1,6 +1,6 @@
 import { readFileSync, statSync, watch } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { contains } from '../base/paths.ts'
+import { changedAt, contains } from '../base/paths.ts'
 import type { Worktree } from '../git/worktrees.ts'
 
 /** Watches a folder with all below it. `onEvent` gets the path of what changed, from the folder on, when it is known. */
@@ -68,7 +68,7 @@ export class WorktreeWatch {
   signature({ path, head, branch }: Worktree): string {
     const gitDir = this.#gitDirs.get(path) ?? findGitDir(path)
     this.#gitDirs.set(path, gitDir)
-    return `${head}|${branch}|${stagedAt(gitDir)}`
+    return `${head}|${branch}|${changedAt(join(gitDir, 'index'))}`
   }
 
   /** Forgets all worktrees but these. */
@@ -108,13 +108,5 @@ function findGitDir(worktree: string): string {
     return resolve(worktree, text.replace(/^gitdir:\s*/, '').trim())
   } catch {
     return inside
-  }
-}
-
-function stagedAt(gitDir: string): number {
-  try {
-    return statSync(join(gitDir, 'index')).mtimeMs
-  } catch {
-    return 0
   }
 }

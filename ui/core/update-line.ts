@@ -1,4 +1,5 @@
 import type { UpdateState } from '../../common/records/updates.ts'
+import { clock } from '../kit/text.ts'
 
 /** How the app's updater stands, in one line; empty without a state. */
 export function updateStatusLine(state: UpdateState | null | undefined): string {
@@ -22,8 +23,4 @@ export function updateStatusLine(state: UpdateState | null | undefined): string 
     default:
       return lastCheck ? `Up to date. Checked ${clock(lastCheck)}.` : 'Checks every 30 minutes.'
   }
-}
-
-function clock(time: string): string {
-  return new Date(time).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
 }

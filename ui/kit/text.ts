@@ -24,6 +24,11 @@ export function minutesAgo(time: number | null | undefined, now = Date.now()): s
   return minutes < 60 ? `${minutes} min ago` : `${Math.round(minutes / 60)} h ago`
 }
 
+/** The time of day, as the person's machine writes it. */
+export function clock(time: string): string {
+  return new Date(time).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
+}
+
 /** By the calendar: "today", "yesterday", "3 days ago" or "on Mar 4"; empty without a time. */
 export function daysAgo(time: number | null | undefined, now = Date.now()): string {
   if (!time) return ''

@@ -1,8 +1,8 @@
 import { posix } from 'node:path'
 import { type ParseError, parse } from 'jsonc-parser'
+import { asObject, type JsonObject } from '../../base/as-object.ts'
 import type { FileList } from '../contract.ts'
 
-type Json = { readonly [key: string]: unknown }
 type ReadFile = (path: string) => string
 
 const EXTENSIONS = ['', '.ts', '.tsx', '.js', '.jsx', '.mjs', '.cjs', '/index.ts', '/index.js']
@@ -30,11 +30,11 @@ export function createResolver(
   files: FileList,
   read: ReadFile,
 ): (path: string, specifier: string) => string | undefined {
-  const manifests = new Map<string, Json>()
+  const manifests = new Map<string, JsonObject>()
   const configurations = new Map<string, Configuration>()
   let packages: ReadonlyMap<string, string> | undefined
 
-  const manifest = (path: string): Json => {
+  const manifest = (path: string): JsonObject => {
     const known = manifests.get(path) ?? parseManifest(read(path))
     manifests.set(path, known)
     return known
@@ -108,7 +108,7 @@ function aliasTarget(specifier: string, nearest: Configuration): string | undefi
 }
 
 /** The longest keys come first. */
-function aliasesIn(folder: string, table: Json): Alias[] {
+function aliasesIn(folder: string, table: JsonObject): Alias[] {
   const keys = Object.keys(table).sort((a, b) => b.length - a.length)
   return keys.flatMap((key) => {
     const value = table[key]
@@ -119,7 +119,7 @@ function aliasesIn(folder: string, table: Json): Alias[] {
   })
 }
 
-function tsconfigPaths(text: string): Json {
+function tsconfigPaths(text: string): JsonObject {
   const errors: ParseError[] = []
   const config = attempt(() => parse(text, errors, { allowTrailingComma: true }))
   const { baseUrl = '.', paths } = asObject(errors.length ? undefined : asObject(config).compilerOptions)
@@ -132,7 +132,7 @@ function tsconfigPaths(text: string): Json {
 }
 
 /** Folders by the names of the packages in them. The root's own manifest names no part of the repository. */
-function packageFolders(files: FileList, manifest: (path: string) => Json): Map<string, string> {
+function packageFolders(files: FileList, manifest: (path: string) => JsonObject): Map<string, string> {
   const folders = new Map<string, string>()
   for (const path of files) {
     if (!path.endsWith('/package.json') || path.includes('node_modules/')) continue
@@ -143,7 +143,7 @@ function packageFolders(files: FileList, manifest: (path: string) => Json): Map<
 }
 
 /** Where a package may keep what a specifier asks for, in the order to look. */
-function packageTargets(manifest: Json, subpath: string): string[] {
+function packageTargets(manifest: JsonObject, subpath: string): string[] {
   const exported = attempt(() => exportTarget(manifest.exports, subpath ? `./${subpath}` : '.'))
   const { source, types, typings, module, main } = manifest
   const usual = subpath ? [subpath, `src/${subpath}`] : [source, types, typings, module, main, 'src/index', 'index']
@@ -173,7 +173,7 @@ function chosen(value: unknown): string | undefined {
   if (typeof value === 'string') return value
   if (Array.isArray(value)) return firstOf(value, chosen)
   if (typeof value !== 'object' || value === null) return undefined
-  return firstOf(CONDITIONS, (condition) => chosen((value as Json)[condition]))
+  return firstOf(CONDITIONS, (condition) => chosen((value as JsonObject)[condition]))
 }
 
 /** The source of a built file, without its extension. */
@@ -183,12 +183,8 @@ const sourceOf = (target: string): string =>
 /** A function, since a replacement text would read "$&" in a file's name. */
 const fill = (target: string, rest: string): string => target.replace('*', () => rest)
 
-function parseManifest(text: string): Json {
+function parseManifest(text: string): JsonObject {
   return asObject(attempt(() => JSON.parse(text)))
-}
-
-function asObject(value: unknown): Json {
-  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Json) : {}
 }
 
 function firstOf<T>(list: readonly T[], find: (each: T) => string | undefined): string | undefined {

@@ -2,6 +2,7 @@ import type { Comment, CommentTurn } from '../../../common/records/comments.ts'
 import type { ThreadState } from '../../core/review-port.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { agentLogo, icons } from '../../kit/icons.ts'
+import { clock } from '../../kit/text.ts'
 
 /** The mark of a comment that goes to the agent before others. */
 export function firstMarkHtml(): Html {
@@ -83,8 +84,4 @@ export function placeText({ file, line, endLine }: Comment['target'], end = fals
   if (!file) return 'This change'
   const lines = end && endLine ? `${line}–${endLine}` : line
   return `${file.slice(file.lastIndexOf('/') + 1)}${line ? `:${lines}` : ''}`
-}
-
-function clock(time: string): string {
-  return new Date(time).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
 }

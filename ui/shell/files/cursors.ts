@@ -4,9 +4,10 @@ import { redraw } from '../../core/redraw.ts'
 import { listFlags, pageState, treeFlags } from '../../core/state.ts'
 import { byId } from '../../kit/elements.ts'
 import { showListCursor } from '../changes/list.ts'
+import { selectedFile } from '../selected-file.ts'
 import { filesShown } from './side-prefs.ts'
 import { setSide } from './split.ts'
-import { drawnRows, selectedFile, setTreeCursor, toggleTreeFolder } from './tree.ts'
+import { drawnRows, setTreeCursor, toggleTreeFolder } from './tree.ts'
 import { treeMove } from './tree-rows.ts'
 
 /** A key that moves a cursor, by its name: "j", "k", "Enter", "ArrowDown"… */

@@ -9,6 +9,7 @@ import { byId } from '../../kit/elements.ts'
 import { fitNames } from '../../kit/fit-names.ts'
 import { html } from '../../kit/html.ts'
 import { GENERATED } from '../../kit/vocabulary.ts'
+import { selectedFile } from '../selected-file.ts'
 import { type FileFacts, fileFacts } from './file-facts.ts'
 import { setCounter } from './headings.ts'
 import { fileRowHtml, folderRowHtml, type RowContext } from './row-view.ts'
@@ -87,12 +88,6 @@ function treeFiles({ files, nodes }: Analysis): { changed: string[]; pass: strin
 
 function viewedCount({ files }: Analysis): number {
   return files.filter((file) => viewedState(file.path) === 'viewed').length
-}
-
-/** The file of the selected node; an entry point's is the one that it is declared in. */
-export function selectedFile(): string | undefined {
-  const node = pageState.sel ? ports.review.nodeById(pageState.sel) : undefined
-  return node && node.type !== 'sink' ? node.file : undefined
 }
 
 /** The files that belong to what is selected, when that is no file itself. */

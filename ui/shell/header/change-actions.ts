@@ -4,6 +4,7 @@ import { ports } from '../../core/ports.ts'
 import { postJson } from '../../core/requests.ts'
 import { analysisCache, pageState } from '../../core/state.ts'
 import { copyText, toast } from '../../kit/toast.ts'
+import { selectedFile } from '../selected-file.ts'
 
 /** Loads the open change again from the start. */
 export function refreshChange(): void {
@@ -31,10 +32,4 @@ async function openWith(path: string, place: object): Promise<void> {
 export function copyFilePath(): void {
   const file = selectedFile()
   if (file) void copyText(file, 'Path copied')
-}
-
-/** The file of the selected box. */
-export function selectedFile(): string | undefined {
-  const node = pageState.sel === null ? undefined : ports.review.nodeById(pageState.sel)
-  return node?.type === 'sink' ? undefined : node?.file
 }

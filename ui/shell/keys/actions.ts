@@ -18,7 +18,7 @@ export function focusPane(): void {
   const pane = byId('pane')
   if (!diff) {
     pane.tabIndex = -1
-    // Only for now: a click into the pane takes the focus nowhere.
+    // Until the focus moves on: a click into the pane must not bring it here.
     pane.addEventListener('blur', () => pane.removeAttribute('tabindex'), { once: true })
   }
   ;(diff ?? pane).focus({ preventScroll: true })
