@@ -1,6 +1,5 @@
 import { basename, dirname, extname, join } from 'node:path/posix'
 import type { Impact, ImpactedFile, ImpactUse } from '../../common/records/findings.ts'
-import { commitOf } from '../git/refs.ts'
 import { textsAt } from '../git/texts-at.ts'
 import { quoted } from '../packs/contract.ts'
 import { GENERATORS, languageOf } from '../packs/registry.ts'
@@ -74,7 +73,7 @@ function changedModules(run: Run, isGenerated: (path: string) => boolean): Chang
       layer !== 'schema' && layer !== 'migration' && status !== 'added' && !isGenerated(path),
   )
   const oldPathOf = ({ status, oldPath, path }: ChangedFile) => (status === 'renamed' && oldPath) || path
-  const texts = textsAt(run.repo, commitOf(run.repo, run.base), files.map(oldPathOf))
+  const texts = textsAt(run.repo, run.commit, files.map(oldPathOf))
   const shared = sharedNames(run)
   return files.map((file) => {
     const oldPath = oldPathOf(file)

@@ -54,8 +54,8 @@ export function checkPatterns(run: Run): PatternFinding[] {
   return findings
 }
 
-function checkConcerns({ repo, base, config: { concerns }, reviewed, rules, report }: Run): UntitledFinding[] {
-  const countsOf = variantCounts(repo, base, concerns)
+function checkConcerns({ repo, commit, config: { concerns }, reviewed, rules, report }: Run): UntitledFinding[] {
+  const countsOf = variantCounts(repo, commit, concerns)
   return concerns.flatMap((concern, at) => {
     const places = concern.variants.map((variant) => placesOf(expression(variant.ere), concern, reviewed))
     const isUsed = places.some((locations) => locations.length > 0)

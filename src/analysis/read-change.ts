@@ -3,7 +3,7 @@ import type { Atlas } from '../../common/records/atlas.ts'
 import { readDiff } from '../git/diff.ts'
 import { listBaseFiles, listWorkingFiles, readWorking } from '../git/files.ts'
 import { knownFiles } from '../git/known-files.ts'
-import { resolveBase } from '../git/refs.ts'
+import { commitOf, resolveBase } from '../git/refs.ts'
 import { LANGUAGES } from '../packs/registry.ts'
 import { IGNORE } from '../packs/shared/project.ts'
 import { analyzeConfig } from './config.ts'
@@ -24,8 +24,9 @@ interface ChangeOptions {
 /** Reads a worktree's change, and places each of its files. */
 export function readChange(repo: string, { base: wanted, atlas, onProgress }: ChangeOptions): Run {
   const base = resolveBase(repo, wanted)
+  const commit = commitOf(repo, base)
   // A binary file has nothing to read in it.
-  const changed = readDiff(repo, base).filter(({ path, binary }) => !binary && !IGNORE.test(path))
+  const changed = readDiff(repo, commit).filter(({ path, binary }) => !binary && !IGNORE.test(path))
   const workingFiles = listWorkingFiles(repo)
   const config = analyzeConfig(repo, { paths: workingFiles, read: (path) => readSource(repo, path) })
   for (const reader of LANGUAGES) reader.prepare?.(repo)
@@ -44,6 +45,7 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
   return {
     repo,
     base,
+    commit,
     config,
     atlas,
     rules: atlas?.rules ?? [],
@@ -51,7 +53,7 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
     reviewed,
     reviewedAt: new Map(reviewed.map((file) => [file.path, file])),
     workingFiles: new Set(workingFiles.filter((path) => !deleted.has(path))),
-    baseFiles: listBaseFiles(repo, base),
+    baseFiles: listBaseFiles(repo, commit),
     nodes: new Map(),
     edges: new Edges(),
     known: knownFiles(repo, READER_GLOBS, { readText: textOf, changed: new Set(files.map(({ path }) => path)) }),

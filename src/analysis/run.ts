@@ -38,6 +38,8 @@ export interface Run {
   /** The worktree's top folder. */
   readonly repo: string
   readonly base: string
+  /** The commit that `base` named when the run began; `base` itself when it names none. */
+  readonly commit: string
   readonly config: AnalysisConfig
   readonly atlas: Atlas | null
   /** What the repository's owners wrote down for their agents. */

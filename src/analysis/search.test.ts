@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { scratchHome, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
+import { commitOf } from '../git/refs.ts'
 import type { ChangedFile } from './run.ts'
 import { filesWith, linesWith, mayHold } from './search.ts'
 
@@ -26,8 +27,9 @@ test('finds files and lines of the worktree', () => {
 test('a remembered search still finds what a change has put back since', () => {
   const repo = scratchRepo({ 'a.ts': 'store\n', 'b.ts': 'store\n', 'c.ts': '' })
   const search = { patterns: ['store'], as: 'words', globs: [] } as const
+  const commit = commitOf(repo, 'HEAD')
   const found = (...changed: string[]) =>
-    mayHold({ repo, base: 'HEAD', files: changed.map((path) => ({ path })) as ChangedFile[] }, search).sort()
+    mayHold({ repo, commit, files: changed.map((path) => ({ path })) as ChangedFile[] }, search).sort()
   writeFiles(repo, { 'b.ts': '' })
   expect(found('b.ts')).toEqual(['a.ts', 'b.ts'])
   writeFiles(repo, { 'b.ts': 'store\n', 'c.ts': 'store\n' })

@@ -1,6 +1,6 @@
 import type { LanguageId } from '../../common/records/profile.ts'
 import { parseListing } from '../git/listing.ts'
-import { commitOf, isCommitId } from '../git/refs.ts'
+import { isCommitId } from '../git/refs.ts'
 import { git, MAX_OUTPUT } from '../git/run-git.ts'
 import { quoted } from '../packs/contract.ts'
 import { LANGUAGES, type Tagged } from '../packs/registry.ts'
@@ -51,12 +51,11 @@ const answers = new Map<string, readonly string[]>()
  * alone stays as it is at the base, so git searches only once for as long as that is the same.
  */
 export function mayHold(
-  { repo, base, files }: Pick<Run, 'repo' | 'base' | 'files'>,
+  { repo, commit, files }: Pick<Run, 'repo' | 'commit' | 'files'>,
   search: Search,
   most = Number.POSITIVE_INFINITY,
 ): string[] {
   const changed = files.map(({ path }) => path)
-  const commit = commitOf(repo, base)
   const key = isCommitId(commit) ? JSON.stringify([commit, search, most]) : ''
   const found = answers.get(key) ?? [...filesWith(repo, search).slice(0, most), ...changed]
   answers.delete(key)
@@ -67,7 +66,7 @@ export function mayHold(
 
 /** The same for what the packs look for: one search a language, with the first `most` files for each rule. */
 export function mayFit(
-  run: Pick<Run, 'repo' | 'base' | 'files'>,
+  run: Pick<Run, 'repo' | 'commit' | 'files'>,
   rules: readonly Tagged<{ ere: string }>[],
   most: number,
 ): string[] {
