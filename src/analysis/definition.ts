@@ -31,6 +31,8 @@ function keptFor<T>(ms: number, make: (repo: string) => T): (repo: string) => T 
   return (repo) => {
     const known = kept.get(repo)
     if (known && Date.now() - known.at < ms) return known.value
+    // A list of files is large, and worktrees come and go.
+    for (const [other, { at }] of kept) if (Date.now() - at >= ms) kept.delete(other)
     const value = make(repo)
     kept.set(repo, { at: Date.now(), value })
     return value
