@@ -36,8 +36,8 @@ export function checkStructure(files: readonly ChangedFile[], baseFiles: readonl
       const parent = dirname(inner)
       folders.set(parent, (folders.get(parent) ?? new Set()).add(basename(inner)))
     }
-  const habits = new Map(added.map(({ path }) => [dirname(path), undefined as Habit | undefined]))
-  for (const folder of habits.keys()) habits.set(folder, habitOf(names.get(folder)))
+  const addedTo = new Set(added.map(({ path }) => dirname(path)))
+  const habits = new Map(Array.from(addedTo, (folder) => [folder, habitOf(names.get(folder))]))
   return [
     ...added.flatMap(barrel),
     ...added.flatMap(({ path }) =>

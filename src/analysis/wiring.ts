@@ -1,15 +1,14 @@
 import { appliesTo, languageOf, MOUNTS } from '../packs/registry.ts'
 import { WIRING_COMMENT_LINE } from './comment-lines.ts'
 import { entryDefsOf } from './entries.ts'
+import { LONGEST_LINE } from './run.ts'
 
 const PASSED_ON = /^\s*(?:export\s*(?:\*|\{)|__all__\s*=|from\s+\S+\s+import\b|import\s)/
 const CLOSING = /^\s*[)}\]]+[;,)]*\s*$/
-// Nobody ties code together in lines as long as those of a bundle.
-const LONGEST = 2000
 
 /** Whether a changed line only ties code together: an import, an export, a mount, a route that names its handler. */
 export function isWiring(path: string, line: string): boolean {
-  if (line.length > LONGEST) return false
+  if (line.length > LONGEST_LINE) return false
   if (WIRING_COMMENT_LINE.test(line) || PASSED_ON.test(line) || CLOSING.test(line)) return true
   const language = languageOf(path)
   return (
