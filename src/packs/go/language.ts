@@ -38,7 +38,8 @@ const importPaths = (text: string) => importsOf(text).map(({ path }) => path)
 
 function queryFiles(repo: string): string[] {
   try {
-    return listWorkingFiles(repo, ['*.sql']).filter((path) => !NO_QUERIES.test(path))
+    const files = listWorkingFiles(repo, ['*.sql']).filter((path) => !NO_QUERIES.test(path))
+    return files.slice(0, MOST_QUERY_FILES)
   } catch {
     return []
   }
@@ -70,7 +71,7 @@ export const goReader: LanguageReader = {
   definitionOf: (path, text, handler, files) => calls.definitionOf(indexOf(files), path, text, handler),
   prepare(repo) {
     root = repo
-    readQueries(queryFiles(repo).slice(0, MOST_QUERY_FILES), readFile)
+    readQueries(() => queryFiles(repo).map((path) => readWorking(repo, path)))
   },
   manifests: { files: /(?:^|\/)go\.mod$/, dependencies },
   example: goApp,

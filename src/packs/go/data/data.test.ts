@@ -83,8 +83,8 @@ type Request struct {
 })
 
 describe('sqlc', () => {
-  const read = (text: string) => readQueries(['query.sql'], () => text)
-  afterEach(() => readQueries([], () => ''))
+  const read = (text: string) => readQueries(() => [text])
+  afterEach(() => readQueries(() => []))
 
   test('knows what a generated method does to which table', () => {
     read(`-- name: GetOrder :one

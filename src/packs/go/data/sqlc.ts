@@ -4,13 +4,21 @@ import { sqlc as example } from '../examples/sqlc.ts'
 type Query = { verb: string; table: string; kind: 'write' | 'read' }
 
 // What the repository that was read last calls its queries. The rules stay the same objects and follow it.
-let queries: ReadonlyMap<string, Query> = new Map()
-let version = 0
+let textsOf: () => readonly string[] = () => []
+let known: ReadonlyMap<string, Query> | undefined
 
-/** Takes the queries of a repository's `.sql` files in place of those known so far. */
-export function readQueries(files: readonly string[], readFile: (path: string) => string): void {
-  queries = new Map(files.flatMap((file) => queriesIn(readFile(file))))
-  version++
+/**
+ * Takes the queries of a repository in place of those known so far. It asks for the texts of the `.sql` files when the
+ * first line of Go comes by: most repositories have none.
+ */
+export function readQueries(texts: () => readonly string[]): void {
+  textsOf = texts
+  known = undefined
+}
+
+function queries(): ReadonlyMap<string, Query> {
+  known ??= new Map(textsOf().flatMap(queriesIn))
+  return known
 }
 
 const BLOCK = /^(?=--[ \t]*name:)/m
@@ -36,19 +44,20 @@ function queriesIn(text: string): [string, Query][] {
 /** Finds calls of the generated methods: `q.CreateOrder(ctx, order)`. */
 class Queries {
   private readonly kind: Query['kind']
-  private compiled: { version: number; pattern?: RegExp } = { version: -1 }
+  private compiled: { of?: ReadonlyMap<string, Query>; pattern?: RegExp } = {}
 
   constructor(kind: Query['kind']) {
     this.kind = kind
   }
 
   exec(text: string): RegExpExecArray | null {
-    if (this.compiled.version !== version) this.compiled = { version, pattern: this.pattern() }
+    const of = queries()
+    if (this.compiled.of !== of) this.compiled = { of, pattern: this.pattern(of) }
     return this.compiled.pattern?.exec(text) ?? null
   }
 
-  private pattern(): RegExp | undefined {
-    const names = [...queries].filter(([, { kind }]) => kind === this.kind).map(([name]) => name)
+  private pattern(of: ReadonlyMap<string, Query>): RegExp | undefined {
+    const names = [...of].filter(([, { kind }]) => kind === this.kind).map(([name]) => name)
     return names.length ? new RegExp(String.raw`\.(${names.join('|')})\(\s*\w`) : undefined
   }
 }
@@ -56,8 +65,8 @@ class Queries {
 const called = (kind: Query['kind']): OpRule => ({
   kind,
   re: new Queries(kind),
-  target: ([, name = '']) => `table:${queries.get(name)?.table}`,
-  verb: ([, name = '']) => queries.get(name)?.verb ?? '',
+  target: ([, name = '']) => `table:${queries().get(name)?.table}`,
+  verb: ([, name = '']) => queries().get(name)?.verb ?? '',
   sql: true,
 })
 
