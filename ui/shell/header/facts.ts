@@ -2,15 +2,15 @@ import type { Analysis } from '../../../common/records/analysis.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { changeOpen } from '../../core/changes.ts'
 import { ports } from '../../core/ports.ts'
-import { exportedPage, historyState, pageState } from '../../core/state.ts'
+import { exportedPage, pageState } from '../../core/state.ts'
 import { viewedState } from '../../core/viewed.ts'
-import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { DOT_SEP, lineChangesHtml } from '../../kit/sections.ts'
 import { grouped, plural } from '../../kit/text.ts'
 import { riskKindLabels } from '../../kit/vocabulary.ts'
 import { latestAgent, listStatus, workingAgent } from '../changes/status.ts'
+import { openFile } from '../moves/file-steps.ts'
 
 export function startFacts(): void {
   on('click', '#stats [data-section]', ({ dataset }) => showSection(dataset.section as Section))
@@ -104,9 +104,7 @@ function showChangedSince(): void {
   const path = ports.review.reviewFileOrder().find((file) => changed.includes(file)) ?? changed[0]
   if (!path) return
   ports.review.setSinceMode(path)
-  historyState.replaceNextVisit = true
-  ports.review.openFileAt(path, undefined, { compose: false })
-  byId('pane').scrollTop = 0
+  openFile(path)
 }
 
 function behindFact({ behind }: WorkItem, base: string | undefined): Html | undefined {
