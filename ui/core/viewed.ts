@@ -36,6 +36,11 @@ export function viewedState(path: string): 'viewed' | 'changed' | '' {
   return mark === fileHash(path) ? 'viewed' : 'changed'
 }
 
+/** A file that changed since it was viewed is marked again. */
+export function toggleViewed(path: string): void {
+  void setViewed(path, viewedState(path) !== 'viewed')
+}
+
 /** Marks files of the open change viewed, or takes their marks away. */
 export async function setViewed(paths: string | readonly string[], on: boolean): Promise<void> {
   const saved = markViewed(paths, on)

@@ -3,6 +3,7 @@ import { ports } from '../../core/ports.ts'
 import { archivedChanges, pageState } from '../../core/state.ts'
 import { toast } from '../../kit/toast.ts'
 import { listOrder } from '../changes/list-order.ts'
+import { workingAgent } from '../changes/status.ts'
 import { needsYou } from '../waiting.ts'
 
 /** Opens the next (1) or previous (-1) change of the list, or of those that need the person or have an agent at work. */
@@ -15,9 +16,7 @@ export function cycleChanges(step: 1 | -1, needingYou: boolean): void {
 
 function pressingChanges(): string[] {
   const visible = visibleChanges()
-  const working = visible.filter(
-    (change) => !needsYou(change) && change.agents.some(({ state }) => state === 'working'),
-  )
+  const working = visible.filter((change) => !needsYou(change) && workingAgent(change))
   return [...visible.filter(needsYou), ...working].map((change) => change.id)
 }
 

@@ -1,7 +1,7 @@
 import { fill, ports } from '../../core/ports.ts'
 import { redraw, setView } from '../../core/redraw.ts'
 import { treeFlags } from '../../core/state.ts'
-import { setViewed, viewedState } from '../../core/viewed.ts'
+import { toggleViewed } from '../../core/viewed.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
@@ -49,8 +49,7 @@ function startRows(): void {
     if (target === tree && tree.matches(':focus-visible')) showTreeCursor()
   })
   on('click', '#ftree .vt', (button) => {
-    const path = button.closest<HTMLElement>('[data-tfile]')!.dataset.tfile!
-    void setViewed(path, viewedState(path) !== 'viewed')
+    toggleViewed(button.closest<HTMLElement>('[data-tfile]')!.dataset.tfile!)
   })
   on('click', '#viewedCount', () => ports.shell.stepFile(1, true))
   on('enter', '#ftree [data-tfile]', (row) => {

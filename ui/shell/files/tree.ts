@@ -1,6 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import { changeIndex } from '../../core/change-index.ts'
-import { changeOpen, currentChange } from '../../core/changes.ts'
+import { pendingFiles } from '../../core/change-words.ts'
+import { changeOpen } from '../../core/changes.ts'
 import { ports } from '../../core/ports.ts'
 import { pageState, treeFlags } from '../../core/state.ts'
 import { viewedState } from '../../core/viewed.ts'
@@ -56,7 +57,7 @@ export function renderFileTree(): void {
   const context: RowContext = {
     changed: changeIndex(analysis).files,
     facts,
-    edited: new Set(currentChange()?.pending?.files),
+    edited: pendingFiles(),
     selected,
     lit: new Set(lit),
     litFolders: foldersAbove(lit ?? []),

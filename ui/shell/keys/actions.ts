@@ -1,7 +1,6 @@
 import { ports } from '../../core/ports.ts'
 import { keepScroll, redraw } from '../../core/redraw.ts'
 import { archivedChanges, listFlags, pageState } from '../../core/state.ts'
-import { setViewed, viewedState } from '../../core/viewed.ts'
 import { byId } from '../../kit/elements.ts'
 import { moveFocus } from '../../kit/move-focus.ts'
 import { archiveChanges, restoreChanges } from '../bookkeeping.ts'
@@ -47,10 +46,6 @@ export function archiveAtCursor(): void {
   if (!pageState.sessions.some((change) => change.id === listCursor)) return
   if (archivedChanges.has(listCursor!)) restoreChanges([listCursor!])
   else archiveChanges([listCursor!])
-}
-
-export function toggleViewed(path: string): void {
-  void setViewed(path, viewedState(path) !== 'viewed')
 }
 
 export function toggleResolved(card: HTMLElement): void {

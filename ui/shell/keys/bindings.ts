@@ -1,6 +1,7 @@
 import { canWalk, changeOpen, currentChange } from '../../core/changes.ts'
 import { offers, ports } from '../../core/ports.ts'
 import { desktop, exportedPage, pageState } from '../../core/state.ts'
+import { toggleViewed } from '../../core/viewed.ts'
 import { openReviewForm } from '../changes/review-form.ts'
 import { openCodebaseFind, showWholeCard, stepCard } from '../codebase/start.ts'
 import {
@@ -34,7 +35,6 @@ import {
   switchPanelTab,
   toggleMore,
   toggleResolved,
-  toggleViewed,
   toggleWalkSwitch,
 } from './actions.ts'
 import { focused, focusedCard, focusedCheck, inDiff, isFocused, onButton, onLink, onPanelRow } from './focus.ts'
