@@ -20,7 +20,14 @@ export async function noteChanges(worktree: string, base: string): Promise<void>
   if (due.length === 0) return
   const now = await worktreeState(worktree, base)
   const measured = new Map<string, Measured>()
-  for (const comment of due) measured.set(turnOf(comment), await measure(worktree, base, comment.baseline, now))
+  // Comments that were handed over together share their baseline, and are mostly answered together.
+  const since = new Map<string, Measured>()
+  for (const comment of due) {
+    const before = JSON.stringify(comment.baseline)
+    const found = since.get(before) ?? (await measure(worktree, base, comment.baseline, now))
+    since.set(before, found)
+    measured.set(turnOf(comment), found)
+  }
   changeComments(worktree, (comments) =>
     // Somebody may have written on them meanwhile.
     comments.filter(isDue).flatMap((comment) => {
