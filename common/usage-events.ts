@@ -1,3 +1,4 @@
+import { AGENT_KINDS } from './agent-kinds.ts'
 import { FEEDBACK_KINDS } from './feedback-kinds.ts'
 
 /** What a property may hold: one of these words, a whole number, or a version number. */
@@ -9,7 +10,6 @@ interface EventRule {
   properties: Readonly<Record<string, Allowed>>
 }
 
-const AGENTS = ['claude', 'codex', 'cursor'] as const
 const WALKS = ['change', 'comment'] as const
 
 /** All that usage events can say. Nothing else leaves the machine, so no name of anybody's code can ride along. */
@@ -26,9 +26,9 @@ export const EVENTS = {
   'signed in': { properties: { method: ['code', 'link'] } },
   'signed out': { properties: {} },
   'project added': { properties: { worktrees: 'count' } },
-  'agent connected': { properties: { agent: AGENTS } },
-  'agent disconnected': { properties: { agent: AGENTS } },
-  'agent started': { properties: { agent: AGENTS } },
+  'agent connected': { properties: { agent: AGENT_KINDS } },
+  'agent disconnected': { properties: { agent: AGENT_KINDS } },
+  'agent started': { properties: { agent: AGENT_KINDS } },
   'review started': { properties: { kind: ['branch', 'pr'] } },
   'change analyzed': { properties: { files: 'count' } },
   'analysis failed': { properties: {} },

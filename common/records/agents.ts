@@ -1,4 +1,6 @@
-export type AgentKind = 'claude' | 'codex' | 'cursor'
+import type { AGENT_KINDS } from '../agent-kinds.ts'
+
+export type AgentKind = (typeof AGENT_KINDS)[number]
 
 /** One agent conversation known on a worktree. */
 export interface AgentSession {

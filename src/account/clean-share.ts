@@ -1,4 +1,5 @@
 import { setImmediate as turn } from 'node:timers/promises'
+import { isAgentKind } from '../../common/agent-kinds.ts'
 import type { AgentKind } from '../../common/records/agents.ts'
 import type { DiffFile, DiffLine } from '../../common/records/diff.ts'
 import { endOfKey, HIDDEN, hideSecrets, isSecretFile } from '../base/secrets.ts'
@@ -43,7 +44,6 @@ const MOST_LINES = 800
 const LONGEST_LINE = 2000
 const LONGEST_PATH = 500
 
-const AGENTS: readonly unknown[] = ['claude', 'codex', 'cursor'] satisfies AgentKind[]
 const STATUSES: readonly unknown[] = ['added', 'modified', 'deleted', 'renamed'] satisfies DiffFile['status'][]
 
 /**
@@ -82,7 +82,7 @@ export async function cleanShare(payload: unknown): Promise<{ walk: SharedWalk; 
     title,
     ...optional('intro', words(intro, 4000)),
     ...optional('outro', words(outro, 4000)),
-    ...(AGENTS.includes(agent) && { agent: agent as AgentKind }),
+    ...(isAgentKind(agent) && { agent }),
     at: timeOf(at),
     files: new Set(steps.map(({ file }) => file)).size,
     added: lines['+'],

@@ -1,6 +1,7 @@
 import { isAbsolute } from 'node:path'
+import { isAgentKind } from '../../common/agent-kinds.ts'
 import type { AgentEvent, AgentEventReply } from '../../common/records/agent-events.ts'
-import type { AgentKind, AgentSession } from '../../common/records/agents.ts'
+import type { AgentSession } from '../../common/records/agents.ts'
 import type { Comment, Delivery } from '../../common/records/comments.ts'
 import { realPath } from '../base/paths.ts'
 import type { AgentHomes } from '../browser/agent-homes.ts'
@@ -36,7 +37,6 @@ interface Given extends AgentWorktree {
 /** The worktrees of a conversation, the one it works in first. */
 type Tracked = NonNullable<ReturnType<Workspace['agentEvent']>>
 
-const KINDS: readonly unknown[] = ['claude', 'codex', 'cursor'] satisfies AgentKind[]
 const EVENTS: readonly unknown[] = ['start', 'prompt', 'edit', 'stop', 'end'] satisfies AgentEvent['event'][]
 /** Programs would take one that begins with "-" for an option. */
 const SESSION_ID = /^(?!-)[\w.:-]{1,128}$/
@@ -57,10 +57,10 @@ const NOTHING: Answer = { reply: {}, given: [] }
 /** The report that a request brings; undefined when it is none. */
 export function readEvent(body: Record<string, unknown>): AgentEvent | undefined {
   const { kind, sessionId, cwd, home, earlier, event, deadline, reason, transcript } = body
-  const isKnown = KINDS.includes(kind) && EVENTS.includes(event)
-  if (!isKnown || typeof sessionId !== 'string' || !SESSION_ID.test(sessionId) || !isFolder(cwd)) return undefined
+  if (!isAgentKind(kind) || !EVENTS.includes(event)) return undefined
+  if (typeof sessionId !== 'string' || !SESSION_ID.test(sessionId) || !isFolder(cwd)) return undefined
   return {
-    kind: kind as AgentKind,
+    kind,
     sessionId,
     cwd,
     ...(isFolder(home) && { home }),

@@ -1,10 +1,11 @@
+import { isAgentKind } from '../../common/agent-kinds.ts'
 import { runHook } from '../agents/hook.ts'
 import { Refusal } from '../base/refusal.ts'
 import type { Args } from './args.ts'
 
 /** What agents run at each step they take. */
 export async function hook({ rest: [kind] }: Args): Promise<void> {
-  if (kind !== 'claude' && kind !== 'codex' && kind !== 'cursor') {
+  if (!isAgentKind(kind)) {
     throw new Refusal('usage: quillmap hook <claude|codex|cursor>  (run by agent hooks; reads the event on stdin)')
   }
   await runHook(kind)

@@ -1,3 +1,4 @@
+import { isAgentKind } from '../../common/agent-kinds.ts'
 import { hookTargets, installHooks } from '../agents/connect-hooks.ts'
 import { Refusal } from '../base/refusal.ts'
 import type { Args } from './args.ts'
@@ -6,7 +7,7 @@ import type { Args } from './args.ts'
 export async function hooks(args: Args): Promise<void> {
   const kind = args.flag('install')
   if (kind === undefined) return console.log(explanation())
-  if (kind !== 'claude' && kind !== 'codex' && kind !== 'cursor') {
+  if (!isAgentKind(kind)) {
     throw new Refusal('usage: quillmap hooks --install <claude|codex|cursor>')
   }
   const { file, after } = installHooks(kind)

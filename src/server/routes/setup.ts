@@ -1,6 +1,7 @@
 import type { ServerResponse } from 'node:http'
 import { homedir } from 'node:os'
 import { basename } from 'node:path'
+import { AGENT_KINDS } from '../../../common/agent-kinds.ts'
 import type { AgentKind } from '../../../common/records/agents.ts'
 import type { EditorChoice, EngineConfig, LocalModel } from '../../../common/records/settings.ts'
 import type { SetupInfo } from '../../../common/records/setup.ts'
@@ -21,7 +22,6 @@ import { body, json, str } from '../http.ts'
 import { NEXT, type RouteGroup } from '../route.ts'
 import { queueStories } from '../stories.ts'
 
-const KINDS: readonly AgentKind[] = ['claude', 'codex', 'cursor']
 const EDITORS: readonly EditorChoice[] = ['cursor', 'code', 'zed', 'system']
 const RUNNERS: readonly LocalModel['runner'][] = ['ollama', 'lmstudio', 'custom']
 
@@ -30,7 +30,7 @@ type Body = Record<string, unknown>
 /** Setup and settings: what is connected, what the person prefers, and who writes the AI texts. */
 export const setupRoutes: RouteGroup = async (context, request, response, url) => {
   const query = (name: string) => url.searchParams.get(name) ?? ''
-  const kinds = (name: string) => oneOfEach(KINDS, query(name).split(','))
+  const kinds = (name: string) => oneOfEach(AGENT_KINDS, query(name).split(','))
   switch (url.pathname) {
     case '/api/setup':
       return json(response, setupInfo(context))
@@ -68,7 +68,7 @@ const oneOfEach = <T extends string>(known: readonly T[], values: readonly strin
   values.flatMap((value) => oneOf(known, value) ?? [])
 
 function forAgent(response: ServerResponse, value: unknown, result: (kind: AgentKind) => unknown): void {
-  const kind = oneOf(KINDS, value)
+  const kind = oneOf(AGENT_KINDS, value)
   if (kind) json(response, result(kind))
   else json(response, { error: 'Unknown agent.' }, 400)
 }
@@ -89,7 +89,7 @@ function setupInfo({ ws }: EngineContext): SetupInfo {
       name: basename(path),
       worktrees: work.filter(({ repoPath }) => repoPath === path).length,
     })),
-    agents: KINDS.map((kind) => ({ kind, present: present[kind], connected: connected[kind] })),
+    agents: AGENT_KINDS.map((kind) => ({ kind, present: present[kind], connected: connected[kind] })),
     hosted: hosted && { model: hosted.model, fileModel: hosted.fileModel },
     aiOn: !aiOff,
     local: local && { ...local, fileModel: local.fileModel ?? local.model },

@@ -1,0 +1,5 @@
+/** The agents that Quillo can connect, in the order in which the page offers them. */
+export const AGENT_KINDS = ['claude', 'codex', 'cursor'] as const
+
+export const isAgentKind = (value: unknown): value is (typeof AGENT_KINDS)[number] =>
+  AGENT_KINDS.some((kind) => kind === value)
