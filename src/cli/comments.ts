@@ -1,5 +1,5 @@
 import type { Image } from '../../common/records/comments.ts'
-import { Refusal } from '../base/refusal.ts'
+import { plainly, Refusal } from '../base/refusal.ts'
 import { toPrompt } from '../comments/agent-texts.ts'
 import { storeImages, videoPaths } from '../comments/attachments.ts'
 import { readComments } from '../comments/comment-file.ts'
@@ -19,7 +19,7 @@ export async function resolve(args: Args): Promise<void> {
   const worktree = repoArg(args, 1)
   const note = noteOf(args)
   const images = await attached(args, worktree)
-  const { text } = plainly(() => store.update(worktree, id, { status: 'resolved', by: 'agent', note, images }))
+  const { text } = await plainly(() => store.update(worktree, id, { status: 'resolved', by: 'agent', note, images }))
   console.log(`resolved [${id}] ${text}`)
 }
 
@@ -29,7 +29,7 @@ export async function reply(args: Args): Promise<void> {
   if (!id || !note) throw new Refusal('usage: quillmap reply <id> [repo] --note "..."')
   const worktree = repoArg(args, 1)
   const images = await attached(args, worktree)
-  const { text } = plainly(() => store.reply(worktree, id, { by: 'agent', text: note, images }))
+  const { text } = await plainly(() => store.reply(worktree, id, { by: 'agent', text: note, images }))
   console.log(`replied to [${id}] ${text}`)
 }
 
@@ -38,7 +38,7 @@ export async function share(args: Args): Promise<void> {
   const images = await attached(args, worktree)
   const [file, line] = args.flag('file')?.split(':') ?? []
   const target = file ? { file, ...(Number(line) > 0 && { line: Number(line) }) } : undefined
-  const { id } = plainly(() => store.share(worktree, { text: noteOf(args) ?? '', images, target }))
+  const { id } = await plainly(() => store.share(worktree, { text: noteOf(args) ?? '', images, target }))
   console.log(`shared [${id}]${images.length > 0 ? ` with ${images.length} attachment(s)` : ''}`)
 }
 
@@ -48,7 +48,7 @@ export async function ask(args: Args): Promise<void> {
     throw new Refusal('usage: quillmap ask [repo] --question "..." --option "A" --option "B" [--multi]')
   }
   const worktree = repoArg(args)
-  const { id } = plainly(() => store.ask(worktree, { questions: [...questions], via: 'cli' }))
+  const { id } = await plainly(() => store.ask(worktree, { questions: [...questions], via: 'cli' }))
   console.log(`asked [${id}]. Keep working; the reviewer's answer reaches you like a review comment.`)
 }
 
@@ -62,18 +62,5 @@ function noteOf({ flags, flag }: Args): string | undefined {
 async function attached(args: Args, worktree: string): Promise<Image[]> {
   const named = args.images.map((image) => image.split('::')[0])
   const videos = videoPaths(args.flag('note') ?? '').filter((path) => !named.includes(path))
-  try {
-    return await storeImages([...args.images, ...videos], worktree)
-  } catch (error) {
-    throw new Refusal((error as Error).message)
-  }
-}
-
-/** Does the work, and refuses what the store refuses: a trace would only take up the agent's attention. */
-function plainly<T>(work: () => T): T {
-  try {
-    return work()
-  } catch (error) {
-    throw new Refusal((error as Error).message)
-  }
+  return plainly(() => storeImages([...args.images, ...videos], worktree))
 }

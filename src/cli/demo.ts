@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative, resolve } from 'node:path'
 import { quote } from '../agents/launcher.ts'
-import { Refusal } from '../base/refusal.ts'
+import { plainly } from '../base/refusal.ts'
 import { git } from '../git/run-git.ts'
 import type { Args } from './args.ts'
 import { DEMO_BASE, DEMO_BRANCH } from './demo-files.ts'
@@ -16,14 +16,10 @@ const SETTINGS = {
   'core.autocrlf': 'false',
 }
 
-export function demo(args: Args): void {
-  try {
-    const folder = createDemo(args.rest[0] ?? 'quillmap-demo')
-    console.log(`Created a sample shop app with a feature branch (feature/gift-cards) in ${folder}\n`)
-    console.log(`  quillmap up ${quote(relative(process.cwd(), folder) || '.')} --open\n`)
-  } catch (error) {
-    throw new Refusal((error as Error).message)
-  }
+export async function demo({ rest: [dir = 'quillmap-demo'] }: Args): Promise<void> {
+  const folder = await plainly(() => createDemo(dir))
+  console.log(`Created a sample shop app with a feature branch (feature/gift-cards) in ${folder}\n`)
+  console.log(`  quillmap up ${quote(relative(process.cwd(), folder) || '.')} --open\n`)
 }
 
 /** Makes the sample repository in a new or empty folder and returns the folder's absolute path. */

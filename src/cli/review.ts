@@ -1,6 +1,6 @@
 import { findEngine, postToEngine } from '../base/engine-client.ts'
-import { Refusal } from '../base/refusal.ts'
-import { type ReviewCheckout, startReview } from '../work/review.ts'
+import { plainly, Refusal } from '../base/refusal.ts'
+import { startReview } from '../work/review.ts'
 import type { Args } from './args.ts'
 import { repoArg } from './repo-arg.ts'
 
@@ -12,7 +12,7 @@ export async function review(args: Args): Promise<void> {
   if (!reference) throw new Refusal('usage: quillmap review <branch|#PR|PR URL> [repo]')
   const repo = repoArg(args, 1)
   console.log(`Fetching ${reference}…`)
-  const { label, title, sha, path } = await checkOut(repo, reference)
+  const { label, title, sha, path } = await plainly(() => startReview(repo, reference))
   console.log(`Ready: ${label}${title ? ` — ${title}` : ''} (${sha.slice(0, 8)})\n  checked out in ${path}`)
 
   const engine = findEngine() ?? { port: args.port, token: '' }
@@ -23,12 +23,4 @@ export async function review(args: Args): Promise<void> {
   )
   if (shown) console.log(`Open http://localhost:${engine.port} — it has its own tab.`)
   else console.log('Start the app with `quillmap up --open` to review it.')
-}
-
-async function checkOut(repo: string, reference: string): Promise<ReviewCheckout> {
-  try {
-    return await startReview(repo, reference)
-  } catch (error) {
-    throw new Refusal((error as Error).message)
-  }
 }

@@ -8,7 +8,7 @@ import { findEngine, getFromEngine, type RunningEngine } from '../base/engine-cl
 import { home } from '../base/home.ts'
 import { isRunning } from '../base/processes.ts'
 import { runProgram } from '../base/programs.ts'
-import { Refusal } from '../base/refusal.ts'
+import { plainly } from '../base/refusal.ts'
 import { writeWhole } from '../base/whole-file.ts'
 import type { Args } from './args.ts'
 import { launchAgent, type ServiceDefinition, systemdUnit } from './service-files.ts'
@@ -81,13 +81,11 @@ const MANAGERS: Partial<Record<NodeJS.Platform, ServiceManager>> = { darwin: lau
 
 /** Keeps Quillo running in the background, no longer does, or says whether it does. */
 export async function service({ rest: [action], port }: Args): Promise<void> {
-  try {
+  await plainly(async () => {
     if (action === 'install') for (const line of await installService(port)) console.log(line)
     else if (action === 'uninstall') console.log(await uninstallService())
     else console.log(await serviceStatus())
-  } catch (error) {
-    throw new Refusal((error as Error).message)
-  }
+  })
 }
 
 /** Installs and starts the service in place of an engine that runs already, and gives the lines to print. */
