@@ -37,11 +37,21 @@ export const loadReviews = (): readonly ReviewCheckout[] => readJson<ReviewCheck
 export function readReview(worktree: string): ReviewInfo | undefined {
   const reviews = loadReviews()
   if (reviews.length === 0) return undefined
-  const path = realPath(worktree)
-  const found = reviews.find((review) => realPath(review.path) === path)
+  const found = byRealPath(reviews).get(realPath(worktree))
   if (!found) return undefined
   const { input, label, title, branch, pr, baseRef } = found
   return { input, label, title, branch, pr, baseRef }
+}
+
+/** Each check asks for every worktree, and what the file holds stays the same list while nobody writes it. */
+const placed = new WeakMap<readonly ReviewCheckout[], ReadonlyMap<string, ReviewCheckout>>()
+
+function byRealPath(reviews: readonly ReviewCheckout[]): ReadonlyMap<string, ReviewCheckout> {
+  const before = placed.get(reviews)
+  if (before) return before
+  const found = new Map(reviews.map((review) => [realPath(review.path), review]))
+  placed.set(reviews, found)
+  return found
 }
 
 /** The watched repository that a pull request's address on GitHub belongs to; nothing for any other reference. */
