@@ -7,6 +7,7 @@ import { home } from '../base/home.ts'
 import { reallyContains } from '../base/paths.ts'
 import { parseListing } from '../git/listing.ts'
 import { parseNumstat } from '../git/numstat.ts'
+import { isKeptByUs } from '../git/own-folder.ts'
 import { gitAsync, gitBytes, gitOutput } from '../git/run-git.ts'
 
 const MAX_FILES = 500
@@ -37,7 +38,7 @@ export async function worktreeState(worktree: string, base: string): Promise<Wor
   const paths = new Set([...parseListing(changed), ...untracked])
   const last = readings.get(worktree)
   const now = new Map<string, Reading>()
-  for (const path of [...paths].filter((path) => !path.startsWith('.quillmap/')).slice(0, MAX_FILES)) {
+  for (const path of [...paths].filter((path) => !isKeptByUs(path)).slice(0, MAX_FILES)) {
     now.set(path, await read(worktree, path, untracked.has(path), last?.get(path)))
   }
   readings.set(worktree, now)

@@ -2,11 +2,9 @@ import { lstatSync, readFileSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DiffFile, DiffHunk } from '../../common/records/diff.ts'
 import { parseListing } from './listing.ts'
+import { isKeptByUs } from './own-folder.ts'
 import { safeRevision } from './refs.ts'
 import { git } from './run-git.ts'
-
-// Comments and snapshots that the program keeps in the worktree are no part of anybody's change.
-const OWN_FOLDER = '.quillmap/'
 
 // As much as we take of git's own diffs. A log or dump of some hundred megabytes, line by line, keeps the engine busy for
 // minutes and fills the memory.
@@ -14,14 +12,12 @@ const MAX_UNTRACKED = 64 * 1024 * 1024
 
 /** A worktree's whole change since `base`, committed or not, untracked text files included; throws git's failure. */
 export function readDiff(repo: string, base: string): DiffFile[] {
-  const tracked = parseUnifiedDiff(diffAgainst(repo, safeRevision(base)))
-  const untracked = parseListing(git(repo, ['ls-files', '--others', '--exclude-standard', '-z']))
-  const files = [...tracked]
-  for (const path of untracked) {
-    const text = path.startsWith(OWN_FOLDER) ? null : untrackedText(join(repo, path))
+  const files = parseUnifiedDiff(diffAgainst(repo, safeRevision(base))).filter(({ path }) => !isKeptByUs(path))
+  for (const path of parseListing(git(repo, ['ls-files', '--others', '--exclude-standard', '-z']))) {
+    const text = isKeptByUs(path) ? null : untrackedText(join(repo, path))
     if (text !== null) files.push(untrackedFile(path, text))
   }
-  return files.filter((file) => !file.path.startsWith(OWN_FOLDER))
+  return files
 }
 
 /** Reads the text that `git diff` prints. */

@@ -8,6 +8,9 @@ const NAME = '.quillmap'
 
 const ignored = new Set<string>()
 
+/** Whether a file of a worktree, by its path in there, is one that we keep: no part of anybody's change. */
+export const isKeptByUs = (path: string): boolean => path.startsWith(`${NAME}/`)
+
 /**
  * The folder in a worktree that holds what we keep there, or the folder `name` in it. Makes it, and has git ignore it.
  * Throws when it is a link that leads out of the worktree: a branch can bring one along, and we would write behind it.

@@ -1,7 +1,9 @@
 import { createHash } from 'node:crypto'
 import type { ReviewInfo } from '../../common/records/reviews.ts'
 import type { PendingEdits, PrInfo } from '../../common/records/work.ts'
+import { isKeptByUs } from '../git/own-folder.ts'
 import type { StatusEntry } from '../git/status.ts'
+import { plainName } from './base-finder.ts'
 
 /** An uncommitted file with its modification time in milliseconds, 0 when that can't be read. */
 export interface Edit extends StatusEntry {
@@ -51,7 +53,7 @@ export function chooseBase({ picked, review, pr, onMain, main, exists }: BaseSou
 
 /** The branches shown for a choice; `parent` is the unmerged branch that the work was found to sit on. */
 export function shownBranches({ named, isParent }: BaseChoice, main: string, parent?: string) {
-  const name = named?.replace(/^origin\//, '')
+  const name = named && plainName(named)
   return {
     stackedOn: parent ?? (isParent && name !== main ? name : undefined),
     target: parent ?? name ?? main,
@@ -59,7 +61,7 @@ export function shownBranches({ named, isParent }: BaseChoice, main: string, par
 }
 
 /** Not our own files, which change with every comment. */
-export const isOwn = (path: string) => !path.startsWith('.quillmap/')
+export const isOwn = (path: string) => !isKeptByUs(path)
 
 /**
  * Differs after every commit and edit of the work itself. Keys are stored and compared with those of later runs, so the
