@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { createConnection, type Socket } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { messageOf } from '../base/message-of.ts'
 
 export interface AppMessage {
   /** Codex's own id of the conversation. */
@@ -56,7 +57,7 @@ export async function sendToCodexApp(message: AppMessage): Promise<HandOff> {
     await router.connected
     return await converse(router, message)
   } catch (error) {
-    return failed(`couldn't reach the Codex app (${error instanceof Error ? error.message : error})`)
+    return failed(`couldn't reach the Codex app (${messageOf(error)})`)
   } finally {
     router.close()
   }

@@ -1,4 +1,5 @@
 import type { ReviewEvent } from '../../common/records/reviews.ts'
+import { messageOf } from '../base/message-of.ts'
 import { sessionId } from '../base/session-id.ts'
 import { mainBranch } from '../git/main-branch.ts'
 import type { Waited } from '../work/analysis-queue.ts'
@@ -96,5 +97,3 @@ async function undo({ reviewRuns }: Needs, ref: string, run: ReviewRun): Promise
   )
   if (made && !isNeeded) await removeReview(made.path)
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

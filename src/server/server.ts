@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { AccountError } from '../account/account-error.ts'
+import { messageOf } from '../base/message-of.ts'
 import { openWithSystem } from '../base/opener.ts'
 import { createContext, type EngineContext } from './context.ts'
 import type { EngineOptions, Host } from './host.ts'
@@ -115,7 +116,7 @@ async function handle(context: EngineContext, request: IncomingMessage, response
     // Half an answer can't become an error any more; cutting it off tells the page that it isn't whole.
     if (response.headersSent) return void response.destroy()
     const status = error instanceof AccountError ? error.status : 500
-    json(response, { error: error instanceof Error ? error.message : String(error) }, status)
+    json(response, { error: messageOf(error) }, status)
   }
 }
 

@@ -5,6 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { Analysis } from '../../common/records/analysis.ts'
 import type { Atlas } from '../../common/records/atlas.ts'
 import { loadPerProcessor } from '../base/load.ts'
+import { messageOf } from '../base/message-of.ts'
 import { Analyzer } from './analyzer.ts'
 import { Atlases } from './atlases.ts'
 import { deferred, nextWait, pickNext } from './queue-rules.ts'
@@ -254,8 +255,7 @@ export class AnalysisQueue {
   }
 
   #fail(session: WorktreeSession, cause: unknown): void {
-    const text = cause instanceof Error ? cause.message : String(cause)
-    const error = text.split('\n')[0]!.slice(0, 240)
+    const error = messageOf(cause).split('\n')[0]!.slice(0, 240)
     this.#host.emit('log', `analysis of ${session.path} failed: ${error}`)
     session.progress = undefined
     session.failures++

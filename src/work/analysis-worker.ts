@@ -1,6 +1,7 @@
 import { parentPort } from 'node:worker_threads'
 import { analyze } from '../analysis/analyze.ts'
 import { scan } from '../analysis/atlas/scan.ts'
+import { messageOf } from '../base/message-of.ts'
 import { thinProgress } from './thin-progress.ts'
 import type { WorkerJob, WorkerReply } from './worker-job.ts'
 
@@ -16,6 +17,6 @@ parentPort?.on('message', ({ id, job }: WorkerJob) => {
       job.kind === 'scan' ? scan(job.repo) : analyze(job.path, { base: job.base, atlas: job.atlas, onProgress })
     reply({ id, result })
   } catch (error) {
-    reply({ id, error: error instanceof Error ? error.message : String(error) })
+    reply({ id, error: messageOf(error) })
   }
 })

@@ -24,7 +24,9 @@ test('fetches main, also a rewritten one, and moves the local one forward only w
   const rewritten = short(origin, 'HEAD')
 
   const update = { branch: 'main', from, to: rewritten }
-  expect(await updateMain([scratchRepo({ a: 'a' }), onMain, elsewhere, ahead])).toEqual([
+  const repos = [scratchRepo({ a: 'a' }), onMain, elsewhere, ahead]
+  expect(await Promise.all(repos.map(updateMain))).toEqual([
+    undefined,
     { ...update, repo: basename(onMain) },
     { ...update, repo: basename(elsewhere) },
     { ...update, repo: basename(ahead), from: own },
@@ -34,11 +36,11 @@ test('fetches main, also a rewritten one, and moves the local one forward only w
 
   runGit(elsewhere, 'branch', '--quiet', '--force', 'main', 'origin/main')
   runGit(origin, 'commit', '--quiet', '--allow-empty', '--message', 'Next')
-  await updateMain([elsewhere])
+  await updateMain(elsewhere)
   expect(short(elsewhere, 'main')).toBe(short(origin, 'HEAD'))
 
   rmSync(origin, { recursive: true })
-  expect(await updateMain([elsewhere])).toMatchObject([{ error: "couldn't fetch main from origin" }])
+  expect(await updateMain(elsewhere)).toMatchObject({ error: "couldn't fetch main from origin" })
 })
 
 test('a default branch whose name looks like an option stays a name', async () => {
@@ -51,6 +53,6 @@ test('a default branch whose name looks like an option stays a name', async () =
   const from = short(origin, 'HEAD')
   runGit(origin, 'commit', '--quiet', '--allow-empty', '--message', 'Next')
   runGit(origin, 'update-ref', `refs/heads/${name}`, 'HEAD')
-  expect(await updateMain([clone])).toEqual([{ repo: basename(clone), branch: name, from, to: short(origin, 'HEAD') }])
+  expect(await updateMain(clone)).toEqual({ repo: basename(clone), branch: name, from, to: short(origin, 'HEAD') })
   expect(calls()).toEqual([])
 })

@@ -5,14 +5,9 @@ import { mainBranch } from '../git/main-branch.ts'
 import { branchRef, originRef, shortCommit } from '../git/refs.ts'
 import { originUrl } from '../git/remote.ts'
 
-/** Brings the main branch of each repository that has an origin up to date; no worktree's branch is ever changed. */
-export async function updateMain(repos: readonly string[]): Promise<MainUpdate[]> {
-  const updates: MainUpdate[] = []
-  for (const repo of repos) if (await originUrl(repo)) updates.push(await updateOne(repo))
-  return updates
-}
-
-async function updateOne(repo: string): Promise<MainUpdate> {
+/** Brings a repository's main branch up to date with its origin, if it has one; no worktree's branch is ever changed. */
+export async function updateMain(repo: string): Promise<MainUpdate | undefined> {
+  if (!(await originUrl(repo))) return undefined
   const branch = await mainBranch(repo)
   const atOrigin = originRef(branch)
   const from = (await shortCommit(repo, branchRef(branch))) || (await shortCommit(repo, atOrigin))

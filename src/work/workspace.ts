@@ -3,6 +3,7 @@ import { resolve } from 'node:path'
 import type { AgentSession } from '../../common/records/agents.ts'
 import type { Atlas } from '../../common/records/atlas.ts'
 import type { BaseOption, MainUpdate, TrackedWork } from '../../common/records/work.ts'
+import { messageOf } from '../base/message-of.ts'
 import { sessionId } from '../base/session-id.ts'
 import { mainCheckout } from '../git/main-checkout.ts'
 import { prettyAgent } from './agent-labels.ts'
@@ -240,7 +241,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
   async updateMain(): Promise<MainUpdate[]> {
     const updates: MainUpdate[] = []
     for (const repo of [...this.repos]) {
-      const [update] = await updateMain([repo])
+      const update = await updateMain(repo)
       if (!update) continue
       updates.push(update)
       for (const session of this.#of(repo)) session.fingerprint = null
@@ -313,7 +314,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
       const took = Date.now() - began
       if (took > SLOW_MS) this.emit('log', `checking ${seen} worktrees took ${(took / 1000).toFixed(1)}s`)
     } catch (error) {
-      this.emit('log', `poll failed: ${error instanceof Error ? error.message : error}`)
+      this.emit('log', `poll failed: ${messageOf(error)}`)
     }
   }
 
