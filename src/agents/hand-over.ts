@@ -28,7 +28,7 @@ export async function takeWaiting(
   if (waitingFor(readComments(path), key, asksAlone).length === 0) return { claimed: [] }
   runs.set(id, null)
   // Without it the answers just don't tell which files they changed.
-  const baseline = await worktreeState(path, base || 'HEAD').catch(() => undefined)
+  const baseline = await worktreeState(path, base).catch(() => undefined)
   try {
     const claimed = claim(path, { key, name }, via, { baseline, asksAlone })
     if (claimed.length === 0) runs.delete(id)
