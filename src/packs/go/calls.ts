@@ -93,7 +93,7 @@ export function callsIn(index: GoIndex, path: string, text: string, piece: strin
   const packageNames = new Set(file.imports.map(({ alias }) => alias))
   const held = piece === text ? file.held : heldTypes(piece)
   const calls = new Map([...code.matchAll(METHOD_CALL)].map((call) => [call[0], call]))
-  const isForeign = (name: string) => {
+  const holdsForeign = (name: string) => {
     const type = typeOf(name, held, file.held)
     return reach.foreign.has(type ? (type.pkg ?? '') : name)
   }
@@ -102,7 +102,7 @@ export function callsIn(index: GoIndex, path: string, text: string, piece: strin
     const type = typeOf(receiver, held, file.held)
     // What foreign things hold is foreign too: `request.Header.Get()`.
     const owner = type ? receiver : chain.split('.')[0] || receiver
-    const methods = isForeign(owner) ? implementing(index, name, type) : methodsMeant(index, reach, name, type)
+    const methods = holdsForeign(owner) ? implementing(index, name, type) : methodsMeant(index, reach, name, type)
     for (const { file, type } of methods.slice(0, MOST_FOLLOWED)) add(file, `${type}.${name}`)
   }
   return [...reached.values()]
