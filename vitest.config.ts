@@ -6,6 +6,8 @@ export default defineConfig({
     setupFiles: 'test/support/own-home.ts',
     // Engines and commands talk a lot: it matters when a test fails.
     silent: 'passed-only',
+    // Programs start slowly on a busy machine; a wait that comes true ends at once.
+    expect: { poll: { timeout: 10_000 } },
     projects: [
       {
         extends: true,

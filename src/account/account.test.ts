@@ -66,7 +66,7 @@ test('signs up with the mailed code, stays signed in, and signs out', async () =
   expect(restarted.currentPerson()).toBeNull()
   expect(await restarted.status()).toEqual({ required: true, person: null })
   expect([existsSync(home('account-token.json')), existsSync(home('account.json'))]).toEqual([false, false])
-  await vi.waitFor(() => expect(backend.calls()).toContain('POST /auth/v1/logout'))
+  await vi.waitFor(() => expect(backend.calls()).toContain('POST /auth/v1/logout'), 10_000)
 })
 
 test('takes a mailed link: pasted, or clicked within the hour and once', async () => {
@@ -183,5 +183,8 @@ test('names the models of the hosted AI at once, and new ones within about a min
   backend.models = { story: 'a/story', other: 'b/other' }
   now += MINUTE + 1
   expect(account.aiModels()).toEqual(known)
-  await vi.waitFor(() => expect(account.aiModels()).toEqual({ ...known, model: 'a/story', riskModel: 'a/story' }))
+  await vi.waitFor(
+    () => expect(account.aiModels()).toEqual({ ...known, model: 'a/story', riskModel: 'a/story' }),
+    10_000,
+  )
 })

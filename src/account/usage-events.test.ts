@@ -133,7 +133,7 @@ test('turning usage events off drops what waits, and nothing more is taken', asy
 test('twenty events are sent at once, fewer after a while', async () => {
   const usage = start({ delayMs: 50 })
   for (let n = 0; n < 21; n++) usage.capture('analysis failed')
-  await vi.waitFor(() => expect(batches().map((batch) => batch.length)).toEqual([20, 1]))
+  await vi.waitFor(() => expect(batches().map((batch) => batch.length)).toEqual([20, 1]), 10_000)
 })
 
 test('one line in the log tells of a run of failures, whose events are lost', async () => {

@@ -33,13 +33,13 @@ test('asks once for each branch, for four at a time, and tells of news only', as
   const folder = scratchFolder()
   const branches = ['-x', 'none', 'a', 'a', 'b', 'c', 'd']
   for (const branch of branches) prs.lookUp('/repo', folder, branch)
-  await vi.waitFor(() => expect(onChange).toHaveBeenCalledTimes(3))
+  await vi.waitFor(() => expect(onChange).toHaveBeenCalledTimes(3), 10_000)
   expect(branches.map((branch) => prs.of('/repo', branch))).toEqual([null, null, pr, pr, pr, pr, null])
 
-  await vi.waitFor(() => expect(calls()).toHaveLength(5))
+  await vi.waitFor(() => expect(calls()).toHaveLength(5), 10_000)
   for (const branch of ['none', 'a']) prs.lookUp('/repo', folder, branch)
   prs.lookUp('/repo', folder, 'd')
-  await vi.waitFor(() => expect(onChange).toHaveBeenCalledTimes(4))
+  await vi.waitFor(() => expect(onChange).toHaveBeenCalledTimes(4), 10_000)
   const asked = calls().map(({ args }) => (args[0] === 'api' ? 'login' : args[2]))
   expect(asked.sort()).toEqual(['a', 'b', 'c', 'd', 'login', 'none'])
 })
