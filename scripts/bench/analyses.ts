@@ -1,23 +1,16 @@
-import { execFile } from 'node:child_process'
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
 import { READER_GLOBS } from '../../src/analysis/run.ts'
-import { PKG_ROOT } from '../../src/base/home.ts'
 import { git } from '../../src/git/run-git.ts'
 import { goRepo } from './go.ts'
 import { type BenchInput, worktreeWith } from './input.ts'
+import { runScript } from './own-process.ts'
 import type { Row } from './row.ts'
 
 let peak = 0
 
-/** In a process of its own: analyses remember what they have read. */
 async function step(...args: ['scan' | 'first' | 'next' | 'worktree', ...repos: string[]]): Promise<number> {
-  const script = join(PKG_ROOT, 'scripts/run.mjs')
-  const run = await promisify(execFile)(process.execPath, [script, 'scripts/analysis-steps.ts', ...args], {
-    cwd: PKG_ROOT,
-  })
-  const { took, memory } = JSON.parse(run.stdout) as { took: number; memory: number }
+  const { took, memory } = await runScript<{ took: number; memory: number }>('scripts/analysis-steps.ts', ...args)
   peak = Math.max(peak, memory)
   return took
 }

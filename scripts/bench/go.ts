@@ -1,26 +1,15 @@
-import { execFile } from 'node:child_process'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
-import { PKG_ROOT } from '../../src/base/home.ts'
 import { goReader } from '../../src/packs/go/language.ts'
 import { type BenchInput, commitAll } from './input.ts'
+import { runScript } from './own-process.ts'
 import type { Row } from './row.ts'
 
 const FILES = 10_000
 const FUNCTIONS = 30
 
-/** In a process of its own: the index remembers what it has read. */
-const goStep =
-  (step: 'read' | 'first' | 'again') =>
-  async (input: BenchInput): Promise<number> => {
-    const repo = goRepo(input)
-    const script = join(PKG_ROOT, 'scripts/run.mjs')
-    const run = await promisify(execFile)(process.execPath, [script, 'scripts/go-index.ts', step, repo], {
-      cwd: PKG_ROOT,
-    })
-    return Number(run.stdout)
-  }
+const goStep = (step: 'read' | 'first' | 'again') => (input: BenchInput) =>
+  runScript<number>('scripts/go-index.ts', step, goRepo(input))
 
 export const goIndex: Row = {
   name: 'first index of 10,000 Go files',

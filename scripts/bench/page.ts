@@ -6,9 +6,9 @@ import type { EngineEvents } from '../../common/records/engine-events.ts'
 import type { WorkItem } from '../../common/records/work.ts'
 import { PKG_ROOT } from '../../src/base/home.ts'
 import { type PlayedEngine, playEngineIn } from '../../test/support/played-engine.ts'
-import { sampleChange } from '../../test/support/sample-change.ts'
 import { workItem } from '../../test/support/work-item.ts'
 import { launchChromium } from '../chromium.ts'
+import { largeChange } from './large-change.ts'
 import type { Row } from './row.ts'
 
 /** 300 changes as an agent's next step leaves them: one has moved on. */
@@ -69,17 +69,7 @@ export const listInPage: Row = {
 }
 
 /** The answer for a change of 500 files and 50,000 lines. */
-function largeChange(): string {
-  const { files, ...rest } = sampleChange()
-  const file = files[3]!
-  const lines = Array.from({ length: 100 }, (_, at) => {
-    return { t: '+' as const, text: `  const value${at} = await load(${at})`, newNo: at + 1 }
-  })
-  const many = Array.from({ length: 500 }, (_, at) => {
-    return { ...file, path: `src/area-${at % 25}/module-${at}.ts`, hunks: [{ ...file.hunks[0]!, lines }] }
-  })
-  return JSON.stringify({ ...rest, version: 2, files: many, nodes: [], edges: [], ops: [] })
-}
+const changeAnswer = () => JSON.stringify({ ...largeChange(), version: 2, nodes: [], edges: [] })
 
 /** The page's script without map, pane and reading aids. */
 async function shellAlone(): Promise<string> {
@@ -112,7 +102,7 @@ export const changeInShell: Row = {
         const { fetch } = globalThis
         const answer = { ok: true, json: async () => JSON.parse(text) } as Response
         globalThis.fetch = async (path, init) => (String(path).startsWith('/api/analysis') ? answer : fetch(path, init))
-      }, largeChange())
+      }, changeAnswer())
       return await busyWith(page, 'analysis', { session: 'a', version: 2, reason: '500 files changed' })
     } finally {
       await browser.close()
@@ -125,7 +115,7 @@ export const changeInShell: Row = {
         const start = performance.now()
         JSON.parse(text)
         return performance.now() - start
-      }, largeChange()),
+      }, changeAnswer()),
     ),
 }
 

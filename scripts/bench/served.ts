@@ -1,13 +1,11 @@
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { SessionsReply, WorkItem } from '../../common/records/work.ts'
-import { PKG_ROOT } from '../../src/base/home.ts'
-import { readJson } from '../../src/base/json-file.ts'
 import type { BenchInput } from './input.ts'
 import { longChange } from './long-change.ts'
+import { startEngine } from './own-process.ts'
 import type { Row } from './row.ts'
 
 interface Served {
@@ -22,28 +20,19 @@ let known: Promise<Served> | undefined
 
 const served = (input: BenchInput) => (known ??= start(input))
 
-/** An engine in a process of its own that has read 41 changes, one of them with 200,000 lines. */
+/** An engine that has read 41 changes, one of them with 200,000 lines. */
 async function start(input: BenchInput): Promise<Served> {
   const long = longChange(input)
-  const state = join(input.folder, 'served')
-  const args = [join(PKG_ROOT, 'dist/bin/quillmap.js'), 'up', input.busy, long, '--port', '0']
-  const engine = spawn(process.execPath, args, { stdio: 'ignore', env: { ...process.env, QUILLMAP_HOME: state } })
-  engine.unref()
-  process.once('exit', () => engine.kill('SIGKILL'))
-
-  const ask = async (path: string, body?: object) => {
-    const { port, token = '' } = readJson<{ port?: number; token?: string }>(join(state, 'server.json'), {})
-    const headers = { 'x-quillmap-token': token }
-    const init = body ? { method: 'POST', headers, body: JSON.stringify(body) } : { headers }
-    return (await fetch(`http://127.0.0.1:${port}${path}`, init)).arrayBuffer()
-  }
+  const engine = startEngine(join(input.folder, 'served'), [input.busy, long])
+  const ask = async (path: string, body?: object) =>
+    (await engine.ask(path, body && JSON.stringify(body))).arrayBuffer()
   const list = async () => {
     const reply = await ask('/api/sessions').then(Buffer.from, () => '{}')
     return (JSON.parse(`${reply}`) as Partial<SessionsReply>).sessions ?? []
   }
   let peak = 0
   for (;;) {
-    peak = Math.max(peak, memoryOf(engine))
+    peak = Math.max(peak, engine.memory())
     const work = await list()
     // All are read in the end: those beyond the newest five once somebody adds them.
     const older = work.filter((item) => item.older).map((item) => item.id)
@@ -51,14 +40,10 @@ async function start(input: BenchInput): Promise<Served> {
     const item = work.find(({ path }) => path === long)
     if (item && work.length > 40 && work.every(({ version }) => version > 0)) {
       await ask(`/api/analysis?s=${item.id}`)
-      return { ask, long: item, peak: Math.max(peak, memoryOf(engine)) }
+      return { ask, long: item, peak: Math.max(peak, engine.memory()) }
     }
     await wait(50)
   }
-}
-
-function memoryOf({ pid }: ChildProcess): number {
-  return Number(execFileSync('ps', ['-o', 'rss=', '-p', `${pid}`], { encoding: 'utf8' })) / 1024
 }
 
 /** In megabytes. */

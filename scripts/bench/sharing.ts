@@ -1,15 +1,14 @@
-import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
-import { PKG_ROOT } from '../../src/base/home.ts'
-import { readJson, writeJson } from '../../src/base/json-file.ts'
+import { writeJson } from '../../src/base/json-file.ts'
 import { hideSecrets } from '../../src/base/secrets.ts'
 import { moduleText } from './code.ts'
 import type { BenchInput } from './input.ts'
+import { type EngineProcess, startEngine } from './own-process.ts'
 import type { Row } from './row.ts'
 
 const STEPS = 300
@@ -40,10 +39,7 @@ const requestBody = () => {
   return request
 }
 
-interface Engine {
-  ask(path: string, body?: Uint8Array): Promise<unknown>
-  /** In megabytes. */
-  memory(): number
+interface Engine extends EngineProcess {
   /** What it took before it shared anything. */
   idle: number
 }
@@ -52,7 +48,7 @@ let known: Promise<Engine> | undefined
 
 const engineOf = ({ folder }: BenchInput) => (known ??= start(join(folder, 'sharing')))
 
-/** An engine in a process of its own, with somebody signed in. */
+/** An engine with somebody signed in. */
 async function start(state: string): Promise<Engine> {
   const backend = createServer(async (request, response) => {
     await buffer(request)
@@ -62,21 +58,14 @@ async function start(state: string): Promise<Engine> {
   backend.unref()
   writeJson(join(state, 'account-token.json'), { refreshToken: 'refresh' })
   const QUILLMAP_SUPABASE_URL = `http://127.0.0.1:${(backend.address() as AddressInfo).port}`
-  const env = { ...process.env, QUILLMAP_HOME: state, QUILLMAP_SUPABASE_URL, QUILLMAP_SUPABASE_KEY: 'key' }
-  const program = join(PKG_ROOT, 'dist/bin/quillmap.js')
-  const engine = spawn(process.execPath, [program, 'up', '--port', '0'], { stdio: 'ignore', cwd: state, env })
-  engine.unref()
-  process.once('exit', () => engine.kill('SIGKILL'))
-
-  const ask = async (path: string, body?: Uint8Array) => {
-    const { port, token = '' } = readJson<{ port?: number; token?: string }>(join(state, 'server.json'), {})
-    const init = { method: body ? 'POST' : 'GET', headers: { 'x-quillmap-token': token }, body }
-    const answer = await fetch(`http://127.0.0.1:${port}${path}`, init)
+  const { ask: send, memory } = startEngine(state, [], { QUILLMAP_SUPABASE_URL, QUILLMAP_SUPABASE_KEY: 'key' })
+  const ask: EngineProcess['ask'] = async (path, body) => {
+    const answer = await send(path, body)
     if (!answer.ok) throw new Error(`${path}: ${await answer.text()}`)
-    return answer.json()
+    await answer.arrayBuffer()
+    return answer
   }
   while (!(await ask('/api/sessions').catch(() => null))) await wait(50)
-  const memory = () => Number(execFileSync('ps', ['-o', 'rss=', '-p', `${engine.pid}`], { encoding: 'utf8' })) / 1024
   return { ask, memory, idle: memory() }
 }
 
