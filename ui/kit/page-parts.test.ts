@@ -57,7 +57,9 @@ test('a modal sheet keeps the focus, and gives it back when it closes', async ()
 
 test('a toast stays for 4 seconds, one with an action for 6, and a newer one has its full time', async () => {
   const [page, kit] = await openModules<Toast>(['kit/toast.ts'], '<div id="toast" hidden></div>')
-  await page.clock.install()
+  // On its own the clock would go on while a busy machine takes its time.
+  await page.clock.install({ time: 0 })
+  await page.clock.pauseAt(1000)
   const toast = page.locator('#toast')
   await kit.evaluate(({ toast }) => toast('<b>First</b>'))
   await page.clock.runFor(3000)
