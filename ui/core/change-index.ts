@@ -1,5 +1,6 @@
 import type { Analysis, AnalysisFile } from '../../common/records/analysis.ts'
 import type { EntryNode, MapNode } from '../../common/records/map.ts'
+import { fileName } from '../kit/text.ts'
 
 /** Look-ups into one analysis. Each is made when it is first asked for. */
 export interface ChangeIndex {
@@ -56,7 +57,7 @@ class LazyIndex implements ChangeIndex {
 function countNames(files: AnalysisFile[]): Map<string, number> {
   const counts = new Map<string, number>()
   for (const { path } of files) {
-    const name = path.slice(path.lastIndexOf('/') + 1)
+    const name = fileName(path)
     counts.set(name, (counts.get(name) ?? 0) + 1)
   }
   return counts

@@ -5,6 +5,7 @@ import type { Language } from '../../core/review-port.ts'
 import { exportedPage, layoutState, pageState } from '../../core/state.ts'
 import { drawRows } from '../../kit/draw.ts'
 import { type Html, html } from '../../kit/html.ts'
+import { fileName } from '../../kit/text.ts'
 import { reachesGroups, reachesStripHtml } from '../reaches.ts'
 import { codeFileOf, selectedNode } from '../selection.ts'
 import { hasSlot, slots } from '../slots.ts'
@@ -80,7 +81,7 @@ function noticeHtml(text: string): Html {
 }
 
 function diffHtml({ path, language, top, body, classes }: FileDiff, rows?: readonly Html[]): Html {
-  const name = path.slice(path.lastIndexOf('/') + 1)
+  const name = fileName(path)
   return html`${top}<div class="diff${classes}" tabindex="0" role="group" aria-label="Diff of ${name}" data-diff="${path}"><div class="dbody lang-${language}" style="--columns:${body.columns}">${rows}</div></div>`
 }
 

@@ -2,7 +2,7 @@ import type { Comment, CommentTurn } from '../../../common/records/comments.ts'
 import type { ThreadState } from '../../core/review-port.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { agentLogo, icons } from '../../kit/icons.ts'
-import { clock } from '../../kit/text.ts'
+import { clock, fileName } from '../../kit/text.ts'
 
 /** The mark of a comment that goes to the agent before others. */
 export function firstMarkHtml(): Html {
@@ -83,5 +83,5 @@ function isFirst({ urgent, status, source, turns = [], createdAt }: Comment): bo
 export function placeText({ file, line, endLine }: Comment['target'], end = false): string {
   if (!file) return 'This change'
   const lines = end && endLine ? `${line}–${endLine}` : line
-  return `${file.slice(file.lastIndexOf('/') + 1)}${line ? `:${lines}` : ''}`
+  return `${fileName(file)}${line ? `:${lines}` : ''}`
 }

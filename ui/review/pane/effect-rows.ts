@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kit/html.ts'
 import { kindGlyph } from '../../kit/icons.ts'
-import { plural } from '../../kit/text.ts'
+import { fileName, plural } from '../../kit/text.ts'
 import type { OtherEffect, TableRead, TableWrite } from '../data-effects.ts'
 
 const GROUPS = { new: 'New', changed: 'Changed', gone: 'No longer' }
@@ -27,7 +27,7 @@ function tableRow({ id, table, parts, locs }: TableWrite, open: boolean): Html {
 }
 
 function placeHtml({ file, line }: { file: string; line: number }): Html {
-  return html`<button class="loc" data-file="${file}" data-line="${line}" title="${file}">${file.slice(file.lastIndexOf('/') + 1)}:${line}</button>`
+  return html`<button class="loc" data-file="${file}" data-line="${line}" title="${file}">${fileName(file)}:${line}</button>`
 }
 
 /** The tables that a change only reads, folded into one line. */

@@ -5,6 +5,7 @@ import type { FileGroup } from '../../core/review-port.ts'
 import { pageState } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { severityDot } from '../../kit/icons.ts'
+import { fileName } from '../../kit/text.ts'
 import { slots } from '../slots.ts'
 import { lineCountsHtml } from './head.ts'
 
@@ -15,7 +16,7 @@ export function fileGroupHtml(analysis: Analysis, { files }: FileGroup): Html {
 
 function rowHtml(analysis: Analysis, path: string): Html {
   const file = changeIndex(analysis).files.get(path)
-  const name = path.slice(path.lastIndexOf('/') + 1)
+  const name = fileName(path)
   const [issue] = slots.fileIssues(path)
   const open = pageState.comments.filter((comment) => comment.target.file === path && comment.status === 'open').length
   const told = ports.aids.storyFile(path)

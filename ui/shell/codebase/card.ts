@@ -47,7 +47,3 @@ export function foldHtml(key: string, open: boolean, content: Piece): Html {
 export function placeAt({ file, line }: { file: string; line: number }): string {
   return `${file}:${line}`
 }
-
-export function fileName(path: string): string {
-  return path.slice(path.lastIndexOf('/') + 1)
-}

@@ -1,7 +1,7 @@
 import type { Atlas, Convention, ConventionVariant } from '../../../common/records/atlas.ts'
 import { type Html, html } from '../../kit/html.ts'
-import { grouped, plural } from '../../kit/text.ts'
-import { cardHtml, fileName, foldHtml, placeAt } from './card.ts'
+import { fileName, grouped, plural } from '../../kit/text.ts'
+import { cardHtml, foldHtml, placeAt } from './card.ts'
 import { byName, isFound, markedName, type Query } from './search.ts'
 import { overview } from './state.ts'
 

@@ -1,8 +1,8 @@
 import type { Atlas, GraphqlField } from '../../../common/records/atlas.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
-import { grouped } from '../../kit/text.ts'
-import { cardHtml, fileName, placeAt } from './card.ts'
+import { fileName, grouped } from '../../kit/text.ts'
+import { cardHtml, placeAt } from './card.ts'
 import { byName, isFound, markedName, type Query } from './search.ts'
 
 /** What clients can ask of the GraphQL schema. */

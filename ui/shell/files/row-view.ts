@@ -4,6 +4,7 @@ import { viewedState } from '../../core/viewed.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { icons, severityDot } from '../../kit/icons.ts'
 import { lineChangesHtml } from '../../kit/sections.ts'
+import { fileName } from '../../kit/text.ts'
 import type { FileFacts } from './file-facts.ts'
 import { type FileRow, type FolderRow, GENERATED_GROUP, indentOf } from './tree-rows.ts'
 
@@ -41,7 +42,7 @@ export function fileRowHtml({ file: path, depth, generated }: FileRow, context: 
   const file = context.changed.get(path)
   const edited = context.edited.has(path)
   const viewed = viewedState(path)
-  const name = path.slice(path.lastIndexOf('/') + 1)
+  const name = fileName(path)
   const issue = file && facts.issues.get(path)
   const looks = [
     'file',

@@ -11,6 +11,7 @@ import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { fitNames } from '../../kit/fit-names.ts'
 import { type Html, html } from '../../kit/html.ts'
+import { fileName } from '../../kit/text.ts'
 import { currentFile, openFile } from './file-steps.ts'
 
 interface Picker {
@@ -100,7 +101,7 @@ function pickerView({ text, files, at }: Picker): Html {
 }
 
 function rowHtml({ path, status }: AnalysisFile, on: boolean, current: boolean): Html {
-  const name = path.slice(path.lastIndexOf('/') + 1)
+  const name = fileName(path)
   const told = ports.aids.storyFile(path)
   const line = plainText(told?.change ?? told?.fixed ?? '')
   return html`<div class="srow${on && ' on'}${current && ' cur'}" id="${on && 'steprow'}" role="option" aria-selected="${String(on)}" data-pick="${path}">${markHtml(path, status)}<span class="name cut${status === 'deleted' && ' deleted'}" data-full="${name}" title="${path}">${name}</span>${line && html`<small class="cut">${line}</small>`}</div>`

@@ -1,7 +1,7 @@
 import type { Comment, CommentTurn } from '../../../common/records/comments.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { changeTitle } from '../../core/changes.ts'
-import { plural } from '../../kit/text.ts'
+import { fileName, plural } from '../../kit/text.ts'
 
 export interface Notice {
   title: string
@@ -57,7 +57,7 @@ export function answerNotice(answers: readonly Answer[]): Notice {
   const { file, line } = comment.target
   const parts = [
     text.length > 80 ? `${text.slice(0, 79)}…` : text,
-    file && file.slice(file.lastIndexOf('/') + 1) + (line ? `:${line}` : ''),
+    file && fileName(file) + (line ? `:${line}` : ''),
     turn.changes?.length && `${plural(turn.changes.length, 'file')} changed`,
   ]
   const body = parts.filter(Boolean).join(' · ')

@@ -11,7 +11,7 @@ import {
   type Theme,
   themeState,
 } from '../../core/state.ts'
-import { capitalize } from '../../kit/text.ts'
+import { capitalize, fileName } from '../../kit/text.ts'
 import { copyText, toast } from '../../kit/toast.ts'
 import { archiveChanges, restoreChanges } from '../bookkeeping.ts'
 import { openReviewForm } from '../changes/review-form.ts'
@@ -151,7 +151,7 @@ function changeCommands(): Command[] {
   return [
     {
       id: 'editor',
-      label: file ? `Open ${file.slice(file.lastIndexOf('/') + 1)} in editor` : 'Open the worktree in editor',
+      label: file ? `Open ${fileName(file)} in editor` : 'Open the worktree in editor',
       key: shortcutKeys('editor'),
       when: open && live,
       run: requestOpenInEditor,
