@@ -1,7 +1,7 @@
 import { ports } from '../../core/ports.ts'
 import { redraw, renderAll } from '../../core/redraw.ts'
 import { pageState } from '../../core/state.ts'
-import { setViewed, viewedState } from '../../core/viewed.ts'
+import { toggleViewed } from '../../core/viewed.ts'
 import { on } from '../../kit/events.ts'
 import { gotoAttention } from '../attention.ts'
 import { openFileAt, selectedNode, selectNode, setSelectionPath } from '../selection.ts'
@@ -51,7 +51,7 @@ const ACTIONS: Action[] = [
   ['click', '#closeIssue', closeIssue],
   ['click', '#closeGroup', closeGroup],
   ['click', '#closeSel', stepBack],
-  ['click', '#viewedToggle', toggleViewed],
+  ['click', '#viewedToggle', toggleSelectedViewed],
   ['click', '#fullToggle', () => ports.review.toggleWide()],
   ['click', '#nodeMenu', toggleNodeMenu],
   ['click', '#nmEditor', () => fromMenu(ports.shell.requestOpenInEditor)],
@@ -106,9 +106,9 @@ export function stepBack(): void {
   renderAll()
 }
 
-function toggleViewed(): void {
+function toggleSelectedViewed(): void {
   const node = selectedNode()
-  if (node?.type === 'file') void setViewed(node.file, viewedState(node.file) !== 'viewed')
+  if (node?.type === 'file') toggleViewed(node.file)
 }
 
 function fromMenu(run: () => void): void {
