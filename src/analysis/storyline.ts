@@ -1,3 +1,4 @@
+import { groupBy } from '../../common/group-by.ts'
 import type { Storyline } from '../../common/records/analysis.ts'
 import type { EffectOp, EntryPoint } from '../../common/records/findings.ts'
 import type { FunctionRef, MapEdge } from '../../common/records/map.ts'
@@ -125,13 +126,3 @@ function tierOf(file: ChangedFile, input: StoryInput): Storyline['tiers'][string
 
 const isAllWiring = ({ path, hunks }: ChangedFile, { isWiring }: StoryInput): boolean =>
   hunks.every(({ lines }) => lines.every(({ t, text }) => t === ' ' || !text.trim() || isWiring(path, text)))
-
-function groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Map<string, T[]> {
-  const groups = new Map<string, T[]>()
-  for (const item of items) {
-    const group = groups.get(keyOf(item))
-    if (group) group.push(item)
-    else groups.set(keyOf(item), [item])
-  }
-  return groups
-}

@@ -1,3 +1,4 @@
+import { groupBy } from '../../common/group-by.ts'
 import type {
   AppWriter,
   DataWriter,
@@ -6,7 +7,7 @@ import type {
   ExampleSpec,
   JobsWriter,
 } from './example-contract.ts'
-import { groupBy, named, text } from './example-text.ts'
+import { named, text } from './example-text.ts'
 
 /** How a language writes services and the calls between them. */
 export type AppLanguage = {

@@ -1,4 +1,5 @@
 // What the sample applications of all languages share: names, groups of routes, ways to the services, SQL.
+import { groupBy } from '../../common/group-by.ts'
 import type { ExampleContext, ExampleModel, ExampleRoute } from './example-contract.ts'
 
 /** A file's text. */
@@ -19,16 +20,6 @@ export function named<T extends { name: string }>(items: readonly T[], name: str
   const item = items.find((candidate) => candidate.name === name)
   if (!item) throw new Error(`The sample application has no "${name}".`)
   return item
-}
-
-export function groupBy<T>(items: readonly T[], key: (item: T) => string): Map<string, T[]> {
-  const groups = new Map<string, T[]>()
-  for (const item of items) {
-    const group = groups.get(key(item))
-    if (group) group.push(item)
-    else groups.set(key(item), [item])
-  }
-  return groups
 }
 
 /** The routes by their first segment. */

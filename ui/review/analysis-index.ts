@@ -1,3 +1,4 @@
+import { groupBy } from '../../common/group-by.ts'
 import type { Analysis } from '../../common/records/analysis.ts'
 import type { DiffLine } from '../../common/records/diff.ts'
 import type { EffectOp } from '../../common/records/findings.ts'
@@ -41,17 +42,17 @@ class LazyIndex implements AnalysisIndex {
   }
 
   get edgesFrom() {
-    this.#edgesFrom ??= grouped([...this.#analysis.edges.keys()], (at) => this.#analysis.edges[at]!.from)
+    this.#edgesFrom ??= groupBy([...this.#analysis.edges.keys()], (at) => this.#analysis.edges[at]!.from)
     return this.#edgesFrom
   }
 
   get edgesTo() {
-    this.#edgesTo ??= grouped([...this.#analysis.edges.keys()], (at) => this.#analysis.edges[at]!.to)
+    this.#edgesTo ??= groupBy([...this.#analysis.edges.keys()], (at) => this.#analysis.edges[at]!.to)
     return this.#edgesTo
   }
 
   get opsByFile() {
-    this.#opsByFile ??= grouped(this.#analysis.ops, (op) => op.file)
+    this.#opsByFile ??= groupBy(this.#analysis.ops, (op) => op.file)
     return this.#opsByFile
   }
 
@@ -69,17 +70,6 @@ class LazyIndex implements AnalysisIndex {
     this.#madeUpNodes ??= filesWithoutBox(this.#analysis)
     return this.#madeUpNodes
   }
-}
-
-function grouped<T>(items: readonly T[], keyOf: (item: T) => string): Map<string, T[]> {
-  const groups = new Map<string, T[]>()
-  for (const item of items) {
-    const key = keyOf(item)
-    const group = groups.get(key)
-    if (group) group.push(item)
-    else groups.set(key, [item])
-  }
-  return groups
 }
 
 function filesWithoutBox(analysis: Analysis): Map<string, FileNode> {

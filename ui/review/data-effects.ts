@@ -1,3 +1,4 @@
+import { groupBy } from '../../common/group-by.ts'
 import type { Analysis } from '../../common/records/analysis.ts'
 import type { Atlas } from '../../common/records/atlas.ts'
 import type { EffectOp } from '../../common/records/findings.ts'
@@ -51,11 +52,10 @@ export function dataEffectsOfChange(analysis: Analysis, atlas: Atlas | null): Da
     ...analysis.viaServices.flatMap((service) => service.ops.map((op) => ({ ...op, change: 'added' as const }))),
   ]
   const isTable = tableTest(ops, atlas)
-  const tables = new Map<string, Op[]>()
-  for (const op of ops) if (isTable(op.target)) tables.set(op.target, [...(tables.get(op.target) ?? []), op])
   const nameOf = (target: string) => changeIndex(analysis).nodes.get(`sink:${target}`)?.label ?? keyOf(target)
   const effects: DataEffects = { writes: [], reads: [], other: otherEffects(ops, isTable) }
-  for (const [target, uses] of tables) {
+  for (const [target, uses] of groupBy(ops, (op) => op.target)) {
+    if (!isTable(target)) continue
     const id = `sink:${target}`
     const writes = uses.filter((op) => op.kind === 'write' || op.kind === 'schema')
     if (writes.length > 0) effects.writes.push({ id, table: nameOf(target), ...tableChange(writes) })

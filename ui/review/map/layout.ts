@@ -1,3 +1,4 @@
+import { groupBy } from '../../../common/group-by.ts'
 import type { MapNode } from '../../../common/records/map.ts'
 import { COLUMN_LABELS } from '../../kit/vocabulary.ts'
 import type { ViewEdge, ViewGraph } from './records.ts'
@@ -35,12 +36,7 @@ export function layOut({ nodes, edges }: ViewGraph): MapLayout {
     for (const [row, node] of nodes.entries()) places.set(node.id, { x, y: TOP + ROW_STEP * row })
   }
   columns.forEach(place)
-  const edgesTo = new Map<string, ViewEdge[]>()
-  for (const edge of edges) {
-    const known = edgesTo.get(edge.to)
-    if (known) known.push(edge)
-    else edgesTo.set(edge.to, [edge])
-  }
+  const edgesTo = groupBy(edges, (edge) => edge.to)
   for (let pass = 0; pass < PASSES; pass++) {
     for (const column of columns.slice(1)) {
       const heights = new Map(column.nodes.map(({ id }) => [id, meanHeight(edgesTo.get(id), places)]))

@@ -1,3 +1,4 @@
+import { groupBy } from '../../../common/group-by.ts'
 import type { Issue } from '../../core/review-port.ts'
 import { marks, pageState } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
@@ -25,9 +26,7 @@ function ruleHtml({ rules, note }: Issue): Html {
 }
 
 function placesHtml({ locations }: Issue): Html {
-  const files = new Map<string, Issue['locations']>()
-  for (const place of locations) files.set(place.file, [...(files.get(place.file) ?? []), place])
-  return html`${[...files].map(([file, places]) => {
+  return html`${[...groupBy(locations, (place) => place.file)].map(([file, places]) => {
     const cut = file.lastIndexOf('/') + 1
     return html`<h4><span class="name">${file.slice(cut)}</span> ${file.slice(0, Math.max(cut - 1, 0))}</h4>${places.map(
       ({ line, code }) =>

@@ -1,5 +1,6 @@
+import { groupBy } from '../../../../common/group-by.ts'
 import type { ApiWriter, ExampleContext, ExampleRoute } from '../../example-contract.ts'
-import { groupBy, serviceImports, serviceOf, text } from '../../example-text.ts'
+import { serviceImports, serviceOf, text } from '../../example-text.ts'
 import { indented } from './app.ts'
 
 const REQUEST = '{ request }: { request: Request }'
