@@ -105,7 +105,7 @@ export function columnKindWord(node: MapNode): string | undefined {
 
 function kindWord(node: MapNode): string {
   if (node.type === 'entry') return capitalize(node.root)
-  if (node.type === 'sink') return sinkLabels[node.sinkKind as keyof typeof sinkLabels] ?? 'Effect'
+  if (node.type === 'sink') return sinkLabels[node.sinkKind] ?? 'Effect'
   if (isTestLabel(node.file, node.layer)) return 'Test'
   return node.ui ? capitalize(node.ui) : (columnKindWord(node) ?? 'File')
 }

@@ -5,7 +5,7 @@ import type { Chapter } from '../../core/review-port.ts'
 import { pageState } from '../../core/state.ts'
 import { readJson, writeJson } from '../../core/storage.ts'
 import { nodeById } from '../selection.ts'
-import { type ChangeKind, changedOnly, mapFilters, mapLayout, mapToolbarState, showWiring } from '../state.ts'
+import { type ChangeKind, changedOnly, mapFilters, mapLayout, mapToolbarState } from '../state.ts'
 import { changeKind } from './graph.ts'
 
 export const CHANGE_KINDS: readonly ChangeKind[] = ['added', 'modified', 'deleted']
@@ -32,21 +32,12 @@ export function setChangedOnly(on: boolean): void {
   redraw('map')
 }
 
-export function setShowWiring(on: boolean): void {
-  showWiring.on = on
-  redraw('map')
-}
-
-/** Shows or hides the files of a kind of change. The last kind that is shown stays. */
+/** Shows or hides the files of a kind of change. The last kind that is shown stays. Draws nothing. */
 export function toggleKind(kind: ChangeKind): void {
   const { hiddenKinds } = mapFilters
   const present = new Set(pageState.A?.nodes.map(changeKind))
   const othersShown = CHANGE_KINDS.some((other) => other !== kind && present.has(other) && !hiddenKinds.has(other))
-  if (hiddenKinds.delete(kind)) redraw('map')
-  else if (othersShown) {
-    hiddenKinds.add(kind)
-    redraw('map')
-  }
+  if (!hiddenKinds.delete(kind) && othersShown) hiddenKinds.add(kind)
 }
 
 /** The part of the change's walk plan that the map can be narrowed to, while nothing else is being walked through. */

@@ -12,15 +12,7 @@ import { sinkLabels } from '../../kit/vocabulary.ts'
 import { nodeById, setSelectionPath } from '../selection.ts'
 import { type ChangeKind, changedOnly, mapFilters, showWiring } from '../state.ts'
 import { columnKindWord } from './boxes.ts'
-import {
-  CHANGE_KINDS,
-  chapterFiles,
-  chapterKey,
-  openChapter,
-  setChangedOnly,
-  setShowWiring,
-  toggleKind,
-} from './filters.ts'
+import { CHANGE_KINDS, chapterFiles, chapterKey, openChapter, setChangedOnly, toggleKind } from './filters.ts'
 import { changeKind, isContextFile, wiringFiles } from './graph.ts'
 import { hiddenNodes } from './render.ts'
 import { placeTools, startTools, toolsHtml } from './tools.ts'
@@ -98,7 +90,7 @@ function trailHtml(level: number): Html | null {
 
 function crumbKind(node: MapNode): string {
   if (node.type === 'entry') return node.root
-  if (node.type === 'sink') return sinkLabels[node.sinkKind as keyof typeof sinkLabels] ?? 'SINK'
+  if (node.type === 'sink') return sinkLabels[node.sinkKind] ?? 'SINK'
   return columnKindWord(node) ?? 'FILE'
 }
 
@@ -163,7 +155,9 @@ const FILTERS: Record<string, (el: HTMLElement) => void> = {
   '#chapAll': () => showChapter(true),
   '#chapOnly': () => showChapter(false),
   '#crumbs [data-kind]': ({ dataset }) => toggleKind(dataset.kind as ChangeKind),
-  '#showWiring': () => setShowWiring(!showWiring.on),
+  '#showWiring': () => {
+    showWiring.on = !showWiring.on
+  },
 }
 
 export function startToolbar(): void {
