@@ -8,7 +8,7 @@ import { type Html, html } from '../../kit/html.ts'
 import { panelSectionHtml } from '../../kit/sections.ts'
 import { capitalize, plural } from '../../kit/text.ts'
 import { nodeKind } from '../../kit/vocabulary.ts'
-import { analysisIndex } from '../analysis-index.ts'
+import { analysisIndex, findNode } from '../analysis-index.ts'
 import { isTestLabel } from '../test-files.ts'
 import { flowRouteHtml, type RouteStop, routeHtml } from './routes.ts'
 
@@ -82,10 +82,10 @@ function sinksOf(analysis: Analysis, trace: RouteGraph): string[] {
 }
 
 function stopOf({ analysis, storyFile, isViewed }: ReadingOrder, path: string): RouteStop {
-  const node =
-    changeIndex(analysis).nodes.get(`file:${path}`) ?? analysisIndex(analysis).madeUpNodes.get(`file:${path}`)
+  const id = `file:${path}`
+  const node = findNode(analysis, id)
   const told = storyFile(path)
-  const tables = writtenTables(analysis, `file:${path}`)
+  const tables = writtenTables(analysis, id)
   const second = [
     plainText(told?.change ?? told?.role ?? ''),
     tables.length > 0 && `writes ${tables.slice(0, 3).join(', ')}`,
