@@ -5,7 +5,6 @@ import { dirname, join } from 'node:path'
 import { afterAll } from 'vitest'
 
 const folders: string[] = []
-let hasHome = false
 
 // Registered once, on import: `afterAll` can't be called from inside a test, where most folders are made.
 afterAll(() => {
@@ -34,7 +33,6 @@ export function scratchHome(): string {
   // Background upkeep would still write into a repository while it is being removed.
   const config = '[user]\n\tname = Test\n\temail = test@example.com\n[gc]\n\tauto = 0\n[maintenance]\n\tauto = false\n'
   writeFileSync(join(folder, '.gitconfig'), config)
-  hasHome = true
   return folder
 }
 
@@ -58,8 +56,7 @@ export function scratchRepo(files: Record<string, string>, options: { folder?: s
   return folder
 }
 
-/** Runs plain git to build a fixture and gives its output; makes a scratch home first when the test has none. */
+/** Runs plain git to build a fixture and gives its output. */
 export function runGit(folder: string, ...args: string[]): string {
-  if (!hasHome) scratchHome()
   return execFileSync('git', args, { cwd: folder, encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] })
 }
