@@ -9,11 +9,11 @@ import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { dashedRing, icons } from '../../kit/icons.ts'
+import { folderName } from '../../kit/text.ts'
 import { toast } from '../../kit/toast.ts'
 import { restoreChanges } from '../bookkeeping.ts'
 import { fetchMain } from '../header/fetch-main.ts'
 import { menuLayer } from '../menu-layer.ts'
-import { folderName } from '../rescan.ts'
 import { openChange } from './open-change.ts'
 
 const WIDTH = 280

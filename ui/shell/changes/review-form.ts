@@ -6,9 +6,9 @@ import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
+import { folderName } from '../../kit/text.ts'
 import { isOverlay } from '../layout/sizes.ts'
 import { toggleSidebar } from '../layout/start.ts'
-import { folderName } from '../rescan.ts'
 import { startReview } from './reviews.ts'
 
 const MOST_WIDTH = 360

@@ -11,7 +11,7 @@ import {
   type Theme,
   themeState,
 } from '../../core/state.ts'
-import { capitalize, fileName } from '../../kit/text.ts'
+import { capitalize, fileName, folderName } from '../../kit/text.ts'
 import { copyText, toast } from '../../kit/toast.ts'
 import { archiveChanges, restoreChanges } from '../bookkeeping.ts'
 import { openReviewForm } from '../changes/review-form.ts'
@@ -23,7 +23,7 @@ import { toggleKeySheet } from '../keys/start.ts'
 import { layoutPrefs } from '../layout/prefs.ts'
 import { togglePanel, toggleSidebar } from '../layout/start.ts'
 import { mapShown } from '../map-shown.ts'
-import { folderName, rescan } from '../rescan.ts'
+import { rescan } from '../rescan.ts'
 import { selectedFile } from '../selected-file.ts'
 import type { Command } from './command.ts'
 import { reviewCommands } from './review-commands.ts'

@@ -8,9 +8,10 @@ import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
+import { folderName } from '../../kit/text.ts'
 import { chooseProject, openFirstVisible } from '../bookkeeping.ts'
 import { menuLayer } from '../menu-layer.ts'
-import { folderName, rescan } from '../rescan.ts'
+import { rescan } from '../rescan.ts'
 import { shownPath } from './paths.ts'
 
 /** The sidebar's top row: the project on the page, the menu that changes it, and the way to its Codebase page. */
