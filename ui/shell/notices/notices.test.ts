@@ -57,7 +57,7 @@ test('the desktop app hears what is news, once the page knows old from new, and 
   const bad = { ...fresh[2]!, analysisError: 'No space left' }
   await tell('sessions', [open, workItem('old'), one, fresh[1]!, bad])
   expect(await notices()).toEqual([{ title: 'Couldn’t analyze Change bad', body: 'No space left', session: 'bad' }])
-  await page.clock.runFor(9_000)
+  await page.clock.runFor(5_000)
   await tell('sessions', [open, workItem('old'), one, two, bad])
   await page.clock.runFor(10_000)
   expect((await notices()).slice(1)).toEqual([{ title: '2 changes ready to review', body: 'one, two', session: 'one' }])
