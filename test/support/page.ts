@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
 import type { Browser, JSHandle, Page } from 'playwright-core'
@@ -6,6 +5,7 @@ import { afterAll, onTestFinished } from 'vitest'
 import type { SavedPage } from '../../common/records/saved-page.ts'
 import type { WorkItem } from '../../common/records/work.ts'
 import { launchChromium } from '../../scripts/chromium.ts'
+import { page as pageMarkup } from '../../src/server/page.ts'
 import { type PlayedEngine, type PlayOptions, playEngineIn } from './played-engine.ts'
 
 let browser: Promise<Browser> | undefined
@@ -40,14 +40,8 @@ async function emptyPage(): Promise<Page> {
 /** Opens the built page as one that was saved with these data: it has no engine to ask. */
 export async function openSavedPage(data: SavedPage): Promise<Page> {
   const page = await emptyPage()
-  const ui = new URL('../../dist/ui/', import.meta.url)
-  const index = readFileSync(new URL('index.html', ui), 'utf8')
-  const script = `<script>window.__QUILLMAP__ = ${JSON.stringify(data).replaceAll('<', '\\u003c')}</script>`
-  const body = index.replace('<script id="quillmap-data"></script>', () => script)
-  await page.route('http://localhost/**', (route) => {
-    const path = new URL(route.request().url()).pathname.slice(1)
-    return route.fulfill(path ? { path: fileURLToPath(new URL(path, ui)) } : { contentType: 'text/html', body })
-  })
+  const body = await pageMarkup({ data })
+  await page.route('http://localhost/', (route) => route.fulfill({ contentType: 'text/html', body }))
   await page.goto('http://localhost/')
   return page
 }
