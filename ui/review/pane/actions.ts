@@ -25,6 +25,7 @@ const ACTIONS: Action[] = [
   ['click', '#pane [data-sel]', (id) => selectNode(id, 'code')],
   ['click', `${IN_PANE} .loc[data-file]`, (file, { dataset }) => openFileAt(file, Number(dataset.line) || undefined)],
   ['click', `${IN_PANE} [data-impact-open]`, (file) => openFileAt(file)],
+  ['click', '#pane [data-cfile]', (file) => openFileAt(file, undefined, { compose: false })],
   ['click', `${IN_PANE} [data-file-line]`, openPlace],
   ['click', '#pane [data-attn]', (kind) => gotoAttention(1, kind as 'issue' | 'answer' | 'comment')],
   ['click', '#pane [data-step]', (step) => gotoAttention(step === '1' ? 1 : -1)],
