@@ -4,6 +4,7 @@ import type { DiffLine } from '../../common/records/diff.ts'
 import type { EffectOp } from '../../common/records/findings.ts'
 import type { FileNode, MapNode } from '../../common/records/map.ts'
 import { changeIndex } from '../core/change-index.ts'
+import { fileName } from '../kit/text.ts'
 
 /** Look-ups that the review room makes of an analysis, each when it is first asked for. */
 export interface AnalysisIndex {
@@ -79,7 +80,7 @@ function filesWithoutBox(analysis: Analysis): Map<string, FileNode> {
   for (const { path, status, layer, added, removed } of analysis.files) {
     const id = `file:${path}`
     if (nodes.has(id) || holdEntries.has(path)) continue
-    const label = path.slice(path.lastIndexOf('/') + 1)
+    const label = fileName(path)
     made.set(id, { id, type: 'file', file: path, status, layer, label, sub: '', col: -1, added, removed })
   }
   return made
