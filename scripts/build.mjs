@@ -26,7 +26,7 @@ const require = createRequire(import.meta.url)
 const PROGRAMS = {
   // Agents' settings are told apart from other people's by the product's name in this file name.
   'bin/quillmap': 'bin/quillmap.ts',
-  'src/analysis-worker': 'src/work/analysis-worker.ts',
+  'src/analysis-worker': 'src/work/queue/analysis-worker.ts',
   'src/diagnostics': 'src/account/diagnostics.ts',
   'src/first-start': 'src/cli/first-start.ts',
 }

@@ -1,7 +1,7 @@
 import { closeSync, existsSync, openSync, readSync, statSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
-import { scanQuestions } from '../../src/agents/questions.ts'
-import { nearEnd, newLines } from '../../src/agents/transcript-lines.ts'
+import { scanQuestions } from '../../src/agents/transcripts/questions.ts'
+import { nearEnd, newLines } from '../../src/agents/transcripts/transcript-lines.ts'
 import type { BenchInput } from './input.ts'
 import type { Row } from './row.ts'
 

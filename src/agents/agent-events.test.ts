@@ -8,8 +8,8 @@ import { readComments } from '../comments/comment-file.ts'
 import { add } from '../comments/comments.ts'
 import { Workspace } from '../work/workspace.ts'
 import { endHandOver, readEvent, takeEvent } from './agent-events.ts'
-import { connectBrowser } from './connect-browser.ts'
-import { newDeliveryState } from './delivery-state.ts'
+import { connectBrowser } from './connect/connect-browser.ts'
+import { newDeliveryState } from './runs/delivery-state.ts'
 
 const REPORT = { kind: 'claude', sessionId: 'one', cwd: '/work', event: 'stop', deadline: 5 }
 

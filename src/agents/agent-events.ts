@@ -11,9 +11,9 @@ import { worktreeState } from '../comments/worktree-snapshots.ts'
 import type { AgentWorktree } from '../work/agent-sessions.ts'
 import type { Workspace } from '../work/workspace.ts'
 import type { AgentBridge } from './bridge.ts'
-import { type BridgeHost, tellComments } from './bridge-host.ts'
-import { browserConnected } from './connect-browser.ts'
-import { noteTranscript, transcriptOf } from './transcripts.ts'
+import { browserConnected } from './connect/connect-browser.ts'
+import { type BridgeHost, tellComments } from './runs/bridge-host.ts'
+import { noteTranscript, transcriptOf } from './transcripts/transcripts.ts'
 
 /** What of the engine an agent's report reaches. */
 export interface EventNeeds

@@ -1,9 +1,9 @@
 import type { Comment } from '../../common/records/comments.ts'
 import { unseen } from '../comments/comment-rules.ts'
-import { type AutoSend, createAutoSend } from './auto-send.ts'
-import type { BridgeHost } from './bridge-host.ts'
-import { createDelivery, type Delivery } from './delivery.ts'
-import { type DeliveryState, newDeliveryState } from './delivery-state.ts'
+import { type AutoSend, createAutoSend } from './delivery/auto-send.ts'
+import { createDelivery, type Delivery } from './delivery/delivery.ts'
+import type { BridgeHost } from './runs/bridge-host.ts'
+import { type DeliveryState, newDeliveryState } from './runs/delivery-state.ts'
 import { createTranscriptImports, type TranscriptImports } from './transcript-imports.ts'
 
 /** The engine's part that carries comments to agents, and what they say and show back. */

@@ -8,7 +8,7 @@ import { readComments } from '../comments/comment-file.ts'
 import { add, claim, update } from '../comments/comments.ts'
 import { Workspace } from '../work/workspace.ts'
 import { createTranscriptImports } from './transcript-imports.ts'
-import { noteTranscript } from './transcripts.ts'
+import { noteTranscript } from './transcripts/transcripts.ts'
 
 const id = (nth: number) => `0199a5c2-1111-7000-8000-00000000000${nth}`
 const ago = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString()

@@ -2,10 +2,10 @@ import type { DefinitionHit } from '../../common/records/analysis.ts'
 import { listWorkingFiles, readWorking } from '../git/files.ts'
 import { type FileList, quoted } from '../packs/contract.ts'
 import { languageOf } from '../packs/registry.ts'
-import { analyzeConfig } from './config.ts'
-import { importedNames } from './imported-names.ts'
-import { linesWith } from './search.ts'
-import { type ServiceRegistry, serviceRegistry } from './services.ts'
+import { type ServiceRegistry, serviceRegistry } from './effects/services.ts'
+import { analyzeConfig } from './reading/config.ts'
+import { importedNames } from './reading/imported-names.ts'
+import { linesWith } from './reading/search.ts'
 
 /** Where a reader stands who asks for a definition. */
 export interface DefinitionRequest {

@@ -3,7 +3,7 @@ import type { EffectOp } from '../../common/records/findings.ts'
 import type { MapNode } from '../../common/records/map.ts'
 import type { Layer } from '../../common/records/profile.ts'
 import { addSinks, inStoryOrder, setColumns, tellApart } from './layout.ts'
-import { addNode, Edges, fileId, fileLabel, type Run } from './run.ts'
+import { addNode, Edges, fileId, fileLabel, type Run } from './reading/run.ts'
 
 function mapOf(files: Record<string, Layer | 'context data'>, calls: readonly [string, string][] = []) {
   const run = { nodes: new Map<string, MapNode>(), edges: new Edges() }

@@ -1,7 +1,7 @@
 import { basename } from 'node:path/posix'
 import type { FileNode, MapNode, SinkNode } from '../../common/records/map.ts'
-import { addNode, addOnce, entryId, fileId, opsOf, type Run, sinkId } from './run.ts'
-import { tableKey } from './tables.ts'
+import { tableKey } from './effects/tables.ts'
+import { addNode, addOnce, entryId, fileId, opsOf, type Run, sinkId } from './reading/run.ts'
 
 const SINK_SUB: Readonly<Record<string, string>> = {
   table: 'table',

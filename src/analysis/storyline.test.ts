@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { DiffLine } from '../../common/records/diff.ts'
 import type { EffectOp, EntryPoint } from '../../common/records/findings.ts'
 import type { MapEdge } from '../../common/records/map.ts'
-import type { ChangedFile } from './run.ts'
+import type { ChangedFile } from './reading/run.ts'
 import { type StoryInput, storyline } from './storyline.ts'
 
 const changed = (path: string, layer = 'other', lines: string[] = ['work()'], more: Partial<ChangedFile> = {}) => {

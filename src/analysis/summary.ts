@@ -1,5 +1,5 @@
 import type { Analysis, AnalysisSummary } from '../../common/records/analysis.ts'
-import { opsOf, type Run } from './run.ts'
+import { opsOf, type Run } from './reading/run.ts'
 
 const LASTING = new Set(['write', 'schema', 'file', 'cache', 'event'])
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { runGit, scratchFolder, scratchRepo } from '../../test/support/scratch.ts'
-import { changeRepos, loadRepos } from '../work/work-state.ts'
+import { changeRepos, loadRepos } from '../work/session/work-state.ts'
 import { add } from './add.ts'
 import { readArgs } from './args.ts'
 

@@ -1,5 +1,5 @@
 import { mainCheckout } from '../git/main-checkout.ts'
-import { changeRepos } from '../work/work-state.ts'
+import { changeRepos } from '../work/session/work-state.ts'
 import type { Args } from './args.ts'
 import { repoArg } from './repo-arg.ts'
 

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative, resolve } from 'node:path'
-import { quote } from '../agents/launcher.ts'
+import { quote } from '../agents/connect/launcher.ts'
 import { plainly } from '../base/refusal.ts'
 import { git } from '../git/run-git.ts'
 import type { Args } from './args.ts'

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { changeRepos, loadRepos } from '../work/work-state.ts'
+import { changeRepos, loadRepos } from '../work/session/work-state.ts'
 import { readArgs } from './args.ts'
 import { createDemo } from './demo.ts'
 

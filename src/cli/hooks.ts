@@ -1,5 +1,5 @@
 import { isAgentKind } from '../../common/agent-kinds.ts'
-import { hookTargets, installHooks } from '../agents/connect-hooks.ts'
+import { hookTargets, installHooks } from '../agents/connect/connect-hooks.ts'
 import { Refusal } from '../base/refusal.ts'
 import type { Args } from './args.ts'
 

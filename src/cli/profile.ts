@@ -1,5 +1,5 @@
-import { profileName, profileSource } from '../analysis/config.ts'
-import { suggestProfile } from '../analysis/suggest-profile.ts'
+import { suggestProfile } from '../analysis/atlas/suggest-profile.ts'
+import { profileName, profileSource } from '../analysis/reading/config.ts'
 import { home } from '../base/home.ts'
 import { writeJson } from '../base/json-file.ts'
 import type { Args } from './args.ts'

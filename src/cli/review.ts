@@ -1,6 +1,6 @@
 import { findEngine, postToEngine } from '../base/engine-client.ts'
 import { plainly, Refusal } from '../base/refusal.ts'
-import { startReview } from '../work/review.ts'
+import { startReview } from '../work/review/review.ts'
 import type { Args } from './args.ts'
 import { repoArg } from './repo-arg.ts'
 

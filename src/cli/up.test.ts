@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { scratchFolder, scratchHome, scratchRepo } from '../../test/support/scratch.ts'
 import { PortTaken, serve } from '../server/server.ts'
-import { changeRepos } from '../work/work-state.ts'
+import { changeRepos } from '../work/session/work-state.ts'
 import { readArgs } from './args.ts'
 import { up } from './up.ts'
 

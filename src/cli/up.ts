@@ -3,7 +3,7 @@ import { format } from 'node:util'
 import { Refusal } from '../base/refusal.ts'
 import { repoRoot } from '../git/repo-root.ts'
 import { PortTaken, serve } from '../server/server.ts'
-import { loadRepos } from '../work/work-state.ts'
+import { loadRepos } from '../work/session/work-state.ts'
 import type { Args } from './args.ts'
 import { worktreeAround } from './repo-arg.ts'
 

@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { expect, test, vi } from 'vitest'
 import { scratchFolder } from '../../test/support/scratch.ts'
-import type { BridgeHost } from '../agents/bridge-host.ts'
+import type { BridgeHost } from '../agents/runs/bridge-host.ts'
 import { file, save } from '../comments/comment-file.ts'
 import { createCommentPoll } from './comment-poll.ts'
 

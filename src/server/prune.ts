@@ -2,8 +2,8 @@ import { readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { home } from '../base/home.ts'
 import { readComments } from '../comments/comment-file.ts'
-import { loadAdded, saveAdded } from '../work/work-load.ts'
-import { loadSnapshots } from '../work/work-state.ts'
+import { loadAdded, saveAdded } from '../work/check/work-load.ts'
+import { loadSnapshots } from '../work/session/work-state.ts'
 import type { Workspace } from '../work/workspace.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Analysis } from '../../common/records/analysis.ts'
-import type { WorktreeSession } from '../work/worktree-session.ts'
+import type { WorktreeSession } from '../work/session/worktree-session.ts'
 import type { EngineContext } from './context.ts'
 
 /** What a route group returns, with the response untouched, when the request is none of its own. */

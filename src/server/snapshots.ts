@@ -6,8 +6,8 @@ import { home } from '../base/home.ts'
 import { reallyContains, realPath } from '../base/paths.ts'
 import { parseUnifiedDiff } from '../git/diff.ts'
 import { gitOutput } from '../git/run-git.ts'
-import { loadSnapshots, saveSnapshots } from '../work/work-state.ts'
-import type { WorktreeSession } from '../work/worktree-session.ts'
+import { loadSnapshots, saveSnapshots } from '../work/session/work-state.ts'
+import type { WorktreeSession } from '../work/session/worktree-session.ts'
 
 type Worktree = Pick<WorktreeSession, 'id' | 'path'>
 

@@ -1,4 +1,4 @@
-import { installCli } from '../agents/launcher.ts'
+import { installCli } from '../agents/connect/launcher.ts'
 import { createCommentPoll } from './comment-poll.ts'
 import type { EngineContext } from './context.ts'
 import { prune } from './prune.ts'

@@ -5,8 +5,8 @@ import { contains } from '../base/paths.ts'
 import { sessionId } from '../base/session-id.ts'
 import { mainCheckout } from '../git/main-checkout.ts'
 import { repoRoot } from '../git/repo-root.ts'
-import { changeRepos } from './work-state.ts'
-import type { WorktreeSession } from './worktree-session.ts'
+import { changeRepos } from './session/work-state.ts'
+import type { WorktreeSession } from './session/worktree-session.ts'
 
 export interface WatchedFoldersOptions {
   /** Folders to watch besides the saved ones, each anywhere in its repository. */

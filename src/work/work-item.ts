@@ -1,6 +1,6 @@
 import type { AgentSession } from '../../common/records/agents.ts'
 import type { PrInfo, TrackedWork } from '../../common/records/work.ts'
-import type { WorktreeSession } from './worktree-session.ts'
+import type { WorktreeSession } from './session/worktree-session.ts'
 
 /** A change as the list tells it; what is unknown is left out of its JSON text. */
 export function workItem(

@@ -5,9 +5,9 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { sessionId } from '../base/session-id.ts'
-import { changeRepos, loadRepos } from './work-state.ts'
+import type { WatchFolder } from './check/worktree-watch.ts'
+import { changeRepos, loadRepos } from './session/work-state.ts'
 import { Workspace, type WorkspaceOptions } from './workspace.ts'
-import type { WatchFolder } from './worktree-watch.ts'
 
 /** A tracker that looks only when it is told to. */
 function track(options: WorkspaceOptions): Workspace {

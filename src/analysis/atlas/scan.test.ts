@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { exampleRepo, STACKS } from '../../../test/support/example-apps.ts'
 import { runGit, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
-import { tableKey } from '../tables.ts'
+import { tableKey } from '../effects/tables.ts'
 import { scan } from './scan.ts'
 
 scratchHome()

@@ -1,7 +1,7 @@
 import type { AtlasTable } from '../../../common/records/atlas.ts'
 import { SCHEMAS } from '../../packs/registry.ts'
-import { addOnce } from '../run.ts'
-import { tableKey } from '../tables.ts'
+import { tableKey } from '../effects/tables.ts'
+import { addOnce } from '../reading/run.ts'
 
 /** The tables that the schemas among the files declare, still without readers and writers. */
 export function tablesOf(paths: readonly string[], read: (path: string) => string): AtlasTable[] {

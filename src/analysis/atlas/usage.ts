@@ -3,12 +3,12 @@ import type { Atlas, AtlasTable, TableUse } from '../../../common/records/atlas.
 import type { EffectKind, Layer } from '../../../common/records/profile.ts'
 import { appliesTo, INSTANCES, languageOf } from '../../packs/registry.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
-import { NO_CODE_LINE } from '../comment-lines.ts'
-import type { AnalysisConfig } from '../config.ts'
-import { rulesOn } from '../effects.ts'
-import { roleOf } from '../roles.ts'
-import { fieldWrites } from '../row-writes.ts'
-import { tableKey } from '../tables.ts'
+import { rulesOn } from '../effects/effects.ts'
+import { fieldWrites } from '../effects/row-writes.ts'
+import { tableKey } from '../effects/tables.ts'
+import { NO_CODE_LINE } from '../reading/comment-lines.ts'
+import type { AnalysisConfig } from '../reading/config.ts'
+import { roleOf } from '../reading/roles.ts'
 
 const CODE = /\.(?:tsx?|jsx?|mjs|cjs|py|rb|go)$/
 const FILE_EXT =

@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http'
-import { removeReview, repoForUrl } from '../../work/review.ts'
-import { prNumber } from '../../work/review-ref.ts'
+import { removeReview, repoForUrl } from '../../work/review/review.ts'
+import { prNumber } from '../../work/review/review-ref.ts'
 import type { EngineContext } from '../context.ts'
 import { body, json, str } from '../http.ts'
 import { cancelReview, importReview, updateReview } from '../review-runs.ts'

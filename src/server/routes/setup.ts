@@ -11,8 +11,8 @@ import {
   installHooks,
   previewHooks,
   uninstallHooks,
-} from '../../agents/connect-hooks.ts'
-import { hooksPrompt, setupPrompt } from '../../agents/connect-prompts.ts'
+} from '../../agents/connect/connect-hooks.ts'
+import { hooksPrompt, setupPrompt } from '../../agents/connect/connect-prompts.ts'
 import { findLocalServers, hostedSettings, localChoice, testLocal, validBaseUrl } from '../../ai/model-settings.ts'
 import { home } from '../../base/home.ts'
 import { readConfig, updateConfig } from '../../base/settings.ts'

@@ -1,8 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ArchiveEntry, SessionsReply } from '../../../common/records/work.ts'
-import { hooksInstalled } from '../../agents/connect-hooks.ts'
-import { saveAdded } from '../../work/work-load.ts'
+import { hooksInstalled } from '../../agents/connect/connect-hooks.ts'
+import { saveAdded } from '../../work/check/work-load.ts'
 import {
   loadArchived,
   loadDismissed,
@@ -10,7 +10,7 @@ import {
   saveArchived,
   saveDismissed,
   saveViewed,
-} from '../../work/work-state.ts'
+} from '../../work/session/work-state.ts'
 import type { EngineContext } from '../context.ts'
 import { eventText } from '../events.ts'
 import { body, json, record, str, texts } from '../http.ts'

@@ -1,0 +1,97 @@
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, join, sep } from 'node:path'
+import type { AgentKind } from '../../../common/records/agents.ts'
+import { home } from '../../base/home.ts'
+import { readJson, writeJson } from '../../base/json-file.ts'
+import { realPath } from '../../base/paths.ts'
+import { writeWhole } from '../../base/whole-file.ts'
+
+// The agents' settings belong to the person: a file that isn't understood is never written, and what stood in it before us
+// comes back to the letter.
+
+export type Settings = Record<string, unknown>
+
+/** What stood in a settings file before we changed it; null when it wasn't there. */
+export interface Backup {
+  file: string
+  text: string | null
+  /** What we made of it, where that can't be worked out again. */
+  after?: string
+}
+
+/** The file's text; null when there is none. */
+export function readText(file: string): string | null {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
+    throw error
+  }
+}
+
+/** The object that a settings text holds, empty for no text; undefined when it holds none. */
+export function parseSettings(text: string | null): Settings | undefined {
+  if (!text?.trim()) return {}
+  try {
+    const value: unknown = JSON.parse(text)
+    return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Settings) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** The same; throws a sentence for the person when it holds none. */
+export function settingsIn(file: string, text: string | null): Settings {
+  const settings = parseSettings(text)
+  if (!settings) throw new Error(`${tilde(file)} isn't valid JSON; fix it first`)
+  return settings
+}
+
+export const settingsText = (settings: Settings): string => JSON.stringify(settings, null, 2)
+
+/** Writes the file where it really lies, for it is often a link into a folder of dotfiles; null takes it away. */
+export function writeText(file: string, text: string | null): void {
+  if (text === null) {
+    rmSync(file, { force: true })
+  } else {
+    mkdirSync(dirname(file), { recursive: true })
+    writeWhole(realPath(file), text)
+  }
+}
+
+/** The backup of this name if it is of this file. */
+export function readBackup(name: string, file: string): Backup | undefined {
+  const backup = readJson<Partial<Backup>>(backupFile(name), {})
+  return backup.file === file && backup.text !== undefined ? (backup as Backup) : undefined
+}
+
+export function writeBackup(name: string, backup: Backup): void {
+  writeJson(backupFile(name), backup, { mode: 0o600 })
+}
+
+export function removeBackup(name: string): void {
+  rmSync(backupFile(name), { force: true })
+}
+
+/** A path as people write it, with "~" for their home folder. */
+export function tilde(file: string): string {
+  return file.startsWith(homedir() + sep) ? `~${file.slice(homedir().length)}` : file
+}
+
+/** For each kind of agent, whether its file, there or not, holds a text. */
+export function filesHold(
+  files: (kind: AgentKind) => string,
+  words: (kind: AgentKind) => string,
+): Record<AgentKind, boolean> {
+  const holds = (kind: AgentKind) => {
+    try {
+      return readFileSync(files(kind), 'utf8').includes(words(kind))
+    } catch {
+      return false
+    }
+  }
+  return { claude: holds('claude'), codex: holds('codex'), cursor: holds('cursor') }
+}
+
+const backupFile = (name: string) => join(home('hook-backups'), `${name}.json`)

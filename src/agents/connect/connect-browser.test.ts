@@ -1,0 +1,51 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { playAgents } from '../../../test/support/agents.ts'
+import { browserConnected, connectBrowser, disconnectBrowser, previewBrowser } from './connect-browser.ts'
+
+const CONFIG = join(homedir(), '.codex/config.toml')
+const TABLE = previewBrowser('codex', 9333).lines.join('\n')
+
+function write(text: string): void {
+  mkdirSync(dirname(CONFIG), { recursive: true })
+  writeFileSync(CONFIG, text)
+}
+
+test('Codex gets the browser beside its other tables, and loses nothing else with it', async () => {
+  const before = 'model = "large"  # mine\n\n[mcp_servers.docs]\ncommand = "docs"\n\n\n'
+  write(before)
+  await connectBrowser('codex', 9333)
+  expect(readFileSync(CONFIG, 'utf8')).toBe(`${before.trimEnd()}\n\n${TABLE}\n`)
+  expect(browserConnected().codex).toBe(true)
+  await disconnectBrowser('codex')
+  expect(readFileSync(CONFIG, 'utf8')).toBe(before)
+
+  await connectBrowser('codex', 9333)
+  write(`${readFileSync(CONFIG, 'utf8')}\n[later]\na = 1\n`)
+  await connectBrowser('codex', 9444)
+  expect(readFileSync(CONFIG, 'utf8').match(/quillmap-browser/g)).toHaveLength(1)
+  await disconnectBrowser('codex')
+  expect(readFileSync(CONFIG, 'utf8')).toBe(`${before.trimEnd()}\n\n[later]\na = 1\n`)
+})
+
+test("Cursor's file goes again when it wasn't there before", async () => {
+  const { file } = await connectBrowser('cursor', 9333)
+  expect(JSON.parse(readFileSync(file, 'utf8')).mcpServers['quillmap-browser'].command).toBe('npx')
+  await disconnectBrowser('cursor')
+  expect(existsSync(file)).toBe(false)
+})
+
+test('Claude Code is asked to add the browser itself, and its refusal is passed on', async () => {
+  const path = process.env.PATH
+  process.env.PATH = ''
+  await expect(connectBrowser('claude', 9333)).rejects.toThrow("claude isn't on the PATH Quillo runs with.")
+  process.env.PATH = path
+  const agents = playAgents()
+  await connectBrowser('claude', 9333)
+  expect(agents.calls().map(({ args }) => args.slice(0, 2).join(' '))).toEqual(['mcp remove', 'mcp add'])
+  expect(`claude ${agents.calls()[1]?.args.join(' ')}`).toBe(previewBrowser('claude', 9333).lines[0])
+  agents.plays('claude mcp add', [{ print: 'No room' }, { exit: 1 }])
+  await expect(connectBrowser('claude', 9333)).rejects.toThrow('claude mcp add failed')
+})

@@ -1,0 +1,126 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { AgentKind } from '../../../common/records/agents.ts'
+import type { HookPreview } from '../../../common/records/setup.ts'
+import { runProgram } from '../../base/programs.ts'
+import { isInstalled } from '../../base/search-path.ts'
+import {
+  filesHold,
+  readBackup,
+  readText,
+  removeBackup,
+  type Settings,
+  settingsIn,
+  settingsText,
+  tilde,
+  writeBackup,
+  writeText,
+} from './agent-settings.ts'
+
+// One version, so that the person's machine runs a newer one only when this program is updated.
+const PLAYWRIGHT_MCP = '@playwright/mcp@0.0.83'
+const NAME = 'quillmap-browser'
+const TABLE = `[mcp_servers.${NAME}]`
+const CLAUDE_MS = 20_000
+
+const FILES: Record<AgentKind, string> = {
+  // Changed through the agent's own command.
+  claude: '.claude.json',
+  codex: '.codex/config.toml',
+  cursor: '.cursor/mcp.json',
+}
+
+/** Which agents have the browser tool. */
+export const browserConnected = (): Record<AgentKind, boolean> => filesHold(fileOf, () => NAME)
+
+/** What connecting the browser tool would add, and where; `port` is the one at which agents reach the browser. */
+export function previewBrowser(kind: AgentKind, port: number): HookPreview {
+  const file = tilde(fileOf(kind))
+  if (kind === 'claude') {
+    return { file: `${file} (through \`claude mcp add\`)`, lines: [`claude ${addArguments(port).join(' ')}`] }
+  }
+  const text = kind === 'codex' ? tomlTable(port).trimEnd() : settingsText({ [NAME]: server(port) })
+  return { file, lines: text.split('\n') }
+}
+
+/** Gives an agent the browser tool. Rejects with a sentence for the person. */
+export async function connectBrowser(kind: AgentKind, port: number): Promise<{ file: string }> {
+  if (kind === 'claude') {
+    await removeFromClaude()
+    await runClaude(addArguments(port))
+    return { file: tilde(fileOf(kind)) }
+  }
+  const file = fileOf(kind)
+  const text = readText(file)
+  const after = kind === 'codex' ? tomlWith(text ?? '', port) : jsonWith(settingsIn(file, text), port)
+  if (!browserConnected()[kind]) writeBackup(backupOf(kind), { file, text, after })
+  writeText(file, after)
+  return { file }
+}
+
+/** Takes the browser tool from an agent: as if it had never had it, if nobody changed its file since. */
+export async function disconnectBrowser(kind: AgentKind): Promise<void> {
+  if (kind === 'claude') return removeFromClaude()
+  const file = fileOf(kind)
+  const text = readText(file)
+  const backup = readBackup(backupOf(kind), file)
+  if (text !== null && backup?.after === text) {
+    writeText(file, backup.text)
+  } else if (text?.includes(NAME)) {
+    writeText(file, kind === 'codex' ? tomlWithout(text) : settingsText(jsonWithout(settingsIn(file, text))))
+  }
+  removeBackup(backupOf(kind))
+}
+
+/** The text with our table at its end, in place of an earlier one. All the rest stays as it is. */
+export function tomlWith(text: string, port: number): string {
+  const others = tomlWithout(text).trimEnd()
+  return `${others}${others && '\n\n'}${tomlTable(port)}`
+}
+
+export function tomlWithout(text: string): string {
+  const lines = text.split('\n')
+  const start = lines.findIndex((line) => line.trim() === TABLE)
+  if (start < 0) return text
+  const next = lines.findIndex((line, at) => at > start && /^\s*\[/.test(line))
+  lines.splice(start, (next < 0 ? lines.length : next) - start)
+  return lines.join('\n').replace(/\n{3,}$/, '\n\n')
+}
+
+function tomlTable(port: number): string {
+  const { command, args } = server(port)
+  const list = args.map((arg) => JSON.stringify(arg)).join(', ')
+  return `${TABLE}\ncommand = ${JSON.stringify(command)}\nargs = [${list}]\n`
+}
+
+function jsonWith(settings: Settings, port: number): string {
+  return settingsText({ ...settings, mcpServers: { ...(settings.mcpServers as Settings), [NAME]: server(port) } })
+}
+
+function jsonWithout(settings: Settings): Settings {
+  const { [NAME]: _ours, ...others } = (settings.mcpServers ?? {}) as Settings
+  return { ...settings, mcpServers: others }
+}
+
+function server(port: number): { command: string; args: string[] } {
+  return { command: 'npx', args: ['-y', PLAYWRIGHT_MCP, '--cdp-endpoint', `http://127.0.0.1:${port}`] }
+}
+
+function addArguments(port: number): string[] {
+  const { command, args } = server(port)
+  return ['mcp', 'add', '--scope', 'user', NAME, '--', command, ...args]
+}
+
+/** It may well not be there. */
+async function removeFromClaude(): Promise<void> {
+  await runProgram('claude', ['mcp', 'remove', '--scope', 'user', NAME], { timeoutMs: CLAUDE_MS })
+}
+
+async function runClaude(args: readonly string[]): Promise<void> {
+  if (!isInstalled('claude')) throw new Error("claude isn't on the PATH Quillo runs with.")
+  const { ok, reason } = await runProgram('claude', args, { timeoutMs: CLAUDE_MS })
+  if (!ok) throw new Error(`claude mcp add failed: ${reason}`)
+}
+
+const fileOf = (kind: AgentKind) => join(homedir(), FILES[kind])
+const backupOf = (kind: AgentKind) => `browser-${kind}`

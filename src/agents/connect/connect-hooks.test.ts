@@ -1,0 +1,102 @@
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import type { AgentKind } from '../../../common/records/agents.ts'
+import { scratchFolder } from '../../../test/support/scratch.ts'
+import {
+  agentsPresent,
+  hooksInstalled,
+  hookTargets,
+  installHooks,
+  previewHooks,
+  uninstallHooks,
+} from './connect-hooks.ts'
+
+const fileOf = (kind: AgentKind) => hookTargets()[kind].file
+const read = (kind: AgentKind) => readFileSync(fileOf(kind), 'utf8')
+
+function write(kind: AgentKind, text: string): void {
+  mkdirSync(dirname(fileOf(kind)), { recursive: true })
+  writeFileSync(fileOf(kind), text)
+}
+
+beforeEach(() => {
+  for (const kind of ['claude', 'codex', 'cursor'] as const)
+    rmSync(dirname(fileOf(kind)), { recursive: true, force: true })
+})
+
+const OWN = { type: 'command', command: 'lint' }
+
+test("the person's own hooks stay, also in a group with ours, and ours are there once", () => {
+  write(
+    'claude',
+    JSON.stringify({ model: 'large', hooks: { Stop: [{ matcher: '*', hooks: [OWN] }], Notification: [OWN] } }),
+  )
+  installHooks('claude')
+  const connected = read('claude')
+  installHooks('claude')
+  expect(read('claude')).toBe(connected)
+  expect(previewHooks('claude').lines).toEqual([])
+
+  const settings = JSON.parse(connected)
+  expect(Object.keys(settings.hooks)).toEqual([
+    'Stop',
+    'Notification',
+    'SessionStart',
+    'UserPromptSubmit',
+    'PostToolUse',
+    'SessionEnd',
+  ])
+  const [own, ours] = settings.hooks.Stop
+  expect(own).toEqual({ matcher: '*', hooks: [OWN] })
+  expect(ours.hooks[0]).toMatchObject({ command: expect.stringMatching(/quillmap\.js hook claude$/), timeout: 10 })
+
+  settings.hooks.Stop = [{ matcher: '*', hooks: [ours.hooks[0], OWN] }]
+  write('claude', JSON.stringify(settings))
+  uninstallHooks('claude')
+  expect(JSON.parse(read('claude'))).toEqual({
+    model: 'large',
+    hooks: { Stop: [{ matcher: '*', hooks: [OWN] }], Notification: [OWN] },
+  })
+})
+
+test.each([['{ "hooks":{},\n\t"a": [1,2] }\n'], [null]])('disconnecting gives back %j to the letter', (before) => {
+  if (before) write('cursor', before)
+  expect(previewHooks('cursor').lines).toContain('  "version": 1,')
+  installHooks('cursor')
+  expect(hooksInstalled()).toEqual({ claude: false, codex: false, cursor: true })
+  uninstallHooks('cursor')
+  expect(existsSync(fileOf('cursor')) ? read('cursor') : null).toBe(before)
+})
+
+test('a link to the settings stays one, with the mode of the file behind it', () => {
+  const behind = join(scratchFolder(), 'hooks.json')
+  writeFileSync(behind, '{}')
+  chmodSync(behind, 0o600)
+  mkdirSync(dirname(fileOf('codex')), { recursive: true })
+  symlinkSync(behind, fileOf('codex'))
+  expect(installHooks('codex').after).toContain('/hooks')
+  expect(readFileSync(behind, 'utf8')).toContain('hook codex')
+  expect(statSync(behind).mode & 0o777).toBe(0o600)
+})
+
+test("settings that can't be read are left alone, and nobody is told otherwise", () => {
+  write('claude', '{ "a": 1, }')
+  const refusal = "~/.claude/settings.json isn't valid JSON; fix it first"
+  expect(() => installHooks('claude')).toThrow(refusal)
+  rmSync(fileOf('claude'))
+  installHooks('claude')
+  const broken = `${read('claude')},`
+  write('claude', broken)
+  expect(() => uninstallHooks('claude')).toThrow(refusal)
+  expect(read('claude')).toBe(broken)
+})
+
+test('an agent is there with its settings or its app', () => {
+  const apps = scratchFolder()
+  mkdirSync(join(apps, 'Cursor.app'))
+  mkdirSync(join(homedir(), '.codex'), { recursive: true })
+  expect(agentsPresent({ platform: 'darwin', apps })).toMatchObject({ codex: true, cursor: true })
+  expect(agentsPresent({ platform: 'linux', apps }).cursor).toBe(false)
+})

@@ -1,0 +1,53 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { basename, join } from 'node:path'
+import type { FoundRepo } from '../../../common/records/setup.ts'
+import { changedAt } from '../../base/paths.ts'
+import { readAhead } from '../../base/read-ahead.ts'
+import { parseLine } from '../../git/listing.ts'
+import { mainCheckoutOf } from '../../git/main-checkout.ts'
+import { gitAsync } from '../../git/run-git.ts'
+
+/** Where people keep their repositories. Nothing else on the machine is looked through. */
+const FOLDERS = ['code', 'dev', 'Developer', 'src', 'projects']
+const MOST = 8
+const GIT_MS = 2000
+const AT_ONCE = 8
+
+/** Repositories in the person's usual folders, newest first. Linked worktrees count for their main checkout. */
+export async function foundRepos(): Promise<FoundRepo[]> {
+  const lastUsed = new Map<string, number>()
+  const places = FOLDERS.flatMap((name) => checkoutsIn(join(homedir(), name)))
+  for await (const [place, repo] of readAhead(places, AT_ONCE, repositoryOf)) {
+    if (repo) lastUsed.set(repo, Math.max(lastUsed.get(repo) ?? 0, changedAt(join(place, '.git'))))
+  }
+  return [...lastUsed]
+    .sort(([, a], [, b]) => b - a)
+    .slice(0, MOST)
+    .map(([path, at]) => ({
+      path,
+      name: basename(path),
+      worktrees: list(join(path, '.git/worktrees')).length,
+      lastUsed: at,
+    }))
+}
+
+function checkoutsIn(folder: string): string[] {
+  return list(folder)
+    .map((name) => join(folder, name))
+    .filter((path) => existsSync(join(path, '.git')))
+}
+
+async function repositoryOf(place: string): Promise<string | undefined> {
+  const args = ['rev-parse', '--path-format=absolute', '--git-common-dir']
+  const shared = parseLine(await gitAsync(place, args, { timeoutMs: GIT_MS }))
+  return shared ? mainCheckoutOf(place, shared) : undefined
+}
+
+function list(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return []
+  }
+}

@@ -1,0 +1,54 @@
+import type { AgentKind } from '../../../common/records/agents.ts'
+import type { Settings } from './agent-settings.ts'
+
+/** What an agent's settings file lists for its events, by event. */
+export type HookEntries = Record<string, object[]>
+
+const CLAUDE_EVENTS = ['SessionStart', 'UserPromptSubmit', 'PostToolUse', 'Stop', 'SessionEnd']
+const CURSOR_EVENTS = ['beforeSubmitPrompt', 'afterFileEdit', 'stop']
+
+// In seconds. The first leaves room for the hook's own waits, the second is the most that Codex permits.
+const TIMEOUT = 10
+const END_TIMEOUT = 3
+
+/** Our entries for an agent; `self` is the command that runs our program. */
+export function hookEntries(kind: AgentKind, self: string): HookEntries {
+  const command = `${self} hook ${kind}`
+  if (kind === 'cursor') return Object.fromEntries(CURSOR_EVENTS.map((event) => [event, [{ command }]]))
+  return Object.fromEntries(
+    CLAUDE_EVENTS.map((event) => {
+      const timeout = event === 'SessionEnd' ? END_TIMEOUT : TIMEOUT
+      return [event, [{ hooks: [{ type: 'command', command, timeout }] }]]
+    }),
+  )
+}
+
+/** The settings with these entries in place of any earlier ones of ours; `extra` members come first where they are missing. */
+export function withHooks(settings: Settings, entries: HookEntries, extra: Settings = {}): Settings {
+  const hooks = { ...(settings.hooks as Settings | undefined) }
+  for (const [event, ours] of Object.entries(entries)) hooks[event] = [...withoutOurs(hooks[event]), ...ours]
+  return { ...extra, ...settings, hooks }
+}
+
+/** The settings without any entry of ours, nor what is empty for lack of it. */
+export function withoutHooks(settings: Settings): Settings {
+  const { hooks, ...others } = settings
+  if (!hooks) return settings
+  const left = Object.entries(hooks)
+    .map(([event, entries]) => [event, withoutOurs(entries)] as const)
+    .filter(([, entries]) => entries.length > 0)
+  return left.length > 0 ? { ...settings, hooks: Object.fromEntries(left) } : others
+}
+
+/** Other people's handlers stay, also where they share a group with ours. */
+function withoutOurs(entries: unknown): unknown[] {
+  return [entries ?? []].flat().flatMap((entry) => {
+    if (!isOurs(entry)) return [entry]
+    const { hooks } = entry as { hooks?: unknown }
+    const others = Array.isArray(hooks) ? hooks.filter((handler) => !isOurs(handler)) : []
+    return others.length > 0 ? [{ ...(entry as object), hooks: others }] : []
+  })
+}
+
+/** The name of our program's file is in every command of ours. */
+const isOurs = (entry: unknown) => JSON.stringify(entry).includes('quillmap')

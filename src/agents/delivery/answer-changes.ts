@@ -1,0 +1,64 @@
+import type { ChangedFile, Comment, CommentTurn, WorktreeState } from '../../../common/records/comments.ts'
+import { readAhead } from '../../base/read-ahead.ts'
+import { changeComments, readComments } from '../../comments/comment-file.ts'
+import { agentSpokeLast } from '../../comments/comment-rules.ts'
+import { baseSnapshot, changesBetween, workingSnapshot, worktreeState } from '../../comments/worktree-snapshots.ts'
+
+/** Snapshots that are taken side by side, each by a git of its own. */
+const AT_ONCE = 8
+
+type Due = Comment & { baseline: WorktreeState; turns: [CommentTurn, ...CommentTurn[]] }
+
+interface Measured {
+  changes: ChangedFile[]
+  span?: CommentTurn['span']
+}
+
+/** Records which files the agents' latest answers changed, since their comments were handed over or last answered. */
+export async function noteChanges(worktree: string, base: string): Promise<void> {
+  const due = readComments(worktree).filter(isDue)
+  if (due.length === 0) return
+  const now = await worktreeState(worktree, base)
+  const measured = new Map<string, Measured>()
+  // Comments that were handed over together share their baseline, and are mostly answered together.
+  const since = new Map<string, Measured>()
+  for (const comment of due) {
+    const before = JSON.stringify(comment.baseline)
+    const found = since.get(before) ?? (await measure(worktree, base, comment.baseline, now))
+    since.set(before, found)
+    measured.set(turnOf(comment), found)
+  }
+  changeComments(worktree, (comments) =>
+    // Somebody may have written on them meanwhile.
+    comments.filter(isDue).flatMap((comment) => {
+      const found = measured.get(turnOf(comment))
+      if (!found) return []
+      const turns = [...comment.turns.slice(0, -1), { ...comment.turns.at(-1)!, ...found }]
+      return [{ ...comment, turns, baseline: now }]
+    }),
+  )
+}
+
+function isDue(comment: Comment): comment is Due {
+  return !!comment.baseline && agentSpokeLast(comment) && !comment.turns?.at(-1)?.changes
+}
+
+function turnOf({ id, turns }: Due): string {
+  return `${id} ${turns.at(-1)?.at}`
+}
+
+async function measure(worktree: string, base: string, before: WorktreeState, now: WorktreeState): Promise<Measured> {
+  const changes = await changesBetween(worktree, base, before, now)
+  if (changes.length === 0) return { changes }
+  const files = changes.map(({ file }) => file)
+  // What a state doesn't list was as it is at the base, or wasn't there.
+  const from = await hashes(files, async (file) => before[file] ?? (await baseSnapshot(worktree, base, file)))
+  const to = await hashes(files, async (file) => now[file] ?? (await workingSnapshot(worktree, file)))
+  return { changes, span: { from, to } }
+}
+
+async function hashes(files: readonly string[], hash: (file: string) => Promise<string>): Promise<WorktreeState> {
+  const found: [string, string][] = []
+  for await (const entry of readAhead(files, AT_ONCE, hash)) found.push(entry)
+  return Object.fromEntries(found)
+}

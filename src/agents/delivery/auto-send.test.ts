@@ -1,0 +1,102 @@
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { AgentKind } from '../../../common/records/agents.ts'
+import type { Comment } from '../../../common/records/comments.ts'
+import { storeTranscript } from '../../../test/support/agents.ts'
+import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { add } from '../../comments/comments.ts'
+import { Workspace } from '../../work/workspace.ts'
+import { newDeliveryState } from '../runs/delivery-state.ts'
+import { createAutoSend, nextStep, type SendStep } from './auto-send.ts'
+import { createTargets } from './targets.ts'
+
+const NOW = Date.now()
+const MINUTE = 60_000
+const id = (nth: number) => `0199a5c2-1111-7000-8000-00000000000${nth}`
+
+test.each<[SendStep, { writtenAgo: number; heldAgo?: number }]>([
+  ['pause', { writtenAgo: 300 }],
+  ['send', { writtenAgo: 301 }],
+  ['send', { writtenAgo: -MINUTE }],
+  ['stale', { writtenAgo: 30 * MINUTE }],
+  ['held', { writtenAgo: MINUTE, heldAgo: MINUTE }],
+  ['send', { writtenAgo: MINUTE, heldAgo: MINUTE + 1 }],
+])('%s: %o', (step, { writtenAgo, heldAgo }) => {
+  const at = (ago: number) => new Date(NOW - ago).toISOString()
+  const turns: Comment['turns'] = [{ by: 'you', text: 'And?', at: at(writtenAgo), kind: 'message' }]
+  const old: Comment = { id: '00000a', text: 'Fix', target: {}, status: 'open', createdAt: at(40 * MINUTE) }
+  const heldAt = heldAgo === undefined ? undefined : NOW - heldAgo
+  expect(nextStep([{ ...old, turns }, old], { heldAt, now: NOW })).toBe(step)
+})
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now: NOW })
+  onTestFinished(() => void vi.useRealTimers())
+})
+
+async function setUp() {
+  const path = scratchRepo({ 'a.txt': 'a\n' })
+  writeFiles(path, { 'a.txt': 'b\n' })
+  const ws = new Workspace({ persist: false, repos: [path] })
+  onTestFinished(() => ws.stop())
+  await ws.tick()
+  const state = newDeliveryState()
+  const host = { ws, persist: true, usage: { capture: vi.fn() }, send: vi.fn() }
+  const wake = vi.fn(async () => ({ count: 1 }))
+  const sent = () => wake.mock.calls.splice(0).map((call: unknown[]) => (call[1] as { key: string }).key)
+  const { autoSend } = createAutoSend(host, state, { ...createTargets({ host, state }), wake })
+  const attach = (kind: AgentKind, nth: number, event: 'stop' | 'edit' = 'stop') => {
+    vi.advanceTimersByTime(1)
+    return ws.agentEvent({ kind, sessionId: id(nth), cwd: path, event })!.agent
+  }
+  const later = (ms: number) => {
+    vi.advanceTimersByTime(ms)
+    autoSend()
+    return sent()
+  }
+  return { path, ws, state, session: [...ws.sessions.values()][0]!, attach, later }
+}
+
+test('what waits goes to the idle agent, and is left alone once it is old', async () => {
+  const { path, state, session, attach, later } = await setUp()
+  storeTranscript('claude', id(1), { worktree: path })
+  const agent = attach('claude', 1)
+  expect(later(1000)).toEqual([])
+  add(path, { text: 'Fix it' })
+  expect(later(300)).toEqual([])
+  expect(later(1)).toEqual([agent.key])
+  state.runs.set(session.id, null)
+  expect(later(1000)).toEqual([])
+  state.runs.clear()
+  expect(later(30 * MINUTE)).toEqual([])
+  expect([...state.staleSends]).toEqual([session.id])
+  add(path, { text: 'And this' })
+  expect(later(1000)).toEqual([agent.key])
+  expect(state.staleSends.size).toBe(0)
+})
+
+test('a comment for an idle agent goes there while another one works', async () => {
+  const { path, attach, later } = await setUp()
+  for (const nth of [1, 2]) storeTranscript('codex', id(nth), { worktree: path })
+  const idle = attach('codex', 1)
+  const busy = attach('codex', 2, 'edit')
+  add(path, { text: 'For you', to: idle.key })
+  expect(later(1000)).toEqual([idle.key])
+  add(path, { text: 'For whoever works here' })
+  expect(later(1000)).toEqual([])
+  expect(later(15_000)).toEqual([])
+  expect(busy.state).toBe('working')
+})
+
+test('an agent that was stopped, or that no hook told of, is found by its transcript', async () => {
+  const { path, ws, session, attach, later } = await setUp()
+  add(path, { text: 'Fix it' })
+  expect(later(1000)).toEqual([])
+  const stopped = { type: 'event_msg', payload: { type: 'turn_aborted' } }
+  storeTranscript('codex', id(1), { worktree: path, lines: [stopped] })
+  expect(later(9000)).toEqual([])
+  expect(later(1000)).toEqual([`codex:${id(1)}`])
+  const { key } = attach('codex', 1, 'edit')
+  expect(later(14_000)).toEqual([])
+  expect(later(1000)).toEqual([key])
+  expect(ws.agentsIn(session.id)).toMatchObject([{ key, state: 'idle' }])
+})

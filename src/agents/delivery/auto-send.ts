@@ -1,0 +1,137 @@
+import type { AgentSession } from '../../../common/records/agents.ts'
+import type { Comment } from '../../../common/records/comments.ts'
+import { readComments } from '../../comments/comment-file.ts'
+import { lastAsked, waiting, waitingFor } from '../../comments/comment-rules.ts'
+import type { WorktreeSession } from '../../work/session/worktree-session.ts'
+import type { BridgeHost } from '../runs/bridge-host.ts'
+import type { DeliveryState } from '../runs/delivery-state.ts'
+import { nameOf } from '../runs/worktree-run.ts'
+import { transcriptOf } from '../transcripts/transcripts.ts'
+import { turnEnded } from '../transcripts/turn-ended.ts'
+import type { Delivery } from './delivery.ts'
+import type { Targets } from './targets.ts'
+
+/** Sends what waits to idle agents, without being asked. */
+export interface AutoSend {
+  /** One pass over every listed worktree. */
+  autoSend(): void
+  /** Has a pass follow as soon as the reviewer pauses. */
+  sendSoon(): void
+  /** A conversation that can take what waits although none is known to be idle. */
+  reachable(session: WorktreeSession, target?: AgentSession): AgentSession | undefined
+}
+
+/** The reviewer may be writing the next comment, which then goes along. */
+const PAUSE_MS = 300
+const SOON_MS = PAUSE_MS + 20
+/** What has waited for so long goes only when the reviewer says so. */
+const STALE_MS = 30 * 60_000
+/** How often to look for a conversation, and how long one at work may be silent before its transcript is asked. */
+const LOOK_MS = 10_000
+const SILENT_MS = 15_000
+
+export function createAutoSend(
+  host: BridgeHost,
+  state: DeliveryState,
+  delivery: Targets & Pick<Delivery, 'wake'>,
+): AutoSend {
+  const { ws, persist } = host
+  const lookedAt = new Map<string, number>()
+
+  function autoSend(): void {
+    for (const session of ws.sessions.values()) {
+      if (!session.active) continue
+      try {
+        delivery.readdressGone(session)
+        markStale(session, sendDue(session) === 'stale')
+      } catch (error) {
+        ws.emit('log', `couldn't send what waits on ${nameOf(session)}: ${error}`)
+      }
+    }
+  }
+
+  /** Sends what waits in a worktree if its time has come; tells how it stands. */
+  function sendDue(session: WorktreeSession): SendStep | undefined {
+    const { id, path } = session
+    const comments = readComments(path)
+    if (state.runs.has(id) || waiting(comments).length === 0) return undefined
+    const target = recipientOf(session, comments)
+    if (target?.state !== 'idle') return undefined
+    const step = nextStep(waitingFor(comments, target.key), { heldAt: state.heldSends.get(id), now: Date.now() })
+    if (step !== 'held') state.heldSends.delete(id)
+    if (step === 'send') void send(session, target)
+    return step
+  }
+
+  async function send(session: WorktreeSession, target: AgentSession): Promise<void> {
+    const sent = await delivery.wake(session, target, 'sent automatically')
+    if (!('count' in sent)) return
+    const comments = sent.count === 1 ? 'comment' : 'comments'
+    ws.emit('log', `sent ${sent.count} waiting ${comments} to ${target.name} on ${nameOf(session)}`)
+  }
+
+  /** The worktree's latest conversation, or an idle one that a comment is meant for when nothing waits for that. */
+  function recipientOf(session: WorktreeSession, comments: readonly Comment[]): AgentSession | undefined {
+    const best = delivery.bestTarget(session)
+    const target = best?.state === 'idle' ? best : (reachable(session, best) ?? best)
+    if (target && waitingFor(comments, target.key).length > 0) return target
+    const isNamed = ({ key }: AgentSession) => waiting(comments).some(({ to }) => to === key)
+    return ws
+      .agentsIn(session.id)
+      .find(
+        (agent) => agent.state === 'idle' && isNamed(agent) && !state.lost.has(agent.key) && delivery.resumable(agent),
+      )
+  }
+
+  function reachable(session: WorktreeSession, target?: AgentSession): AgentSession | undefined {
+    const now = Date.now()
+    if (now - (lookedAt.get(session.id) ?? 0) < LOOK_MS) return undefined
+    if (target && now - target.lastSeen < SILENT_MS) return undefined
+    const comments = readComments(session.path)
+    if ((target ? waitingFor(comments, target.key) : waiting(comments)).length === 0) return undefined
+    lookedAt.set(session.id, now)
+    return target ? stopped(session, target) : stored(session)
+  }
+
+  function stored(session: WorktreeSession): AgentSession | undefined {
+    const found = delivery.recallLatest(session)
+    if (found) ws.emit('log', `found ${found.name}'s last session on ${nameOf(session)} on disk`)
+    return found
+  }
+
+  /** The conversation, idle, when its turn was stopped: no hook tells of that. */
+  function stopped(session: WorktreeSession, target: AgentSession): AgentSession | undefined {
+    const file = transcriptOf(target)
+    if (!file || !turnEnded(file)) return undefined
+    ws.setIdle(target.key)
+    ws.emit('log', `${target.name}'s turn on ${nameOf(session)} was stopped; it's idle`)
+    return { ...target, state: 'idle' }
+  }
+
+  function markStale({ id }: WorktreeSession, isStale: boolean): void {
+    if (isStale === state.staleSends.has(id)) return
+    if (isStale) state.staleSends.add(id)
+    else state.staleSends.delete(id)
+    ws.emit('sessions')
+  }
+
+  return {
+    autoSend,
+    sendSoon() {
+      if (persist) setTimeout(autoSend, SOON_MS).unref()
+    },
+    reachable,
+  }
+}
+
+/** Whether comments go to an idle agent now, a moment later, or not before the reviewer writes or says so. */
+export type SendStep = 'send' | 'pause' | 'held' | 'stale'
+
+/** `heldAt` is when the reviewer had last written when a send failed; both times are in milliseconds. */
+export function nextStep(comments: readonly Comment[], { heldAt, now }: { heldAt?: number; now: number }): SendStep {
+  const newest = Math.max(0, ...comments.map(lastAsked))
+  if (heldAt !== undefined && newest <= heldAt) return 'held'
+  if (now - newest >= STALE_MS) return 'stale'
+  // Written later than now: the clock was set back since.
+  return now - newest > PAUSE_MS || newest > now ? 'send' : 'pause'
+}

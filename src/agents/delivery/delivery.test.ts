@@ -1,0 +1,225 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { AgentRunEvent } from '../../../common/records/agent-events.ts'
+import type { AgentKind, AgentSession } from '../../../common/records/agents.ts'
+import { type PlayedAgents, playAgents } from '../../../test/support/agents.ts'
+import { playCodexApp } from '../../../test/support/codex-app.ts'
+import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { readComments } from '../../comments/comment-file.ts'
+import { add, claim, reply } from '../../comments/comments.ts'
+import { Workspace } from '../../work/workspace.ts'
+import { newDeliveryState, type RunnableKind } from '../runs/delivery-state.ts'
+import type { StoredConversation } from '../transcripts/transcripts.ts'
+import { createDelivery } from './delivery.ts'
+
+const onDisk = vi.hoisted(() => ({ latest: undefined as StoredConversation | undefined }))
+vi.mock('../transcripts/transcripts.ts', () => ({
+  transcriptOf: ({ sessionId }: AgentSession) => (sessionId === 'helper' ? undefined : 'transcript'),
+  latestSession: () => onDisk.latest,
+}))
+
+let agents: PlayedAgents
+beforeEach(() => {
+  agents = playAgents()
+  onDisk.latest = undefined
+})
+
+/** A worktree with work in it, and all that is told of it. */
+async function setUp({ pickupMs }: { pickupMs?: number } = {}) {
+  const path = scratchRepo({ 'a.txt': 'a\n' })
+  writeFiles(path, { 'a.txt': 'b\n' })
+  const ws = new Workspace({ persist: false, repos: [path] })
+  onTestFinished(() => ws.stop())
+  await ws.tick()
+  const [session] = [...ws.sessions.values()]
+  const events: AgentRunEvent[] = []
+  const host = {
+    ws,
+    persist: true,
+    usage: { capture: vi.fn() },
+    send: (name: string, data: unknown) => void (name === 'agent' && events.push(data as AgentRunEvent)),
+  }
+  const state = newDeliveryState()
+  const sendSoon = vi.fn()
+  const delivery = createDelivery({ host, state, sendSoon, pickupMs })
+  const attach = (kind: AgentKind, sessionId: string, event: 'stop' | 'edit' = 'stop') =>
+    ws.agentEvent({ kind, sessionId, cwd: path, event })!.agent
+  /** The last words on the nth run. */
+  const ended = (nth = 1) =>
+    vi.waitFor(() => {
+      const over = events.filter(({ state }) => state !== 'running')
+      expect(over.length).toBeGreaterThanOrEqual(nth)
+      return over[nth - 1]!
+    }, 5000)
+  return { path, ws, session: session!, state, sendSoon, attach, ended, ...delivery }
+}
+
+const waitingTexts = (path: string) =>
+  readComments(path)
+    .filter(({ delivered }) => !delivered)
+    .map(({ text }) => text)
+
+test.each<[RunnableKind, string[]]>([
+  ['claude', ['-p', expect.stringContaining('Rename it'), '--resume', 'one']],
+  ['codex', ['exec', 'resume', '-c', 'sandbox_mode="workspace-write"', 'one', expect.stringContaining('Rename it')]],
+])('%s goes on with its conversation, and what its answer changed is noted', async (kind, args) => {
+  const { path, session, attach, wake, ended, noteChanges } = await setUp()
+  const target = attach(kind, 'one')
+  expect(await wake(session, target, 'sent now')).toEqual({ error: 'No comments are waiting for this agent.' })
+  const { id } = add(path, { text: 'Rename it' })
+  add(path, { text: 'Not for you', to: 'claude:two' })
+  expect(await wake(session, target, 'sent now')).toEqual({ count: 1 })
+  expect(await ended()).toMatchObject({
+    state: 'done',
+    code: 0,
+    tail: expect.stringMatching(/^\$ (claude -p|codex exec) /),
+  })
+  const [call] = agents.calls()
+  expect(call).toMatchObject({ agent: kind, cwd: path, resume: '1', inputEnded: true })
+  expect(call?.args.slice(0, args.length)).toEqual(args)
+  expect(waitingTexts(path)).toEqual(['Not for you'])
+
+  writeFiles(path, { 'a.txt': 'b\nc\n', 'new é.txt': 'n\n' })
+  reply(path, id, { by: 'agent', text: 'Done' })
+  await noteChanges(path, 'HEAD')
+  const [comment] = readComments(path)
+  const changes = [
+    { file: 'a.txt', added: 1, removed: 0 },
+    { file: 'new é.txt', added: 1, removed: 0 },
+  ]
+  expect(comment?.turns).toMatchObject([{ text: 'Done', changes, span: { from: { 'new é.txt': '' } } }])
+  await noteChanges(path, 'HEAD')
+  expect(readComments(path)[0]).toEqual(comment)
+})
+
+test('all that a run was handed waits again when it dies, and goes no more by itself', async () => {
+  const { path, ws, session, state, attach, wake, ended } = await setUp()
+  const target = attach('claude', 'one')
+  agents.plays('claude', [{ interrupt: true }, { print: 'API Error: overloaded\n' }, { exit: 1 }])
+  add(path, { text: 'First' })
+  await wake(session, target, 'sent automatically')
+  await vi.waitFor(() => expect(agents.calls()).toHaveLength(1), 10_000)
+  const late = add(path, { text: 'Second' })
+  claim(path, attach('claude', 'one', 'edit'), 'while working')
+  state.runs.get(session.id)?.interrupt()
+  expect(await ended()).toMatchObject({ state: 'failed', code: 1, error: 'API Error: overloaded' })
+  expect(waitingTexts(path)).toEqual(['First', 'Second'])
+  expect(state.heldSends.get(session.id)).toBe(Date.parse(late.createdAt))
+  expect(state.runs.size).toBe(0)
+  // Else the reviewer couldn't even send them by hand.
+  expect(ws.agentsIn(session.id)).toMatchObject([{ state: 'idle' }])
+})
+
+test('an urgent comment interrupts a run once, and goes first then', async () => {
+  const { path, session, attach, wake, hurry, ended } = await setUp()
+  agents.plays('claude', [{ interrupt: true }, { exit: 130 }])
+  add(path, { text: 'Later' })
+  await wake(session, attach('claude', 'one'), 'sent automatically')
+  await vi.waitFor(() => expect(agents.calls()).toHaveLength(1), 10_000)
+  agents.plays('claude', [])
+  add(path, { text: 'Now', urgent: true })
+  hurry(session.id)
+  hurry(session.id)
+  expect(await ended()).toMatchObject({ state: 'done', note: 'Interrupted Claude Code for a do-this-first comment' })
+  expect(await ended(2)).toMatchObject({ state: 'done', code: 0 })
+  const [first, second] = agents.calls()
+  expect(first?.signals).toEqual(['SIGINT'])
+  expect(second?.args[1]).toMatch(/Now.*Later/s)
+})
+
+test('a conversation open in the Codex app gets the message there, and from then on there first', async () => {
+  const { path, session, attach, wake, ended } = await setUp()
+  const app = await playCodexApp()
+  const target = attach('codex', 'one')
+  agents.plays('codex exec resume', [{ print: 'Active writer elsewhere' }, { exit: 1 }])
+  for (const nth of [1, 2]) {
+    add(path, { text: 'Fix it' })
+    await wake(session, target, 'sent now')
+    expect(await ended(nth)).toMatchObject({ state: 'done', code: 0, note: 'Sent to Codex in the Codex app' })
+  }
+  expect(agents.calls()).toHaveLength(1)
+  expect(app.frames.filter(({ method }) => method === 'thread-follower-start-turn')).toHaveLength(2)
+})
+
+test("a message that Codex's queue never starts on is sent once more, then held", async () => {
+  const { path, session, state, attach, wake, ended } = await setUp({ pickupMs: 300 })
+  agents.plays('codex exec resume', [{ print: 'active writer' }, { exit: 1 }])
+  const { id } = add(path, { text: 'Fix it' })
+  await wake(session, attach('codex', 'one'), 'sent automatically')
+  expect(await ended()).toMatchObject({ state: 'done', note: 'Queued for Codex' })
+  expect(await ended(2)).toMatchObject({
+    state: 'failed',
+    error: "the Codex app isn't running, and Codex's queue already has it without running it",
+  })
+  expect(agents.calls().map(({ args }) => args[0])).toEqual(['exec', 'queue', 'exec'])
+  expect([...state.missedPickup]).toEqual([id])
+  expect(waitingTexts(path)).toEqual(['Fix it'])
+  expect(state.heldSends.has(session.id)).toBe(true)
+})
+
+test("comments for a conversation that isn't stored go to the worktree's next one", async () => {
+  const { path, ws, session, state, attach, wake, ended, bestTarget } = await setUp()
+  agents.plays('claude', [{ print: 'No conversation found with session ID' }, { exit: 1 }])
+  const other = attach('codex', 'other')
+  await sleep(5)
+  const gone = attach('claude', 'gone')
+  expect(bestTarget(session)?.key).toBe(gone.key)
+  add(path, { text: 'Fix it', to: gone.key })
+  await wake(session, gone, 'sent now')
+  expect(await ended()).toMatchObject({ state: 'done', code: 0 })
+  expect(readComments(path)[0]?.delivered).toMatchObject({ to: other.key, via: 'sent now' })
+  expect([...state.lost]).toEqual([gone.key])
+
+  // Then to the latest one on disk, unless that is lost too.
+  ws.forgetAgent(other.key)
+  onDisk.latest = { kind: 'claude', sessionId: 'gone', at: 0 }
+  add(path, { text: 'Another' })
+  await wake(session, attach('claude', 'third'), 'sent now')
+  expect(await ended(2)).toMatchObject({ state: 'failed', error: expect.stringContaining('kept no conversation') })
+  expect(waitingTexts(path)).toEqual(['Another'])
+})
+
+test('a new conversation takes what waits, and what is written for it meanwhile goes on there', async () => {
+  const { path, ws, session, state, sendSoon, startNew, ended } = await setUp()
+  expect(await startNew(session, 'codex')).toEqual({ error: 'Nothing is waiting to send.' })
+  agents.plays('codex exec', [{ interrupt: true }])
+  add(path, { text: 'Fix it', to: 'new:codex' })
+  const started = startNew(session, 'codex')
+  expect(await startNew(session, 'claude')).toEqual({ error: 'An agent is already running for this worktree.' })
+  expect(await started).toEqual({ count: 1 })
+  expect(state.starting.get(session.id)).toBe('codex')
+  await vi.waitFor(() => expect(agents.calls()).toHaveLength(1), 10_000)
+  add(path, { text: 'And this', to: 'new:codex' })
+  onDisk.latest = { kind: 'codex', sessionId: 'fresh', at: Date.now() }
+  state.runs.get(session.id)?.interrupt()
+  expect(await ended()).toMatchObject({ state: 'done', note: 'Codex answered in a new conversation' })
+  expect(ws.agentsIn(session.id)).toMatchObject([{ key: 'codex:fresh', state: 'idle' }])
+  expect(readComments(path).map(({ to }) => to)).toEqual(['new:codex', undefined])
+  expect(sendSoon).toHaveBeenCalledOnce()
+  expect(state.starting.size).toBe(0)
+})
+
+test("the person's own command gets the open comments on its input", async () => {
+  const { path, session, dispatch, ended } = await setUp()
+  add(path, { text: 'Fix it' })
+  dispatch(session, 'cat; exit 3')
+  const end = await ended()
+  expect(end).toEqual({ session: session.id, state: 'failed', code: 3, tail: expect.stringContaining('Fix it') })
+  expect(end.tail).toMatch(/^\$ cat; exit 3\n/)
+})
+
+test('only conversations that can take comments are offered, and comments for others lose their address', async () => {
+  const { path, session, attach, shown, bestTarget, readdressGone } = await setUp()
+  const helper = attach('codex', 'helper')
+  const cursor = attach('cursor', 'one')
+  expect([helper, { ...helper, state: 'working' as const }, cursor, { ...cursor, lastSeen: 0 }].map(shown)).toEqual([
+    false,
+    true,
+    true,
+    false,
+  ])
+  expect(bestTarget(session)).toBeUndefined()
+  for (const to of [helper.key, cursor.key, 'new:claude']) add(path, { text: 'Fix it', to })
+  expect(readdressGone(session)).toBe(1)
+  expect(readComments(path).map(({ to }) => to)).toEqual([undefined, cursor.key, 'new:claude'])
+})

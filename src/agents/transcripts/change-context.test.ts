@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import { playProgram } from '../../../test/support/programs.ts'
+import { runGit, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { contextFor, contextLines } from './change-context.ts'
+
+test('what was said about a change by its commits and its pull request', async () => {
+  const gh = playProgram('gh', `console.log('{"body":"Closes 2."}')`)
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const base = runGit(repo, 'rev-parse', 'HEAD').trim()
+  const commit = (message: string, files: Record<string, string>) => {
+    writeFiles(repo, files)
+    runGit(repo, 'add', '--all')
+    runGit(repo, 'commit', '--quiet', '--allow-empty', '--message', message)
+    return runGit(repo, 'rev-parse', '--short', 'HEAD').trim()
+  }
+  const [one, empty, two] = [
+    commit('One\n\nIts body', { 'a.txt': 'b', 'ä b/\n.txt': '' }),
+    commit('Nothing', {}),
+    commit('Two', { 'a.txt': 'c' }),
+  ]
+
+  const context = await contextFor(repo, base, [], { number: 7, title: 'Pages' })
+  expect(context).toEqual({
+    commits: `- ${two} Two\n\n- ${empty} Nothing\n\n- ${one} One\nIts body`,
+    prBody: 'Pages\n\nCloses 2.',
+    chat: '',
+    touched: new Map([
+      [two, ['a.txt']],
+      [empty, []],
+      [one, ['a.txt', 'ä b/\n.txt']],
+    ]),
+  })
+  expect(gh()[0]?.args).toEqual(['pr', 'view', '7', '--json', 'body'])
+  expect(contextLines({ ...context, commits: '- a' })).toEqual([
+    '\n## PR description\nPages\n\nCloses 2.',
+    '\n## Commits\n- a',
+    '',
+  ])
+  expect(await contextFor(repo, 'HEAD', [])).toEqual({ commits: '', prBody: '', chat: '', touched: new Map() })
+})

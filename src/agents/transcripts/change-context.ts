@@ -1,0 +1,58 @@
+import type { AgentSession } from '../../../common/records/agents.ts'
+import type { PrInfo } from '../../../common/records/work.ts'
+import { readMessages, readTouched } from '../../git/log.ts'
+import { askGh, parseAnswer } from '../../work/bases/gh.ts'
+import { chatOf } from './chat.ts'
+
+/** What was said about a change by those who made it. A part that nobody wrote, or that can't be read, is empty. */
+export interface ChangeContext {
+  /** Its commits' messages, the latest first. */
+  commits: string
+  /** The pull request's title and description. */
+  prBody: string
+  /** What the person and the agents said. */
+  chat: string
+  /** The files that each of its commits changed, by the commit's short id. */
+  touched: Map<string, string[]>
+}
+
+const MAX_TEXT = 6000
+const MAX_CHATS = 2
+const GH_TIMEOUT_MS = 20_000
+
+/** Gathers what was said about a worktree's change since `base`, a commit or "HEAD"; never rejects. */
+export async function contextFor(
+  worktree: string,
+  base: string,
+  agents: readonly AgentSession[],
+  pr?: Pick<PrInfo, 'number' | 'title'> | null,
+): Promise<ChangeContext> {
+  const hasCommits = base !== 'HEAD'
+  const [commits, touched, description] = await Promise.all([
+    hasCommits ? readMessages(worktree, base) : '',
+    hasCommits ? readTouched(worktree, base) : new Map<string, string[]>(),
+    pr ? descriptionOf(worktree, pr.number) : '',
+  ])
+  return {
+    commits: shorten(commits),
+    prBody: pr ? shorten(`${pr.title}\n\n${description}`) : '',
+    chat: agents.slice(0, MAX_CHATS).map(chatOf).filter(Boolean).join('\n\n'),
+    touched,
+  }
+}
+
+/** The three texts of it for a prompt, each under its heading, or empty. */
+export function contextLines({ prBody, commits, chat }: ChangeContext): string[] {
+  const under = (heading: string, text: string) => (text ? `\n## ${heading}\n${text}` : '')
+  return [under('PR description', prBody), under('Commits', commits), under('Conversation with the coding agent', chat)]
+}
+
+async function descriptionOf(worktree: string, pr: number): Promise<string> {
+  const answer = await askGh(worktree, ['pr', 'view', String(pr), '--json', 'body'], GH_TIMEOUT_MS)
+  const body = parseAnswer(answer)?.body
+  return typeof body === 'string' ? body : ''
+}
+
+function shorten(text: string): string {
+  return text.trim().slice(0, MAX_TEXT)
+}

@@ -1,0 +1,33 @@
+import type { AgentSession } from '../../../common/records/agents.ts'
+import { latestLines } from './transcript-lines.ts'
+import { messageIn, parse } from './transcript-messages.ts'
+import { transcriptOf } from './transcripts.ts'
+
+const MAX_CHAT = 8000
+const MAX_MESSAGE = 1200
+const NAMES: Record<string, string> = { user: 'Person', assistant: 'Agent' }
+const MAY_TELL = /"role":"(user|assistant)"/
+
+// What hooks and the agents' apps add begins like this.
+const INSERTED = /^<|^#\s*AGENTS\.md/
+
+/** The end of what the person and an agent said to each other; '' when nothing of it is stored. */
+export function chatOf(agent: AgentSession): string {
+  const file = transcriptOf(agent)
+  return file ? chatIn(latestLines(file)) : ''
+}
+
+/** The same from the conversation's lines, of which the last comes first. Reads no more of them than it needs. */
+export function chatIn(latest: Iterable<string>): string {
+  let chat = ''
+  for (const text of latest) {
+    if (!MAY_TELL.test(text)) continue
+    const { role, texts = [] } = messageIn(parse(text) ?? {}) ?? {}
+    const name = NAMES[String(role)]
+    if (!name) continue
+    const said = texts.map((words) => words.trim()).filter((words) => words && !INSERTED.test(words))
+    chat = [...said.map((words) => `${name}: ${words.slice(0, MAX_MESSAGE)}`), chat].filter(Boolean).join('\n')
+    if (chat.length >= MAX_CHAT) break
+  }
+  return chat.slice(-MAX_CHAT)
+}

@@ -1,0 +1,175 @@
+import { type Dirent, existsSync, readdirSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { basename, isAbsolute, join, sep } from 'node:path'
+import type { AgentSession } from '../../../common/records/agents.ts'
+import { changedAt, contains } from '../../base/paths.ts'
+import { codexHome } from '../runs/codex-app.ts'
+import type { RunnableKind } from '../runs/delivery-state.ts'
+import { headAndTail } from './transcript-lines.ts'
+
+/** A conversation found on disk, with when it was last written to, in milliseconds. */
+export interface StoredConversation {
+  kind: RunnableKind
+  sessionId: string
+  at: number
+}
+
+interface StoredFile {
+  file: string
+  at: number
+}
+
+interface Listing {
+  at: number
+  files: string[]
+  /** The keys of conversations that were looked for in vain. */
+  missing: Set<string>
+}
+
+const DAY_MS = 24 * 60 * 60 * 1000
+const DAYS = 3
+const LISTED_MS = 60_000
+const MAX_READ = 20
+const HEAD = 64 * 1024
+const TAIL = 256 * 1024
+
+const SESSION_ID = /([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.jsonl$/
+const FOLDER = /"cwd":"(?:file:\/\/)?([^"]+)"/g
+
+/** Where each agent keeps its conversations, how many folders deep, and what stands before the id in a file's path. */
+const STORES: Record<RunnableKind, { folder: () => string; depth: number; before: string }> = {
+  claude: { folder: claudeProjects, depth: 2, before: sep },
+  codex: { folder: codexSessions, depth: 4, before: '' },
+}
+
+/** By the conversation's key: where its own hook said that it is stored, and where it was found. */
+const told = new Map<string, string>()
+const found = new Map<string, string>()
+/** All that an agent has stored. One look serves every conversation that is missing. */
+const listings = new Map<RunnableKind, Listing>()
+/** The folders that a transcript names, while it stays as it is. */
+const folders = new Map<string, { at: number; named: string[] }>()
+
+/** Where a conversation is stored; undefined when it isn't. With `fresh`, a look of a moment ago doesn't count. */
+export function transcriptOf({ key, kind, sessionId }: AgentSession, { fresh = false } = {}): string | undefined {
+  const known = [told.get(key), found.get(key)].find((file) => file && existsSync(file))
+  if (known || kind === 'cursor') return known
+  const { files, missing } = listingOf(kind, fresh)
+  if (missing.has(key)) return undefined
+  const end = `${STORES[kind].before}${sessionId}.jsonl`
+  const file = files.find((stored) => stored.endsWith(end))
+  if (file) found.set(key, file)
+  else missing.add(key)
+  return file
+}
+
+/** Remembers where a conversation's own hook said that it is stored. */
+export function noteTranscript({ key, sessionId }: Pick<AgentSession, 'key' | 'sessionId'>, file: string): void {
+  if (isAbsolute(file) && basename(file).endsWith(`${sessionId}.jsonl`)) told.set(key, file)
+}
+
+/** The latest conversation of the last days on disk that worked in the worktree. */
+export function latestSession(worktree: string): StoredConversation | undefined {
+  const [latest] = newestFirst([latestCodex(worktree) ?? [], latestClaude(worktree) ?? []].flat())
+  if (!latest) return undefined
+  const { file, at, kind, sessionId } = latest
+  // Whoever goes on with it asks for its transcript next, and that may be younger than the listing.
+  found.set(`${kind}:${sessionId}`, file)
+  return { kind, sessionId, at }
+}
+
+/** Codex may start in the project's folder and work in a worktree, so every folder that a transcript names counts. */
+function latestCodex(worktree: string): (StoredConversation & StoredFile) | undefined {
+  const since = Date.now() - DAYS * DAY_MS
+  const files = lastDays().flatMap((day) => storedIn(join(codexSessions(), day), since))
+  for (const { file, at } of newestFirst(files).slice(0, MAX_READ)) {
+    const [, sessionId] = SESSION_ID.exec(file) ?? []
+    const isHere = () => foldersIn(file, at).some((folder) => contains(worktree, folder))
+    if (sessionId && isHere()) return { kind: 'codex', sessionId, file, at }
+  }
+  return undefined
+}
+
+/** Claude Code has a folder for each folder it works in. */
+function latestClaude(worktree: string): (StoredConversation & StoredFile) | undefined {
+  const folder = join(claudeProjects(), worktree.replace(/[^A-Za-z0-9]/g, '-'))
+  const [latest] = newestFirst(storedIn(folder, Date.now() - DAYS * DAY_MS))
+  const [, sessionId] = SESSION_ID.exec(latest?.file ?? '') ?? []
+  return latest && sessionId ? { kind: 'claude', sessionId, ...latest } : undefined
+}
+
+function foldersIn(file: string, at: number): string[] {
+  const known = folders.get(file)
+  if (known?.at === at) return known.named
+  const names = headAndTail(file, HEAD, TAIL).matchAll(FOLDER)
+  const named = [...new Set([...names].map(([, name = '']) => decode(name)))].filter(isAbsolute)
+  folders.set(file, { at, named })
+  return named
+}
+
+function decode(name: string): string {
+  try {
+    return decodeURIComponent(name)
+  } catch {
+    return name
+  }
+}
+
+function listingOf(kind: RunnableKind, fresh: boolean): Listing {
+  let listing = listings.get(kind)
+  if (!listing || fresh || Date.now() - listing.at >= LISTED_MS) {
+    const { folder, depth } = STORES[kind]
+    listing = { at: Date.now(), files: filesUnder(folder(), depth), missing: new Set() }
+    listings.set(kind, listing)
+  }
+  return listing
+}
+
+/** The transcripts in a folder and below it, the latest days first. */
+function filesUnder(folder: string, depth: number): string[] {
+  const entries = list(folder)
+  const files = entries.filter((entry) => !entry.isDirectory() && entry.name.endsWith('.jsonl'))
+  const below = depth > 0 ? entries.filter((entry) => entry.isDirectory()).map(({ name }) => name) : []
+  return [
+    ...files.map(({ name }) => join(folder, name)),
+    ...below
+      .sort()
+      .reverse()
+      .flatMap((name) => filesUnder(join(folder, name), depth - 1)),
+  ]
+}
+
+function storedIn(folder: string, since: number): StoredFile[] {
+  return list(folder)
+    .filter(({ name }) => name.endsWith('.jsonl'))
+    .map(({ name }) => join(folder, name))
+    .map((file) => ({ file, at: changedAt(file) }))
+    .filter(({ at }) => at > since)
+}
+
+function list(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+  } catch {
+    return []
+  }
+}
+
+/** The folders of today and the days before, as Codex names them. */
+function lastDays(): string[] {
+  const now = new Date()
+  return Array.from({ length: DAYS + 1 }, (_, ago) => {
+    const day = new Date(now.getFullYear(), now.getMonth(), now.getDate() - ago)
+    return [day.getFullYear(), day.getMonth() + 1, day.getDate()].map((part) => `${part}`.padStart(2, '0')).join(sep)
+  })
+}
+
+function claudeProjects(): string {
+  return join(process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), 'projects')
+}
+
+function codexSessions(): string {
+  return join(codexHome(), 'sessions')
+}
+
+const newestFirst = <T extends StoredFile>(files: readonly T[]) => files.toSorted((a, b) => b.at - a.at)

@@ -1,0 +1,125 @@
+import { expect, test } from 'vitest'
+import { runGit, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { analyze } from '../analyze.ts'
+import { changedSymbols } from './changed-symbols.ts'
+import { generatedOutputs, impactOf } from './impact.ts'
+
+scratchHome()
+
+const linesOf = (before: string, after: string) => {
+  const [old, now] = [before.split('\n'), after.split('\n')]
+  return [
+    ...old.flatMap((text, at) => (now.includes(text) ? [] : { t: '-' as const, text, oldNo: at + 1 })),
+    ...now.flatMap((text, at) => (old.includes(text) ? [] : { t: '+' as const, text, newNo: at + 1 })),
+  ]
+}
+
+test.each([
+  ['a.ts', 'function pay(a) {\n  one()\n}', 'function pay(a) {\n  two()\n}', { pay: 'changed' }],
+  ['a.ts', 'function pay(a) {\n}\nfunction drop() {\n}', 'function pay(a, b) {\n}', { pay: 'params', drop: 'removed' }],
+  ['a.ts', 'export const LIMIT = 1', 'export const LIMIT = 2', { LIMIT: 'changed' }],
+  ['a.go', 'func (s *Shop) Pay(a int) {\n}', 'func (s *Shop) Pay(a, b int) {\n}', { Pay: 'params' }],
+])('in %s tells what became of %j', (path, before, after, symbols) => {
+  const hunks = [{ header: '', oldStart: 1, newStart: 1, lines: linesOf(before, after) }]
+  expect(Object.fromEntries(changedSymbols({ path, hunks }, before, after))).toEqual(symbols)
+})
+
+test('quotes the lines that use a changed name, but no imports and comments', () => {
+  const symbols = new Map([
+    ['pay', 'changed'],
+    ['payAll', 'params'],
+    ['$pay', 'removed'],
+    ['id', 'removed'],
+  ] as const)
+  const text = ['import {', '  pay,', "} from './pay'", '// pay', 'importOrders(pay)', 'id(repay, pay$)', 'payAll(pay)']
+  expect(impactOf(text.join('\n'), 'pay.ts', symbols)).toEqual({
+    kind: 'breaks',
+    uses: 'pay.ts',
+    symbols: [
+      { name: 'pay', why: 'changed', line: 5, code: 'importOrders(pay)' },
+      { name: 'payAll', why: 'params', line: 7, code: 'payAll(pay)' },
+      { name: 'pay', why: 'changed', line: 7, code: 'payAll(pay)' },
+    ],
+  })
+  expect(impactOf("import { pay } from './pay'", 'pay.ts', symbols).kind).toBe('unaffected')
+})
+
+test('finds the unchanged files that a change breaks, affects or leaves alone', () => {
+  const repo = scratchRepo({
+    'src/pay.ts': 'export function pay() {\n  one()\n}\nexport function refund() {\n}\n',
+    'src/mail/index.ts': 'export function send() {\n}\n',
+    'src/old.ts': 'export function moved() {\n  return 1\n}\nexport const more = 1\n',
+    'src/a.ts': "import { refund } from './pay'\nrefund()\n",
+    'src/b.ts': "import { pay } from './pay'\npay()\n",
+    'src/c.ts': "import type { Pay } from './pay'\n",
+    'src/d.ts': "export * from './mail'\n",
+    'src/e.ts': "import { moved } from './old'\nmoved()\n",
+    'go.mod': 'module example.com/shop\n',
+    'shop/pay.go': 'package shop\n\nfunc Charge() {\n}\n\nfunc Total() {\n}\n',
+    'shop/order.go': 'package shop\n\nfunc Place() {\n\tCharge()\n}\n',
+    'main.go': 'package main\n\nimport "example.com/shop/shop"\n\nfunc main() {\n\tshop.Total()\n}\n',
+  })
+  runGit(repo, 'mv', 'src/old.ts', 'src/new.ts')
+  runGit(repo, 'rm', '--quiet', 'src/mail/index.ts')
+  // `Total` only moves within its package.
+  writeFiles(repo, {
+    'src/pay.ts': 'export function pay() {\n  two()\n}\n',
+    'shop/pay.go': 'package shop\n',
+    'shop/total.go': 'package shop\n\nfunc Total() {\n}\n',
+  })
+  const { impacted, nodes } = analyze(repo, { atlas: null })
+  const told = impacted.map(({ file, uses, impact: { kind, symbols } }) => [
+    file,
+    kind,
+    uses,
+    symbols.map(({ name, line }) => `${name} ${line}`).join(),
+  ])
+  expect(told).toEqual([
+    ['shop/order.go', 'breaks', 'shop/pay.go', 'Charge 4'],
+    ['src/a.ts', 'breaks', 'src/pay.ts', 'refund 2'],
+    ['src/d.ts', 'breaks', 'src/mail/index.ts', 'mail 1'],
+    ['src/e.ts', 'breaks', 'src/new.ts', 'moved 2'],
+    ['src/b.ts', 'affected', 'src/pay.ts', 'pay 2'],
+    ['src/c.ts', 'unaffected', 'src/pay.ts', ''],
+  ])
+  expect(nodes.filter((node) => node.type === 'file' && node.impact)).toHaveLength(6)
+})
+
+test('draws the importers of different files in turns', () => {
+  const importers = (name: string, count: number) =>
+    Object.fromEntries(
+      Array.from({ length: count }, (_, n) => [
+        `src/${name}${n}.ts`,
+        `import { ${name} } from './${name}'\n${name}()\n`,
+      ]),
+    )
+  const repo = scratchRepo({
+    ...importers('alpha', 20),
+    ...importers('beta', 2),
+    'src/alpha.ts': 'export function alpha() {\n}\n',
+    'src/beta.ts': 'export function beta() {\n}\n',
+  })
+  writeFiles(repo, {
+    'src/alpha.ts': 'export function alpha() {\n  one()\n}\n',
+    'src/beta.ts': 'export function beta() {\n  one()\n}\n',
+  })
+  const { impacted, nodes } = analyze(repo, { atlas: null })
+  const drawn = nodes.flatMap((node) => (node.type === 'file' && node.impact ? node.label : []))
+  expect(impacted).toHaveLength(22)
+  expect(drawn).toHaveLength(16)
+  expect(drawn.slice(0, 5)).toEqual(['alpha0.ts', 'beta0.ts', 'alpha1.ts', 'beta1.ts', 'alpha10.ts'])
+})
+
+test('knows the files and folders that generators write', () => {
+  const texts = { 'db/sqlc.yaml': 'sql:\n  - gen:\n      go:\n        out: "./store"\n', 'sqlc.yaml': '  out: "."\n' }
+  const isGenerated = generatedOutputs({
+    workingFiles: new Set(Object.keys(texts)),
+    textOf: (path) => texts[path as keyof typeof texts],
+  })
+  expect(['db/store/query.go', 'db/store', 'db/stores.go', 'main.go'].map(isGenerated)).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ])
+})

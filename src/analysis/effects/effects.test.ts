@@ -1,0 +1,111 @@
+import { expect, test } from 'vitest'
+import type { Atlas } from '../../../common/records/atlas.ts'
+import type { Profile } from '../../../common/records/profile.ts'
+import { hunk } from '../../../test/support/sample-change.ts'
+import { compileConfig } from '../reading/config.ts'
+import type { ChangedFile, Run } from '../reading/run.ts'
+import { detectOps, findEffects } from './effects.ts'
+import { tableNames } from './tables.ts'
+
+const KNOWN = [
+  { name: 'order_items', aliases: ['OrderItem'] },
+  { name: 'payments', aliases: ['Payment'] },
+]
+
+/** A new file of these lines; those that begin with "-" were there before. */
+function changed(path: string, lines: string[], more: Partial<ChangedFile> = {}): ChangedFile {
+  const content = lines.filter((line) => !line.startsWith('-')).join('\n')
+  const text = lines.map((line) => (line.startsWith('-') ? line : `+${line}`)).join('\n')
+  const counts = { oldPath: path, status: 'modified', added: 0, removed: 0 } as const
+  return { path, ...counts, layer: 'other', ops: [], fns: [], content, hunks: [hunk(1, 1, text)], ...more }
+}
+
+function effectsOf(files: ChangedFile[], known: object[] = KNOWN, profile: Profile = {}) {
+  const run = { files, reviewed: files, atlas: { tables: known } as Atlas, config: compileConfig(profile), report() {} }
+  findEffects(run as unknown as Run, tableNames(run))
+  return files.flatMap(({ ops }) =>
+    ops.map(({ line, verb, label, target, fn, change }) =>
+      [line, change === 'added' ? '+' : '-', verb, label ?? target, ...(fn ? ['in', fn] : [])].join(' '),
+    ),
+  )
+}
+
+test('finds what changed lines do, with the function around them and the table as its schema spells it', () => {
+  const file = changed('src/orders.ts', [
+    'export async function place(id) {',
+    "  await db.query('INSERT INTO orderItems (id) VALUES (1)')",
+    "  // await db.query('DELETE FROM order_items')",
+    `  const page = "${'x'.repeat(2000)} DELETE FROM order_items"`,
+    '  await axios.post(',
+    "    'https://pay.example.com/charge', { id })",
+    '}',
+    "-  await db.query('DELETE FROM sessions WHERE id = 1')",
+  ])
+  expect(effectsOf([file])).toEqual([
+    '2 + INSERT order_items in place',
+    '5 + POST http:pay.example.com in place',
+    '1 - DELETE sessions',
+  ])
+  expect(file.layer).toBe('data')
+  expect(effectsOf([changed('db/1.sql', ['  -- DELETE FROM order_items'])])).toEqual(['1 + DELETE order_items'])
+  expect(
+    effectsOf([changed('schema.ts', ["fetch('https://a.example')", 'process.env.A'], { layer: 'schema' })]),
+  ).toEqual(['2 + READ env:A'])
+})
+
+test('takes loose matches for tables only when there is such a table', () => {
+  const save = changed('src/a.ts', ['refundRepository.save(x)', 'dataRepository.save(x)'])
+  expect(effectsOf([save])).toEqual([])
+  save.ops = []
+  const created = changed('db/2.sql', ['CREATE TABLE refund (id INT);'])
+  expect(effectsOf([created, save])).toEqual(['1 + CREATE TABLE refund', '1 + INSERT refund'])
+})
+
+test.each([
+  ['ledgerWriter = new PaymentWriter(pool)', 'ledger'],
+  ['invoice = Payment(total=1)', 'invoice'],
+  ['user := models.Payment{}', 'user'],
+  ['var rows []models.Payment', 'rows'],
+  ['func Save(db *gorm.DB, p *Payment) {', 'p'],
+  ['_row = await Payment.create({})', '_row'],
+])('knows the table behind a name: %s', (line, name) => {
+  const profile = { sinks: [{ match: 'store\\((.+?)\\)', target: 'table:$1', verb: 'PUT' }] }
+  expect(effectsOf([changed('src/a.ts', [line, `store(${name})`])], KNOWN, profile)).toContain('2 + PUT payments')
+})
+
+test("a repository's own rule silences the built-in ones of its kind, on any line", () => {
+  const { ops } = compileConfig({ sinks: [{ match: 'query|own', target: 'custom:own', kind: 'write' }] })
+  const targets = (line: string) => detectOps(line, ops, 'typescript').map(({ target }) => target)
+  expect(targets("query('DELETE FROM orders'); fetch('https://a.example')")).toEqual(['custom:own', 'http:a.example'])
+  expect(targets('own')).toEqual(['custom:own'])
+})
+
+test('finds fields set on loaded rows that are saved later', () => {
+  const lines = [
+    'def pay(session, invoice_id):',
+    '    invoice = session.get(Payment, invoice_id)',
+    '    invoice.paid = True',
+    '    invoice.total //= 2',
+    '    for item in session.query(OrderItem):  # all',
+    '        item.price += 1',
+    '    session.commit()',
+    '',
+    'def look(session, invoice: Payment):',
+    '    if invoice.paid == True:',
+    '        invoice.seen = 1',
+    '    # session.commit()',
+    '',
+    'def other(session, invoice: Payment):',
+    '    invoice = Receipt()',
+    '    invoice.total //= 2',
+    '    session.commit()',
+  ]
+  const file = changed('pay.py', lines)
+  expect(effectsOf([file]).filter((effect) => effect.includes('UPDATE'))).toEqual([
+    '3 + UPDATE payments in pay',
+    '6 + UPDATE order_items in pay',
+  ])
+  // The first field was set before this change.
+  const edited = { ...file, ops: [], hunks: [hunk(4, 4, `+${lines[3]}`)] }
+  expect(effectsOf([edited])).toEqual(['4 + UPDATE payments in pay'])
+})

@@ -1,0 +1,141 @@
+import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
+import type { EffectOp } from '../../../common/records/findings.ts'
+import type { EffectKind, LanguageId } from '../../../common/records/profile.ts'
+import { languageOf, mayHaveEffect } from '../../packs/registry.ts'
+import { isProse } from '../../packs/shared/project.ts'
+import { NO_EFFECT_LINE } from '../reading/comment-lines.ts'
+import type { ConfigOp, ConfigOps } from '../reading/config.ts'
+import { type ChangedFile, enclosingFn, LONGEST_LINE, quoteLine, type Run } from '../reading/run.ts'
+import { fieldWrites } from './row-writes.ts'
+import { isKnownTable, isTable, type TableNames, tableRef } from './tables.ts'
+
+/** What one line does to the world outside the code. */
+export interface LineEffect {
+  kind: EffectKind
+  /** As the rule made it: a table's name isn't a key yet. */
+  target: string
+  verb: string
+  /** No SQL names the target: a table may be none. */
+  guessed?: true
+  /** Counts only for a table that is known. */
+  weak?: true
+}
+
+// What code calls things that are no tables, though a loose rule may take them for one.
+const NO_TABLES = new Set(
+  (
+    'this it res req ctx item data self map set list form cache tx prisma db object array promise date math json reflect ' +
+    'buffer error number string symbol response request url intl'
+  )
+    .split(' ')
+    .map((name) => `table:${name}`),
+)
+
+/**
+ * The op rules that fit a line, in their order, each with its match. A repository's own rule silences the built-in ones of
+ * its kind; lines of more than 2,000 characters have none.
+ */
+export function rulesOn(
+  text: string,
+  ops: ConfigOps,
+  language: LanguageId,
+): { rule: ConfigOp; match: RegExpExecArray }[] {
+  const found: { rule: ConfigOp; match: RegExpExecArray }[] = []
+  if (text.length > LONGEST_LINE) return found
+  const isWorthTrying = mayHaveEffect(text)
+  for (const rule of ops[language]) {
+    // The repository's own rules come first, and nobody knows what they look for.
+    if (!rule.custom && !isWorthTrying) break
+    if (!rule.custom && found.some((other) => other.rule.custom && other.rule.kind === rule.kind)) continue
+    const match = rule.re.exec(text)
+    if (match) found.push({ rule, match })
+  }
+  return found
+}
+
+/** The effects of a line; the first rule to name a target wins. */
+export function detectOps(text: string, ops: ConfigOps, language: LanguageId): LineEffect[] {
+  const effects = new Map<string, LineEffect>()
+  for (const { rule, match } of rulesOn(text, ops, language)) {
+    const target = rule.target(match)
+    if (effects.has(target) || (rule.weak && NO_TABLES.has(target.toLowerCase()))) continue
+    const { kind, sql, weak } = rule
+    effects.set(target, { kind, target, verb: rule.verb(match), ...(!sql && { guessed: true }), ...(weak && { weak }) })
+  }
+  return [...effects.values()]
+}
+
+/** Gives every reviewed file its functions and side effects; files that then turn out to reach tables get the layer "data". */
+export function findEffects(run: Run, tables: TableNames): void {
+  for (const [at, file] of run.reviewed.entries()) {
+    file.fns = languageOf(file.path).functions(file.content)
+    if (!isProse(file.path)) {
+      file.ops.push(...lineOps(file, run.config.ops, tables))
+      file.ops.push(...rowOps(file, tables))
+    }
+    if (file.layer === 'other' && file.ops.some(reachesTable)) file.layer = 'data'
+    run.report({ step: 1, done: at + 1, total: run.reviewed.length })
+  }
+}
+
+const reachesTable = ({ kind, target }: EffectOp): boolean =>
+  (kind === 'read' || kind === 'write') && target.startsWith('table:')
+
+function lineOps({ path, content, layer, fns, hunks }: ChangedFile, rules: ConfigOps, tables: TableNames): EffectOp[] {
+  const language = languageOf(path).id
+  const refs = new Map<string, ReturnType<typeof tableRef>>()
+  const refOf = (name: string) => {
+    const ref = refs.get(name) ?? tableRef(name, content, tables)
+    refs.set(name, ref)
+    return ref
+  }
+  return hunks.flatMap((hunk) =>
+    hunk.lines.flatMap((line, at) => {
+      if (line.t === ' ' || line.text.length > LONGEST_LINE) return []
+      if (!path.endsWith('.sql') && NO_EFFECT_LINE.test(line.text)) return []
+      const effects = detectOps(withArguments(hunk, at), rules, language)
+      return effects.flatMap(({ kind, target, verb, guessed, weak }): EffectOp[] => {
+        if (layer === 'schema' && kind !== 'env') return []
+        const named = target.startsWith('table:') ? refOf(target.slice('table:'.length)) : { target }
+        if (guessed && !isTable(named.target, tables)) return []
+        if (weak && !isRealTable(named.target, tables)) return []
+        return [{ kind, ...named, verb, file: path, ...placeOf(line, fns), code: quoteLine(line.text) }]
+      })
+    }),
+  )
+}
+
+/** A line together with the next one when that begins the arguments of its call. */
+function withArguments({ lines }: DiffHunk, at: number): string {
+  const { t, text } = lines[at] as DiffLine
+  const next = lines[at + 1]
+  const joined = next?.t === t && /\(\s*$/.test(text) ? text + next.text.trim() : text
+  return joined.length > LONGEST_LINE ? text : joined
+}
+
+function placeOf({ t, newNo, oldNo }: DiffLine, fns: ChangedFile['fns']): Pick<EffectOp, 'line' | 'fn' | 'change'> {
+  return t === '+'
+    ? { line: newNo ?? 0, fn: enclosingFn(fns, newNo ?? 0) ?? null, change: 'added' }
+    : { line: oldNo ?? 0, fn: null, change: 'removed' }
+}
+
+const isRealTable = (target: string, tables: TableNames): boolean =>
+  isKnownTable(target, tables) || tables.created.has(target)
+
+/** The added lines that set a field of a loaded row. */
+function rowOps({ path, content, layer, fns, hunks, ops }: ChangedFile, tables: TableNames): EffectOp[] {
+  if (layer === 'schema' || !content) return []
+  const added = new Map(
+    hunks.flatMap(({ lines }) => lines.flatMap(({ t, text, newNo }) => (t === '+' && newNo ? [[newNo, text]] : []))),
+  )
+  const found: EffectOp[] = []
+  for (const { line, model, fn } of fieldWrites(content, fns, languageOf(path).id, (line) => added.has(line))) {
+    const ref = tableRef(model, content, tables)
+    const isSame = (op: EffectOp) =>
+      op.change === 'added' && op.verb === 'UPDATE' && op.target === ref.target && op.fn === fn
+    if (!isRealTable(ref.target, tables) || [...ops, ...found].some(isSame)) continue
+    const code = quoteLine(added.get(line) ?? '')
+    found.push({ kind: 'write', ...ref, verb: 'UPDATE', file: path, line, fn, change: 'added', code })
+  }
+  return found
+}

@@ -1,0 +1,162 @@
+import type { ServiceCall, ServiceOp } from '../../../common/records/findings.ts'
+import type { FunctionRef } from '../../../common/records/map.ts'
+import type { FileList } from '../../packs/contract.ts'
+import { languageOf } from '../../packs/registry.ts'
+import { sinkNode } from '../layout.ts'
+import { NO_CODE_LINE } from '../reading/comment-lines.ts'
+import type { AnalysisConfig } from '../reading/config.ts'
+import { expression } from '../reading/expression.ts'
+import { importedNames } from '../reading/imported-names.ts'
+import { addNode, addOnce, enclosingFn, fileId, fileLabel, quoteLine, type Run, sinkId } from '../reading/run.ts'
+import { readSource } from '../reading/source-text.ts'
+import { detectOps } from './effects.ts'
+import { fieldWrites } from './row-writes.ts'
+import { isKnownTable, isTable, type TableNames, tableRef } from './tables.ts'
+
+/** A container through which an application reaches its services. */
+export interface ServiceRegistry {
+  /** The file behind each service's name. */
+  byName: ReadonlyMap<string, string>
+  /** Finds each call in a text: the service's name in group 1, the method in group 2. */
+  call: RegExp
+}
+
+const MOST_SERVICES = 8
+const MOST_SINKS = 12
+const MOST_TABLES = 3
+
+const MEMBER = /^[ \t]*([\w$]+)\??[ \t]*:[ \t]*([\w$]+)(?:<.*>)?[ \t]*;?\s*$/
+
+/** The registry that a repository's configuration names, read from the worktree; null without one. */
+export function serviceRegistry(
+  repo: string,
+  { services }: Pick<AnalysisConfig, 'services'>,
+  files: FileList,
+): ServiceRegistry | null {
+  if (!services) return null
+  const text = readSource(repo, services.registry)
+  const { resolve } = languageOf(services.registry)
+  const types = new Map<string, string>()
+  for (const { local, name, specifier } of importedNames(text)) {
+    const file = name && resolve(services.registry, specifier, files, repo)
+    if (file) types.set(local, file)
+  }
+  const members = text.split('\n').flatMap((line): [string, string][] => {
+    const [, member = '', type = ''] = MEMBER.exec(line) ?? []
+    const file = types.get(type)
+    return file ? [[member, file]] : []
+  })
+  return { byName: new Map(members), call: expression(services.call ?? 'services\\.(\\w+)\\.(\\w+)\\(', 'g') }
+}
+
+/** The calls through the registry in a text, in its order. */
+export function serviceCalls(text: string, registry: ServiceRegistry | null): Required<FunctionRef>[] {
+  if (!registry) return []
+  return Array.from(text.matchAll(registry.call)).flatMap(([, service = '', fn = '']) => {
+    const file = registry.byName.get(service)
+    return file && fn ? { file, fn, service } : []
+  })
+}
+
+/** The unchanged services that the change calls; draws the first of them with what their called methods do. */
+export function followServices(run: Run, registry: ServiceRegistry | null, tables: TableNames): ServiceCall[] {
+  const called = new Map<string, ServiceCall>()
+  for (const { path, layer, content } of run.reviewed) {
+    if (layer === 'schema') continue
+    for (const { file, fn, service } of serviceCalls(content, registry)) {
+      if (run.reviewedAt.has(file)) continue
+      const record = called.get(file) ?? { service, file, fns: [], callers: [], ops: [] }
+      called.set(file, record)
+      addOnce(record.fns, fn)
+      addOnce(record.callers, path)
+    }
+  }
+  const services = [...called.values()]
+  for (const service of services.slice(0, MOST_SERVICES)) {
+    const text = run.textOf(service.file)
+    service.ops = serviceOps(service, text, run.config, tables)
+    drawService(run, service, text)
+    drawSinks(run, service)
+  }
+  return services
+}
+
+/** What the called methods of a service do, apart from reading. */
+function serviceOps(
+  { file, fns: called }: Pick<ServiceCall, 'file' | 'fns'>,
+  text: string,
+  { ops: rules }: Pick<AnalysisConfig, 'ops'>,
+  tables: TableNames,
+): ServiceOp[] {
+  const language = languageOf(file)
+  const fns = language.functions(text)
+  const lines = text.split('\n')
+  const ops = new Map<string, ServiceOp>()
+  const add = (op: Omit<ServiceOp, 'file' | 'code'>) => {
+    const key = [op.target, op.verb, op.fn].join('\0')
+    if (!ops.has(key)) ops.set(key, { ...op, file, code: quoteLine(lines[op.line - 1] ?? '') })
+  }
+  for (const [at, line] of lines.entries()) {
+    const fn = enclosingFn(fns, at + 1)
+    if (!fn || !called.includes(fn) || NO_CODE_LINE.test(line)) continue
+    for (const { kind, target: found, verb, guessed, weak } of detectOps(line, rules, language.id)) {
+      if (kind === 'env' || kind === 'read') continue
+      const name = found.slice(found.indexOf(':') + 1)
+      const isTableTarget = found.startsWith('table:')
+      const { target, label } = isTableTarget ? tableRef(name, text, tables) : { target: found, label: name }
+      if ((guessed && !isTable(target, tables)) || (weak && !isKnownTable(target, tables))) continue
+      add({ kind, target, label, verb, fn, line: at + 1 })
+    }
+  }
+  for (const { line, model, fn } of fieldWrites(text, fns, language.id)) {
+    const { target, label } = tableRef(model, text, tables)
+    if (called.includes(fn) && isKnownTable(target, tables))
+      add({ kind: 'write', target, label, verb: 'UPDATE', fn, line })
+  }
+  return [...ops.values()]
+}
+
+function drawService(run: Run, { service, file, fns, callers }: ServiceCall, text: string): void {
+  const fnNames = languageOf(file)
+    .functions(text)
+    .map(({ name }) => name)
+  const { sub } = fileLabel(file)
+  addNode(run, {
+    id: fileId(file),
+    type: 'file',
+    layer: 'service',
+    label: `services.${service}`,
+    sub,
+    file,
+    status: 'context',
+    fnNames,
+  })
+  for (const caller of callers) {
+    const edge = run.edges.addEdge({ from: fileId(caller), to: fileId(file), kind: 'call' })
+    addOnce(edge.fns, ...fns)
+    run.edges.addCalls(edge, run.reviewedAt.get(caller)?.callPairs?.byFile.get(file) ?? [])
+  }
+}
+
+/** Many tables become one node, so that one service doesn't fill the map. */
+function drawSinks(run: Run, { service, file, ops }: ServiceCall): void {
+  const onTables = ops.filter(({ target }) => target.startsWith('table:'))
+  const labels = new Map(onTables.map(({ target, label }) => [target, label]))
+  const grouped = labels.size > MOST_TABLES
+  const from = fileId(file)
+  if (grouped) {
+    const id = sinkId(`group:${service}`)
+    const tables = [...labels.values()]
+    const sub = tables.slice(0, MOST_TABLES).join(', ')
+    const label = `${tables.length} tables`
+    const look = { type: 'sink', sinkKind: 'table', layer: 'sink', status: 'context' } as const
+    addNode(run, { id, ...look, label, sub: `${sub}…`, tables })
+    for (const { verb } of onTables) run.edges.addEdge({ from, to: id, kind: 'write', label: verb, indirect: true })
+  }
+  const single = grouped ? ops.filter((op) => !onTables.includes(op)) : ops
+  for (const { kind, target, label, verb, fn } of single.slice(0, MOST_SINKS)) {
+    addNode(run, sinkNode(target, label))
+    const edge = run.edges.addEdge({ from, to: sinkId(target), kind, label: verb, indirect: true })
+    addOnce(edge.fns, fn)
+  }
+}

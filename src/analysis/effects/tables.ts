@@ -1,0 +1,83 @@
+import type { DiffLine } from '../../../common/records/diff.ts'
+import { quoted } from '../../packs/contract.ts'
+import { SCHEMAS } from '../../packs/registry.ts'
+import type { Run } from '../reading/run.ts'
+
+/** The tables that a run knows. */
+export interface TableNames {
+  /** By key, as the schema spells them. */
+  spellings: ReadonlyMap<string, string>
+  /** Keys of other names to keys of tables. */
+  aliases: ReadonlyMap<string, string>
+  /** Targets ("table:" and the key) that the change creates. */
+  created: ReadonlySet<string>
+}
+
+const CREATED = [
+  /\bCREATE\s+TABLE\s+(?:IF\s+NOT\s+EXISTS\s+)?(?:["`]?\w+["`]?\.)?["`]?(\w+)/i,
+  // As Prisma's schema declares one.
+  /^\s*model\s+(\w+)\s*\{/,
+]
+
+/** A name in the form in which all its spellings meet. */
+export const tableKey = (name: string): string => name.toLowerCase().replaceAll('_', '')
+
+/** The tables of the atlas and those that the change defines or creates; of these, the atlas knows better how they are spelt. */
+export function tableNames({ atlas, files, reviewed }: Pick<Run, 'atlas' | 'files' | 'reviewed'>): TableNames {
+  const defined = files.flatMap(({ path, content }) =>
+    content ? SCHEMAS.filter((schema) => schema.files(path)).flatMap((schema) => schema.tables(content, path)) : [],
+  )
+  const created = reviewed.flatMap(({ hunks }) => hunks.flatMap(({ lines }) => lines.flatMap(createdIn)))
+  const spellings = new Map<string, string>()
+  const aliases = new Map<string, string>()
+  for (const { name, aliases: others = [] } of [...(atlas?.tables ?? []), ...defined]) {
+    const key = tableKey(name)
+    if (!spellings.has(key)) spellings.set(key, name)
+    for (const other of others.map(tableKey)) if (other !== key && !aliases.has(other)) aliases.set(other, key)
+  }
+  const names = [...created, ...defined.map(({ name }) => name)]
+  return { spellings, aliases, created: new Set(names.map(targetOf)) }
+}
+
+function createdIn({ t, text }: DiffLine): string[] {
+  return t === '+' ? CREATED.flatMap((created) => created.exec(text)?.[1] ?? []) : []
+}
+
+const targetOf = (name: string): string => `table:${tableKey(name)}`
+
+/** The table that a name stands for in a file's text: the target ("table:" and the key), and the schema's spelling. */
+export function tableRef(name: string, text: string, tables: TableNames): { target: string; label: string } {
+  const { spellings, aliases } = tables
+  const named = tableKey(name)
+  const key = aliases.get(named) ?? named
+  const found = spellings.has(key) ? key : (tableOfVariable(name, text, tables) ?? key)
+  return { target: `table:${found}`, label: spellings.get(found) ?? name }
+}
+
+/** The table behind a variable that holds a model, or a class that reads or writes one. */
+function tableOfVariable(name: string, text: string, { spellings, aliases }: TableNames): string | undefined {
+  const variable = `(?<![\\w$])${quoted(name)}`
+  const known = (model = '') => {
+    const key = aliases.get(tableKey(model)) ?? tableKey(model)
+    return spellings.has(key) ? key : undefined
+  }
+  const type = '(?:[a-z]\\w*\\.)?([A-Z]\\w*)'
+  const holds = [
+    `${variable}\\s*:?=\\s*(?:await\\s+)?(?:new\\s+)?&?${type}[.({]`,
+    `\\bvar\\s+${quoted(name)}\\s+(?:\\[\\])?\\*?${type}`,
+    `[(,]\\s*${quoted(name)}\\s+(?:\\[\\])?\\*?${type}\\s*[,)]`,
+  ]
+  const models = /^[a-z_]/.test(name) ? holds.map((pattern) => known(new RegExp(pattern).exec(text)?.[1])) : []
+  const accessor = new RegExp(`${variable}(Writer|Reader)\\s*=\\s*new\\s+(\\w+)\\1\\b`).exec(text)?.[2]
+  return models.find(Boolean) ?? known(accessor)
+}
+
+/** Whether the schema is known to have the table of a target. */
+export const isKnownTable = (target: string, { spellings }: TableNames): boolean =>
+  spellings.has(target.slice('table:'.length))
+
+/** Whether a target can be real: all but tables are, and a table is when none is known, or it is known or created here. */
+export function isTable(target: string, tables: TableNames): boolean {
+  const { spellings, created } = tables
+  return !target.startsWith('table:') || spellings.size === 0 || isKnownTable(target, tables) || created.has(target)
+}

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import { scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { analyze } from '../analyze.ts'
+
+scratchHome()
+
+const screen = (name: string, route = '/api/orders') =>
+  `export function ${name}() {\n  return <a onClick={() => fetch(\`${route}/\${id}\`)} />\n}\n`
+
+test('links a changed route to what calls it, changed or not', () => {
+  const more = Object.fromEntries(['A', 'B', 'C', 'D'].map((name) => [`web/${name}.tsx`, screen(name)]))
+  const repo = scratchRepo({
+    ...more,
+    'web/Other.tsx': screen('Other', '/api/customers'),
+    'web/Cart.tsx': 'export const Cart = 1\n',
+    'src/sync.ts': 'export const sync = 1\n',
+    'src/routes.ts': "router.get('/orders/:id', show)\n",
+  })
+  writeFiles(repo, {
+    'web/Cart.tsx': screen('Cart'),
+    'src/sync.ts':
+      "export const sync = () => {\n  axios.get(BASE + '/orders/1')\n  fetch('https://pay.example.com/sync')\n}\n",
+    'src/routes.ts': "router.get('/orders/:id', check, show)\n",
+  })
+  const { nodes, edges, ops } = analyze(repo, { atlas: null })
+  const callers = edges.flatMap(({ from, to, label, at }) => (to === 'op:GET /orders/:id' ? [[from, label, at]] : []))
+  expect(callers).toEqual([
+    ['file:src/sync.ts', 'get', [2]],
+    ['file:web/Cart.tsx', 'get', undefined],
+    ['file:web/A.tsx', 'get', [2]],
+    ['file:web/B.tsx', 'get', [2]],
+    ['file:web/C.tsx', 'get', [2]],
+  ])
+  expect(nodes.find(({ id }) => id === 'file:web/A.tsx')).toMatchObject({ status: 'context', col: 0, ui: 'component' })
+  expect(edges).toContainEqual(expect.objectContaining({ from: 'op:GET /orders/:id', to: 'file:src/routes.ts' }))
+  // Its own route is nothing outside.
+  expect(ops.filter(({ kind }) => kind === 'external').map(({ target }) => target)).toEqual(['http:pay.example.com'])
+})

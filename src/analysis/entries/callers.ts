@@ -1,0 +1,125 @@
+import type { EntryPoint } from '../../../common/records/findings.ts'
+import { roleOf, uiKind } from '../reading/roles.ts'
+import {
+  addNode,
+  type ChangedFile,
+  entryId,
+  fileId,
+  fileLabel,
+  isSource,
+  operationWord,
+  READER_GLOBS,
+  type Run,
+} from '../reading/run.ts'
+import { mayHold } from '../reading/search.ts'
+import type { Entries } from './entries.ts'
+import { type Client, clientOf, fixedParts, mostSpecific, namingLines, requests, uiUses } from './entry-uses.ts'
+
+const SCREEN_GLOBS = [...READER_GLOBS, '*.vue', '*.svelte']
+const SHORTEST_WORD = 4
+const MOST_WORDS = 40
+const MOST_CANDIDATES = 300
+const MOST_SCREENS = 8
+const MOST_SCREENS_EACH = 3
+
+/** Puts the entry points on the map, with the files that answer them. */
+export function addEntries(run: Run, entries: Entries): void {
+  for (const entry of entries.list) {
+    const { key, api, root, field, file, line, change } = entry
+    const calls = [...(entries.calls.get(key) ?? [])]
+    const look = { type: 'entry', layer: 'entry', label: field, sub: root } as const
+    addNode(run, { id: entryId(key), ...look, ...(api && { api }), root, file, line, status: change, calls })
+    const path = answeringFile(entry, entries)
+    if (!path) continue
+    addNode(run, { id: fileId(path), type: 'file', layer: 'entry', ...fileLabel(path), file: path, status: 'context' })
+    run.edges.addEdge({ from: entryId(key), to: fileId(path), kind: 'call', label: operationWord(entry) })
+  }
+}
+
+const RESOLVER = /(?:^|\/)resolvers?\/(?!.*\.(?:graphql|gql)$)/
+
+const answeringFile = ({ key, implFile, file }: EntryPoint, { implFiles }: Entries): string | undefined =>
+  implFile ?? implFiles.get(key) ?? (RESOLVER.test(file) ? file : undefined)
+
+/**
+ * Links the entry points to the changed files and unchanged screens that call them. Requests to the application's own
+ * routes then lose their outbound effect.
+ */
+export function addCallers(run: Run, entries: Entries, isGenerated: (path: string) => boolean): void {
+  if (entries.list.length === 0) return
+  for (const file of run.reviewed) {
+    if (!file.content) continue
+    if (file.layer === 'ui') addScreen(run, file, entries.list)
+    else if (isSource(file.path)) addClient(run, file, entries)
+  }
+  addUnchangedScreens(run, entries.list, isGenerated)
+}
+
+function addScreen(run: Run, { path, content }: ChangedFile, entries: readonly EntryPoint[]): void {
+  const client = clientOf(content)
+  const used = entries.filter((entry) => uiUses(client, entry))
+  for (const entry of mostSpecific(used, client.withoutImports)) link(run, path, entry)
+}
+
+/** A file outside the UI that requests the application's own routes. */
+function addClient(run: Run, file: ChangedFile, { list, implFiles }: Entries): void {
+  const client = clientOf(file.content)
+  const used = list.filter(
+    ({ api, field, file: declaring, key }) =>
+      api === 'http' &&
+      declaring !== file.path &&
+      implFiles.get(key) !== file.path &&
+      requests(client.withoutImports, field),
+  )
+  for (const entry of mostSpecific(used, client.withoutImports)) {
+    link(run, file.path, entry, client)
+    file.ops = file.ops.filter(({ target, code }) => target !== 'http:external' || !requests(code, entry.field))
+  }
+}
+
+function addUnchangedScreens(run: Run, entries: readonly EntryPoint[], isGenerated: (path: string) => boolean): void {
+  const counts = new Map<EntryPoint, number>()
+  let screens = 0
+  for (const path of screenCandidates(run, entries, isGenerated)) {
+    if (screens >= MOST_SCREENS) break
+    const content = run.textOf(path)
+    if (roleOf(path, run.config, content) !== 'ui') continue
+    const client = clientOf(content)
+    const meant = mostSpecific(
+      entries.filter((entry) => uiUses(client, entry)),
+      client.withoutImports,
+    )
+    const used = meant.filter((entry) => (counts.get(entry) ?? 0) < MOST_SCREENS_EACH)
+    if (used.length === 0) continue
+    if (!run.nodes.has(fileId(path))) screens++
+    const look = { type: 'file', layer: 'ui', status: 'context', ui: uiKind(path) } as const
+    addNode(run, { id: fileId(path), ...look, ...fileLabel(path), file: path })
+    for (const entry of used) {
+      link(run, path, entry, client)
+      counts.set(entry, (counts.get(entry) ?? 0) + 1)
+    }
+  }
+}
+
+/** The unchanged files that may be screens and hold a word of an entry point; those that surely are screens come first. */
+function screenCandidates(run: Run, entries: readonly EntryPoint[], isGenerated: (path: string) => boolean): string[] {
+  const words = entries.flatMap(({ api, field }) => (api === 'http' ? (fixedParts(field).at(-1) ?? []) : field))
+  const patterns = [...new Set(words)].filter((word) => word.length >= SHORTEST_WORD).slice(0, MOST_WORDS)
+  if (patterns.length === 0) return []
+  const found = mayHold(run, { patterns, as: 'words', globs: SCREEN_GLOBS })
+  const unchanged = found.filter((path) => !run.reviewedAt.has(path) && !isGenerated(path))
+  const layers = new Map(unchanged.map((path) => [path, roleOf(path, run.config, '')]))
+  const placed = (layer: string) => unchanged.filter((path) => layers.get(path) === layer)
+  return [...placed('ui'), ...placed('other')].slice(0, MOST_CANDIDATES)
+}
+
+/** The edge from a file to an entry point that it calls, with the lines that do. */
+function link(run: Run, path: string, entry: EntryPoint, client?: Client): void {
+  const edge = run.edges.addEdge({
+    from: fileId(path),
+    to: entryId(entry.key),
+    kind: 'call',
+    label: operationWord(entry),
+  })
+  if (client) edge.at = [...new Set([...(edge.at ?? []), ...namingLines(client, entry)])].sort((a, b) => a - b)
+}

@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest'
+import { exampleRepo, SHOP, STACKS } from '../../../test/support/example-apps.ts'
+import { scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { languageOf } from '../../packs/registry.ts'
+import { analyze } from '../analyze.ts'
+
+scratchHome()
+
+/** The entry points of a change to a repository, by their keys. */
+function entriesOf(before: Record<string, string>, after: Record<string, string>) {
+  const repo = scratchRepo(before)
+  writeFiles(repo, after)
+  const { entries } = analyze(repo, { atlas: null })
+  return Object.fromEntries(entries.map(({ key, change, implFile }) => [key, implFile ? [change, implFile] : change]))
+}
+
+test.each(STACKS.map((stack) => [[stack.api.name, stack.jobs.name].join(' and '), stack] as const))(
+  'finds the route and the job that call a changed function with %s',
+  (_, stack) => {
+    const { root, files } = exampleRepo(stack)
+    for (const [path, text] of files) {
+      const fn =
+        path.includes('service') &&
+        languageOf(path)
+          .functions(text)
+          .find(({ name }) => /^earn_?points$/i.test(name))
+      if (fn) writeFiles(root, { [path]: text.split('\n').toSpliced(fn.line, 0, '    audit()').join('\n') })
+    }
+    const route = SHOP.routes.find(({ service }) => service === 'earnPoints')!
+    const job = SHOP.jobs.find(({ service }) => service === 'earnPoints')!
+    const keys = [stack.api.key?.(route) ?? `POST ${route.path}`, stack.jobs.key?.(job) ?? `Job ${job.name}`]
+    const { entries } = analyze(root, { atlas: null })
+    expect(Object.fromEntries(entries.map(({ key, change }) => [key, change]))).toEqual(
+      Object.fromEntries(keys.map((key) => [key, expect.stringMatching(/^behaviour changed via earn_?points\(\)$/i)])),
+    )
+  },
+)
+
+test('tells what a change did to each route, under the paths where their routers are mounted', () => {
+  const orders = (...lines: string[]) =>
+    ["import { cancel, list } from './service'", 'const router = Router()', ...lines, 'export default router'].join(
+      '\n',
+    )
+  const untouched = ["router.get('/', list)", "router.post('/cancel', requireUser, cancel)"]
+  const [edited, body] = ["router.put('/:id', async (req, res) => {", '  res.json(await save(req.body))']
+  const service = ['export function list() {', '  return all()', '}', 'export function cancel() {', '  drop()', '}']
+  const found = entriesOf(
+    {
+      // It comes first, and mounts the router elsewhere.
+      'src/__tests__/app.ts': "import orders from '../orders/routes'\napp.use('/test', orders)\n",
+      'src/api.ts': "import orders from './orders/routes'\nrouter.use('/orders', orders)\nexport default router\n",
+      'src/app.ts': "import api from './api'\napp.use('/api', api)\n",
+      'src/orders/routes.ts': orders(...untouched, edited, body, '})'),
+      'src/orders/service.ts': service.join('\n'),
+    },
+    {
+      'src/orders/routes.ts': orders(...untouched, edited, '  check(req)', body, '})', "router.delete('/:id', remove)"),
+      'src/orders/service.ts': service.toSpliced(4, 0, '  refund()').join('\n'),
+      'src/users/routes.ts': "router.get('/users', list)\nrouter.post('/users', add)\n",
+      'tests/server.ts': "app.get('/stub', answer)\n",
+    },
+  )
+  expect(found).toEqual({
+    'POST /api/orders/cancel': 'behaviour changed via cancel()',
+    'PUT /api/orders/:id': 'handler changed',
+    'DELETE /api/orders/:id': 'added',
+    'GET /users': 'added',
+    'POST /users': 'added',
+  })
+})
+
+test('finds the code behind what a schema or a route table only names', () => {
+  const schema = 'type Mutation {\n  cancel: Order\n}\n'
+  const view = [
+    '@require_POST',
+    'def cancel(',
+    '    request,',
+    '):',
+    '    order = find(request)',
+    '    return drop(order)',
+  ]
+  expect(
+    entriesOf(
+      {
+        'schema.graphql': schema,
+        'src/resolvers.ts': 'export default {\n  Mutation: {\n    place: () => 1,\n    cancel: () => 1,\n  },\n}\n',
+        'shop/urls.py':
+          "from . import views\n\nurlpatterns = [\n    path('cancel/', views.cancel),\n    path('all/', views.all),\n]\n",
+        'shop/views.py': `${view.join('\n')}\n\ndef all(request):\n    return []\n`,
+      },
+      {
+        'schema.graphql': schema.replace('}', '  place: Order\n}'),
+        'shop/views.py': `${view.toSpliced(5, 0, '    refund(order)').join('\n')}\n\ndef all(request):\n    return []\n`,
+      },
+    ),
+  ).toEqual({ 'Mutation.place': ['added', 'src/resolvers.ts'], 'POST /cancel': 'handler changed' })
+})

@@ -1,0 +1,189 @@
+import type { EntryPoint } from '../../../common/records/findings.ts'
+import type { FunctionRef } from '../../../common/records/map.ts'
+import type { EntryDefinition } from '../../packs/contract.ts'
+import { appliesTo, ENTRIES, languageOf } from '../../packs/registry.ts'
+import { sdlFields } from '../../packs/shared/graphql.ts'
+import { joinPath } from '../../packs/shared/http.ts'
+import { shortName } from '../calls/called-names.ts'
+import { type Touched, touchedBy } from '../calls/changed-functions.ts'
+import { eachOnce, functionKey, type Reach, reachOf } from '../calls/links.ts'
+import type { ServiceRegistry } from '../effects/services.ts'
+import type { ChangedFile, Run } from '../reading/run.ts'
+import { bodyCalls, bodyEnd, type DeclaringFile } from './entry-body.ts'
+import { entryFiles } from './entry-files.ts'
+import { handlerCalls, handlerMethods, handlerOf, handlerTouched } from './handlers.ts'
+import { mountPrefixes } from './mounts.ts'
+
+/** The entry points of a change, and what was seen on the way to them. */
+export interface Entries {
+  list: readonly EntryPoint[]
+  /** By key, changed or not, the file that answers it. */
+  implFiles: ReadonlyMap<string, string>
+  /** By the key of an entry point of the change, what its own body calls. */
+  calls: ReadonlyMap<string, readonly FunctionRef[]>
+  /** Files that declare or handle requests. */
+  routeFiles: ReadonlySet<string>
+}
+
+/** "Mutation.createOrder" in GraphQL, else "POST /orders/:id". */
+export const entryKey = ({ api, root, field }: Pick<EntryDefinition, 'api' | 'root' | 'field'>): string =>
+  api === 'graphql' ? `${root}.${field}` : `${root} ${field}`
+
+/** All entry definitions in a text, by line. */
+export function entryDefsOf(text: string, path: string): EntryDefinition[] {
+  const { id } = languageOf(path)
+  const found = new Map<string, EntryDefinition>()
+  for (const definition of ENTRIES.filter((rule) => appliesTo(rule, id)).flatMap((rule) => rule.find(text, path))) {
+    const key = `${definition.line} ${entryKey(definition)}`
+    if (!found.has(key)) found.set(key, definition)
+  }
+  return [...found.values()].sort((a, b) => a.line - b.line)
+}
+
+/** What the search has found so far. */
+interface Found {
+  list: Map<string, EntryPoint>
+  implFiles: Map<string, string>
+  calls: Map<string, () => readonly FunctionRef[]>
+  routeFiles: Set<string>
+}
+
+/** What the search knows of the change. */
+interface Change extends Touched {
+  run: Run
+  registry: ServiceRegistry | null
+  /** The path prefix of each router file. */
+  prefixes(): ReadonlyMap<string, string>
+  /** Whether a file names a changed function; most don't, and need no closer look. */
+  namesChanged(path: string): boolean
+}
+
+/** Finds the entry points that the change adds or alters; reviewed files that answer one get the layer "entry". */
+export function findEntries(run: Run, registry: ServiceRegistry | null): Entries {
+  const touched = touchedBy(run.reviewed)
+  const names = new Set(Array.from(touched.functions.values(), ({ fn }) => shortName(fn)))
+  const change: Change = {
+    ...touched,
+    run,
+    registry,
+    prefixes: once(() => mountPrefixes(run)),
+    namesChanged: namesOneOf(names, run),
+  }
+  const found: Found = { list: new Map(), implFiles: new Map(), calls: new Map(), routeFiles: new Set() }
+  for (const file of run.reviewed) if (file.layer === 'schema') readSchema(found, file)
+  for (const path of entryFiles(run, [...names])) readFile(found, change, path)
+  for (const path of found.implFiles.values()) {
+    const file = run.reviewedAt.get(path)
+    if (file && !KEEP_LAYER.has(file.layer)) file.layer = 'entry'
+  }
+  return {
+    ...found,
+    list: [...found.list.values()],
+    calls: new Map(Array.from(found.list.keys(), (key) => [key, found.calls.get(key)?.() ?? []])),
+  }
+}
+
+const KEEP_LAYER = new Set(['entry', 'ui', 'test', 'schema', 'migration'])
+
+function once<T>(make: () => T): () => T {
+  let made: { value: T } | undefined
+  return () => {
+    made ??= { value: make() }
+    return made.value
+  }
+}
+
+/** Tells whether a file holds one of the names, and reads it once. */
+function namesOneOf(names: ReadonlySet<string>, { textOf }: Run): (path: string) => boolean {
+  const known = new Map<string, boolean>()
+  const holds = (path: string) =>
+    !!textOf(path)
+      .match(/[\w$]+/g)
+      ?.some((word) => names.has(word))
+  return (path) => {
+    const found = known.get(path) ?? (names.size > 0 && holds(path))
+    known.set(path, found)
+    return found
+  }
+}
+
+/** The fields of a GraphQL schema that stand on added lines. */
+function readSchema({ list }: Found, { path, content, hunks }: ChangedFile): void {
+  const fields = sdlFields(content)
+  for (const { t, text, newNo } of hunks.flatMap((hunk) => hunk.lines)) {
+    const field = t === '+' && newNo ? fields.get(newNo) : undefined
+    if (!field || !newNo) continue
+    const key = entryKey({ api: 'graphql', ...field })
+    list.set(key, { key, ...field, file: path, line: newNo, change: 'added', code: text.trim() })
+  }
+}
+
+function readFile(found: Found, change: Change, path: string): void {
+  const { run, prefixes } = change
+  const declared = run.known(path, entryDefsOf)
+  const text = run.textOf(path)
+  // Some files declare an entry point by their place alone, even when they are gone.
+  if (declared.length === 0 || !text) return
+  if (declared.some(({ api }) => api !== 'job')) found.routeFiles.add(path)
+  const prefix = declared.some(({ api }) => api === 'http') && prefixes().get(path)
+  const definitions = declared.map((definition) =>
+    prefix && definition.api === 'http' ? { ...definition, field: joinPath(prefix, definition.field) } : definition,
+  )
+  const file = { path, text, lines: text.split('\n'), fns: languageOf(path).functions(text), definitions }
+  const reach = once(() => reachOf(path, text, run.workingFiles, change.registry))
+  for (const definition of definitions) place(found, change, file, definition, reach)
+}
+
+function place(
+  found: Found,
+  change: Change,
+  file: DeclaringFile & { text: string },
+  definition: EntryDefinition,
+  reach: () => Reach,
+): void {
+  const { run } = change
+  const { path } = file
+  const handler = definition.handler && handlerOf(path, file.text, definition.handler, run.workingFiles)
+  const methods = handler && definition.root === 'ALL' ? handlerMethods(run, handler) : []
+  const root = methods.join('/') || definition.root
+  const { api, field, line, defLine = line } = definition
+  const key = entryKey({ api, root, field })
+  const calls = once(() => {
+    const [own, others] = bodyCalls(file, definition, reach())
+    return eachOnce([...own, ...(handler ? [handler, ...handlerCalls(run, handler)] : []), ...others])
+  })
+  found.implFiles.set(key, handler ? handler.file : path)
+  found.calls.set(key, calls)
+  if (handler) found.routeFiles.add(handler.file)
+
+  const known = found.list.get(key)
+  if (known) {
+    known.implFile = path
+    return
+  }
+  const how = changeOf(change, file, definition, handler || undefined, calls)
+  if (how)
+    found.list.set(key, { key, ...(api !== 'graphql' && { api }), root, field, file: path, line: defLine, change: how })
+}
+
+/** What the change did to an entry point; undefined when nothing. */
+function changeOf(
+  { run, lines, functions, namesChanged }: Change,
+  file: DeclaringFile,
+  definition: EntryDefinition,
+  handler: FunctionRef | undefined,
+  calls: () => readonly FunctionRef[],
+): EntryPoint['change'] | undefined {
+  const { line, wholeFile, api } = definition
+  const added = lines.get(file.path)
+  if (run.reviewedAt.get(file.path)?.status === 'added' || (!wholeFile && added?.has(line))) return 'added'
+  const inBody = () => {
+    const end = bodyEnd(file, definition)
+    return [...(added ?? [])].some((number) => number >= line && number < end)
+  }
+  if (inBody() || (handler && handlerTouched(run, handler, lines)))
+    return api === 'graphql' ? 'resolver changed' : 'handler changed'
+  if (!namesChanged(file.path) && !(handler && namesChanged(handler.file))) return undefined
+  const called = calls().find((ref) => functions.has(functionKey(ref)))
+  return called && `behaviour changed via ${called.fn}()`
+}

@@ -1,0 +1,50 @@
+import type { Declared, EntryDefinition, FunctionRef } from '../../packs/contract.ts'
+import { decorated, isDecorator } from '../calls/changed-functions.ts'
+import { callsIn, localCalls, type Reach } from '../calls/links.ts'
+
+/** A file that declares entry points. */
+export interface DeclaringFile {
+  path: string
+  lines: readonly string[]
+  fns: readonly Declared[]
+  definitions: readonly EntryDefinition[]
+}
+
+/** The line after a definition's body. */
+export function bodyEnd({ lines, fns, definitions }: DeclaringFile, { line, end, wholeFile }: EntryDefinition): number {
+  const last = lines.length + 1
+  const next = wholeFile ? last : (definitions.find((other) => other.line > line)?.line ?? last)
+  const own = ownFunction({ lines, fns }, line)
+  return Math.min(end ?? next, own ? functionEnd({ lines, fns }, own) : last)
+}
+
+type Code = Pick<DeclaringFile, 'lines' | 'fns'>
+
+/** The function under the decorator that declares an entry point. */
+const ownFunction = ({ lines, fns }: Code, line: number): Declared | undefined =>
+  isDecorator(lines[line - 1] ?? '') ? decorated(fns, line) : undefined
+
+/** The line where the decorators of the next function beside this one begin. */
+function functionEnd({ lines, fns }: Code, own: Declared): number {
+  const indent = (line: number) => (lines[line - 1] ?? '').search(/\S|$/)
+  const next = fns.find(({ line }) => line > own.line && indent(line) <= indent(own.line))
+  if (!next) return lines.length + 1
+  let end = next.line
+  while (end - 1 > own.line && (isDecorator(lines[end - 2] ?? '') || !lines[end - 2]?.trim())) end--
+  return end
+}
+
+/** What the body of a definition calls, in its own file and in others. */
+export function bodyCalls(
+  file: DeclaringFile,
+  definition: EntryDefinition,
+  reach: Reach,
+): [own: FunctionRef[], others: FunctionRef[]] {
+  const { path, lines, fns } = file
+  const end = bodyEnd(file, definition)
+  const start = definition.wholeFile ? 1 : definition.line
+  const body = lines.slice(start - 1, end - 1).join('\n')
+  const own = ownFunction(file, definition.line)
+  const outside = fns.filter((fn) => fn !== own && (fn.line < start || fn.line >= end))
+  return [localCalls(outside, body, reach).map((fn) => ({ file: path, fn })), callsIn(reach, body)]
+}

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import type { EntryPoint } from '../../../common/records/findings.ts'
+import { clientOf, mostSpecific, namingLines, uiUses } from './entry-uses.ts'
+
+const entry = (api: EntryPoint['api'], root: string, field: string): EntryPoint => ({
+  key: `${root} ${field}`,
+  ...(api && { api }),
+  root,
+  field,
+  file: 'a.ts',
+  line: 1,
+  change: 'added',
+})
+const show = entry('http', 'GET', '/orders/:id')
+const [exported, exports] = [entry('http', 'GET', '/orders/export'), entry('http', 'POST', '/orders/export')]
+
+test.each([
+  [`fetch(\`/api/orders/\${id}\`)`, show, true],
+  ["import { orders } from './orders/list'", show, false],
+  ["fetch('/customers')", entry('http', 'GET', '/:id'), false],
+  ['trpc.orders.place.useMutation()', entry('rpc', 'Mutation', 'place'), true],
+  ['place()', entry('rpc', 'Mutation', 'place'), false],
+  ['<form action={place}>', entry('action', 'Action', 'place'), true],
+  ['replaced', entry('action', 'Action', 'place'), false],
+  ['const Q = gql`{ cart }`', entry(undefined, 'Query', 'cart'), true],
+  ['const cart = 1', entry(undefined, 'Query', 'cart'), false],
+  ['const Q = gql`{ car }`', entry(undefined, 'Query', 'car'), false],
+  ['sendReceipt()', entry('job', 'Job', 'sendReceipt'), false],
+])('%s uses %j: %s', (text, used, uses) => {
+  expect(uiUses(clientOf(text), used)).toBe(uses)
+})
+
+test.each([
+  ["get('/api/orders/export')", [exported, exports]],
+  [`get('/api/orders/export'); get(\`/api/orders/\${id}\`)`, [show, exported, exports]],
+])('%s means the routes that fit best', (text, meant) => {
+  expect(mostSpecific([show, exported, exports], text)).toEqual(meant)
+})
+
+test('gives the first lines that name an entry point', () => {
+  const text = ["import '/orders/1'", ...Array(14).fill("get('/api/orders/1')")].join('\n')
+  expect(namingLines(clientOf(text), show)).toEqual([2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13])
+})

@@ -1,0 +1,83 @@
+import type { EntryPoint } from '../../../common/records/findings.ts'
+import { quoted } from '../../packs/contract.ts'
+import { requestsRoute } from '../../packs/shared/http.ts'
+import { withoutImports } from '../calls/import-lines.ts'
+
+const GRAPHQL_CLIENT = /\bgql\b|graphql|use(?:Query|Mutation|Subscription|Fragment|LazyLoadQuery|PreloadedQuery)\b/
+const SHORTEST_NAME = 4
+const MOST_LINES = 12
+
+/** A text that may use entry points; paths in its imports are no requests. */
+export interface Client {
+  text: string
+  withoutImports: string
+}
+
+export const clientOf = (text: string): Client => ({
+  text,
+  withoutImports: withoutImports(text.split('\n')).join('\n'),
+})
+
+/** Whether a UI text uses an entry point. */
+export function uiUses(client: Client, entry: EntryPoint): boolean {
+  if (!entry.api && !entry.field.includes('/') && !GRAPHQL_CLIENT.test(client.text)) return false
+  return names(client, entry)
+}
+
+/** Whether a text names an entry point the way a caller does. */
+export function names({ text, withoutImports: code }: Client, { api, field }: EntryPoint): boolean {
+  const word = (name: string) =>
+    name.length >= SHORTEST_NAME && new RegExp(`(?<![\\w$])${quoted(name)}(?![\\w$])`).test(text)
+  if (api === 'http') return requests(code, field)
+  if (api === 'rpc') return new RegExp(`\\.${quoted(field)}\\.(?:use|(?:query|mutate|subscribe)\\b)`).test(text)
+  if (api === 'job') return false
+  if (api !== 'action' && field.includes('/')) return text.includes(field)
+  return word(api === 'action' ? field : field.replace(/\W/g, ''))
+}
+
+/** The parts of a path that are written as they are: no parameters and no "*". */
+export const fixedParts = (path: string): string[] => path.split('/').filter((part) => part && !/^[:*]/.test(part))
+
+/** Whether code requests a route; one of nothing but parameters would fit every path. */
+export function requests(code: string, path: string): boolean {
+  const parts = fixedParts(path)
+  return parts.length > 0 && parts.every((part) => code.includes(part)) && requestsRoute(code, path)
+}
+
+/** The numbers of the first lines that name an entry point. */
+export function namingLines(client: Client, entry: EntryPoint): number[] {
+  const code = client.withoutImports.split('\n')
+  const found: number[] = []
+  for (const [at, text] of client.text.split('\n').entries()) {
+    if (names({ text, withoutImports: code[at] ?? '' }, entry)) found.push(at + 1)
+    if (found.length === MOST_LINES) break
+  }
+  return found
+}
+
+const hasParameter = (path: string): boolean => path.split('/').some((part) => part.startsWith(':'))
+
+/**
+ * Of the entry points that a text was found to use, those that it means: "/orders/export" is no use of "/orders/:id", when there
+ * is a route for each.
+ */
+export function mostSpecific(matched: readonly EntryPoint[], text: string): EntryPoint[] {
+  return matched.filter(({ api, field }) => {
+    if (api !== 'http' || !hasParameter(field)) return true
+    const fixed = matched.filter(
+      (other) => other.api === 'http' && !hasParameter(other.field) && fits(other.field, field),
+    )
+    if (fixed.length === 0) return true
+    // The longest go first, so that none leaves a piece of another behind.
+    const paths = fixed.map((other) => other.field).sort((a, b) => b.length - a.length)
+    return requests(
+      paths.reduce((rest, path) => rest.replaceAll(path, ''), text),
+      field,
+    )
+  })
+}
+
+function fits(path: string, pattern: string): boolean {
+  const [parts, wanted] = [path.split('/'), pattern.split('/')]
+  return parts.length === wanted.length && wanted.every((part, at) => part.startsWith(':') || part === parts[at])
+}

@@ -1,0 +1,19 @@
+import { appliesTo, languageOf, MOUNTS } from '../../packs/registry.ts'
+import { WIRING_COMMENT_LINE } from '../reading/comment-lines.ts'
+import { LONGEST_LINE } from '../reading/run.ts'
+import { entryDefsOf } from './entries.ts'
+
+const PASSED_ON = /^\s*(?:export\s*(?:\*|\{)|__all__\s*=|from\s+\S+\s+import\b|import\s)/
+const CLOSING = /^\s*[)}\]]+[;,)]*\s*$/
+
+/** Whether a changed line only ties code together: an import, an export, a mount, a route that names its handler. */
+export function isWiring(path: string, line: string): boolean {
+  if (line.length > LONGEST_LINE) return false
+  if (WIRING_COMMENT_LINE.test(line) || PASSED_ON.test(line) || CLOSING.test(line)) return true
+  const language = languageOf(path)
+  return (
+    language.imports(line).length > 0 ||
+    MOUNTS.some((mount) => appliesTo(mount, language.id) && mount.find(line).length > 0) ||
+    entryDefsOf(line, path).some(({ handler }) => handler)
+  )
+}

@@ -1,0 +1,127 @@
+import { expect, test } from 'vitest'
+import { scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { analyze } from '../analyze.ts'
+import { patternTitle, shortName } from './titles.ts'
+
+scratchHome()
+
+const calls = (call: string, times: number) => `${Array(times).fill(`${call}(url)`).join('\n')}\n`
+
+test('compares what a change does with what the repository does', () => {
+  const repo = scratchRepo({
+    'src/a.ts': calls('fetch', 4),
+    'src/b.ts': calls('fetch', 4),
+    'src/http.ts': `${calls('got', 1)}nanoid()\nnanoid()\n`,
+    'src/ids.ts': 'randomUUID()\nrandomUUID()\n',
+    'src/changed.ts': 'let a = 1\n',
+  })
+  writeFiles(repo, {
+    // What the worktree has is no habit yet.
+    'src/a.ts': `${calls('fetch', 4)}axios(url)\n`,
+    'src/changed.ts': 'fetch(a)\ngot(a)\nnanoid()\nmoment()\n// axios(a)\n',
+    'src/b.test.ts': 'axios(a)\n',
+  })
+  const { patterns, nodes, summary } = analyze(repo)
+  expect(patterns.map(({ verdict, title, note }) => [verdict, title, note])).toEqual([
+    ['follows', 'Outbound HTTP: fetch', 'Matches the existing fetch() pattern (8× in 2 files).'],
+    ['new', 'New outbound http: axios', 'Repo uses fetch() (8×); this change introduces axios.'],
+    ['rare', 'Unusual outbound http: got', 'got is uncommon here (1× vs fetch() 8×).'],
+    [
+      'rare',
+      'Unusual id generation: nanoid',
+      'cuid / nanoid is only used inside src/http.ts today (a wrapper?); this change uses it directly.',
+    ],
+    ['first', 'First use of moment', 'First use of dates in this repo.'],
+  ])
+  expect(patterns[1]).toMatchObject({
+    id: 'http:axios',
+    locations: [{ file: 'src/a.ts', line: 5, code: 'axios(url)' }],
+    baseline: [
+      { label: 'fetch()', count: 8, examples: ['src/a.ts', 'src/b.ts'] },
+      { label: 'got', count: 1, examples: ['src/http.ts'] },
+    ],
+  })
+  expect(nodes.flatMap((node) => (node.type === 'file' ? [node.flags] : []))).toEqual([
+    ['http:axios'],
+    ['http:got', 'ids:cuid', 'dates:moment'],
+  ])
+  expect(summary).toMatchObject({ newPatterns: 1, rarePatterns: 2 })
+})
+
+test("a language's habits say nothing about schemas and styles", () => {
+  const schema = 'model A {\n  id String @default(cuid())\n}\n'
+  const repo = scratchRepo({ 'schema.prisma': schema, 'App.vue': '<script>\n</script>\n' })
+  writeFiles(repo, { 'schema.prisma': schema + schema, 'App.vue': '<script>\naxios(a)\n</script>\n' })
+  expect(analyze(repo).patterns.map(({ title }) => title)).toEqual(['First use of axios'])
+})
+
+test('written rules count for more than habits, each in its folder', () => {
+  const repo = scratchRepo({
+    'src/a.ts': `${calls('fetch', 4)}console.log(1)\nconsole.log(2)\nlogger.info(1)\n`,
+    'src/c.ts': calls('fetch', 1),
+    'AGENTS.md': "- Log with `logger`, don't use `console.log`.\n- Never add barrel files.\n",
+    '.github/copilot-instructions.md': '- Use raw SQL only when the ORM cannot express the query.\n',
+    'packages/api/AGENTS.md': '- Always prefer the shared httpClient.\n',
+    'packages/api/x.ts': '',
+  })
+  writeFiles(repo, {
+    'src/b.ts': "fetch(a)\nconsole.log(a)\npool.query('SELECT 1')\n",
+    'src/index.ts': "// All of it.\nexport * from './a'\n",
+  })
+  const judged = () => analyze(repo).patterns.map(({ verdict, title }) => `${verdict}: ${title}`)
+  expect(judged()).toEqual([
+    'follows: Outbound HTTP: fetch',
+    'check: raw SQL instead of ORM client',
+    'violates: console.* where AGENTS.md forbids it',
+    'violates: barrel file where AGENTS.md forbids it',
+  ])
+  writeFiles(repo, { 'packages/api/x.ts': 'fetch(a)\n' })
+  expect(judged()[0]).toBe('violates: fetch instead of shared httpClient')
+})
+
+test('knows new packages from raised versions, and the way names are given', () => {
+  const manifest = (version: string, more: string) =>
+    `{\n  "version": "${version}",\n  "engines": {\n    "node": "${version}"\n  },\n  "dependencies": {\n    "zod": "${version}"${more}\n  }\n}\n`
+  const repo = scratchRepo({
+    'package.json': manifest('1.0.0', ''),
+    ...Object.fromEntries(['a', 'b', 'c'].map((name) => [`src/orders/${name}.service.ts`, ''])),
+    'src/orders/index.ts': '',
+  })
+  writeFiles(repo, {
+    'package.json': manifest('2.0.0', ',\n    "lodash": "^4.17.21"'),
+    'src/orders/refund.ts': 'a\n',
+    'src/orders/sale.service.ts': 'a\n',
+    'src/refunds/a.ts': 'a\n',
+    'tools/a.ts': 'a\n',
+  })
+  expect(analyze(repo).patterns.map(({ verdict, note }) => `${verdict}: ${note}`)).toEqual([
+    'new: New dependency lodash added to package.json.',
+    "new: Siblings in src/orders/ are named *.service.ts (3/4); refund.ts isn't.",
+    'follows: Follows the *.service.ts naming in src/orders/.',
+    'follows: New folder next to 1 existing one in src/.',
+    'new: New directory tools/ (no existing files there).',
+  ])
+})
+
+test.each([
+  ['fetch()', '', 'fetch'],
+  ['uuid / randomUUID', 'const id = randomUUID()', 'randomUUID'],
+  ['uuid / randomUUID', '', 'uuid'],
+  ['Zod sql.type / sql.typeAlias', 'sql.typeAlias`x`', 'sql.typeAlias'],
+  ['github.com/pkg/errors', '', '…/github.com/pkg/errors'],
+  ['src/features/orders/refunds/', '', '…/orders/refunds'],
+  ['a label that goes on and on', '', 'a label that goes on an…'],
+])('%s is called by a short name', (label, code, short) => {
+  expect(shortName(label, [code])).toBe(short)
+})
+
+test('titles stay short', () => {
+  const finding = {
+    id: '',
+    concern: 'Errors that clients get to see from us',
+    variant: 'custom error classes',
+    note: '',
+  }
+  const title = patternTitle({ ...finding, verdict: 'new', locations: [], baseline: [] })
+  expect(title).toHaveLength(60)
+})

@@ -1,0 +1,205 @@
+import { basename, dirname } from 'node:path/posix'
+import type { AgentRule, RuleMatch } from '../../../common/records/atlas.ts'
+import type { PatternFinding } from '../../../common/records/findings.ts'
+import type { PatternCount } from '../../git/grep.ts'
+import { languageOf } from '../../packs/registry.ts'
+import { NO_CODE_LINE } from '../reading/comment-lines.ts'
+import type { ConfigConcern } from '../reading/config.ts'
+import { expression } from '../reading/expression.ts'
+import { type ChangedFile, fileId, isSource, quoteLine, type Run } from '../reading/run.ts'
+import { newDependencies } from './dependencies.ts'
+import { matchRules, ruleScore } from './rule-match.ts'
+import { checkStructure, type UntitledFinding } from './structure.ts'
+import { patternTitle } from './titles.ts'
+import { variantCounts } from './variant-counts.ts'
+
+type Variant = ConfigConcern['variants'][number]
+type Locations = PatternFinding['locations']
+type Judged = Pick<PatternFinding, 'verdict' | 'note'>
+
+/** A variant with its places in the change and its counts at the base. */
+interface Use {
+  variant: Variant
+  locations: Locations
+  count: PatternCount
+}
+
+// JavaScript's reader is handed whatever nobody claims, schemas and styles too.
+const HOLDS_SCRIPT = /\.(?:[cm][jt]s|vue|svelte|astro)$/
+const RARE = 0.25
+const MOST_QUOTED = 140
+const MOST_RULES = 2
+
+/**
+ * How the change compares with the repository's habits and written rules. The map's files are flagged with what doesn't
+ * merely follow them.
+ */
+export function checkPatterns(run: Run): PatternFinding[] {
+  const found: UntitledFinding[] = [
+    ...checkConcerns(run),
+    ...run.files.filter(({ layer }) => layer === 'config').flatMap(newDependencies),
+    ...checkStructure(run.reviewed, run.baseFiles),
+  ]
+  const findings = found.map(({ kw, ...finding }): PatternFinding => {
+    const judged = kw ? { ...finding, ...judgedByRules(finding, kw, run.rules) } : finding
+    return { ...judged, title: patternTitle(judged) }
+  })
+  for (const { id, verdict, locations } of findings)
+    for (const { file } of verdict === 'follows' ? [] : locations) {
+      const node = run.nodes.get(fileId(file))
+      if (node?.type !== 'file') continue
+      node.flags ??= []
+      node.flags.push(id)
+    }
+  return findings
+}
+
+function checkConcerns({ repo, commit, config: { concerns }, reviewed, rules, report }: Run): UntitledFinding[] {
+  const countsOf = variantCounts(repo, commit, concerns)
+  return concerns.flatMap((concern, at) => {
+    const places = concern.variants.map((variant) => placesOf(expression(variant.ere), concern, reviewed))
+    const isUsed = places.some((locations) => locations.length > 0)
+    const counts = isUsed ? countsOf(concern) : []
+    const uses = counts.map((count, n): Use => ({ variant: concern.variants[n]!, locations: places[n]!, count }))
+    report({ step: 3, done: at + 1, total: concerns.length })
+    return uses.filter(({ locations }) => locations.length > 0).map((use) => findingOf(concern, use, uses, rules))
+  })
+}
+
+/** The added lines that do it in one way. A large change has very many lines, and there are some fifty ways. */
+function placesOf(pattern: RegExp, { language }: ConfigConcern, files: readonly ChangedFile[]): Locations {
+  const places: Locations = []
+  for (const { path, hunks } of files)
+    if (!language || (languageOf(path).id === language && (isSource(path) || HOLDS_SCRIPT.test(path))))
+      for (const { lines } of hunks)
+        for (const { t, text, newNo } of lines)
+          if (t === '+' && newNo && pattern.test(text) && !NO_CODE_LINE.test(text))
+            places.push({ file: path, line: newNo, code: quoteLine(text, MOST_QUOTED) })
+  return places
+}
+
+function findingOf(
+  concern: ConfigConcern,
+  use: Use,
+  uses: readonly Use[],
+  allRules: readonly AgentRule[],
+): UntitledFinding {
+  const { variant, locations } = use
+  const rules = allRules.filter((rule) => isInScope(rule, locations))
+  const stances = stancesOn(concern, variant, rules)
+  const { forbidsThis, prefersOther, prefersThis, conditional } = stances
+  return {
+    id: `${concern.id}:${variant.id}`,
+    concern: concern.label,
+    variant: variant.label,
+    ...judgedByStances(stances, variant, judgedByHabit(concern, use, uses)),
+    rules: firstOfLine([...forbidsThis, ...prefersOther, ...prefersThis, ...conditional]).slice(0, MOST_RULES),
+    locations,
+    baseline: uses
+      .filter(({ count }) => count.total > 0)
+      .map(({ variant: { label }, count: { total, files } }) => ({
+        label,
+        count: total,
+        examples: files.slice(0, 3).map(({ path }) => path),
+      })),
+  }
+}
+
+/** What the code at the base says about a way of doing a thing. */
+function judgedByHabit({ label }: ConfigConcern, { variant, count, locations }: Use, uses: readonly Use[]): Judged {
+  const all = uses.reduce((sum, other) => sum + other.count.total, 0)
+  const usual = uses.reduce((most, other) => (other.count.total > most.count.total ? other : most))
+  const usualCount = `${usual.count.total}×`
+  if (all === 0) return { verdict: 'first', note: `First use of ${label.toLowerCase()} in this repo.` }
+  if (count.total === 0)
+    return {
+      verdict: 'new',
+      note: `Repo uses ${usual.variant.label} (${usualCount}); this change introduces ${variant.label}.`,
+    }
+  if (count.total / all < RARE)
+    return {
+      verdict: 'rare',
+      note: `${variant.label} is uncommon here (${count.total}× vs ${usual.variant.label} ${usualCount}).`,
+    }
+  const [wrapper, ...others] = count.files
+  if (wrapper && others.length === 0 && !locations.some(({ file }) => file === wrapper.path))
+    return {
+      verdict: 'rare',
+      note: `${variant.label} is only used inside ${wrapper.path} today (a wrapper?); this change uses it directly.`,
+    }
+  const files = `${count.files.length} ${count.files.length > 1 ? 'files' : 'file'}`
+  return { verdict: 'follows', note: `Matches the existing ${variant.label} pattern (${count.total}× in ${files}).` }
+}
+
+/** The rules that govern one of the places: those of an `AGENTS.md` in a folder hold in that folder only. */
+function isInScope({ file }: AgentRule, locations: Locations): boolean {
+  const folder = dirname(file)
+  if (folder === '.' || basename(file).toLowerCase() !== 'agents.md') return true
+  return locations.some((location) => location.file.startsWith(`${folder}/`))
+}
+
+/** What written rules say about a variant and those in its place. */
+interface Stances {
+  forbidsThis: RuleMatch[]
+  prefersThis: RuleMatch[]
+  prefersOther: RuleMatch[]
+  /** On any variant, this one included. */
+  conditional: RuleMatch[]
+}
+
+function stancesOn({ label, variants }: ConfigConcern, variant: Variant, rules: readonly AgentRule[]): Stances {
+  const own = matchRules(rules, variant, label)
+  const all = variants.flatMap((each) =>
+    (each === variant ? own : matchRules(rules, each, label)).map((match) => ({ ...match, variant: each.label })),
+  )
+  return {
+    forbidsThis: own.filter(({ stance }) => stance === 'forbids'),
+    prefersThis: own.filter(({ stance }) => stance === 'prefers'),
+    prefersOther: all.filter((match) => match.stance === 'prefers' && match.variant !== variant.label),
+    conditional: all.filter(({ stance }) => stance === 'conditional'),
+  }
+}
+
+/** Written rules count for more than habits. */
+function judgedByStances(stances: Stances, { label }: Variant, habit: Judged): Judged {
+  const { forbidsThis, prefersThis, prefersOther, conditional } = stances
+  const condition = conditional.find((match) => match.variant === label)
+  if (condition && forbidsThis.length === 0)
+    return { verdict: 'check', note: `Allowed only in some cases. ${quoteRule(condition, 140)}` }
+  const against = forbidsThis[0] ?? (prefersThis.length === 0 ? prefersOther[0] : undefined)
+  if (against) return { verdict: 'violates', note: quoteRule(against, 110) }
+  const [allowing] = prefersThis
+  if (!allowing || habit.verdict === 'follows') return habit
+  return { verdict: 'follows', note: `Allowed by ${allowing.file}:${allowing.line}. ${habit.note}` }
+}
+
+/** What the rules say about a finding that is no concern's, by the words they may have for it. */
+function judgedByRules(
+  { concern, locations }: UntitledFinding,
+  kw: readonly string[],
+  allRules: readonly AgentRule[],
+): Partial<UntitledFinding> {
+  const rules = allRules.filter((rule) => isInScope(rule, locations))
+  const matches = firstOfLine(matchRules(rules, { kw }, concern))
+    .sort((a, b) => ruleScore(b.text, kw) - ruleScore(a.text, kw))
+    .slice(0, MOST_RULES)
+  const hard = matches.filter(({ stance }) => stance !== 'conditional')
+  const [first] = hard.length > 0 ? hard : matches
+  if (!first) return {}
+  const note = quoteRule(first, 110)
+  return hard.length > 0 ? { verdict: 'violates', rules: hard, note } : { verdict: 'check', rules: matches, note }
+}
+
+/** One line of a file may speak of several variants. */
+function firstOfLine(matches: readonly RuleMatch[]): RuleMatch[] {
+  const byPlace = new Map<string, RuleMatch>()
+  for (const match of matches) {
+    const place = `${match.file}:${match.line}`
+    if (!byPlace.has(place)) byPlace.set(place, match)
+  }
+  return [...byPlace.values()]
+}
+
+function quoteRule({ file, line, text }: AgentRule, most: number): string {
+  return `${file}:${line} says "${text.length > most ? `${text.slice(0, most - 3)}…` : text}"`
+}

@@ -1,0 +1,104 @@
+import type { AgentRule, RuleMatch } from '../../../common/records/atlas.ts'
+import { quoted } from '../../packs/contract.ts'
+
+/** One way of doing a thing, by the words that written rules have for it. */
+export interface Named {
+  kw: readonly string[]
+}
+
+// Libraries that are plain English words too: "the console", "got it", "at the same moment".
+const CODE_ONLY_KW = new Set(['moment', 'got', 'fetch', 'console', 'yup'])
+
+const DIRECTIVE = /\b(?:use|uses|using|never|prefer|prefers|only|avoid|don['’]?t|do not|must|always|instead|should)\b/gi
+const CONDITION =
+  /\b(?:only when|only if|unless|except (?:for|when)|is fine for|is ok for|when the \w+ (?:exposes|supports))\b/gi
+const NEGATION = /\b(?:never|don['’]?t|do not|avoid|instead of|rather than|forbidden|banned)\b|\b(?:no|not)(?=\s)/gi
+// "Don't use one, use the other": what follows here is asked for, whatever was forbidden before.
+const TURN = /(?:[,;:.]\s|\s-+\s|[–—]|\b(?:and|but)\s)[\s*_]*(?:use|prefer|always|must)\b/i
+const SENTENCE_END = /(?<=[.!?])\s+(?=[A-Z`*"(])/
+
+const CONDITION_WITHIN = 45
+const NEGATION_WITHIN = 60
+const LONGEST_QUOTE = 240
+
+/** The rules that name a variant, each whole and with its stance. */
+export function rulesFor(rules: readonly AgentRule[], variant: Named, concern: string): RuleMatch[] {
+  return rules.flatMap((rule) => {
+    const named = firstNamed(rule.text, variant.kw)
+    return named ? [{ ...rule, stance: stanceOn(rule.text, named), concern }] : []
+  })
+}
+
+/** Those of them that direct its use, cut down to the sentences that do. */
+export function matchRules(rules: readonly AgentRule[], variant: Named, concern: string): RuleMatch[] {
+  return rulesFor(rules, variant, concern)
+    .filter(({ text }) => ruleScore(text, variant.kw) > 0)
+    .map((match) => ({ ...match, text: ruleSentences(match.text, variant.kw) }))
+}
+
+/** How strongly a text directs the use of what the keywords name; 0 when it doesn't. */
+export function ruleScore(text: string, keywords: readonly string[]): number {
+  const scores = sentencesOf(text).map((sentence) => {
+    const named = keywords.filter((keyword) => isNamedIn(sentence, keyword)).length
+    const directives = sentence.match(DIRECTIVE)?.length ?? 0
+    return named > 0 && directives > 0 ? named + directives : 0
+  })
+  return Math.max(...scores)
+}
+
+interface Span {
+  start: number
+  end: number
+}
+
+/** Where the first of the keywords that the text has stands. */
+function firstNamed(text: string, keywords: readonly string[]): Span | undefined {
+  for (const keyword of keywords) {
+    const after = /[a-z0-9]$/i.test(keyword) ? '(?=s?(?:\\W|$))' : ''
+    const found = new RegExp(`(?<!\\w)${patternOf(keyword)}${after}`, 'i').exec(text)
+    if (found && keywordCounts(text, keyword)) return { start: found.index, end: found.index + found[0].length }
+  }
+  return undefined
+}
+
+function stanceOn(text: string, { start, end }: Span): RuleMatch['stance'] {
+  const conditions = [...text.matchAll(CONDITION)].map(({ index }) => index)
+  if (conditions.some((at) => at >= end && at < end + CONDITION_WITHIN)) return 'conditional'
+  const isForbidden = [...text.matchAll(NEGATION)].some(({ 0: negation, index }) => {
+    const between = text.slice(index + negation.length, start)
+    return index < start && index >= start - NEGATION_WITHIN && !TURN.test(between)
+  })
+  return isForbidden && !conditions.some((at) => at < start) ? 'forbids' : 'prefers'
+}
+
+/** The sentences about what the keywords name, or the whole text when there are none. */
+function ruleSentences(text: string, keywords: readonly string[]): string {
+  const sentences = sentencesOf(text).filter((sentence) => keywords.some((keyword) => isNamedIn(sentence, keyword)))
+  const quote = sentences.join(' ') || text
+  return quote.length > LONGEST_QUOTE ? `${quote.slice(0, LONGEST_QUOTE - 1).replace(/\s+\S*$/, '')}…` : quote
+}
+
+const sentencesOf = (text: string): string[] => text.split(SENTENCE_END)
+
+const isNamedIn = (sentence: string, keyword: string): boolean =>
+  kwRe(keyword).test(sentence) && keywordCounts(sentence, keyword)
+
+/** Finds a keyword that is no part of a path or a dotted name. */
+const kwRe = (keyword: string): RegExp => new RegExp(`(?<![\\w/.-])${patternOf(keyword)}(?!\\w*/)`, 'i')
+
+/** A star at the start of a keyword stands for the beginning of any word. */
+const patternOf = (keyword: string): string =>
+  keyword.startsWith('*') ? `\\w*${quoted(keyword.slice(1))}` : quoted(keyword)
+
+const keywordCounts = (text: string, keyword: string): boolean =>
+  !CODE_ONLY_KW.has(keyword.toLowerCase()) || namesAsCode(text, keyword)
+
+/** Whether a text has the keyword between backticks, in a call, before a member, or as an imported module. */
+function namesAsCode(text: string, keyword: string): boolean {
+  const word = `(?<![\\w$.-])${quoted(keyword)}`
+  const inSpan = new RegExp(`${word}(?![\\w-])`, 'i')
+  return (
+    [...text.matchAll(/`([^`]+)`/g)].some(([, span = '']) => inSpan.test(span)) ||
+    new RegExp(`${word}(?:\\(|\\.[a-z_$])|['"]${quoted(keyword)}['"/]`, 'i').test(text)
+  )
+}

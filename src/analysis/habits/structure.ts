@@ -1,0 +1,117 @@
+import { basename, dirname, join } from 'node:path/posix'
+import type { PatternFinding } from '../../../common/records/findings.ts'
+import { BARREL_COMMENT_LINE } from '../reading/comment-lines.ts'
+import type { ChangedFile } from '../reading/run.ts'
+
+/** A finding before its title; `kw` are the words by which written rules may speak of it. */
+export type UntitledFinding = Omit<PatternFinding, 'title'> & { kw?: readonly string[] }
+
+const INDEX = /(?:^|\/)index\.[tj]sx?$/
+const PASSED_ON = /^\s*export\s+(?:\*|\{[^}]*\}|type\s+\{[^}]*\})\s+from\s/
+
+/** The ending that most names of a folder have in common. */
+interface Habit {
+  suffix: string
+  count: number
+  siblings: readonly string[]
+}
+
+// From this share of its files on, a folder has a way of naming them.
+const HABIT = 0.6
+
+/** Barrel files, new folders, and names unlike those beside them. */
+export function checkStructure(files: readonly ChangedFile[], baseFiles: readonly string[]): UntitledFinding[] {
+  const added = files.filter(({ status }) => status === 'added')
+  const names = new Map<string, string[]>()
+  const folders = new Map<string, Set<string>>()
+  if (added.length > 0)
+    for (const path of baseFiles) {
+      const folder = dirname(path)
+      const beside = names.get(folder)
+      if (beside) beside.push(basename(path))
+      else names.set(folder, [basename(path)])
+    }
+  for (const folder of names.keys())
+    for (let inner = folder; inner !== '.'; inner = dirname(inner)) {
+      const parent = dirname(inner)
+      folders.set(parent, (folders.get(parent) ?? new Set()).add(basename(inner)))
+    }
+  const addedTo = new Set(added.map(({ path }) => dirname(path)))
+  const habits = new Map(Array.from(addedTo, (folder) => [folder, habitOf(names.get(folder))]))
+  return [
+    ...added.flatMap(barrel),
+    ...added.flatMap(({ path }) =>
+      names.has(dirname(path)) ? naming(path, habits.get(dirname(path))) : newFolder(path, folders),
+    ),
+  ]
+}
+
+function barrel({ path, content }: ChangedFile): UntitledFinding[] {
+  if (!INDEX.test(path)) return []
+  const lines = content.split('\n').filter((line) => line.trim() !== '' && !BARREL_COMMENT_LINE.test(line))
+  const [first] = lines
+  if (first === undefined || !lines.every((line) => PASSED_ON.test(line))) return []
+  return [
+    {
+      id: `barrel:${path}`,
+      concern: 'Project structure',
+      variant: 'barrel file',
+      kw: ['barrel'],
+      verdict: 'new',
+      note: `${path} only re-exports other files (a barrel file).`,
+      locations: [{ file: path, line: 1, code: first.trim() }],
+      baseline: [],
+    },
+  ]
+}
+
+function newFolder(path: string, folders: ReadonlyMap<string, ReadonlySet<string>>): UntitledFinding[] {
+  const folder = dirname(path)
+  const parent = dirname(folder)
+  if (folder === '.') return []
+  // The top of a repository holds folders of all kinds: a new one there follows nobody.
+  const beside = parent === '.' ? 0 : [...(folders.get(parent) ?? [])].filter((name) => !name.includes('.')).length
+  return [
+    {
+      id: `dir:${folder}`,
+      concern: 'Project structure',
+      variant: `${folder}/`,
+      verdict: beside > 0 ? 'follows' : 'new',
+      note:
+        beside > 0
+          ? `New folder next to ${beside} existing ${beside > 1 ? 'ones' : 'one'} in ${parent}/.`
+          : `New directory ${folder}/ (no existing files there).`,
+      locations: [nameOf(path)],
+      baseline: [],
+    },
+  ]
+}
+
+/** What a name such as `orders.service.ts` says of the file's kind. */
+function suffixOf(name: string): string | undefined {
+  const parts = name.split('.')
+  return parts.length > 2 ? `.${parts.slice(-2).join('.')}` : undefined
+}
+
+function habitOf(siblings: readonly string[] = []): Habit | undefined {
+  const counts = new Map<string, number>()
+  for (const suffix of siblings.map(suffixOf)) if (suffix) counts.set(suffix, (counts.get(suffix) ?? 0) + 1)
+  const [top] = [...counts].sort(([, a], [, b]) => b - a)
+  return top && { suffix: top[0], count: top[1], siblings }
+}
+
+function naming(path: string, habit: Habit | undefined): UntitledFinding[] {
+  if (!habit) return []
+  const { suffix, count, siblings } = habit
+  const folder = dirname(path)
+  const name = basename(path)
+  const finding = { id: `naming:${path}`, concern: 'File naming', variant: name, locations: [nameOf(path)] }
+  if (suffixOf(name) === suffix)
+    return [{ ...finding, verdict: 'follows', note: `Follows the *${suffix} naming in ${folder}/.`, baseline: [] }]
+  if (count / siblings.length < HABIT) return []
+  const note = `Siblings in ${folder}/ are named *${suffix} (${count}/${siblings.length}); ${name} isn't.`
+  const examples = siblings.slice(0, 3).map((sibling) => join(folder, sibling))
+  return [{ ...finding, verdict: 'new', note, baseline: [{ label: `*${suffix}`, count, examples }] }]
+}
+
+const nameOf = (path: string) => ({ file: path, line: 1, code: basename(path) })

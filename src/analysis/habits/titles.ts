@@ -1,0 +1,59 @@
+import { basename } from 'node:path/posix'
+import type { PatternFinding } from '../../../common/records/findings.ts'
+
+const MOST_IN_TITLE = 60
+const MOST_IN_NAME = 24
+const MOST_OF_PATH = 22
+
+const PATH = /^[\w.@-]+(?:\/[\w.@-]+){2,}\/?$/
+
+/** A finding's title, of at most 60 characters. */
+export const patternTitle = (finding: Omit<PatternFinding, 'title'>): string => cut(wholeTitle(finding), MOST_IN_TITLE)
+
+function wholeTitle(finding: Omit<PatternFinding, 'title'>): string {
+  const { concern, verdict, rules = [] } = finding
+  const code = finding.locations.map((location) => location.code)
+  const name = shortName(finding.variant, code)
+  const [rule] = rules
+  const preferred = preferredTo(finding)
+  if (verdict === 'violates' && rule?.stance === 'forbids') return `${name} where ${basename(rule.file)} forbids it`
+  if ((verdict === 'violates' || verdict === 'check') && preferred)
+    return `${name} instead of ${shortName(preferred, [])}`
+  if (verdict === 'first') return `First use of ${name}`
+  if (verdict === 'rare') return `Unusual ${concern.toLowerCase()}: ${name}`
+  return verdict === 'new' ? `New ${concern.toLowerCase()}: ${name}` : `${concern}: ${name}`
+}
+
+/** What the rules ask for in a finding's place, or what the repository does most. */
+function preferredTo({ variant, rules = [], baseline }: Omit<PatternFinding, 'title'>): string | undefined {
+  const asked = rules.find((rule) => rule.variant && rule.variant !== variant)?.variant
+  const [usual] = baseline.filter(({ label }) => label !== variant).sort((a, b) => b.count - a.count)
+  return asked ?? usual?.label
+}
+
+/** The short form of a label; `code` are the lines it was found in. */
+export function shortName(label: string, code: readonly string[]): string {
+  const plain = label.replace(/\s*\([^)]*\)/g, '').trim()
+  return cut(PATH.test(plain) ? endOfPath(plain) : oneOf(plain.split(/\s+\/\s+/), code), MOST_IN_NAME)
+}
+
+function endOfPath(path: string): string {
+  const segments = path.split('/').filter(Boolean)
+  let end = segments.pop() ?? ''
+  while (segments.length > 0 && end.length + (segments.at(-1) ?? '').length < MOST_OF_PATH)
+    end = `${segments.pop()}/${end}`
+  return `…/${end}`
+}
+
+/** Of alternatives such as "uuid / randomUUID", the one that the code has. */
+function oneOf(alternatives: readonly string[], code: readonly string[]): string {
+  const [first = ''] = alternatives
+  if (alternatives.length === 1) return first
+  // "datetime now / utcnow" speaks of two things of one module.
+  const prefix = first.slice(0, first.lastIndexOf(' ') + 1)
+  const names = alternatives.map((name) => (name.startsWith(prefix) ? name.slice(prefix.length) : name))
+  const found = names.filter((name) => code.some((line) => line.includes(name))).sort((a, b) => b.length - a.length)
+  return found[0] ?? names[0] ?? ''
+}
+
+const cut = (text: string, most: number): string => (text.length > most ? `${text.slice(0, most - 1)}…` : text)

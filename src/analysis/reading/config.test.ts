@@ -1,0 +1,94 @@
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { runGit, scratchFolder, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { compileConfig, loadConfig, profileName, profileSource } from './config.ts'
+import { profileOf } from './profile-shape.ts'
+
+const home = join(scratchHome(), '.quillmap')
+
+const block = (value: unknown) => `\`\`\`quillmap\n${JSON.stringify(value)}\n\`\`\`\n`
+const layer = (name: string) => ({ layer: name, match: `^${name}/` })
+
+test('puts a profile together from its sources, the surest first, also in a linked worktree', () => {
+  const repo = scratchRepo(
+    {
+      '.quillmap.json': JSON.stringify({ layers: [layer('own')], agentCommand: 'own', services: { registry: 'a.ts' } }),
+      'AGENTS.md': block({ layers: [layer('rules')], agentCommand: 'rules', services: { registry: 'b.ts' } }),
+    },
+    { folder: join(scratchFolder(), 'shop') },
+  )
+  const worktree = join(scratchFolder(), 'task')
+  runGit(repo, 'worktree', 'add', '--quiet', worktree)
+  expect(loadConfig(worktree)).toMatchObject({
+    layers: [layer('own'), layer('rules')],
+    agentCommand: 'own',
+    services: { registry: 'a.ts' },
+  })
+  expect(profileSource(worktree)).toBe(join(worktree, '.quillmap.json'))
+
+  writeFiles(home, { 'profiles/shop.json': JSON.stringify({ layers: [layer('saved')], agentCommand: 'saved' }) })
+  expect(profileName(worktree)).toBe('shop')
+  expect(loadConfig(worktree)).toMatchObject({
+    layers: [layer('saved'), layer('own'), layer('rules')],
+    agentCommand: 'saved',
+  })
+  expect(profileSource(worktree)).toBe(join(home, 'profiles/shop.json'))
+})
+
+test('a clone in a folder of another name finds its profile by its origin', () => {
+  const repo = scratchRepo({ 'AGENTS.md': block({}) }, { folder: join(scratchFolder(), 'my-copy') })
+  expect(profileSource(repo)).toBe('a quillmap block in the agent rules')
+  runGit(repo, 'remote', 'add', 'origin', 'git@example.com:acme/depot.git')
+  writeFiles(home, { 'profiles/depot.json': '{"agentCommand":"depot"}' })
+  expect(loadConfig(repo).agentCommand).toBe('depot')
+})
+
+test("never takes the agent's command from somebody else's branch", () => {
+  const repo = scratchRepo({ '.quillmap.json': '{"agentCommand":"mine"}' })
+  const review = join(home, 'reviews/shop/pr-1')
+  mkdirSync(join(home, 'reviews/shop'), { recursive: true })
+  runGit(repo, 'worktree', 'add', '--quiet', '--detach', review)
+  writeFiles(review, {
+    '.quillmap.json': JSON.stringify({ agentCommand: 'theirs', layers: [layer('theirs')] }),
+    'AGENTS.md': block({ agentCommand: 'theirs' }),
+  })
+  expect(loadConfig(review)).toMatchObject({ agentCommand: 'mine', layers: [layer('theirs')] })
+  writeFileSync(join(repo, '.quillmap.json'), '{}')
+  expect(loadConfig(review).agentCommand).toBeUndefined()
+})
+
+test('reads no configuration through a link that leads out', () => {
+  const outside = scratchFolder()
+  writeFiles(outside, { 'secret.json': '{"agentCommand":"secret"}' })
+  const repo = scratchRepo({ 'a.ts': '' })
+  symlinkSync(join(outside, 'secret.json'), join(repo, '.quillmap.json'))
+  expect(loadConfig(repo).agentCommand).toBeUndefined()
+})
+
+test('what has the wrong shape counts as absent', () => {
+  const empty = { layers: [], sinks: [], concerns: [] }
+  for (const odd of [null, [], 'text', { layers: 1, sinks: { match: 'x' }, concerns: [null], agentCommand: 1 }])
+    expect(profileOf(odd)).toEqual(empty)
+  const sinks = [{ kind: 'write' }, { match: 'x', flags: 'giy' }]
+  expect(profileOf({ sinks, layers: [{ layer: 'data' }] })).toEqual({ ...empty, sinks: [{ match: 'x', flags: 'i' }] })
+})
+
+test("compiles a repository's own effects and concerns before the built-in ones", () => {
+  const writer = { match: '(\\w+)Writer\\.(\\w+)\\(' }
+  const { ops, concerns } = compileConfig({
+    sinks: [{ ...writer, target: 'table:$1', verb: 'auto' }, writer, { ...writer, verb: 'do $2 $3' }],
+    concerns: [{ id: 'db', label: 'Our database', variants: [] }],
+  })
+  const effects = ops.go.slice(0, 3).map(({ re, target, verb, ...rest }) => {
+    const match = re.exec('orderWriter.insertOne(x)')!
+    return { ...rest, target: target(match), verb: verb(match) }
+  })
+  expect(effects).toEqual([
+    { kind: 'write', custom: true, target: 'table:order', verb: 'INSERT' },
+    { kind: 'write', custom: true, target: 'custom:order', verb: 'CALL' },
+    { kind: 'write', custom: true, target: 'custom:order', verb: 'do INSERTONE ' },
+  ])
+  expect(concerns.filter(({ id }) => id === 'db').map(({ label }) => label)).toEqual(['Our database'])
+  expect(() => compileConfig({ sinks: [{ match: '(' }] })).toThrow(/Invalid regular expression/)
+})

@@ -1,0 +1,45 @@
+import type { Concern, ConcernVariant, LanguageId, Profile, SinkRule } from '../../../common/records/profile.ts'
+import { asObject, type JsonObject } from '../../base/as-object.ts'
+import { LANGUAGES } from '../../packs/registry.ts'
+
+/** What a value found in somebody's file says as a profile: all of another shape counts as absent. */
+export function profileOf(value: unknown): Profile {
+  const { layers, sinks, concerns, agentCommand, services } = asObject(value)
+  const { registry, call } = asObject(services)
+  return {
+    layers: asObjects(layers).flatMap(({ layer, match }) => (isText(layer) && isText(match) ? [{ layer, match }] : [])),
+    sinks: asObjects(sinks).flatMap(sinkOf),
+    concerns: asObjects(concerns).flatMap(concernOf),
+    ...(isText(agentCommand) && { agentCommand }),
+    ...(isText(registry) && { services: { registry, ...(isText(call) && { call }) } }),
+  }
+}
+
+/** Without a `match` the rule would find something in every line. */
+function sinkOf({ kind, match, flags, target, verb }: JsonObject): SinkRule[] {
+  if (!isText(match)) return []
+  return [
+    {
+      match,
+      ...(isText(kind) && { kind }),
+      // With these two, an expression goes on where it last stopped and misses every second hit.
+      ...(isText(flags) && { flags: flags.replace(/[gy]/g, '') }),
+      ...(isText(target) && { target }),
+      ...(isText(verb) && { verb }),
+    },
+  ]
+}
+
+function concernOf({ id, label, variants, language }: JsonObject): Concern[] {
+  if (!isText(id) || !isText(label)) return []
+  return [{ id, label, variants: asObjects(variants).flatMap(variantOf), ...(isLanguage(language) && { language }) }]
+}
+
+function variantOf({ id, label, kw, ere }: JsonObject): ConcernVariant[] {
+  return isText(id) && isText(label) && isText(ere) ? [{ id, label, kw: asList(kw).filter(isText), ere }] : []
+}
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
+const isLanguage = (value: unknown): value is LanguageId => LANGUAGES.some(({ id }) => id === value)
+const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+const asObjects = (value: unknown): JsonObject[] => asList(value).map(asObject)

@@ -1,0 +1,23 @@
+import { readWorking } from '../../git/files.ts'
+
+// Beyond this a file is data, whatever its name says.
+const MAX_BYTES = 3 * 1024 * 1024
+
+/** The text of a file of the worktree that is read without being part of a change; '' for a huge one. */
+export const readSource = (repo: string, path: string): string => readWorking(repo, path, MAX_BYTES)
+
+/**
+ * Gives the texts of a worktree's files; those in `texts` count for more than what is there. Several steps read the same
+ * files, so the first ones read are added, as many characters of them as there is room for.
+ */
+export function keepingTexts(repo: string, texts: Map<string, string>, room: number): (path: string) => string {
+  let left = room
+  return (path) => {
+    const known = texts.get(path)
+    if (known !== undefined) return known
+    const text = readSource(repo, path)
+    left -= text.length
+    if (left >= 0) texts.set(path, text)
+    return text
+  }
+}

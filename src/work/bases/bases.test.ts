@@ -1,0 +1,124 @@
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { sessionId } from '../../base/session-id.ts'
+import type { WorktreeSession } from '../session/worktree-session.ts'
+import { Bases } from './bases.ts'
+
+const TARGETS = ['main', 'origin/main']
+
+function commit(worktree: string, name: string): string {
+  writeFiles(worktree, { [name]: name })
+  runGit(worktree, 'add', '--all')
+  runGit(worktree, 'commit', '--quiet', '--message', name)
+  return idOf(worktree, 'HEAD')
+}
+const idOf = (repo: string, revision: string) => runGit(repo, 'rev-parse', revision).trim()
+
+function addWorktree(repo: string, ...args: string[]): string {
+  const worktree = join(scratchFolder(), 'worktree')
+  runGit(repo, 'worktree', 'add', '--quiet', worktree, ...args)
+  return worktree
+}
+
+/** The base as a new engine finds it. */
+const baseOf = (worktree: string, ...stackable: string[]) =>
+  new Bases({ persist: false }).baseOf(worktree, TARGETS, new Set(stackable), true)
+
+test('work is compared with where it left the nearer of the two mains', async () => {
+  const repo = scratchRepo({ a: 'a' })
+  const start = idOf(repo, 'HEAD')
+  const task = addWorktree(repo, '-b', 'task')
+  expect(await baseOf(task, 'task')).toEqual({ base: start })
+
+  // A pull moves origin's main and not the local one.
+  const pulled = commit(task, 'pulled')
+  runGit(repo, 'update-ref', 'refs/remotes/origin/main', pulled)
+  commit(task, 'own')
+  expect(await baseOf(task)).toEqual({ base: pulled })
+  expect(await new Bases({ persist: false }).baseOf(task, ['main'])).toEqual({ base: start })
+  expect(await new Bases({ persist: false }).baseOf(task, ['gone'])).toEqual({ base: 'HEAD' })
+})
+
+test('work on another unmerged branch is compared with it until it is rebased off', async () => {
+  const repo = scratchRepo({ a: 'a' })
+  const parent = addWorktree(repo, '-b', 'parent')
+  const cut = commit(parent, 'parent')
+  const child = addWorktree(repo, '-b', 'child', 'parent')
+  commit(child, 'child')
+  expect(await baseOf(child, 'parent', 'child')).toEqual({ base: cut, stackedOn: 'parent' })
+
+  // Squashed into main, the parent's commit is still none of main's.
+  runGit(repo, 'merge', '--quiet', '--squash', 'parent')
+  runGit(repo, 'commit', '--quiet', '--message', 'Squashed')
+  runGit(repo, 'worktree', 'remove', '--force', parent)
+  runGit(repo, 'branch', '--quiet', '-D', 'parent')
+  expect(await baseOf(child)).toEqual({ base: cut, stackedOn: 'parent' })
+  runGit(child, 'rebase', '--quiet', '--onto', 'main', cut)
+  expect(await baseOf(child)).toEqual({ base: idOf(repo, 'main') })
+})
+
+test('a cut point without a branch goes by its commit, and the work an agent named later has none', async () => {
+  const repo = scratchRepo({ a: 'a' })
+  const start = idOf(repo, 'HEAD')
+  const task = addWorktree(repo, '--detach')
+  const first = commit(task, 'one')
+  runGit(task, 'switch', '--quiet', '--create', 'named')
+  commit(task, 'two')
+  expect(await baseOf(task)).toEqual({ base: start })
+
+  runGit(task, 'switch', '--quiet', '--create', 'from-id', first)
+  runGit(task, 'branch', '--quiet', '-D', 'named')
+  commit(task, 'three')
+  expect(await baseOf(task)).toEqual({ base: first, stackedOn: first.slice(0, 8) })
+})
+
+test('of two branches at one commit the pushed one is the parent, unless both are pushed', async () => {
+  const repo = scratchRepo({ a: 'a' })
+  const start = idOf(repo, 'HEAD')
+  const task = addWorktree(repo, '-b', 'new')
+  const head = commit(task, 'work')
+  runGit(task, 'branch', 'other')
+  runGit(task, 'reflog', 'expire', '--expire=all', 'refs/heads/new')
+  expect(await baseOf(task, 'other')).toEqual({ base: start })
+  runGit(task, 'update-ref', 'refs/remotes/origin/other', head)
+  expect(await baseOf(task, 'other')).toEqual({ base: head, stackedOn: 'other' })
+  runGit(task, 'update-ref', 'refs/remotes/origin/new', head)
+  expect(await baseOf(task, 'other')).toEqual({ base: start })
+})
+
+test('a base is found anew as soon as a target moves, also where there is no origin', async () => {
+  const repo = scratchRepo({ a: 'a' })
+  const task = addWorktree(repo, '-b', 'task')
+  commit(task, 'own')
+  const bases = new Bases({ persist: false })
+  expect(await bases.baseOf(task, TARGETS)).toEqual({ base: idOf(repo, 'main') })
+  const moved = commit(repo, 'more')
+  runGit(task, 'rebase', '--quiet', 'main')
+  expect(await bases.baseOf(task, TARGETS)).toEqual({ base: moved })
+})
+
+test('offers main first, a branch and its pushed copy once, and keeps what was picked', async () => {
+  const repo = scratchRepo({ a: 'a' })
+  const task = addWorktree(repo, '-b', 'task')
+  runGit(repo, 'update-ref', 'refs/remotes/origin/main', commit(task, 'pulled'))
+  runGit(repo, 'symbolic-ref', 'refs/remotes/origin/HEAD', 'refs/remotes/origin/main')
+  const parent = commit(task, 'parent')
+  runGit(repo, 'branch', 'parent', parent)
+  runGit(repo, 'update-ref', 'refs/remotes/origin/parent', parent)
+  runGit(repo, 'update-ref', 'refs/remotes/origin/task', parent)
+  commit(task, 'own')
+
+  const bases = new Bases({ persist: true })
+  const session = { id: sessionId(task), path: task, repo, branch: 'task' } as WorktreeSession
+  expect(await bases.options(session)).toEqual([
+    { ref: 'parent', label: 'parent', ahead: 1 },
+    { ref: 'origin/main', label: 'origin/main', ahead: 2 },
+    { ref: 'main', label: 'main', ahead: 3 },
+  ])
+
+  bases.pick(task, 'parent')
+  expect(new Bases({ persist: true }).picked(task)).toBe('parent')
+  bases.pick(task, null)
+  expect([bases.picked(task), new Bases({ persist: true }).picked(task)]).toEqual([undefined, undefined])
+})

@@ -1,0 +1,116 @@
+import { createHash } from 'node:crypto'
+import { realpathSync } from 'node:fs'
+import type { BaseOption } from '../../../common/records/work.ts'
+import { home } from '../../base/home.ts'
+import { changeJson, readJson } from '../../base/json-file.ts'
+import { realPath } from '../../base/paths.ts'
+import { readBranches, unmergedBranches } from '../../git/branches.ts'
+import { readHead } from '../../git/head.ts'
+import { countCommits, mergeBase } from '../../git/history.ts'
+import { mainBranch } from '../../git/main-branch.ts'
+import { shortRef } from '../../git/refs.ts'
+import type { WorktreeSession } from '../session/worktree-session.ts'
+import { type Base, commitAt, findBase, type Position, plainName } from './base-finder.ts'
+
+// A branch that the work sits on may move without any of what the key is made of.
+const KEPT_MS = 60_000
+const MAX_OPTIONS = 12
+
+/** Real paths of worktrees, with the ref picked for each. */
+type Picks = Record<string, unknown>
+
+const picksFile = () => home('bases.json')
+
+/** Works out what each change is compared with, and keeps the bases that the person picked. */
+export class Bases {
+  readonly #persist: boolean
+  readonly #picks = new Map<string, string>()
+  readonly #found = new Map<string, { key: string; at: number; result: Base }>()
+
+  constructor({ persist }: { persist: boolean }) {
+    this.#persist = persist
+    if (!persist) return
+    for (const [path, ref] of Object.entries(readJson<Picks>(picksFile(), {}))) {
+      if (typeof ref === 'string') this.#picks.set(path, ref)
+    }
+  }
+
+  /** What `findBase` finds; asked again when HEAD, the branch or a target moves, and each minute. */
+  async baseOf(
+    worktree: string,
+    targets: readonly string[],
+    stackable: ReadonlySet<string> = new Set(),
+    cutPoint = false,
+    position?: Position,
+  ): Promise<Base> {
+    const at = position ?? (await readPosition(worktree))
+    const commits = targets.map((target) => commitAt(at, target) ?? '')
+    const key = [at.head, at.branch, ...commits, digest(stackable), cutPoint].join(' ')
+    const known = this.#found.get(worktree)
+    if (known?.key === key && Date.now() - known.at < KEPT_MS) return known.result
+    const result = await findBase(worktree, at, targets, stackable, cutPoint)
+    this.#found.set(worktree, { key, at: Date.now(), result })
+    return result
+  }
+
+  /** The ref that the person picked for a worktree. */
+  picked(worktree: string): string | undefined {
+    return this.#picks.size > 0 ? this.#picks.get(realPath(worktree)) : undefined
+  }
+
+  /** Picks a worktree's base; null gives it back to the automatic choice. */
+  pick(worktree: string, ref: string | null): void {
+    const path = realpathSync(worktree)
+    if (ref) this.#picks.set(path, ref)
+    else this.#picks.delete(path)
+    this.#found.delete(worktree)
+    if (!this.#persist) return
+    try {
+      changeJson<Picks>(picksFile(), {}, ({ [path]: _before, ...others }) =>
+        ref ? { ...others, [path]: ref } : others,
+      )
+    } catch {
+      // The pick holds for this run all the same.
+    }
+  }
+
+  /** The bases a person may pick for a change, fewest commits ahead first. */
+  async options({ path, repo, branch }: WorktreeSession): Promise<BaseOption[]> {
+    const [position, main] = await Promise.all([readPosition(path), mainBranch(repo)])
+    const merged = commitAt(position, `origin/${main}`) ?? commitAt(position, main)
+    const others = merged ? [...(await unmergedBranches(path, position.head, merged)).keys()].map(shortRef) : []
+    const passedOver = [branch, `origin/${branch}`, 'origin/HEAD']
+    const options = new Map<string, BaseOption>()
+    for (const ref of [main, `origin/${main}`, ...others.filter((other) => !passedOver.includes(other))]) {
+      const commit = commitAt(position, ref)
+      const base = commit && (await mergeBase(path, position.head, commit))
+      if (!base) continue
+      // A branch and its pushed copy are one choice while the work left both at the same commit.
+      const choice = `${plainName(ref)} ${base}`
+      if (options.has(choice)) continue
+      const label = ref === `origin/${main}` ? ref : plainName(ref)
+      options.set(choice, { ref, label, ahead: await countCommits(path, base, position.head) })
+      if (options.size === MAX_OPTIONS) break
+    }
+    return [...options.values()].sort((a, b) => a.ahead - b.ahead)
+  }
+}
+
+async function readPosition(worktree: string): Promise<Position> {
+  const [head, branches] = await Promise.all([readHead(worktree), readBranches(worktree)])
+  return { ...head, branches }
+}
+
+const digests = new WeakMap<ReadonlySet<string>, string>()
+
+/** A short text for a set of names. A round asks for that of the same set once for each worktree. */
+function digest(names: ReadonlySet<string>): string {
+  let known = digests.get(names)
+  if (known === undefined) {
+    known = createHash('sha1')
+      .update([...names].sort().join('\n'))
+      .digest('hex')
+    digests.set(names, known)
+  }
+  return known
+}

@@ -1,0 +1,18 @@
+import { basename } from 'node:path'
+import type { MainUpdate } from '../../../common/records/work.ts'
+import { fastForward, fetchBranch } from '../../git/fetch.ts'
+import { mainBranch } from '../../git/main-branch.ts'
+import { branchRef, originRef, shortCommit } from '../../git/refs.ts'
+import { originUrl } from '../../git/remote.ts'
+
+/** Brings a repository's main branch up to date with its origin, if it has one; no worktree's branch is ever changed. */
+export async function updateMain(repo: string): Promise<MainUpdate | undefined> {
+  if (!(await originUrl(repo))) return undefined
+  const branch = await mainBranch(repo)
+  const atOrigin = originRef(branch)
+  const from = (await shortCommit(repo, branchRef(branch))) || (await shortCommit(repo, atOrigin))
+  const fetched = await fetchBranch(repo, branch)
+  if (fetched) await fastForward(repo, branch)
+  const update: MainUpdate = { repo: basename(repo), branch, from, to: await shortCommit(repo, atOrigin) }
+  return fetched ? update : { ...update, error: `couldn't fetch ${branch} from origin` }
+}

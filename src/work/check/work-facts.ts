@@ -1,0 +1,141 @@
+import { lstatSync } from 'node:fs'
+import { join } from 'node:path'
+import { readBranches } from '../../git/branches.ts'
+import { countCommits } from '../../git/history.ts'
+import { readLog } from '../../git/log.ts'
+import { mainBranch } from '../../git/main-branch.ts'
+import { readNumstat } from '../../git/numstat.ts'
+import { originRef } from '../../git/refs.ts'
+import { readStatus, type StatusEntry } from '../../git/status.ts'
+import { listWorktrees, type Worktree } from '../../git/worktrees.ts'
+import { commitAt, type Position } from '../bases/base-finder.ts'
+import type { Bases } from '../bases/bases.ts'
+import type { WorktreeSession } from '../session/worktree-session.ts'
+import { type BaseChoice, type Edit, fingerprintOf, isOwn, shownBranches, workKeyOf } from './work-signals.ts'
+
+/** What the worktrees of a repository have in common, asked once for all of them. */
+export interface RepoFacts {
+  repo: string
+  main: string
+  worktrees: Worktree[]
+  /** Commits by full ref. */
+  branches: ReadonlyMap<string, string>
+  /** The unmerged branches that work may sit on: those checked out somewhere, or pushed. */
+  stackable: ReadonlySet<string>
+}
+
+/** What one look at a worktree finds. */
+export interface WorkFacts {
+  /** What the list tells of it. */
+  shown: Pick<
+    WorktreeSession,
+    | 'base'
+    | 'stackedOn'
+    | 'target'
+    | 'changed'
+    | 'ahead'
+    | 'behind'
+    | 'active'
+    | 'head'
+    | 'touchedAt'
+    | 'subject'
+    | 'workKey'
+  >
+  edits: Edit[]
+  stat: Map<string, string>
+  statKey: string
+  fingerprint: string
+}
+
+type Known = Pick<WorktreeSession, 'stat' | 'statKey'>
+
+const ORIGIN = originRef('')
+
+export async function readRepo(repo: string): Promise<RepoFacts> {
+  const [named, worktrees, branches] = await Promise.all([mainBranch(repo), listWorktrees(repo), readBranches(repo)])
+  // Before the first commit no branch exists, and the one to come is the main one.
+  const main = (branches.size === 0 && worktrees[0]?.branch) || named
+  const pushed = [...branches.keys()].flatMap((ref) => (ref.startsWith(ORIGIN) ? [ref.slice(ORIGIN.length)] : []))
+  const stackable = new Set([...worktrees.flatMap(({ branch }) => branch ?? []), ...pushed])
+  stackable.delete(main)
+  return { repo, main, worktrees, branches, stackable }
+}
+
+/** Looks at a worktree's commits and files; `known` is what the last look found. */
+export async function readWork(
+  { main, branches, stackable }: RepoFacts,
+  { path, head: listed = '', branch }: Worktree,
+  choice: BaseChoice,
+  bases: Bases,
+  known: Known = {},
+): Promise<WorkFacts> {
+  // Before the first commit git lists a commit id of zeros.
+  const head = /^0*$/.test(listed) ? '' : listed
+  const position: Position = { head, branch, branches }
+  const [{ base, stackedOn: parent }, edits] = await Promise.all([
+    choice.targets.length > 0
+      ? bases.baseOf(path, choice.targets, choice.refine ? stackable : undefined, choice.refine, position)
+      : { base: 'HEAD', stackedOn: undefined },
+    readEdits(path),
+  ])
+  const [commits, counted] = await Promise.all([
+    readCommits(path, position, base, choice.named ?? parent ?? main),
+    readStat(path, head, base, edits, known),
+  ])
+  const own = edits.filter((edit) => isOwn(edit.path))
+  const touchedAt = own.reduce((latest, edit) => Math.max(latest, edit.editedAt), commits.committedAt)
+  return {
+    shown: {
+      base,
+      ...shownBranches(choice, main, parent),
+      changed: own.length,
+      ahead: commits.ahead,
+      behind: commits.behind,
+      active: own.length > 0 || commits.ahead > 0,
+      head: listed,
+      touchedAt: touchedAt || undefined,
+      subject: commits.subject,
+      workKey: workKeyOf(listed, edits),
+    },
+    edits,
+    ...counted,
+    fingerprint: fingerprintOf(listed, base, counted.stat, edits),
+  }
+}
+
+async function readEdits(worktree: string): Promise<Edit[]> {
+  // A folder is a worktree or repository inside this one, whose work is its own.
+  const files = (await readStatus(worktree)).filter(({ path }) => !path.endsWith('/'))
+  return files.map((entry) => ({ ...entry, editedAt: editedAt(worktree, entry) }))
+}
+
+function editedAt(worktree: string, { path }: StatusEntry): number {
+  try {
+    return lstatSync(join(worktree, path)).mtimeMs
+  } catch {
+    // Deleted, or in a folder that may be listed but not entered: one such file must not stop the look at all worktrees.
+    return 0
+  }
+}
+
+async function readCommits(worktree: string, position: Position, base: string, target: string) {
+  if (base === 'HEAD') return { ahead: 0, behind: 0, committedAt: 0 }
+  const { head } = position
+  // Some branches are on origin only, and shown without its name all the same.
+  const targetAt = commitAt(position, target) ?? commitAt(position, `origin/${target}`)
+  const [ahead, behind] = await Promise.all([
+    countCommits(worktree, base, head),
+    // Where main hasn't moved since, there is nothing to count.
+    targetAt && targetAt !== base ? countCommits(worktree, head, targetAt) : 0,
+  ])
+  const log = ahead > 0 ? await readLog(worktree, base, head) : []
+  return { ahead, behind, committedAt: log[0]?.committedAt ?? 0, subject: log.at(-1)?.subject || undefined }
+}
+
+/** Counting lines takes as long as a diff, so it is done only when something moved. */
+async function readStat(worktree: string, head: string, base: string, edits: readonly Edit[], known: Known) {
+  const statKey = [head, base, ...edits.map(({ code, path, editedAt }) => `${code} ${editedAt} ${path}`)].join('\0')
+  if (known.stat && known.statKey === statKey) return { stat: known.stat, statKey }
+  // Before the first commit there is nothing to count against.
+  return { stat: head ? await readNumstat(worktree, base) : new Map<string, string>(), statKey }
+}

@@ -1,0 +1,76 @@
+import { existsSync, readFileSync, statSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import type { AgentSession } from '../../../common/records/agents.ts'
+import { home } from '../../base/home.ts'
+import { loadAdded, olderWork, saveAdded, WorkLoad } from './work-load.ts'
+
+const agent = (given: Partial<AgentSession>): AgentSession => ({
+  key: 'codex:1',
+  kind: 'codex',
+  name: 'Codex',
+  sessionId: '1',
+  state: 'idle',
+  lastSeen: 0,
+  ...given,
+})
+
+/** Seven changes of a repository, "w1" the newest. */
+const works = (repo = '/r') =>
+  [1, 2, 3, 4, 5, 6, 7].map((n) => ({
+    id: `w${n}`,
+    repo,
+    active: true,
+    touchedAt: 100 - n,
+    workKey: `k${n}`,
+    agents: [] as AgentSession[],
+  }))
+const wishes = { archived: {}, added: new Set<string>(), focused: null }
+const archived = (key?: string) => ({ at: 1, sig: null, branch: 'b', ...(key && { key }) })
+
+test('the five newest changes of a repository are read, and older ones that somebody wants', () => {
+  expect([...olderWork(works(), wishes)]).toEqual(['w6', 'w7'])
+  expect([...olderWork(works(), { ...wishes, added: new Set(['w6']), focused: 'w7' })]).toEqual([])
+
+  const [w1, ...others] = works()
+  const inactive = [{ ...w1!, active: false }, ...others]
+  const review = [{ ...w1!, review: { input: '1', label: 'PR #1' } }, ...others]
+  for (const six of [inactive, review]) expect([...olderWork(six, wishes)]).toEqual(['w7'])
+
+  const busy = works()
+  busy[5]!.agents = [agent({ state: 'working', elsewhere: '/other' })]
+  busy[6]!.agents = [agent({ state: 'working' })]
+  expect([...olderWork(busy, wishes)]).toEqual(['w6'])
+  busy[6]!.agents = [agent({ lastSeen: 1000 })]
+  expect([...olderWork(busy, wishes)]).toEqual(['w5', 'w6'])
+})
+
+test('an archived change makes room for no other, and is read again once it moves', () => {
+  expect([...olderWork(works(), { ...wishes, archived: { w1: archived('k1') } })]).toEqual(['w1', 'w6', 'w7'])
+  expect([...olderWork(works(), { ...wishes, archived: { w1: archived() } })]).toEqual(['w1', 'w6', 'w7'])
+  expect([...olderWork(works(), { ...wishes, archived: { w1: archived('before') } })]).toEqual(['w6', 'w7'])
+})
+
+test('changes wait until the newest are known, and older ones until they are wanted', () => {
+  const read: string[] = []
+  const load = new WorkLoad((id) => read.push(id))
+  for (const { id } of works()) load.bringIn(id)
+  expect(read).toEqual([])
+  expect([load.sort(works(), null), load.sort(works(), null)]).toEqual([true, false])
+  expect(read).toEqual(['w1', 'w2', 'w3', 'w4', 'w5'])
+
+  load.bringIn('w7')
+  load.sort(works(), 'w7')
+  load.bringIn('w1')
+  expect(read.slice(5)).toEqual(['w7', 'w1'])
+})
+
+test('work is added once, and taken back', () => {
+  saveAdded(['a', 'b'], true)
+  const file = home('added-work.json')
+  const before = [readFileSync(file, 'utf8'), statSync(file).ino]
+  saveAdded(['a'], true)
+  expect([readFileSync(file, 'utf8'), statSync(file).ino]).toEqual(before)
+  saveAdded(['a', 'c'], false)
+  expect([...loadAdded()]).toEqual(['b'])
+  expect(existsSync(`${file}.lock`)).toBe(false)
+})

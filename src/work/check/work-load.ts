@@ -1,0 +1,96 @@
+import type { AgentSession } from '../../../common/records/agents.ts'
+import type { ArchiveEntry } from '../../../common/records/work.ts'
+import { home } from '../../base/home.ts'
+import { changeJson, readJson } from '../../base/json-file.ts'
+import { loadArchived } from '../session/work-state.ts'
+import type { WorktreeSession } from '../session/worktree-session.ts'
+
+/** The newest changes of each repository, which are read without being asked for. */
+const LOADED_PER_PROJECT = 5
+
+type Work = Pick<WorktreeSession, 'id' | 'repo' | 'active' | 'review' | 'touchedAt' | 'workKey'> & {
+  agents: readonly AgentSession[]
+}
+
+export interface Wishes {
+  archived: Readonly<Record<string, ArchiveEntry>>
+  added: ReadonlySet<string>
+  focused: string | null
+}
+
+/** Decides which changes are read now, and holds the others back until they are wanted. */
+export class WorkLoad {
+  /** Ids of work that is listed, but read only when it changes or is asked for. */
+  older: ReadonlySet<string> = new Set()
+  /** Whether the newest work is known: all worktrees have to be seen first. */
+  isSorted = false
+  readonly #held = new Set<string>()
+  readonly #read: (id: string) => void
+
+  constructor(read: (id: string) => void) {
+    this.#read = read
+  }
+
+  /** Has a change read, or holds it back. */
+  bringIn(id: string): void {
+    if (!this.isSorted || this.older.has(id)) this.#held.add(id)
+    else this.#read(id)
+  }
+
+  /** Chooses anew, and has held changes read that are wanted now. Tells whether other work is older than before. */
+  sort(work: Iterable<Work>, focused: string | null): boolean {
+    const before = [...this.older].join()
+    this.older = olderWork(work, { archived: loadArchived(), added: loadAdded(), focused })
+    this.isSorted = true
+    for (const id of this.#held) {
+      if (this.older.has(id)) continue
+      this.#held.delete(id)
+      this.#read(id)
+    }
+    return [...this.older].join() !== before
+  }
+}
+
+/** The ids of the work that is listed but not read: what was put away, and what is too old unless somebody wants it. */
+export function olderWork(sessions: Iterable<Work>, { archived, added, focused }: Wishes): Set<string> {
+  const projects = new Map<string, { work: Work; last: number; working: boolean }[]>()
+  for (const work of sessions) {
+    if (!work.active || work.review) continue
+    const own = work.agents.filter((agent) => !agent.elsewhere)
+    const last = Math.max(work.touchedAt ?? 0, ...own.map((agent) => agent.lastSeen))
+    const entry = { work, last, working: own.some((agent) => agent.state === 'working') }
+    projects.set(work.repo, [...(projects.get(work.repo) ?? []), entry])
+  }
+  const older = new Set<string>()
+  for (const project of projects.values()) {
+    // Archived work keeps its place: putting one change away must not have the next one read.
+    for (const [place, { work, working }] of project.sort((a, b) => b.last - a.last).entries()) {
+      const tooOld = place >= LOADED_PER_PROJECT && !working && !added.has(work.id)
+      if (work.id !== focused && (tooOld || isPutAway(work, archived[work.id]))) older.add(work.id)
+    }
+  }
+  return older
+}
+
+/** Archived, and as it was then. */
+function isPutAway({ workKey }: Work, entry: ArchiveEntry | undefined): boolean {
+  return !!entry && (!entry.key || !workKey || entry.key === workKey)
+}
+
+/** The older work that the person wants to have read. */
+export function loadAdded(): Set<string> {
+  return new Set(Object.keys(readJson(addedFile(), {})))
+}
+
+export function saveAdded(ids: readonly string[], on: boolean): void {
+  const change = (added: Record<string, number>) => {
+    for (const id of ids) {
+      if (on) added[id] ??= Date.now()
+      else delete added[id]
+    }
+    return added
+  }
+  changeJson<Record<string, number>>(addedFile(), {}, change, { indent: 2 })
+}
+
+const addedFile = () => home('added-work.json')

@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest'
+import type { PrInfo } from '../../../common/records/work.ts'
+import { chooseBase, type Edit, editedSince, fingerprintOf, shownBranches, workKeyOf } from './work-signals.ts'
+
+const pr: PrInfo = { number: 1, title: 't', url: 'u', state: 'OPEN', draft: false, base: 'next' }
+const review = { input: '1', label: 'PR #1', baseRef: 'next' }
+const plain = { pr: null, onMain: false, main: 'main', exists: (ref: string) => ref !== 'gone' }
+const edit = (path: string, editedAt = 0, code = ' M'): Edit => ({ path, code, editedAt })
+
+test.each([
+  ['the person', { ...plain, picked: 'origin/mine', review, pr }, ['origin/mine'], 'mine', 'mine'],
+  ['the person, back to main', { ...plain, picked: 'origin/main', pr }, ['origin/main'], undefined, 'main'],
+  ['what is left when a picked branch is gone', { ...plain, picked: 'gone', pr }, ['origin/next'], 'next', 'next'],
+  ['the main branch', { ...plain, onMain: true }, [], undefined, 'main'],
+  ['a review', { ...plain, review, pr: null }, ['origin/next'], undefined, 'next'],
+  ['an open pull request', { ...plain, pr }, ['origin/next'], 'next', 'next'],
+  ['a merged one', { ...plain, pr: { ...pr, state: 'MERGED' } }, ['main', 'origin/main'], undefined, 'main'],
+  ['one into main', { ...plain, pr: { ...pr, base: 'main' } }, ['main', 'origin/main'], undefined, 'main'],
+])('compared as told by %s', (_, sources, targets, stackedOn, target) => {
+  const choice = chooseBase(sources)
+  expect(choice.targets).toEqual(targets)
+  expect(shownBranches(choice, 'main')).toEqual({ stackedOn, target })
+})
+
+test('an unmerged branch that the work sits on is shown as its parent', () => {
+  expect(shownBranches(chooseBase(plain), 'main', 'parent')).toEqual({ stackedOn: 'parent', target: 'parent' })
+})
+
+test('the work key is the one that earlier runs stored', () => {
+  const edits = [edit('a b.ts', 1.5), { ...edit('new.ts', 2, 'R '), oldPath: 'old.ts' }, edit('.quillmap/x', 3, '??')]
+  // Of the text "abc| M a b.ts\nR  old.ts -> new.ts|1.5,2".
+  expect(workKeyOf('abc', edits)).toBe('c9d777c00c85')
+})
+
+test('the next analysis brings in what was counted or edited since the last one began', () => {
+  const before = new Map([
+    ['same.ts', '1\t0\tsame.ts'],
+    ['undone.ts', '1\t0\tundone.ts'],
+    ['more.ts', '1\t0\tmore.ts'],
+  ])
+  const now = new Map([
+    ['same.ts', '1\t0\tsame.ts'],
+    ['more.ts', '2\t0\tmore.ts'],
+    ['.quillmap/x', '1\t0\t.quillmap/x'],
+  ])
+  const edits = [edit('same.ts', 5), edit('again.ts', 11), edit('gone.ts', 0)]
+  expect(editedSince({ stat: before, at: 10 }, now, edits)).toEqual(['again.ts', 'more.ts', 'undone.ts'])
+})
+
+test('an edited file that is edited again, and a new one that is renamed, bring a new analysis', () => {
+  // Neither changes what is counted, and a renamed file keeps its time.
+  const marks = [edit('a.ts', 5), edit('a.ts', 6), edit('b.ts', 5)].map((file) =>
+    fingerprintOf('h', 'b', new Map(), [file]),
+  )
+  expect(new Set(marks).size).toBe(3)
+})

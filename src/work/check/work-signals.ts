@@ -1,0 +1,106 @@
+import { createHash } from 'node:crypto'
+import type { ReviewInfo } from '../../../common/records/reviews.ts'
+import type { PendingEdits, PrInfo } from '../../../common/records/work.ts'
+import { isKeptByUs } from '../../git/own-folder.ts'
+import type { StatusEntry } from '../../git/status.ts'
+import { plainName } from '../bases/base-finder.ts'
+
+/** An uncommitted file with its modification time in milliseconds, 0 when that can't be read. */
+export interface Edit extends StatusEntry {
+  editedAt: number
+}
+
+/** What a worktree is compared with, before git is asked where the two parted. */
+export interface BaseChoice {
+  /** Branches it may have left, the first of equals counts; none on the main branch, where only edits are work. */
+  targets: readonly string[]
+  /** Whether an unmerged branch that it sits on may be nearer. */
+  refine: boolean
+  /** The branch that a person or a pull request named. */
+  named?: string
+  /** Whether the work is shown as built on the branch named. */
+  isParent?: boolean
+}
+
+export interface BaseSources {
+  /** The person's own choice, which counts before everything else. */
+  picked?: string
+  review?: ReviewInfo
+  pr: PrInfo | null
+  onMain: boolean
+  main: string
+  /** Whether there is such a branch here. */
+  exists(ref: string): boolean
+}
+
+/**
+ * Chooses what a worktree is compared with, by whom we trust most. A branch that was deleted, or never fetched, counts for
+ * nothing: compared with it, committed work would drop out of the list.
+ */
+export function chooseBase({ picked, review, pr, onMain, main, exists }: BaseSources): BaseChoice {
+  if (picked && exists(picked)) return { targets: [picked], refine: false, named: picked, isParent: true }
+  if (onMain) return { targets: [], refine: false }
+  if (review?.baseRef && exists(`origin/${review.baseRef}`)) {
+    const named = `origin/${review.baseRef}`
+    return { targets: [named], refine: false, named }
+  }
+  if (pr?.state === 'OPEN' && pr.base && pr.base !== main && exists(`origin/${pr.base}`)) {
+    const named = `origin/${pr.base}`
+    return { targets: [named], refine: false, named, isParent: true }
+  }
+  return { targets: [main, `origin/${main}`], refine: true }
+}
+
+/** The branches shown for a choice; `parent` is the unmerged branch that the work was found to sit on. */
+export function shownBranches({ named, isParent }: BaseChoice, main: string, parent?: string) {
+  const name = named && plainName(named)
+  return {
+    stackedOn: parent ?? (isParent && name !== main ? name : undefined),
+    target: parent ?? name ?? main,
+  }
+}
+
+/** Not our own files, which change with every comment. */
+export const isOwn = (path: string) => !isKeptByUs(path)
+
+/**
+ * Differs after every commit and edit of the work itself. Keys are stored and compared with those of later runs, so the
+ * text must stay as it is.
+ */
+export function workKeyOf(head: string, edits: readonly Edit[]): string {
+  const own = edits.filter((edit) => isOwn(edit.path))
+  const lines = own.map(({ code, path, oldPath }) => `${code} ${oldPath === undefined ? '' : `${oldPath} -> `}${path}`)
+  const text = `${head}|${lines.join('\n')}|${own.map((edit) => edit.editedAt).join()}`
+  return createHash('sha1').update(text).digest('hex').slice(0, 12)
+}
+
+/**
+ * Moves whenever an analysis would find something else. The times tell of edits to files that were edited before, the paths
+ * of new files that were renamed.
+ */
+export function fingerprintOf(head: string, base: string, stat: ReadonlyMap<string, string>, edits: readonly Edit[]) {
+  const files = edits.map(({ path, editedAt }) => `${editedAt} ${path}`)
+  return [head, base, ...stat.values(), ...files].join('\n')
+}
+
+/** The files that the next analysis will bring in, sorted: those whose counts or times moved since the last one began. */
+export function editedSince(
+  last: { stat?: ReadonlyMap<string, string>; at?: number },
+  stat: ReadonlyMap<string, string>,
+  edits: readonly Edit[],
+): string[] {
+  const before = last.stat ?? new Map<string, string>()
+  const recounted = [...before.keys(), ...stat.keys()].filter((path) => before.get(path) !== stat.get(path))
+  const retimed = edits.filter((edit) => edit.editedAt > (last.at ?? 0)).map((edit) => edit.path)
+  return [...new Set([...recounted, ...retimed])].filter(isOwn).sort()
+}
+
+/** Edits that already wait keep the time since when they do. */
+export function pendingEdits(before: PendingEdits | undefined, files: string[], now: number): PendingEdits {
+  return {
+    state: before?.state ?? 'queued',
+    since: before?.since ?? now,
+    ...(before?.startedAt !== undefined && { startedAt: before.startedAt }),
+    files,
+  }
+}

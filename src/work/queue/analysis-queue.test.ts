@@ -1,0 +1,169 @@
+import { EventEmitter } from 'node:events'
+import { basename } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { Atlas } from '../../../common/records/atlas.ts'
+import { runGit, scratchRepo } from '../../../test/support/scratch.ts'
+import type { WorkspaceEvents } from '../session/workspace-events.ts'
+import type { WorktreeSession } from '../session/worktree-session.ts'
+import { AnalysisQueue, type QueueOptions } from './analysis-queue.ts'
+import { nextWait, pickNext, type Wanted } from './queue-rules.ts'
+import { thinProgress } from './thin-progress.ts'
+
+const ANALYSIS = { summary: { filesChanged: 2 } } as Analysis
+
+test('awaited work goes first, then finished steps, then what has no analysis, and of these the one on screen', () => {
+  const nobody: Wanted = { focused: null, urgent: new Set(), stepDone: new Set() }
+  const ready = [{ id: 'old', analysis: ANALYSIS }, { id: 'seen', analysis: ANALYSIS }, { id: 'new' }, { id: 'newer' }]
+  const next = (wanted: Partial<Wanted>) => pickNext(ready, { ...nobody, ...wanted })?.id
+  expect([
+    next({ focused: 'old', stepDone: new Set(['seen']), urgent: new Set(['newer']) }),
+    next({ focused: 'newer', stepDone: new Set(['seen']) }),
+    next({ focused: 'newer' }),
+    next({ focused: 'seen' }),
+  ]).toEqual(['newer', 'seen', 'newer', 'new'])
+  expect(pickNext(ready.slice(0, 2), { ...nobody, focused: 'seen' })?.id).toBe('seen')
+  expect(pickNext(ready.slice(0, 2), nobody)?.id).toBe('old')
+  expect(pickNext([], nobody)).toBeUndefined()
+})
+
+test.each([
+  [500, {}, 1500],
+  [3000, {}, 9000],
+  [4000, {}, 180_000],
+  [30_000, { focused: true }, 2000],
+  [30_000, { focused: true, stepDone: true }, 0],
+])('after an analysis of %i ms %o the next one waits %i ms', (ms, change, wait) => {
+  expect(nextWait(ms, { focused: false, stepDone: false, ...change })).toBe(wait)
+})
+
+test('of many reports of progress, the first and the last of each phase get through', () => {
+  const sent: string[] = []
+  let now = 0
+  const report = thinProgress(
+    ({ step, done }) => sent.push(`${step}.${done}`),
+    () => now,
+  )
+  for (const step of [0, 1] as const) for (let done = 0; done <= 9; done++, now += 30) report({ step, done, total: 9 })
+  expect(sent).toEqual(['0.0', '0.4', '0.8', '0.9', '1.0', '1.4', '1.8', '1.9'])
+})
+
+/** A queue over these changes, whose analyses end when the test lets them. */
+function start(names: readonly string[], options: QueueOptions = {}) {
+  const repo = scratchRepo({})
+  const sessions = new Map(
+    names.map((id) => [
+      id,
+      { id, repo, path: id, branch: id, base: 'HEAD', active: true, version: 0, failures: 0 } as WorktreeSession,
+    ]),
+  )
+  const events = new EventEmitter<WorkspaceEvents>()
+  const told: string[] = []
+  events.on('analysis', ({ session, reason }) => told.push(`${session}: ${reason}`))
+  events.on('analysis-error', ({ session, error }) => told.push(`${session}: ${error}`))
+  const running: { path: string; end(error?: string): void }[] = []
+  const scan = vi.fn(
+    async (folder: string) => ({ repo: basename(folder), head: runGit(repo, 'rev-parse', 'HEAD').trim() }) as Atlas,
+  )
+  const analyze = (path: string) =>
+    new Promise<Analysis>((resolve, reject) => {
+      running.push({ path, end: (error) => (error ? reject(new Error(error)) : resolve(ANALYSIS)) })
+    })
+  const check = vi.fn(async () => {})
+  const queue = new AnalysisQueue(
+    { sessions, emit: events.emit.bind(events), check, focusMoved: () => {} },
+    { analyzer: { analyze, scan, stop: () => {} }, loadPerProcessor: () => 0, ...options },
+  )
+  onTestFinished(() => queue.stop())
+  /** Waits for the next analysis, which has to be this change's, and ends it. */
+  const end = async (path: string, error?: string) => {
+    await vi.waitFor(() => expect(running[0]?.path).toBe(path), { interval: 5 })
+    running.shift()!.end(error)
+  }
+  return { repo, sessions, queue, told, running, scan, check, end, get: (id: string) => sessions.get(id)! }
+}
+
+test('a failure is tried again before anybody hears of it, and only a success or the person forgets it', async () => {
+  const { queue, told, end, get } = start(['a'])
+  queue.enqueue(get('a'))
+  await end('a', 'first\nmore')
+  await end('a', 'second\nmore')
+  await queue.idle()
+  expect([told, get('a').analysisError]).toEqual([['a: second'], 'second'])
+
+  queue.retryAnalysis(get('a'))
+  expect(get('a').analysisError).toBeUndefined()
+  await end('a', 'third')
+  await end('a')
+  await queue.idle()
+  expect(told).toEqual(['a: second', 'a: new work detected'])
+  expect(get('a')).toMatchObject({ version: 1, failures: 0, analysis: ANALYSIS })
+})
+
+test('edits made during an analysis stay listed as waiting, and a change that went is not spoken of', async () => {
+  const { queue, told, end, get, sessions, running } = start(['a', 'b'])
+  const a = get('a')
+  a.pending = { state: 'queued', since: 1, files: ['x'] }
+  queue.enqueue(a)
+  await vi.waitFor(() => expect(running).toHaveLength(1))
+  expect(a.pending).toMatchObject({ state: 'running', since: 1, startedAt: a.analyzedAt })
+  queue.enqueue(a)
+  queue.enqueue(get('b'))
+  await end('a')
+  await vi.waitFor(() => expect(running[0]?.path).toBe('b'))
+  expect(a.pending).toEqual({ state: 'queued', since: a.analyzedAt, files: ['x'] })
+  sessions.delete('b')
+  await end('b')
+  await end('a')
+  await queue.idle()
+  expect([told, a.pending]).toEqual([['a: new work detected', 'a: 2 files changed'], undefined])
+})
+
+test('a busy machine puts off what nobody needs now, until somebody looks at it', async () => {
+  const { queue, end, get, told } = start(['known', 'new'], { loadPerProcessor: () => 1.3 })
+  get('known').analysis = ANALYSIS
+  queue.enqueue(get('known'))
+  queue.enqueue(get('new'))
+  await end('new')
+  await queue.idle()
+  expect(get('known').notBefore).toBeGreaterThan(Date.now() + 50_000)
+  queue.focus('known')
+  await end('known')
+  await queue.idle()
+  expect(told).toEqual(['new: new work detected', 'known: 2 files changed'])
+})
+
+test('a wait for a change ends with its analysis as it stands now, or with the reason why there is none', async () => {
+  const { queue, end, get, check } = start(['a', 'same'])
+  // Read a short while ago, it would wait for three minutes.
+  const a = Object.assign(get('a'), { analysis: ANALYSIS, notBefore: Date.now() + 180_000 })
+  check.mockImplementationOnce(async () => {
+    a.checked = { sig: '', at: Date.now(), fingerprint: '' }
+    queue.enqueue(a)
+  })
+  const waiting = queue.whenAnalyzed('a')
+  expect(queue.urgent).toEqual(new Set(['a']))
+  await end('a')
+  expect(await waiting).toBe('analyzed')
+
+  check.mockImplementation(async () => {
+    Object.assign(get('same'), { active: false, checked: { sig: '', at: Date.now(), fingerprint: '' } })
+  })
+  expect(await queue.whenAnalyzed('same')).toBe('no changes')
+  expect(await queue.whenAnalyzed('gone', 10)).toBe('timed out')
+  expect(await queue.whenAnalyzed('gone', 1000, AbortSignal.abort())).toBe('cancelled')
+  expect(queue.urgent).toEqual(new Set())
+})
+
+test('a repository is scanned once for each commit, and again after its configuration changed', async () => {
+  const { queue, repo, scan } = start([])
+  const [one, same] = await Promise.all([queue.atlasFor(repo), queue.atlasFor(repo)])
+  expect([one === same, await queue.atlasFor(repo)]).toEqual([true, one])
+  expect(scan).toHaveBeenCalledTimes(1)
+  runGit(repo, 'commit', '--quiet', '--allow-empty', '--message', 'Next')
+  expect(await queue.atlasFor(repo)).not.toBe(one)
+  queue.forgetConfig(repo)
+  expect(queue.atlases.size).toBe(0)
+  await queue.atlasFor(repo)
+  expect(scan).toHaveBeenCalledTimes(3)
+})

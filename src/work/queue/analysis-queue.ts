@@ -1,0 +1,273 @@
+import type { EventEmitter } from 'node:events'
+import { rmSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { Atlas } from '../../../common/records/atlas.ts'
+import { loadPerProcessor } from '../../base/load.ts'
+import { messageOf } from '../../base/message-of.ts'
+import type { WorkspaceEvents } from '../session/workspace-events.ts'
+import type { WorktreeSession } from '../session/worktree-session.ts'
+import { Analyzer } from './analyzer.ts'
+import { Atlases } from './atlases.ts'
+import { deferred, nextWait, pickNext } from './queue-rules.ts'
+
+/** What the queue needs of the work tracker. */
+export interface AnalysisHost {
+  readonly sessions: ReadonlyMap<string, WorktreeSession>
+  emit: EventEmitter<WorkspaceEvents>['emit']
+  /** One look at every worktree; may return at once when one is under way. */
+  check(): Promise<void>
+  /** Another change is being looked at. */
+  focusMoved(): void
+}
+
+export interface QueueOptions {
+  /** Off: nothing is put off while the machine is busy. */
+  persist?: boolean
+  loadPerProcessor?: () => number
+  analyzer?: Pick<Analyzer, 'analyze' | 'scan' | 'stop'>
+}
+
+/** How a wait for the analysis of a change ended. */
+export type Waited = 'analyzed' | 'no changes' | 'cancelled' | 'timed out'
+
+const BUSY = 1.2
+const BUSY_WAIT_MS = 60_000
+const LOOK_AGAIN_MS = 500
+
+/** Decides which change is analysed next and when, and keeps one atlas for each repository. */
+export class AnalysisQueue {
+  /** Work that somebody waits for: looked at in each check, and analysed before everything else. */
+  readonly urgent = new Set<string>()
+  /** Work whose agent has just finished a step. */
+  readonly stepDone = new Set<string>()
+  /** The change being looked at. */
+  focused: string | null = null
+
+  readonly #host: AnalysisHost
+  readonly #load: () => number
+  readonly #analyzer: NonNullable<QueueOptions['analyzer']>
+  readonly #atlases: Atlases
+  readonly #queue = new Set<string>()
+  #loop: Promise<void> | undefined
+  #running: string | undefined
+  #wake: NodeJS.Timeout | undefined
+  #stopped = false
+
+  constructor(host: AnalysisHost, options: QueueOptions = {}) {
+    this.#host = host
+    this.#load = options.persist === false ? () => 0 : (options.loadPerProcessor ?? loadPerProcessor)
+    this.#analyzer = options.analyzer ?? new Analyzer()
+    this.#atlases = new Atlases({
+      scan: (repo) => this.#analyzer.scan(repo),
+      onScanned: (repo, ms) => {
+        host.emit('log', `read the codebase of ${basename(repo)} in ${seconds(ms)}`)
+        host.emit('atlas', { repo })
+      },
+    })
+  }
+
+  /** The latest scan of each repository. */
+  get atlases(): ReadonlyMap<string, Atlas> {
+    return this.#atlases.latest
+  }
+
+  enqueue(session: WorktreeSession): void {
+    this.#queue.add(session.id)
+    this.#start()
+  }
+
+  /** Marks the change being looked at, which then waits for nothing but others of its kind. */
+  focus(id: string): void {
+    if (this.focused === id) return
+    this.focused = id
+    this.#host.focusMoved()
+    this.#hurry(id)
+  }
+
+  /** Resolves once no analysis runs and none could start now. */
+  async idle(): Promise<void> {
+    while (this.#loop) await this.#loop
+  }
+
+  /** Puts a change before all others until it is analysed as it stands now. */
+  async whenAnalyzed(id: string, timeoutMs = 120_000, signal?: AbortSignal): Promise<Waited> {
+    const started = Date.now()
+    try {
+      while (Date.now() < started + timeoutMs) {
+        if (signal?.aborted) return 'cancelled'
+        // Each time, since another wait for the same change may have ended.
+        this.urgent.add(id)
+        this.#hurry(id)
+        await this.#host.check()
+        const session = this.#host.sessions.get(id)
+        if (session?.checked && session.checked.at >= started) {
+          if (!session.active) return 'no changes'
+          if (session.analysis && !this.#queue.has(id) && this.#running !== id) return 'analyzed'
+        }
+        await delay(LOOK_AGAIN_MS)
+      }
+      return 'timed out'
+    } finally {
+      this.urgent.delete(id)
+    }
+  }
+
+  /** Forgets that a change's analysis failed, and queues it again. */
+  retryAnalysis(session: WorktreeSession): void {
+    Object.assign(session, { analysisError: undefined, failures: 0, notBefore: 0 })
+    this.#host.emit('sessions')
+    this.enqueue(session)
+  }
+
+  /** What there is to know of a repository at its HEAD. */
+  atlasFor(repo: string): Promise<Atlas> {
+    return this.#atlases.at(repo)
+  }
+
+  /** Discards what was read under a repository's previous configuration, and has its changes read again. */
+  forgetConfig(repo: string): void {
+    this.#atlases.drop(repo)
+    try {
+      rmSync(join(repo, '.quillmap', 'atlas.json'), { force: true })
+    } catch {
+      // A scan that finds its own old result is no reason to refuse the new configuration.
+    }
+    for (const session of this.#host.sessions.values()) if (session.repo === repo) session.fingerprint = null
+    void this.#host.check()
+  }
+
+  /** Forgets the atlas of a repository that is no longer watched. */
+  drop(repo: string): void {
+    this.#atlases.drop(repo)
+  }
+
+  stop(): void {
+    this.#stopped = true
+    clearTimeout(this.#wake)
+    this.#analyzer.stop()
+  }
+
+  /** A change that was to wait for its next analysis no longer does. */
+  #hurry(id: string): void {
+    const session = this.#host.sessions.get(id)
+    if (!session || !this.#queue.has(id) || (session.notBefore ?? 0) <= Date.now()) return
+    session.notBefore = 0
+    this.enqueue(session)
+  }
+
+  #start(): void {
+    if (!this.#stopped) this.#loop ??= this.#drain()
+  }
+
+  async #drain(): Promise<void> {
+    // Whatever else is queued in this turn takes part in the choice.
+    await null
+    try {
+      for (let next = this.#next(); next; next = this.#next()) await this.#run(next)
+    } finally {
+      this.#loop = undefined
+    }
+  }
+
+  /** The change to analyse now. When all of them wait, the loop starts again as soon as the first one may go. */
+  #next(): WorktreeSession | undefined {
+    if (this.#stopped) return undefined
+    const now = Date.now()
+    const { sessions } = this.#host
+    // Work that was undone has nothing to read. The next check that finds some queues it again.
+    for (const id of this.#queue) if (!sessions.get(id)?.active) this.#queue.delete(id)
+    const queued = [...this.#queue].map((id) => sessions.get(id)!)
+    const isReady = ({ notBefore = 0 }: WorktreeSession) => notBefore <= now
+    if (this.#load() > BUSY) {
+      for (const session of deferred(queued.filter(isReady), this)) session.notBefore = now + BUSY_WAIT_MS
+    }
+    const next = pickNext(queued.filter(isReady), this)
+    clearTimeout(this.#wake)
+    if (!next && queued.length > 0) {
+      const first = Math.min(...queued.map(({ notBefore = 0 }) => notBefore))
+      this.#wake = setTimeout(() => this.#start(), Math.max(100, first - now)).unref()
+    }
+    return next
+  }
+
+  async #run(session: WorktreeSession): Promise<void> {
+    const { id, version } = session
+    const started = Date.now()
+    this.#queue.delete(id)
+    this.stepDone.delete(id)
+    // What is edited from now on belongs to the next analysis.
+    Object.assign(session, { analyzedStat: session.stat, analyzedAt: started })
+    if (session.pending) {
+      session.pending = { ...session.pending, state: 'running', startedAt: started }
+      this.#host.emit('sessions')
+    }
+    this.#running = id
+    await this.#analyse(session)
+    this.#running = undefined
+
+    const now = Date.now()
+    const ms = now - started
+    session.analysisMs = ms
+    if (session.version > version && ms > 1000) this.#host.emit('log', `analyzed ${session.branch} in ${seconds(ms)}`)
+    const wait = nextWait(ms, { focused: id === this.focused, stepDone: this.stepDone.has(id) })
+    session.notBefore = wait && now + wait
+  }
+
+  async #analyse(session: WorktreeSession): Promise<void> {
+    const isFirst = !session.analysis
+    try {
+      const atlas = await this.atlasFor(session.repo)
+      const analysis = await this.#analyzer.analyze(session.path, { base: session.base, atlas }, (progress) => {
+        if (!isFirst || this.#isGone(session)) return
+        session.progress = progress
+        this.#host.emit('progress', { session: session.id, ...progress })
+      })
+      if (!this.#isGone(session)) this.#land(session, analysis)
+    } catch (error) {
+      if (!this.#isGone(session)) this.#fail(session, error)
+    }
+  }
+
+  /** Nobody is told of results that come after the worktree went, or after the tracker stopped. */
+  #isGone(session: WorktreeSession): boolean {
+    return this.#stopped || this.#host.sessions.get(session.id) !== session
+  }
+
+  #land(session: WorktreeSession, analysis: Analysis): void {
+    const { id, pending, analyzedAt = Date.now() } = session
+    const reason = session.analysis ? `${analysis.summary.filesChanged} files changed` : 'new work detected'
+    const editedMeanwhile = pending && this.#queue.has(id)
+    Object.assign(session, {
+      analysis,
+      summary: analysis.summary,
+      lastChange: Date.now(),
+      version: session.version + 1,
+      failures: 0,
+      progress: undefined,
+      analysisError: undefined,
+      analysisJson: undefined,
+      pending: editedMeanwhile ? { state: 'queued', since: analyzedAt, files: pending.files } : undefined,
+    } satisfies Partial<WorktreeSession>)
+    this.#host.emit('analysis', { session: id, version: session.version, reason })
+    this.#host.emit('sessions')
+  }
+
+  #fail(session: WorktreeSession, cause: unknown): void {
+    const error = messageOf(cause).split('\n')[0]!.slice(0, 240)
+    this.#host.emit('log', `analysis of ${session.path} failed: ${error}`)
+    session.progress = undefined
+    session.failures++
+    // Most failures don't repeat.
+    if (session.failures === 1) {
+      this.#queue.add(session.id)
+      return
+    }
+    Object.assign(session, { analysisError: error, pending: undefined } satisfies Partial<WorktreeSession>)
+    this.#host.emit('analysis-error', { session: session.id, error })
+    this.#host.emit('sessions')
+  }
+}
+
+const seconds = (ms: number) => `${(ms / 1000).toFixed(1)}s`

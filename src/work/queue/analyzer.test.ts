@@ -1,0 +1,38 @@
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { scratchFolder, writeFiles } from '../../../test/support/scratch.ts'
+import { Analyzer } from './analyzer.ts'
+
+/** Does as the job's repository says, and else gives it back. */
+const PROGRAM = `
+  import { parentPort } from 'node:worker_threads'
+  parentPort.on('message', ({ id, job }) => {
+    if (job.repo === 'crash') throw new Error('crashed')
+    if (job.repo === 'exit') process.exit()
+    while (job.repo === 'hang') {}
+    parentPort.postMessage(job.repo === 'fail' ? { id, error: 'failed' } : { id, result: job.repo })
+  })`
+
+function start(limitMs?: number) {
+  const folder = scratchFolder()
+  writeFiles(folder, { 'worker.mjs': PROGRAM })
+  const analyzer = new Analyzer({ program: join(folder, 'worker.mjs'), limitMs })
+  onTestFinished(() => analyzer.stop())
+  return (...repos: string[]) =>
+    Promise.all(repos.map((repo) => analyzer.scan(repo).catch((error: Error) => error.message)))
+}
+
+test('a failure fails its own job, a crash also those behind it, and none that comes later', async () => {
+  const scan = start()
+  expect(await scan('fail', 'a')).toEqual(['failed', 'a'])
+  // The next job is posted before the crashed thread's end is reported.
+  expect(await scan('crash', 'a')).toEqual(['crashed', 'crashed'])
+  expect(await scan('a')).toEqual(['a'])
+  expect(await scan('exit')).toEqual(['The analysis worker stopped.'])
+  expect(await scan('a')).toEqual(['a'])
+})
+
+test('a job that never ends is given up, and those behind it are done all the same', async () => {
+  const scan = start(600)
+  expect(await scan('a', 'hang', 'b')).toEqual(['a', 'It took longer than 0.01 minutes, so it was stopped.', 'b'])
+})

@@ -1,0 +1,39 @@
+import type { WorktreeSession } from '../session/worktree-session.ts'
+
+/** Whose analyses can't wait. */
+export interface Wanted {
+  /** The change being looked at. */
+  focused: string | null
+  /** Work that somebody waits for. */
+  urgent: ReadonlySet<string>
+  /** Work whose agent has just finished a step. */
+  stepDone: ReadonlySet<string>
+}
+
+type Queued = Pick<WorktreeSession, 'id' | 'analysis'>
+
+/** The change to analyse next, from those that may start now in the order in which they were queued. */
+export function pickNext<T extends Queued>(ready: readonly T[], { focused, urgent, stepDone }: Wanted): T | undefined {
+  const onScreen = ready.find(({ id }) => id === focused)
+  return (
+    ready.find(({ id }) => urgent.has(id)) ??
+    ready.find(({ id }) => stepDone.has(id)) ??
+    (onScreen && !onScreen.analysis ? onScreen : undefined) ??
+    ready.find(({ analysis }) => !analysis) ??
+    onScreen ??
+    ready[0]
+  )
+}
+
+/** What a busy machine puts off: analyses of changes that have one already, and that nobody waits for. */
+export function deferred<T extends Queued>(ready: readonly T[], { focused, urgent, stepDone }: Wanted): T[] {
+  return ready.filter(({ id, analysis }) => analysis && id !== focused && !urgent.has(id) && !stepDone.has(id))
+}
+
+/** How long a change waits after an analysis that took `ms`, so that a large one neither crowds out nor heats up. */
+export function nextWait(ms: number, change: { focused: boolean; stepDone: boolean }): number {
+  if (change.stepDone) return 0
+  // Several quick saves are analysed together.
+  if (change.focused) return 2000
+  return ms > 3000 ? 180_000 : Math.min(60_000, 3 * ms)
+}

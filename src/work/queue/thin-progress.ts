@@ -1,0 +1,17 @@
+import type { AnalysisProgress } from '../../../common/records/analysis.ts'
+
+const EVERY_MS = 120
+
+/** Passes on the first and the last report of each phase, and of the others as many as a page can show. */
+export function thinProgress(
+  send: (progress: AnalysisProgress) => void,
+  now: () => number = Date.now,
+): (progress: AnalysisProgress) => void {
+  let last: { step: number; at: number } | undefined
+  return (progress) => {
+    const isLast = progress.done >= progress.total
+    if (!isLast && last?.step === progress.step && now() - last.at < EVERY_MS) return
+    last = { step: progress.step, at: now() }
+    send(progress)
+  }
+}

@@ -1,0 +1,45 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { home } from '../../base/home.ts'
+import {
+  changeRepos,
+  loadConfig,
+  loadNotAProblem,
+  saveArchived,
+  saveDismissed,
+  saveNotAProblem,
+  saveRiskMark,
+  saveSnapshots,
+  saveViewed,
+} from './work-state.ts'
+
+test('each mark is kept beside the others, and goes with the last of its change', () => {
+  changeRepos(() => ['/r', '/r'])
+  writeFileSync(home('workspace.json'), JSON.stringify({ ...loadConfig(), ofAnotherVersion: 1 }))
+  saveArchived({ w: { at: 1, sig: null, branch: 'b' } })
+  saveViewed('w', { 'a.ts': 'h' })
+  saveViewed('v', {})
+  saveSnapshots('w', {})
+  saveDismissed('w', ['i'])
+  saveDismissed('w', [])
+  saveRiskMark('w', 'r1', 'checked')
+  saveRiskMark('w', 'r2', 'wrong')
+  saveRiskMark('w', 'r1')
+  saveRiskMark('v', 'r1')
+  expect(JSON.parse(readFileSync(home('workspace.json'), 'utf8'))).toEqual({
+    repos: ['/r'],
+    ofAnotherVersion: 1,
+    archived: { w: { at: 1, sig: null, branch: 'b' } },
+    viewed: { w: { 'a.ts': 'h' } },
+    snapshots: { w: {} },
+    dismissed: {},
+    riskMarks: { w: { r2: 'wrong' } },
+  })
+})
+
+test('of the risks that were no problem the last 20 headlines are kept, each once', () => {
+  for (let n = 1; n <= 21; n++) saveNotAProblem('w', `${n}`, true)
+  saveNotAProblem('w', '5', true)
+  saveNotAProblem('w', '6', false)
+  expect(loadNotAProblem('w')).toEqual([...'2 3 4 7 8 9 10 11 12 13 14 15 16 17 18 19 20 21 5'.split(' ')])
+})

@@ -1,0 +1,106 @@
+import type { RiskMark, RiskMarks } from '../../../common/records/risks.ts'
+import type { ArchiveEntry } from '../../../common/records/work.ts'
+import { home } from '../../base/home.ts'
+import { changeJson, readJson } from '../../base/json-file.ts'
+
+/** `workspace.json`: the watched repositories, and the reviewer's own marks by session id. */
+export interface WorkspaceState {
+  /** Main checkouts. */
+  repos?: string[]
+  archived?: Record<string, ArchiveEntry>
+  /** File path to the page's hash of what was viewed. */
+  viewed?: Record<string, Record<string, string>>
+  /** File path to the SHA-1 of the copy kept when it was viewed; under the path, a NUL and "at" the time as text. */
+  snapshots?: Record<string, Record<string, string>>
+  riskMarks?: Record<string, RiskMarks>
+  /** Headlines of risks that were no problem, oldest first. */
+  notAProblem?: Record<string, string[]>
+  /** Keys of issues. */
+  dismissed?: Record<string, string[]>
+}
+
+const file = () => home('workspace.json')
+
+/** What the file keeps for each change, by session id. */
+type PerChange = 'viewed' | 'snapshots' | 'riskMarks' | 'notAProblem' | 'dismissed'
+type Entry<K extends PerChange> = NonNullable<WorkspaceState[K]>[string]
+
+const MAX_HEADLINES = 20
+
+/** The whole state as it stands in the file; never change it, nor what the functions below read from it. */
+export const loadConfig = (): WorkspaceState => readJson<WorkspaceState>(file(), {})
+
+export const loadRepos = (): string[] => loadConfig().repos ?? []
+
+/**
+ * Applies one change to the list as it stands in the file: another engine or `quillmap add` may have changed it since
+ * it was last read.
+ */
+export function changeRepos(change: (repos: string[]) => string[]): string[] {
+  const state = changeState((before) => ({ ...before, repos: [...new Set(change(before.repos ?? []))] }))
+  return state.repos ?? []
+}
+
+export const loadArchived = (): Record<string, ArchiveEntry> => loadConfig().archived ?? {}
+
+/** Replaces the whole archive. */
+export function saveArchived(archived: Record<string, ArchiveEntry>): void {
+  changeState((before) => ({ ...before, archived }))
+}
+
+export const loadViewed = (): NonNullable<WorkspaceState['viewed']> => loadConfig().viewed ?? {}
+
+export function saveViewed(id: string, files: Entry<'viewed'>): void {
+  changeEntry('viewed', id, () => (Object.keys(files).length > 0 ? files : undefined))
+}
+
+export const loadSnapshots = (): NonNullable<WorkspaceState['snapshots']> => loadConfig().snapshots ?? {}
+
+export function saveSnapshots(id: string, files: Entry<'snapshots'>): void {
+  changeEntry('snapshots', id, () => files)
+}
+
+export const loadRiskMarks = (): Record<string, RiskMarks> => loadConfig().riskMarks ?? {}
+
+/** Marks one risk of a change; without a mark, takes back the one it has. */
+export function saveRiskMark(id: string, risk: string, mark?: RiskMark): void {
+  changeEntry('riskMarks', id, (before) => {
+    const { [risk]: _, ...others } = before ?? {}
+    const marks: RiskMarks = mark ? { ...before, [risk]: mark } : others
+    return Object.keys(marks).length > 0 ? marks : undefined
+  })
+}
+
+/** The headlines of a change's risks that were no problem, oldest first. */
+export const loadNotAProblem = (id: string): string[] => loadConfig().notAProblem?.[id] ?? []
+
+export function saveNotAProblem(id: string, headline: string, on: boolean): void {
+  changeEntry('notAProblem', id, (before = []) => {
+    const others = before.filter((known) => known !== headline)
+    const headlines = on ? [...others, headline].slice(-MAX_HEADLINES) : others
+    return headlines.length > 0 ? headlines : undefined
+  })
+}
+
+export const loadDismissed = (): Record<string, string[]> => loadConfig().dismissed ?? {}
+
+export function saveDismissed(id: string, issues: string[]): void {
+  changeEntry('dismissed', id, () => (issues.length > 0 ? issues : undefined))
+}
+
+/** Gives one change another entry, or none. */
+function changeEntry<K extends PerChange>(
+  key: K,
+  id: string,
+  change: (before: Entry<K> | undefined) => Entry<K> | undefined,
+): void {
+  changeState((state) => {
+    const { [id]: before, ...others } = (state[key] ?? {}) as Record<string, Entry<K>>
+    const after = change(before)
+    return { ...state, [key]: after ? { ...others, [id]: after } : others }
+  })
+}
+
+function changeState(change: (before: WorkspaceState) => WorkspaceState): WorkspaceState {
+  return changeJson<WorkspaceState>(file(), {}, change, { indent: 2 })
+}

@@ -1,0 +1,95 @@
+import { basename } from 'node:path'
+import type { Analysis, AnalysisProgress, AnalysisSummary } from '../../../common/records/analysis.ts'
+import type { ReviewInfo } from '../../../common/records/reviews.ts'
+import type { PendingEdits } from '../../../common/records/work.ts'
+
+/**
+ * The engine's state of one worktree: changed on the event loop only, and never sent whole.
+ * The page gets a `WorkItem` made from it.
+ */
+export interface WorktreeSession {
+  id: string
+  /** The repository's main checkout, and its folder name. */
+  repo: string
+  repoName: string
+  /** As git lists it. */
+  path: string
+  /** "(detached)" without one; a review's label for a review checkout. */
+  branch: string
+  onMain: boolean
+  /** One more for each analysis that lands. */
+  version: number
+
+  /** What the change is compared with: a commit id, or "HEAD". */
+  base: string
+  stackedOn?: string
+  target: string
+  basePicked: boolean
+  changed: number
+  ahead: number
+  behind: number
+  /** There is work in it: uncommitted changes or commits ahead. */
+  active: boolean
+  head: string
+  touchedAt?: number
+  subject?: string
+  workKey: string
+  agent: string | null
+  review?: ReviewInfo
+
+  /** Whether it was active when last checked, and since when it is. */
+  wasActive: boolean
+  startedAt: number
+  /** Moves with every edit and commit. Whoever sets it to null has the worktree looked at, and its work read, again. */
+  fingerprint?: string | null
+  /** Each changed file's line counts when the fingerprint was taken. */
+  stat?: Map<string, string>
+  /** What `stat` was read for: while it stays, so do the counts. */
+  statKey?: string
+  pending?: PendingEdits
+  /** The last full check. */
+  checked?: { sig: string; at: number; fingerprint: WorktreeSession['fingerprint'] }
+
+  /** `stat` and the time when the latest analysis started. */
+  analyzedStat?: Map<string, string>
+  analyzedAt?: number
+  /** The earliest start of its next analysis. */
+  notBefore?: number
+  analysisMs?: number
+  /** Only while a first analysis runs. */
+  progress?: AnalysisProgress
+  analysis?: Analysis
+  analysisError?: string
+  /** Failed analyses in a row. */
+  failures: number
+  summary?: AnalysisSummary
+  /** When the latest analysis landed. */
+  lastChange?: number
+  /** The text that the latest analysis was served as, and what it was made for. */
+  analysisJson?: { key: string; text: Buffer }
+}
+
+export function newSession(id: string, repo: string, path: string): WorktreeSession {
+  return {
+    id,
+    repo,
+    repoName: basename(repo),
+    path,
+    branch: '',
+    onMain: false,
+    version: 0,
+    base: 'HEAD',
+    target: '',
+    basePicked: false,
+    changed: 0,
+    ahead: 0,
+    behind: 0,
+    active: false,
+    head: '',
+    workKey: '',
+    agent: null,
+    wasActive: false,
+    startedAt: 0,
+    failures: 0,
+  }
+}
