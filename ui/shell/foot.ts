@@ -1,10 +1,10 @@
+import { toggleKeySheet } from '../commands/keys/start.ts'
 import { ports } from '../core/ports.ts'
 import { draw } from '../kit/draw.ts'
 import { byId } from '../kit/elements.ts'
 import { on } from '../kit/events.ts'
 import { html } from '../kit/html.ts'
 import { icons } from '../kit/icons.ts'
-import { toggleKeySheet } from './keys/start.ts'
 
 /** Narrower than this, the sidebar's foot has no room for words. */
 const ROOMY = 266

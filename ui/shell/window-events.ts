@@ -1,6 +1,6 @@
+import { toggleKeySheet } from '../commands/keys/start.ts'
 import { ports } from '../core/ports.ts'
 import { openReviewForm } from './changes/review-form.ts'
-import { toggleKeySheet } from './keys/start.ts'
 import { togglePanel, toggleSidebar } from './layout/start.ts'
 import { openFromOutside } from './notices/notify.ts'
 

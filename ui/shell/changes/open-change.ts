@@ -2,7 +2,7 @@ import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { listFlags, pageState } from '../../core/state.ts'
 import { makeCurrent } from '../bookkeeping.ts'
-import { rememberRecent } from '../palette/recent-items.ts'
+import { rememberRecent } from './recent-items.ts'
 
 /** Opens a change, or the Codebase page with "atlas". */
 export function openChange(id: string): void {

@@ -10,7 +10,7 @@ import { DOT_SEP, lineChangesHtml } from '../../kit/sections.ts'
 import { grouped, plural } from '../../kit/text.ts'
 import { riskKindLabels } from '../../kit/vocabulary.ts'
 import { latestAgent, listStatus, workingAgent } from '../changes/status.ts'
-import { openFile } from '../moves/file-steps.ts'
+import { openFile } from '../files/file-steps.ts'
 
 export function startFacts(): void {
   on('click', '#stats [data-section]', ({ dataset }) => showSection(dataset.section as Section))

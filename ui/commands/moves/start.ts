@@ -1,7 +1,7 @@
 import { fill } from '../../core/ports.ts'
-import { openFilePicker, startFilePicker } from './file-picker.ts'
-import { stepFile } from './file-steps.ts'
-import { highlightFinds, startFind } from './find.ts'
+import { highlightFinds, startFind } from '../../review/pane/find.ts'
+import { openFilePicker, startFilePicker } from '../../shell/files/file-picker.ts'
+import { stepFile } from '../../shell/files/file-steps.ts'
 import { startHistory } from './history.ts'
 
 /** History, find, and the steps from file to file. */

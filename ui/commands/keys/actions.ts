@@ -3,7 +3,7 @@ import { keepScroll, redraw } from '../../core/redraw.ts'
 import { archivedChanges, listFlags, pageState } from '../../core/state.ts'
 import { byId } from '../../kit/elements.ts'
 import { moveFocus } from '../../kit/move-focus.ts'
-import { archiveChanges, restoreChanges } from '../bookkeeping.ts'
+import { archiveChanges, restoreChanges } from '../../shell/bookkeeping.ts'
 
 const { aids, review } = ports
 

@@ -1,8 +1,8 @@
 import { describe, expect, test } from 'vitest'
 import type { MapNode } from '../../../common/records/map.ts'
+import { nextFile } from '../../shell/files/next-file.ts'
 import { codeMarked } from './code-marks.ts'
 import { nextBox } from './next-box.ts'
-import { nextFile } from './next-file.ts'
 import { nextVisit, type Place, type Visits, withVisit } from './visits.ts'
 
 describe('the places that were visited', () => {

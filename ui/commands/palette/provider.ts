@@ -2,11 +2,11 @@ import { inChosenProject, visibleChanges } from '../../core/changes.ts'
 import { ports } from '../../core/ports.ts'
 import { archivedChanges, pageState } from '../../core/state.ts'
 import { readJson, writeJson } from '../../core/storage.ts'
-import { workingAgent } from '../changes/status.ts'
+import { recentItems, rememberRecent } from '../../shell/changes/recent-items.ts'
+import { workingAgent } from '../../shell/changes/status.ts'
 import { type PaletteCommand, paletteCommands } from './commands.ts'
 import type { PaletteItem, PaletteProvider } from './item.ts'
 import { changeItem, fileItems, symbolItems } from './items.ts'
-import { recentItems, rememberRecent } from './recent-items.ts'
 
 const USES = 'quillmap-cmd-use'
 const GROUP_ROWS = 5

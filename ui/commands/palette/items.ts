@@ -10,8 +10,8 @@ import { postJson } from '../../core/requests.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
 import { icons, kindGlyph } from '../../kit/icons.ts'
 import { nodeKind, sinkLabels } from '../../kit/vocabulary.ts'
-import { workingAgent } from '../changes/status.ts'
-import { showTable } from '../codebase/start.ts'
+import { workingAgent } from '../../shell/changes/status.ts'
+import { showTable } from '../../shell/codebase/start.ts'
 import type { PaletteItem } from './item.ts'
 
 const { review, shell } = ports

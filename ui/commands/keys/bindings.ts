@@ -2,8 +2,9 @@ import { canWalk, changeOpen, currentChange } from '../../core/changes.ts'
 import { offers, ports } from '../../core/ports.ts'
 import { desktop, exportedPage, pageState } from '../../core/state.ts'
 import { toggleViewed } from '../../core/viewed.ts'
-import { openReviewForm } from '../changes/review-form.ts'
-import { openCodebaseFind, showWholeCard, stepCard } from '../codebase/start.ts'
+import { openFind } from '../../review/pane/find.ts'
+import { openReviewForm } from '../../shell/changes/review-form.ts'
+import { openCodebaseFind, showWholeCard, stepCard } from '../../shell/codebase/start.ts'
 import {
   focusList,
   focusTree,
@@ -12,15 +13,14 @@ import {
   moveTreeCursor,
   treeFocused,
   viewedTarget,
-} from '../files/cursors.ts'
-import { cycleChanges } from '../files/cycle.ts'
-import { filesShown } from '../files/side-prefs.ts'
-import { refreshChange } from '../header/change-actions.ts'
-import { togglePanel, toggleSidebar } from '../layout/start.ts'
-import { mapShown } from '../map-shown.ts'
+} from '../../shell/files/cursors.ts'
+import { cycleChanges } from '../../shell/files/cycle.ts'
+import { filesShown } from '../../shell/files/side-prefs.ts'
+import { refreshChange } from '../../shell/header/change-actions.ts'
+import { togglePanel, toggleSidebar } from '../../shell/layout/start.ts'
+import { mapShown } from '../../shell/map-shown.ts'
 import { wrapAsCode } from '../moves/code-marks.ts'
 import { stepBack } from '../moves/escape.ts'
-import { openFind } from '../moves/find.ts'
 import { goBack, goHistory } from '../moves/history.ts'
 import { moveOnMap } from '../moves/map-moves.ts'
 import { closePalette, openPalette, paletteOpen } from '../palette/start.ts'

@@ -1,7 +1,7 @@
 import type { Closable } from '../../core/closable.ts'
 import { ports } from '../../core/ports.ts'
+import { closeFind, findOpen } from '../../review/pane/find.ts'
 import { keySheetOpen, toggleKeySheet } from '../keys/start.ts'
-import { closeFind, findOpen } from './find.ts'
 
 /** Closes what is open, one thing a press, and then takes back the last step on the map. */
 export function stepBack(): void {
