@@ -45,8 +45,8 @@ const SCRIPT = `
   import { pageState } from './core/state.ts'
   import { html } from './kit/html.ts'
   import { renderTokens, tokenizeLine } from './review/diff/highlight.ts'
-  import { openFileAt } from './review/selection.ts'
-  import { slots } from './review/slots.ts'
+  import { openFileAt } from './review/model/selection.ts'
+  import { slots } from './review/model/slots.ts'
 
   slots.renderThreadCard = (comment) => html\`<p>\${comment.text}</p>\`
   const painted = () =>

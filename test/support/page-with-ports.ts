@@ -13,7 +13,7 @@ export async function playWithPorts(changes: WorkItem[]): Promise<PlayedEngine> 
     stdin: {
       contents: `import './main.ts'
         import { ports } from './core/ports.ts'
-        import { slots } from './review/slots.ts'
+        import { slots } from './review/model/slots.ts'
         Object.assign(window, { ports, slots })`,
       resolveDir: fileURLToPath(new URL('../../ui', import.meta.url)),
     },

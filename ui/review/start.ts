@@ -1,7 +1,7 @@
 import { startDiff } from './diff/start.ts'
 import { startMap } from './map/start.ts'
+import { fillPort } from './model/port.ts'
 import { startPane } from './pane/start.ts'
-import { fillPort } from './port.ts'
 
 /** Puts map, pane and diff in place. Draws nothing. */
 export function startReview(): void {

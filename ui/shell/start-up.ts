@@ -5,10 +5,10 @@ import { keepScroll, redraw } from '../core/redraw.ts'
 import { desktop, exportedPage, fixturesMode, listFlags, pageState, prefsState } from '../core/state.ts'
 import { byId } from '../kit/elements.ts'
 import { toast } from '../kit/toast.ts'
-import { applySessions } from './bookkeeping.ts'
-import { startEngineNews } from './loading/engine-news.ts'
-import { startOverlay } from './loading/overlay.ts'
-import { applyAnalysis, loadCurrentView } from './loading/view.ts'
+import { startEngineNews } from './engine-news.ts'
+import { applySessions } from './open/bookkeeping.ts'
+import { startOverlay } from './open/overlay.ts'
+import { applyAnalysis, loadCurrentView } from './open/view.ts'
 
 const ACCOUNT_CHECK_MS = 30 * 60_000
 const LOCAL_MODELS_AFTER_MS = 3000

@@ -7,8 +7,8 @@ import { historyState, pageState } from '../../core/state.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { toast } from '../../kit/toast.ts'
-import { makeCurrent } from '../../shell/bookkeeping.ts'
-import { rememberRecent } from '../../shell/changes/recent-items.ts'
+import { makeCurrent } from '../../shell/open/bookkeeping.ts'
+import { rememberRecent } from '../../shell/open/recent-items.ts'
 import { leave, nextVisit, type Place, type Visits, withVisit } from './visits.ts'
 
 const { review } = ports

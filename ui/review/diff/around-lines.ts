@@ -4,7 +4,7 @@ import { ports } from '../../core/ports.ts'
 import type { LineSelection } from '../../core/review-port.ts'
 import { layoutState, pageState } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
-import { slots } from '../slots.ts'
+import { slots } from '../model/slots.ts'
 import type { DiffLook } from './markup.ts'
 import type { PlacedComments } from './rows.ts'
 

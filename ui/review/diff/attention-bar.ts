@@ -2,7 +2,7 @@ import { pageState } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { severityDot } from '../../kit/icons.ts'
 import { plural } from '../../kit/text.ts'
-import { slots } from '../slots.ts'
+import { slots } from '../model/slots.ts'
 
 /** What waits for the reviewer in a file, and steps to the places; nothing when all is quiet. */
 export function renderAttentionBar(path: string): Html {

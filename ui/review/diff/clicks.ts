@@ -1,5 +1,5 @@
-import { slots } from '../slots.ts'
-import { whyState } from '../state.ts'
+import { slots } from '../model/slots.ts'
+import { whyState } from '../model/state.ts'
 import { setDiffCursor } from './cursor.ts'
 
 /** A click on a line of a diff: on a name, its number, the button to comment on it, or anywhere else. */

@@ -1,8 +1,8 @@
 import { redraw } from '../../core/redraw.ts'
 import { layoutState, pageState } from '../../core/state.ts'
 import { byId } from '../../kit/elements.ts'
-import { slots } from '../slots.ts'
-import { diffState, whyState } from '../state.ts'
+import { slots } from '../model/slots.ts'
+import { diffState, whyState } from '../model/state.ts'
 
 /** Room between a row and the pane's edges when the pane scrolls to it. */
 const MARGIN = 48

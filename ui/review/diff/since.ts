@@ -5,8 +5,8 @@ import { getJson } from '../../core/requests.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
 import { fileHash, viewedState } from '../../core/viewed.ts'
 import { type Html, html } from '../../kit/html.ts'
-import { diffState } from '../state.ts'
-import { whileOpen } from '../worktree-files.ts'
+import { diffState } from '../model/state.ts'
+import { whileOpen } from '../model/worktree-files.ts'
 
 const MODES = [
   ['since', 'Since you viewed'],

@@ -1,8 +1,8 @@
 import { fill } from '../../core/ports.ts'
 import { keepScroll, redraw } from '../../core/redraw.ts'
 import { on } from '../../kit/events.ts'
-import { codeFileOf, selectedNode } from '../selection.ts'
-import { diffState } from '../state.ts'
+import { codeFileOf, selectedNode } from '../model/selection.ts'
+import { diffState } from '../model/state.ts'
 import { diffLineClick } from './clicks.ts'
 import {
   activateCursorRow,

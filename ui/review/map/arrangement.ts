@@ -1,5 +1,5 @@
+import type { MapBox } from '../model/map-records.ts'
 import { boxRect, type Rect, type SavedLayout, withMoved } from './geometry.ts'
-import type { MapBox } from './records.ts'
 import { readLayout } from './saved-layout.ts'
 
 /** How the person arranged a map: what is kept, and the box in hand. */

@@ -5,10 +5,10 @@ import type { Issue } from '../../core/review-port.ts'
 import { icons, kindGlyphSvg } from '../../kit/icons.ts'
 import { capitalize, plural } from '../../kit/text.ts'
 import { nodeKind, sinkLabels } from '../../kit/vocabulary.ts'
-import { isTestLabel } from '../test-files.ts'
+import type { Fold, MapBox } from '../model/map-records.ts'
+import { isTestLabel } from '../model/test-files.ts'
 import { changeKind, isContextFile } from './graph.ts'
 import type { Place } from './layout.ts'
-import type { Fold, MapBox } from './records.ts'
 
 /** What is known of the nodes beside the analysis itself. */
 export interface BoxFacts {

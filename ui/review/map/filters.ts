@@ -4,8 +4,8 @@ import { redraw } from '../../core/redraw.ts'
 import type { Chapter } from '../../core/review-port.ts'
 import { pageState } from '../../core/state.ts'
 import { readJson, writeJson } from '../../core/storage.ts'
-import { nodeById } from '../selection.ts'
-import { type ChangeKind, changedOnly, mapFilters, mapLayout, mapToolbarState } from '../state.ts'
+import { nodeById } from '../model/selection.ts'
+import { type ChangeKind, changedOnly, mapFilters, mapLayout, mapToolbarState } from '../model/state.ts'
 import { changeKind } from './graph.ts'
 
 export const CHANGE_KINDS: readonly ChangeKind[] = ['added', 'modified', 'deleted']

@@ -1,6 +1,6 @@
 import type { FileNode, MapNode } from '../../../common/records/map.ts'
+import type { Fold, ViewEdge, ViewGraph } from '../model/map-records.ts'
 import { changeKind, isContextFile } from './graph.ts'
-import type { Fold, ViewEdge, ViewGraph } from './records.ts'
 
 /** Callers of a screen that always have a box of their own. */
 const SHOWN_CALLERS = 3

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import type { MapBox } from '../model/map-records.ts'
 import { arrange } from './arrangement.ts'
 import { boxRect, columnJumps, firstView, fitView, viewOn, zoomClass, zoomedOn } from './geometry.ts'
-import type { MapBox } from './records.ts'
 
 const box = (id: string, x: number, y: number, more: Partial<MapBox> = {}) =>
   ({ id, x, y, compact: false, ...more }) as MapBox

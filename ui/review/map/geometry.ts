@@ -1,4 +1,4 @@
-import type { MapBox } from './records.ts'
+import type { MapBox } from '../model/map-records.ts'
 
 export const BOX_W = 224
 export const BOX_H = 60

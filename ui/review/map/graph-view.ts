@@ -1,6 +1,6 @@
 import type { Node } from '@xyflow/react'
+import type { MapBox } from '../model/map-records.ts'
 import type { Rect } from './geometry.ts'
-import type { MapBox } from './records.ts'
 
 /** A box as the graph view takes it. */
 export type BoxNode = Node<{ box: MapBox; rect: Rect }, 'box'>

@@ -3,11 +3,11 @@ import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Impact } from '../../../common/records/findings.ts'
 import type { FileNode, MapEdge, MapNode } from '../../../common/records/map.ts'
 import { sampleChange } from '../../../test/support/sample-change.ts'
-import type { ChangeKind } from '../state.ts'
+import type { ViewGraph } from '../model/map-records.ts'
+import type { ChangeKind } from '../model/state.ts'
 import { foldUiCallers } from './fold.ts'
 import { chapterNodes, type GraphFilters, visibleGraph } from './graph.ts'
 import { layOut } from './layout.ts'
-import type { ViewGraph } from './records.ts'
 
 const ALL: GraphFilters = { changedOnly: false, showWiring: true, hiddenKinds: new Set(), chapter: null }
 const show = (analysis: Analysis, filters: Partial<GraphFilters> = {}) =>

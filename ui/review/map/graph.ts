@@ -1,9 +1,9 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapNode } from '../../../common/records/map.ts'
 import { changeIndex } from '../../core/change-index.ts'
-import { analysisIndex } from '../analysis-index.ts'
-import type { ChangeKind } from '../state.ts'
-import type { ViewEdge, ViewGraph } from './records.ts'
+import { analysisIndex } from '../flow/analysis-index.ts'
+import type { ViewEdge, ViewGraph } from '../model/map-records.ts'
+import type { ChangeKind } from '../model/state.ts'
 
 /** What the map is asked to leave out. */
 export interface GraphFilters {

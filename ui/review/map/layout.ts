@@ -1,7 +1,7 @@
 import { groupBy } from '../../../common/group-by.ts'
 import type { MapNode } from '../../../common/records/map.ts'
 import { COLUMN_LABELS } from '../../kit/vocabulary.ts'
-import type { ViewEdge, ViewGraph } from './records.ts'
+import type { ViewEdge, ViewGraph } from '../model/map-records.ts'
 
 export interface Place {
   x: number

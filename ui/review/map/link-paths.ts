@@ -1,6 +1,6 @@
 import { getBezierPath, Position } from '@xyflow/react'
+import type { MapLink } from '../model/map-records.ts'
 import type { Rect } from './geometry.ts'
-import type { MapLink } from './records.ts'
 
 /** Links that look alike, drawn as one path: a map may have thousands. */
 export interface LinkPath {

@@ -1,9 +1,9 @@
 import { useStore, ViewportPortal } from '@xyflow/react'
 import { memo, useMemo } from 'react'
+import type { MapLink } from '../model/map-records.ts'
 import type { Rect } from './geometry.ts'
 import type { BoxNode } from './graph-view.ts'
 import { type LinkPath, linkPaths } from './link-paths.ts'
-import type { MapLink } from './records.ts'
 
 /** Links are drawn anew only when the view has moved on by so much. */
 const STEP = 800

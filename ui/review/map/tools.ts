@@ -5,7 +5,7 @@ import { type Html, html } from '../../kit/html.ts'
 import { edgeSampleSvg, icons } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
 import { EDGE_LEGEND } from '../../kit/vocabulary.ts'
-import { mapToolbarState, minimapOn, wideMode } from '../state.ts'
+import { mapToolbarState, minimapOn, wideMode } from '../model/state.ts'
 import { toggleWide } from './wide.ts'
 
 const button = '#toolMoreBtn'

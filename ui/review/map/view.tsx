@@ -11,6 +11,7 @@ import {
 import libraryStyles from '@xyflow/react/dist/base.css' with { type: 'text' }
 import { useEffect, useReducer, useRef } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
+import type { MapBox, MapLink } from '../model/map-records.ts'
 import { arrange, startArrangement } from './arrangement.ts'
 import { BoxView } from './box-view.tsx'
 import { ColumnHeads } from './column-heads.tsx'
@@ -35,7 +36,6 @@ import {
 import { type BoxNode, toNodes } from './graph-view.ts'
 import { LinksView } from './links-view.tsx'
 import { movement } from './motion.ts'
-import type { MapBox, MapLink } from './records.ts'
 import { writeLayout } from './saved-layout.ts'
 
 export interface MapProps {

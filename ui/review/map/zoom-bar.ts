@@ -5,7 +5,7 @@ import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
-import { mapLayout } from '../state.ts'
+import { mapLayout } from '../model/state.ts'
 import { mapControls } from './view.tsx'
 
 const ZOOM_STEP = 1.2

@@ -1,7 +1,7 @@
 import { type Html, html } from '../../kit/html.ts'
 import { kindGlyph } from '../../kit/icons.ts'
 import { fileName, plural } from '../../kit/text.ts'
-import type { OtherEffect, TableRead, TableWrite } from '../data-effects.ts'
+import type { OtherEffect, TableRead, TableWrite } from '../flow/data-effects.ts'
 
 const GROUPS = { new: 'New', changed: 'Changed', gone: 'No longer' }
 

@@ -6,7 +6,7 @@ import { pageState } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { severityDot } from '../../kit/icons.ts'
 import { fileName } from '../../kit/text.ts'
-import { slots } from '../slots.ts'
+import { slots } from '../model/slots.ts'
 import { lineCountsHtml } from './head.ts'
 
 /** The files of a group, a row each. */

@@ -1,6 +1,6 @@
 import { byId } from '../../kit/elements.ts'
 import { currentDiff } from '../diff/cursor.ts'
-import { panelFlags } from '../state.ts'
+import { panelFlags } from '../model/state.ts'
 
 const HOLD_MS = 1500
 

@@ -1,5 +1,5 @@
 import { type Html, html } from '../../kit/html.ts'
-import { paneState } from '../state.ts'
+import { paneState } from '../model/state.ts'
 
 interface Fold {
   /** Names it for as long as the page lives. */

@@ -11,8 +11,8 @@ import { icons, severityDot } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
 import { capitalize, grouped, plural } from '../../kit/text.ts'
 import { sinkLabels } from '../../kit/vocabulary.ts'
-import { slots } from '../slots.ts'
-import { flowTree, panelFlags, wideMode } from '../state.ts'
+import { slots } from '../model/slots.ts'
+import { flowTree, panelFlags, wideMode } from '../model/state.ts'
 import { nodeGlyph } from './routes.ts'
 
 /** Lines added and removed, as far as there are any. */

@@ -4,7 +4,7 @@ import { marks, pageState } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { panelSectionHtml } from '../../kit/sections.ts'
 import { grouped } from '../../kit/text.ts'
-import { slots } from '../slots.ts'
+import { slots } from '../model/slots.ts'
 
 const LONG_RULE = 180
 

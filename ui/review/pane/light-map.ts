@@ -1,7 +1,7 @@
 import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { pageState } from '../../core/state.ts'
-import { hoverState } from '../state.ts'
+import { hoverState } from '../model/state.ts'
 
 let waiting = false
 

@@ -4,7 +4,7 @@ import { playWithPorts } from '../../../test/support/page-with-ports.ts'
 import { sampleChange } from '../../../test/support/sample-change.ts'
 import { workItem } from '../../../test/support/work-item.ts'
 import type { ports as Ports } from '../../core/ports.ts'
-import type { slots as Slots } from '../slots.ts'
+import type { slots as Slots } from '../model/slots.ts'
 
 test('the pane leads from the change to a file and back, and marks the file viewed once', async () => {
   const page = await openSavedPage({ ...sampleChange(), comments: [] })

@@ -3,9 +3,9 @@ import { redraw } from '../../core/redraw.ts'
 import { pageState } from '../../core/state.ts'
 import { byId } from '../../kit/elements.ts'
 import { moveFocus } from '../../kit/move-focus.ts'
-import { reachesGroups } from '../reaches.ts'
-import { selectedNode } from '../selection.ts'
-import { changedOnly, issuesState, panelFlags, paneState } from '../state.ts'
+import { reachesGroups } from '../flow/reaches.ts'
+import { selectedNode } from '../model/selection.ts'
+import { changedOnly, issuesState, panelFlags, paneState } from '../model/state.ts'
 
 /** Among the pane's own children: a search through a large diff takes long. */
 const inPane = (match: string) => [...byId('pane').children].find((el): el is HTMLElement => el.matches(match)) ?? null

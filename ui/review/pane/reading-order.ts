@@ -8,8 +8,8 @@ import { type Html, html } from '../../kit/html.ts'
 import { panelSectionHtml } from '../../kit/sections.ts'
 import { capitalize, plural } from '../../kit/text.ts'
 import { nodeKind } from '../../kit/vocabulary.ts'
-import { analysisIndex, findNode } from '../analysis-index.ts'
-import { isTestLabel } from '../test-files.ts'
+import { analysisIndex, findNode } from '../flow/analysis-index.ts'
+import { isTestLabel } from '../model/test-files.ts'
 import { flowRouteHtml, type RouteStop, routeHtml } from './routes.ts'
 
 const READING_ORDER_SHOWN = 8

@@ -3,14 +3,14 @@ import { redraw, renderAll, setView } from '../../core/redraw.ts'
 import { pageState } from '../../core/state.ts'
 import { byId } from '../../kit/elements.ts'
 import { fitNames } from '../../kit/fit-names.ts'
-import { setSelectionPath } from '../selection.ts'
-import { slots } from '../slots.ts'
-import { hoverState, issuesState, paneState } from '../state.ts'
+import { setSelectionPath } from '../model/selection.ts'
+import { slots } from '../model/slots.ts'
+import { hoverState, issuesState, paneState } from '../model/state.ts'
+import { defaultTab, readyTabs } from '../model/tabs.ts'
 import { closeGroup, closeIssue, startActions, stepBack } from './actions.ts'
 import { panelRows, takeFocus } from './focus.ts'
 import { renderPane } from './pane.ts'
 import { closePopovers, popoverOpen } from './popovers.ts'
-import { defaultTab, readyTabs } from './tabs.ts'
 
 /** Puts the pane's view, controls and port members in place. */
 export function startPane(): void {

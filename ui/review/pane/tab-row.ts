@@ -5,9 +5,9 @@ import { type PanelTab, pageState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { type Html, html } from '../../kit/html.ts'
-import { slots } from '../slots.ts'
-import { issuesState, paneState } from '../state.ts'
-import type { NodeTab } from './tabs.ts'
+import { slots } from '../model/slots.ts'
+import { issuesState, paneState } from '../model/state.ts'
+import type { NodeTab } from '../model/tabs.ts'
 
 /** "review" is the change itself, beside its walkthrough and its agent. */
 export type RowTab = PanelTab | 'review' | 'walk' | 'agent'

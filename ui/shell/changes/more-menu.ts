@@ -11,10 +11,10 @@ import { type Html, html } from '../../kit/html.ts'
 import { dashedRing, icons } from '../../kit/icons.ts'
 import { folderName } from '../../kit/text.ts'
 import { toast } from '../../kit/toast.ts'
-import { restoreChanges } from '../bookkeeping.ts'
-import { fetchMain } from '../header/fetch-main.ts'
 import { menuLayer } from '../menu-layer.ts'
-import { openChange } from './open-change.ts'
+import { restoreChanges } from '../open/bookkeeping.ts'
+import { openChange } from '../open/open-change.ts'
+import { fetchMain } from './fetch-main.ts'
 
 const WIDTH = 280
 

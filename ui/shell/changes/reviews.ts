@@ -4,7 +4,7 @@ import { postJson } from '../../core/requests.ts'
 import { listFlags } from '../../core/state.ts'
 import { on } from '../../kit/events.ts'
 import { toast } from '../../kit/toast.ts'
-import { applySessions } from '../bookkeeping.ts'
+import { applySessions } from '../open/bookkeeping.ts'
 
 /** What the rows of reviews and of their checkouts can do. */
 export function startReviews(): void {

@@ -4,7 +4,7 @@ import { listFlags, pageState } from '../../core/state.ts'
 import { type Html, html, type Piece } from '../../kit/html.ts'
 import { dashedRing, icons } from '../../kit/icons.ts'
 import { statusDotHtml } from '../../kit/sections.ts'
-import { hasUnseenWork } from '../bookkeeping.ts'
+import { hasUnseenWork } from '../open/bookkeeping.ts'
 import type { ListRow } from './groups.ts'
 import { listStatus } from './status.ts'
 

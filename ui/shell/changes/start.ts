@@ -1,11 +1,11 @@
 import { fill } from '../../core/ports.ts'
 import { redraw, setView } from '../../core/redraw.ts'
 import { on } from '../../kit/events.ts'
-import { archiveChanges } from '../bookkeeping.ts'
 import { updateBadge } from '../notices/badge.ts'
+import { archiveChanges } from '../open/bookkeeping.ts'
+import { openChange } from '../open/open-change.ts'
 import { drawList, showOpenRow, startList } from './list.ts'
 import { drawMoreMenu, startMoreMenu } from './more-menu.ts'
-import { openChange } from './open-change.ts'
 import { drawReviewForm, startReviewForm } from './review-form.ts'
 import { startReviews } from './reviews.ts'
 

@@ -3,7 +3,7 @@ import type { MainUpdate } from '../../../common/records/work.ts'
 import { openSavedPage, playEngine } from '../../../test/support/page.ts'
 import { sampleChange } from '../../../test/support/sample-change.ts'
 import { listReply, workItem } from '../../../test/support/work-item.ts'
-import { updateText } from './fetch-main.ts'
+import { updateText } from '../changes/fetch-main.ts'
 
 const update = (repo: string, more: Partial<MainUpdate> = {}) => ({
   repo,

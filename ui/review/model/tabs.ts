@@ -1,7 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapNode } from '../../../common/records/map.ts'
 import type { PanelTab } from '../../core/state.ts'
-import { hasSlot } from '../slots.ts'
+import { hasSlot } from './slots.ts'
 
 /** What draws the body of a tab that others add. */
 const SLOTS = { flow: 'renderFlowTab', usages: 'renderUsagesTab', schema: 'renderSchemaTab' } as const

@@ -1,10 +1,10 @@
-import { groupBy } from '../../common/group-by.ts'
-import type { Analysis } from '../../common/records/analysis.ts'
-import type { DiffLine } from '../../common/records/diff.ts'
-import type { EffectOp } from '../../common/records/findings.ts'
-import type { FileNode, MapNode } from '../../common/records/map.ts'
-import { changeIndex } from '../core/change-index.ts'
-import { fileName } from '../kit/text.ts'
+import { groupBy } from '../../../common/group-by.ts'
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { DiffLine } from '../../../common/records/diff.ts'
+import type { EffectOp } from '../../../common/records/findings.ts'
+import type { FileNode, MapNode } from '../../../common/records/map.ts'
+import { changeIndex } from '../../core/change-index.ts'
+import { fileName } from '../../kit/text.ts'
 
 /** Look-ups that the review room makes of an analysis, each when it is first asked for. */
 export interface AnalysisIndex {

@@ -1,4 +1,4 @@
-import type { Layer } from '../../common/records/profile.ts'
+import type { Layer } from '../../../common/records/profile.ts'
 
 /** Whether map and pane call a file "Test". The review order counts more files as tests. */
 export function isTestLabel(path: string, layer: Layer): boolean {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { openModules } from '../../test/support/page.ts'
-import { workItem } from '../../test/support/work-item.ts'
+import { openModules } from '../../../test/support/page.ts'
+import { workItem } from '../../../test/support/work-item.ts'
 import { hasMovedOn } from './bookkeeping.ts'
 
 const summary = { ...workItem('a').summary!, filesChanged: 3, linesAdded: 40, linesRemoved: 2 }
@@ -16,11 +16,11 @@ test.each([
   expect(hasMovedOn(entry, { ...workItem('a', { summary, workKey: 'then' }), ...now })).toBe(moved)
 })
 
-type Modules = typeof import('./bookkeeping.ts') & typeof import('../core/state.ts')
+type Modules = typeof import('./bookkeeping.ts') & typeof import('../../core/state.ts')
 
 test('the open change stays open until it is archived or leaves the list, also when the page no longer lists it', async () => {
   const [page, modules] = await openModules<Modules>(
-    ['shell/bookkeeping.ts', 'core/state.ts'],
+    ['shell/open/bookkeeping.ts', 'core/state.ts'],
     '<div id="toast" hidden></div>',
   )
   await page.route('**/api/**', (route) => route.fulfill({ json: { ok: true } }))

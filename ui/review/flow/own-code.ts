@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { EntryNode, FileNode, MapEdge } from '../../../common/records/map.ts'
-import { analysisIndex } from '../analysis-index.ts'
+import { analysisIndex } from './analysis-index.ts'
 
 /** What belongs to an entry point in the file that it leads to. Others may have their code beside it. */
 export interface OwnCode {

@@ -1,7 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { EntryNode } from '../../../common/records/map.ts'
 import type { RouteGraph } from '../../core/review-port.ts'
-import { analysisIndex, findNode } from '../analysis-index.ts'
+import { analysisIndex, findNode } from './analysis-index.ts'
 import { EdgeSet } from './edge-set.ts'
 import { type Trace, traceEntry } from './traces.ts'
 

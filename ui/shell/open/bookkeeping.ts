@@ -1,9 +1,9 @@
-import type { ArchiveEntry, WorkItem } from '../../common/records/work.ts'
-import { changeTitle, currentChange, visibleChanges } from '../core/changes.ts'
-import { addWork, pageApi } from '../core/page-api.ts'
-import { fill, ports } from '../core/ports.ts'
-import { redraw } from '../core/redraw.ts'
-import { postJson } from '../core/requests.ts'
+import type { ArchiveEntry, WorkItem } from '../../../common/records/work.ts'
+import { changeTitle, currentChange, visibleChanges } from '../../core/changes.ts'
+import { addWork, pageApi } from '../../core/page-api.ts'
+import { fill, ports } from '../../core/ports.ts'
+import { redraw } from '../../core/redraw.ts'
+import { postJson } from '../../core/requests.ts'
 import {
   archivedChanges,
   exportedPage,
@@ -12,9 +12,9 @@ import {
   pageState,
   projectState,
   treeFlags,
-} from '../core/state.ts'
-import { readJson, readText, writeJson, writeText } from '../core/storage.ts'
-import { toast } from '../kit/toast.ts'
+} from '../../core/state.ts'
+import { readJson, readText, writeJson, writeText } from '../../core/storage.ts'
+import { toast } from '../../kit/toast.ts'
 
 const SEEN_WORK = 'quillmap-seen-work'
 const PROJECT = 'quillmap-project'

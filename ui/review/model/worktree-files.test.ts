@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { sampleChange } from '../../test/support/sample-change.ts'
-import { analysisCache, pageState } from '../core/state.ts'
+import { sampleChange } from '../../../test/support/sample-change.ts'
+import { analysisCache, pageState } from '../../core/state.ts'
 import { fileLines, forgetFileLines, loadFileLines, whileOpen } from './worktree-files.ts'
 
 afterEach(() => vi.unstubAllGlobals())

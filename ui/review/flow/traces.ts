@@ -1,7 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { EntryNode, MapEdge, MapNode } from '../../../common/records/map.ts'
 import { changeIndex } from '../../core/change-index.ts'
-import { analysisIndex } from '../analysis-index.ts'
+import { analysisIndex } from './analysis-index.ts'
 import { EdgeSet } from './edge-set.ts'
 import { type OwnCode, ownCode } from './own-code.ts'
 

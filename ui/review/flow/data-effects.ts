@@ -1,10 +1,10 @@
-import { groupBy } from '../../common/group-by.ts'
-import type { Analysis } from '../../common/records/analysis.ts'
-import type { Atlas } from '../../common/records/atlas.ts'
-import type { EffectOp } from '../../common/records/findings.ts'
-import { changeIndex } from '../core/change-index.ts'
-import { joinFewAndMore, shortPath, unique } from '../core/change-words.ts'
-import { capitalize } from '../kit/text.ts'
+import { groupBy } from '../../../common/group-by.ts'
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { Atlas } from '../../../common/records/atlas.ts'
+import type { EffectOp } from '../../../common/records/findings.ts'
+import { changeIndex } from '../../core/change-index.ts'
+import { joinFewAndMore, shortPath, unique } from '../../core/change-words.ts'
+import { capitalize } from '../../kit/text.ts'
 import { analysisIndex } from './analysis-index.ts'
 
 /** What a change does with its data. */

@@ -1,8 +1,8 @@
-import type { DiffHunk } from '../../common/records/diff.ts'
-import type { MapNode } from '../../common/records/map.ts'
-import type { Chapter, FileGroup, LineSelection } from '../core/review-port.ts'
-import { flag } from '../core/storage.ts'
-import type { Fold, ViewEdge } from './map/records.ts'
+import type { DiffHunk } from '../../../common/records/diff.ts'
+import type { MapNode } from '../../../common/records/map.ts'
+import type { Chapter, FileGroup, LineSelection } from '../../core/review-port.ts'
+import { flag } from '../../core/storage.ts'
+import type { Fold, ViewEdge } from './map-records.ts'
 
 /** A kind of change that the map can leave out. */
 export type ChangeKind = 'added' | 'modified' | 'deleted'

@@ -1,11 +1,11 @@
-import type { Analysis } from '../../common/records/analysis.ts'
-import type { MapEdge, MapNode } from '../../common/records/map.ts'
-import { changeIndex } from '../core/change-index.ts'
-import { unique } from '../core/change-words.ts'
-import { type Html, html } from '../kit/html.ts'
-import { plural } from '../kit/text.ts'
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { MapEdge, MapNode } from '../../../common/records/map.ts'
+import { changeIndex } from '../../core/change-index.ts'
+import { unique } from '../../core/change-words.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { plural } from '../../kit/text.ts'
 import { analysisIndex } from './analysis-index.ts'
-import { entriesReaching, entryTraces } from './map/focus.ts'
+import { entriesReaching, entryTraces } from './focus.ts'
 
 /** One count of the Reaches strip, with the nodes behind it. */
 export interface ReachCount {

@@ -1,8 +1,8 @@
-import { fill } from '../core/ports.ts'
-import type { ReviewChoices, ReviewState } from '../core/review-port.ts'
-import { pageState } from '../core/state.ts'
+import { fill } from '../../core/ports.ts'
+import type { ReviewChoices, ReviewState } from '../../core/review-port.ts'
+import { pageState } from '../../core/state.ts'
+import { effectPhrases, tableShapeLine } from '../flow/data-effects.ts'
 import { gotoAttention, reviewFileOrder } from './attention.ts'
-import { effectPhrases, tableShapeLine } from './data-effects.ts'
 import { codeFileOf, nodeById, openFileAt, selectNode, setSelectionPath } from './selection.ts'
 import {
   changedOnly,

@@ -1,10 +1,10 @@
-import { canWalk, changeOpen, currentChange } from '../../core/changes.ts'
-import { offers, ports } from '../../core/ports.ts'
-import { desktop, exportedPage, pageState } from '../../core/state.ts'
-import { toggleViewed } from '../../core/viewed.ts'
-import { openFind } from '../../review/pane/find.ts'
-import { openReviewForm } from '../../shell/changes/review-form.ts'
-import { openCodebaseFind, showWholeCard, stepCard } from '../../shell/codebase/start.ts'
+import { canWalk, changeOpen, currentChange } from '../core/changes.ts'
+import { offers, ports } from '../core/ports.ts'
+import { desktop, exportedPage, pageState } from '../core/state.ts'
+import { toggleViewed } from '../core/viewed.ts'
+import { openFind } from '../review/pane/find.ts'
+import { openReviewForm } from '../shell/changes/review-form.ts'
+import { openCodebaseFind, showWholeCard, stepCard } from '../shell/codebase/start.ts'
 import {
   focusList,
   focusTree,
@@ -13,17 +13,12 @@ import {
   moveTreeCursor,
   treeFocused,
   viewedTarget,
-} from '../../shell/files/cursors.ts'
-import { cycleChanges } from '../../shell/files/cycle.ts'
-import { filesShown } from '../../shell/files/side-prefs.ts'
-import { refreshChange } from '../../shell/header/change-actions.ts'
-import { togglePanel, toggleSidebar } from '../../shell/layout/start.ts'
-import { mapShown } from '../../shell/map-shown.ts'
-import { wrapAsCode } from '../moves/code-marks.ts'
-import { stepBack } from '../moves/escape.ts'
-import { goBack, goHistory } from '../moves/history.ts'
-import { moveOnMap } from '../moves/map-moves.ts'
-import { closePalette, openPalette, paletteOpen } from '../palette/start.ts'
+} from '../shell/files/cursors.ts'
+import { cycleChanges } from '../shell/files/cycle.ts'
+import { filesShown } from '../shell/files/side-prefs.ts'
+import { refreshChange } from '../shell/header/change-actions.ts'
+import { togglePanel, toggleSidebar } from '../shell/layout/start.ts'
+import { mapShown } from '../shell/map-shown.ts'
 import {
   archiveAtCursor,
   askAboutAll,
@@ -37,10 +32,15 @@ import {
   toggleResolved,
   toggleWalkSwitch,
 } from './actions.ts'
-import { focused, focusedCard, focusedCheck, inDiff, isFocused, onButton, onLink, onPanelRow } from './focus.ts'
 import { alone, anyOf, cmd, type KeyTest, option, plain, shifted } from './key-tests.ts'
-import type { ShortcutId } from './shortcuts.ts'
-import { toggleKeySheet } from './start.ts'
+import { focused, focusedCard, focusedCheck, inDiff, isFocused, onButton, onLink, onPanelRow } from './keys/focus.ts'
+import type { ShortcutId } from './keys/shortcuts.ts'
+import { toggleKeySheet } from './keys/start.ts'
+import { wrapAsCode } from './moves/code-marks.ts'
+import { stepBack } from './moves/escape.ts'
+import { goBack, goHistory } from './moves/history.ts'
+import { moveOnMap } from './moves/map-moves.ts'
+import { closePalette, openPalette, paletteOpen } from './palette/start.ts'
 
 interface Binding {
   key: KeyTest

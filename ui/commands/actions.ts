@@ -1,9 +1,9 @@
-import { ports } from '../../core/ports.ts'
-import { keepScroll, redraw } from '../../core/redraw.ts'
-import { archivedChanges, listFlags, pageState } from '../../core/state.ts'
-import { byId } from '../../kit/elements.ts'
-import { moveFocus } from '../../kit/move-focus.ts'
-import { archiveChanges, restoreChanges } from '../../shell/bookkeeping.ts'
+import { ports } from '../core/ports.ts'
+import { keepScroll, redraw } from '../core/redraw.ts'
+import { archivedChanges, listFlags, pageState } from '../core/state.ts'
+import { byId } from '../kit/elements.ts'
+import { moveFocus } from '../kit/move-focus.ts'
+import { archiveChanges, restoreChanges } from '../shell/open/bookkeeping.ts'
 
 const { aids, review } = ports
 

@@ -1,7 +1,7 @@
 import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { listFlags, pageState } from '../../core/state.ts'
-import { makeCurrent } from '../bookkeeping.ts'
+import { makeCurrent } from './bookkeeping.ts'
 import { rememberRecent } from './recent-items.ts'
 
 /** Opens a change, or the Codebase page with "atlas". */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { sampleChange } from '../../../test/support/sample-change.ts'
-import { rowTabs } from './tab-row.ts'
+import { rowTabs } from '../pane/tab-row.ts'
 import { defaultTab, panelTabs } from './tabs.ts'
 
 test('a node opens with what tells most about it', () => {

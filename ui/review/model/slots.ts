@@ -1,13 +1,13 @@
-import type { Comment } from '../../common/records/comments.ts'
-import type { MapNode } from '../../common/records/map.ts'
+import type { Comment } from '../../../common/records/comments.ts'
+import type { MapNode } from '../../../common/records/map.ts'
 import {
   type Issue,
   type LineSelection,
   type ReviewPort,
   reviewDefaults,
   type ThreadState,
-} from '../core/review-port.ts'
-import { type Html, html } from '../kit/html.ts'
+} from '../../core/review-port.ts'
+import { type Html, html } from '../../kit/html.ts'
 
 /** The comments of one place, taken together. */
 export interface CommentsSummary {

@@ -1,8 +1,8 @@
-import type { Analysis } from '../../common/records/analysis.ts'
-import { changeOpen } from '../core/changes.ts'
-import { sessionQuery } from '../core/page-api.ts'
-import { getJson } from '../core/requests.ts'
-import { pageState } from '../core/state.ts'
+import type { Analysis } from '../../../common/records/analysis.ts'
+import { changeOpen } from '../../core/changes.ts'
+import { sessionQuery } from '../../core/page-api.ts'
+import { getJson } from '../../core/requests.ts'
+import { pageState } from '../../core/state.ts'
 
 /** "file" gives the files of a change; "source" all of the worktree, but none that is very large. */
 type Route = 'file' | 'source'

@@ -1,5 +1,5 @@
-import type { Comment } from '../../common/records/comments.ts'
-import type { Issue } from '../core/review-port.ts'
+import type { Comment } from '../../../common/records/comments.ts'
+import type { Issue } from '../../core/review-port.ts'
 
 /** A place that asks for the reviewer: an issue, an answer not yet seen, or else an open comment. */
 export interface AttentionItem {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import type { Comment } from '../../common/records/comments.ts'
-import { openSavedPage } from '../../test/support/page.ts'
-import { sampleChange } from '../../test/support/sample-change.ts'
-import type { Issue } from '../core/review-port.ts'
+import type { Comment } from '../../../common/records/comments.ts'
+import { openSavedPage } from '../../../test/support/page.ts'
+import { sampleChange } from '../../../test/support/sample-change.ts'
+import type { Issue } from '../../core/review-port.ts'
 import { attentionItems, kindOf, nextItem } from './attention-items.ts'
 
 function comment(file: string, line?: number, more: Partial<Comment> = {}): Comment {
