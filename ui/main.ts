@@ -4,6 +4,7 @@ import { holdPane, noteKeyboard } from './commands/keys/input-mode.ts'
 import { startKeys } from './commands/keys/start.ts'
 import { startMoves } from './commands/moves/start.ts'
 import { openPalette, startPalette } from './commands/palette/start.ts'
+import { startWindowEvents } from './commands/window-events.ts'
 import { onKeys } from './kit/events.ts'
 import { startModalFocus, trapTab } from './kit/modal-focus.ts'
 import { startTips } from './kit/tips.ts'
@@ -21,7 +22,6 @@ import { startProject } from './shell/project/start.ts'
 import { startTheme } from './shell/project/theme.ts'
 import { startLoading, startPage } from './shell/start-up.ts'
 import { startUpdateBanner } from './shell/update-banner.ts'
-import { startWindowEvents } from './shell/window-events.ts'
 
 // Each room fills its port, and registers its views and handlers.
 startPageErrors()

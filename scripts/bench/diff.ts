@@ -44,7 +44,7 @@ const SCRIPT = `
   import { redraw } from './core/redraw.ts'
   import { pageState } from './core/state.ts'
   import { html } from './kit/html.ts'
-  import { renderTokens, tokenizeLine } from './review/diff/highlight.ts'
+  import { renderTokens, tokenizeLine } from './text/highlight.ts'
   import { openFileAt } from './review/model/selection.ts'
   import { slots } from './review/model/slots.ts'
 

@@ -1,5 +1,6 @@
 import { canWalk, changeOpen, currentChange } from '../core/changes.ts'
 import { offers, ports } from '../core/ports.ts'
+import type { ShortcutId } from '../core/shortcuts.ts'
 import { desktop, exportedPage, pageState } from '../core/state.ts'
 import { toggleViewed } from '../core/viewed.ts'
 import { openFind } from '../review/pane/find.ts'
@@ -18,7 +19,8 @@ import { cycleChanges } from '../shell/files/cycle.ts'
 import { filesShown } from '../shell/files/side-prefs.ts'
 import { refreshChange } from '../shell/header/change-actions.ts'
 import { togglePanel, toggleSidebar } from '../shell/layout/start.ts'
-import { mapShown } from '../shell/map-shown.ts'
+import { mapShown } from '../shell/open/map-shown.ts'
+import { wrapAsCode } from '../text/code-marks.ts'
 import {
   archiveAtCursor,
   askAboutAll,
@@ -34,9 +36,7 @@ import {
 } from './actions.ts'
 import { alone, anyOf, cmd, type KeyTest, option, plain, shifted } from './key-tests.ts'
 import { focused, focusedCard, focusedCheck, inDiff, isFocused, onButton, onLink, onPanelRow } from './keys/focus.ts'
-import type { ShortcutId } from './keys/shortcuts.ts'
 import { toggleKeySheet } from './keys/start.ts'
-import { wrapAsCode } from './moves/code-marks.ts'
 import { stepBack } from './moves/escape.ts'
 import { goBack, goHistory } from './moves/history.ts'
 import { moveOnMap } from './moves/map-moves.ts'

@@ -1,7 +1,7 @@
 import { layersAllow, layerTakes } from '../core/layers.ts'
+import { type ShortcutId, shortcuts } from '../core/shortcuts.ts'
 import { bindings } from './bindings.ts'
 import { inField } from './keys/focus.ts'
-import { type ShortcutId, shortcuts } from './keys/shortcuts.ts'
 
 /** Runs the shortcut that a key press means. What lies in front of the page is asked first. */
 export function dispatchShortcut(event: KeyboardEvent): void {

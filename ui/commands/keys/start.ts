@@ -1,5 +1,6 @@
 import { type Layer, openLayer } from '../../core/layers.ts'
 import { fill, ports } from '../../core/ports.ts'
+import { shortcutKeys, shortcuts } from '../../core/shortcuts.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
@@ -7,7 +8,6 @@ import { startInputMode } from './input-mode.ts'
 import { orderGroups } from './key-filter.ts'
 import { KEY_SHEET_GROUPS } from './key-sheet-groups.ts'
 import { type KeySheet, keySheetView } from './key-sheet-view.ts'
-import { shortcutKeys, shortcuts } from './shortcuts.ts'
 
 let sheet: KeySheet | null = null
 

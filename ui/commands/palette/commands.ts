@@ -1,6 +1,7 @@
 import { changeOpen, currentChange, currentRepo } from '../../core/changes.ts'
 import { offers, ports } from '../../core/ports.ts'
 import { postJson } from '../../core/requests.ts'
+import { shortcutKeys } from '../../core/shortcuts.ts'
 import {
   archivedChanges,
   exportedPage,
@@ -19,11 +20,10 @@ import { adoptProfile } from '../../shell/codebase/start.ts'
 import { copyFilePath, refreshChange, requestOpenInEditor } from '../../shell/header/change-actions.ts'
 import { layoutPrefs } from '../../shell/layout/prefs.ts'
 import { togglePanel, toggleSidebar } from '../../shell/layout/start.ts'
-import { mapShown } from '../../shell/map-shown.ts'
 import { archiveChanges, restoreChanges } from '../../shell/open/bookkeeping.ts'
-import { rescan } from '../../shell/rescan.ts'
-import { selectedFile } from '../../shell/selected-file.ts'
-import { shortcutKeys } from '../keys/shortcuts.ts'
+import { mapShown } from '../../shell/open/map-shown.ts'
+import { rescan } from '../../shell/open/rescan.ts'
+import { selectedFile } from '../../shell/open/selected-file.ts'
 import { toggleKeySheet } from '../keys/start.ts'
 import type { Command } from './command.ts'
 import { reviewCommands } from './review-commands.ts'

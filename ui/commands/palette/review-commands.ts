@@ -3,11 +3,11 @@ import type { Comment } from '../../../common/records/comments.ts'
 import { canWalk, changeOpen, currentChange } from '../../core/changes.ts'
 import { offers, ports } from '../../core/ports.ts'
 import { renderAll } from '../../core/redraw.ts'
+import { shortcutKeys } from '../../core/shortcuts.ts'
 import { exportedPage, marks, pageState } from '../../core/state.ts'
 import { setViewed, viewedState } from '../../core/viewed.ts'
 import { toast } from '../../kit/toast.ts'
 import { GENERATED } from '../../kit/vocabulary.ts'
-import { shortcutKeys } from '../keys/shortcuts.ts'
 import type { Command } from './command.ts'
 
 const { aids, review, shell } = ports

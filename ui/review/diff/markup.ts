@@ -2,11 +2,11 @@ import type { DiffLine } from '../../../common/records/diff.ts'
 import type { Language, LineState, Token } from '../../core/review-port.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { type Severity, severityDot } from '../../kit/icons.ts'
+import { renderTokens, tokenizeLine } from '../../text/highlight.ts'
+import { changedRanges, type Range } from '../../text/word-marks.ts'
 import { hasSlot } from '../model/slots.ts'
-import { renderTokens, tokenizeLine } from './highlight.ts'
 import type { BarPart, DiffPart, LinesPart } from './records.ts'
 import { rowKey } from './rows.ts'
-import { changedRanges, type Range } from './word-marks.ts'
 
 /** Rows lie in blocks of so many, which the browser lays out only when they come into sight. */
 const BLOCK = 50

@@ -3,9 +3,9 @@ import { keepScroll, redraw } from '../../core/redraw.ts'
 import { pageState } from '../../core/state.ts'
 import { grouped } from '../../kit/text.ts'
 import { toast } from '../../kit/toast.ts'
+import { lineCount } from '../../text/highlight.ts'
 import { diffState } from '../model/state.ts'
 import { loadFileLines, whileOpen } from '../model/worktree-files.ts'
-import { lineCount } from './highlight.ts'
 import { MORE_LINES_STEP } from './rows.ts'
 
 /** Shows lines of the file around its hunks, at most 1,000 at once. */

@@ -3,7 +3,7 @@ import type { Comment } from '../../../common/records/comments.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import type { Language, LineState } from '../../core/review-port.ts'
 import { grouped, plural } from '../../kit/text.ts'
-import { guessStartState, lineCount, lineStartStates } from './highlight.ts'
+import { guessStartState, lineCount, lineStartStates } from '../../text/highlight.ts'
 import type { BarButton, BarPart, DiffPart } from './records.ts'
 
 /** The most hidden lines that one button shows. */

@@ -1,6 +1,8 @@
 import { fill } from '../../core/ports.ts'
 import { keepScroll, redraw } from '../../core/redraw.ts'
 import { on } from '../../kit/events.ts'
+import { lineCount, renderTokens, tokenizeLine } from '../../text/highlight.ts'
+import { highlightLanguage } from '../../text/languages.ts'
 import { codeFileOf, selectedNode } from '../model/selection.ts'
 import { diffState } from '../model/state.ts'
 import { diffLineClick } from './clicks.ts'
@@ -13,8 +15,6 @@ import {
   moveToChangeBlock,
   scrollIntoPane,
 } from './cursor.ts'
-import { lineCount, renderTokens, tokenizeLine } from './highlight.ts'
-import { highlightLanguage } from './languages.ts'
 import { showMoreLines } from './more-lines.ts'
 import { setSinceMode } from './since.ts'
 import { renderFileDiff } from './view.ts'

@@ -3,7 +3,7 @@ import type { WorkItem } from '../../../common/records/work.ts'
 import { exportedPage } from '../../core/state.ts'
 import { daysAgo, minutesAgo, plural } from '../../kit/text.ts'
 import { ANALYSIS_STEPS, riskKindLabels } from '../../kit/vocabulary.ts'
-import { reviewAsked } from '../waiting.ts'
+import { reviewAsked } from '../open/waiting.ts'
 
 export interface ChangeStatus {
   dot: 'need' | 'work' | 'bad' | 'load' | 'done' | 'idle'

@@ -4,7 +4,7 @@ import { archivedChanges, pageState } from '../../core/state.ts'
 import { toast } from '../../kit/toast.ts'
 import { listOrder } from '../changes/list-order.ts'
 import { workingAgent } from '../changes/status.ts'
-import { needsYou } from '../waiting.ts'
+import { needsYou } from '../open/waiting.ts'
 
 /** Opens the next (1) or previous (-1) change of the list, or of those that need the person or have an agent at work. */
 export function cycleChanges(step: 1 | -1, needingYou: boolean): void {

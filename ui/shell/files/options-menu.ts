@@ -1,7 +1,7 @@
 import { openLayer } from '../../core/layers.ts'
 import { treeFlags } from '../../core/state.ts'
 import { on } from '../../kit/events.ts'
-import { menuLayer } from '../menu-layer.ts'
+import { menuLayer } from '../open/menu-layer.ts'
 import { drawHeadings } from './headings.ts'
 import { renderFileTree, setAllFolders } from './tree.ts'
 import { flowOrder, showPassThrough } from './tree-prefs.ts'

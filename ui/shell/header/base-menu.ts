@@ -10,8 +10,8 @@ import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { plural } from '../../kit/text.ts'
 import { toast } from '../../kit/toast.ts'
-import { menuLayer } from '../menu-layer.ts'
 import { applySessions } from '../open/bookkeeping.ts'
+import { menuLayer } from '../open/menu-layer.ts'
 
 const WIDTH = 322
 /** By then the engine has counted the change against its new base. */

@@ -4,7 +4,7 @@ import { ports } from '../../core/ports.ts'
 import { postJson } from '../../core/requests.ts'
 import { analysisCache, pageState } from '../../core/state.ts'
 import { copyText, toast } from '../../kit/toast.ts'
-import { selectedFile } from '../selected-file.ts'
+import { selectedFile } from '../open/selected-file.ts'
 
 /** Loads the open change again from the start. */
 export function refreshChange(): void {

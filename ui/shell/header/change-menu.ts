@@ -10,9 +10,9 @@ import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
 import { copyText } from '../../kit/toast.ts'
-import { menuLayer } from '../menu-layer.ts'
 import { archiveChanges } from '../open/bookkeeping.ts'
-import { rescan } from '../rescan.ts'
+import { menuLayer } from '../open/menu-layer.ts'
+import { rescan } from '../open/rescan.ts'
 import { openRepoInEditor, refreshChange, requestOpenInEditor } from './change-actions.ts'
 
 const ACTIONS: Record<string, () => void> = {

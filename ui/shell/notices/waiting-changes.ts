@@ -1,5 +1,5 @@
 import type { WorkItem } from '../../../common/records/work.ts'
-import { reviewAsked, waitingForYou } from '../waiting.ts'
+import { reviewAsked, waitingForYou } from '../open/waiting.ts'
 import { batch } from './batch.ts'
 import { notificationsOn } from './first-analyses.ts'
 import { mayNotify, notify } from './notify.ts'

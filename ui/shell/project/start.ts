@@ -9,9 +9,9 @@ import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { folderName } from '../../kit/text.ts'
-import { menuLayer } from '../menu-layer.ts'
 import { chooseProject, openFirstVisible } from '../open/bookkeeping.ts'
-import { rescan } from '../rescan.ts'
+import { menuLayer } from '../open/menu-layer.ts'
+import { rescan } from '../open/rescan.ts'
 import { shownPath } from './paths.ts'
 
 /** The sidebar's top row: the project on the page, the menu that changes it, and the way to its Codebase page. */

@@ -1,5 +1,5 @@
-import { changeOpen } from '../core/changes.ts'
-import { ports } from '../core/ports.ts'
+import { changeOpen } from '../../core/changes.ts'
+import { ports } from '../../core/ports.ts'
 
 /** A change is open, and the pane leaves its map in sight. */
 export function mapShown(): boolean {

@@ -1,8 +1,8 @@
-import { toggleKeySheet } from '../commands/keys/start.ts'
 import { ports } from '../core/ports.ts'
-import { openReviewForm } from './changes/review-form.ts'
-import { togglePanel, toggleSidebar } from './layout/start.ts'
-import { openFromOutside } from './notices/notify.ts'
+import { openReviewForm } from '../shell/changes/review-form.ts'
+import { togglePanel, toggleSidebar } from '../shell/layout/start.ts'
+import { openFromOutside } from '../shell/notices/notify.ts'
+import { toggleKeySheet } from './keys/start.ts'
 
 /** What the desktop app's menus ask for, by the word they send. */
 const COMMANDS: Record<string, () => void> = {

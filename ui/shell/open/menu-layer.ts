@@ -1,5 +1,5 @@
-import type { Layer } from '../core/layers.ts'
-import { moveFocus } from '../kit/move-focus.ts'
+import type { Layer } from '../../core/layers.ts'
+import { moveFocus } from '../../kit/move-focus.ts'
 
 /**
  * The layer of a menu that its button opens and closes, both given by their ids. The arrows go from entry to entry, and

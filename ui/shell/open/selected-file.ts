@@ -1,5 +1,5 @@
-import { ports } from '../core/ports.ts'
-import { pageState } from '../core/state.ts'
+import { ports } from '../../core/ports.ts'
+import { pageState } from '../../core/state.ts'
 
 /** The file of the selected node; an entry point's is the one that it is declared in. */
 export function selectedFile(): string | undefined {

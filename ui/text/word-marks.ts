@@ -1,4 +1,4 @@
-import type { DiffLine } from '../../../common/records/diff.ts'
+import type { DiffLine } from '../../common/records/diff.ts'
 
 /** Characters of a line, up to but not including the second. */
 export type Range = readonly [from: number, to: number]

@@ -1,4 +1,4 @@
-import type { Language } from '../../core/review-port.ts'
+import type { Language } from '../core/review-port.ts'
 
 /** What the highlighter knows of a language. */
 export interface LanguageRules {

@@ -1,4 +1,4 @@
-import type { ShortcutInfo } from '../../core/shell-port.ts'
+import type { ShortcutInfo } from './shell-port.ts'
 
 /** Every shortcut. Of those that a key could mean, the first that works at the moment gets it. */
 export const shortcuts = [

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Language, LineState } from '../../core/review-port.ts'
+import type { Language, LineState } from '../core/review-port.ts'
 import { guessStartState, lineStartStates, renderTokens, tokenizeLine } from './highlight.ts'
 import { highlightLanguage } from './languages.ts'
 

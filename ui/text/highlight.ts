@@ -1,5 +1,5 @@
-import type { Language, LineState, Token } from '../../core/review-port.ts'
-import { esc, type Html, trusted } from '../../kit/html.ts'
+import type { Language, LineState, Token } from '../core/review-port.ts'
+import { esc, type Html, trusted } from '../kit/html.ts'
 import { HIGHLIGHT_LANGUAGES, type LanguageRules } from './languages.ts'
 
 /** What goes on in the next line: a comment, a text in backticks, or a text that ends with these three quotes. */

@@ -1,6 +1,6 @@
-import { postJson } from '../core/requests.ts'
-import { folderName } from '../kit/text.ts'
-import { toast } from '../kit/toast.ts'
+import { postJson } from '../../core/requests.ts'
+import { folderName } from '../../kit/text.ts'
+import { toast } from '../../kit/toast.ts'
 
 /** Has the engine read a project's code again. Its `atlas` event tells when that is done. */
 export async function rescan(repoPath: string): Promise<void> {
