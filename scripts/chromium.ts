@@ -1,12 +1,23 @@
-import { type Browser, chromium } from 'playwright-core'
+import type { Browser, BrowserServer } from 'playwright-core'
 import { findChromium } from './setup.mjs'
 
 /** Starts the system's Chromium without a window, and keeps it from asking the network for anything by itself. */
 export async function launchChromium(): Promise<Browser> {
+  const { chromium } = await import('playwright-core')
+  return chromium.launch(await options())
+}
+
+/** The same for several processes, which connect to it. */
+export async function serveChromium(): Promise<BrowserServer> {
+  const { chromium } = await import('playwright-core')
+  return chromium.launchServer(await options())
+}
+
+async function options() {
   const executablePath = await findChromium()
   if (!executablePath) throw new Error('No Chromium was found. `npm test` installs one.')
-  return chromium.launch({
+  return {
     executablePath,
     args: ['--disable-quic', '--no-first-run', '--disable-background-networking', '--disable-component-update'],
-  })
+  }
 }

@@ -19,7 +19,7 @@ test('the page names the change, lists its files, and follows edits and a restar
 
   appendFileSync(join(demo, 'src/lib/db.ts'), '// edited\n')
   writeFileSync(join(demo, 'src/lib/café menu.ts'), 'export {}\n')
-  await page.getByRole('button', { name: '+1 more' }).click({ timeout: 10_000 })
+  await page.getByRole('button', { name: '+1 more' }).click()
   await expect.poll(names).toHaveLength(9)
   expect(await names()).toContain('src/lib/café menu.ts')
 
@@ -28,6 +28,6 @@ test('the page names the change, lists its files, and follows edits and a restar
   await page.getByText('Reconnecting to Quillo…').waitFor()
   writeFileSync(join(demo, 'notes.md'), 'While nobody looked\n')
   await startEngine({ port: Number(new URL(engine.url).port) })
-  await expect.poll(names, { timeout: 10_000 }).toContain('notes.md')
+  await expect.poll(names).toContain('notes.md')
   await page.getByText('Reconnecting to Quillo…').waitFor({ state: 'hidden' })
 })

@@ -41,7 +41,7 @@ test('hidden lines open and stay open, and a file shows what is new since it was
 
   // A new analysis takes the lines away, and they come back by themselves.
   save(70, 'edited again')
-  await page.getByRole('tab', { name: 'Since you viewed' }).waitFor({ timeout: 15_000 })
+  await page.getByRole('tab', { name: 'Since you viewed' }).waitFor()
   expect(await diff.locator('.a, .d').allTextContents()).toEqual([
     expect.stringContaining('const value70 = 70'),
     expect.stringContaining('edited again'),

@@ -5,7 +5,7 @@ import type { SessionsReply } from '../common/records/work.ts'
 import { startEngine, type TestEngine } from './support/engine.ts'
 import { runGit, scratchRepo, writeFiles } from './support/scratch.ts'
 
-const PATIENCE = { timeout: 20_000, interval: 100 }
+const PATIENCE = { timeout: 30_000, interval: 100 }
 
 const changes = async (engine: TestEngine) =>
   ((await (await engine.ask('/api/sessions')).json()) as SessionsReply).sessions

@@ -44,15 +44,13 @@ test('a change that could not be read comes first when it is looked at, and is r
   writeFiles(repo, { 'a.txt': 'b\n' })
   const engine = await startEngine({ repos: [repo], persist: false })
   const id = sessionId(repo)
-  await expect.poll(() => engine.ws.get(id)?.analysisError, { timeout: 10_000 }).toContain('regular expression')
+  await expect.poll(() => engine.ws.get(id)?.analysisError).toContain('regular expression')
   expect((await engine.call(`/api/analysis?s=${id}`))[0]).toBe(404)
   expect(engine.ws.focused).toBe(id)
 
   rmSync(join(repo, '.quillmap.json'))
   expect(await engine.call(`/api/analysis/retry?s=${id}`, {})).toEqual([200, { ok: true }])
-  await expect
-    .poll(() => engine.call(`/api/analysis?s=${id}`), { timeout: 10_000 })
-    .toMatchObject([200, { version: 1 }])
+  await expect.poll(() => engine.call(`/api/analysis?s=${id}`)).toMatchObject([200, { version: 1 }])
   expect(await (await engine.ask(`/api/analysis/retry?s=${id}`)).text()).toBe('not found')
 })
 

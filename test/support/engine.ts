@@ -1,5 +1,6 @@
 import { onTestFinished } from 'vitest'
 import { type Engine, serve } from '../../src/server/server.ts'
+import { changeRepos } from '../../src/work/session/work-state.ts'
 
 export interface TestEngine extends Engine {
   /** The address of its page. */
@@ -13,7 +14,11 @@ export interface TestEngine extends Engine {
 /** Starts an engine on a free port (or the one given), in this process; it stops when the test is over. */
 export async function startEngine(options: Parameters<typeof serve>[0] = {}): Promise<TestEngine> {
   const engine = serve({ port: 0, ...options })
-  onTestFinished(engine.close)
+  onTestFinished(async () => {
+    await engine.close()
+    // The next test's engine would otherwise watch and read this one's repositories, too.
+    changeRepos(() => [])
+  })
   const url = `http://localhost:${await engine.ready}`
   const ask = (path: string, init: RequestInit = {}) =>
     fetch(url + path, { ...init, headers: { 'x-quillmap-token': engine.token, ...init.headers } })

@@ -1,12 +1,18 @@
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
-import type { Browser, JSHandle, Page } from 'playwright-core'
-import { afterAll, onTestFinished } from 'vitest'
+import { type Browser, chromium, type JSHandle, type Page } from 'playwright-core'
+import { afterAll, inject, onTestFinished } from 'vitest'
 import type { SavedPage } from '../../common/records/saved-page.ts'
 import type { WorkItem } from '../../common/records/work.ts'
-import { launchChromium } from '../../scripts/chromium.ts'
 import { page as pageMarkup } from '../../src/server/page.ts'
 import { type PlayedEngine, type PlayOptions, playEngineIn } from './played-engine.ts'
+
+declare module 'vitest' {
+  interface ProvidedContext {
+    /** Answers with the address of the run's Chromium. */
+    chromium: string
+  }
+}
 
 let browser: Promise<Browser> | undefined
 
@@ -19,13 +25,21 @@ export async function openPage(url: string): Promise<Page> {
   return page
 }
 
+/** To the Chromium that all test files share; the pages of each are its own. */
+async function connect(): Promise<Browser> {
+  const answer = await fetch(inject('chromium'))
+  const text = await answer.text()
+  if (!answer.ok) throw new Error(text)
+  return chromium.connect(text)
+}
+
 /** Opens our page on an engine that the test plays. */
 export async function playEngine(changes: WorkItem[], options?: PlayOptions): Promise<PlayedEngine> {
   return playEngineIn(await emptyPage(), changes, options)
 }
 
 async function emptyPage(): Promise<Page> {
-  browser ??= launchChromium()
+  browser ??= connect()
   const context = await (await browser).newContext({ viewport: { width: 1440, height: 900 } })
   const page = await context.newPage()
   const errors: Error[] = []

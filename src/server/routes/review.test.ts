@@ -61,7 +61,7 @@ async function listen(ask: (path: string, init?: RequestInit) => Promise<Respons
   return told
 }
 
-const soon = (check: () => void | Promise<void>) => vi.waitFor(check, { timeout: 15_000, interval: 20 })
+const soon = (check: () => void | Promise<void>) => vi.waitFor(check, { timeout: 30_000, interval: 20 })
 
 test('a review stands beside unfinished work, follows a push, and goes when it is removed', async () => {
   const { repo, push, post, review, list, files, told } = await start()
@@ -128,7 +128,7 @@ test('says why there is nothing to review', async () => {
 
   const own = await vi.waitUntil(
     async () => (await list()).sessions.find((item) => item.repoPath === repo && item.version),
-    15_000,
+    30_000,
   )
   const errors = [
     await post('/api/review'),

@@ -76,7 +76,8 @@ export class Bases {
 
   /** The bases a person may pick for a change, fewest commits ahead first. */
   async options({ path, repo, branch }: WorktreeSession): Promise<BaseOption[]> {
-    const [position, main] = await Promise.all([readPosition(path), mainBranch(repo)])
+    const position = await readPosition(path)
+    const main = await mainBranch(repo, position.branches)
     const merged = commitAt(position, `origin/${main}`) ?? commitAt(position, main)
     const others = merged ? [...(await unmergedBranches(path, position.head, merged)).keys()].map(shortRef) : []
     const passedOver = [branch, `origin/${branch}`, 'origin/HEAD']

@@ -52,7 +52,8 @@ type Known = Pick<WorktreeSession, 'stat' | 'statKey'>
 const ORIGIN = originRef('')
 
 export async function readRepo(repo: string): Promise<RepoFacts> {
-  const [named, worktrees, branches] = await Promise.all([mainBranch(repo), listWorktrees(repo), readBranches(repo)])
+  const [worktrees, branches] = await Promise.all([listWorktrees(repo), readBranches(repo)])
+  const named = await mainBranch(repo, branches)
   // Before the first commit no branch exists, and the one to come is the main one.
   const main = (branches.size === 0 && worktrees[0]?.branch) || named
   const pushed = [...branches.keys()].flatMap((ref) => (ref.startsWith(ORIGIN) ? [ref.slice(ORIGIN.length)] : []))

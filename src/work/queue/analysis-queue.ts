@@ -149,12 +149,12 @@ export class AnalysisQueue {
     this.#analyzer.stop()
   }
 
-  /** A change that was to wait for its next analysis no longer does. */
+  /** A change that was to wait for its next analysis no longer does, also when nothing of it is queued yet. */
   #hurry(id: string): void {
     const session = this.#host.sessions.get(id)
-    if (!session || !this.#queue.has(id) || (session.notBefore ?? 0) <= Date.now()) return
+    if (!session || (session.notBefore ?? 0) <= Date.now()) return
     session.notBefore = 0
-    this.enqueue(session)
+    if (this.#queue.has(id)) this.enqueue(session)
   }
 
   #start(): void {
@@ -211,7 +211,9 @@ export class AnalysisQueue {
     const ms = now - started
     session.analysisMs = ms
     if (session.version > version && ms > 1000) this.#host.emit('log', `analyzed ${session.branch} in ${seconds(ms)}`)
-    const wait = nextWait(ms, { focused: id === this.focused, stepDone: this.stepDone.has(id) })
+    // One that failed for the first time is tried again at once.
+    const again = session.failures === 1
+    const wait = again ? 0 : nextWait(ms, { focused: id === this.focused, stepDone: this.stepDone.has(id) })
     session.notBefore = wait && now + wait
   }
 
