@@ -1,59 +1,43 @@
-// The floors of the house, from the ground up: who may import whom. A room of the engine knows the rooms
-// that stand above its own line here, and common/; rooms on one line don't know each other.
-const FLOORS = [
-  ['base'],
-  ['git'],
-  ['packs', 'account'],
-  ['analysis', 'comments'],
-  ['work', 'browser'],
-  ['agents'],
-  ['ai'],
-  ['server'],
-  ['cli'],
-]
+// The floors of the house, from the ground up: who may import whom. A folder knows those above its own line here, and
+// common/; folders on one line don't know each other. Modules beside the folders stand on top of them.
+const FLOORS = {
+  src: ['base', 'git', 'packs account', 'analysis comments', 'work browser', 'agents', 'ai', 'server', 'cli'],
+  'src/analysis': ['reading', 'effects', 'habits', 'atlas', 'calls', 'entries'],
+  'src/work': ['session', 'bases', 'queue', 'review', 'check'],
+  'src/agents': ['connect', 'runs', 'transcripts', 'delivery'],
+  ui: ['kit', 'text', 'core', 'review', 'aids', 'shell', 'commands'],
+  'ui/review': ['flow', 'model', 'diff', 'map', 'pane'],
+  'ui/shell': ['open', 'codebase layout notices project', 'changes', 'files', 'header'],
+  'ui/commands': ['keys', 'moves palette'],
+}
 
 const rule = (name, from, to) => ({ name, severity: 'error', from, to })
 const notTests = '\\.test\\.tsx?$'
 
-const engine = FLOORS.flatMap((rooms, floor) =>
-  rooms.map((room) => {
-    const beyond = FLOORS.slice(floor)
-      .flat()
-      .filter((other) => other !== room)
-      .join('|')
-    const to = { path: `^(src/(${beyond})|ui|desktop|bin)/` }
-    return rule(`src/${room} knows only the floors under it`, { path: `^src/${room}/` }, to)
-  }),
-)
-
-const page = [
-  rule('ui/kit knows only common', { path: '^ui/kit/' }, { path: '^ui/', pathNot: '^ui/kit/' }),
-  rule('ui/core knows kit and common', { path: '^ui/core/' }, { path: '^ui/', pathNot: '^ui/(core|kit)/' }),
-  ...['shell', 'review', 'aids'].map((room) =>
-    rule(
-      `ui/${room} reaches other rooms through core/ports`,
-      { path: `^ui/${room}/` },
-      {
-        path: '^ui/',
-        pathNot: `^ui/(${room}|core|kit)/`,
-      },
-    ),
+const floors = Object.entries(FLOORS).flatMap(([place, lines]) =>
+  lines.flatMap((line, floor) =>
+    line.split(' ').map((folder) => {
+      const known = [...lines.slice(0, floor).flatMap((under) => under.split(' ')), folder].join('|')
+      return rule(
+        `${place}/${folder} knows only the floors under it`,
+        { path: `^${place}/${folder}/`, pathNot: notTests },
+        { path: `^${place}/`, pathNot: `^${place}/(${known})/` },
+      )
+    }),
   ),
-  rule('the page knows no engine', { path: '^ui/', pathNot: notTests }, { path: '^(src|bin|desktop|test|scripts)/' }),
-]
+)
 
 module.exports = {
   forbidden: [
     rule('no import circles', {}, { circular: true }),
     rule('common stands alone', { path: '^common/', pathNot: notTests }, { pathNot: '^common/' }),
-    ...engine,
-    ...page,
+    ...floors,
+    rule('the engine knows no page', { path: '^src/', pathNot: notTests }, { path: '^(ui|desktop|bin)/' }),
+    rule('the page knows no engine', { path: '^ui/', pathNot: notTests }, { path: '^(src|bin|desktop)/' }),
     rule(
-      'the desktop app knows only common',
+      'the desktop app knows only common and the ground floor',
       { path: '^desktop/', pathNot: notTests },
-      {
-        path: '^(src|bin|ui|test|scripts)/',
-      },
+      { path: '^(src|bin|ui)/', pathNot: '^src/base/' },
     ),
     rule(
       'programs know no tests',

@@ -6,6 +6,8 @@ import type { PatternFinding } from '../../common/records/findings.ts'
 import type { EntryNode, MapNode } from '../../common/records/map.ts'
 import { type Html, html } from '../kit/html.ts'
 import type { Severity } from '../kit/icons.ts'
+import type { LineState, Token } from '../text/highlight.ts'
+import type { Language } from '../text/languages.ts'
 import { type Closable, neverOpen } from './closable.ts'
 import type { PanelTab } from './state.ts'
 
@@ -63,19 +65,6 @@ export interface AgentSendAction {
   run?(text: string): Promise<void>
   alt?: { label: string; run(text: string): Promise<void> }
 }
-
-/** A coloured piece of a line of code. */
-export interface Token {
-  t: string
-  /** Its classes; may be empty. */
-  c: string
-}
-
-/** The language of code, as the highlighter tells them apart. */
-export type Language = 'js' | 'gql' | 'sql' | 'sh' | 'py' | 'rb' | 'c' | 'plain'
-
-/** The state between two lines: a comment or text that goes on. Hand it from one line to the next. */
-export type LineState = string | null
 
 /** What is open and chosen in map and pane. */
 export interface ReviewState {

@@ -1,4 +1,3 @@
-import { toggleKeySheet } from '../commands/keys/start.ts'
 import { ports } from '../core/ports.ts'
 import { draw } from '../kit/draw.ts'
 import { byId } from '../kit/elements.ts'
@@ -14,7 +13,6 @@ export function startFoot(): void {
   draw(byId('feedbackBtn'), html`${icons.feedback}`)
   draw(byId('keysBtn'), html`${icons.keyboard}`)
   draw(byId('settingsBtn'), html`${icons.gear}`)
-  on('click', '#keysBtn', () => toggleKeySheet())
   on('click', '#settingsBtn', () => ports.aids.openSettings('general'))
   const side = document.querySelector('.side')!
   new ResizeObserver(() => side.classList.toggle('tightfoot', side.clientWidth < ROOMY)).observe(side)

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
-import type { Language, LineState } from '../core/review-port.ts'
-import { guessStartState, lineStartStates, renderTokens, tokenizeLine } from './highlight.ts'
-import { highlightLanguage } from './languages.ts'
+import { guessStartState, type LineState, lineStartStates, renderTokens, tokenizeLine } from './highlight.ts'
+import { highlightLanguage, type Language } from './languages.ts'
 
 test.each([
   ['src/app.test.tsx', 'js'],

@@ -1,6 +1,15 @@
-import type { Language, LineState, Token } from '../core/review-port.ts'
 import { esc, type Html, trusted } from '../kit/html.ts'
-import { HIGHLIGHT_LANGUAGES, type LanguageRules } from './languages.ts'
+import { HIGHLIGHT_LANGUAGES, type Language, type LanguageRules } from './languages.ts'
+
+/** A coloured piece of a line of code. */
+export interface Token {
+  t: string
+  /** Its classes; may be empty. */
+  c: string
+}
+
+/** The state between two lines: a comment or text that goes on. Hand it from one line to the next. */
+export type LineState = string | null
 
 /** What goes on in the next line: a comment, a text in backticks, or a text that ends with these three quotes. */
 type OpenText = 'block' | 'tpl' | '"""' | "'''"

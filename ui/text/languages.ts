@@ -1,4 +1,5 @@
-import type { Language } from '../core/review-port.ts'
+/** The language of code, as the highlighter tells them apart. */
+export type Language = 'js' | 'gql' | 'sql' | 'sh' | 'py' | 'rb' | 'c' | 'plain'
 
 /** What the highlighter knows of a language. */
 export interface LanguageRules {

@@ -2,7 +2,6 @@ import type { ServiceCall, ServiceOp } from '../../../common/records/findings.ts
 import type { FunctionRef } from '../../../common/records/map.ts'
 import type { FileList } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
-import { sinkNode } from '../layout.ts'
 import { NO_CODE_LINE } from '../reading/comment-lines.ts'
 import type { AnalysisConfig } from '../reading/config.ts'
 import { expression } from '../reading/expression.ts'
@@ -11,6 +10,7 @@ import { addNode, addOnce, enclosingFn, fileId, fileLabel, quoteLine, type Run, 
 import { readSource } from '../reading/source-text.ts'
 import { detectOps } from './effects.ts'
 import { fieldWrites } from './row-writes.ts'
+import { sinkNode } from './sinks.ts'
 import { isKnownTable, isTable, type TableNames, tableRef } from './tables.ts'
 
 /** A container through which an application reaches its services. */

@@ -15,6 +15,7 @@ let sheet: KeySheet | null = null
 export function startKeys(searchCommands: (text: string) => void): void {
   fill('shell', { shortcuts: () => shortcuts, shortcutKeys })
   startInputMode()
+  on('click', '#keysBtn, #changeMenu [data-do="keys"]', () => toggleKeySheet())
   on('click', '#keysheet', (scrim, { target }) => (target === scrim ? closeSheet() : 'pass'))
   on('click', '#keysClose', closeSheet)
   on('input', '#keysFilter', (field) => setText((field as HTMLInputElement).value))

@@ -1,6 +1,7 @@
 import { currentRepo } from '../../core/changes.ts'
 import { pageApi } from '../../core/page-api.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
+import { on } from '../../kit/events.ts'
 import { showPalette, startBox } from './box.ts'
 import type { PaletteScope } from './item.ts'
 import { paletteProvider } from './provider.ts'
@@ -10,6 +11,7 @@ export { closePalette, paletteOpen } from './box.ts'
 /** The command palette: one field that finds changes, files, symbols and commands. */
 export function startPalette(): void {
   startBox()
+  on('click', '#searchBtn', () => openPalette('all'))
 }
 
 /** Opens the palette, or opens it anew. A query stands in its field as if it was typed. */

@@ -1,38 +1,11 @@
 import { redraw } from '../../core/redraw.ts'
 import { layoutState, pageState } from '../../core/state.ts'
-import { byId } from '../../kit/elements.ts'
+import { currentDiff, cursorRow, moveCursorTo, scrollIntoPane } from '../model/scroll.ts'
 import { slots } from '../model/slots.ts'
 import { diffState, whyState } from '../model/state.ts'
 
-/** Room between a row and the pane's edges when the pane scrolls to it. */
-const MARGIN = 48
-
-/** The rows that show where cursor, comment and selection are: to look for them in a large diff takes long. */
-let cursor: HTMLElement | null = null
+/** The rows that show where comment and selection are: to look for them in a large diff takes long. */
 let marked: HTMLElement[] = []
-
-/** The diff in the pane. */
-export function currentDiff(): HTMLElement | null {
-  return document.querySelector<HTMLElement>('#pane .diff[data-diff]')
-}
-
-/** The row under the cursor of the pane's diff. */
-export function cursorRow(): HTMLElement | null {
-  return cursor?.isConnected ? cursor : null
-}
-
-/** Scrolls the pane only as far as needed, clear of what sticks to its top. */
-export function scrollIntoPane(el: Element): void {
-  const pane = byId('pane')
-  const box = pane.getBoundingClientRect()
-  const stuck = [...pane.children].filter((strip) => strip.matches('.reaches, .attn'))
-  const top = box.top + stuck.reduce((sum, strip) => sum + strip.clientHeight, 0) + MARGIN
-  const bottom = box.bottom - MARGIN
-  const at = el.getBoundingClientRect()
-  if (at.top < top) pane.scrollTop -= top - at.top
-  // A tall element never loses its top.
-  else if (at.bottom > bottom) pane.scrollTop += Math.min(at.bottom - bottom, at.top - top)
-}
 
 /** Shows cursor, selection and the place of a new comment in a diff that was drawn without them. */
 export function markRows(diff: HTMLElement, start: string | undefined): void {
@@ -54,12 +27,6 @@ function mark(row: HTMLElement | null, name: string): void {
   if (!row) return
   row.classList.add(name)
   marked.push(row)
-}
-
-function moveCursorTo(row: HTMLElement | null): void {
-  cursor?.classList.remove('cur')
-  row?.classList.add('cur')
-  cursor = row
 }
 
 function rowOf(diff: HTMLElement, key: string | undefined): HTMLElement | null {

@@ -1,5 +1,5 @@
 import type { DiffLine } from '../../../common/records/diff.ts'
-import type { LineState } from '../../core/review-port.ts'
+import type { LineState } from '../../text/highlight.ts'
 
 /** A stretch of a file's diff, before it is markup. */
 export type DiffPart = LinesPart | HeaderPart | BarPart

@@ -1,9 +1,10 @@
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
-import type { Language, LineState } from '../../core/review-port.ts'
 import { grouped, plural } from '../../kit/text.ts'
+import type { LineState } from '../../text/highlight.ts'
 import { guessStartState, lineCount, lineStartStates } from '../../text/highlight.ts'
+import type { Language } from '../../text/languages.ts'
 import type { BarButton, BarPart, DiffPart } from './records.ts'
 
 /** The most hidden lines that one button shows. */

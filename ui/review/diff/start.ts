@@ -3,18 +3,11 @@ import { keepScroll, redraw } from '../../core/redraw.ts'
 import { on } from '../../kit/events.ts'
 import { lineCount, renderTokens, tokenizeLine } from '../../text/highlight.ts'
 import { highlightLanguage } from '../../text/languages.ts'
+import { currentDiff, scrollIntoPane } from '../model/scroll.ts'
 import { codeFileOf, selectedNode } from '../model/selection.ts'
 import { diffState } from '../model/state.ts'
 import { diffLineClick } from './clicks.ts'
-import {
-  activateCursorRow,
-  commentAtCursor,
-  currentDiff,
-  expandNearestFold,
-  moveCursorLine,
-  moveToChangeBlock,
-  scrollIntoPane,
-} from './cursor.ts'
+import { activateCursorRow, commentAtCursor, expandNearestFold, moveCursorLine, moveToChangeBlock } from './cursor.ts'
 import { showMoreLines } from './more-lines.ts'
 import { setSinceMode } from './since.ts'
 import { renderFileDiff } from './view.ts'

@@ -1,5 +1,5 @@
 import { byId } from '../../kit/elements.ts'
-import { currentDiff } from '../diff/cursor.ts'
+import { currentDiff } from '../model/scroll.ts'
 import { panelFlags } from '../model/state.ts'
 
 const HOLD_MS = 1500

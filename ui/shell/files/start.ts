@@ -1,4 +1,3 @@
-import { openPalette } from '../../commands/palette/start.ts'
 import { fill, ports } from '../../core/ports.ts'
 import { redraw, setView } from '../../core/redraw.ts'
 import { treeFlags } from '../../core/state.ts'
@@ -21,7 +20,6 @@ export function startFiles(): void {
   setView('tree', renderFileTree)
   setView('sidebar', layoutSidebar)
   draw(byId('searchBtn'), html`${icons.search}<span>Search or run…</span>${keysHtml('⌘K')}`)
-  on('click', '#searchBtn', () => openPalette('all'))
   startSplit()
   startFilesMenu()
   startRows()

@@ -1,5 +1,4 @@
 import type { WorkItem } from '../../../common/records/work.ts'
-import { toggleKeySheet } from '../../commands/keys/start.ts'
 import { currentChange, currentRepo } from '../../core/changes.ts'
 import { openLayer } from '../../core/layers.ts'
 import { ports } from '../../core/ports.ts'
@@ -24,7 +23,6 @@ const ACTIONS: Record<string, () => void> = {
   refresh: refreshChange,
   wide: () => ports.review.toggleWide(),
   archive: () => archiveChanges([pageState.cur!]),
-  keys: toggleKeySheet,
   rescan: () => void rescan(currentRepo()!),
   profile: () => desktop?.reveal(pageState.atlas!.profileSource!),
   repo: openRepoInEditor,
@@ -34,9 +32,10 @@ export function startChangeMenu(): void {
   on('click', '#changeMenuBtn', () => (listFlags.changeMenu ? closeMenu() : openMenu()))
   on('click', '#changeMenu :is(button, a)', ({ dataset }) => {
     closeMenu()
-    // The entries about agents are the review's.
-    if (!dataset.do) return 'pass'
-    ACTIONS[dataset.do]!()
+    // Some entries belong to other rooms: those about agents, and the shortcuts.
+    const run = ACTIONS[dataset.do ?? '']
+    if (!run) return 'pass'
+    run()
   })
 }
 

@@ -1,8 +1,9 @@
 import { visibleChanges } from '../../core/changes.ts'
 import { fill } from '../../core/ports.ts'
 import { desktop, listFlags, prefsState } from '../../core/state.ts'
+import { notificationsOn } from '../open/old-and-new.ts'
 import { watchAnswers } from './answers.ts'
-import { notificationsOn, watchFirstAnalyses } from './first-analyses.ts'
+import { watchFirstAnalyses } from './first-analyses.ts'
 import { notify } from './notify.ts'
 import { watchWaiting } from './waiting-changes.ts'
 

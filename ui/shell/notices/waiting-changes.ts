@@ -1,7 +1,7 @@
 import type { WorkItem } from '../../../common/records/work.ts'
+import { notificationsOn } from '../open/old-and-new.ts'
 import { reviewAsked, waitingForYou } from '../open/waiting.ts'
 import { batch } from './batch.ts'
-import { notificationsOn } from './first-analyses.ts'
 import { mayNotify, notify } from './notify.ts'
 import { waitingNotice } from './texts.ts'
 

@@ -1,0 +1,50 @@
+import type { SinkNode } from '../../../common/records/map.ts'
+import { addNode, addOnce, fileId, opsOf, type Run, sinkId } from '../reading/run.ts'
+import { tableKey } from './tables.ts'
+
+const SINK_SUB: Readonly<Record<string, string>> = {
+  table: 'table',
+  file: 'file system',
+  http: 'external service',
+  event: 'event / queue',
+  cache: 'cache',
+  custom: 'custom',
+}
+
+/** The node of an effect's target, named by its label or else by what follows the kind word. */
+export function sinkNode(target: string, label?: string): Omit<SinkNode, 'col'> {
+  const colon = target.indexOf(':')
+  const sinkKind = target.slice(0, colon)
+  return {
+    id: sinkId(target),
+    type: 'sink',
+    layer: 'sink',
+    sinkKind,
+    label: label ?? target.slice(colon + 1),
+    sub: Object.hasOwn(SINK_SUB, sinkKind) ? SINK_SUB[sinkKind]! : sinkKind,
+    status: 'context',
+  }
+}
+
+/** Puts what the change's effects reach on the map. */
+export function addSinks(run: Run): void {
+  const ops = opsOf(run)
+  const created = new Set(
+    ops.filter(({ kind, verb }) => kind === 'schema' && verb.includes('CREATE')).map(({ target }) => target),
+  )
+  for (const { kind, target, label, verb, change, file, fn } of ops) {
+    if (kind === 'env') continue
+    addNode(run, sinkNode(target, label))
+    if (!run.nodes.has(fileId(file))) continue
+    const sign = change === 'removed' ? '\u2212' : ''
+    const edge = run.edges.addEdge({ from: fileId(file), to: sinkId(target), kind, label: sign + verb })
+    if (fn) addOnce(edge.fns, fn)
+  }
+  const known = run.atlas && new Set(run.atlas.tables.map(({ name }) => tableKey(name)))
+  for (const node of run.nodes.values()) {
+    if (node.type !== 'sink' || node.sinkKind !== 'table' || node.tables) continue
+    const target = node.id.slice(sinkId('').length)
+    if (created.has(target)) node.tableState = 'new'
+    else if (known && !known.has(target.slice('table:'.length))) node.tableState = 'unknown'
+  }
+}
