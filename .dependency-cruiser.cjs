@@ -5,6 +5,7 @@ const FLOORS = {
   'src/analysis': ['reading', 'effects', 'habits', 'atlas', 'calls', 'entries'],
   'src/work': ['session', 'bases', 'queue', 'review', 'check'],
   'src/agents': ['connect', 'runs', 'transcripts', 'delivery'],
+  'src/ai': ['models', 'files', 'cache', 'checks', 'story', 'walks', 'risks'],
   ui: ['kit', 'text', 'core', 'review', 'aids', 'shell', 'commands'],
   'ui/review': ['flow', 'model', 'diff', 'map', 'pane'],
   'ui/shell': ['open', 'codebase layout notices project', 'changes', 'files', 'header'],
