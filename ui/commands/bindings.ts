@@ -34,7 +34,7 @@ import {
   toggleResolved,
   toggleWalkSwitch,
 } from './actions.ts'
-import { alone, anyOf, cmd, type KeyTest, option, plain, shifted } from './key-tests.ts'
+import { alone, anyOf, cmd, type KeyTest, option, plain, shifted, typed } from './key-tests.ts'
 import { focused, focusedCard, focusedCheck, inDiff, isFocused, onButton, onLink, onPanelRow } from './keys/focus.ts'
 import { toggleKeySheet } from './keys/start.ts'
 import { stepBack } from './moves/escape.ts'
@@ -64,6 +64,8 @@ const down = ({ key }: KeyboardEvent) => (/^(j|ArrowDown)$/i.test(key) ? 1 : -1)
 
 /** Enter belongs to the button or link that has the focus. */
 const enter: KeyTest = (event) => plain('Enter')(event) && !onButton() && !onLink()
+const nextBracket = typed(']', 'BracketRight')
+const previousBracket = typed('[', 'BracketLeft')
 /** The arrows belong to map and tree while these have the focus. */
 const walkArrow =
   (name: string): KeyTest =>
@@ -156,8 +158,8 @@ export const bindings: Record<ShortcutId, Binding> = {
     when: walkingOffButtons,
     run: () => aids.goToStep(aids.state().tour!.step - 1),
   },
-  tourFileNext: { key: plain(']'), when: walking, run: () => aids.stepToOtherFile(1) },
-  tourFilePrev: { key: plain('['), when: walking, run: () => aids.stepToOtherFile(-1) },
+  tourFileNext: { key: nextBracket, when: walking, run: () => aids.stepToOtherFile(1) },
+  tourFilePrev: { key: previousBracket, when: walking, run: () => aids.stepToOtherFile(-1) },
   // The walkthrough holds a step beyond its end to its end.
   tourHome: {
     key: plain('Home', 'End'),
@@ -286,8 +288,8 @@ export const bindings: Record<ShortcutId, Binding> = {
   treeLR: { key: plain('ArrowLeft', 'ArrowRight'), when: treeFocused, run: ({ key }) => moveTreeCursor(key) },
   archive: { key: plain('e'), when: listFocused, run: archiveAtCursor },
   pass: { key: plain('u'), when: changeOpen, run: () => shell.toggleChangedOnly() },
-  walkNext: { key: plain(']'), when: changeOpen, run: thenPane(() => shell.stepFile(1, true, true)) },
-  walkPrev: { key: plain('['), when: changeOpen, run: thenPane(() => shell.stepFile(-1, true)) },
+  walkNext: { key: nextBracket, when: changeOpen, run: thenPane(() => shell.stepFile(1, true, true)) },
+  walkPrev: { key: previousBracket, when: changeOpen, run: thenPane(() => shell.stepFile(-1, true)) },
   walkNextAny: { key: option('BracketRight'), when: changeOpen, run: () => shell.stepFile(1, false) },
   walkPrevAny: { key: option('BracketLeft'), when: changeOpen, run: () => shell.stepFile(-1, false) },
   viewed: { key: plain('v'), when: () => viewedTarget() !== null, run: () => toggleViewed(viewedTarget()!) },

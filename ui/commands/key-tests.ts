@@ -34,6 +34,12 @@ export const shifted = (...names: string[]) => press(names, { cmd: false, alt: f
 export const option = (name: string) => press([name], { cmd: false, alt: true })
 export const cmd = (name: string, held: Omit<Held, 'cmd'> = {}) => press([name], { cmd: true, ...held })
 
+/** A character that many keyboards type with Option. With Option at the key of its own, it is another shortcut. */
+export const typed =
+  (character: string, ownKey: string): KeyTest =>
+  (event) =>
+    event.key === character && !isCmd(event) && !(event.altKey && event.code === ownKey)
+
 export const anyOf =
   (...tests: KeyTest[]): KeyTest =>
   (event) =>

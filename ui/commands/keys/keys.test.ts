@@ -55,6 +55,11 @@ const CASES: Case[] = [
     key: { key: '‘', code: 'BracketRight', altKey: true },
     calls: ['stepFile', 1, false],
   },
+  {
+    does: 'knows ] of a German Mac by what is typed',
+    key: { key: ']', code: 'Digit6', altKey: true },
+    calls: ['stepFile', 1, true, true],
+  },
   { does: 'writes letters into a field', key: { key: 'j' }, focus: '#ctext' },
   { does: 'reloads the page from a field', key: { key: 'r', ...cmd }, focus: '#ctext' },
   { does: 'adds a comment', key: { key: 'Enter', ...cmd }, focus: '#ctext', calls: ['addComment', false] },

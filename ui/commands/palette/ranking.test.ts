@@ -9,6 +9,9 @@ test.each([
   ['Fetch main', 'fm', 17.8, [0, 6]],
   ['Fit the map', 'f m', 17.78, [0, 8]],
   ['Fit the map', 'fx', undefined, undefined],
+  ['asset-profile-split.service.ts', 'split', undefined, [14, 15, 16, 17, 18]],
+  ['restart the art', 'art', undefined, [12, 13, 14]],
+  ['restart', 'art', undefined, [4, 5, 6]],
 ])('%s is found by %s', (text, query, score, hits) => {
   const found = fuzzyScore(text, query)
   expect(found?.hits).toEqual(hits)

@@ -9,13 +9,18 @@ const BLANK = 32
 const BEFORE_WORD = /[\s/._:-]/
 
 /**
- * Looks for the query's characters in their order, each at its first place. Beginnings of words count most, then
- * characters that follow each other, then those in a path's last part. Null when one is missing.
+ * Looks for the query in one piece, else for its characters in their order, each at its first place. Beginnings of
+ * words count most, then characters that follow each other, then those in a path's last part. Null when one is missing.
  */
 export function fuzzyScore(text: string, query: string): FuzzyMatch | null {
   if (!query) return NONE
   const lower = text.toLowerCase()
   const wanted = query.toLowerCase()
+  const piece = pieceAt(text, lower, wanted)
+  if (piece >= 0) {
+    const hits = Array.from({ length: wanted.length }, (_, at) => piece + at)
+    return { score: scoreOf(text, hits), hits }
+  }
   const hits: number[] = []
   let from = 0
   // By character codes, like the score: this runs for thousands of paths at each key.
@@ -27,6 +32,13 @@ export function fuzzyScore(text: string, query: string): FuzzyMatch | null {
     hits.push(from++)
   }
   return { score: scoreOf(text, hits), hits }
+}
+
+/** Where the text has the whole query: at the beginning of a word if it can be. -1 for nowhere. */
+function pieceAt(text: string, lower: string, wanted: string): number {
+  const first = lower.indexOf(wanted)
+  for (let at = first; at >= 0; at = lower.indexOf(wanted, at + 1)) if (beginsWord(text, at)) return at
+  return first
 }
 
 function scoreOf(text: string, hits: readonly number[]): number {
