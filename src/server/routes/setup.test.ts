@@ -1,11 +1,14 @@
 import { expect, test, vi } from 'vitest'
 import { startEngine } from '../../../test/support/engine.ts'
 import type { UsageEvents } from '../../account/usage-events.ts'
-import { testLocal } from '../../ai/model-settings.ts'
+import { testLocal } from '../../ai/models/model-settings.ts'
 import { readConfig, updateConfig } from '../../base/settings.ts'
 import { withPreferences } from './setup.ts'
 
-vi.mock(import('../../ai/model-settings.ts'), async (original) => ({ ...(await original()), testLocal: vi.fn() }))
+vi.mock(import('../../ai/models/model-settings.ts'), async (original) => ({
+  ...(await original()),
+  testLocal: vi.fn(),
+}))
 
 test.each([
   ['a wish', {}, { badge: false, editor: 'zed' }, { prefs: { badge: false }, editor: 'zed' }],

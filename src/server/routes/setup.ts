@@ -13,7 +13,13 @@ import {
   uninstallHooks,
 } from '../../agents/connect/connect-hooks.ts'
 import { hooksPrompt, setupPrompt } from '../../agents/connect/connect-prompts.ts'
-import { findLocalServers, hostedSettings, localChoice, testLocal, validBaseUrl } from '../../ai/model-settings.ts'
+import {
+  findLocalServers,
+  hostedSettings,
+  localChoice,
+  testLocal,
+  validBaseUrl,
+} from '../../ai/models/model-settings.ts'
 import { home } from '../../base/home.ts'
 import { readConfig, updateConfig } from '../../base/settings.ts'
 import { BROWSER_PORT } from '../../browser/agents-browser.ts'
