@@ -1,0 +1,39 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { analyze } from '../src/analysis/analyze.ts'
+import { scratchRepo, writeFiles } from './support/scratch.ts'
+
+// Each text in `applications/` is a small application as people write them. It begins with all that the map has to say of a
+// change to it. The files follow, each under its path (`=== src/main.ts`); lines that begin with "+" or "-" are the change.
+const folder = new URL('applications/', import.meta.url)
+
+test.each(readdirSync(folder))('knows what a change reaches, writes and breaks in %s', (name) => {
+  const text = readFileSync(new URL(name, folder), 'utf8')
+  const repo = scratchRepo(filesOf(text, '-'))
+  writeFiles(repo, filesOf(text, '+'))
+  expect(told(repo)).toEqual(text.slice(0, text.indexOf('\n===')).trim().split('\n'))
+})
+
+/** The routes and jobs that the change reaches, what it begins or stops to do with tables, and the callers that break. */
+function told(repo: string): string[] {
+  const { entries, ops, impacted } = analyze(repo)
+  const tables = ops.filter(({ target }) => target.startsWith('table:'))
+  const broken = impacted.filter(({ impact }) => impact.kind === 'breaks')
+  return [
+    ...entries.map(({ key }) => `reaches ${key}`).sort(),
+    ...tables.map(({ change, verb, label }) => `${change === 'added' ? 'begins' : 'stops'} ${verb} ${label}`).sort(),
+    ...broken.map(({ file, impact }) => `breaks ${file}: ${impact.symbols.map(({ code }) => code).join(' ')}`).sort(),
+  ]
+}
+
+/** The files before the change ("-") or after it ("+"). */
+function filesOf(text: string, side: '-' | '+'): Record<string, string> {
+  const files = text.split(/^=== /m).slice(1)
+  return Object.fromEntries(
+    files.map((file) => {
+      const [path = '', ...lines] = file.split('\n')
+      const kept = lines.filter((line) => !/^[-+]/.test(line) || line.startsWith(side))
+      return [path, kept.map((line) => (line.startsWith(side) ? line.slice(1) : line)).join('\n')]
+    }),
+  )
+}
