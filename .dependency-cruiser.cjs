@@ -4,6 +4,7 @@ const FLOORS = {
   src: ['base', 'git', 'packs account', 'analysis comments', 'work browser', 'agents', 'ai', 'server', 'cli'],
   'src/analysis': ['reading', 'effects', 'habits', 'atlas', 'calls', 'entries'],
   'src/work': ['session', 'bases', 'queue', 'review', 'check'],
+  'src/browser': ['program tabs view', 'proxy pointing'],
   'src/agents': ['connect', 'runs', 'transcripts', 'delivery'],
   'src/ai': ['models', 'files', 'cache', 'checks', 'story', 'walks', 'risks'],
   ui: ['kit', 'text', 'core', 'review', 'aids', 'shell', 'commands'],

@@ -93,6 +93,8 @@ function buildPrograms(esbuild) {
     splitting: true,
     format: 'esm',
     platform: 'node',
+    // Some packages are written for `require`, which modules don't have.
+    banner: { js: "import { createRequire } from 'node:module';const require = createRequire(import.meta.url);" },
     // Before 'main', whose form may load its parts in a way that can't be bundled.
     mainFields: ['module', 'main'],
     target: 'node20.19',

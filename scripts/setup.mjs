@@ -50,7 +50,10 @@ export async function prepareChromium() {
   if (process.getuid?.() === 0 && isDebian()) {
     spawnSync('apt-get', ['update', '--quiet'], { stdio: 'ignore' })
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-    spawnSync('apt-get', ['install', '--yes', '--quiet', 'chromium'], { stdio: ['ignore', 'ignore', 'inherit'], env })
+    const install = ['install', '--yes', '--quiet']
+    spawnSync('apt-get', [...install, 'chromium', 'procps'], { stdio: ['ignore', 'ignore', 'inherit'], env })
+    // What people get as the agents' browser, where the system has it: tests of that one are truer then.
+    spawnSync('apt-get', [...install, 'chromium-headless-shell'], { stdio: 'ignore', env })
   }
   if (!(await findChromium())) {
     const installer = join(root, 'node_modules/playwright-core/cli.js')

@@ -1,6 +1,7 @@
 import { constants, copyFileSync, mkdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { withLock } from './file-lock.ts'
+import { createFileMemo } from './file-memo.ts'
 import { writeWhole } from './whole-file.ts'
 
 export interface JsonFileOptions {
@@ -19,11 +20,7 @@ interface Content {
 
 const NOTHING: Content = { value: undefined, broken: false }
 
-const cache = new Map<string, { stamp: string; content: Content }>()
-const CACHED_FILES = 500
-
-// The clocks of file systems tick every few milliseconds: within one tick a file can change and keep its time.
-const SETTLED_MS = 100
+const memo = createFileMemo<Content>()
 
 /**
  * The value in a JSON file; `start` when the file is missing, empty or broken, or holds another kind of value than `start`
@@ -63,20 +60,7 @@ export function changeJson<T>(file: string, start: T, change: (value: T) => T, o
   })
 }
 
-function readCached(file: string): Content {
-  const stat = statSync(file, { bigint: true, throwIfNoEntry: false })
-  const known = cache.get(file)
-  cache.delete(file)
-  if (!stat) return NOTHING
-  const stamp = `${stat.ino} ${stat.size} ${stat.mtimeNs}`
-  const content = known?.stamp === stamp ? known.content : readNow(file)
-  if (Date.now() - Number(stat.mtimeMs) > SETTLED_MS) {
-    // Put back at the end, so that the file longest unread is the first one to go.
-    cache.set(file, { stamp, content })
-    if (cache.size > CACHED_FILES) cache.delete(cache.keys().next().value as string)
-  }
-  return content
-}
+const readCached = (file: string): Content => memo(file, () => readNow(file)) ?? NOTHING
 
 function readNow(file: string): Content {
   let text: string

@@ -14,6 +14,10 @@ export async function body(request: IncomingMessage): Promise<Record<string, unk
 /** A body's member when it is a text. */
 export const str = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
 
+/** A value when it is one of those known. */
+export const oneOf = <T extends string>(known: readonly T[], value: unknown): T | undefined =>
+  known.find((each) => each === value)
+
 /** The first texts of a body's list that are shorter than `length`. */
 export const texts = (list: readonly unknown[], length: number, most: number): string[] =>
   list.filter((value) => typeof value === 'string' && value.length < length).slice(0, most) as string[]

@@ -10,10 +10,13 @@ import { pagesRoutes } from './pages.ts'
 import { type ChangeRouteGroup, NEXT, type RouteGroup } from './route.ts'
 import { accountRoutes } from './routes/account.ts'
 import { agentEventsRoutes } from './routes/agent-events.ts'
+import { annotateRoutes } from './routes/annotate.ts'
 import { assetsRoutes } from './routes/assets.ts'
 import { browserRoutes } from './routes/browser.ts'
 import { codeRoutes } from './routes/code.ts'
 import { commentsRoutes } from './routes/comments.ts'
+import { liveViewRoutes } from './routes/live-view.ts'
+import { pageNotesRoutes } from './routes/page-notes.ts'
 import { reposRoutes } from './routes/repos.ts'
 import { reviewRoutes, reviewSessionRoutes } from './routes/review.ts'
 import { risksRoutes } from './routes/risks.ts'
@@ -33,6 +36,9 @@ const OPEN: readonly RouteGroup[] = [
   agentEventsRoutes,
   reposRoutes,
   browserRoutes,
+  liveViewRoutes,
+  annotateRoutes,
+  pageNotesRoutes,
   setupRoutes,
 ]
 

@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, sep } from 'node:path'
 import type { AgentKind } from '../../../common/records/agents.ts'
+import { createFileMemo } from '../../base/file-memo.ts'
 import { home } from '../../base/home.ts'
 import { readJson, writeJson } from '../../base/json-file.ts'
 import { realPath } from '../../base/paths.ts'
@@ -79,14 +80,18 @@ export function tilde(file: string): string {
   return file.startsWith(homedir() + sep) ? `~${file.slice(homedir().length)}` : file
 }
 
+// Every open page asks all the time, and one of the files grows to many megabytes.
+const held = createFileMemo<boolean>()
+
 /** For each kind of agent, whether its file, there or not, holds a text. */
 export function filesHold(
   files: (kind: AgentKind) => string,
   words: (kind: AgentKind) => string,
 ): Record<AgentKind, boolean> {
   const holds = (kind: AgentKind) => {
+    const [file, text] = [files(kind), words(kind)]
     try {
-      return readFileSync(files(kind), 'utf8').includes(words(kind))
+      return held(file, () => readFileSync(file, 'utf8').includes(text), `${file} ${text}`) ?? false
     } catch {
       return false
     }

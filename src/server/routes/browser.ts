@@ -1,4 +1,4 @@
 import { NEXT, type RouteGroup } from '../route.ts'
 
-/** The agents' browser and the notes left on its pages: `/api/browser` and `/api/notes`. */
+/** The agents' browser and its tabs: `/api/browser`. */
 export const browserRoutes: RouteGroup = () => NEXT

@@ -24,7 +24,8 @@ import { home } from '../../base/home.ts'
 import { readConfig, updateConfig } from '../../base/settings.ts'
 import { BROWSER_PORT } from '../../browser/agents-browser.ts'
 import type { EngineContext } from '../context.ts'
-import { body, json, str } from '../http.ts'
+import { forAgent } from '../for-agent.ts'
+import { body, json, oneOf, str } from '../http.ts'
 import { NEXT, type RouteGroup } from '../route.ts'
 import { queueStories } from '../stories.ts'
 
@@ -67,17 +68,8 @@ export const setupRoutes: RouteGroup = async (context, request, response, url) =
   }
 }
 
-const oneOf = <T extends string>(known: readonly T[], value: unknown): T | undefined =>
-  known.find((each) => each === value)
-
 const oneOfEach = <T extends string>(known: readonly T[], values: readonly string[]): T[] =>
   values.flatMap((value) => oneOf(known, value) ?? [])
-
-function forAgent(response: ServerResponse, value: unknown, result: (kind: AgentKind) => unknown): void {
-  const kind = oneOf(AGENT_KINDS, value)
-  if (kind) json(response, result(kind))
-  else json(response, { error: 'Unknown agent.' }, 400)
-}
 
 function connect({ usage }: EngineContext, kind: AgentKind, on: boolean): { file: string } {
   const result = on ? installHooks(kind) : uninstallHooks(kind)

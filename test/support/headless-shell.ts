@@ -1,0 +1,60 @@
+import { spawn } from 'node:child_process'
+import { chmodSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { onTestFinished } from 'vitest'
+import type { BrowserTab } from '../../common/records/browser.ts'
+import { findChromium } from '../../scripts/setup.mjs'
+import { home } from '../../src/base/home.ts'
+import { scratchFolder } from './scratch.ts'
+
+/** Debian's package. Its command on the `PATH` would stay as a second process. */
+const SHELL = '/usr/lib/chromium/chromium-headless-shell'
+
+/** Lays a browser where the engine looks for the one it installs, in this test file's own state folder. */
+export async function layHeadlessShell(): Promise<string> {
+  const program = existsSync(SHELL) ? SHELL : await findChromium()
+  if (!program) throw new Error('No Chromium was found. `npm test` installs one.')
+  const revision = home('browser', 'chromium_headless_shell-1')
+  const file = join(revision, 'chrome-linux', 'headless_shell')
+  mkdirSync(join(revision, 'chrome-linux'), { recursive: true })
+  writeFileSync(join(revision, 'INSTALLATION_COMPLETE'), '')
+  // Tests may run as root, for whom Chromium starts in no other way.
+  writeFileSync(file, `#!/bin/sh\nexec '${program}' --headless --no-sandbox "$@"\n`)
+  chmodSync(file, 0o755)
+  return file
+}
+
+export interface TestShell {
+  /** Its debugging port. */
+  port: number
+  /** Opens a page in a tab of its own. */
+  open(url: string): Promise<BrowserTab>
+}
+
+/** Starts a browser without an engine, for tests of a single tab; it ends with the test. */
+export async function startHeadlessShell(): Promise<TestShell> {
+  const args = ['--remote-debugging-port=0', `--user-data-dir=${scratchFolder()}`, 'about:blank']
+  const shell = spawn(await layHeadlessShell(), args, { stdio: ['ignore', 'ignore', 'pipe'] })
+  const ended = new Promise((resolve) => shell.once('close', resolve))
+  onTestFinished(async () => {
+    shell.kill()
+    await ended
+  })
+  const port = await new Promise<number>((resolve, reject) => {
+    let said = ''
+    shell.stderr.on('data', (text) => {
+      said += text
+      const [, found] = /^DevTools listening on ws:\/\/[^/]*:(\d+)\//m.exec(said) ?? []
+      if (found) resolve(Number(found))
+    })
+    void ended.then(() => reject(new Error(`The browser ended: ${said}`)))
+  })
+  return {
+    port,
+    async open(url) {
+      const answer = await fetch(`http://127.0.0.1:${port}/json/new?${encodeURIComponent(url)}`, { method: 'PUT' })
+      const { id, title, webSocketDebuggerUrl } = (await answer.json()) as Record<string, string>
+      return { id: id!, url, title: title!, ws: webSocketDebuggerUrl! }
+    },
+  }
+}
