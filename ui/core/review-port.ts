@@ -57,6 +57,15 @@ export interface Issue {
 /** How a conversation stands, the most pressing first. */
 export type ThreadState = 'new' | 'replied' | 'working' | 'received' | 'waiting' | 'seen'
 
+/** The comments of one place, taken together. */
+export interface CommentsSummary {
+  /** The most pressing state among them, and how many have it. */
+  state: ThreadState
+  n: number
+  tip: string
+  glyph: Html
+}
+
 /** What the Agent tab's button does. */
 export interface AgentSendAction {
   label: string
@@ -132,7 +141,7 @@ type ReviewStep =
   | 'peek'
   | 'node'
 
-/** What shell and aids call of map, pane and comments. */
+/** What others call of map, pane and comments. */
 export interface ReviewPort {
   state(): Readonly<ReviewState>
   /** Sets what is open and chosen. Draws nothing. */
@@ -206,7 +215,25 @@ export interface ReviewPort {
   selectCursorLine(): void
   extendSelection(delta: number): void
   explainSelectedLines(): void
-  composeOnSelection(): void
+  /** Begins a comment on these lines, else on the selected ones. */
+  composeOnSelection(range?: Pick<LineSelection, 'file' | 'from' | 'to'>): void
+  /** Selects from one line, where the selection began, to another. */
+  selectLines(file: string, anchor: number, other: number): void
+  clearLineSelection(): void
+  /** What can be done with the selected lines; nothing while they are being explained. */
+  selectionChipHtml(): Html
+  /** Explanations of selected lines, by the line that they end at. */
+  whyCardsHtml(file: string): ReadonlyMap<number, Html>
+  /** Looks up the name or module that was clicked in a row of code. */
+  goToDefinition(token: HTMLElement, row: HTMLElement): void
+
+  // Bodies of the pane
+  renderPeek(): Html
+  renderUsagesTab(): Html
+  renderSchemaTab(): Html
+  renderFlowTab(): Html
+  /** Draws the Agent tab into the pane, and keeps what of it is unchanged. */
+  renderAgentTab(): void
 
   // Comments and agents
   addComment(first: boolean): void
@@ -249,11 +276,19 @@ export interface ReviewPort {
   collectIssues(file?: string, includeDismissed?: boolean): Issue[]
   /** Without those that are only new. */
   fileIssues(file: string): Issue[]
+  nodeIssues(node: MapNode): Issue[]
+  /** By the line that each has a place on. */
+  issuesByLine(file: string): ReadonlyMap<number, Issue[]>
   issueByKey(key: string): Issue | undefined
   issueCounts(change: string, summary: AnalysisSummary | null): Record<Severity, number>
   issueTitle(issue: Issue): string
   firstRulePlace(issue: Issue): string
   repoUsuallyText(issue: Issue): string
+  /** `count` is how many places the row speaks of; all of them, unless given. */
+  issueRowHtml(issue: Issue, count?: number): Html
+  /** The card under a line. */
+  issueCardHtml(issue: Issue, file: string, line: number): Html
+  fixButtonHtml(key: string): Html
 
   // Conversations
   isMessage(comment: Comment): boolean
@@ -264,7 +299,16 @@ export interface ReviewPort {
   threadGlyph(state: ThreadState, comments?: Comment[]): Html
   /** The mark of a file's comments in the Files tree. */
   treeCommentMark(comments: Comment[]): Html
-  renderThreadCard(comment: Comment, outdated?: boolean): Html
+  /** Nothing for no comments. */
+  commentsSummary(comments: readonly Comment[]): CommentsSummary | undefined
+  /** "↩2 new"; empty without new answers. */
+  unseenCountText(comments: readonly Comment[]): string
+  /** `loc` has the card tell its place, as a button. */
+  renderThreadCard(comment: Comment, outdated?: boolean, options?: { loc?: boolean }): Html
+  /** The conversation is done and shown as one line. */
+  threadFolded(comment: Comment): boolean
+  /** Ways to hand all open comments to an agent, below their list. */
+  promptLinksHtml(): Html
   renderTurn(comment: Comment, turn: CommentTurn, fresh: boolean, clamp?: boolean, changesLabel?: string): Html
   renderFileDiff(path: string): Html
 
@@ -373,6 +417,16 @@ export const reviewDefaults: ReviewPort = {
   extendSelection() {},
   explainSelectedLines() {},
   composeOnSelection() {},
+  selectLines() {},
+  clearLineSelection() {},
+  selectionChipHtml: nothing,
+  whyCardsHtml: () => new Map(),
+  goToDefinition() {},
+  renderPeek: nothing,
+  renderUsagesTab: nothing,
+  renderSchemaTab: nothing,
+  renderFlowTab: nothing,
+  renderAgentTab() {},
   addComment() {},
   focusComposer() {},
   startReply() {},
@@ -403,11 +457,16 @@ export const reviewDefaults: ReviewPort = {
   renderComposer: nothing,
   collectIssues: () => [],
   fileIssues: () => [],
+  nodeIssues: () => [],
+  issuesByLine: () => new Map(),
   issueByKey: none,
   issueCounts: () => ({ bad: 0, warn: 0, info: 0 }),
   issueTitle: (issue) => issue.note,
   firstRulePlace: () => '',
   repoUsuallyText: () => '',
+  issueRowHtml: nothing,
+  issueCardHtml: nothing,
+  fixButtonHtml: nothing,
   isMessage: () => false,
   needsAnswer: () => false,
   lastAgentTurn: none,
@@ -415,7 +474,11 @@ export const reviewDefaults: ReviewPort = {
   threadState: (comment) => (comment.status === 'resolved' ? 'seen' : 'waiting'),
   threadGlyph: nothing,
   treeCommentMark: nothing,
+  commentsSummary: none,
+  unseenCountText: () => '',
   renderThreadCard: nothing,
+  threadFolded: () => false,
+  promptLinksHtml: nothing,
   renderTurn: nothing,
   renderFileDiff: nothing,
   stripAgentTags: (value) => value,

@@ -3,11 +3,10 @@ import type { Comment } from '../../../common/records/comments.ts'
 import type { WalkStep } from '../../../common/records/walkthrough.ts'
 import { hunk, sampleChange } from '../../../test/support/sample-change.ts'
 import { aidsDefaults } from '../../core/aids-port.ts'
-import { fill } from '../../core/ports.ts'
+import { fill, ports } from '../../core/ports.ts'
 import type { Issue } from '../../core/review-port.ts'
 import { pageState } from '../../core/state.ts'
 import { html } from '../../kit/html.ts'
-import { slots } from '../model/slots.ts'
 import { whyState } from '../model/state.ts'
 import { renderFileDiff } from './view.ts'
 
@@ -16,9 +15,9 @@ const hunks = [hunk(1, 1, '-a\n+b\n c'), hunk(40, 40, '+d\n e')]
 const sample = sampleChange()
 pageState.A = { ...sample, files: [{ ...sample.files[0]!, path: FILE, status: 'modified', hunks }] }
 
-const before = { ...slots }
+const before = { ...ports.review }
 afterEach(() => {
-  Object.assign(slots, before)
+  fill('review', before)
   fill('aids', aidsDefaults)
   Object.assign(pageState, { comments: [], target: null })
   whyState.lineSel = null
@@ -38,7 +37,7 @@ test('cards stand under their lines, and above all others those without one', ()
   pageState.comments = [comment(40, 'd'), comment(2, 'changed')]
   pageState.target = { file: FILE, line: 2 }
   whyState.lineSel = { file: FILE, anchor: 1, from: 1, to: 2 }
-  Object.assign(slots, {
+  fill('review', {
     issuesByLine: () => new Map([[2, [issue]]]),
     issueCardHtml: () => card('issue'),
     renderThreadCard: (_: Comment, outdated?: boolean) => card(outdated ? 'outdated' : 'comment'),

@@ -4,7 +4,6 @@ import { ports } from '../../core/ports.ts'
 import type { LineSelection } from '../../core/review-port.ts'
 import { layoutState, pageState } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
-import { slots } from '../model/slots.ts'
 import type { DiffLook } from './markup.ts'
 import type { PlacedComments } from './rows.ts'
 
@@ -14,8 +13,8 @@ export function cardsAtLines(
   comments: ReadonlyMap<number, readonly Comment[]>,
   selection: LineSelection | null,
 ): Pick<DiffLook, 'severities' | 'below'> {
-  const issues = slots.issuesByLine(path)
-  const whys = slots.whyCardsHtml(path)
+  const issues = ports.review.issuesByLine(path)
+  const whys = ports.review.whyCardsHtml(path)
   const { target } = pageState
   const composeAt = target?.file === path ? target.line : undefined
   const chipAt = selection && selection.from !== composeAt ? selection.to : undefined
@@ -23,26 +22,30 @@ export function cardsAtLines(
   for (const line of new Set([...issues.keys(), ...comments.keys(), ...whys.keys(), composeAt, chipAt])) {
     if (!line) continue
     const cards = [
-      ...(issues.get(line) ?? []).map((issue) => slots.issueCardHtml(issue, path, line)),
-      ...(comments.get(line) ?? []).map((comment) => slots.renderThreadCard(comment)),
+      ...(issues.get(line) ?? []).map((issue) => ports.review.issueCardHtml(issue, path, line)),
+      ...(comments.get(line) ?? []).map((comment) => ports.review.renderThreadCard(comment)),
       whys.get(line),
-      line === composeAt && slots.renderComposer(),
+      line === composeAt && ports.review.renderComposer(),
     ].filter((card) => card && card.text !== '')
     const block = cards.length > 0 && html`<div class="below" data-under="${line}">${cards}</div>`
-    below.set(line, html`${line === chipAt && slots.selectionChipHtml()}${block}`)
+    below.set(line, html`${line === chipAt && ports.review.selectionChipHtml()}${block}`)
   }
   return { below, severities: new Map([...issues].map(([line, [first]]) => [line, first!.sev])) }
 }
 
 /** What stands above all lines: what is about the file as a whole, or about code that isn't there any more. */
 export function cardsOnTop(path: string, { loose, outdated }: PlacedComments): Html {
-  const issues = slots.fileIssues(path).filter((issue) => !issue.locations.some((at) => at.file === path && at.line))
+  const issues = ports.review
+    .fileIssues(path)
+    .filter((issue) => !issue.locations.some((at) => at.file === path && at.line))
   const groups = [
-    issues.length > 0 && html`<div class="tgroup">${issues.map((issue) => slots.issueCardHtml(issue, path, 0))}</div>`,
-    loose.length > 0 && html`<div class="tgroup">${loose.map((comment) => slots.renderThreadCard(comment))}</div>`,
+    issues.length > 0 &&
+      html`<div class="tgroup">${issues.map((issue) => ports.review.issueCardHtml(issue, path, 0))}</div>`,
+    loose.length > 0 &&
+      html`<div class="tgroup">${loose.map((comment) => ports.review.renderThreadCard(comment))}</div>`,
     outdated.length > 0 &&
-      html`<details class="tgroup outdated" open><summary>Outdated · ${outdated.length}</summary>${outdated.map((comment) => slots.renderThreadCard(comment, true))}</details>`,
-    layoutState.composing && !pageState.target?.line && slots.renderComposer(),
+      html`<details class="tgroup outdated" open><summary>Outdated · ${outdated.length}</summary>${outdated.map((comment) => ports.review.renderThreadCard(comment, true))}</details>`,
+    layoutState.composing && !pageState.target?.line && ports.review.renderComposer(),
   ].filter((group) => group && group.text !== '')
   return groups.length > 0 ? html`<div class="dtop">${groups}</div>` : html``
 }

@@ -1,16 +1,16 @@
+import { ports } from '../../core/ports.ts'
 import { pageState } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { severityDot } from '../../kit/icons.ts'
 import { plural } from '../../kit/text.ts'
-import { slots } from '../model/slots.ts'
 
 /** What waits for the reviewer in a file, and steps to the places; nothing when all is quiet. */
 export function renderAttentionBar(path: string): Html {
   const comments = pageState.comments.filter((comment) => comment.target.file === path)
-  const news = comments.some((comment) => comment.unseen) && slots.unseenCountText(comments)
+  const news = comments.some((comment) => comment.unseen) && ports.review.unseenCountText(comments)
   const open = comments.filter((comment) => comment.status === 'open')
   const delivered = open.filter((comment) => comment.delivered).length
-  const issues = slots.fileIssues(path)
+  const issues = ports.review.fileIssues(path)
   const counts = [
     news && html`<button data-attn="answer">${news}</button>`,
     issues[0] &&

@@ -1,4 +1,4 @@
-import { slots } from '../model/slots.ts'
+import { ports } from '../../core/ports.ts'
 import { whyState } from '../model/state.ts'
 import { setDiffCursor } from './cursor.ts'
 
@@ -7,7 +7,7 @@ export function diffLineClick(row: HTMLElement, { target, ctrlKey, metaKey, shif
   const clicked = target as Element
   if (ctrlKey || metaKey) {
     const token = clicked.closest<HTMLElement>('.id, .mod')
-    if (token) slots.goToDefinition(token, row)
+    if (token) ports.review.goToDefinition(token, row)
     return
   }
   if (row.closest('.peek')) return
@@ -16,18 +16,18 @@ export function diffLineClick(row: HTMLElement, { target, ctrlKey, metaKey, shif
   const selection = whyState.lineSel?.file === file ? whyState.lineSel : null
   const isNew = row.matches('.ln:not(.d)')
   if (clicked.closest('.np') && !shiftKey) {
-    if (selection && line >= selection.from && line <= selection.to) slots.composeOnSelection()
+    if (selection && line >= selection.from && line <= selection.to) ports.review.composeOnSelection()
     else {
       whyState.lineSel = null
-      slots.composeOnSelection({ file, from: line, to: line })
+      ports.review.composeOnSelection({ file, from: line, to: line })
     }
   } else if (clicked.closest('.no') && isNew) {
     setDiffCursor(row, false)
-    if (shiftKey) slots.selectLines(file, selection?.anchor ?? line, line)
-    else if (selection?.from === line && selection.to === line) slots.clearLineSelection()
-    else slots.selectLines(file, line, line)
+    if (shiftKey) ports.review.selectLines(file, selection?.anchor ?? line, line)
+    else if (selection?.from === line && selection.to === line) ports.review.clearLineSelection()
+    else ports.review.selectLines(file, line, line)
   } else {
-    if (whyState.lineSel) slots.clearLineSelection()
+    if (whyState.lineSel) ports.review.clearLineSelection()
     if (row.dataset.ck) setDiffCursor(row, false)
   }
 }

@@ -1,7 +1,7 @@
+import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { layoutState, pageState } from '../../core/state.ts'
 import { currentDiff, cursorRow, moveCursorTo, scrollIntoPane } from '../model/scroll.ts'
-import { slots } from '../model/slots.ts'
 import { diffState, whyState } from '../model/state.ts'
 
 /** The rows that show where comment and selection are: to look for them in a large diff takes long. */
@@ -117,5 +117,5 @@ export function commentAtCursor(): void {
     layoutState.composing = true
   }
   redraw('pane')
-  slots.focusComposer()
+  ports.review.focusComposer()
 }

@@ -1,11 +1,11 @@
 import type { DiffLine } from '../../../common/records/diff.ts'
+import { offers } from '../../core/ports.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { type Severity, severityDot } from '../../kit/icons.ts'
 import type { LineState, Token } from '../../text/highlight.ts'
 import { renderTokens, tokenizeLine } from '../../text/highlight.ts'
 import type { Language } from '../../text/languages.ts'
 import { changedRanges, type Range } from '../../text/word-marks.ts'
-import { hasSlot } from '../model/slots.ts'
 import type { BarPart, DiffPart, LinesPart } from './records.ts'
 import { rowKey } from './rows.ts'
 
@@ -164,7 +164,7 @@ function lineHtml(line: DiffLine, path: string, code: Html, { classes, severity 
   if (line.t === '-') {
     return html`<div class="ln d${classes}" data-ck="${key}" data-line="${line.oldNo}" data-file="${path}"><i class="lp"></i><span class="no">${line.oldNo}</span><i class="idot"></i><i class="m">-</i><span class="c">${code}</span></div>`
   }
-  const canSelect = hasSlot('selectLines')
+  const canSelect = offers('review', 'selectLines')
   const kind = `${KINDS[line.t]}${severity && severity !== 'info' ? ` iss-${severity}` : ''}`
   return html`<div class="ln${kind}${classes}" data-ck="${key}" data-line="${line.newNo}" data-file="${path}"><i class="lp"></i><span class="no" data-tip="${canSelect && 'Select · shift-click or drag for more'}" data-tip-delay="700">${line.newNo}${canSelect && askButton(line.newNo)}</span><i class="idot">${severity && severityDot(severity)}</i><i class="m">${line.t.trim()}</i><span class="c">${code}</span></div>`
 }

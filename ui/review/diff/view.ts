@@ -1,6 +1,6 @@
 import type { DiffHunk } from '../../../common/records/diff.ts'
 import { changeIndex } from '../../core/change-index.ts'
-import { ports } from '../../core/ports.ts'
+import { offers, ports } from '../../core/ports.ts'
 import { exportedPage, layoutState, pageState } from '../../core/state.ts'
 import { drawRows } from '../../kit/draw.ts'
 import { type Html, html } from '../../kit/html.ts'
@@ -10,7 +10,6 @@ import { highlightLanguage, type Language } from '../../text/languages.ts'
 import { reachesGroups, reachesStripHtml } from '../flow/reaches.ts'
 import { currentDiff } from '../model/scroll.ts'
 import { codeFileOf, selectedNode } from '../model/selection.ts'
-import { hasSlot, slots } from '../model/slots.ts'
 import { changedOnly, diffState, issuesState, nodeDetailState, whyState } from '../model/state.ts'
 import { fileLines } from '../model/worktree-files.ts'
 import { cardsAtLines, cardsOnTop, type Guides, guidesAtLines } from './around-lines.ts'
@@ -40,13 +39,13 @@ let shown: FileDiff | undefined
  * `drawDiff` fills it.
  */
 export function renderCodeTab(): Html {
-  if (nodeDetailState.peek.length > 0) return slots.renderPeek()
+  if (nodeDetailState.peek.length > 0) return ports.review.renderPeek()
   const { A, target } = pageState
   const node = selectedNode()
   if (!A || !node) return html``
   const reaches = reachesStripHtml(reachesGroups(A, node, { changedOnly: changedOnly.on }), {
     open: issuesState.reachPop,
-    canComment: hasSlot('renderComposer') && !layoutState.composing && !target,
+    canComment: offers('review', 'renderComposer') && !layoutState.composing && !target,
   })
   const path = codeFileOf(node)
   const isUnchanged = node.type === 'file' && node.status === 'context'

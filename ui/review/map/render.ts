@@ -11,7 +11,6 @@ import { edgeKind, riskKindLabels } from '../../kit/vocabulary.ts'
 import { graphOfNodes, pathEdges, pathFocus } from '../flow/focus.ts'
 import type { Fold, MapLink, ViewEdge, ViewGraph } from '../model/map-records.ts'
 import { entryFile, selectNode, setSelectionPath } from '../model/selection.ts'
-import { slots } from '../model/slots.ts'
 import { changedOnly, hoverState, mapFilters, mapLayout, minimapOn, showWiring } from '../model/state.ts'
 import { type BoxFacts, type BoxLights, mapBox } from './boxes.ts'
 import { chapterFiles, mapKey, toggleFold } from './filters.ts'
@@ -163,8 +162,8 @@ function gatherFacts(): Omit<BoxFacts, 'folds' | 'effects'> {
     answered: answeredNodes(pageState.comments),
     mustRisks: mustRisksByFile(),
     storyFile: ports.aids.storyFile,
-    issuesOf: slots.nodeIssues,
-    issueTitle: slots.issueTitle,
+    issuesOf: ports.review.nodeIssues,
+    issueTitle: ports.review.issueTitle,
     fileOf: (node) => (node.type === 'entry' ? entryFile(node)?.file : node.type === 'file' ? node.file : undefined),
   }
 }
@@ -176,7 +175,7 @@ function answeredNodes(comments: readonly Comment[]): Set<string> {
     const ids = unique([nodeId, file && `file:${file}`])
     for (const id of ids) if (id) byNode.set(id, [...(byNode.get(id) ?? []), comment])
   }
-  const isAnswered = (about: Comment[]) => slots.commentsSummary(about)?.state === 'new'
+  const isAnswered = (about: Comment[]) => ports.review.commentsSummary(about)?.state === 'new'
   return new Set([...byNode].flatMap(([id, about]) => (isAnswered(about) ? id : [])))
 }
 

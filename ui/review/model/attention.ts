@@ -4,7 +4,6 @@ import { toast } from '../../kit/toast.ts'
 import { type AttentionItem, type AttentionKind, attentionItems, kindOf, nextItem } from './attention-items.ts'
 import { reviewOrder } from './review-order.ts'
 import { codeFileOf, openFileAt, selectedNode } from './selection.ts'
-import { slots } from './slots.ts'
 import { diffState, issuesState, mapLayout } from './state.ts'
 
 /** The open change's files in review order. */
@@ -21,7 +20,7 @@ let last: { item: AttentionItem; cursor: string | undefined } | undefined
 /** Goes to the next (1) or previous (-1) issue or comment, or to one of a kind. */
 export function gotoAttention(step: 1 | -1, kind?: AttentionKind): void {
   const order = reviewFileOrder()
-  const all = attentionItems(order, slots.fileIssues, pageState.comments)
+  const all = attentionItems(order, ports.review.fileIssues, pageState.comments)
   const items = kind ? all.filter((item) => kindOf(item) === kind) : all
   if (items.length === 0) {
     toast('No issues or comments here')

@@ -8,7 +8,6 @@ import { toast } from '../../kit/toast.ts'
 import { analysisIndex, findNode } from '../flow/analysis-index.ts'
 import { pathFocus } from '../flow/focus.ts'
 import { currentDiff, cursorRow, scrollIntoPane } from './scroll.ts'
-import { slots } from './slots.ts'
 import { diffState, hoverState, issuesState, nodeDetailState, paneState } from './state.ts'
 import { defaultTab } from './tabs.ts'
 
@@ -123,7 +122,7 @@ export function openFileAt(path: string, line?: number, { compose = true }: { co
   const row = cursorRow()
   if (!row) return
   scrollIntoPane(row)
-  if (compose && pageState.target) slots.focusComposer()
+  if (compose && pageState.target) ports.review.focusComposer()
   else currentDiff()!.focus({ preventScroll: true })
 }
 

@@ -1,7 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapNode } from '../../../common/records/map.ts'
+import { offers } from '../../core/ports.ts'
 import type { PanelTab } from '../../core/state.ts'
-import { hasSlot } from './slots.ts'
 
 /** What draws the body of a tab that others add. */
 const SLOTS = { flow: 'renderFlowTab', usages: 'renderUsagesTab', schema: 'renderSchemaTab' } as const
@@ -25,7 +25,7 @@ export function panelTabs(node: MapNode): NodeTab[] {
 
 /** Those of them that have something to show. */
 export function readyTabs(node: MapNode): NodeTab[] {
-  return panelTabs(node).filter(({ tab }) => tab === 'code' || hasSlot(SLOTS[tab]))
+  return panelTabs(node).filter(({ tab }) => tab === 'code' || offers('review', SLOTS[tab]))
 }
 
 /** The tab that a node opens with: of a table whose rows nothing touches, its schema. */

@@ -1,11 +1,11 @@
 import type { Comment } from '../../../common/records/comments.ts'
 import { plainText } from '../../core/change-words.ts'
 import { currentChange } from '../../core/changes.ts'
+import { ports } from '../../core/ports.ts'
 import { exportedPage, layoutState, pageState } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
-import { slots } from '../model/slots.ts'
 import { paneState } from '../model/state.ts'
 import { commentRow, commentRowHtml, placeText } from './comment-rows.ts'
 import { foldHtml } from './folds.ts'
@@ -14,7 +14,7 @@ const REPLIES_SHOWN = 3
 
 /** All comments but messages to the agent, which have their own tab. */
 export function listedComments(): Comment[] {
-  return pageState.comments.filter((comment) => !slots.isMessage(comment))
+  return pageState.comments.filter((comment) => !ports.review.isMessage(comment))
 }
 
 /** The comments among the rest of the overview. */
@@ -24,23 +24,23 @@ export function commentsSectionHtml(comments: readonly Comment[]): Html {
   return html`${open.map(rowHtml)}${
     resolved.length > 0 &&
     foldHtml({ key: 'resolved', title: `Resolved · ${resolved.length} ›`, body: html`${resolved.map(rowHtml)}` })
-  }${open.length > 0 && slots.promptLinksHtml()}${
-    slots.agentTabAvailable() &&
+  }${open.length > 0 && ports.review.promptLinksHtml()}${
+    ports.review.agentTabAvailable() &&
     html`<button id="commentChange" class="hrow">${icons.plus}<span>Comment on this change</span><span class="end">${keysHtml('⌘J')}</span></button>`
   }${changeComposer()}`
 }
 
 function rowHtml(comment: Comment): Html {
   const words = {
-    ...slots,
-    plain: (text: string) => plainText(slots.stripAgentTags(text)),
+    ...ports.review,
+    plain: (text: string) => plainText(ports.review.stripAgentTags(text)),
     held: !exportedPage && currentChange()?.sendHeld === true,
   }
   return commentRowHtml(commentRow(comment, words))
 }
 
 function changeComposer(): Html | false {
-  return layoutState.composing && !pageState.sel && slots.renderComposer({ label: 'this change' })
+  return layoutState.composing && !pageState.sel && ports.review.renderComposer({ label: 'this change' })
 }
 
 /** The comments with nothing beside them, whole and by how they stand. */
@@ -50,7 +50,7 @@ export function commentsOnlyHtml(comments: readonly Comment[]): Html {
     comments.length === 0 &&
     html`<p class="empty">No comments yet · click a line number to ask Why, comment, or ask the agent</p>`
   }${commentGroups(comments).map(groupHtml)}${
-    comments.some((comment) => comment.status === 'open') && slots.promptLinksHtml()
+    comments.some((comment) => comment.status === 'open') && ports.review.promptLinksHtml()
   }${agentState && html`<pre class="agentrun">${agentState.state}\n${agentState.tail}</pre>`}${changeComposer()}`
 }
 
@@ -61,9 +61,10 @@ interface Group {
 }
 
 function commentGroups(comments: readonly Comment[]): Group[] {
-  const questions = comments.filter(slots.needsAnswer)
+  const questions = comments.filter(ports.review.needsAnswer)
   const others = comments.filter((comment) => !questions.includes(comment))
-  const inState = (...states: string[]) => others.filter((comment) => states.includes(slots.threadState(comment)))
+  const inState = (...states: string[]) =>
+    others.filter((comment) => states.includes(ports.review.threadState(comment)))
   const withAgent = inState('working', 'received')
   const names = new Set(withAgent.map((comment) => comment.delivered?.name))
   const groups = [
@@ -93,7 +94,7 @@ function cardHtml(comment: Comment): Html {
   const { file, line } = comment.target
   const place =
     file &&
-    slots.threadFolded(comment) &&
+    ports.review.threadFolded(comment) &&
     html`<button class="loc" data-file="${file}" data-line="${line}">${placeText(comment.target, true)}</button>`
-  return html`${place}${slots.renderThreadCard(comment, false, { loc: true })}`
+  return html`${place}${ports.review.renderThreadCard(comment, false, { loc: true })}`
 }

@@ -6,7 +6,6 @@ import { pageState } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { severityDot } from '../../kit/icons.ts'
 import { fileName } from '../../kit/text.ts'
-import { slots } from '../model/slots.ts'
 import { lineCountsHtml } from './head.ts'
 
 /** The files of a group, a row each. */
@@ -17,7 +16,7 @@ export function fileGroupHtml(analysis: Analysis, { files }: FileGroup): Html {
 function rowHtml(analysis: Analysis, path: string): Html {
   const file = changeIndex(analysis).files.get(path)
   const name = fileName(path)
-  const [issue] = slots.fileIssues(path)
+  const [issue] = ports.review.fileIssues(path)
   const open = pageState.comments.filter((comment) => comment.target.file === path && comment.status === 'open').length
   const told = ports.aids.storyFile(path)
   const text = told?.change ?? told?.fixed
@@ -28,6 +27,6 @@ function rowHtml(analysis: Analysis, path: string): Html {
   }<span class="name cut${file?.status === 'deleted' && ' deleted'}" data-full="${name}" title="${path}">${name}</span>${
     issue && severityDot(issue.sev)
   }${open > 0 && html`<span class="n">○${open}</span>`}${file && lineCountsHtml(file)}${
-    text && html`<small class="cut">${slots.inlineMarkdown(text)}</small>`
+    text && html`<small class="cut">${ports.review.inlineMarkdown(text)}</small>`
   }</button>`
 }

@@ -3,6 +3,7 @@ import type { MapNode } from '../../../common/records/map.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { pendingFiles } from '../../core/change-words.ts'
 import { changeTitle } from '../../core/changes.ts'
+import { ports } from '../../core/ports.ts'
 import type { FileGroup, Issue } from '../../core/review-port.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
 import { viewedState } from '../../core/viewed.ts'
@@ -11,7 +12,6 @@ import { icons, severityDot } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
 import { capitalize, grouped, plural } from '../../kit/text.ts'
 import { sinkLabels } from '../../kit/vocabulary.ts'
-import { slots } from '../model/slots.ts'
 import { flowTree, panelFlags, wideMode } from '../model/state.ts'
 import { nodeGlyph } from './routes.ts'
 
@@ -33,7 +33,7 @@ export function changeHeadHtml(change: WorkItem, analysis: Analysis): Html {
 }
 
 export function issueHeadHtml(issue: Issue): Html {
-  const title = slots.issueTitle(issue)
+  const title = ports.review.issueTitle(issue)
   return html`<div class="ptop">${severityDot(issue.sev)}<b class="title cut" title="${title}">${title}</b><span class="n">${plural(issue.locations.length, 'place')}</span>${closeButton('closeIssue', 'Back')}</div>`
 }
 

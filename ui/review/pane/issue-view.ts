@@ -1,10 +1,10 @@
 import { groupBy } from '../../../common/group-by.ts'
+import { ports } from '../../core/ports.ts'
 import type { Issue } from '../../core/review-port.ts'
 import { marks, pageState } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { panelSectionHtml } from '../../kit/sections.ts'
 import { grouped } from '../../kit/text.ts'
-import { slots } from '../model/slots.ts'
 
 const LONG_RULE = 180
 
@@ -13,14 +13,14 @@ export function issueViewHtml(issue: Issue): Html {
   const usual = usually(issue)
   return html`${panelSectionHtml('Rule', ruleHtml(issue))}${panelSectionHtml('Places', placesHtml(issue))}${
     usual && panelSectionHtml('Repo usually', html`<p>${usual}</p>`)
-  }<div class="iacts">${slots.fixButtonHtml(issue.key)}${dismissHtml(issue.key)}</div>`
+  }<div class="iacts">${ports.review.fixButtonHtml(issue.key)}${dismissHtml(issue.key)}</div>`
 }
 
 function ruleHtml({ rules, note }: Issue): Html {
   const [rule] = rules
   if (!rule) return html`<p>${note}</p>`
   const long = rule.text.length > LONG_RULE
-  return html`<p class="ruleplace">${rule.file}:${rule.line}</p><p id="ruleText" class="${long && 'clamp'}">${slots.lineMarkdown(rule.text)}</p>${
+  return html`<p class="ruleplace">${rule.file}:${rule.line}</p><p id="ruleText" class="${long && 'clamp'}">${ports.review.lineMarkdown(rule.text)}</p>${
     long && html`<button class="link" data-unclamp="ruleText">Show all</button>`
   }`
 }

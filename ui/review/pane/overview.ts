@@ -21,7 +21,6 @@ import { plural } from '../../kit/text.ts'
 import { dataEffectsOfChange } from '../flow/data-effects.ts'
 import { entryTraces } from '../flow/focus.ts'
 import { reviewFileOrder } from '../model/attention.ts'
-import { slots } from '../model/slots.ts'
 import { issuesState, paneState } from '../model/state.ts'
 import { commentsOnlyHtml, commentsSectionHtml, listedComments } from './comments-section.ts'
 import { otherEffectRowHtml, readsToggleHtml, tableGroupsHtml } from './effect-rows.ts'
@@ -48,12 +47,12 @@ function sectionHtml(name: string, body: Html): Html | false {
 }
 
 function needsYou(analysis: Analysis): Html | false {
-  const questions = pageState.comments.filter(slots.needsAnswer)
+  const questions = pageState.comments.filter(ports.review.needsAnswer)
   const breaks = analysis.nodes
     .filter((node): node is FileNode => node.type === 'file' && node.impact?.kind === 'breaks')
     .sort((a, b) => Number(impactSeverity(b.impact) === 'bad') - Number(impactSeverity(a.impact) === 'bad'))
   const count = questions.length + breaks.length
-  const cards = questions.map((comment) => slots.renderThreadCard(comment, false, { loc: true }))
+  const cards = questions.map((comment) => ports.review.renderThreadCard(comment, false, { loc: true }))
   return count > 0 && panelSectionHtml('Needs you', html`${cards}${breaks.map(breakRow)}`, count, 'needs')
 }
 
@@ -65,14 +64,14 @@ function breakRow(node: FileNode): Html {
 }
 
 function needsReview(): Html {
-  const issues = slots.collectIssues()
+  const issues = ports.review.collectIssues()
   const dismissed = marks.dismissed[pageState.cur ?? ''] ?? []
   if (issues.length + dismissed.length === 0) return html``
   const news = issues.filter((issue) => issue.sev === 'info')
   const pressing = issues.filter((issue) => issue.sev !== 'info')
   const shown = pressing.slice(0, issuesState.issuesMore ? MOST_ISSUES : ISSUES_SHOWN)
   const hidden = issuesState.issuesMore ? 0 : pressing.length - shown.length
-  const rows = (list: readonly Issue[]) => html`${list.map((issue) => slots.issueRowHtml(issue))}`
+  const rows = (list: readonly Issue[]) => html`${list.map((issue) => ports.review.issueRowHtml(issue))}`
   const body = html`${rows(shown)}${hidden > 0 && html`<button id="issuesMore" class="more">+${hidden} more</button>`}${
     news.length > 0 && foldHtml({ key: 'info', title: `Info · ${news.length}`, body: rows(news) })
   }${dismissed.length > 0 && dismissedHtml(dismissed)}`
@@ -81,10 +80,10 @@ function needsReview(): Html {
 
 function dismissedHtml(keys: readonly string[]): Html {
   const shown = issuesState.showDismissed
-  const issues = shown ? slots.collectIssues(undefined, true).filter((issue) => keys.includes(issue.key)) : []
+  const issues = shown ? ports.review.collectIssues(undefined, true).filter((issue) => keys.includes(issue.key)) : []
   return html`<button id="showDismissed" class="more" aria-expanded="${String(shown)}">${keys.length} dismissed · ${shown ? 'Hide' : 'Show'}</button>${issues.map(
     (issue) =>
-      html`<div class="gone">${slots.issueRowHtml(issue)}<button class="link" data-restore="${issue.key}">Restore</button></div>`,
+      html`<div class="gone">${ports.review.issueRowHtml(issue)}<button class="link" data-restore="${issue.key}">Restore</button></div>`,
   )}`
 }
 

@@ -4,7 +4,6 @@ import { playWithPorts } from '../../../test/support/page-with-ports.ts'
 import { sampleChange } from '../../../test/support/sample-change.ts'
 import { workItem } from '../../../test/support/work-item.ts'
 import type { ports as Ports } from '../../core/ports.ts'
-import type { slots as Slots } from '../model/slots.ts'
 
 test('the pane leads from the change to a file and back, and marks the file viewed once', async () => {
   const page = await openSavedPage({ ...sampleChange(), comments: [] })
@@ -39,11 +38,10 @@ test('tabs and buttons are there as soon as somebody has built what they lead to
   }
   expect(await offered()).toEqual([])
   await page.evaluate(() => {
-    const { ports, slots } = globalThis as unknown as Rooms
+    const { ports } = globalThis as unknown as { ports: typeof Ports }
     Object.assign(ports.aids, { openWalkthrough() {}, switchMainView() {} })
-    Object.assign(ports.review, { openAgentTab() {} })
     const text = () => ports.review.inlineMarkdown('')
-    Object.assign(slots, { renderFlowTab: text, renderComposer: () => text() })
+    Object.assign(ports.review, { openAgentTab() {}, renderFlowTab: text, renderComposer: () => text() })
     ports.review.selectNode('file:src/services/GiftCardService.ts', 'code')
   })
   expect(await offered()).toEqual(names)
@@ -56,8 +54,3 @@ test('tabs and buttons are there as soon as somebody has built what they lead to
   await page.locator('#pane').click()
   expect(await menu.count()).toBe(0)
 })
-
-interface Rooms {
-  ports: typeof Ports
-  slots: typeof Slots
-}

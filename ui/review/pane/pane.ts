@@ -11,7 +11,6 @@ import { fitNames } from '../../kit/fit-names.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { drawDiff, renderCodeTab } from '../diff/view.ts'
 import { codeFileOf, selectedNode } from '../model/selection.ts'
-import { slots } from '../model/slots.ts'
 import { hoverState, issuesState, nodeDetailState, whyState } from '../model/state.ts'
 import { type NodeTab, readyTabs } from '../model/tabs.ts'
 import { fileGroupHtml } from './file-group.ts'
@@ -68,7 +67,7 @@ function dropStrayLines(): void {
 function chooseView(): PaneView {
   const analysis = changeOpen() ? pageState.A : null
   if (!analysis) return { key: '', body: html`` }
-  const issue = issuesState.issueSel === null ? undefined : slots.issueByKey(issuesState.issueSel)
+  const issue = issuesState.issueSel === null ? undefined : ports.review.issueByKey(issuesState.issueSel)
   if (issue) return { key: `issue ${issue.key}`, head: issueHeadHtml(issue), body: issueViewHtml(issue) }
   issuesState.issueSel = null
   const { fileGroup } = hoverState
@@ -113,9 +112,9 @@ function nodeView(node: MapNode): PaneView {
   const { tab } = pageState
   const bodies = {
     code: renderCodeTab,
-    flow: slots.renderFlowTab,
-    usages: slots.renderUsagesTab,
-    schema: slots.renderSchemaTab,
+    flow: ports.review.renderFlowTab,
+    usages: ports.review.renderUsagesTab,
+    schema: ports.review.renderSchemaTab,
   }
   return {
     ...view,
@@ -147,7 +146,7 @@ function show({ key, head, tabs, body, looks = [] }: PaneView): void {
   const pane = byId('pane')
   for (const look of LOOKS)
     if (look !== 'agenttab' || body !== 'agent') pane.classList.toggle(look, looks.includes(look))
-  if (body === 'agent') slots.renderAgentTab()
+  if (body === 'agent') ports.review.renderAgentTab()
   else {
     if (draw(pane, body)) drawnAnew.push(pane)
     drawDiff()

@@ -4,7 +4,6 @@ import { pageState } from '../../core/state.ts'
 import { byId } from '../../kit/elements.ts'
 import { fitNames } from '../../kit/fit-names.ts'
 import { setSelectionPath } from '../model/selection.ts'
-import { slots } from '../model/slots.ts'
 import { hoverState, issuesState, paneState } from '../model/state.ts'
 import { defaultTab, readyTabs } from '../model/tabs.ts'
 import { closeGroup, closeIssue, startActions, stepBack } from './actions.ts'
@@ -31,7 +30,7 @@ export function startPane(): void {
     group: { isOpen: () => hoverState.fileGroup !== null && !pageState.sel, close: closeGroup },
     menus: { isOpen: popoverOpen, close: thenDraw(closePopovers) },
     agentTab: {
-      isOpen: () => paneState.agentTab && slots.agentTabAvailable(),
+      isOpen: () => paneState.agentTab && ports.review.agentTabAvailable(),
       close: thenDraw(() => (paneState.agentTab = false)),
     },
     issue: { isOpen: () => issuesState.issueSel !== null, close: closeIssue },

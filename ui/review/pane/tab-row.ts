@@ -5,7 +5,6 @@ import { type PanelTab, pageState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { type Html, html } from '../../kit/html.ts'
-import { slots } from '../model/slots.ts'
 import { issuesState, paneState } from '../model/state.ts'
 import type { NodeTab } from '../model/tabs.ts'
 
@@ -29,7 +28,7 @@ export function rowTabs(nodeTabs: readonly NodeTab[], can: { walk: boolean; agen
 /** Draws the tab row for a node's tabs; for the change's own with none. */
 export function renderPaneTabs(nodeTabs: readonly NodeTab[]): void {
   const row = byId('tabs')
-  const tabs = rowTabs(nodeTabs, { walk: canWalk(), agent: slots.agentTabAvailable() })
+  const tabs = rowTabs(nodeTabs, { walk: canWalk(), agent: ports.review.agentTabAvailable() })
   row.hidden = tabs.length === 0
   row.classList.toggle('node', nodeTabs.length > 0)
   draw(row, html`${tabs.map(tabHtml)}`)
@@ -42,7 +41,7 @@ function tabHtml({ tab, label }: RowEntry, at: number): Html {
   const text = tab === 'walk' ? ports.aids.walkthroughTabTitle() : label
   const needsYou =
     tab === 'agent' &&
-    pageState.comments.some((comment) => comment.unseen || slots.needsAnswer(comment)) &&
+    pageState.comments.some((comment) => comment.unseen || ports.review.needsAnswer(comment)) &&
     html`<i class="tneed" role="img" aria-label="needs you"></i>`
   return html`<button data-t="${tab}" class="${on && 'on'}" aria-pressed="${String(on)}" data-tip="${tip}" data-key="${tip && hint}">${text}${needsYou}</button>`
 }
@@ -55,7 +54,7 @@ function isOn(tab: RowTab): boolean {
 }
 
 export function agentTabShown(): boolean {
-  return paneState.agentTab && slots.agentTabAvailable()
+  return paneState.agentTab && ports.review.agentTabAvailable()
 }
 
 export function chooseTab(tab: RowTab): void {
@@ -66,7 +65,7 @@ export function chooseTab(tab: RowTab): void {
   // Leaving the walkthrough draws the page and goes back to the code, so the tab is set after it.
   if (ports.aids.state().tour) ports.aids.leaveWalkthrough()
   if (tab === 'agent') {
-    slots.openAgentTab(false)
+    ports.review.openAgentTab(false)
     return
   }
   Object.assign(paneState, { agentTab: false, agentMenu: false })
