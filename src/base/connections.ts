@@ -1,0 +1,157 @@
+import { readdir, readFile, readlink } from 'node:fs/promises'
+import { type Socket, SocketAddress } from 'node:net'
+import { endianness } from 'node:os'
+import { join } from 'node:path'
+import { runProgram } from './programs.ts'
+
+// Who holds a port or the other end of a connection on this machine. Linux tells in tables that everybody may read; other
+// systems have `lsof` for it, which shows people only their own processes.
+
+/** A connection as our end of it sees it: a request's or client's `socket`. */
+export type Connection = Pick<Socket, 'localAddress' | 'localPort' | 'remoteAddress' | 'remotePort'>
+
+/** A socket in the kernel's tables. */
+export interface TcpSocket {
+  /** Address and port, "127.0.0.1:4317". */
+  local: string
+  remote: string
+  isListening: boolean
+  /** The user who opened it. */
+  user: number
+  /** Names the socket among the files that a process holds open. */
+  inode: string
+}
+
+interface Holder {
+  process: number
+  user: number
+  /** "127.0.0.1:4317->127.0.0.1:50000", or "*:4317" for one that listens. */
+  name: string
+}
+
+const LOOK_MS = 5000
+const LISTENING = '0A'
+
+/** The id of the user at the other end of a connection; undefined when nobody is seen there. */
+export async function callerUser(connection: Connection): Promise<number | undefined> {
+  if (process.platform === 'linux') return (await callerSocket(connection))?.user
+  return (await callers(connection))[0]?.user
+}
+
+/** The id of the process at the other end of a connection; undefined when none but this one is seen there. */
+export async function callerProcess(connection: Connection): Promise<number | undefined> {
+  if (process.platform !== 'linux') return other(await callers(connection))
+  const socket = await callerSocket(connection)
+  return socket && processWith([socket])
+}
+
+/** The id of the process that serves a port; undefined when none but this one is seen there. */
+export async function listeningProcess(port: number): Promise<number | undefined> {
+  if (process.platform !== 'linux') return other(await holders(port, 'LISTEN'))
+  const end = `:${port}`
+  return processWith((await sockets()).filter(({ isListening, local }) => isListening && local.endsWith(end)))
+}
+
+/** The folder a process works in; undefined when it can't be read. */
+export async function workingFolder(pid: number): Promise<string | undefined> {
+  if (process.platform === 'linux') return readlink(`/proc/${pid}/cwd`).catch(() => undefined)
+  const { stdout } = await lsof(['-a', '-p', String(pid), '-d', 'cwd', '-Fn'])
+  return /^n(.+)/m.exec(stdout)?.[1]
+}
+
+async function callerSocket(connection: Connection): Promise<TcpSocket | undefined> {
+  const { local, remote } = seenFromThere(connection)
+  const look = async () => (await sockets()).find((socket) => socket.local === local && socket.remote === remote)
+  // The kernel hands the table out in pieces, and a socket can slip through while others come and go.
+  return (await look()) ?? look()
+}
+
+async function callers(connection: Connection): Promise<Holder[]> {
+  const { local, remote } = seenFromThere(connection)
+  const known = await holders(connection.remotePort ?? 0, 'ESTABLISHED')
+  return known.filter(({ name }) => name === `${local}->${remote}`)
+}
+
+// Ports alone don't name an end: somebody else may hold the same one on another of the machine's own addresses.
+function seenFromThere({ localAddress = '', localPort, remoteAddress = '', remotePort }: Connection) {
+  return { local: `${plain(remoteAddress)}:${remotePort}`, remote: `${plain(localAddress)}:${localPort}` }
+}
+
+async function sockets(): Promise<TcpSocket[]> {
+  // The second table holds IPv6, also for those who reach an IPv4 address through it.
+  const tables = ['/proc/net/tcp', '/proc/net/tcp6'].map((file) => readFile(file, 'latin1').catch(() => ''))
+  return (await Promise.all(tables)).flatMap((table) => socketsIn(table))
+}
+
+/** The sockets in a table of the kernel's that a process still holds: what is left of others belongs to nobody. */
+export function socketsIn(table: string, isLittle = endianness() === 'LE'): TcpSocket[] {
+  return table
+    .split('\n')
+    .slice(1)
+    .map((line) => line.trim().split(/\s+/))
+    .filter(([, , , , , , , , , inode = '0']) => inode !== '0')
+    .map(([, local = '', remote = '', state, , , , user, , inode = '']) => ({
+      local: decode(local, isLittle),
+      remote: decode(remote, isLittle),
+      isListening: state === LISTENING,
+      user: Number(user),
+      inode,
+    }))
+}
+
+/** Reads "0100007F:10DD": the address in words of four bytes, each in the machine's own order. */
+function decode(end: string, isLittle: boolean): string {
+  const [hex = '', port = ''] = end.split(':')
+  const words = hex.match(/.{8}/g) ?? []
+  const bytes = words.flatMap((word) => {
+    const inOrder = word.match(/../g) ?? []
+    return isLittle ? inOrder.reverse() : inOrder
+  })
+  const address = bytes.length === 4 ? bytes.map((byte) => Number.parseInt(byte, 16)).join('.') : ipv6(bytes)
+  return `${address}:${Number.parseInt(port, 16)}`
+}
+
+function ipv6(bytes: readonly string[]): string {
+  const groups = bytes.join('').match(/.{4}/g) ?? []
+  return plain(new SocketAddress({ family: 'ipv6', address: groups.join(':') }).address)
+}
+
+const plain = (address: string) => address.replace(/^::ffff:(?=[\d.]+$)/, '')
+
+/** The first process but this one that holds one of the sockets. */
+async function processWith(wanted: readonly TcpSocket[]): Promise<number | undefined> {
+  if (wanted.length === 0) return undefined
+  const names = new Set(wanted.map(({ inode }) => `socket:[${inode}]`))
+  const pids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name) && Number(name) !== process.pid)
+  for (const pid of pids) {
+    const folder = `/proc/${pid}/fd`
+    // Other people's processes can't be read, and any may end meanwhile.
+    const files = await readdir(folder).catch(() => [])
+    const targets = await Promise.all(files.map((file) => readlink(join(folder, file)).catch(() => '')))
+    if (targets.some((target) => names.has(target))) return Number(pid)
+  }
+  return undefined
+}
+
+async function holders(port: number, state: 'ESTABLISHED' | 'LISTEN'): Promise<Holder[]> {
+  return holdersIn((await lsof(['-nP', `-iTCP:${port}`, `-sTCP:${state}`, '-Fpun'])).stdout)
+}
+
+/** Reads what `lsof -Fpun` prints: a line for each process, its user, and each of its sockets' names. */
+export function holdersIn(output: string): Holder[] {
+  const found: Holder[] = []
+  let [pid, user] = [0, 0]
+  for (const line of output.split('\n')) {
+    const value = line.slice(1)
+    if (line[0] === 'p') pid = Number(value)
+    if (line[0] === 'u') user = Number(value)
+    if (line[0] === 'n') found.push({ process: pid, user, name: value.replaceAll(/\[(?:::ffff:)?([^\]]+)\]/g, '$1') })
+  }
+  return found
+}
+
+const other = (known: readonly Holder[]) => known.find((holder) => holder.process !== process.pid)?.process
+
+/** It ends with a failure when it finds nothing. */
+const lsof = (args: readonly string[]) =>
+  runProgram(process.platform === 'darwin' ? '/usr/sbin/lsof' : 'lsof', args, { timeoutMs: LOOK_MS })
