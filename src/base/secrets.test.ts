@@ -73,10 +73,23 @@ test('hides a private key with all its lines, also when its end is missing', () 
   expect(hideSecrets(`${armour('BEGIN')}\n\nplain text`)).toBe(`${HIDDEN}\n\nplain text`)
 })
 
+test.each([
+  ['a numbered diff', (text: string, n: number) => `+${`${n}`.padStart(5)} | ${text}`],
+  ['removed lines', (text: string, n: number) => `- (${n})| ${text}`],
+  ['numbered lines', (text: string, n: number) => `${`${n}`.padStart(5)}  ${text}`],
+  ['a list of places', (text: string, n: number) => `${n}: ${text}`],
+  ['an indented block', (text: string) => `+    ${text}`],
+])('hides the lines of a private key that was cut off in %s', (_where, line) => {
+  const key = [armour('BEGIN'), 'Proc-Type: 4,ENCRYPTED', '', ...Array(30).fill(mixed(64)), mixed(16)]
+  const text = key.map((part, at) => line(part, at + 9)).join('\n')
+  expect(hideSecrets(`${text}\n${line('return 1', 99)}`)).toBe(`${line(HIDDEN, 9)}\n${line('return 1', 99)}`)
+})
+
 test('no text takes long, whoever wrote it', () => {
   const start = performance.now()
   for (const part of ['eyJ', 'token-', 'TOKEN', 'a.', "token='a", 'a://a:', armour('BEGIN'), 'Ab1/'])
     hideSecrets(part.repeat(50_000 / part.length))
   hideSecrets(`${armour('BEGIN')}\nNote: `.repeat(15_000))
+  hideSecrets(`${armour('BEGIN')}${`\n+${' '.repeat(100)}12 | ${' '.repeat(100)}`.repeat(20)}`.repeat(500))
   expect(performance.now() - start).toBeLessThan(5000)
 })

@@ -27,9 +27,13 @@ const SECRET_FILES = anyOf(
 
 const KEY_BEGIN = /-----BEGIN [A-Z\d ]*PRIVATE KEY(?: BLOCK)?-----/
 const KEY_END = /-----END [A-Z\d ]*PRIVATE KEY(?: BLOCK)?-----/
+// What may stand before the text of a line: a diff sign, and its number as prompts write it ("+   12 | ", "- (12)| ", "12: ").
+const LINE_HEAD = /[+\- ]?[ \t]{0,100}(?:(?:\d{1,9}|\(\d{0,9}\)) {0,2}[|:]?[ \t]{0,100})?/
 // Of a key that was cut off before its end, as in a long diff: some formats have headers and an empty line above the body.
-const KEY_HEADERS = /(?:\r?\n[+\- ]?[\w-]+: .*){0,20}(?:\r?\n[+\- ]?(?=\r?\n))?/
-const KEY_LINES = /(?:\r?\n[+\- ]?[A-Za-z\d+/=]{16,}(?=\r?\n|$))+/
+const KEY_HEADERS = new RegExp(
+  `(?:\\r?\\n${LINE_HEAD.source}[A-Za-z][\\w-]*: .*){0,20}(?:\\r?\\n${LINE_HEAD.source}(?=\\r?\\n))?`,
+)
+const KEY_LINES = new RegExp(`(?:\\r?\\n${LINE_HEAD.source}[A-Za-z\\d+/=]{16,}(?=\\r?\\n|$))+`)
 const PRIVATE_KEY = new RegExp(
   `${KEY_BEGIN.source}(?:[^]{0,20000}?${KEY_END.source}|${KEY_HEADERS.source}${KEY_LINES.source})?`,
   'g',
@@ -121,6 +125,12 @@ export function hideSecrets(text: string): string {
       looksLikeSecret(value) && !DOTTED_NAMES.test(value) && !DESCRIBES.test(name) ? before + HIDDEN : all,
     )
 }
+
+/**
+ * The text's first `length` characters with its secrets hidden. Never cut a text that is masked later: of a secret at the cut,
+ * a piece would stay that no longer looks like one.
+ */
+export const safeStart = (text: string, length: number): string => hideSecrets(text).slice(0, length)
 
 /** What kind of credential in a known format the line holds: a live one, or one for tests only. */
 export function secretOn(line: string): 'live' | 'test' | undefined {

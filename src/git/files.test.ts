@@ -1,8 +1,8 @@
-import { symlinkSync } from 'node:fs'
+import { realpathSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
-import { listBaseFiles, listWorkingFiles, readWorking } from './files.ts'
+import { listBaseFiles, listWorkingFiles, readWorking, readWorkingStart, workingFile } from './files.ts'
 import { countAtBase, grepArgs, patternArgs } from './grep.ts'
 
 test('reads files of the worktree, and nothing that really lies outside', () => {
@@ -22,6 +22,12 @@ test('reads files of the worktree, and nothing that really lies outside', () => 
     'gone',
   ]
   expect(refused.map((path) => readWorking(repo, path))).toEqual(refused.map(() => ''))
+
+  expect(workingFile(repo, 'inside')).toBe(realpathSync(join(repo, 'sub/ü.txt')))
+  expect(['inside', 'out/secret.txt', 'gone'].map((path) => readWorkingStart(repo, path, 3))).toEqual(['tex', '', ''])
+  // The last character has more bytes than are left for it.
+  writeFiles(repo, { 'long.txt': 'aü'.repeat(100) })
+  expect(readWorkingStart(repo, 'long.txt', 5)).toBe('aüa')
 })
 
 test('lists the files of a commit and of the worktree under their own names', () => {

@@ -1,26 +1,59 @@
-import { readFileSync, realpathSync, statSync } from 'node:fs'
+import { closeSync, openSync, readFileSync, readSync, realpathSync, statSync } from 'node:fs'
 import { resolve } from 'node:path'
+import { StringDecoder } from 'node:string_decoder'
 import { contains } from '../base/paths.ts'
 import { parseListing } from './listing.ts'
 import { remember } from './memo.ts'
 import { commitOf, isCommitId } from './refs.ts'
 import { git } from './run-git.ts'
 
-/**
- * The text of a file in the worktree; '' when it can't be read, has more than `most` bytes, or really lies outside, behind
- * a link or "..".
- */
+/** The text of a file in the worktree; '' when `workingFile` gives none, or it has more than `most` bytes. */
 export function readWorking(repo: string, path: string, most = Number.POSITIVE_INFINITY): string {
   try {
-    const place = resolve(repo, path)
-    const file = realpathSync.native(place)
-    // Without a link on the way, the worktree's own path is real too.
-    if (!contains(file === place ? repo : realpathSync.native(repo), file)) return ''
-    const stat = statSync(file)
-    return stat.isFile() && stat.size <= most ? readFileSync(file, 'utf8') : ''
+    const { file, size } = locate(repo, path) ?? {}
+    return file && size! <= most ? readFileSync(file, 'utf8') : ''
   } catch {
     return ''
   }
+}
+
+/** The same from the file's first bytes alone, however long it is. */
+export function readWorkingStart(repo: string, path: string, bytes: number): string {
+  let opened: number | undefined
+  try {
+    const file = workingFile(repo, path)
+    if (!file) return ''
+    opened = openSync(file, 'r')
+    const start = Buffer.alloc(bytes)
+    const read = readSync(opened, start, 0, bytes, 0)
+    // A character of which only the beginning was read is left out.
+    return new StringDecoder('utf8').write(start.subarray(0, read))
+  } catch {
+    return ''
+  } finally {
+    if (opened !== undefined) closeSync(opened)
+  }
+}
+
+/**
+ * The real file behind a path in the worktree, links followed; undefined when it can't be read, is no file, or really lies
+ * outside, behind a link or "..".
+ */
+export function workingFile(repo: string, path: string): string | undefined {
+  try {
+    return locate(repo, path)?.file
+  } catch {
+    return undefined
+  }
+}
+
+function locate(repo: string, path: string): { file: string; size: number } | undefined {
+  const place = resolve(repo, path)
+  const file = realpathSync.native(place)
+  // Without a link on the way, the worktree's own path is real too.
+  if (!contains(file === place ? repo : realpathSync.native(repo), file)) return undefined
+  const stat = statSync(file)
+  return stat.isFile() ? { file, size: stat.size } : undefined
 }
 
 /** Every file in the commit that `base` names; none when it names no commit. */

@@ -96,9 +96,13 @@ export async function gitAsync(
   return result.ok ? result.stdout : ''
 }
 
-/** The same, whatever its exit status: `diff --no-index` ends with 1 when it finds a difference. */
-export async function gitOutput(repo: string, args: readonly string[]): Promise<string> {
-  return (await run(repo, args, MAX_QUIET_OUTPUT)).stdout
+/** The same, but what git had written when it failed or ran out of time: `diff --no-index` ends with 1 when it finds a difference. */
+export async function gitOutput(
+  repo: string,
+  args: readonly string[],
+  options: Pick<ProgramOptions, 'timeoutMs'> = {},
+): Promise<string> {
+  return (await run(repo, args, MAX_QUIET_OUTPUT, options)).stdout
 }
 
 /** Runs git in a folder and gives its output byte for byte; undefined on any failure. */

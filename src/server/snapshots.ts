@@ -1,11 +1,9 @@
-import { existsSync, readFileSync, statSync } from 'node:fs'
-import { resolve } from 'node:path'
+import { existsSync, readFileSync } from 'node:fs'
 import type { DiffHunk } from '../../common/records/diff.ts'
 import { keepSnapshot } from '../base/hash-store.ts'
 import { home } from '../base/home.ts'
-import { reallyContains, realPath } from '../base/paths.ts'
-import { parseUnifiedDiff } from '../git/diff.ts'
-import { gitOutput } from '../git/run-git.ts'
+import { diffFiles, NO_FILE } from '../git/diff-files.ts'
+import { workingFile } from '../git/files.ts'
 import { loadSnapshots, saveSnapshots } from '../work/session/work-state.ts'
 import type { WorktreeSession } from '../work/session/worktree-session.ts'
 
@@ -21,7 +19,7 @@ const timeKey = (path: string) => `${path}\0at`
 export function keepViewed({ id, path: worktree }: Worktree, paths: readonly string[]): void {
   const known = loadSnapshots()[id] ?? {}
   const seen = paths.flatMap((path) => {
-    const file = fileIn(worktree, path)
+    const file = workingFile(worktree, path)
     const hash = file && keepSnapshot(readFileSync(file))
     if (!hash || hash === known[path]) return []
     return [
@@ -37,14 +35,5 @@ export async function sinceViewed({ id, path: worktree }: Worktree, path: string
   const { [path]: hash, [timeKey(path)]: at = '' } = loadSnapshots()[id] ?? {}
   const before = hash && home('snapshots', hash)
   if (!before || !existsSync(before)) return { hunks: null }
-  const now = fileIn(worktree, path) ?? '/dev/null'
-  const options = ['--no-index', '--no-color', '--no-ext-diff', '--no-textconv', '-U3']
-  const [file] = parseUnifiedDiff(await gitOutput(worktree, ['diff', ...options, '--', before, now]))
-  return { hunks: file?.hunks ?? [], at }
-}
-
-/** The file behind a path; undefined when it isn't there, or really lies outside of the worktree. */
-function fileIn(worktree: string, path: string): string | undefined {
-  const file = resolve(worktree, path)
-  return reallyContains(worktree, file) && statSync(file).isFile() ? realPath(file) : undefined
+  return { hunks: await diffFiles(worktree, before, workingFile(worktree, path) ?? NO_FILE), at }
 }

@@ -1,10 +1,13 @@
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { PrInfo } from '../../../common/records/work.ts'
+import { safeStart } from '../../base/secrets.ts'
 import { readMessages, readTouched } from '../../git/log.ts'
 import { askGh, parseAnswer } from '../../work/bases/gh.ts'
 import { chatOf } from './chat.ts'
 
-/** What was said about a change by those who made it. A part that nobody wrote, or that can't be read, is empty. */
+/**
+ * What was said about a change by those who made it, secrets hidden. A part that nobody wrote, or that can't be read, is empty.
+ */
 export interface ChangeContext {
   /** Its commits' messages, the latest first. */
   commits: string
@@ -54,5 +57,5 @@ async function descriptionOf(worktree: string, pr: number): Promise<string> {
 }
 
 function shorten(text: string): string {
-  return text.trim().slice(0, MAX_TEXT)
+  return safeStart(text.trim(), MAX_TEXT)
 }

@@ -17,6 +17,10 @@ test('the end of a conversation, without what was not said in it', () => {
   ]
   expect(chatIn(lines.toReversed())).toBe('Person: Add a page\nAgent: Done')
 
+  // Of a key that goes over the end of what is kept, the beginning alone would no longer look like one.
+  const key = `ghp_${'a1B2'.repeat(9)}`
+  expect(chatIn([codex('user', `${'x '.repeat(590)}${key}`)])).toMatch(/x \[hidden secret\]$/)
+
   let read = 0
   function* long() {
     for (let n = 100; n > 0; n--) {

@@ -1,4 +1,5 @@
 import type { AgentSession } from '../../../common/records/agents.ts'
+import { safeStart } from '../../base/secrets.ts'
 import { latestLines } from './transcript-lines.ts'
 import { messageIn, parse } from './transcript-messages.ts'
 import { transcriptOf } from './transcripts.ts'
@@ -11,7 +12,7 @@ const MAY_TELL = /"role":"(user|assistant)"/
 // What hooks and the agents' apps add begins like this.
 const INSERTED = /^<|^#\s*AGENTS\.md/
 
-/** The end of what the person and an agent said to each other; '' when nothing of it is stored. */
+/** The end of what the person and an agent said to each other, secrets hidden; '' when nothing of it is stored. */
 export function chatOf(agent: AgentSession): string {
   const file = transcriptOf(agent)
   return file ? chatIn(latestLines(file)) : ''
@@ -26,7 +27,7 @@ export function chatIn(latest: Iterable<string>): string {
     const name = NAMES[String(role)]
     if (!name) continue
     const said = texts.map((words) => words.trim()).filter((words) => words && !INSERTED.test(words))
-    chat = [...said.map((words) => `${name}: ${words.slice(0, MAX_MESSAGE)}`), chat].filter(Boolean).join('\n')
+    chat = [...said.map((words) => `${name}: ${safeStart(words, MAX_MESSAGE)}`), chat].filter(Boolean).join('\n')
     if (chat.length >= MAX_CHAT) break
   }
   return chat.slice(-MAX_CHAT)
