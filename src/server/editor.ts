@@ -1,5 +1,5 @@
-import { basename } from 'node:path'
-import { openWithSystem } from '../base/opener.ts'
+import { basename, dirname } from 'node:path'
+import { openFolder } from '../base/opener.ts'
 import { startProgram } from '../base/programs.ts'
 import { isInstalled } from '../base/search-path.ts'
 import { readConfig } from '../base/settings.ts'
@@ -15,12 +15,16 @@ export interface Place {
   line?: number
 }
 
-/** Opens a folder, and a file in it, in the person's editor; gives the editor's command, or "the default app". */
+/**
+ * Opens a folder, and a file in it, in the person's editor; gives the editor's command, or "the default app" when the
+ * system shows the folder instead.
+ */
 export function openInEditor(folder: string, place?: Place): string {
   const chosen = readConfig().editor
   const editor = chosen === 'system' ? undefined : chosen || EDITORS.find(isInstalled)
   if (editor) startProgram(editor, [folder, ...placeArguments(editor, place)])
-  else openWithSystem(place?.file ?? folder)
+  // Never the file itself: it may be a program of somebody's branch, which the system would run.
+  else openFolder(place ? dirname(place.file) : folder)
   return editor ?? 'the default app'
 }
 

@@ -1,14 +1,42 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { text } from 'node:stream/consumers'
 
-/** The request's JSON object or list; an empty object for any other body. Never fails. */
-export async function body(request: IncomingMessage): Promise<Record<string, unknown>> {
+const MB = 2 ** 20
+const MAX_BODY = 10 * MB
+/** The limit for a body that brings a picture of up to 20 MB, in Base64. */
+export const WITH_PICTURE = 30 * MB
+
+/** A body that is larger than its route takes. */
+export class TooLarge extends Error {
+  constructor(most: number) {
+    super(`That is too much at once: at most ${most / MB} MB can be sent.`)
+  }
+}
+
+/** The request's JSON object or list; an empty object for any other body. Fails only with `TooLarge`. */
+export async function body(request: IncomingMessage, most = MAX_BODY): Promise<Record<string, unknown>> {
+  const text = await read(request, most)
   try {
-    const value: unknown = JSON.parse((await text(request)) || '{}')
+    const value: unknown = JSON.parse(text || '{}')
     return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
   } catch {
     return {}
   }
+}
+
+function read(request: IncomingMessage, most: number): Promise<string> {
+  return new Promise((resolve, reject) => {
+    let chunks: Buffer[] = []
+    let size = 0
+    request.on('data', (chunk: Buffer) => {
+      size += chunk.length
+      if (size <= most) return void chunks.push(chunk)
+      // What still comes is thrown away: whoever is cut off while sending may never read why.
+      chunks = []
+      reject(new TooLarge(most))
+    })
+    request.on('end', () => resolve(Buffer.concat(chunks).toString()))
+    request.on('error', () => resolve(''))
+  })
 }
 
 /** A body's member when it is a text. */

@@ -3,6 +3,30 @@ import { startEngine } from '../../test/support/engine.ts'
 import { openPage } from '../../test/support/page.ts'
 import { Account } from '../account/account.ts'
 import { AccountError } from '../account/account-error.ts'
+import { callerUser } from '../base/connections.ts'
+
+vi.mock('../base/connections.ts', async (original) => {
+  const real = await original<typeof import('../base/connections.ts')>()
+  return { ...real, callerUser: vi.fn(real.callerUser) }
+})
+
+test('only the person who runs the engine, and root, get the page and with it the token', async () => {
+  const { url, token } = await startEngine()
+  const open = async () => {
+    const answer = await fetch(url)
+    return [answer.status, answer.headers.get('set-cookie')?.includes(token), (await answer.text()).includes(token)]
+  }
+  const home = [200, true, false]
+  expect(await open()).toEqual(home)
+  for (const [user, seen] of [
+    [0, home],
+    [4_000_000, [403, undefined, false]],
+    [undefined, [403, undefined, false]],
+  ] as const) {
+    vi.mocked(callerUser).mockResolvedValueOnce(user)
+    expect(await open()).toEqual(seen)
+  }
+})
 
 test('a mailed sign-in link hands its session over, and only from the page it lands on', async () => {
   const account = new Account()

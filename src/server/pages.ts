@@ -3,12 +3,12 @@ import { readFile } from 'node:fs/promises'
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { PKG_ROOT } from '../base/home.ts'
-import { cookieName, isOwnOrigin } from './access.ts'
+import { cookieName, isOwner, isOwnOrigin } from './access.ts'
 import type { EngineContext } from './context.ts'
 import { body, json, str } from './http.ts'
 import { page, uiFile } from './page.ts'
 import { NEXT, type RouteGroup } from './route.ts'
-import { signedInPage } from './signed-in-page.ts'
+import { signedInPage, strangerPage } from './small-pages.ts'
 import { queueStories } from './stories.ts'
 
 const FRESH = { 'cache-control': 'no-store' }
@@ -47,8 +47,8 @@ export const pagesRoutes: RouteGroup = async (context, request, response, url) =
     response.writeHead(421).end('Quillo only answers on localhost.')
     return
   }
-  const answer = (content: string | Buffer, headers: OutgoingHttpHeaders) => {
-    response.writeHead(200, headers).end(content)
+  const answer = (content: string | Buffer, headers: OutgoingHttpHeaders, status = 200) => {
+    response.writeHead(status, headers).end(content)
   }
   switch (`${request.method} ${url.pathname}`) {
     case 'GET /account/signed-in':
@@ -57,6 +57,8 @@ export const pagesRoutes: RouteGroup = async (context, request, response, url) =
       return signIn(context, request, response)
   }
   if (url.pathname === '/') {
+    // Whoever has the cookie can start an agent as the person who runs the engine.
+    if (!(await isOwner(request.socket))) return answer(strangerPage(), PAGE, 403)
     const cookie = `${cookieName(context.port)}=${context.token}; Path=/; HttpOnly; SameSite=Strict`
     return answer(await page(), { ...PAGE, 'set-cookie': cookie })
   }

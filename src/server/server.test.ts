@@ -26,12 +26,20 @@ test('the page loads without a token and brings the one that the rest asks for',
   expect((await engine.ask('/fonts/other.woff2')).status).toBe(404)
 })
 
+test('a body without end is refused, and no other page can frame ours', async () => {
+  const engine = await startEngine()
+  const body = 'x'.repeat(11 * 2 ** 20)
+  const answer = await engine.ask('/api/notify', { method: 'POST', body })
+  expect([answer.status, await answer.json()]).toEqual([413, { error: expect.stringContaining('10 MB') }])
+  expect((await fetch(engine.url)).headers.get('x-frame-options')).toBe('DENY')
+})
+
 test('a second engine on a taken port says so and leaves the first one reachable', async () => {
   const engine = await startEngine()
   const port = Number(new URL(engine.url).port)
   const before = state()
   expect(before).toEqual({ port, token: engine.token, pid: process.pid })
-  expect(statSync(home('server.json')).mode & 0o777).toBe(0o600)
+  expect([home('server.json'), home()].map((path) => statSync(path).mode & 0o777)).toEqual([0o600, 0o700])
 
   const second = serve({ port })
   await expect(second.ready).rejects.toThrow(PortTaken)

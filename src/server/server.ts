@@ -5,7 +5,7 @@ import { messageOf } from '../base/message-of.ts'
 import { openWithSystem } from '../base/opener.ts'
 import { createContext, type EngineContext } from './context.ts'
 import type { EngineOptions, Host } from './host.ts'
-import { json } from './http.ts'
+import { json, TooLarge } from './http.ts'
 import { pagesRoutes } from './pages.ts'
 import { type ChangeRouteGroup, NEXT, type RouteGroup } from './route.ts'
 import { accountRoutes } from './routes/account.ts'
@@ -116,14 +116,20 @@ export function serve(options: EngineOptions = {}): Engine {
 async function handle(context: EngineContext, request: IncomingMessage, response: ServerResponse): Promise<void> {
   // A page may close while it is written to, and an error that nobody listens to ends the engine.
   response.on('error', () => {})
+  // Another local server's page could otherwise lay ours under its own buttons.
+  response.setHeader('x-frame-options', 'DENY')
   try {
     await route(context, request, response)
   } catch (error) {
     // Half an answer can't become an error any more; cutting it off tells the page that it isn't whole.
     if (response.headersSent) return void response.destroy()
-    const status = error instanceof AccountError ? error.status : 500
-    json(response, { error: messageOf(error) }, status)
+    json(response, { error: messageOf(error) }, statusOf(error))
   }
+}
+
+function statusOf(error: unknown): number {
+  if (error instanceof TooLarge) return 413
+  return error instanceof AccountError ? error.status : 500
 }
 
 async function route(context: EngineContext, request: IncomingMessage, response: ServerResponse): Promise<void> {

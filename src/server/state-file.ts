@@ -1,3 +1,5 @@
+import { chmodSync, mkdirSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { readJson, writeJson } from '../base/json-file.ts'
 import type { Host } from './host.ts'
 
@@ -12,7 +14,18 @@ type Owner = Pick<Host, 'port' | 'token' | 'stateFile'>
 
 /** Points the state file at this engine. It holds the token, so only the person may read it. */
 export function writeStateFile({ port, token, stateFile }: Owner): void {
+  keepPrivate(dirname(stateFile))
   writeJson(stateFile, { port, token, pid: process.pid } satisfies ServerState, { mode: 0o600 })
+}
+
+/** Closes the state folder to everybody else: it holds copies of source. */
+function keepPrivate(folder: string): void {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    chmodSync(folder, 0o700)
+  } catch (error) {
+    console.warn(`[quillmap] Couldn't close ${folder} to other users: ${(error as Error).message}`)
+  }
 }
 
 /** Puts the state file back when it is gone or names an engine that is, so that hooks are never stranded. */

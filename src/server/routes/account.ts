@@ -12,7 +12,7 @@ import {
   validWalkKey,
 } from '../../account/share.ts'
 import type { EngineContext } from '../context.ts'
-import { body, json, str } from '../http.ts'
+import { body, json, str, WITH_PICTURE } from '../http.ts'
 import { NEXT, type RouteGroup } from '../route.ts'
 import { queueStories } from '../stories.ts'
 
@@ -31,7 +31,13 @@ export const accountRoutes: RouteGroup = async (context, request, response, { pa
   if (!isPost) return json(response, { error: 'Use POST.' }, 405)
   const action = ACTIONS.get(pathname)
   if (!action) return json(response, { error: 'Not found.' }, 404)
-  json(response, await action(context, await body(request)))
+  json(response, await action(context, await body(request, LIMITS[pathname])))
+}
+
+/** In bytes, for what brings more than words: a walkthrough with the lines it shows, a picture of the window. */
+const LIMITS: Record<string, number> = {
+  '/api/account/share': 100 * 2 ** 20,
+  '/api/account/feedback': WITH_PICTURE,
 }
 
 /** What is done for a POST; each gives the answer. */

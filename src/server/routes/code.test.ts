@@ -81,6 +81,14 @@ test('opens a file at its line in the editor', async () => {
   await expect.poll(calls).toMatchObject([{ args: [repo, '-g', `${repo}/a.txt:3`] }])
 })
 
+test('without an editor the system is given a folder, never a file that it might run', async () => {
+  const calls = playProgram(process.platform === 'darwin' ? 'open' : 'xdg-open')
+  const { repo, call } = await start({ 'a.txt': 'a\n' }, { 'tools/run.command': '#!/bin/sh\n' })
+  writeFiles(process.env.QUILLMAP_HOME!, { 'config.json': '{"editor":"system"}' })
+  expect(await call('/api/open', { file: 'tools/run.command' })).toEqual([200, { ok: true, editor: 'the default app' }])
+  await expect.poll(calls).toMatchObject([{ args: [`${repo}/tools`] }])
+})
+
 test('compares with a base of the list only', async () => {
   const { repo, call } = await start({ 'a.txt': 'a\n' }, { 'a.txt': 'b\n' })
   runGit(repo, 'branch', 'other')

@@ -1,12 +1,31 @@
+import { userInfo } from 'node:os'
 import { DOCTYPE } from './page.ts'
 
-/** Where a mailed sign-in link lands: hands the session in the address to the engine, and says how that went. */
-export const signedInPage = (): string => `${DOCTYPE}<title>Signing in · Quillo</title>
-<style>
+const STYLE = `<style>
   :root { color-scheme: light dark }
   body { max-width: 420px; margin: 20vh auto 0; padding: 0 20px; font: 15px/1.5 system-ui, sans-serif }
   h1 { font-size: 20px }
-</style>
+</style>`
+
+/** What everybody sees but the person who runs this engine. */
+export const strangerPage = (): string => `${DOCTYPE}<title>Quillo</title>
+${STYLE}
+<h1>This Quillo belongs to ${ownName()}</h1>
+<p>It opens only for whoever started it. To look at your own work, run <code>quillmap up --port &lt;n&gt;</code> with a port of your own.</p>
+`
+
+function ownName(): string {
+  try {
+    return userInfo().username.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
+  } catch {
+    // In a container the user may have no name.
+    return 'somebody else'
+  }
+}
+
+/** Where a mailed sign-in link lands: hands the session in the address to the engine, and says how that went. */
+export const signedInPage = (): string => `${DOCTYPE}<title>Signing in · Quillo</title>
+${STYLE}
 <h1>Signing you in…</h1>
 <p></p>
 <script>
