@@ -7,7 +7,7 @@ import { currentRepo } from './changes.ts'
 import { ports } from './ports.ts'
 import { getJson, postJson } from './requests.ts'
 import { readSavedPage, type SavedChange } from './saved-page.ts'
-import { archivedChanges, exportData, exportedPage, listFlags, marks, pageState } from './state.ts'
+import { archivedChanges, exportData, exportedPage, listFlags, marks, pageState, savedAtlas } from './state.ts'
 import { readJson, writeJson } from './storage.ts'
 
 /** Where every view gets its data from: the engine, or the data that a saved page carries. */
@@ -38,11 +38,11 @@ export const pageApi = {
     return getJson(`/api/comments${queryOf(id)}`)
   },
 
-  /** What is known of the current project's code; null when the engine has nothing to give. */
+  /** What is known of the current project's code; null without a project. */
   async atlas(): Promise<Atlas | null> {
-    if (exportedPage) return 'workspace' in exportData! ? exportData.atlas : null
+    if (exportedPage) return savedAtlas
     const repo = currentRepo()
-    return repo ? getJson<Atlas>(`/api/atlas?repo=${encodeURIComponent(repo)}`).catch(() => null) : null
+    return repo ? getJson<Atlas>(`/api/atlas?repo=${encodeURIComponent(repo)}`) : null
   },
 }
 

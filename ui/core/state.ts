@@ -16,6 +16,10 @@ const page = globalThis as { __QUILLMAP__?: SavedPage; quillmapDesktop?: Desktop
 export const exportData = page.__QUILLMAP__
 /** The page was saved to a file: there is no engine to ask. */
 export const exportedPage = exportData !== undefined
+/** What a saved page knows of the project's code. */
+export const savedAtlas = exportData && 'workspace' in exportData ? exportData.atlas : null
+/** There is something to show on the Codebase page, or an engine to ask. */
+export const hasCodebase = !exportedPage || savedAtlas !== null
 /** The page shows every view with made-up data, for those who work on it. */
 export const fixturesMode = !exportedPage && new URLSearchParams(page.location?.search).has('fixtures')
 /** The desktop app around the page; none in a browser. */
@@ -141,4 +145,6 @@ export const codebaseState = {
   atlasFocus: '',
   /** The engine was asked for what is known of the project's code, which may take a scan. */
   loading: false,
+  /** Why it has nothing to tell, in a sentence; empty when it has, or when there is no project. */
+  error: '',
 }

@@ -5,6 +5,7 @@ import { shortcutKeys } from '../../core/shortcuts.ts'
 import {
   archivedChanges,
   exportedPage,
+  hasCodebase,
   listFlags,
   marks,
   pageState,
@@ -241,7 +242,7 @@ function projectCommands(): Command[] {
       id: 'atlas',
       label: 'Codebase overview',
       keywords: 'atlas tables stack',
-      when: pageState.cur !== 'atlas',
+      when: hasCodebase && pageState.cur !== 'atlas',
       run: () => shell.openChange('atlas'),
     },
   ]

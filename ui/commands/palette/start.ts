@@ -23,6 +23,6 @@ export function openPalette(scope: PaletteScope = 'all', query = ''): void {
 /** So that the tables of the whole codebase can be found too. Nobody waits for it. */
 async function loadAtlas(): Promise<void> {
   const repo = currentRepo()
-  const atlas = await pageApi.atlas()
+  const atlas = await pageApi.atlas().catch(() => null)
   if (!pageState.atlas && repo === currentRepo()) pageState.atlas = atlas
 }

@@ -1,3 +1,4 @@
+import { exportedPage } from '../../core/state.ts'
 import { type Html, html, type Piece } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { grouped } from '../../kit/text.ts'
@@ -43,7 +44,15 @@ export function foldHtml(key: string, open: boolean, content: Piece): Html {
   return html`<button class="cbrow" data-unfold="${key}" aria-expanded="${String(open)}">${icons.chevronRight}${content}</button>`
 }
 
-/** Names a place for `data-peek`. */
+/** A place that opens as some lines of its file. A saved page has no files to open. */
+export function placeHtml(place: string, content: Piece, look: { cls?: string; title?: string } = {}): Html {
+  const { cls = 'link', title } = look
+  return exportedPage
+    ? html`<span class="${cls !== 'link' && cls}" title="${title}">${content}</span>`
+    : html`<button class="${cls}" data-peek="${place}" title="${title}">${content}</button>`
+}
+
+/** Names a place for `placeHtml`. */
 export function placeAt({ file, line }: { file: string; line: number }): string {
   return `${file}:${line}`
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Atlas, AtlasTable } from '../../../common/records/atlas.ts'
-import { playEngine } from '../../../test/support/page.ts'
+import { openSavedPage, playEngine } from '../../../test/support/page.ts'
 
 function table(name: string, writers: number): AtlasTable {
   const use = (at: number) => ({ file: `src/${name}/write${at}.ts`, line: 3, verbs: ['INSERT'] })
@@ -58,7 +58,7 @@ test('the Codebase page finds, sorts and opens what it names', async () => {
   await page.getByRole('button', { name: 'Table', exact: true }).click()
   expect((await tables())[0]).toBe('a_log')
   // From the suggestion over stack, rules and conventions.
-  for (const key of ['j', 'j', 'j', 'j', 'Enter']) await page.keyboard.press(key)
+  for (const key of ['j', 'j', 'j', 'j', 'j', 'Enter']) await page.keyboard.press(key)
   expect(await tables()).toHaveLength(10)
 
   await page.keyboard.press('Meta+f')
@@ -83,4 +83,22 @@ test('the Codebase page finds, sorts and opens what it names', async () => {
   answers['/api/profile'] = { error: 'Unknown repository.' }
   await page.getByRole('button', { name: 'Use this profile' }).click()
   await page.getByText('Unknown repository.').waitFor()
+})
+
+test('without an atlas the page says why, and has it read again', async () => {
+  const { page, answers, asked, tell } = await playEngine([])
+  await page.getByText('Not played').waitFor()
+  await page.keyboard.press('Meta+f')
+  answers['/api/atlas'] = ATLAS
+  await page.locator('#atlasView').getByRole('button', { name: 'Rescan' }).click()
+  await expect.poll(() => asked).toContain('POST /api/rescan')
+  await tell('atlas', { repo: '/code/acme-shop' })
+  await page.getByText('Scanned 12 files').waitFor()
+})
+
+test('a saved Codebase page opens no files', async () => {
+  const page = await openSavedPage({ workspace: true, sessions: [], atlas: ATLAS })
+  await page.locator('[data-table=orders]').click()
+  await page.locator('#cbsheet').getByText('migrations/orders.sql:3').waitFor()
+  expect(await page.locator('[data-peek]').count()).toBe(0)
 })

@@ -1,7 +1,8 @@
 import type { Atlas, Convention, ConventionVariant } from '../../../common/records/atlas.ts'
+import { exportedPage } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { fileName, grouped, plural } from '../../kit/text.ts'
-import { cardHtml, foldHtml, placeAt } from './card.ts'
+import { cardHtml, foldHtml, placeAt, placeHtml } from './card.ts'
 import { byName, isFound, markedName, type Query } from './search.ts'
 import { overview } from './state.ts'
 
@@ -33,15 +34,12 @@ function conventionRowHtml(convention: Convention, query: Query): Html {
   )}${open && variants.map(variantHtml)}${
     open &&
     rule &&
-    html`<div class="cbsub"><span>Rule</span><button class="link" data-peek="${placeAt(rule)}">${fileName(rule.file)}:${rule.line} ↗</button></div>`
+    html`<div class="cbsub"><span>Rule</span>${placeHtml(placeAt(rule), `${fileName(rule.file)}:${rule.line}${exportedPage ? '' : ' ↗'}`)}</div>`
   }`
 }
 
 function variantHtml({ label, count, files, examples }: ConventionVariant): Html {
   return html`<div class="cbsub"><span>${label}</span><small>×${grouped(count)} in ${plural(files, 'file')}</small>${examples
     .slice(0, 3)
-    .map(
-      (example) =>
-        html`<button class="link" data-peek="${example}" title="${example}">${example.split('/').slice(-2).join('/')}</button>`,
-    )}</div>`
+    .map((example) => placeHtml(example, example.split('/').slice(-2).join('/'), { title: example }))}</div>`
 }

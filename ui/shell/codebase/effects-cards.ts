@@ -2,7 +2,7 @@ import type { Atlas, GraphqlField } from '../../../common/records/atlas.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { fileName, grouped } from '../../kit/text.ts'
-import { cardHtml, placeAt } from './card.ts'
+import { cardHtml, placeAt, placeHtml } from './card.ts'
 import { byName, isFound, markedName, type Query } from './search.ts'
 
 /** What clients can ask of the GraphQL schema. */
@@ -11,10 +11,11 @@ export function apiCard({ graphql }: Atlas, query: Query): Html {
   const as = (fields: readonly GraphqlField[], root: string) => fields.map((field) => ({ ...field, root }))
   const fields = [...as(queries, 'query'), ...as(mutations, 'mutation'), ...as(subscriptions, 'subscription')]
   const found = fields.filter(({ name }) => isFound(query, name))
-  const rows = byName(query, found, ({ name }) => name).map(
-    (field) =>
-      html`<button class="cbrow" data-peek="${placeAt(field)}" title="${field.file}"><i class="root" role="img" aria-label="${field.root}">${field.root.charAt(0).toUpperCase()}</i><code class="cut">${markedName(query, field.name)}</code></button>`,
-  )
+  const rows = byName(query, found, ({ name }) => name).map((field) => {
+    const { root, name, file } = field
+    const content = html`<i class="root" role="img" aria-label="${root}">${root.charAt(0).toUpperCase()}</i><code class="cut">${markedName(query, name)}</code>`
+    return placeHtml(placeAt(field), content, { cls: 'cbrow', title: file })
+  })
   return cardHtml('api', 'API surface', rows, { count: grouped(fields.length), empty: 'No GraphQL schema found.' })
 }
 

@@ -1,5 +1,6 @@
 import type { AgentRule, Atlas } from '../../../common/records/atlas.ts'
 import { ports } from '../../core/ports.ts'
+import { exportedPage } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { plural } from '../../kit/text.ts'
 import { cardHtml, foldHtml, placeAt } from './card.ts'
@@ -29,5 +30,6 @@ function fileHtml(file: string, rules: readonly AgentRule[], cited: ReadonlySet<
 }
 
 function ruleHtml(rule: AgentRule): Html {
-  return html`<div class="cbrule" role="button" tabindex="0" data-peek="${placeAt(rule)}"><small>${rule.line}</small><span>${ports.review.lineMarkdown(rule.text)}</span><small class="cut">${rule.section}</small></div>`
+  const live = !exportedPage
+  return html`<div class="cbrule" role="${live && 'button'}" tabindex="${live && 0}" data-peek="${live && placeAt(rule)}"><small>${rule.line}</small><span>${ports.review.lineMarkdown(rule.text)}</span><small class="cut">${rule.section}</small></div>`
 }

@@ -10,7 +10,7 @@ import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { grouped } from '../../kit/text.ts'
 import { toast } from '../../kit/toast.ts'
-import { placeAt } from './card.ts'
+import { placeAt, placeHtml } from './card.ts'
 
 const USES_SHOWN = 30
 const AROUND = 15
@@ -65,7 +65,7 @@ export function openTableSheet(name: string): void {
 
 function tableHtml({ sources, fields, writers, readers }: AtlasTable): Html {
   return html`<div class="cbplaces">
-    <h3>Defined in</h3>${sources.map((source) => placeHtml(placeAt(source), source.source))}
+    <h3>Defined in</h3>${sources.map((source) => useHtml(placeAt(source), source.source))}
     ${fields.length > 0 && html`<h3>Columns</h3><p>${fields.join(', ')}</p>`}
     <h3>Written by · ${grouped(writers.length)}</h3>${usesHtml(writers, 'Nothing in the code writes it.')}
     <h3>Read by · ${grouped(readers.length)}</h3>${usesHtml(readers, 'Nothing reads it directly.')}
@@ -74,11 +74,14 @@ function tableHtml({ sources, fields, writers, readers }: AtlasTable): Html {
 
 function usesHtml(uses: readonly TableUse[], none: string): Html {
   if (uses.length === 0) return html`<p>${none}</p>`
-  return html`${uses.slice(0, USES_SHOWN).map((use) => placeHtml(placeAt(use), use.verbs.join(' ')))}`
+  return html`${uses.slice(0, USES_SHOWN).map((use) => useHtml(placeAt(use), use.verbs.join(' ')))}`
 }
 
-function placeHtml(place: string, word: string): Html {
-  return html`<button data-peek="${place}" title="${place}"><code class="cut">${place}</code><small>${word}</small></button>`
+function useHtml(place: string, word: string): Html {
+  return placeHtml(place, html`<code class="cut">${place}</code><small>${word}</small>`, {
+    cls: 'cbplace',
+    title: place,
+  })
 }
 
 /** Shows the lines around a place, which is a path, mostly with ":" and a line behind it. */

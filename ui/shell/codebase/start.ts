@@ -6,7 +6,7 @@ import { codebaseState, marks, pageState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
-import { html } from '../../kit/html.ts'
+import { type Html, html } from '../../kit/html.ts'
 import { copyText, toast } from '../../kit/toast.ts'
 import { rescan } from '../open/rescan.ts'
 import { overviewHtml, profileText } from './page-view.ts'
@@ -49,9 +49,15 @@ function toggleRow(key: string): void {
 
 function renderCodebase(): void {
   const { atlas } = pageState
-  const missing = codebaseState.loading ? 'Reading the codebase…' : 'No repository yet. Add a project from the + menu.'
-  draw(byId('atlasView'), atlas ? overviewHtml(atlas) : html`<p class="hint">${missing}</p>`)
+  draw(byId('atlasView'), atlas ? overviewHtml(atlas) : missingHtml())
   if (atlas && codebaseState.atlasFocus) flashTable(codebaseState.atlasFocus)
+}
+
+function missingHtml(): Html {
+  const { loading, error } = codebaseState
+  if (loading) return html`<p class="hint">Reading the codebase…</p>`
+  if (!error) return html`<p class="hint">No repository yet. Add a project from the project menu.</p>`
+  return html`<p class="hint">${error}</p><p class="cbfoot"><button id="rescan" class="btn">Rescan</button></p>`
 }
 
 let flashing: string | undefined
@@ -105,6 +111,7 @@ function startFind(): void {
 
 /** Opens the find box of the Codebase page. */
 export function openCodebaseFind(): void {
+  if (!pageState.atlas) return
   overview.finding = true
   renderCodebase()
   const field = byId('cbfindInput') as HTMLInputElement

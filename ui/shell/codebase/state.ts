@@ -11,8 +11,8 @@ export const overview = {
   finding: false,
   /** Its text. */
   codebaseQuery: '',
-  /** The place of the card that the keyboard is at. */
-  cardCursor: 0,
+  /** The place of the card that the keyboard is at; -1 before it was used. */
+  cardCursor: -1,
   /** The suggested profile is shown as it would be saved. */
   profileShown: false,
   /** It is being saved. */

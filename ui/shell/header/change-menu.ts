@@ -62,10 +62,10 @@ export function menuButton(entries: () => Html): Html {
 
 export function changeEntries({ pr, review }: WorkItem): Html {
   const { wide } = ports.review.state()
-  return html`${entry('editor', 'Open in editor', '⌘O')}
+  return html`${!exportedPage && entry('editor', 'Open in editor', '⌘O')}
     ${pr && html`<a role="menuitem" href="${pr.url}" target="_blank" rel="noreferrer">Open PR on GitHub</a>`}
     ${entry('branch', 'Copy branch name')}
-    ${entry('refresh', 'Refresh', '⌘R')}
+    ${!exportedPage && entry('refresh', 'Refresh', '⌘R')}
     ${entry('wide', wide ? 'Exit full screen' : 'Full screen', '⌘\\')}
     ${!review && entry('archive', 'Archive')}
     ${!exportedPage && html`<hr>${ports.review.renderAgentsMenu()}`}

@@ -107,8 +107,9 @@ function showChangedSince(): void {
   openFile(path)
 }
 
+/** The base stands beside it, and may have a long name. */
 function behindFact({ behind }: WorkItem, base: string | undefined): Html | undefined {
   if (!behind) return undefined
   const target = base || 'its target'
-  return html`<span class="warn" data-tip="${target} has ${plural(behind, 'commit')} this branch doesn't">${grouped(behind)} behind ${target}</span>`
+  return html`<span class="warn" data-tip="${target} has ${plural(behind, 'commit')} this branch doesn't">${grouped(behind)} behind${!base && ' its target'}</span>`
 }

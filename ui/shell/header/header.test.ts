@@ -76,6 +76,13 @@ test('"changed since viewed" opens a file, also when only a tool has written it'
 test('a saved page offers nothing that needs an engine', async () => {
   const page = await openSavedPage({ ...sampleChange(), comments: [] })
   await page.getByText('8 files +29 −1').waitFor()
-  const buttons = page.locator('header, #sessmenu, #sidemore').getByRole('button')
+  const buttons = page.locator('header, #proj, #sessmenu, #sidemore').getByRole('button')
   expect(await buttons.evaluateAll((all) => all.map((button) => button.id))).toEqual(['changeMenuBtn', ''])
+  await page.locator('#changeMenuBtn').click()
+  expect(await page.getByRole('menuitem').allInnerTexts()).toEqual([
+    'Copy branch name',
+    expect.stringContaining('Full screen'),
+    'Archive',
+    expect.stringContaining('Keyboard shortcuts'),
+  ])
 })

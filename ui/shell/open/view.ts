@@ -60,10 +60,13 @@ async function loadOverview(): Promise<void> {
   const repo = currentRepo()
   codebaseState.loading = true
   if (!pageState.atlas) redraw('codebase')
-  const atlas = await pageApi.atlas()
+  const [atlas, error] = await pageApi.atlas().then(
+    (found) => [found, ''] as const,
+    (reason: Error) => [null, reason.message] as const,
+  )
   // A scan takes a while, and the person may have gone on to another project.
   if (repo !== currentRepo()) return
-  codebaseState.loading = false
+  Object.assign(codebaseState, { loading: false, error })
   pageState.atlas = atlas
   if (pageState.cur !== 'atlas') return
   redraw('codebase')

@@ -2,7 +2,7 @@ import { visibleChanges } from '../../core/changes.ts'
 import { openLayer, placeBelow } from '../../core/layers.ts'
 import { fill, offers, ports } from '../../core/ports.ts'
 import { redraw, setView } from '../../core/redraw.ts'
-import { exportedPage, listFlags, marks, pageState, projectState } from '../../core/state.ts'
+import { exportedPage, hasCodebase, listFlags, marks, pageState, projectState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
@@ -82,7 +82,10 @@ function closeMenu(): void {
 
 function drawProject(): void {
   const { projMenu } = listFlags
-  draw(byId('proj'), html`${exportedPage ? savedName() : projectButton()}${codebaseButton()}${projMenu && menuView()}`)
+  draw(
+    byId('proj'),
+    html`${exportedPage ? savedName() : projectButton()}${hasCodebase && codebaseButton()}${projMenu && menuView()}`,
+  )
   if (projMenu) placeBelow(byId('projMenu'), byId('projBtn'), { width: 264, align: 'left' })
 }
 
