@@ -70,10 +70,27 @@ export type EntryDefinition = {
   defLine?: number
   /** The whole file is the handler's body. */
   wholeFile?: true
+  /** The router, or the function given one, that declares it: a file may hold several, each mounted elsewhere. */
+  on?: string
 }
 
-/** With a module or a name, the routes found there lie under the prefix; with neither, the line is wiring alone. */
-export type MountPrefix = { prefix: string; name?: string; module?: string }
+/**
+ * With a module or a name, the routes found there lie under the prefix. With neither, it is the prefix of `on` itself, or the
+ * line is wiring alone.
+ */
+export type MountPrefix = {
+  prefix: string
+  name?: string
+  module?: string
+  /** The router within the module, where that isn't clear. */
+  member?: string
+  /** What of this file it is mounted on, as in an EntryDefinition. */
+  on?: string
+  /** A name that holds the prefix, or its beginning, such as a setting's. */
+  setting?: string
+  /** The prefix holds for every route of the program that this file starts. */
+  everywhere?: true
+}
 
 /** `ere` goes to git's extended search as it is: `[[:space:]]`, no `\s` and no `\b`. */
 export type MountRule = { ere: string; find(text: string): MountPrefix[] }

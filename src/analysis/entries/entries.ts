@@ -3,7 +3,6 @@ import type { FunctionRef } from '../../../common/records/map.ts'
 import type { EntryDefinition } from '../../packs/contract.ts'
 import { appliesTo, ENTRIES, languageOf } from '../../packs/registry.ts'
 import { sdlFields } from '../../packs/shared/graphql.ts'
-import { joinPath } from '../../packs/shared/http.ts'
 import { shortName } from '../calls/called-names.ts'
 import { type Touched, touchedBy } from '../calls/changed-functions.ts'
 import { eachOnce, functionKey, type Reach, reachOf } from '../calls/links.ts'
@@ -12,7 +11,7 @@ import type { ChangedFile, Run } from '../reading/run.ts'
 import { bodyCalls, bodyEnd, type DeclaringFile } from './entry-body.ts'
 import { entryFiles } from './entry-files.ts'
 import { handlerCalls, handlerMethods, handlerOf, handlerTouched } from './handlers.ts'
-import { mountPrefixes } from './mounts.ts'
+import { type RoutePath, routePaths } from './mounts.ts'
 
 /** The entry points of a change, and what was seen on the way to them. */
 export interface Entries {
@@ -52,8 +51,8 @@ interface Found {
 interface Change extends Touched {
   run: Run
   registry: ServiceRegistry | null
-  /** The path prefix of each router file. */
-  prefixes(): ReadonlyMap<string, string>
+  /** Gives a route's whole path. */
+  pathOf: RoutePath
   /** Whether a file names a changed function; most don't, and need no closer look. */
   namesChanged(path: string): boolean
 }
@@ -62,11 +61,12 @@ interface Change extends Touched {
 export function findEntries(run: Run, registry: ServiceRegistry | null): Entries {
   const touched = touchedBy(run.reviewed)
   const names = new Set(Array.from(touched.functions.values(), ({ fn }) => shortName(fn)))
+  const paths = once(() => routePaths(run))
   const change: Change = {
     ...touched,
     run,
     registry,
-    prefixes: once(() => mountPrefixes(run)),
+    pathOf: (file, route) => paths()(file, route),
     namesChanged: namesOneOf(names, run),
   }
   const found: Found = { list: new Map(), implFiles: new Map(), calls: new Map(), routeFiles: new Set() }
@@ -119,15 +119,14 @@ function readSchema({ list }: Found, { path, content, hunks }: ChangedFile): voi
 }
 
 function readFile(found: Found, change: Change, path: string): void {
-  const { run, prefixes } = change
+  const { run, pathOf } = change
   const declared = run.known(path, entryDefsOf)
   const text = run.textOf(path)
   // Some files declare an entry point by their place alone, even when they are gone.
   if (declared.length === 0 || !text) return
   if (declared.some(({ api }) => api !== 'job')) found.routeFiles.add(path)
-  const prefix = declared.some(({ api }) => api === 'http') && prefixes().get(path)
   const definitions = declared.map((definition) =>
-    prefix && definition.api === 'http' ? { ...definition, field: joinPath(prefix, definition.field) } : definition,
+    definition.api === 'http' ? { ...definition, field: pathOf(path, definition) } : definition,
   )
   const file = { path, text, lines: text.split('\n'), fns: languageOf(path).functions(text), definitions }
   const reach = once(() => reachOf(path, text, run.workingFiles, change.registry))

@@ -1,4 +1,5 @@
-import type { MountPrefix } from '../../packs/contract.ts'
+import { dirname } from 'node:path/posix'
+import type { EntryDefinition, MountPrefix } from '../../packs/contract.ts'
 import { appliesTo, languageOf, MOUNTS } from '../../packs/registry.ts'
 import { joinPath } from '../../packs/shared/http.ts'
 import { roleOf } from '../reading/roles.ts'
@@ -8,36 +9,68 @@ import { mayFit } from '../reading/search.ts'
 const MOST_FILES = 200
 const MOST_LEVELS = 6
 
+/** The path by which clients call a route that a file declares. */
+export type RoutePath = (file: string, route: Pick<EntryDefinition, 'field' | 'on'>) => string
+
+/** A router, or a function given one, of a file; without a name it is whichever the file has. */
+interface Router {
+  file: string
+  name?: string
+}
+
+/** Where a router is mounted. */
+interface Mount extends Router {
+  prefix: string
+}
+
 /** The mounts in a text; some only mark a line as wiring, and have neither name nor module. */
 export function mountsIn(text: string, path: string): MountPrefix[] {
   const { id } = languageOf(path)
   return MOUNTS.filter((rule) => appliesTo(rule, id)).flatMap((rule) => rule.find(text))
 }
 
-/** The path prefix under which each router file is mounted, outermost first. */
-export function mountPrefixes(run: Run): ReadonlyMap<string, string> {
-  const parents = new Map<string, { file: string; prefix: string }>()
+/** Reads where routers are mounted, and tells with that the whole path of any route. */
+export function routePaths(run: Run): RoutePath {
+  const mounts = new Map<string, Mount>()
+  const programs = new Map<string, string>()
   for (const file of new Set(mayFit(run, MOUNTS, MOST_FILES))) {
     // A test mounts a router where it likes.
     if (!isSource(file) || roleOf(file, run.config, '') === 'test') continue
-    const mounts = run.known(file, mountsIn).filter(({ name, module }) => name || module)
-    const { resolve, importedFrom } = languageOf(file)
-    for (const { prefix, name = '', module } of mounts) {
-      const child = module
-        ? resolve(file, module, run.workingFiles)
-        : importedFrom(file, run.textOf(file), name, run.workingFiles)
-      if (child && child !== file && !parents.has(child)) parents.set(child, { file, prefix })
+    for (const mount of run.known(file, mountsIn)) {
+      const { prefix, on } = mount
+      if (mount.everywhere) programs.set(dirname(file), prefix)
+      const router = mounted(run, file, mount)
+      if (!router || router.file === file) continue
+      for (const key of [keyOf(router), router.file])
+        if (!mounts.has(key)) mounts.set(key, { file, prefix, ...(on && { name: on }) })
     }
   }
-  return new Map(Array.from(parents.keys(), (file) => [file, fullPrefix(file, parents)]))
+
+  const above = (router: Router, levels = MOST_LEVELS): string => {
+    const mount = levels > 0 ? (mounts.get(keyOf(router)) ?? mounts.get(router.file)) : undefined
+    return mount ? joinPath(above(mount, levels - 1), mount.prefix) : ''
+  }
+  const ofProgram = (file: string) => {
+    for (let folder = dirname(file); ; folder = dirname(folder)) {
+      const prefix = programs.get(folder)
+      if (prefix !== undefined || folder === '.') return prefix ?? ''
+    }
+  }
+  return (file, { field, on: name }) => joinPath(ofProgram(file), above({ file, ...(name && { name }) }), field)
 }
 
-function fullPrefix(file: string, parents: ReadonlyMap<string, { file: string; prefix: string }>): string {
-  const prefixes: string[] = []
-  let parent = parents.get(file)
-  while (parent && prefixes.length < MOST_LEVELS) {
-    prefixes.unshift(parent.prefix)
-    parent = parents.get(parent.file)
-  }
-  return joinPath(...prefixes)
+const keyOf = ({ file, name = '' }: Router): string => `${file}#${name}`
+
+/** The router that a mount puts under its prefix. */
+function mounted(run: Run, path: string, { name, module, member }: MountPrefix): Router | undefined {
+  const { resolve, namedImports, definitionOf, importedFrom } = languageOf(path)
+  const named = (file: string | undefined): Router | undefined =>
+    file ? { file, ...(member && { name: member }) } : undefined
+  if (module) return named(resolve(path, module, run.workingFiles))
+  if (!name) return undefined
+  const text = run.textOf(path)
+  const found = definitionOf
+    ? definitionOf(path, text, name, run.workingFiles)
+    : namedImports(path, text, run.workingFiles).get(name)
+  return found ? { file: found.file, name: found.fn } : named(importedFrom(path, text, name, run.workingFiles))
 }
