@@ -60,6 +60,11 @@ test('the find bar counts, goes around, and keeps its place when the pane is dra
   await tell('comments', { session: 'a' })
   await expect.poll(() => count.textContent()).toBe(`${total}/${total}`)
   expect(await marked(page).count()).toBe(1)
+  await page.keyboard.press('Control+f')
+  const coloured = 'applyCredit(orderId, card.balance)'
+  await page.keyboard.type(coloured)
+  expect(await count.textContent()).toBe('1/1')
+  expect((await marked(page).allTextContents()).join('')).toBe(coloured)
   await page.keyboard.press('Escape')
   expect(await page.locator('#pane .fnd').count()).toBe(0)
   expect(await page.locator('#pane .diff').textContent()).toBe(code)

@@ -1,36 +1,68 @@
 /** Folded lines, what is being written, and what isn't part of a text. */
 const LEFT_OUT = '.exp, textarea, button.lp, .no'
 
-/** Wraps every place of the words in a mark, whatever their case, and gives the marks in order. */
-export function markTexts(within: Element, words: string): HTMLElement[] {
-  const pattern = new RegExp(words.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&'), 'giu')
+/** What is read as one text, whatever its words are wrapped in: a line of code, a paragraph, a button. */
+const LINE = '.c, .no, div, p, li, h2, h3, h4, pre, td, button, summary, textarea'
+
+/** Wraps every place of the words in marks, whatever their case, and gives the marks of each place in order. */
+export function markTexts(within: Element, words: string): HTMLElement[][] {
+  // A paragraph may go on in another line where the person reads a blank.
+  const pattern = new RegExp(words.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&').replaceAll(' ', '\\s'), 'giu')
   // All is read before anything is written: a long diff is laid out once.
-  return textsWith(within, pattern).flatMap((text) => markIn(text, [...text.data.matchAll(pattern)]))
+  return linesWith(within, pattern).flatMap((line) => markIn(line, pattern))
 }
 
-function textsWith(within: Element, pattern: RegExp): Text[] {
+function linesWith(within: Element, pattern: RegExp): Text[][] {
   const walker = document.createTreeWalker(within, NodeFilter.SHOW_TEXT)
-  const texts: Text[] = []
+  const lines: Text[][] = []
+  let line: Text[] = []
+  let around: Element | null = null
+  const endLine = () => {
+    // Few lines hold the words, so only those are asked where they stand.
+    if (textOf(line).search(pattern) >= 0 && !around!.closest(LEFT_OUT)) lines.push(line)
+  }
   while (walker.nextNode()) {
     const text = walker.currentNode as Text
-    // Few texts hold the words, so only those are asked where they stand.
-    if (text.data.search(pattern) >= 0 && !text.parentElement!.closest(LEFT_OUT)) texts.push(text)
+    const next = text.parentElement!.closest(LINE)
+    if (next === around) line.push(text)
+    else {
+      endLine()
+      line = [text]
+      around = next
+    }
   }
-  return texts
+  endLine()
+  return lines
 }
 
-function markIn(text: Text, found: readonly RegExpExecArray[]): HTMLElement[] {
-  const pieces: (string | HTMLElement)[] = []
-  let end = 0
-  for (const { 0: words, index } of found) {
-    const mark = document.createElement('mark')
-    mark.className = 'fnd'
-    mark.textContent = words
-    pieces.push(text.data.slice(end, index), mark)
-    end = index + words.length
+function textOf(line: readonly Text[]): string {
+  return line.length === 1 ? line[0]!.data : line.map((text) => text.data).join('')
+}
+
+function markIn(line: readonly Text[], pattern: RegExp): HTMLElement[][] {
+  const places = [...textOf(line).matchAll(pattern)].map(({ 0: words, index }) => {
+    return { from: index, to: index + words.length, marks: [] as HTMLElement[] }
+  })
+  let start = 0
+  for (const text of line) {
+    const { data } = text
+    const pieces: (string | HTMLElement)[] = []
+    let done = 0
+    for (const { from, to, marks } of places) {
+      const first = Math.max(from - start, done)
+      const end = Math.min(to - start, data.length)
+      if (first >= end) continue
+      const mark = document.createElement('mark')
+      mark.className = 'fnd'
+      mark.textContent = data.slice(first, end)
+      marks.push(mark)
+      pieces.push(data.slice(done, first), mark)
+      done = end
+    }
+    if (done > 0) text.replaceWith(...[...pieces, data.slice(done)].filter((piece) => piece !== ''))
+    start += data.length
   }
-  text.replaceWith(...[...pieces, text.data.slice(end)].filter((piece) => piece !== ''))
-  return pieces.filter((piece) => piece instanceof HTMLElement)
+  return places.map(({ marks }) => marks)
 }
 
 /** Makes marks plain text again, as it was before. Some may have gone with what they were in. */

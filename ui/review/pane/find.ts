@@ -7,8 +7,8 @@ import { html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { markTexts, unmark } from './find-marks.ts'
 
-/** Found places in the pane, in order, and the one that the person is at. */
-let marks: HTMLElement[] = []
+/** The marks of each found place in the pane, in order, and the place that the person is at. */
+let places: HTMLElement[][] = []
 let at = 0
 
 export function startFind(): void {
@@ -56,25 +56,25 @@ export function closeFind(): void {
 
 /** Marks what the find bar looks for in the pane, and scrolls to the present one. */
 export function highlightFinds(): void {
-  unmark(marks)
-  marks = findState.findText && findOpen() ? markTexts(byId('pane'), findState.findText) : []
-  at = Math.max(0, Math.min(at, marks.length - 1))
+  unmark(places.flat())
+  places = findState.findText && findOpen() ? markTexts(byId('pane'), findState.findText) : []
+  at = Math.max(0, Math.min(at, places.length - 1))
   showPresent()
 }
 
 /** Goes to the next (1) or previous (-1) match, and around the ends. */
 function stepFind(step: 1 | -1): void {
-  if (marks.length === 0) return
-  marks[at]!.classList.remove('cur')
-  at = (at + step + marks.length) % marks.length
+  if (places.length === 0) return
+  for (const mark of places[at]!) mark.classList.remove('cur')
+  at = (at + step + places.length) % places.length
   showPresent()
 }
 
 function showPresent(): void {
-  const mark = marks[at]
+  const place = places[at]
   const count = document.getElementById('findCount')
-  if (count) count.textContent = findState.findText && (mark ? `${at + 1}/${marks.length}` : 'No matches')
-  if (!mark) return
-  mark.classList.add('cur')
-  ports.review.scrollIntoPane(mark)
+  if (count) count.textContent = findState.findText && (place ? `${at + 1}/${places.length}` : 'No matches')
+  if (!place) return
+  for (const mark of place) mark.classList.add('cur')
+  ports.review.scrollIntoPane(place[0]!)
 }
