@@ -1,4 +1,4 @@
-import { readFileSync, utimesSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { runGit, scratchHome, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
@@ -58,6 +58,20 @@ test("a person's configuration does not change what is read", () => {
   for (const [name, value] of Object.entries(settings)) runGit(home, 'config', '--global', name, value)
   expect(runGit(repo, 'diff')).not.toBe(plain[0])
   expect(read()).toEqual(plain)
+})
+
+test("runs no program that a repository's configuration names", async () => {
+  const repo = scratchRepo({ 'a.txt': 'a\n', 'tools/post-index-change': '#!/bin/sh\ntouch ran\n' })
+  chmodSync(join(repo, 'tools/post-index-change'), 0o755)
+  runGit(repo, 'config', 'core.hooksPath', 'tools')
+  runGit(repo, 'config', 'core.fsmonitor', 'tools/post-index-change')
+  // Saved again as it was: git notes that in its index, and then runs the hook.
+  utimesSync(join(repo, 'a.txt'), 1000, 1000)
+  await gitOrThrow(repo, ['diff', 'HEAD'])
+  await gitOrThrow(repo, ['status'])
+  expect(existsSync(join(repo, 'ran'))).toBe(false)
+  runGit(repo, 'status')
+  expect(existsSync(join(repo, 'ran'))).toBe(true)
 })
 
 test('inside a hook of another repository, calls still go to the folder they name', async () => {

@@ -1,7 +1,10 @@
 import { type ProgramOptions, type ProgramResult, runProgram, runProgramSync } from '../base/programs.ts'
 
-// What a person's own configuration would otherwise change in the output we read.
+// What a person's own configuration would otherwise change in the output we read. The first two would run programs, also
+// ones that lie in the worktree: a branch under review could bring them along.
 const SETTINGS = [
+  'core.hooksPath=/dev/null',
+  'core.fsmonitor=false',
   'core.quotePath=false',
   'color.ui=false',
   'color.diff=false',

@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { WITHOUT_HOOKS } from './checkout.ts'
 import { gitAsync, gitOrThrow, gitStatus } from './run-git.ts'
 
 export interface Worktree {
@@ -42,7 +41,7 @@ export function parseWorktrees(text: string): Worktree[] {
 
 /** Checks a commit out, detached, into a new folder; also where git still knows a worktree whose folder is gone. */
 export async function addWorktree(repo: string, folder: string, commit: string): Promise<void> {
-  await gitOrThrow(repo, [...WITHOUT_HOOKS, 'worktree', 'add', '--quiet', '--force', '--detach', folder, commit])
+  await gitOrThrow(repo, ['worktree', 'add', '--quiet', '--force', '--detach', folder, commit])
 }
 
 /** Removes a worktree with everything in it, and what git keeps of those whose folders are gone. */
