@@ -36,6 +36,12 @@ export function codeFileOf(node: MapNode): string | undefined {
   return issuesState.codeFile ?? ownFile(node)
 }
 
+/** The changed file that the Code tab shows for a node: whoever marks something viewed means this one. */
+export function changedFileOf(node: MapNode): string | undefined {
+  const path = codeFileOf(node)
+  return path !== undefined && pageState.A && changeIndex(pageState.A).files.has(path) ? path : undefined
+}
+
 function ownFile(node: MapNode): string | undefined {
   return node.type === 'sink' ? undefined : node.file
 }

@@ -4,7 +4,7 @@ import { pageState } from '../../core/state.ts'
 import { toggleViewed } from '../../core/viewed.ts'
 import { on } from '../../kit/events.ts'
 import { gotoAttention } from '../model/attention.ts'
-import { openFileAt, selectedNode, selectNode, setSelectionPath } from '../model/selection.ts'
+import { changedFileOf, openFileAt, selectedNode, selectNode, setSelectionPath } from '../model/selection.ts'
 import { flowTree, hoverState, issuesState, paneState } from '../model/state.ts'
 import { rememberFold } from './folds.ts'
 import { lightMap } from './light-map.ts'
@@ -109,7 +109,8 @@ export function stepBack(): void {
 
 function toggleSelectedViewed(): void {
   const node = selectedNode()
-  if (node?.type === 'file') toggleViewed(node.file)
+  const path = node && changedFileOf(node)
+  if (path) toggleViewed(path)
 }
 
 function fromMenu(run: () => void): void {

@@ -12,6 +12,7 @@ import { icons, severityDot } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
 import { capitalize, grouped, plural } from '../../kit/text.ts'
 import { sinkLabels } from '../../kit/vocabulary.ts'
+import { changedFileOf } from '../model/selection.ts'
 import { flowTree, panelFlags, wideMode } from '../model/state.ts'
 import { nodeGlyph } from './routes.ts'
 
@@ -45,18 +46,14 @@ export function trayHeadHtml(title: string, count: number): Html {
   return html`<div class="ptop"><b class="title cut">${title}</b><span class="n">${count > 0 && count}</span></div>`
 }
 
-/** A file that the change touches. */
-export function isChangedFile(node: MapNode): boolean {
-  return node.type === 'file' && node.status !== 'context'
-}
-
 export function nodeHeadHtml(node: MapNode): Html {
   const file = node.type === 'sink' ? undefined : node.file
+  const changed = changedFileOf(node)
   const canOpen = file !== undefined && !exportedPage
   const onFlow = pageState.tab === 'flow'
   const wide = fullScreenWords()
   return html`<div class="ptop">${nodeGlyph(node)}<b class="name cut" data-full="${node.label}" title="${file ?? node.label}">${node.label}</b>${
-    isChangedFile(node) && viewedToggle(file!)
+    changed && viewedToggle(changed)
   }${
     (canOpen || onFlow) &&
     html`<button id="nodeMenu" class="ibtn" aria-label="More" aria-expanded="${String(panelFlags.nodeMenu)}">${icons.dots}</button>`
@@ -92,7 +89,7 @@ function secondLine(node: MapNode): Html {
     node.type === 'file' &&
     pendingFiles().has(node.file) &&
     html`<span class="pending" title="This shows the file as of the last analysis; the new version replaces it when the analysis lands">edited since this analysis</span>`
-  const counts = node.type === 'file' && isChangedFile(node) && lineCountsHtml(node)
+  const counts = node.type === 'file' && node.status !== 'context' && lineCountsHtml(node)
   return html`<div class="psub"><span>${words}${words && pending && ' · '}${pending}</span>${counts}</div>`
 }
 

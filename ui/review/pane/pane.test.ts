@@ -25,6 +25,12 @@ test('the pane leads from the change to a file and back, and marks the file view
   await page.getByRole('button', { name: 'Step back' }).click()
   expect(await head.textContent()).toContain('Change overview')
   expect(await page.locator('#pane .stop.done').count()).toBe(0)
+
+  // It has no box of its own, and its first entry point stands for it.
+  await page.locator('#pane .stop', { hasText: 'schema.graphql' }).click()
+  await expect.poll(() => viewed.getAttribute('aria-pressed')).toBe('true')
+  await page.keyboard.press('v')
+  expect(await viewed.getAttribute('aria-pressed')).toBe('false')
 })
 
 test('tabs and buttons are there as soon as somebody has built what they lead to', async () => {

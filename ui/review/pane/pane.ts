@@ -10,12 +10,12 @@ import { byId } from '../../kit/elements.ts'
 import { fitNames } from '../../kit/fit-names.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { drawDiff, renderCodeTab } from '../diff/view.ts'
-import { codeFileOf, selectedNode } from '../model/selection.ts'
+import { changedFileOf, codeFileOf, selectedNode } from '../model/selection.ts'
 import { hoverState, issuesState, nodeDetailState, whyState } from '../model/state.ts'
 import { type NodeTab, readyTabs } from '../model/tabs.ts'
 import { fileGroupHtml } from './file-group.ts'
 import { handFocus } from './focus.ts'
-import { changeHeadHtml, groupHeadHtml, isChangedFile, issueHeadHtml, nodeHeadHtml, trayHeadHtml } from './head.ts'
+import { changeHeadHtml, groupHeadHtml, issueHeadHtml, nodeHeadHtml, trayHeadHtml } from './head.ts'
 import { issueViewHtml } from './issue-view.ts'
 import { changeOverviewHtml } from './overview.ts'
 import { placePopovers } from './popovers.ts'
@@ -129,11 +129,14 @@ function nodeView(node: MapNode): PaneView {
  * mark off again keeps it off while the file is open.
  */
 function markViewedOnce(node: MapNode): void {
-  if (pageState.sel === pageState.autoViewedSel) return
+  // An entry point shows its file on the Code tab alone.
+  const isOpen = node.type !== 'entry' || pageState.tab === 'code'
+  if (!isOpen || pageState.sel === pageState.autoViewedSel) return
   pageState.autoViewedSel = pageState.sel
-  if (node.type !== 'file' || !isChangedFile(node) || viewedState(node.file)) return
+  const path = changedFileOf(node)
+  if (!path || viewedState(path)) return
   // What shows the mark is drawn with the selection, but for the list of changes.
-  void markViewed(node.file, true)
+  void markViewed(path, true)
   queueMicrotask(() => redraw('list'))
 }
 

@@ -5,6 +5,7 @@ import { listFlags, pageState, treeFlags } from '../../core/state.ts'
 import { byId } from '../../kit/elements.ts'
 import { showListCursor } from '../changes/list.ts'
 import { selectedFile } from '../open/selected-file.ts'
+import { currentFile } from './file-steps.ts'
 import { filesShown } from './side-prefs.ts'
 import { setSide } from './split.ts'
 import { drawnRows, setTreeCursor, toggleTreeFolder } from './tree.ts'
@@ -71,12 +72,10 @@ export function showTreeCursor(): void {
   setTreeCursor(treeFlags.treeCursor ?? selectedFile() ?? drawnRows()[0]?.key ?? null)
 }
 
-/** The file that is marked viewed by a key: the one under the tree's cursor, else the selected one. */
+/** The file that is marked viewed by a key: the one under the tree's cursor, else the one that the pane shows. */
 export function viewedTarget(): string | null {
-  const { A, sel } = pageState
+  const { A } = pageState
   const { treeCursor } = treeFlags
-  if (!A) return null
-  const node = sel ? ports.review.nodeById(sel) : undefined
-  const path = treeFocused() && treeCursor !== null ? treeCursor : node?.type === 'file' ? node.file : ''
-  return changeIndex(A).files.has(path) ? path : null
+  const path = treeFocused() && treeCursor !== null ? treeCursor : currentFile()
+  return A && path && changeIndex(A).files.has(path) ? path : null
 }
