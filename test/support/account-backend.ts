@@ -1,4 +1,5 @@
 import { randomInt, randomUUID } from 'node:crypto'
+import { failingOnFaults, type PlayedModels, playModelsOn } from './models.ts'
 import { type Asked, type Services, startServices } from './services.ts'
 
 const KEY = 'publishable-key'
@@ -19,8 +20,9 @@ export interface AccountBackend {
   mail: { to: string; code: string; link: string }
   /** Everybody who has an account, by address. */
   profiles: Map<string, PlayedProfile>
-  /** The hosted AI's models by feature. */
+  /** The hosted AI's models by feature, and those who answer for it to everybody who is signed in. */
   models: Record<string, string>
+  ai: PlayedModels
   /** The sealed texts that are kept, by id. */
   shares: Map<string, string>
   /** The notes received. */
@@ -55,6 +57,7 @@ export async function playAccountBackend(): Promise<AccountBackend> {
     mail: { to: '', code: '', link: '' },
     profiles: new Map(),
     models: {},
+    ai: failingOnFaults(playModelsOn(services, (asked) => !!signInOf(asked))),
     shares: new Map(),
     notes: [],
     trouble: (path, answer) => void (answer ? troubles.set(path, answer) : troubles.delete(path)),

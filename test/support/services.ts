@@ -1,4 +1,4 @@
-import { createServer, type IncomingHttpHeaders } from 'node:http'
+import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { onTestFinished } from 'vitest'
@@ -23,8 +23,18 @@ export interface Services {
   asked: Asked[]
 }
 
-/** One server that plays everything the engine reaches over the internet: the account backend and the model services. */
-export async function startServices(): Promise<Services> {
+/**
+ * One server that plays everything the engine reaches over the internet: the account backend and the model services. It takes
+ * a free port, or the one given, and rejects when that is taken.
+ */
+export async function startServices(port?: number): Promise<Services> {
+  const { close, ...services } = await openServices(port)
+  onTestFinished(close)
+  return services
+}
+
+/** The same outside of tests: it runs until it is closed. */
+export async function openServices(port = 0): Promise<Services & { close(): void }> {
   const answers = new Map<string, Answer>()
   const asked: Asked[] = []
   const server = createServer(async (request, response) => {
@@ -34,20 +44,28 @@ export async function startServices(): Promise<Services> {
     asked.push(entry)
     const answer = answers.get(`${method} ${path.split('?')[0]}`)
     const result = answer ? await answer(entry) : new Response('', { status: 404 })
-    const reply = result instanceof Response ? result : Response.json(result)
-    response.writeHead(reply.status, Object.fromEntries(reply.headers))
-    for await (const chunk of reply.body ?? []) response.write(chunk)
-    response.end()
+    await send(response, result instanceof Response ? result : Response.json(result))
   })
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  onTestFinished(() => {
-    server.close()
-    server.closeAllConnections()
-  })
+  await new Promise<void>((resolve, reject) => server.once('error', reject).listen(port, '127.0.0.1', resolve))
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     on: (what, answer) => void answers.set(what, answer),
     asked,
+    close() {
+      server.close()
+      server.closeAllConnections()
+    },
+  }
+}
+
+async function send(response: ServerResponse, { status, headers, body }: Response): Promise<void> {
+  response.writeHead(status, Object.fromEntries(headers))
+  try {
+    for await (const chunk of body ?? []) response.write(chunk)
+    response.end()
+  } catch {
+    // Its body breaks off: what was sent until then arrives, and then the connection ends.
+    response.socket?.destroySoon()
   }
 }
 

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { expect, test } from 'vitest'
 import { runProgramSync } from '../../src/base/programs.ts'
 import { playAgents } from './agents.ts'
+import { answerTo, shapeIn } from './model-answers.ts'
 import { playProgram } from './programs.ts'
 import { scratchFolder } from './scratch.ts'
 import { startServices } from './services.ts'
@@ -31,4 +32,49 @@ test('the services answer as told and remember what was asked', async () => {
   expect((await fetch(`${services.url}/slow`)).status).toBe(503)
   expect((await fetch(`${services.url}/other`)).status).toBe(404)
   expect(services.asked[0]).toMatchObject({ path: '/auth/v1/otp?a=1', body: { email: 'ada@example.com' } })
+
+  // An answer that breaks off ends the connection, and nothing else.
+  const broken = async function* () {
+    yield Buffer.from('half')
+    throw new Error('It breaks off.')
+  }
+  services.on('GET /broken', () => new Response(ReadableStream.from(broken()) as ReadableStream))
+  await expect(fetch(`${services.url}/broken`).then((cut) => cut.text())).rejects.toThrow('terminated')
+})
+
+test.each([
+  ['files', '{"files": [{"path", "role", "change", "why", "link"}]} and a diff of {"text": "x"}'],
+  ['impacts', '{"files": [{"path": "...", "text": "..."}]}'],
+  ['why', '{"text": "..."}'],
+  ['walk', 'each step is {"file", "hunks": ["H3", ...], "text"}, and all {"intro", "steps", "outro"}'],
+  ['test', '{"ok": true}'],
+  [undefined, '{"summary"}'],
+])('the played models know what is asked for by its members: %s', (shape, prompt) => {
+  expect(shapeIn(prompt)).toBe(shape)
+})
+
+test('the played models answer from what they are sent', () => {
+  const files = answerTo(
+    `["src/a.ts", "src/b.ts"]
+## Commits
+- 1a2b3c4 Orders
+Money goes back at once
+### src/a.ts (changed by 1a2b3c4)
+@@ -1 +1,2 @@
++export function refund() {}
+### src/b.ts (changed by no commit)
+@@ -1 +1,2 @@
++  refund()`,
+    'files',
+  )
+  const line = { role: 'Part of src', change: 'Adds `refund`' }
+  expect(files).toMatchObject({
+    files: [
+      { ...line, path: 'src/a.ts', why: 'Money goes back at once', source_kind: 'commit', source_ref: '1a2b3c4' },
+      { ...line, path: 'src/b.ts', why: 'Brings `refund` to its callers', link: 'src/a.ts', quote: '' },
+    ],
+  })
+  const diffs = '### src/a.ts\n[H0] @@ -9,2 +9 @@\n- (9)| if (!canRefund(user)) return\n+    9 | go()'
+  expect(answerTo(diffs, 'risks')).toMatchObject({ risks: [{ tier: 'must', areas: ['H0'], cite: ['src/a.ts:(9)'] }] })
+  expect(answerTo(diffs, 'walk')).toMatchObject({ steps: [{ file: 'src/a.ts', hunks: ['H0'] }] })
 })

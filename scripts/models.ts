@@ -1,0 +1,18 @@
+// `node scripts/run.mjs scripts/models.ts`: models to try the AI texts with, without a key. Their answers are made from the
+// prompts alone, so they are true to the diff, and dull.
+import { playModelsOn } from '../test/support/models.ts'
+import { openServices } from '../test/support/services.ts'
+
+const { env, local, faults } = playModelsOn(await openServices(Number(process.argv[2] ?? 11_435)))
+console.log('Start Quillo with these, and the texts are written by way of a key:\n')
+console.log(
+  `${Object.entries(env)
+    .map(([name, value]) => `export ${name}=${value}`)
+    .join('\n')}\n`,
+)
+console.log('Or choose a model server in `config.json`:\n')
+console.log(`"ai": ${JSON.stringify({ provider: 'local', runner: 'ollama', baseUrl: local.ollama, model: 'qwen' })}\n`)
+faults.push = (...texts) => {
+  console.error(texts.join('\n'))
+  return 0
+}

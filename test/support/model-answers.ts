@@ -1,0 +1,345 @@
+// What a model might answer to the prompts of the AI texts, made from nothing but the prompt: its paths, its marks, its numbered
+// rows and the words of people in it. So a text that was not sent can't come back.
+
+/** The members that tell an answer's shape. The first is the one it begins with; a shape of one member has no other. */
+const SHAPES = {
+  test: ['ok'],
+  why: ['text'],
+  impacts: ['files', 'path', 'text'],
+  files: ['files', 'path', 'role', 'change', 'why'],
+  summary: ['summary', 'why', 'bullets'],
+  explanation: ['points', 'connects', 'check', 'sources'],
+  plan: ['parts', 'title', 'goal', 'files'],
+  walk: ['intro', 'steps', 'outro'],
+  risks: ['risks', 'tier', 'kind', 'areas', 'cite'],
+  verdicts: ['verdicts', 'verdict', 'because_cite'],
+} as const
+
+export type AnswerShape = keyof typeof SHAPES
+
+/** The shape that a prompt asks for, told by its members alone; undefined when it is none that we know. */
+export function shapeIn(prompt: string): AnswerShape | undefined {
+  let best: AnswerShape | undefined
+  for (const text of objectsIn(prompt)) {
+    const members = [...text.matchAll(/[{,]\s*"(\w+)"/g)].map((match) => match[1]!)
+    for (const [shape, wanted] of Object.entries(SHAPES) as [AnswerShape, readonly string[]][]) {
+      const fits = members[0] === wanted[0] && wanted.every((name) => members.includes(name))
+      if (!fits || (wanted.length === 1 && members.length > 1)) continue
+      // A diff in the prompt may hold objects, too; those of the shapes have more members.
+      if (!best || wanted.length > SHAPES[best].length) best = shape
+    }
+  }
+  return best
+}
+
+/** The answer to a prompt of this shape, before it is written as JSON. */
+export const answerTo = (prompt: string, shape: AnswerShape): object => ANSWERS[shape](prompt)
+
+const ANSWERS: Record<AnswerShape, (prompt: string) => object> = {
+  test: () => ({ ok: true }),
+
+  why(prompt) {
+    const name = nameIn(added(prompt)) ?? nameIn(prompt)
+    return { text: name ? `The change needs \`${name}\` here.` : 'The change needs these lines.' }
+  },
+
+  impacts: (prompt) => ({
+    files: sectionsOf(prompt)
+      .filter(({ title }) => /^\S+\.\w+$/.test(title))
+      .map(({ title: path, text }) => {
+        const name = /`([\w$]+)/.exec(text)?.[1] ?? nameIn(text)
+        return { path, text: name ? `\`${name}\` now behaves differently for it.` : '' }
+      }),
+  }),
+
+  files(prompt) {
+    const long = sentBack(prompt, 'files')?.files as Record<string, string>[] | undefined
+    if (long) return { files: long.map((file) => shortened(file, ['role', 'change', 'why'])) }
+    const sections = sectionsOf(prompt)
+    const paths = listsIn(prompt).find((list) =>
+      list.every((path) => sections.some(({ title }) => title.includes(path))),
+    )
+    return { files: (paths ?? []).map((path) => fileLine(path, paths!, sections, prompt)) }
+  },
+
+  summary(prompt) {
+    const files = numbered(prompt)
+    const long = files.length === 0 && sentBack(prompt, 'summary')
+    if (long) return shortened(long, ['summary', 'why'])
+    const facts = [...prompt.matchAll(/^\W*(?:Access|Removed): [^`\n]*`([^`]+)`/gm)].map((match) => match[1]!)
+    const [source] = wordsOfPeople(prompt)
+    return {
+      summary: `People get what ${files.length} changed ${files.length === 1 ? 'file does' : 'files do'}`,
+      ...reasonFrom(source),
+      bullets: facts.slice(0, 3).map((name) => ({ text: `Changes what \`${name}\` did`, files: files.slice(0, 2) })),
+    }
+  },
+
+  explanation(prompt) {
+    const changed = diffsOf(prompt)
+    return {
+      points: changed.slice(0, 6).map(({ path, lines }) => ({ text: changeOf(lines, path), line: firstLine(lines) })),
+      connects: changed.length > 1 ? [{ text: 'These belong together', files: changed.map(({ path }) => path) }] : [],
+      check: [],
+      sources: wordsOfPeople(prompt).slice(0, 3),
+    }
+  },
+
+  plan(prompt) {
+    const folders = new Map<string, number[]>()
+    for (const [at, path] of numbered(prompt).entries()) {
+      const folder = path.split('/').slice(0, -1).join(' ') || 'Top level'
+      folders.set(folder, [...(folders.get(folder) ?? []), at + 1])
+    }
+    return { parts: [...folders].map(([title, files]) => ({ title, goal: `Changes ${title}`, files })) }
+  },
+
+  walk(prompt) {
+    const areas = areasOf(prompt)
+    const files = [...new Set(areas.map(({ file }) => file))]
+    return {
+      intro: `The change goes through ${files.length} ${files.length === 1 ? 'file' : 'files'}.`,
+      steps: files.map((file) => {
+        const own = areas.filter((area) => area.file === file)
+        return {
+          file,
+          hunks: own.map(({ id }) => id),
+          text: `${changeOf(
+            own.flatMap(({ lines }) => lines),
+            file,
+          )}.`,
+        }
+      }),
+      outro: 'That is how the pieces fit.',
+    }
+  },
+
+  /** A guard that is gone is a hole, a caller of what changed fails, and a condition that reads otherwise is worth a look. */
+  risks(prompt) {
+    const areas = areasOf(prompt)
+    const risks = areas.flatMap(({ id, file, lines }) => {
+      const gone = lines.find((line) =>
+        /^- \(\d+\)\|.*\b(?:authori[sz]e|require|can[A-Z]|isAdmin|permission)/.test(line),
+      )
+      const removed = lines.find((line) => /^- \(\d+\)\| *if\b/.test(line))
+      const line = gone ?? removed
+      if (!line) return []
+      return {
+        tier: gone ? 'must' : 'check',
+        kind: gone ? 'security' : 'behavior',
+        headline: gone ? 'Anyone gets past this check' : 'A condition reads otherwise',
+        text: `When \`${nameIn(line)}\` would have refused, ${file} now goes on.`,
+        areas: [id],
+        cite: [`${file}:${/\(\d+\)/.exec(line)![0]}`],
+      }
+    })
+    // The first line of such a place says what it uses and how that changed; the numbered one that holds it proves it.
+    for (const [, name, file, body] of prompt.matchAll(
+      /^\[C\d+\] (?:still )?uses `([^`]+)`.* · (.+):\d+-\d+\n((?: *\d+ {2}.*\n?)+)/gm,
+    )) {
+      const line = new RegExp(`^ *(\\d+) {2}.*${name!.replace(/\W/g, '\\$&')}`, 'm').exec(body!)?.[1]
+      if (!line || !areas[0]) continue
+      const text = `When ${file} calls \`${name}\`, it fails.`
+      risks.push({
+        tier: 'must',
+        kind: 'breaks',
+        headline: 'A caller fails',
+        text,
+        areas: [areas[0].id],
+        cite: [`${file}:${line}`],
+      })
+    }
+    return { risks: risks.slice(0, 5) }
+  },
+
+  verdicts: (prompt) => ({
+    verdicts: [
+      ...prompt.matchAll(
+        /^(\d+)\. \[(\w+), proposed (\w+)\] ([^:\n]+): (.*?)(?: \(verify: (.*?)\))? · cites (.*?) · in /gm,
+      ),
+    ].map(([, id, kind, tier, headline, text, verify, cites]) => ({
+      id: Number(id),
+      verdict: 'real',
+      because: 'The cited line shows it',
+      because_cite: '',
+      tier,
+      kind,
+      headline,
+      text,
+      verify,
+      cite: cites === 'nothing' ? [] : cites!.split(', '),
+    })),
+  }),
+}
+
+interface Section {
+  title: string
+  text: string
+}
+
+/** The parts of a prompt below its headings. Diffs hold none: their lines begin with a sign. */
+function sectionsOf(prompt: string): Section[] {
+  return prompt
+    .split(/^#+ /m)
+    .slice(1)
+    .map((part) => {
+      const end = part.indexOf('\n')
+      return end < 0 ? { title: part, text: '' } : { title: part.slice(0, end).trim(), text: part.slice(end + 1) }
+    })
+}
+
+const diffsOf = (prompt: string) =>
+  sectionsOf(prompt)
+    .filter(({ text }) => /^(?:\[H\d+\] ?\n?)?@@ /m.test(text))
+    .map(({ title, text }) => ({ path: title.split(' ')[0]!, lines: text.split('\n') }))
+
+/** The areas marked [H<n>], each with its rows. */
+function areasOf(prompt: string): { id: string; file: string; lines: string[] }[] {
+  return sectionsOf(prompt).flatMap(({ title, text }) =>
+    text
+      .split(/^(?=\[H\d+\])/m)
+      .filter((area) => /^\[H\d+\]/.test(area))
+      .flatMap((area) => {
+        const lines = area.split('\n')
+        return [...lines[0]!.matchAll(/\[(H\d+)\]/g)].map((mark) => ({
+          id: mark[1]!,
+          file: title,
+          lines: lines.slice(1),
+        }))
+      }),
+  )
+}
+
+/** The paths of a numbered list of files. */
+const numbered = (prompt: string): string[] =>
+  [...prompt.matchAll(/^ *\d+[.):]? +([^\s`]*\w\.\w+|[^\s`]+\/[^\s`]+)(?=$|[\s:,])/gm)].map((match) => match[1]!)
+
+const added = (text: string) =>
+  text
+    .split('\n')
+    .filter((line) => line.startsWith('+'))
+    .join('\n')
+
+const KEYWORDS =
+  /^(?:async|await|case|class|const|default|else|export|from|func|function|import|interface|package|return|this|type|void|while)$/
+
+/** The first word in some code that reads like the name of something. */
+function nameIn(code: string): string | undefined {
+  const words = code.replace(/^- \(\d+\)\||^[+\- ] *\d+ \|/gm, '').match(/(?<![\w$])[A-Za-z_$][\w$]{3,}/g) ?? []
+  return words.find((word) => !KEYWORDS.test(word))
+}
+
+function changeOf(lines: readonly string[], path: string): string {
+  const name = nameIn(added(lines.join('\n')))
+  if (name) return `Adds \`${name}\``
+  const gone = nameIn(lines.filter((line) => line.startsWith('-')).join('\n'))
+  return gone ? `Removes \`${gone}\`` : `Changes ${path.slice(path.lastIndexOf('/') + 1)}`
+}
+
+/** The new number of a diff's first added line. */
+function firstLine(lines: readonly string[]): number | undefined {
+  const head = lines.findIndex((line) => line.startsWith('@@'))
+  const start = Number(/\+(\d+)/.exec(lines[head] ?? '')?.[1])
+  const rows = lines.slice(head + 1)
+  const before = rows.findIndex((line) => line.startsWith('+'))
+  return before < 0 ? undefined : start + rows.slice(0, before).filter((line) => !line.startsWith('-')).length
+}
+
+interface Quoted {
+  kind: 'chat' | 'commit' | 'pr'
+  ref?: string
+  quote: string
+}
+
+/** What the commits, the pull request and the conversation in the prompt say: the last line of each, which is rarely its title. */
+function wordsOfPeople(prompt: string): Quoted[] {
+  const commits = [...prompt.matchAll(/^- ([0-9a-f]{4,40}) (.+(?:\n(?!- |#|\n#).*)*)/gm)].map(
+    ([, ref, message]): Quoted => ({ kind: 'commit', ref, quote: lastLine(message!) }),
+  )
+  const description = sectionsOf(prompt).find(({ title }) => title === 'PR description')
+  const chat = /^Person: (.+)/m.exec(prompt)?.[1]
+  return [
+    ...commits,
+    ...(description ? [{ kind: 'pr' as const, quote: lastLine(description.text) }] : []),
+    ...(chat ? [{ kind: 'chat' as const, quote: chat }] : []),
+  ].filter(({ quote }) => quote.length >= 8)
+}
+
+const lastLine = (text: string) => text.trim().split('\n').at(-1)!.trim()
+
+const reasonFrom = (source: Quoted | undefined) => ({
+  why: source ? clip(source.quote, 80) : '',
+  source_kind: source?.kind ?? '',
+  source_ref: source?.ref ?? '',
+  quote: source?.quote ?? '',
+})
+
+function fileLine(path: string, batch: readonly string[], sections: readonly Section[], prompt: string) {
+  const own = sections.find(({ title }) => title.includes(path))!
+  const lines = own.text.split('\n')
+  const folder = path.split('/').at(-2)
+  const line = {
+    path,
+    role: clip(folder ? `Part of ${folder}` : 'Part of the project', 40),
+    change: changeOf(lines, path),
+  }
+  // Its heading names the commits that changed it.
+  const commit = wordsOfPeople(prompt).find(({ ref }) => ref && own.title.replace(path, '').includes(ref))
+  if (commit) return { ...line, link: '', ...reasonFrom(commit) }
+  const name = nameIn(added(own.text))
+  const link =
+    name &&
+    batch.find(
+      (other) => other !== path && sections.some(({ title, text }) => title.includes(other) && text.includes(name)),
+    )
+  return { ...line, link: link ?? '', ...reasonFrom(undefined), why: link ? `Brings \`${name}\` to its callers` : '' }
+}
+
+/** What was answered before and is shown again, to be made shorter. */
+function sentBack(prompt: string, member: string): Record<string, unknown> | undefined {
+  for (const text of objectsIn(prompt)) {
+    const value = parsed(text) as Record<string, unknown> | undefined
+    const content = value?.[member]
+    if (content && JSON.stringify(content).length > 5 && !JSON.stringify(content).includes('..."')) return value
+  }
+  return undefined
+}
+
+const shortened = (texts: Record<string, unknown>, members: readonly string[]) => ({
+  ...texts,
+  ...Object.fromEntries(members.map((name) => [name, clip(String(texts[name] ?? ''), 40)])),
+})
+
+const clip = (text: string, length: number) =>
+  text.length <= length ? text : text.slice(0, length).replace(/\s+\S*$/, '')
+
+const listsIn = (prompt: string): string[][] =>
+  (prompt.match(/\[\s*"(?:[^"\\\n]|\\.)*"(?:\s*,\s*"(?:[^"\\\n]|\\.)*")*\s*\]/g) ?? []).map(
+    (text) => (parsed(text) as string[] | undefined) ?? [],
+  )
+
+/** The stretches of a text that read like a JSON object. */
+function* objectsIn(text: string): Generator<string> {
+  for (const { index } of text.matchAll(/\{\s*"\w+"/g)) {
+    let depth = 0
+    let quoted = false
+    for (let at = index; at < Math.min(text.length, index + 20_000); at++) {
+      const character = text[at]
+      if (quoted && character === '\\') at++
+      else if (character === '"') quoted = !quoted
+      else if (!quoted && character === '{') depth++
+      else if (!quoted && character === '}' && --depth === 0) {
+        yield text.slice(index, at + 1)
+        break
+      }
+    }
+  }
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
