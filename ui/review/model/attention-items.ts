@@ -1,14 +1,18 @@
 import type { Comment } from '../../../common/records/comments.ts'
+import type { FileNode } from '../../../common/records/map.ts'
 import type { Issue } from '../../core/review-port.ts'
 
 /** A place that asks for the reviewer: an issue, an answer not yet seen, or else an open comment. */
 export interface AttentionItem {
+  /** A question of an agent has its own name here, since it may be about no file. */
   file: string
   /** 0 for the file as a whole. */
   line: number
   /** The issue's key. */
   issue?: string
   answer?: true
+  /** The id of the question. */
+  question?: string
 }
 
 export type AttentionKind = 'issue' | 'answer' | 'comment'
@@ -17,6 +21,19 @@ export type AttentionKind = 'issue' | 'answer' | 'comment'
 export interface Position {
   file: number
   line: number
+}
+
+/** What can't wait: the agents' questions, then the unchanged files that the change breaks, the worst first. */
+export interface Needs {
+  questions: readonly Comment[]
+  breaks: readonly FileNode[]
+}
+
+export function needItems({ questions, breaks }: Needs): AttentionItem[] {
+  return [
+    ...questions.map(({ id }) => ({ file: `question ${id}`, line: 0, question: id })),
+    ...breaks.map(({ file }) => ({ file, line: 0 })),
+  ]
 }
 
 /** All such places, file by file in review order. */

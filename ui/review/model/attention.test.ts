@@ -32,9 +32,16 @@ test('what asks for the reviewer is gone through file by file, answers first', (
   expect([from(0, -1, -1), from(1, 3, -1)]).toEqual([undefined, 12])
 })
 
-test('stepping goes on from a comment on a whole file', async () => {
+test('stepping begins with what the change breaks, and goes on from a comment on a whole file', async () => {
   const file = 'src/services/GiftCardService.ts'
   const page = await openSavedPage({ ...sampleChange(), comments: [comment(file), comment(file, 5)] })
+  await page.keyboard.press('n')
+  await page.locator('#phead').getByText('placeOrder.ts').waitFor()
+  await page.keyboard.press('n')
+  await page.locator('#phead').getByText('GiftCardService.ts').waitFor()
+  await page.keyboard.press('Shift+N')
+  await page.locator('#phead').getByText('placeOrder.ts').waitFor()
+  await page.getByRole('button', { name: 'Step back' }).click()
   await page.locator('#pane .stop', { hasText: 'GiftCardService.ts' }).click()
   const next = page.getByRole('button', { name: 'Next', exact: true })
   await next.click()

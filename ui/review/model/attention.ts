@@ -1,9 +1,20 @@
+import type { FileNode } from '../../../common/records/map.ts'
+import { impactSeverity } from '../../core/change-words.ts'
 import { ports } from '../../core/ports.ts'
 import { pageState } from '../../core/state.ts'
 import { toast } from '../../kit/toast.ts'
-import { type AttentionItem, type AttentionKind, attentionItems, kindOf, nextItem } from './attention-items.ts'
+import {
+  type AttentionItem,
+  type AttentionKind,
+  attentionItems,
+  kindOf,
+  type Needs,
+  needItems,
+  nextItem,
+  type Position,
+} from './attention-items.ts'
 import { reviewOrder } from './review-order.ts'
-import { codeFileOf, openFileAt, selectedNode } from './selection.ts'
+import { changedFileOf, codeFileOf, openFileAt, selectedNode } from './selection.ts'
 import { diffState, issuesState, mapLayout } from './state.ts'
 
 /** The open change's files in review order. */
@@ -14,14 +25,24 @@ export function reviewFileOrder(): string[] {
   return A ? reviewOrder(A, told, mapLayout.layoutPositions) : []
 }
 
-/** The item gone to last, and the cursor of its file then: a comment on a whole file doesn't move it. */
-let last: { item: AttentionItem; cursor: string | undefined } | undefined
+/** What the open change needs the reviewer for before all else. */
+export function needsYou(): Needs {
+  const breaks = (pageState.A?.nodes ?? [])
+    .filter((node): node is FileNode => node.type === 'file' && node.impact?.kind === 'breaks')
+    .sort((a, b) => Number(impactSeverity(b.impact) === 'bad') - Number(impactSeverity(a.impact) === 'bad'))
+  return { questions: pageState.comments.filter(ports.review.needsAnswer), breaks }
+}
 
-/** Goes to the next (1) or previous (-1) issue or comment, or to one of a kind. */
+/** The item gone to last, and where the reviewer was then: a comment on a whole file doesn't move the cursor. */
+let last: { item: AttentionItem; place: string } | undefined
+
+/** Goes to the next (1) or previous (-1) place that asks for the reviewer, or to one of a kind. */
 export function gotoAttention(step: 1 | -1, kind?: AttentionKind): void {
-  const order = reviewFileOrder()
-  const all = attentionItems(order, ports.review.fileIssues, pageState.comments)
-  const items = kind ? all.filter((item) => kindOf(item) === kind) : all
+  const files = reviewFileOrder()
+  const all = attentionItems(files, ports.review.fileIssues, pageState.comments)
+  const needs = kind ? [] : needItems(needsYou())
+  const items = kind ? all.filter((item) => kindOf(item) === kind) : [...needs, ...all]
+  const order = [...needs.map((item) => item.file), ...files]
   if (items.length === 0) {
     toast('No issues or comments here')
     return
@@ -32,17 +53,25 @@ export function gotoAttention(step: 1 | -1, kind?: AttentionKind): void {
     return
   }
   if (item.issue) issuesState.openIssueCards.add(`${item.issue}@${item.line}`)
-  openFileAt(item.file, item.line || undefined, { compose: false })
-  last = { item, cursor: diffState.diffCursors.get(item.file) }
+  if (item.question) ports.review.openThread(item.question)
+  else openFileAt(item.file, item.line || undefined, { compose: false })
+  last = { item, place: placeNow() }
 }
 
 /** Where the reviewer is. */
-function position(order: readonly string[]): { file: number; line: number } {
+function position(order: readonly string[]): Position {
+  if (last?.place === placeNow()) return { file: order.indexOf(last.item.file), line: last.item.line }
   const node = selectedNode()
   const path = node && codeFileOf(node)
   if (path === undefined) return { file: 0, line: -1 }
   const cursor = diffState.diffCursors.get(path)
-  const line = cursor?.startsWith('l:') ? Number(cursor.slice(2)) : -1
-  const stays = last?.item.file === path && last.cursor === cursor
-  return { file: order.indexOf(path), line: stays ? last!.item.line : line }
+  // An unchanged file has no lines to go to.
+  const line = changedFileOf(node!) ? -1 : 0
+  return { file: order.indexOf(path), line: cursor?.startsWith('l:') ? Number(cursor.slice(2)) : line }
+}
+
+function placeNow(): string {
+  const node = selectedNode()
+  const path = node && codeFileOf(node)
+  return [pageState.cur, pageState.sel, path, path && diffState.diffCursors.get(path)].join('\n')
 }

@@ -20,7 +20,7 @@ import { panelSectionHtml } from '../../kit/sections.ts'
 import { plural } from '../../kit/text.ts'
 import { dataEffectsOfChange } from '../flow/data-effects.ts'
 import { entryTraces } from '../flow/focus.ts'
-import { reviewFileOrder } from '../model/attention.ts'
+import { needsYou, reviewFileOrder } from '../model/attention.ts'
 import { issuesState, paneState } from '../model/state.ts'
 import { commentsOnlyHtml, commentsSectionHtml, listedComments } from './comments-section.ts'
 import { otherEffectRowHtml, readsToggleHtml, tableGroupsHtml } from './effect-rows.ts'
@@ -36,7 +36,7 @@ export function changeOverviewHtml(analysis: Analysis): Html {
     return html`<p class="filter">Comments only <button id="showAll" class="link">Show all</button></p>${panelSectionHtml('Comments', commentsOnlyHtml(listedComments()))}`
   }
   const { aids } = ports
-  return html`${sectionHtml('risks', aids.renderMustRisks())}${needsYou(analysis)}${aids.renderWorthChecking()}${sectionHtml('issues', needsReview())}${
+  return html`${sectionHtml('risks', aids.renderMustRisks())}${needsSection()}${aids.renderWorthChecking()}${sectionHtml('issues', needsReview())}${
     !aids.state().tour && aids.renderWalkTile()
   }${sectionHtml('files', readingOrder(analysis))}${effects(analysis)}${comments()}${aids.renderNotAProblem()}`
 }
@@ -46,11 +46,8 @@ function sectionHtml(name: string, body: Html): Html | false {
   return body.text !== '' && html`<div data-section="${name}">${body}</div>`
 }
 
-function needsYou(analysis: Analysis): Html | false {
-  const questions = pageState.comments.filter(ports.review.needsAnswer)
-  const breaks = analysis.nodes
-    .filter((node): node is FileNode => node.type === 'file' && node.impact?.kind === 'breaks')
-    .sort((a, b) => Number(impactSeverity(b.impact) === 'bad') - Number(impactSeverity(a.impact) === 'bad'))
+function needsSection(): Html | false {
+  const { questions, breaks } = needsYou()
   const count = questions.length + breaks.length
   const cards = questions.map((comment) => ports.review.renderThreadCard(comment, false, { loc: true }))
   return count > 0 && panelSectionHtml('Needs you', html`${cards}${breaks.map(breakRow)}`, count, 'needs')
