@@ -67,6 +67,7 @@ export interface AnalysisFile {
   layer: Layer
   added: number
   removed: number
+  cut?: DiffFile['cut']
   hunks: DiffHunk[]
 }
 

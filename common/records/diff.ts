@@ -1,17 +1,16 @@
 /** One file of a unified diff. */
 export interface DiffFile {
-  /** The path after the change, relative to the worktree's top folder. Of a name that git quotes, the whole header line. */
+  /** The path after the change, relative to the worktree's top folder. */
   path: string
-  /**
-   * The path before the change: equal to `path` unless renamed, so ask `status` for renames.
-   * Null for untracked files and for names that git quotes.
-   */
+  /** The path before the change: equal to `path` unless renamed, so ask `status` for renames. Null for untracked files. */
   oldPath: string | null
   status: 'modified' | 'added' | 'deleted' | 'renamed'
   /** Empty for binary files, pure renames and mode changes. */
   hunks: DiffHunk[]
   added: number
   removed: number
+  /** Not all of its changed lines are in `hunks`: they are too many, or can't be read. The counts tell of all. */
+  cut?: true
   binary?: true
   untracked?: true
 }

@@ -93,6 +93,7 @@ function scanned(repo: string): Atlas | null {
   }
 }
 
-function analysisFile({ path, oldPath, status, layer, added, removed, hunks }: ChangedFile): AnalysisFile {
-  return { path, ...(status === 'renamed' && oldPath ? { oldPath } : {}), status, layer, added, removed, hunks }
+function analysisFile({ path, oldPath, status, layer, added, removed, cut, hunks }: ChangedFile): AnalysisFile {
+  const renamed = status === 'renamed' && oldPath ? { oldPath } : {}
+  return { path, ...renamed, status, layer, added, removed, ...(cut && { cut }), hunks }
 }

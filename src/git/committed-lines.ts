@@ -1,4 +1,5 @@
 import { countAtBase, grepArgs, type PatternCount } from './grep.ts'
+import { textFlag } from './hidden-text.ts'
 import { parseListing } from './listing.ts'
 import { remember } from './memo.ts'
 import { commitOf, isCommitId } from './refs.ts'
@@ -54,7 +55,7 @@ export function committedLines(
     const args = ['diff', '--name-only', '--no-renames', '--no-ext-diff', '-z', commit, '--', ...globs]
     const changed = new Set(parseListing(git(repo, args)))
     const wanted = patterns.flatMap(({ source }) => grepArgs(repo, source))
-    const found = parseMatches(matchesOf(repo, ['grep', '-I', '-z', ...wanted, '--', ...globs]))
+    const found = parseMatches(matchesOf(repo, ['grep', textFlag(repo), '-z', ...wanted, '--', ...globs]))
     const same = found.filter(({ path }) => !changed.has(path))
     return [...same, ...linesOf(repo, commit, [...changed], patterns)].sort((a, b) => compare(a.path, b.path))
   } catch {

@@ -1,6 +1,6 @@
 import type { DiffHunk } from '../../common/records/diff.ts'
-import { parseUnifiedDiff } from './diff.ts'
 import { gitOutput } from './run-git.ts'
+import { parseUnifiedDiff } from './unified-diff.ts'
 
 /** Stands for a file that isn't there. */
 export const NO_FILE = '/dev/null'

@@ -1,54 +1,11 @@
-import { mkdirSync, symlinkSync } from 'node:fs'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { DiffFile } from '../../common/records/diff.ts'
 import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
-import { parseUnifiedDiff, readDiff } from './diff.ts'
+import { readDiff } from './diff.ts'
 
 const linesOf = (file?: DiffFile) => file?.hunks.flatMap((hunk) => hunk.lines.map((line) => line.t + line.text))
-
-test('reads hunks by the first character of each line and counts on both sides', () => {
-  const text = [
-    'text before the first file',
-    'diff --git a/db/a b/x.sql b/db/a b/x.sql',
-    'index 1..2 100644',
-    '--- a/db/a b/x.sql',
-    '+++ b/db/a b/x.sql',
-    '@@ -3,4 +3,4 @@ create table t (',
-    ' one',
-    '--- a comment',
-    '+++ counter',
-    '\\ No newline at end of file',
-    ' two\r',
-    '@@ -20 +20,0 @@',
-    '-gone',
-    '',
-  ]
-  expect(parseUnifiedDiff(text.join('\n'))).toEqual([
-    {
-      path: 'x.sql',
-      oldPath: 'db/a b/x.sql b/db/a',
-      status: 'modified',
-      added: 1,
-      removed: 2,
-      hunks: [
-        {
-          header: '@@ -3,4 +3,4 @@ create table t (',
-          oldStart: 3,
-          newStart: 3,
-          lines: [
-            { t: ' ', text: 'one', oldNo: 3, newNo: 3 },
-            { t: '-', text: '-- a comment', oldNo: 4 },
-            { t: '+', text: '++ counter', newNo: 4 },
-            { t: ' ', text: 'two\r', oldNo: 5, newNo: 5 },
-          ],
-        },
-        { header: '@@ -20 +20,0 @@', oldStart: 20, newStart: 20, lines: [{ t: '-', text: 'gone', oldNo: 20 }] },
-      ],
-    },
-  ])
-  expect(parseUnifiedDiff('no diff\n')).toEqual([])
-})
 
 test('reads added, deleted, renamed, binary and oddly named files as git prints them', () => {
   const repo = scratchRepo({
@@ -61,17 +18,68 @@ test('reads added, deleted, renamed, binary and oddly named files as git prints 
   runGit(repo, 'mv', 'old name.txt', 'nëw name.txt')
   writeFiles(repo, { 'new.txt': 'new\n', 'bin.dat': 'b\0', 'tab\t.txt': 'b\n' })
   runGit(repo, 'add', '--all')
-  const quoted = 'diff --git "a/tab\\t.txt" "b/tab\\t.txt"'
   expect(readDiff(repo, 'HEAD')).toMatchObject([
     { path: 'bin.dat', status: 'modified', binary: true, hunks: [] },
     { path: 'gone.txt', oldPath: 'gone.txt', status: 'deleted', removed: 1 },
     { path: 'new.txt', oldPath: 'new.txt', status: 'added', added: 1 },
     { path: 'nëw name.txt', oldPath: 'old name.txt', status: 'renamed', hunks: [], added: 0, removed: 0 },
-    { path: quoted, oldPath: null, added: 1, removed: 1 },
+    { path: 'tab\t.txt', oldPath: 'tab\t.txt', added: 1, removed: 1 },
   ])
 })
 
-test('untracked text files belong to the change; own, binary and giant files and nested repositories do not', () => {
+test('no attribute, name or submodule setting hides a file of the change, or has it pass for another', () => {
+  const repo = scratchRepo({ 'auth.ts': 'one\n', 'gone.ts': 'was\n', 'old.ts': 'same\n'.repeat(9), 'pixel.png': 'a\0' })
+  const inner = scratchRepo({ a: '1' }, { folder: join(repo, 'inner') })
+  runGit(repo, 'add', 'inner')
+  writeFiles(repo, { '.gitmodules': '[submodule "inner"]\n\tpath = inner\n\turl = ./inner\n\tignore = all\n' })
+  runGit(repo, 'add', '--all')
+  runGit(repo, 'commit', '--quiet', '--message', 'Inner')
+  runGit(inner, 'commit', '--quiet', '--allow-empty', '--message', 'Moved')
+
+  writeFiles(repo, {
+    '.gitattributes': '* binary\n',
+    'auth.ts': 'one\ntwo\n',
+    'pixel.png': 'b\0',
+    'x b/safe.ts': 'evil\n',
+    'a "b"\\\n\tc.ts': 'odd\n',
+  })
+  runGit(repo, 'mv', 'old.ts', 'n\tw.ts')
+  writeFiles(repo, { 'n\tw.ts': `${'same\n'.repeat(9)}new\n` })
+  runGit(repo, 'rm', '--quiet', 'gone.ts')
+  runGit(repo, 'add', '--all', '--', ':!inner')
+  writeFileSync(Buffer.from(`${repo}/caf\xe9.ts`, 'latin1'), 'hidden\n')
+  expect(readDiff(repo, 'HEAD').map((file) => [file.path, linesOf(file)])).toEqual([
+    ['.gitattributes', ['+* binary']],
+    ['a "b"\\\n\tc.ts', ['+odd']],
+    ['auth.ts', [' one', '+two']],
+    ['gone.ts', ['-was']],
+    ['inner', [expect.stringMatching(/^-Subproject commit/), expect.stringMatching(/^\+Subproject commit/)]],
+    ['n\tw.ts', [' same', ' same', ' same', '+new']],
+    ['pixel.png', []],
+    ['x b/safe.ts', ['+evil']],
+    ['caf\ufffd.ts', []],
+  ])
+})
+
+test('what is too much to show is counted', () => {
+  const repo = scratchRepo({ 'dump.csv': '', 'other.txt': '' })
+  // Together more than git's output can take.
+  writeFiles(repo, {
+    'dump.csv': `${'1,'.repeat(150)}\n`.repeat(230_000),
+    'other.txt': `${'x'.repeat(99)}\n`.repeat(200_000),
+    'server.log': 'ok\n'.repeat(300_000),
+    'one-line.log': 'a'.repeat(17_000_000),
+  })
+  const found = readDiff(repo, 'HEAD').map(({ path, added, cut, hunks }) => [path, added, cut, hunks[0]?.lines.length])
+  expect(found).toEqual([
+    ['dump.csv', 230_000, true, 55_738],
+    ['other.txt', 200_000, true, 167_772],
+    ['one-line.log', 1, true, undefined],
+    ['server.log', 300_000, true, 200_000],
+  ])
+})
+
+test('untracked text files belong to the change; own and binary files and nested repositories do not', () => {
   const repo = scratchRepo({ '.quillmap/notes.json': '1', '.gitignore': 'ignored' })
   writeFiles(repo, {
     '.quillmap/notes.json': '2',
@@ -79,7 +87,6 @@ test('untracked text files belong to the change; own, binary and giant files and
     'empty.txt': '',
     ignored: 'x',
     'nul.dat': 'a\0',
-    'server.log': 'a'.repeat(64 * 1024 * 1024 + 1),
     'ü "x".txt': 'one\ntwo\n',
     'unended.txt': 'one\n\ntwo',
   })

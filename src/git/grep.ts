@@ -1,3 +1,4 @@
+import { textFlag } from './hidden-text.ts'
 import { remember } from './memo.ts'
 import { commitOf, isCommitId } from './refs.ts'
 import { type GitError, git } from './run-git.ts'
@@ -49,7 +50,7 @@ export function countAtBase(
   const commit = commitOf(repo, base)
   if (!isCommitId(commit)) return { total: 0, files: [] }
   return remember([repo, commit, pattern, globs], () => {
-    const args = ['grep', '-c', '-I', '-z', ...grepArgs(repo, pattern), commit, '--', ...globs]
+    const args = ['grep', '-c', textFlag(repo), '-z', ...grepArgs(repo, pattern), commit, '--', ...globs]
     return parseCounts(git(repo, args, { allowFail: true }), commit)
   })
 }

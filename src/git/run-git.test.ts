@@ -2,9 +2,9 @@ import { chmodSync, existsSync, readFileSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { runGit, scratchHome, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
-import { parseUnifiedDiff } from './diff.ts'
 import { mainCheckout } from './main-checkout.ts'
 import { git, gitAsync, gitOrThrow, gitStatus } from './run-git.ts'
+import { parseUnifiedDiff } from './unified-diff.ts'
 
 const home = scratchHome()
 const environment = { ...process.env }

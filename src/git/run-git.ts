@@ -78,6 +78,13 @@ export function git(repo: string, args: readonly string[], options: { allowFail?
   return options.allowFail ? result.stdout : outputOf(args, result)
 }
 
+/** The same for an answer that may be longer than we take: its beginning then. */
+export function gitStart(repo: string, args: readonly string[]): { text: string; isWhole: boolean } {
+  const result = runProgramSync('git', [...SETTINGS, ...args], settingsFor(repo, MAX_OUTPUT))
+  const isTooLong = !result.ok && Buffer.byteLength(result.stdout) >= MAX_OUTPUT
+  return { text: isTooLong ? result.stdout : outputOf(args, result), isWhole: !isTooLong }
+}
+
 /** The same with something for git to read, and its output byte for byte; a failure gives what git had written until then. */
 export function gitBytesFor(repo: string, args: readonly string[], input: string): Buffer {
   const settings = { ...settingsFor(repo, MAX_OUTPUT), input, encoding: 'latin1' } as const

@@ -3,6 +3,7 @@ import type { Atlas } from '../../../common/records/atlas.ts'
 import type { SuggestedProfile } from '../../../common/records/profile.ts'
 import { writeJson } from '../../base/json-file.ts'
 import { listBaseFiles, readWorking } from '../../git/files.ts'
+import { lookForHiddenText } from '../../git/hidden-text.ts'
 import { parseListing } from '../../git/listing.ts'
 import { dir } from '../../git/own-folder.ts'
 import { repoRoot } from '../../git/repo-root.ts'
@@ -12,6 +13,7 @@ import { LANGUAGES } from '../../packs/registry.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
 import { analyzeConfig, profileSource } from '../reading/config.ts'
 import { rulesOf } from '../reading/rule-files.ts'
+import { READER_GLOBS } from '../reading/run.ts'
 import { keepingTexts } from '../reading/source-text.ts'
 import { conventionsOf } from './conventions.ts'
 import { graphqlOf, languagesOf, stackOf } from './stack.ts'
@@ -49,6 +51,7 @@ function readAtlas(repo: string, head: string): Atlas {
   const scanned = all.slice(0, MAX_FILES)
   // A schema that a tool wrote out is no code, but nothing lists the tables more fully.
   const dumps = listed.filter((path) => path.endsWith('.sql') && /schema/i.test(path) && IGNORE.test(path))
+  lookForHiddenText(repo, listed, READER_GLOBS)
   const read = committedTexts(repo, head)
   const config = analyzeConfig(repo, { paths: scanned, read })
   const { rules } = rulesOf(scanned, read)

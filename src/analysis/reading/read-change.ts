@@ -2,8 +2,10 @@ import type { AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import { readDiff } from '../../git/diff.ts'
 import { listBaseFiles, listWorkingFiles, readWorking } from '../../git/files.ts'
+import { lookForHiddenText } from '../../git/hidden-text.ts'
 import { knownFiles } from '../../git/known-files.ts'
 import { commitOf, resolveBase } from '../../git/refs.ts'
+import { ROOM_FOR_FILE } from '../../git/unified-diff.ts'
 import { LANGUAGES } from '../../packs/registry.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
 import { analyzeConfig } from './config.ts'
@@ -28,12 +30,13 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
   // A binary file has nothing to read in it.
   const changed = readDiff(repo, commit).filter(({ path, binary }) => !binary && !IGNORE.test(path))
   const workingFiles = listWorkingFiles(repo)
+  lookForHiddenText(repo, workingFiles, READER_GLOBS)
   const config = analyzeConfig(repo, { paths: workingFiles, read: (path) => readSource(repo, path) })
   for (const reader of LANGUAGES) reader.prepare?.(repo)
   const report = (progress: AnalysisProgress) => onProgress?.(progress)
 
   const files = changed.map((file, at): ChangedFile => {
-    const content = file.status === 'deleted' ? '' : readWorking(repo, file.path)
+    const content = file.status === 'deleted' || file.cut ? '' : readWorking(repo, file.path, ROOM_FOR_FILE.chars)
     report({ step: 0, done: at + 1, total: changed.length })
     return { ...file, content, layer: roleOf(file.path, config, content), ops: [], fns: [] }
   })

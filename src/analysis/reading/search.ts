@@ -1,4 +1,5 @@
 import type { LanguageId } from '../../../common/records/profile.ts'
+import { textFlag } from '../../git/hidden-text.ts'
 import { parseListing } from '../../git/listing.ts'
 import { isCommitId } from '../../git/refs.ts'
 import { git, MAX_OUTPUT } from '../../git/run-git.ts'
@@ -84,6 +85,6 @@ function grep(repo: string, output: readonly string[], search: Search): string {
   // Git tries one pattern after the other on every line, and takes much longer for many than for one with many parts.
   const joined = patterns.map((pattern) => (as === 'extended' ? `(${pattern})` : quoted(pattern))).join('|')
   // Behind `-e`, a pattern that begins with a hyphen can't become an option: `-O` would start a program.
-  const args = ['grep', '-I', '-z', ...output, ...(as === 'words' ? ['-w'] : [])]
+  const args = ['grep', textFlag(repo), '-z', ...output, ...(as === 'words' ? ['-w'] : [])]
   return git(repo, [...args, '-E', '-e', joined, '--', ...globs], { allowFail: true })
 }

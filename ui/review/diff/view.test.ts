@@ -9,6 +9,8 @@ const FILES: Partial<AnalysisFile>[] = [
   { path: 'src/moved.ts', status: 'renamed' },
   { path: 'logo.png', added: 1 },
   { path: 'run.sh' },
+  { path: 'huge.csv', added: 9, cut: true },
+  { path: 'long.csv', added: 9, cut: true, hunks: [hunk(0, 1, '+1')] },
   { path: 'src/gone.ts', status: 'deleted', removed: 300, hunks: [hunk(1, 0, TEXT)] },
   { path: 'notes.txt', hunks: [hunk(1, 1, ` <b>&amp;\n-a${'\r'}\n+\tb\n c`), hunk(900, 900, ' x\n-d\n+e')] },
 ]
@@ -35,6 +37,8 @@ test('a file without code to show says why, and a deleted one is cut short', asy
   await (await open('moved.ts')).getByText('Renamed · no content changes').waitFor()
   await (await open('logo.png')).getByText('Binary file · not shown').waitFor()
   await (await open('run.sh')).getByText('No content changes').waitFor()
+  await (await open('huge.csv')).getByText('Too large to show, or not readable').waitFor()
+  await (await open('long.csv')).getByText('these are the first ones').waitFor()
   const pane = await open('gone.ts')
   expect(await pane.locator('.ln').count()).toBe(20)
   await pane.getByRole('button', { name: 'Show all 300 deleted lines' }).click()

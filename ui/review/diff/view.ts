@@ -31,6 +31,8 @@ interface FileDiff {
   start?: string
 }
 
+const CUT = 'Too many changed lines to show them all · these are the first ones'
+
 /** What the last Code tab showed. Most of it stays in the next one. */
 let shown: FileDiff | undefined
 
@@ -92,6 +94,7 @@ function fileDiff(path: string, since?: readonly DiffHunk[], last?: DiffBody): F
   const { status, hunks } = file
   if (hunks.length === 0) {
     if (status === 'renamed') return 'Renamed · no content changes'
+    if (file.cut) return 'Too large to show, or not readable'
     return file.added + file.removed > 0 ? 'Binary file · not shown' : 'No content changes'
   }
   const language = highlightLanguage(path)
@@ -111,7 +114,7 @@ function fileDiff(path: string, since?: readonly DiffHunk[], last?: DiffBody): F
   return {
     path,
     language,
-    top: cardsOnTop(path, comments),
+    top: html`${file.cut && !since && noticeHtml(CUT)}${cardsOnTop(path, comments)}`,
     body: diffBody(parts, look, last),
     classes: `${guides.classOf ? ' touring' : ''}${selection ? ' selecting' : ''}`,
     start: firstChange(hunks),
