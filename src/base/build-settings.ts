@@ -11,3 +11,6 @@ export const USAGE_SERVICE = { host: 'https://usage.example.com', key: '' }
 
 /** The account backend's project that people sign in with. Without one nobody has to. The key is public. */
 export const ACCOUNT_BACKEND = { url: '', key: '' }
+
+/** Names this program to the model service that a developer's key belongs to. */
+export const APP_SITE = 'https://quillo.example.com'

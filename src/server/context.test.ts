@@ -1,9 +1,25 @@
 import { existsSync, readFileSync, statSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { startEngine } from '../../test/support/engine.ts'
-import { writeFiles } from '../../test/support/scratch.ts'
+import { scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { home } from '../base/home.ts'
 import { readConfig, updateConfig } from '../base/settings.ts'
+
+vi.mock(import('../ai/texts.ts'), async (original) => {
+  const { createAiTexts } = await original()
+  const onAnalysis = () => {
+    throw new Error('The disk is full.')
+  }
+  return { createAiTexts: (needs) => ({ ...createAiTexts(needs), onAnalysis }) }
+})
+
+test('an analysis stays good when what follows it fails', async () => {
+  const repo = scratchRepo({ 'a.ts': 'a\n' })
+  writeFiles(repo, { 'a.ts': 'b\n' })
+  const { ws } = await startEngine({ repos: [repo], persist: false })
+  const told = new Promise((resolve) => ws.on('analysis', ({ session }) => resolve(session)))
+  expect(ws.get(String(await told))).toMatchObject({ version: 1, analysisError: undefined })
+})
 
 test('the first start marks from when on answers are new, and a broken settings file is kept beside', async () => {
   const broken = '{ "aiOff": true, }'

@@ -1,5 +1,7 @@
 import type { EngineConfig } from '../../common/records/settings.ts'
+import type { Account } from '../account/account.ts'
 import { type AgentBridge, createAgentBridge } from '../agents/bridge.ts'
+import { type HostedAI, useHostedAI } from '../ai/models/model-settings.ts'
 import { type AiTexts, createAiTexts } from '../ai/texts.ts'
 import { updateConfig } from '../base/settings.ts'
 import { type AgentsBrowser, createAgentsBrowser } from '../browser/agents-browser.ts'
@@ -19,9 +21,20 @@ export function createContext(options: EngineOptions): EngineContext {
   const bridge: AgentBridge = createAgentBridge(host, { answersSince, pickupMs: options.pickupMs })
   const texts: AiTexts = createAiTexts(host)
   host.account.onSignedOut(() => host.send('account', {}))
+  useHostedAI(hostedAI(host.account))
   connectEvents(host, texts)
   // Not a copy: the port changes when the system picks one.
   return Object.assign(host, bridge, texts, createAgentsBrowser(host))
+}
+
+/** The AI that those who sign in may ask. */
+function hostedAI(account: Account): HostedAI | undefined {
+  if (!account.required) return undefined
+  return {
+    baseUrl: account.aiUrl,
+    token: (renew) => (renew ? account.renew() : account.token()),
+    models: () => account.aiModels(),
+  }
 }
 
 /** From when on agents' answers count as new: the first start on this machine. */
@@ -42,7 +55,8 @@ function connectEvents({ ws, send, listed, clients, usage }: Host, texts: AiText
     console.log(`[quillmap] new work: ${repoName} ${branch}${agent ? ` (${agent})` : ''}`),
   )
   ws.on('sessions', oncePerTurn(safely(() => clients.size > 0 && send('sessions', listed()))))
-  ws.on('analysis', texts.onAnalysis)
+  // The tracker would take a failure here for one of the analysis, and run it again.
+  ws.on('analysis', safely(texts.onAnalysis))
   ws.on('progress', (event) => send('progress', event))
   ws.on('atlas', (event) => send('atlas', event))
   ws.on('analysis-error', (event) => {

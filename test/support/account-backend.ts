@@ -29,6 +29,8 @@ export interface AccountBackend {
   notes: unknown[]
   /** Takes the place of the answer to every call whose path begins so; null lets the backend answer again. */
   trouble(path: string, answer: Trouble | null): void
+  /** Signs a person in without a mail, and gives the access token. */
+  signIn(email: string): string
   /** Ends all sign-ins, as another device may. */
   endSessions(): void
   /** Every call so far as "POST /auth/v1/otp", the oldest first. */
@@ -61,6 +63,11 @@ export async function playAccountBackend(): Promise<AccountBackend> {
     shares: new Map(),
     notes: [],
     trouble: (path, answer) => void (answer ? troubles.set(path, answer) : troubles.delete(path)),
+    signIn(email) {
+      const signIn = { email, access: [], refresh: '' }
+      signIns.push(signIn)
+      return session(signIn).access_token
+    },
     endSessions() {
       signIns = []
     },

@@ -65,10 +65,7 @@ export interface PlayedModels {
 
 const KEY = 'played-key'
 
-/**
- * Plays the model services for one test, which fails when they were asked wrongly.
- * @public
- */
+/** Plays the model services for one test, which fails when they were asked wrongly. */
 export async function playModels(): Promise<PlayedModels> {
   return failingOnFaults(playModelsOn(await startServices()))
 }
@@ -80,19 +77,13 @@ export function failingOnFaults(models: PlayedModels): PlayedModels {
   return models
 }
 
-/**
- * Has a developer's key write the texts of this test, with a model of its own for each kind of text.
- * @public
- */
+/** Has a developer's key write the texts of this test, with a model of its own for each kind of text. */
 export function useKey({ env }: PlayedModels): void {
   for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value)
   onTestFinished(() => void vi.unstubAllEnvs())
 }
 
-/**
- * Chooses a model on this machine, as the settings do.
- * @public
- */
+/** Chooses a model on this machine, as the settings do. */
 export function useLocal({ local }: PlayedModels, runner: Runner, model = 'qwen'): void {
   updateConfig((config) => ({ ...config, ai: { provider: 'local', runner, baseUrl: local[runner], model } }))
 }
@@ -172,7 +163,8 @@ export function playModelsOn(services: Services, isSignedIn?: (asked: Asked) => 
     if ('page' in scene) return new Response(scene.page, { status: scene.status ?? 200 })
     if ('fails' in scene) {
       const error = { message: scene.fails, metadata: { provider_name: scene.provider } }
-      return Response.json({ error: service === 'ollama' ? scene.fails : error })
+      const answer = { error: service === 'ollama' ? scene.fails : error }
+      return stream ? new Response(eventOf(answer)) : Response.json(answer)
     }
     const says = 'says' in scene ? scene.says : 'thinks' in scene ? '' : answerTo(prompt, shape)
     const text = typeof says === 'string' ? says : JSON.stringify(says)
@@ -262,11 +254,13 @@ const refusal = (service: Service, status: number, message: string) =>
 
 const DELTA = 16
 
+const eventOf = (data: object) => `data: ${JSON.stringify(data)}\n\n`
+
 /** A streamed answer: comments that keep the connection alive, the text bit by bit, what it took, and the end. */
 function* events(text: string, { usage, provider }: { usage: object; provider?: string }): Generator<string> {
   for (let at = 0; at < text.length; at += DELTA) {
     const delta = { content: text.slice(at, at + DELTA) }
-    yield `: WORKING\n\ndata: ${JSON.stringify({ provider, choices: [{ delta }] })}\n\n`
+    yield `: WORKING\n\n${eventOf({ provider, choices: [{ delta }] })}`
   }
-  yield `data: ${JSON.stringify({ choices: [{ delta: { content: '' } }], usage })}\n\ndata: [DONE]\n\n`
+  yield `${eventOf({ provider, choices: [{ delta: { content: '' } }], usage })}data: [DONE]\n\n`
 }

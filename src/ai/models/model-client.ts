@@ -1,4 +1,12 @@
-import type { ModelSettings } from './model-settings.ts'
+import { asObject, type JsonObject } from '../../base/as-object.ts'
+import { APP_SITE } from '../../base/build-settings.ts'
+import { messageOf } from '../../base/message-of.ts'
+import { HIDDEN, hideSecrets } from '../../base/secrets.ts'
+import { contentIn, readStream, StoryError } from './answer.ts'
+import { askLocal, withoutSlash } from './local-models.ts'
+import { AI_OFF, aiIsOff, type ModelSettings, OPENROUTER_API } from './model-settings.ts'
+import { openrouterError } from './openrouter-error.ts'
+import { inTurn } from './turns.ts'
 
 /** What one answered request to a model took. */
 export interface CallUsage {
@@ -22,3 +30,171 @@ export type Complete = (
   onUsage?: (usage: CallUsage) => void,
   onText?: (soFar: string) => void,
 ) => Promise<string>
+
+// Credit for as many tokens is held back for each request, so a higher ceiling fails on a nearly spent key.
+const MAX_TOKENS = 4000
+const ANSWER_MS = 120_000
+
+/** How little thinking is asked for: the short answers need none, and it is most of the wait. Some models refuse to go without. */
+const REASONING = [{ enabled: false }, { effort: 'minimal', exclude: true }, undefined] as const
+
+/** The step of `REASONING` that a model last took. */
+const reasoningStep = new Map<string, number>()
+/** Providers that think all the same, by model: they are left out. */
+const overthinkers = new Map<string, ReadonlySet<string>>()
+
+interface Call {
+  settings: ModelSettings
+  prompt: string
+  model: string
+  onUsage?: (usage: CallUsage) => void
+  onText?: (soFar: string) => void
+  timeoutMs: number
+  /** Set on the second attempt, which is the last. */
+  isSecond?: boolean
+  /** Providers to leave out of this attempt. */
+  avoid?: readonly string[]
+}
+
+/** The one way to a language model, whoever serves it. No secret that can be recognised goes out. */
+export async function openrouter(
+  settings: ModelSettings,
+  prompt: string,
+  model: string,
+  onUsage?: (usage: CallUsage) => void,
+  onText?: (soFar: string) => void,
+  timeoutMs?: number,
+): Promise<string> {
+  const masked = hideSecrets(prompt)
+  const { local, baseUrl = '', personWaits = false } = settings
+  if (!local) return attempt({ settings, prompt: masked, model, onUsage, onText, timeoutMs: timeoutMs ?? ANSWER_MS })
+  try {
+    return await inTurn(withoutSlash(baseUrl), personWaits, () => askLocal(local, baseUrl, model, masked, timeoutMs))
+  } catch (error) {
+    throw new StoryError(messageOf(error))
+  }
+}
+
+async function attempt(call: Call): Promise<string> {
+  if (aiIsOff()) throw new StoryError(AI_OFF)
+  const { settings, model, isSecond, avoid = [] } = call
+  const isHosted = settings.token !== undefined
+  const start = performance.now()
+  const skipped = [...new Set([...(overthinkers.get(model) ?? []), ...avoid])]
+  const key = settings.token ? await reach(settings.token(), isHosted) : settings.apiKey
+  if (!key) throw new StoryError('Sign in to Quillo to use AI')
+
+  const { ok, status, statusText, json } = await climb(call, key, skipped)
+  const failure = typeof json.error === 'string' ? { message: json.error } : asObject(json.error)
+  const seconds = ((performance.now() - start) / 1000).toFixed(1)
+  if (!ok || json.error) {
+    const said = withoutKey(textOf(failure.message), key)
+    const sentence = ok ? troubleAtProvider(said, isHosted) : openrouterError(status, said || statusText, isHosted)
+    const reason = (said || statusText).replace(/https?:\/\/\S+/g, '…').slice(0, 300)
+    console.log(`[quillmap] ${model} failed in ${seconds} s: ${sentence} (${status} ${reason})`)
+    if (ok && !isSecond) {
+      const provider = textOf(asObject(failure.metadata).provider_name) || textOf(json.provider)
+      return attempt({ ...call, isSecond: true, avoid: provider ? [...avoid, provider] : avoid })
+    }
+    if (status === 401 && settings.token && !isSecond && (await reach(settings.token(true), isHosted))) {
+      return attempt({ ...call, isSecond: true })
+    }
+    // "No endpoints" then means that none is left, not that the model is unknown.
+    throw new StoryError(status === 404 && skipped.length > 0 ? onlyThought(model) : sentence)
+  }
+
+  const { prompt_tokens: input, completion_tokens: output, completion_tokens_details: details } = asObject(json.usage)
+  const { reasoning_tokens: thinking } = asObject(details)
+  const thought = typeof thinking === 'number' ? `, ${thinking} of them thinking` : ''
+  console.log(`[quillmap] ${model} answered in ${seconds} s: ${input ?? '?'} tokens in, ${output ?? '?'} out${thought}`)
+  const usage = { input: countOf(input), output: countOf(output), thinking: countOf(thinking) }
+  call.onUsage?.({ model, ms: Math.round(performance.now() - start), ...usage })
+
+  const text = contentIn(json)
+  if (text.trim() || usage.thinking === 0 || usage.thinking < usage.output - 8) return text
+  const provider = textOf(json.provider)
+  if (!provider || isSecond) throw new StoryError(onlyThought(model))
+  overthinkers.set(model, new Set([...skipped, provider]))
+  console.log(`[quillmap] ${provider} ignored "thinking off" for ${model}; asking another provider`)
+  return attempt({ ...call, isSecond: true, avoid: [] })
+}
+
+interface Reply {
+  ok: boolean
+  status: number
+  statusText: string
+  json: JsonObject
+}
+
+/** Sends the request with as little thinking as the model takes. */
+async function climb(call: Call, key: string, skipped: readonly string[]): Promise<Reply> {
+  const { model, settings, onText } = call
+  for (let step = reasoningStep.get(model) ?? 0; ; step++) {
+    const answer = await reach(send(call, key, skipped, step), settings.token !== undefined)
+    const { ok, status, statusText } = answer
+    // Whoever is asked next begins here.
+    reasoningStep.set(model, step)
+    if (ok && onText) return { ok, status, statusText, json: await readStream(answer, onText) }
+    const text = await answer.text().catch(() => '')
+    const isRefused = status === 400 && step < REASONING.length - 1 && /reasoning|effort|thinking/i.test(text)
+    if (!isRefused) return { ok, status, statusText, json: objectIn(text) }
+  }
+}
+
+function send(call: Call, key: string, skipped: readonly string[], step: number): Promise<Response> {
+  const { settings, prompt, model, onText, timeoutMs } = call
+  const { token, baseUrl = OPENROUTER_API, feature, compare, fileModel } = settings
+  const isForFiles = model === fileModel && model !== settings.model
+  return fetch(`${withoutSlash(baseUrl)}/chat/completions`, {
+    method: 'POST',
+    headers: {
+      authorization: `Bearer ${key}`,
+      'content-type': 'application/json',
+      'x-title': 'Quillo',
+      'http-referer': APP_SITE,
+      ...(token && { 'x-quillo-feature': feature ?? (isForFiles ? 'file' : 'story') }),
+      ...(token && compare && { 'x-quillo-compare': '1' }),
+    },
+    body: JSON.stringify({
+      model,
+      messages: [{ role: 'user', content: prompt }],
+      response_format: { type: 'json_object' },
+      max_tokens: MAX_TOKENS,
+      reasoning: REASONING[step],
+      provider: skipped.length > 0 ? { ignore: skipped } : undefined,
+      stream: onText ? true : undefined,
+    }),
+    signal: AbortSignal.timeout(timeoutMs),
+  })
+}
+
+async function reach<T>(answer: Promise<T>, isHosted: boolean): Promise<T> {
+  try {
+    return await answer
+  } catch {
+    throw new StoryError(isHosted ? "Couldn't reach Quillo's AI" : "Couldn't reach OpenRouter")
+  }
+}
+
+function troubleAtProvider(said: string, isHosted: boolean): string {
+  if (isHosted) return 'Quillo’s AI is unavailable right now; try again in a minute'
+  return `OpenRouter: ${(said || 'the provider failed').slice(0, 120)}`
+}
+
+const onlyThought = (model: string) =>
+  `${model.slice(model.lastIndexOf('/') + 1)} spent its whole answer thinking. Try again, or pick another model in Settings`
+
+/** Some services repeat the key that they refuse. */
+const withoutKey = (text: string, key: string) => hideSecrets(text.replaceAll(key, HIDDEN))
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+const countOf = (value: unknown): number => (typeof value === 'number' ? value : 0)
+
+function objectIn(text: string): JsonObject {
+  try {
+    return asObject(JSON.parse(text))
+  } catch {
+    return {}
+  }
+}

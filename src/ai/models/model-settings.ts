@@ -1,4 +1,5 @@
-import type { LocalServer } from '../../../common/records/ai.ts'
+import { DEFAULT_FILE_MODEL, DEFAULT_MODEL } from '../../../common/model-names.ts'
+import { isLoopback } from '../../../common/model-servers.ts'
 import type { LocalModel } from '../../../common/records/settings.ts'
 import { readConfig } from '../../base/settings.ts'
 
@@ -15,7 +16,7 @@ export interface ModelSettings {
   /** Writes the lines about single files. */
   fileModel: string
   riskModel?: string
-  /** The address that requests go to; OpenRouter's when absent. */
+  /** The address that requests go to; `OPENROUTER_API` when absent. */
   baseUrl?: string
   /** Set when a model server of the person's own writes. */
   local?: LocalModel['runner']
@@ -23,10 +24,34 @@ export interface ModelSettings {
   feature?: 'risks'
   /** For a copy that a caller makes: one of several models that are being compared. */
   compare?: boolean
+  /** For a copy that a caller makes: a person waits for the answer, so it goes before what is written in the background. */
+  personWaits?: boolean
 }
 
-/** The hosted service's models; null when nobody has to sign in. */
-export const hostedSettings = (): { model: string; fileModel: string } | null => null
+/** The hosted service, for the person who is signed in. */
+export interface HostedAI {
+  baseUrl: string
+  token: NonNullable<ModelSettings['token']>
+  /** As the account names them at that moment. */
+  models(): Required<Pick<ModelSettings, 'model' | 'fileModel' | 'riskModel'>>
+}
+
+export const OPENROUTER_API = 'https://openrouter.ai/api/v1'
+
+/** How every request to a model fails while AI is off. */
+export const AI_OFF = 'Quillo AI is off'
+
+/** Whether the person turned AI off. Read afresh each time, so that it stops the very next request. */
+export const aiIsOff = (): boolean => readConfig().aiOff === true
+
+/** Who writes now; undefined when AI is off or nobody can. */
+export function storySettings(): ModelSettings | undefined {
+  if (aiIsOff()) return undefined
+  const local = localChoice()
+  if (!local) return devSettings() ?? hostedSettings()
+  const { runner, baseUrl, model, fileModel } = local
+  return { apiKey: '', model, fileModel: fileModel || model, baseUrl, local: runner }
+}
 
 /** The model on this machine that the person chose, when the choice is complete. */
 export function localChoice(): LocalModel | null {
@@ -36,17 +61,33 @@ export function localChoice(): LocalModel | null {
   return choice
 }
 
-/** Whether a text is the address of a web server. */
-export function validBaseUrl(text: string): boolean {
-  return URL.canParse(text) && ['http:', 'https:'].includes(new URL(text).protocol)
+/** A developer's own key and models, from the environment. */
+export function devSettings(): ModelSettings | undefined {
+  const { OPENROUTER_API_KEY: apiKey, OPENROUTER_BASE_URL: baseUrl } = process.env
+  if (!apiKey) return undefined
+  const model = process.env.OPENROUTER_MODEL || DEFAULT_MODEL
+  return {
+    apiKey,
+    model,
+    fileModel: process.env.OPENROUTER_FILE_MODEL || DEFAULT_FILE_MODEL,
+    riskModel: process.env.OPENROUTER_RISK_MODEL || model,
+    ...(baseUrl && { baseUrl }),
+  }
 }
 
-/** The model servers that answer on this machine, and at the address given. */
-export const findLocalServers = async (_custom?: string): Promise<LocalServer[]> => []
+let hosted: HostedAI | undefined
 
-/** Whether a model answers, and after how many milliseconds; else why not, in a sentence for the person. */
-export async function testLocal({
-  model,
-}: LocalModel): Promise<{ ok: true; ms: number } | { ok: false; error: string }> {
-  return { ok: false, error: `Quillo can't write with ${model} yet.` }
+/** Sets the hosted service for the whole process; undefined where nobody signs in. */
+export function useHostedAI(service: HostedAI | undefined): void {
+  hosted = service
+}
+
+export function hostedSettings(): ModelSettings | undefined {
+  return hosted && { apiKey: '', token: hosted.token, ...hosted.models(), baseUrl: hosted.baseUrl }
+}
+
+/** Where an address leads, in words for the person. */
+export function whereOf(address: string): string {
+  if (isLoopback(address)) return 'this Mac'
+  return (URL.canParse(address) && new URL(address).host) || address
 }

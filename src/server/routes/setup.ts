@@ -2,6 +2,7 @@ import type { ServerResponse } from 'node:http'
 import { homedir } from 'node:os'
 import { basename } from 'node:path'
 import { AGENT_KINDS } from '../../../common/agent-kinds.ts'
+import { RUNNER_NAME } from '../../../common/model-servers.ts'
 import type { AgentKind } from '../../../common/records/agents.ts'
 import type { EditorChoice, EngineConfig, LocalModel } from '../../../common/records/settings.ts'
 import type { SetupInfo } from '../../../common/records/setup.ts'
@@ -13,13 +14,8 @@ import {
   uninstallHooks,
 } from '../../agents/connect/connect-hooks.ts'
 import { hooksPrompt, setupPrompt } from '../../agents/connect/connect-prompts.ts'
-import {
-  findLocalServers,
-  hostedSettings,
-  localChoice,
-  testLocal,
-  validBaseUrl,
-} from '../../ai/models/model-settings.ts'
+import { findLocalServers, testLocal, validBaseUrl } from '../../ai/models/local-models.ts'
+import { aiIsOff, devSettings, hostedSettings, localChoice } from '../../ai/models/model-settings.ts'
 import { home } from '../../base/home.ts'
 import { readConfig, updateConfig } from '../../base/settings.ts'
 import { BROWSER_PORT } from '../../browser/agents-browser.ts'
@@ -30,7 +26,7 @@ import { NEXT, type RouteGroup } from '../route.ts'
 import { queueStories } from '../stories.ts'
 
 const EDITORS: readonly EditorChoice[] = ['cursor', 'code', 'zed', 'system']
-const RUNNERS: readonly LocalModel['runner'][] = ['ollama', 'lmstudio', 'custom']
+const RUNNERS = Object.keys(RUNNER_NAME) as LocalModel['runner'][]
 
 type Body = Record<string, unknown>
 
@@ -50,7 +46,7 @@ export const setupRoutes: RouteGroup = async (context, request, response, url) =
     case '/api/hooks/preview':
       return forAgent(response, query('kind'), previewHooks)
     case '/api/ai/local':
-      return json(response, { servers: await findLocalServers(query('custom') || undefined) })
+      return json(response, { servers: await findLocalServers(query('custom'), savedServer()) })
   }
   if (request.method !== 'POST') return NEXT
   switch (url.pathname) {
@@ -78,8 +74,9 @@ function connect({ usage }: EngineContext, kind: AgentKind, on: boolean): { file
 }
 
 function setupInfo({ ws }: EngineContext): SetupInfo {
-  const { prefs, editor = 'auto', aiOff, usageOff } = readConfig()
-  const [present, connected, hosted, local] = [agentsPresent(), hooksInstalled(), hostedSettings(), localChoice()]
+  const { prefs, editor = 'auto', usageOff } = readConfig()
+  const [present, connected, local] = [agentsPresent(), hooksInstalled(), localChoice()]
+  const hosted = hostedSettings() ?? devSettings()
   const work = ws.list()
   return {
     repos: ws.repos.map((path) => ({
@@ -88,8 +85,8 @@ function setupInfo({ ws }: EngineContext): SetupInfo {
       worktrees: work.filter(({ repoPath }) => repoPath === path).length,
     })),
     agents: AGENT_KINDS.map((kind) => ({ kind, present: present[kind], connected: connected[kind] })),
-    hosted: hosted && { model: hosted.model, fileModel: hosted.fileModel },
-    aiOn: !aiOff,
+    hosted: hosted ? { model: hosted.model, fileModel: hosted.fileModel } : null,
+    aiOn: !aiIsOff(),
     local: local && { ...local, fileModel: local.fileModel ?? local.model },
     prefs: {
       notifications: prefs?.notifications !== false,
@@ -103,11 +100,12 @@ function setupInfo({ ws }: EngineContext): SetupInfo {
 }
 
 function savePreferences(context: EngineContext, wishes: Body): void {
-  const wasOn = !readConfig().aiOff
-  const { aiOff } = updateConfig((config) => withPreferences(config, wishes))
-  if (wasOn === !aiOff) return
-  context.usage.capture(aiOff ? 'ai turned off' : 'ai turned on')
-  if (!aiOff) queueStories(context)
+  const wasOff = aiIsOff()
+  updateConfig((config) => withPreferences(config, wishes))
+  const isOff = aiIsOff()
+  if (wasOff === isOff) return
+  context.usage.capture(isOff ? 'ai turned off' : 'ai turned on')
+  if (!isOff) queueStories(context)
 }
 
 /** The settings with what the page sent; a member of another kind than it should be changes nothing. */
@@ -128,6 +126,12 @@ export function withPreferences(config: EngineConfig, wishes: Body): EngineConfi
 }
 
 const offUnless = (on: boolean) => (on ? undefined : true)
+
+/** The address of the person's own server, which no look at the usual ports finds. */
+function savedServer(): string {
+  const choice = localChoice()
+  return choice?.runner === 'custom' ? choice.baseUrl : ''
+}
 
 async function chooseAi(context: EngineContext, response: ServerResponse, wish: Body): Promise<void> {
   // The hosted service went by the second name in earlier versions.

@@ -1,0 +1,141 @@
+import { RUNNER_NAME } from '../../../common/model-servers.ts'
+import type { LocalServer } from '../../../common/records/ai.ts'
+import type { LocalModel } from '../../../common/records/settings.ts'
+import { asObject, type JsonObject } from '../../base/as-object.ts'
+import { messageOf } from '../../base/message-of.ts'
+import { contentIn } from './answer.ts'
+import { AI_OFF, aiIsOff } from './model-settings.ts'
+
+type Runner = LocalModel['runner']
+
+/** Where the servers answer that are looked for without being asked. */
+const KNOWN: readonly Pick<LocalServer, 'runner' | 'baseUrl'>[] = [
+  { runner: 'ollama', baseUrl: 'http://127.0.0.1:11434' },
+  { runner: 'lmstudio', baseUrl: 'http://127.0.0.1:1234/v1' },
+]
+const PROBE_MS = 1500
+const CANT_WRITE = /embed|bge-|rerank|whisper/i
+
+const ANSWER_MS = 300_000
+// A cold model is loaded during its first answer.
+const TEST_MS = 180_000
+// Its default is far smaller, and the end of a diff would be cut off without a word.
+const OLLAMA_CONTEXT = 32_768
+const MAX_TOKENS = 8000
+
+/** Whether a text is the address of a web server. */
+export function validBaseUrl(text: string): boolean {
+  return URL.canParse(text) && ['http:', 'https:'].includes(new URL(text).protocol)
+}
+
+/** The model servers that answer on this machine, and at the addresses given. */
+export async function findLocalServers(...custom: readonly string[]): Promise<LocalServer[]> {
+  const named = [...new Set(custom)].filter(validBaseUrl)
+  const probes = [...KNOWN, ...named.map((baseUrl) => ({ runner: 'custom' as const, baseUrl }))].map(probe)
+  return (await Promise.all(probes)).flatMap((server) => server ?? [])
+}
+
+async function probe({ runner, baseUrl }: Pick<LocalServer, 'runner' | 'baseUrl'>): Promise<LocalServer | undefined> {
+  try {
+    const path = runner === 'ollama' ? '/api/tags' : '/models'
+    const answer = await fetch(withoutSlash(baseUrl) + path, { signal: AbortSignal.timeout(PROBE_MS) })
+    if (!answer.ok) return undefined
+    const { models, data } = asObject(await answer.json())
+    const entries = runner === 'ollama' ? models : data
+    const ids = (Array.isArray(entries) ? entries : []).map(
+      (entry) => asObject(entry)[runner === 'ollama' ? 'name' : 'id'],
+    )
+    return { runner, baseUrl, models: ids.filter((id) => typeof id === 'string' && !CANT_WRITE.test(id)) as string[] }
+  } catch {
+    return undefined
+  }
+}
+
+/** Whether a model answers, and after how many milliseconds; else why not, in a sentence for the person. */
+export async function testLocal(
+  { runner, baseUrl, model }: LocalModel,
+  timeoutMs = TEST_MS,
+): Promise<{ ok: true; ms: number } | { ok: false; error: string }> {
+  const start = performance.now()
+  try {
+    await askLocal(
+      runner,
+      baseUrl,
+      model,
+      'Answer with exactly this JSON object and nothing else: {"ok": true}',
+      timeoutMs,
+    )
+    return { ok: true, ms: Math.round(performance.now() - start) }
+  } catch (error) {
+    return { ok: false, error: messageOf(error) }
+  }
+}
+
+/** Asks a model server of the person's own for JSON and gives the answer's text; what fails says so in a sentence. */
+export async function askLocal(
+  runner: Runner,
+  baseUrl: string,
+  model: string,
+  prompt: string,
+  timeoutMs = ANSWER_MS,
+): Promise<string> {
+  if (aiIsOff()) throw new Error(AI_OFF)
+  const address = withoutSlash(baseUrl)
+  const request = { model, messages: [{ role: 'user', content: prompt }] }
+  const signal = AbortSignal.timeout(timeoutMs)
+  const ask = (path: string, more: object) => post(address + path, { ...request, ...more }, signal)
+  try {
+    // Its own interface: the one in OpenAI's style can't widen the context.
+    if (runner === 'ollama') {
+      const options = { num_ctx: OLLAMA_CONTEXT }
+      const reply = checked(runner, await ask('/api/chat', { format: 'json', stream: false, options }))
+      const { content } = asObject(reply.message)
+      return typeof content === 'string' ? content : ''
+    }
+    const json = { response_format: { type: 'json_object' } }
+    const answer = await ask('/chat/completions', { max_tokens: MAX_TOKENS, ...json })
+    // Some servers refuse to answer in JSON alone. The prompt asks for it, too.
+    const isRefused = answer.status === 400
+    return contentIn(checked(runner, isRefused ? await ask('/chat/completions', { max_tokens: MAX_TOKENS }) : answer))
+  } catch (error) {
+    throw new Error(sentenceFor(error, { runner, address, model, timeoutMs }))
+  }
+}
+
+interface Reply {
+  ok: boolean
+  status: number
+  statusText: string
+  json: JsonObject
+}
+
+async function post(address: string, body: object, signal: AbortSignal): Promise<Reply> {
+  const headers = { 'content-type': 'application/json' }
+  const answer = await fetch(address, { method: 'POST', headers, body: JSON.stringify(body), signal })
+  const json = await answer.json().catch(() => signal.throwIfAborted())
+  return { ok: answer.ok, status: answer.status, statusText: answer.statusText, json: asObject(json) }
+}
+
+function checked(runner: Runner, { ok, status, statusText, json }: Reply): JsonObject {
+  const { error } = json
+  if (ok && !error) return json
+  const { message } = asObject(error)
+  const said = [error, message, statusText].find((text) => text && typeof text === 'string')
+  throw new Error(`${RUNNER_NAME[runner]}: ${said ?? status}`)
+}
+
+function sentenceFor(
+  error: unknown,
+  { runner, address, model, timeoutMs }: { runner: Runner; address: string; model: string; timeoutMs: number },
+): string {
+  const message = messageOf(error)
+  // `fetch` has a limit of its own, as long as ours, and reports it as a request that failed.
+  const { code } = asObject(error instanceof Error && error.cause)
+  if (/timeout|aborted/i.test(message) || code === 'UND_ERR_HEADERS_TIMEOUT') {
+    return `${model} didn't answer within ${Math.round(timeoutMs / 60_000)} minutes.`
+  }
+  if (!/fetch failed|ECONNREFUSED/.test(message)) return message
+  return `Couldn't reach ${RUNNER_NAME[runner]} at ${address.replace(/^https?:\/\//, '')}.`
+}
+
+export const withoutSlash = (address: string): string => address.replace(/\/$/, '')

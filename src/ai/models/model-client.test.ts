@@ -1,0 +1,181 @@
+import { expect, test, vi } from 'vitest'
+import { playAccountBackend } from '../../../test/support/account-backend.ts'
+import {
+  type ModelRequest,
+  type PlayedModels,
+  playModels,
+  type Scene,
+  useKey,
+  useLocal,
+} from '../../../test/support/models.ts'
+import { updateConfig } from '../../base/settings.ts'
+import { type CallUsage, openrouter } from './model-client.ts'
+import { type ModelSettings, storySettings } from './model-settings.ts'
+import { openrouterError } from './openrouter-error.ts'
+
+const PROMPT = 'Answer with {"text": "..."}'
+const ANSWER = '{"text":"The change needs `Answer` here."}'
+
+async function withKey(): Promise<PlayedModels> {
+  const models = await playModels()
+  useKey(models)
+  return models
+}
+
+/** Asks for a text. Every test has a model of its own, since what a model takes is remembered. */
+const ask = (model: string, prompt = PROMPT, onText?: (text: string) => void) =>
+  openrouter(storySettings()!, prompt, model, undefined, onText)
+
+const sent = ({ asked }: PlayedModels) => asked.map(({ asked: { body } }) => body as Record<string, unknown>)
+
+test.each([
+  [401, '', 'Your Quillo sign-in expired. Sign in again', 'OpenRouter rejected the key'],
+  [
+    402,
+    "Key's total limit",
+    'Quillo’s AI is unavailable right now; try again in a minute',
+    'This OpenRouter key reached its spending limit',
+  ],
+  [402, 'Nothing left', 'Quillo’s AI is unavailable right now; try again in a minute', 'OpenRouter is out of credits'],
+  [
+    429,
+    '',
+    'Quillo’s AI is busy; try again in a minute',
+    'OpenRouter is rate-limiting requests; try again in a minute',
+  ],
+  [400, "Quillo doesn't use x/y.", "Quillo doesn't use x/y", "OpenRouter: Quillo doesn't use x/y."],
+  [404, 'No such model', "OpenRouter doesn't offer that model", "OpenRouter doesn't offer that model"],
+  [500, 'User not found', 'OpenRouter rejected the key', 'OpenRouter rejected the key'],
+  [500, '', 'OpenRouter: error 500', 'OpenRouter: error 500'],
+])('a refusal (%i %s) is told as what it means for the person', (status, message, hosted, own) => {
+  expect([openrouterError(status, message, true), openrouterError(status, message, false)]).toEqual([hosted, own])
+})
+
+test('asks for as little thinking as the model takes, and remembers it', async () => {
+  const models = await withKey()
+  const mayThink: Scene = { status: 400, message: 'Reasoning is mandatory' }
+  models.next(mayThink, mayThink)
+  expect(await ask('p/thinker')).toBe(ANSWER)
+  await ask('p/thinker')
+  expect(sent(models).map(({ reasoning }) => reasoning)).toEqual([
+    { enabled: false },
+    { effort: 'minimal', exclude: true },
+    undefined,
+    undefined,
+  ])
+  models.next({ status: 400, message: 'Too long' })
+  await expect(ask('p/other')).rejects.toThrow('OpenRouter: Too long')
+})
+
+test('leaves out providers that fail or only think', async () => {
+  const models = await withKey()
+  models.next({ fails: 'It broke', provider: 'One' }, { fails: 'It broke' })
+  await expect(ask('p/breaks')).rejects.toThrow('OpenRouter: It broke')
+  models.next({ thinks: true, provider: 'Two' })
+  const usage: CallUsage[] = []
+  expect(await openrouter(storySettings()!, PROMPT, 'p/thinks', (each) => usage.push(each))).toBe(ANSWER)
+  expect(usage).toMatchObject([
+    { output: 500, thinking: 500 },
+    { model: 'p/thinks', thinking: 0 },
+  ])
+  expect(sent(models).map(({ provider }) => provider)).toEqual([
+    undefined,
+    { ignore: ['One'] },
+    undefined,
+    { ignore: ['Two'] },
+  ])
+
+  // The next ones leave it out, too; "no endpoints" then means that no other provider is left.
+  models.next({ status: 404, message: 'No endpoints for this model' })
+  const onlyThinks = 'thinks spent its whole answer thinking. Try again, or pick another model in Settings'
+  await expect(ask('p/thinks')).rejects.toThrow(onlyThinks)
+  models.next({ thinks: true, provider: '' })
+  await expect(ask('q/thinks')).rejects.toThrow(onlyThinks)
+})
+
+test('no secret goes out, and none comes back in a failure', async () => {
+  const models = await withKey()
+  const secret = `ghp_${'a1B2'.repeat(9)}`
+  const key = models.env.OPENROUTER_API_KEY!
+  models.secrets.push(secret)
+  await ask('p/a', `${PROMPT} ${secret}`)
+  expect(models.asked[0]?.prompt).toContain('[hidden secret]')
+
+  const log = vi.spyOn(console, 'log')
+  models.next({ status: 418, message: `${key} and ${secret} at https://x.example/${key}` })
+  await expect(ask('p/a')).rejects.toThrow('OpenRouter: [hidden secret] and [hidden secret] at https')
+  expect(log.mock.lastCall?.[0]).toMatch(
+    /^\[quillmap\] p\/a failed in .*\(418 \[hidden secret\] and \[hidden secret\] at …/,
+  )
+})
+
+test('a streamed answer is heard while it arrives; one that breaks off fails', async () => {
+  const models = await withKey()
+  models.piece = 1
+  const heard: string[] = []
+  expect(await ask('p/a', PROMPT, (text) => heard.push(text))).toBe(ANSWER)
+  expect(heard).toEqual([ANSWER.slice(0, 16), ANSWER.slice(0, 32), ANSWER])
+  models.next({ breaksOff: 200 })
+  await expect(ask('p/a', PROMPT, () => {})).rejects.toThrow('terminated')
+  expect(sent(models)[0]).toMatchObject({ stream: true })
+})
+
+test('without an answer it says who could not be reached', async () => {
+  const models = await withKey()
+  models.next('silence')
+  await expect(openrouter(storySettings()!, PROMPT, 'p/a', undefined, undefined, 50)).rejects.toThrow(
+    "Couldn't reach OpenRouter",
+  )
+  await expect(openrouter({ ...storySettings()!, apiKey: 'other' }, PROMPT, 'p/a')).rejects.toThrow(
+    'OpenRouter rejected the key',
+  )
+  expect(models.asked).toHaveLength(1)
+})
+
+test('the hosted service is asked in the name of the person, whose sign-in is renewed once', async () => {
+  const { ai, url, mail: _, ...backend } = await playAccountBackend()
+  const tokens = [backend.signIn('ada@example.com'), 'stale']
+  const token = vi.fn(async (renew?: boolean) => {
+    if (renew) tokens.pop()
+    return tokens.at(-1) ?? null
+  })
+  const settings: ModelSettings = {
+    apiKey: '',
+    token,
+    model: 'p/a',
+    fileModel: 'p/b',
+    baseUrl: `${url}/functions/v1/ai/`,
+  }
+  expect(await openrouter(settings, PROMPT, 'p/b')).toBe(ANSWER)
+  await openrouter({ ...settings, feature: 'risks', compare: true }, PROMPT, 'p/a')
+  expect(ai.asked.map(({ asked }) => [asked.headers['x-quillo-feature'], asked.headers['x-quillo-compare']])).toEqual([
+    ['file', undefined],
+    ['risks', '1'],
+  ])
+
+  backend.endSessions()
+  await expect(openrouter(settings, PROMPT, 'p/a')).rejects.toThrow('Your Quillo sign-in expired. Sign in again')
+  await expect(openrouter(settings, PROMPT, 'p/a')).rejects.toThrow('Sign in to Quillo to use AI')
+  token.mockRejectedValueOnce(new Error('503'))
+  await expect(openrouter(settings, PROMPT, 'p/a')).rejects.toThrow("Couldn't reach Quillo's AI")
+})
+
+test('requests to one local server take turns, and those a person waits for come first', async () => {
+  const models = await playModels()
+  useLocal(models, 'ollama')
+  const held = models.hold()
+  const settings = storySettings()!
+  const names = (requests: ModelRequest[]) => requests.map(({ model }) => model)
+  const answers = ['a', 'b'].map((model) => openrouter(settings, PROMPT, model))
+  answers.push(openrouter({ ...settings, personWaits: true }, PROMPT, 'urgent'))
+  for (const model of ['a', 'urgent', 'b']) {
+    await expect.poll(() => names(held.waiting)).toEqual([model])
+    held.letGo(1)
+  }
+  expect(await Promise.all(answers)).toEqual([ANSWER, ANSWER, ANSWER])
+  held.letGo()
+
+  updateConfig((config) => ({ ...config, aiOff: true }))
+  await expect(openrouter(settings, PROMPT, 'a')).rejects.toThrow('Quillo AI is off')
+  expect(models.asked).toHaveLength(3)
+})
