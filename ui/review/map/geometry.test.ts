@@ -1,7 +1,18 @@
 import { expect, test } from 'vitest'
 import type { MapBox } from '../model/map-records.ts'
 import { arrange } from './arrangement.ts'
-import { boxRect, columnJumps, firstView, fitView, viewOn, zoomClass, zoomedOn } from './geometry.ts'
+import {
+  boxRect,
+  columnJumps,
+  firstView,
+  fitView,
+  heldView,
+  viewOn,
+  withBoxes,
+  zoomClass,
+  zoomedOn,
+  zoomedView,
+} from './geometry.ts'
 
 const box = (id: string, x: number, y: number, more: Partial<MapBox> = {}) =>
   ({ id, x, y, compact: false, ...more }) as MapBox
@@ -53,6 +64,14 @@ test('looking closer keeps the chosen box in its place, also when boxes stop bei
     expect(middle(zoomedOn(chosen, {}, far, 1))[at]).toBeCloseTo(wanted)
   }
   expect(zoomedOn(box('first', 760, 30), {}, far, 1).y).toBe(10)
+})
+
+test('the map never leaves the view, neither zoomed nor moved', () => {
+  const small = [box('only', 16, 30)]
+  const closer = zoomedView({ x: 0, y: 8, zoom: 1 }, 2, AREA)
+  expect(withBoxes(small, {}, closer, AREA)).toEqual({ x: -16, y: -20, zoom: 2 })
+  expect(heldView(small, {}, START, AREA)).toBe(START)
+  expect(heldView(small, {}, { x: -900, y: 5000, zoom: 1 }, AREA)).toEqual({ x: -160, y: 490, zoom: 1 })
 })
 
 const rect = (x: number, y: number) => ({ x, y, width: 224, height: 60 })

@@ -14,6 +14,8 @@ const COMPACT_H = 28
 const COMPACT_Y = 36 / 76
 const COMPACT_TOP = 40
 const OPEN_FOLD_H = 32
+/** How much of the map stays in sight wherever it is moved to. */
+const HELD = 80
 const FIT_PADDING = 0.06
 
 export interface Rect {
@@ -87,6 +89,43 @@ export function settledView(
   const sameMiddle = middle - (middle - y) / COMPACT_Y
   const atBottom = area.height - FOCUS_MARGIN - (bounds.y + bounds.height) * zoom
   return { x, y: Math.min(atTop, Math.max(atBottom, sameMiddle)), zoom }
+}
+
+/** A view that was zoomed about its middle, moved back as far as boxes would leave it. */
+export function withBoxes(boxes: readonly MapBox[], saved: SavedLayout, view: Viewport, area: Size): Viewport {
+  return movedInto(boxes, saved, view, {
+    x: (start, end) => [area.width - FOCUS_MARGIN - end, MAP_PAD - start],
+    y: (start, end) => [area.height - FOCUS_MARGIN - end, COMPACT_TOP - start],
+  })
+}
+
+/** The view with a part of the map still in it: beyond there is nothing to see. */
+export function heldView(boxes: readonly MapBox[], saved: SavedLayout, view: Viewport, area: Size): Viewport {
+  return movedInto(boxes, saved, view, {
+    x: (start, end) => [HELD - end, area.width - HELD - start],
+    y: (start, end) => [HELD - end, area.height - HELD - start],
+  })
+}
+
+/** Where an offset may be at the least and at the most, given where the boxes begin and end on the screen at 0. */
+type Room = (start: number, end: number) => [least: number, most: number]
+
+function movedInto(
+  boxes: readonly MapBox[],
+  saved: SavedLayout,
+  view: Viewport,
+  room: Record<'x' | 'y', Room>,
+): Viewport {
+  if (boxes.length === 0) return view
+  const { zoom } = view
+  const { x, y, width, height } = boundsOf(boxes.map((box) => boxRect(box, saved, zoom < COMPACT_ZOOM)))
+  const within = (offset: number, [least, most]: [number, number]) => Math.min(most, Math.max(least, offset))
+  const next = {
+    x: within(view.x, room.x(x * zoom, (x + width) * zoom)),
+    y: within(view.y, room.y(y * zoom, (y + height) * zoom)),
+    zoom,
+  }
+  return next.x === view.x && next.y === view.y ? view : next
 }
 
 /** The view at another zoom; its middle stays. */

@@ -64,6 +64,26 @@ test('the way to a box out of sight leads there at one zoom', async () => {
   expect(new Set(seen.map((transform) => /scale\((.*)\)/.exec(transform)?.[1])).size).toBe(1)
 })
 
+test('the wheel moves the map, and zooms it with Control', async () => {
+  const page = await open()
+  await page.setViewportSize({ width: 1100, height: 500 })
+  const view = () => page.locator('.react-flow__viewport').evaluate((el) => el.style.transform)
+  await page.locator('#map').hover()
+  await page.mouse.wheel(60, 40)
+  await expect.poll(view).toBe('translate(-60px, -32px) scale(1)')
+  await page.keyboard.down('Control')
+  await page.mouse.wheel(0, -20)
+  await expect.poll(view).not.toContain('scale(1)')
+})
+
+test('a change that has nothing for the map says so', async () => {
+  const change = sampleChange()
+  const files = change.files.filter((file) => file.path.startsWith('test/'))
+  const page = await openSavedPage({ ...change, files, nodes: [], edges: [], comments: [] })
+  await page.locator('#map').getByText('no code to map').waitFor()
+  await page.locator('#pane .stop', { hasText: 'giftCards.test.ts' }).waitFor()
+})
+
 test('a box stays where it was dragged to, until the layout is reset', async () => {
   const page = await open()
   const order = box(page, ORDER_SERVICE)

@@ -31,6 +31,9 @@ interface Structure {
   effects: ReadonlyMap<string, number>
 }
 
+/** Documents, settings and tests have no boxes. */
+const NOT_MAPPED = 'This change has no code to map. Its files are in the reading order.'
+
 let known: Structure | undefined
 
 function structureOf(analysis: Analysis): Structure {
@@ -99,6 +102,7 @@ export function renderMap(): void {
     mapKey: mapKey(),
     boxes: nodes.map((node) => mapBox(node, places.get(node.id)!, facts, lights)),
     links: links.map(toMapLink),
+    empty: analysis.nodes.length > 0 ? 'Everything on this map is hidden.' : NOT_MAPPED,
     dim: focus !== null || group !== null,
     columns,
     focusId: pageState.hoverChain ? null : pageState.sel,

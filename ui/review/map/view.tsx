@@ -20,6 +20,7 @@ import {
   COMPACT_ZOOM,
   firstView,
   fitView,
+  heldView,
   isInSight,
   MAX_ZOOM,
   type MapColumn,
@@ -29,6 +30,7 @@ import {
   settledView,
   type Viewport,
   viewOn,
+  withBoxes,
   zoomClass,
   zoomedOn,
   zoomedView,
@@ -43,6 +45,8 @@ export interface MapProps {
   mapKey: string
   boxes: readonly MapBox[]
   links: readonly MapLink[]
+  /** What to say where there are no boxes. */
+  empty: string
   /** What is not lit steps back. */
   dim: boolean
   columns: readonly MapColumn[]
@@ -115,7 +119,10 @@ const FIXED = {
   selectionKeyCode: null,
   multiSelectionKeyCode: null,
   panActivationKeyCode: null,
-  zoomActivationKeyCode: null,
+  // Two fingers or the wheel move the map. To zoom, pinch it or hold this key; the library knows Control by itself.
+  panOnScroll: true,
+  panOnScrollSpeed: 1,
+  zoomActivationKeyCode: 'Meta',
   disableKeyboardA11y: true,
   // A click may tremble a little.
   nodeDragThreshold: 3,
@@ -162,6 +169,7 @@ function MapView({ mapKey, boxes, links, columns, area, ...props }: MapProps & {
     >
       <Background gap={22} size={1} />
       <LinksView links={links} nodes={nodes} />
+      {boxes.length === 0 && <p className="nomap">{props.empty}</p>}
       <ZoomFollower onZoom={props.onZoom} />
       <ColumnHeads columns={columns} />
       {props.minimap && (
@@ -192,7 +200,10 @@ function useControls(boxes: readonly MapBox[], saved: SavedLayout, reset: () => 
       const isSeen = selected && isInSight(boxRect(selected, saved, view.zoom < COMPACT_ZOOM), view, area)
       // Whoever looks closer wants to see what is chosen.
       const closer = isSeen && zoom > view.zoom
-      go(closer ? zoomedOn(selected, saved, view, zoom) : settled(zoomedView(view, zoom, area)), 150)
+      const next = closer
+        ? zoomedOn(selected, saved, view, zoom)
+        : withBoxes(boxes, saved, settled(zoomedView(view, zoom, area)), area)
+      go(next, 150)
     }
     controls = {
       zoomTo,
@@ -205,9 +216,12 @@ function useControls(boxes: readonly MapBox[], saved: SavedLayout, reset: () => 
     }
   })
   return (view) => {
-    // Only when the movement is over: a wheel that still turns would put the view back.
+    // Only when all movement is over: a wheel that still turns would put the view back, and we hear of an end late.
+    const now = getViewport()
+    if (now.x !== view.x || now.y !== view.y || now.zoom !== view.zoom) return
     const wanted = settled(view)
-    if (wanted !== view) go(wanted, 0)
+    const held = heldView(boxes, saved, wanted, store.getState())
+    if (held !== view) go(held, wanted === view ? 150 : 0)
   }
 }
 
