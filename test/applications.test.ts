@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
+import { groupBy } from '../common/group-by.ts'
 import { analyze } from '../src/analysis/analyze.ts'
 import { scratchRepo, writeFiles } from './support/scratch.ts'
 
@@ -14,14 +15,18 @@ test.each(readdirSync(folder))('knows what a change reaches, writes and breaks i
   expect(told(repo)).toEqual(text.slice(0, text.indexOf('\n===')).trim().split('\n'))
 })
 
-/** The routes and jobs that the change reaches, what it begins or stops to do with tables, and the callers that break. */
+/** The routes and jobs that the change reaches, what it does with tables from now on, and the callers that break. */
 function told(repo: string): string[] {
   const { entries, ops, impacted } = analyze(repo)
-  const tables = ops.filter(({ target }) => target.startsWith('table:'))
+  const writes = ops.filter(({ kind, target }) => target.startsWith('table:') && kind !== 'read')
+  const tables = [...groupBy(writes, ({ verb, label }) => `${verb} ${label}`)].map(([what, uses]) => {
+    const changes = new Set(uses.map(({ change }) => change))
+    return `${changes.size > 1 ? 'changes' : changes.has('added') ? 'begins' : 'stops'} ${what}`
+  })
   const broken = impacted.filter(({ impact }) => impact.kind === 'breaks')
   return [
     ...entries.map(({ key }) => `reaches ${key}`).sort(),
-    ...tables.map(({ change, verb, label }) => `${change === 'added' ? 'begins' : 'stops'} ${verb} ${label}`).sort(),
+    ...tables.sort(),
     ...broken.map(({ file, impact }) => `breaks ${file}: ${impact.symbols.map(({ code }) => code).join(' ')}`).sort(),
   ]
 }
