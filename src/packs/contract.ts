@@ -9,6 +9,19 @@ export type Declared = { name: string; line: number }
 /** A function in a file of the repository; `fn` is its name there. */
 export type FunctionRef = { file: string; fn: string }
 
+/** What others get from a module under another name than it has there, or from another module. */
+export type Given = {
+  /** "default" where they name it as they like; "*" for all that the other module gives. */
+  name: string
+  /** The name where it is declared; "*" is the module itself. */
+  own: string
+  /** The other module. */
+  from?: string
+}
+
+/** What a name holds or is made of: `orders` an `OrderService`, and `OrderService` a `BaseService`. */
+export type TypedName = readonly [name: string, type: string, line: number]
+
 export type LanguageReader = {
   id: 'typescript' | 'python' | 'go'
   name: string
@@ -18,6 +31,8 @@ export type LanguageReader = {
   comment: RegExp
   /** Functions and methods, by the line that starts each; a Go method is called `Type.Method`. */
   functions(text: string): Declared[]
+  /** The same with those in further forms, for languages that have many. */
+  allFunctions?(text: string): Declared[]
   declarations(text: string): Declared[]
   /** Every module specifier of the text; `valueImports` leaves out those that bring types alone. */
   imports(text: string): string[]
@@ -30,6 +45,10 @@ export type LanguageReader = {
   importedFrom(path: string, text: string, name: string, files: FileList): string | undefined
   /** The file that a specifier names. A root, when given, is where the reader reads files from now on. */
   resolve(path: string, specifier: string, files: FileList, root?: string): string | undefined
+  /** What a module gives to others beside the names that it declares. */
+  given?(text: string): Given[]
+  /** What the text says of the names in it, by line. */
+  types?(text: string): TypedName[]
   /** What a piece of the text reaches in other files. */
   callsIn?(path: string, text: string, body: string, files: FileList): FunctionRef[]
   /**

@@ -1,5 +1,5 @@
 // The one place that names languages and frameworks. To support another, write its pack and add it to PACKS.
-import type { Concern, ConcernVariant, LanguageReader, Layer, Library, OpRule, Pack } from './contract.ts'
+import type { Concern, ConcernVariant, Declared, LanguageReader, Layer, Library, OpRule, Pack } from './contract.ts'
 import { goRoutes } from './go/api/routes.ts'
 import { goConventions } from './go/conventions.ts'
 import { gorm } from './go/data/gorm.ts'
@@ -102,6 +102,12 @@ export type Tagged<T> = T & { readonly language?: Language }
 /** The reader of a path; what no reader claims is read as JavaScript. */
 export const languageOf = (path: string): LanguageReader =>
   LANGUAGES.find(({ files }) => files.test(path)) ?? typescriptReader
+
+/** Every function of a file, by the line that starts each. */
+export function functionsOf(path: string, text: string): Declared[] {
+  const { functions, allFunctions = functions } = languageOf(path)
+  return allFunctions(text)
+}
 
 export const appliesTo = ({ language }: { readonly language?: Language }, id: Language): boolean =>
   !language || language === id

@@ -1,13 +1,17 @@
 import type { Declared, FunctionRef } from '../../packs/contract.ts'
 import { COMMENT_LINE } from '../reading/comment-lines.ts'
+import { once } from '../reading/once.ts'
 import { type ChangedFile, enclosingFn } from '../reading/run.ts'
+import { endOfBody } from './bodies.ts'
 import { functionKey } from './links.ts'
 
-/** What a change added to its code. */
+/** What a change did to its code. */
 export interface Touched {
   /** By reviewed file, the numbers of its added lines. */
   lines: ReadonlyMap<string, ReadonlySet<number>>
-  /** By their keys, the functions that they belong to. */
+  /** By reviewed file, the numbers of the lines right above which code was taken away. */
+  cuts: ReadonlyMap<string, ReadonlySet<number>>
+  /** By their keys, the functions that all this belongs to. */
   functions: ReadonlyMap<string, FunctionRef>
 }
 
@@ -17,29 +21,61 @@ const MOST_DECORATOR_LINES = 5
 
 export function touchedBy(files: readonly ChangedFile[]): Touched {
   const functions = new Map<string, FunctionRef>()
-  const added = files.map(({ path, hunks, content, fns }): [string, Set<number>] => {
-    const lines = content.split('\n')
-    const numbers = new Set<number>()
-    for (const { t, text, newNo } of hunks.flatMap((hunk) => hunk.lines)) {
-      if (t !== '+' || !newNo || !text.trim()) continue
-      numbers.add(newNo)
-      const fn = NO_CODE.test(text) ? undefined : ownerOf(lines, fns, newNo)
-      if (fn) functions.set(functionKey({ file: path, fn }), { file: path, fn })
+  const lines = new Map<string, Set<number>>()
+  const cuts = new Map<string, Set<number>>()
+  for (const { path, hunks, content, fns } of files) {
+    const text = content.split('\n')
+    const bodies = once(() => fns.map((fn) => ({ ...fn, end: endOfBody(text, fn.line) })))
+    const [added, cut] = [new Set<number>(), new Set<number>()]
+    lines.set(path, added)
+    cuts.set(path, cut)
+    const touch = (names: readonly string[]) => {
+      for (const fn of names) functions.set(functionKey({ file: path, fn }), { file: path, fn })
     }
-    return [path, numbers]
-  })
-  return { lines: new Map(added), functions }
+    for (const hunk of hunks) {
+      let next = hunk.newStart
+      for (const line of hunk.lines) {
+        if (line.newNo) next = line.newNo + 1
+        if (line.t === ' ' || !line.text.trim()) continue
+        if (line.t === '+' && line.newNo) added.add(line.newNo)
+        if (NO_CODE.test(line.text)) continue
+        if (line.t === '+') touch(ownersOf(text, fns, bodies(), next - 1))
+        else if (!COMMENT_LINE.test(line.text)) {
+          cut.add(next)
+          touch(bodies().flatMap((fn) => (fn.line < next && next < fn.end ? fn.name : [])))
+        }
+      }
+    }
+  }
+  return { lines, cuts, functions }
 }
 
-/** The function that a line belongs to: what stands right above a function is part of it. */
-function ownerOf(lines: readonly string[], fns: readonly Declared[], line: number): string | undefined {
+/** Whether the change did something between two lines; what was taken away counts only above the line where the code ends. */
+export function isTouched({ lines, cuts }: Touched, path: string, start: number, end: number, codeEnd = end): boolean {
+  const among = (numbers: ReadonlySet<number> | undefined, after: number, before: number) =>
+    !!numbers && [...numbers].some((line) => line > after && line < before)
+  return among(lines.get(path), start - 1, end) || among(cuts.get(path), start, Math.min(end, codeEnd))
+}
+
+/**
+ * The functions that a line belongs to: what stands right above a function is part of it, and what stands in a function within
+ * another belongs to both.
+ */
+function ownersOf(
+  lines: readonly string[],
+  fns: readonly Declared[],
+  bodies: readonly (Declared & { end: number })[],
+  line: number,
+): string[] {
   const text = lines[line - 1] ?? ''
   const below = DECORATOR.test(text)
     ? decorated(fns, line)
     : COMMENT_LINE.test(text)
       ? described(lines, fns, line)
-      : null
-  return below?.name ?? enclosingFn(fns, line)
+      : undefined
+  const around = bodies.filter((fn) => fn.line <= line && line < fn.end).map(({ name }) => name)
+  if (below) return [below.name, ...around]
+  return around.length > 0 ? around : [enclosingFn(fns, line) ?? []].flat()
 }
 
 /** The function under a decorator. */

@@ -19,7 +19,8 @@ import { mayHold } from '../reading/search.ts'
 import { shortName } from './called-names.ts'
 import { type ChangedSymbols, changedSymbols } from './changed-symbols.ts'
 import { withoutImports } from './import-lines.ts'
-import { type Gone, linkedFiles } from './links.ts'
+import { linkedFiles } from './links.ts'
+import type { Gone } from './names.ts'
 
 const SHORTEST_NAME = 3
 const MOST_CANDIDATES = 2000

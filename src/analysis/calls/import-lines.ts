@@ -16,9 +16,11 @@ export function withoutImports(lines: readonly string[]): string[] {
   })
 }
 
-/** The words of the import statements in a text. */
+const REQUIRED = /(?:const|let|var)\s+(?:[\w$]+|\{[^{}]*\})\s*=\s*require\(/g
+
+/** The words of the statements in a text that bring names from other modules. */
 export function importedWords(lines: readonly string[]): Set<string> {
   const code = withoutImports(lines)
   const imports = lines.filter((line, at) => line !== code[at])
-  return new Set(imports.join('\n').match(/[\w$]+/g))
+  return new Set([...imports, ...(code.join('\n').match(REQUIRED) ?? [])].join('\n').match(/[\w$]+/g))
 }

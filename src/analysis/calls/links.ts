@@ -1,19 +1,13 @@
 import type { CallPair, FunctionRef } from '../../../common/records/map.ts'
 import type { FileList } from '../../packs/contract.ts'
-import { languageOf } from '../../packs/registry.ts'
+import { functionsOf, languageOf } from '../../packs/registry.ts'
 import { type ServiceRegistry, serviceCalls } from '../effects/services.ts'
+import { once } from '../reading/once.ts'
 import { uiKind } from '../reading/roles.ts'
 import { addNode, addOnce, type CallPairs, type ChangedFile, fileId, fileLabel, type Run } from '../reading/run.ts'
 import { type CalledName, calledNames, piecesOf, shortName } from './called-names.ts'
 import { importedWords } from './import-lines.ts'
-
-/** What the change took away, for those that still name it. */
-export interface Gone {
-  /** The working files with the deleted paths and the old paths of moved files. */
-  files: FileList
-  /** By file, the names that it declared at the base and no longer declares. */
-  names: ReadonlyMap<string, ReadonlySet<string>>
-}
+import { type Gone, type Names, namesOf } from './names.ts'
 
 const importsOf = (text: string, path: string): string[] => languageOf(path).imports(text)
 
@@ -31,61 +25,69 @@ export function linkedFiles(run: Pick<Run, 'known' | 'textOf' | 'workingFiles'>,
 
 /** How a file reaches functions of others. */
 export interface Reach {
-  /** Names imported one by one. */
+  /** Names imported one by one, with where they come from in the end. */
   named: ReadonlyMap<string, FunctionRef>
-  /** Whole modules by their local names. */
-  modules: ReadonlyMap<string, string>
+  /** The files that it imports names from, or as a whole under a name. */
+  imported: ReadonlySet<string>
+  /** The function of another file that a call means; of objects called alike the last above the line counts. */
+  called(call: CalledName, line?: number): FunctionRef | undefined
   /** What a piece of the file calls through the registry. */
   services(piece: string): FunctionRef[]
   /** What the language's reader sees a piece reach beyond all this. */
   seen(piece: string): FunctionRef[]
-  /** Whether an import statement has a word, of this repository or not. */
-  isImported(word: string): boolean
+  /** Whether the function of a call is surely none of this file. */
+  isForeign(call: CalledName): boolean
 }
 
-export function reachOf(path: string, content: string, files: FileList, registry: ServiceRegistry | null): Reach {
+/** Without `names`, only what the file's own imports say. */
+export function reachOf(
+  path: string,
+  content: string,
+  files: FileList,
+  registry: ServiceRegistry | null,
+  names?: Names,
+): Reach {
   const reader = languageOf(path)
-  const named = [...reader.namedImports(path, content, files)].filter(([name]) => !name.startsWith('type '))
-  let imported: ReadonlySet<string> | undefined
+  const imports = [...reader.namedImports(path, content, files)].filter(([name]) => !name.startsWith('type '))
+  const modules = reader.moduleImports(path, content, files)
+  const words = once(() => importedWords(content.split('\n')))
+  // A look into other files is worth it only for what leads to the change.
+  const origin = (ref: FunctionRef) => (names?.isChanged(ref.fn) && names.origin(ref)) || ref
+  const named = new Map(imports.map(([name, ref]) => [name, origin(ref)]))
+  const meant = ({ owners, name }: CalledName, line?: number) => {
+    const found = names?.meant(path, [...owners, name], line)
+    return found?.file === path ? undefined : found
+  }
   return {
-    named: new Map(named),
-    modules: reader.moduleImports(path, content, files),
+    named,
+    imported: new Set([...imports.map(([, { file }]) => file), ...modules.values()]),
+    called(call, line) {
+      const [first = '', second] = call.owners
+      const module = second === undefined ? modules.get(first) : undefined
+      if (module) return origin({ file: module, fn: call.name })
+      const known = first ? undefined : named.get(call.name)
+      if (known || !names?.isChanged(call.name)) return known
+      return first || words().has(call.name) ? meant(call, line) : undefined
+    },
     services: (piece) => serviceCalls(piece, registry),
     seen: (piece) => reader.callsIn?.(path, content, piece, files) ?? [],
-    isImported(word) {
-      imported ??= importedWords(content.split('\n'))
-      return imported.has(word)
-    },
+    isForeign: (call) => call.owners.length > 0 && (words().has(call.owners.at(-1)!) || meant(call) !== undefined),
   }
 }
 
-/** What a piece of a file calls in other files, each function once. */
-export function callsIn(reach: Reach, piece: string): FunctionRef[] {
-  const called = calledNames(piece)
-  const names = new Set(called.map(({ name }) => name))
-  return eachOnce([
-    ...namedIn(reach, names),
-    ...throughModules(reach, called),
-    ...reach.services(piece),
-    ...reach.seen(piece),
-  ])
+/** What a piece of a file calls in other files, each function once; the piece ends before a line. */
+export function callsIn(reach: Reach, piece: string, line?: number): FunctionRef[] {
+  const calls = calledNames(piece).flatMap((call) => reach.called(call, line) ?? [])
+  return eachOnce([...calls, ...reach.services(piece), ...reach.seen(piece)])
 }
 
 /** The functions that a piece of their own file calls; what it calls on an import may only be named like them. */
-export function localCalls(fns: readonly { name: string }[], piece: string, { isImported }: Reach): string[] {
-  const own = calledNames(piece).filter(({ owner }) => !owner || !isImported(owner))
+export function localCalls(fns: readonly { name: string }[], piece: string, { isForeign }: Reach): string[] {
+  const names = new Set(fns.map(({ name }) => shortName(name)))
+  const own = calledNames(piece).filter((call) => names.has(call.name) && !isForeign(call))
   const called = new Set(own.map(({ name }) => name))
   return [...new Set(fns.map(({ name }) => name))].filter((name) => called.has(shortName(name)))
 }
-
-const namedIn = ({ named }: Reach, names: ReadonlySet<string>): FunctionRef[] =>
-  [...named].flatMap(([name, ref]) => (names.has(name) ? ref : []))
-
-const throughModules = ({ modules }: Reach, called: readonly CalledName[]): FunctionRef[] =>
-  called.flatMap(({ owner = '', name }) => {
-    const file = modules.get(owner)
-    return file ? { file, fn: name } : []
-  })
 
 /** A function's name among those of all files. */
 export const functionKey = ({ file, fn }: FunctionRef): string => `${file}#${fn}`
@@ -95,25 +97,29 @@ export const eachOnce = (refs: readonly FunctionRef[]): FunctionRef[] => [
 ]
 
 /** Which function of a file calls which, within the file and in others. */
-export function callPairs(path: string, content: string, files: FileList, registry: ServiceRegistry | null): CallPairs {
-  const reach = reachOf(path, content, files, registry)
-  const fns = languageOf(path).functions(content)
+export function callPairs(
+  path: string,
+  content: string,
+  files: FileList,
+  registry: ServiceRegistry | null,
+  names?: Names,
+): CallPairs {
+  const reach = reachOf(path, content, files, registry, names)
+  const fns = functionsOf(path, content)
   const byFile = new Map<string, Map<string, CallPair>>()
   const local = new Map<string, string[]>()
-  const named = new Set([...Array.from(reach.named.values(), ({ file }) => file), ...reach.modules.values()])
+  const named = new Set(reach.imported)
 
-  for (const { from, piece } of piecesOf(content, fns)) {
-    const seen = reach.seen(piece)
-    for (const { file } of seen) named.add(file)
+  for (const { from, piece, end } of piecesOf(content, fns)) {
     // An imported name counts wherever it stands: functions are also assigned, passed on and extended.
     const words = new Set(piece.match(/[\w$]+/g))
-    const reached = [
-      ...namedIn(reach, words),
-      ...throughModules(reach, calledNames(piece)),
-      ...reach.services(piece),
-      ...seen,
+    const certain = [
+      ...[...reach.named].flatMap(([name, ref]) => (words.has(name) ? ref : [])),
+      ...calledNames(piece).flatMap((call) => (call.owners.length > 0 && reach.called(call, end)) || []),
+      ...reach.seen(piece),
     ]
-    for (const { file, fn } of reached) {
+    for (const { file } of certain) named.add(file)
+    for (const { file, fn } of [...certain, ...reach.services(piece)]) {
       const pairs = byFile.get(file) ?? new Map<string, CallPair>()
       byFile.set(file, pairs.set(`${from ?? ''}#${fn}`, { from, to: fn }))
     }
@@ -127,7 +133,7 @@ export function callPairs(path: string, content: string, files: FileList, regist
 export function linkFiles(run: Run, registry: ServiceRegistry | null): void {
   const drawn = run.reviewed.filter(({ layer }) => layer !== 'schema')
   for (const file of drawn) {
-    if (file.content) file.callPairs = callPairs(file.path, file.content, run.workingFiles, registry)
+    if (file.content) file.callPairs = callPairs(file.path, file.content, run.workingFiles, registry, namesOf(run))
     addFileNode(run, file)
   }
   for (const [at, file] of run.reviewed.entries()) {
@@ -156,7 +162,9 @@ function addFileNode(run: Run, { path, layer, status, added, removed, fns, callP
 
 function linkFile(run: Run, { path, content }: ChangedFile, calls: CallPairs, registry: ServiceRegistry | null): void {
   const edgeTo = (file: string) => run.edges.addEdge({ from: fileId(path), to: fileId(file), kind: 'call' })
-  for (const file of linkedFiles(run, path)) {
+  // Some files are reached only through others that pass their names on.
+  const further = [...calls.byFile.keys()].filter((file) => calls.named.has(file))
+  for (const file of new Set([...linkedFiles(run, path), ...further])) {
     if (!run.reviewedAt.has(file)) continue
     run.edges.addCalls(edgeTo(file), calls.named.has(file) ? (calls.byFile.get(file) ?? []) : undefined)
   }

@@ -1,17 +1,20 @@
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import type { FunctionRef } from '../../../common/records/map.ts'
 import type { EntryDefinition } from '../../packs/contract.ts'
-import { appliesTo, ENTRIES, languageOf } from '../../packs/registry.ts'
+import { appliesTo, ENTRIES, functionsOf, languageOf } from '../../packs/registry.ts'
 import { sdlFields } from '../../packs/shared/graphql.ts'
 import { shortName } from '../calls/called-names.ts'
-import { type Touched, touchedBy } from '../calls/changed-functions.ts'
-import { eachOnce, functionKey, type Reach, reachOf } from '../calls/links.ts'
+import { isTouched, type Touched, touchedBy } from '../calls/changed-functions.ts'
+import { eachOnce, functionKey } from '../calls/links.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
+import { once } from '../reading/once.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
-import { bodyCalls, bodyEnd, type DeclaringFile } from './entry-body.ts'
+import { bodyCalls, bodyEnd, codeEnd, type DeclaringFile } from './entry-body.ts'
 import { entryFiles } from './entry-files.ts'
-import { handlerCalls, handlerMethods, handlerOf, handlerTouched } from './handlers.ts'
+import { type FunctionCalls, functionCalls } from './function-calls.ts'
+import { handlerMethods, handlerOf, handlerTouched } from './handlers.ts'
 import { type RoutePath, routePaths } from './mounts.ts'
+import { handedOver } from './registration.ts'
 
 /** The entry points of a change, and what was seen on the way to them. */
 export interface Entries {
@@ -50,7 +53,7 @@ interface Found {
 /** What the search knows of the change. */
 interface Change extends Touched {
   run: Run
-  registry: ServiceRegistry | null
+  calls: FunctionCalls
   /** Gives a route's whole path. */
   pathOf: RoutePath
   /** Whether a file names a changed function; most don't, and need no closer look. */
@@ -59,13 +62,14 @@ interface Change extends Touched {
 
 /** Finds the entry points that the change adds or alters; reviewed files that answer one get the layer "entry". */
 export function findEntries(run: Run, registry: ServiceRegistry | null): Entries {
-  const touched = touchedBy(run.reviewed)
+  const calls = functionCalls(run, registry)
+  const touched = withCallers(touchedBy(run.reviewed), calls)
   const names = new Set(Array.from(touched.functions.values(), ({ fn }) => shortName(fn)))
   const paths = once(() => routePaths(run))
   const change: Change = {
     ...touched,
     run,
-    registry,
+    calls,
     pathOf: (file, route) => paths()(file, route),
     namesChanged: namesOneOf(names, run),
   }
@@ -83,15 +87,15 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
   }
 }
 
-const KEEP_LAYER = new Set(['entry', 'ui', 'test', 'schema', 'migration'])
-
-function once<T>(make: () => T): () => T {
-  let made: { value: T } | undefined
-  return () => {
-    made ??= { value: make() }
-    return made.value
-  }
+/** Adds the functions that call a changed one of their own file: others know only what the file gives them. */
+function withCallers(touched: Touched, { callersOf }: FunctionCalls): Touched {
+  const functions = new Map(touched.functions)
+  for (const ref of touched.functions.values())
+    for (const caller of callersOf(ref)) functions.set(functionKey(caller), caller)
+  return { ...touched, functions }
 }
+
+const KEEP_LAYER = new Set(['entry', 'ui', 'test', 'schema', 'migration'])
 
 /** Tells whether a file holds one of the names, and reads it once. */
 function namesOneOf(names: ReadonlySet<string>, { textOf }: Run): (path: string) => boolean {
@@ -128,61 +132,59 @@ function readFile(found: Found, change: Change, path: string): void {
   const definitions = declared.map((definition) =>
     definition.api === 'http' ? { ...definition, field: pathOf(path, definition) } : definition,
   )
-  const file = { path, text, lines: text.split('\n'), fns: languageOf(path).functions(text), definitions }
-  const reach = once(() => reachOf(path, text, run.workingFiles, change.registry))
-  for (const definition of definitions) place(found, change, file, definition, reach)
+  const file = { path, lines: text.split('\n'), fns: functionsOf(path, text), definitions }
+  for (const definition of definitions) place(found, change, file, definition)
 }
 
-function place(
-  found: Found,
-  change: Change,
-  file: DeclaringFile & { text: string },
-  definition: EntryDefinition,
-  reach: () => Reach,
-): void {
+function place(found: Found, change: Change, file: DeclaringFile, definition: EntryDefinition): void {
   const { run } = change
-  const { path } = file
-  const handler = definition.handler && handlerOf(path, file.text, definition.handler, run.workingFiles)
+  const { path, lines } = file
+  const named = definition.handler ?? handedOver(lines, definition)
+  const handler = named ? handlerOf(run, path, named) : undefined
   const methods = handler && definition.root === 'ALL' ? handlerMethods(run, handler) : []
   const root = methods.join('/') || definition.root
   const { api, field, line, defLine = line } = definition
   const key = entryKey({ api, root, field })
-  const calls = once(() => {
-    const [own, others] = bodyCalls(file, definition, reach())
-    return eachOnce([...own, ...(handler ? [handler, ...handlerCalls(run, handler)] : []), ...others])
-  })
-  found.implFiles.set(key, handler ? handler.file : path)
-  found.calls.set(key, calls)
-  if (handler) found.routeFiles.add(handler.file)
-
   const known = found.list.get(key)
+  // A schema's field is answered in another file; two routes or procedures of one name each have their own.
+  if (known && api !== 'graphql' && known.file !== path) return
+  const calls = once(() => {
+    const [own, others] = bodyCalls(file, definition, change.calls.reachAt(path))
+    return eachOnce([...own, ...(handler ? [handler, ...change.calls.of(handler)] : []), ...others])
+  })
+  // What is only handed over may be any function; a changed file keeps its own place on the map.
+  const answers = handler && (definition.handler || !run.reviewedAt.has(handler.file)) ? handler.file : path
+  found.implFiles.set(key, answers)
+  found.calls.set(key, calls)
+  if (handler && answers === handler.file) found.routeFiles.add(answers)
   if (known) {
     known.implFile = path
     return
   }
-  const how = changeOf(change, file, definition, handler || undefined, calls)
+  const how = changeOf(change, file, definition, handler, calls)
   if (how)
     found.list.set(key, { key, ...(api !== 'graphql' && { api }), root, field, file: path, line: defLine, change: how })
 }
 
 /** What the change did to an entry point; undefined when nothing. */
 function changeOf(
-  { run, lines, functions, namesChanged }: Change,
+  change: Change,
   file: DeclaringFile,
   definition: EntryDefinition,
   handler: FunctionRef | undefined,
   calls: () => readonly FunctionRef[],
 ): EntryPoint['change'] | undefined {
+  const { run, lines, functions, namesChanged } = change
+  const { path } = file
   const { line, wholeFile, api } = definition
-  const added = lines.get(file.path)
-  if (run.reviewedAt.get(file.path)?.status === 'added' || (!wholeFile && added?.has(line))) return 'added'
-  const inBody = () => {
-    const end = bodyEnd(file, definition)
-    return [...(added ?? [])].some((number) => number >= line && number < end)
-  }
-  if (inBody() || (handler && handlerTouched(run, handler, lines)))
+  if (run.reviewedAt.get(path)?.status === 'added' || (!wholeFile && lines.get(path)?.has(line))) return 'added'
+  const isBodyTouched =
+    lines.has(path) && isTouched(change, path, line, bodyEnd(file, definition), codeEnd(file, definition))
+  if (isBodyTouched || (definition.handler && handler && handlerTouched(run, handler, change)))
     return api === 'graphql' ? 'resolver changed' : 'handler changed'
-  if (!namesChanged(file.path) && !(handler && namesChanged(handler.file))) return undefined
-  const called = calls().find((ref) => functions.has(functionKey(ref)))
+  if (!namesChanged(path) && !(handler && namesChanged(handler.file))) return undefined
+  const isChanged = (ref: FunctionRef) => functions.has(functionKey(ref))
+  const near = () => [...calls().filter((ref) => ref.file === path), ...(handler ? [handler] : [])]
+  const called = calls().find(isChanged) ?? change.calls.behind(near(), isChanged)
   return called && `behaviour changed via ${called.fn}()`
 }

@@ -1,4 +1,5 @@
 import type { Declared, EntryDefinition, FunctionRef } from '../../packs/contract.ts'
+import { endOfBody } from '../calls/bodies.ts'
 import { decorated, isDecorator } from '../calls/changed-functions.ts'
 import { callsIn, localCalls, type Reach } from '../calls/links.ts'
 
@@ -16,6 +17,11 @@ export function bodyEnd({ lines, fns, definitions }: DeclaringFile, { line, end,
   const next = wholeFile ? last : (definitions.find((other) => other.line > line)?.line ?? last)
   const own = ownFunction({ lines, fns }, line)
   return Math.min(end ?? next, own ? functionEnd({ lines, fns }, own) : last)
+}
+
+/** The line after the code that declares it: other things may follow before the next definition. */
+export function codeEnd({ lines, fns }: DeclaringFile, { line, wholeFile }: EntryDefinition): number {
+  return wholeFile ? lines.length + 1 : endOfBody(lines, (ownFunction({ lines, fns }, line) ?? { line }).line)
 }
 
 type Code = Pick<DeclaringFile, 'lines' | 'fns'>
@@ -46,5 +52,5 @@ export function bodyCalls(
   const body = lines.slice(start - 1, end - 1).join('\n')
   const own = ownFunction(file, definition.line)
   const outside = fns.filter((fn) => fn !== own && (fn.line < start || fn.line >= end))
-  return [localCalls(outside, body, reach).map((fn) => ({ file: path, fn })), callsIn(reach, body)]
+  return [localCalls(outside, body, reach).map((fn) => ({ file: path, fn })), callsIn(reach, body, end)]
 }

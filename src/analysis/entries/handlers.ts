@@ -1,39 +1,42 @@
 import type { FunctionRef } from '../../../common/records/map.ts'
-import { type FileList, quoted } from '../../packs/contract.ts'
-import { languageOf, METHOD_HINTS } from '../../packs/registry.ts'
-import { isDecorator } from '../calls/changed-functions.ts'
-import { callsIn, reachOf } from '../calls/links.ts'
+import { quoted } from '../../packs/contract.ts'
+import { functionsOf, languageOf, METHOD_HINTS } from '../../packs/registry.ts'
+import { endOfBody } from '../calls/bodies.ts'
+import { shortName } from '../calls/called-names.ts'
+import { isDecorator, isTouched, type Touched } from '../calls/changed-functions.ts'
+import { namesOf } from '../calls/names.ts'
 import type { Run } from '../reading/run.ts'
 
 /** The function that a route table means by a handler's name. */
-export function handlerOf(file: string, content: string, handler: string, files: FileList): FunctionRef | undefined {
-  const reader = languageOf(file)
-  if (reader.definitionOf) return reader.definitionOf(file, content, handler, files)
+export function handlerOf(run: Run, file: string, handler: string): FunctionRef | undefined {
+  const { definitionOf, importedFrom, declarations } = languageOf(file)
+  const content = run.textOf(file)
+  if (definitionOf) return definitionOf(file, content, handler, run.workingFiles)
   const parts = handler.replace(/\.as_view\(.*\)$/s, '').split('.')
+  const meant = namesOf(run).meant(file, parts)
+  if (meant) return meant
   const [first = '', last = first] = [parts[0], parts.at(-1)]
-  const named = parts.length === 1 ? reader.namedImports(file, content, files).get(first) : undefined
-  if (named) return named
-  const from = reader.importedFrom(file, content, first, files)
+  const from = importedFrom(file, content, first, run.workingFiles)
   if (from) return { file: from, fn: last }
-  const own = [...reader.functions(content), ...reader.declarations(content)].some(({ name }) => name === first)
+  const own = [...functionsOf(file, content), ...declarations(content)].some(({ name }) => name === first)
   return own ? { file, fn: first } : undefined
 }
 
-/** Where a handler is defined, and the lines of its body. */
+/** Where a handler is defined. */
 interface Definition {
-  /** By its index. */
-  at: number
-  /** The index after its last line. */
+  line: number
+  /** The line after it. */
   end: number
+  /** Those of its file. */
   lines: readonly string[]
 }
 
 /** The HTTP methods that a handler's decorators allow; none when they don't say. */
 export function handlerMethods(run: Pick<Run, 'textOf'>, handler: FunctionRef): string[] {
-  const { at, lines } = definitionIn(run.textOf(handler.file), handler.fn) ?? { at: 0, lines: [] }
-  let start = at
+  const { line, lines } = definitionIn(run, handler) ?? { line: 1, lines: [] }
+  let start = line - 1
   while (isDecorator(lines[start - 1] ?? '')) start--
-  const decorators = lines.slice(start, at)
+  const decorators = lines.slice(start, line - 1)
   for (const hint of METHOD_HINTS) {
     const methods = hint(decorators)
     if (methods.length > 0) return methods
@@ -41,40 +44,30 @@ export function handlerMethods(run: Pick<Run, 'textOf'>, handler: FunctionRef): 
   return []
 }
 
-/** What a handler's body calls. */
-export function handlerCalls(run: Pick<Run, 'textOf' | 'workingFiles'>, { file, fn }: FunctionRef): FunctionRef[] {
-  const content = run.textOf(file)
-  const definition = definitionIn(content, fn)
-  if (!definition) return []
-  const { at, end, lines } = definition
-  return callsIn(reachOf(file, content, run.workingFiles, null), lines.slice(at + 1, end).join('\n'))
+/** What stands in a function behind its name, and the line after it. */
+export function bodyOf(run: Pick<Run, 'textOf'>, handler: FunctionRef): { body: string; end: number } | undefined {
+  const definition = definitionIn(run, handler)
+  if (!definition) return undefined
+  const { line, end, lines } = definition
+  const [first = '', ...rest] = lines.slice(line - 1, end - 1)
+  const name = shortName(handler.fn)
+  return { body: [first.slice(first.indexOf(name) + name.length), ...rest].join('\n'), end }
 }
 
-/** Whether the change added lines to a handler; `added` has the numbers of each reviewed file's added lines. */
-export function handlerTouched(
-  run: Pick<Run, 'textOf'>,
-  { file, fn }: FunctionRef,
-  added: ReadonlyMap<string, ReadonlySet<number>>,
-): boolean {
-  const numbers = added.get(file)
-  const definition = numbers?.size ? definitionIn(run.textOf(file), fn) : undefined
-  return !!definition && [...numbers!].some((line) => line > definition.at && line <= definition.end)
+/** Whether the change did something to a handler. */
+export function handlerTouched(run: Pick<Run, 'textOf'>, handler: FunctionRef, touched: Touched): boolean {
+  const definition = touched.lines.has(handler.file) ? definitionIn(run, handler) : undefined
+  return !!definition && isTouched(touched, handler.file, definition.line, definition.end)
 }
 
-function definitionIn(text: string, fn: string): Definition | undefined {
+function definitionIn({ textOf }: Pick<Run, 'textOf'>, { file, fn }: FunctionRef): Definition | undefined {
+  const text = textOf(file)
   const lines = text.split('\n')
-  const definition = definingLine(fn)
-  const at = lines.findIndex((line) => definition.test(line))
-  if (at === -1) return undefined
-  const indent = indentOf(lines[at]!)
-  let end = at + 1
-  // Parameters may take several lines, and close where the function began.
-  while (end < lines.length && (!lines[end]!.trim() || indentOf(lines[end]!) > indent || /^\s*\)/.test(lines[end]!)))
-    end++
-  return { at, end, lines }
+  const defines = definingLine(fn)
+  const at = lines.findIndex((line) => defines.test(line))
+  const line = at === -1 ? functionsOf(file, text).find(({ name }) => name === fn)?.line : at + 1
+  return line === undefined ? undefined : { line, end: endOfBody(lines, line), lines }
 }
-
-const indentOf = (line: string): number => line.search(/\S|$/)
 
 /** Finds the line that defines a function, a class or, as `Type.Method`, a Go method. */
 export function definingLine(name: string): RegExp {

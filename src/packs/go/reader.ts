@@ -1,4 +1,5 @@
 import type { Declared } from '../contract.ts'
+import { lineCounter } from '../shared/line-counter.ts'
 
 const METHOD = String.raw`\([ \t]*(?:\w+[ \t]+)?\*?[ \t]*(\w+)(?:\[[^\]\n]*\])?[ \t]*\)[ \t]*(\w+)`
 const FUNCTIONS = new RegExp(String.raw`^func[ \t]+(?:${METHOD}|(\w+))[ \t]*[([]`, 'gm')
@@ -25,16 +26,6 @@ export function declarations(text: string): Declared[] {
       return [...block.matchAll(IN_BLOCK)].map((each) => ({ name: each[1] ?? '', line: lineOf(start + each.index) }))
     })
     .filter(({ name }) => name !== '_')
-}
-
-/** Gives the lines of positions asked for in rising order, in one pass. */
-function lineCounter(text: string): (index: number) => number {
-  let line = 1
-  let next = text.indexOf('\n')
-  return (index) => {
-    for (; next !== -1 && next < index; next = text.indexOf('\n', next + 1)) line++
-    return line
-  }
 }
 
 export type GoImport = { path: string; alias: string }

@@ -1,5 +1,6 @@
 import type { Declared, FileList, FunctionRef, LanguageReader } from '../contract.ts'
 import { pythonApp } from './examples/app.ts'
+import { given, types } from './names.ts'
 
 type ImportedName = { name: string; local: string }
 type PythonImport = { spec: string; typeOnly: boolean; names: ImportedName[] }
@@ -143,6 +144,8 @@ export const pythonReader: LanguageReader = {
   moduleImports,
   importedFrom,
   resolve,
+  given,
+  types,
   manifests: { files: /(^|\/)(requirements[^/]*\.txt|pyproject\.toml|Pipfile|setup\.cfg)$/, dependencies },
   example: pythonApp,
 }

@@ -1,23 +1,10 @@
 import { readWorking } from '../../git/files.ts'
 import { type Declared, type FileList, type FunctionRef, type LanguageReader, quoted } from '../contract.ts'
 import { typescriptApp } from './examples/app.ts'
+import { allFunctions, functions } from './functions.ts'
 import { matchingLines } from './lines.ts'
+import { given, types } from './names.ts'
 import { createResolver } from './resolve.ts'
-
-const NAME = '[\\w$]+'
-const PARAMETERS = '\\([^)]*\\)'
-const METHOD = '(?:(?:public|private|protected|static)\\s+)*(?:async\\s+)?'
-
-// Functions, arrow functions, methods on one line and on several, properties: the first shape that fits gives the name.
-const FUNCTION_SHAPES = [
-  `(?:export\\s+)?(?:default\\s+)?(?:async\\s+)?function(?:\\s*\\*\\s*|\\s+)(${NAME})`,
-  `(?:export\\s+)?(?:const|let)\\s+(${NAME})\\s*=\\s*(?:async\\b\\s*)?(?:${PARAMETERS}|${NAME})\\s*=>`,
-  `${METHOD}(${NAME})\\s*${PARAMETERS}\\s*(?::[^{]+)?\\{\\s*$`,
-  `${METHOD}(${NAME})(?:\\s*<.*>)?\\s*\\(\\s*(?:\\{\\s*)?$`,
-  `(?:(?:public|private|protected|readonly)\\s+)*(${NAME})\\s*=\\s*(?:async\\b\\s*)?\\(`,
-]
-const FUNCTION = new RegExp(`^\\s*(?:${FUNCTION_SHAPES.join('|')})`)
-const NO_FUNCTION = new Set('if for while switch catch return async await function new super'.split(' '))
 
 const DECLARATION =
   /^\s*export\s+(?:default\s+)?(?:declare\s+)?(?:abstract\s+)?(?:const\s+enum|type|interface|enum|class|const|let)\s+([\w$]+)/
@@ -40,13 +27,6 @@ function resolve(path: string, specifier: string, files: FileList, root = reposi
   const fresh = createResolver(files, (file) => readWorking(root, file))
   resolvers.set(files, { root, resolve: fresh })
   return fresh(path, specifier)
-}
-
-function functions(text: string): Declared[] {
-  return matchingLines(text, FUNCTION).flatMap(({ match, line }) => {
-    const name = match.slice(1).find(Boolean)
-    return name && !NO_FUNCTION.has(name) ? [{ name, line }] : []
-  })
 }
 
 const declarations = (text: string): Declared[] =>
@@ -99,6 +79,7 @@ export const typescriptReader: LanguageReader = {
   globs: ['*.ts', '*.tsx', '*.js', '*.jsx'],
   comment: /^\s*(?:\/\/|\*)/,
   functions,
+  allFunctions,
   declarations,
   imports,
   valueImports,
@@ -106,6 +87,8 @@ export const typescriptReader: LanguageReader = {
   moduleImports,
   importedFrom,
   resolve,
+  given,
+  types,
   prepare: (root) => {
     repository = root
   },

@@ -1,0 +1,187 @@
+import type { Declared, FileList, FunctionRef, Given, TypedName } from '../../packs/contract.ts'
+import { functionsOf, languageOf } from '../../packs/registry.ts'
+import { once } from '../reading/once.ts'
+import type { Run } from '../reading/run.ts'
+import { shortName } from './called-names.ts'
+import { importedWords } from './import-lines.ts'
+
+/** What the change took away, for those that still name it. */
+export interface Gone {
+  /** The working files with the deleted paths and the old paths of moved files. */
+  files: FileList
+  /** By file, the names that it declared at the base and no longer declares. */
+  names: ReadonlyMap<string, ReadonlySet<string>>
+}
+
+/** Follows names through files that pass them on, and methods to the classes of what they are called on. */
+export interface Names {
+  /** Whether a file of the change declares something by a name. */
+  isChanged(name: string): boolean
+  /** Where a function is declared that a file gives to others. */
+  origin(ref: FunctionRef): FunctionRef | undefined
+  /**
+   * The function that a name or a chain like `this.orders.place` means in a file; of several objects called alike the last
+   * above a line counts.
+   */
+  meant(path: string, chain: readonly string[], line?: number): FunctionRef | undefined
+}
+
+/** What a file says of its names. */
+interface FileNames {
+  functions: string[]
+  declared: string[]
+  given: Given[]
+  types: TypedName[]
+}
+
+const called = ({ name }: Declared) => name
+
+const namesIn = (text: string, path: string): FileNames => {
+  const { declarations, given, types } = languageOf(path)
+  return {
+    functions: functionsOf(path, text).map(called),
+    declared: declarations(text).map(called),
+    given: given?.(text) ?? [],
+    types: types?.(text) ?? [],
+  }
+}
+
+/** Stands for a file as a whole. */
+const ALL = '*'
+const OWN = new Set(['this', 'self', 'cls'])
+
+const known = new WeakMap<Run, Names>()
+
+/** The names of a run's files. */
+export function namesOf(run: Run): Names {
+  const names = known.get(run) ?? readNames(run)
+  known.set(run, names)
+  return names
+}
+
+/** With `gone`, also what the change took away is found where it was. */
+export function readNames(run: Pick<Run, 'known' | 'textOf' | 'workingFiles' | 'reviewed'>, gone?: Gone): Names {
+  const changed = once(
+    () =>
+      new Set(
+        run.reviewed.flatMap(({ path }) => {
+          const { functions, declared } = run.known(path, namesIn)
+          return [...functions, ...declared].map(shortName)
+        }),
+      ),
+  )
+  const files = new Map<string, ReturnType<typeof open>>()
+  const fileAt = (path: string) => {
+    const file = files.get(path) ?? open(path)
+    files.set(path, file)
+    return file
+  }
+
+  function open(path: string) {
+    const { functions, declared, given, types } = run.known(path, namesIn)
+    const { namedImports, moduleImports, importedFrom, resolve } = languageOf(path)
+    const text = () => run.textOf(path)
+    const words = once(() => importedWords(text().split('\n')))
+    return {
+      given,
+      types,
+      functions: new Set([...functions, ...(gone?.names.get(path) ?? [])]),
+      declared: new Set(declared),
+      named: once(() => namedImports(path, text(), run.workingFiles)),
+      modules: once(() => moduleImports(path, text(), run.workingFiles)),
+      /** The file behind an import of any other form. */
+      other: (name: string) => (words().has(name) ? importedFrom(path, text(), name, run.workingFiles) : undefined),
+      resolve: (specifier: string) =>
+        resolve(path, specifier, run.workingFiles) ?? (gone && resolve(path, specifier, gone.files)),
+    }
+  }
+
+  // Files pass names on to each other in circles, too: what led nowhere once leads nowhere again.
+  let asked = new Set<string>()
+  const isNew = (...question: string[]) => asked.size < asked.add(question.join('\0')).size
+
+  /** What others get from a file by a name. */
+  function givenBy(path: string, name: string): FunctionRef | undefined {
+    if (!isNew('given', path, name)) return undefined
+    const { given, resolve } = fileAt(path)
+    const from = (each: Given) => (each.from === undefined ? path : resolve(each.from))
+    const own = given.find((each) => each.name === name)
+    if (own) {
+      const file = from(own)
+      if (!file || own.own === ALL) return file ? { file, fn: ALL } : undefined
+      return own.from === undefined ? seenIn(file, own.own) : givenBy(file, own.own)
+    }
+    const seen = seenIn(path, name)
+    if (seen) return seen
+    const all = given.flatMap((each) => (each.name === ALL && each.from !== undefined ? (from(each) ?? []) : []))
+    return first(all, (file) => givenBy(file, name))
+  }
+
+  /** What a name stands for in a file: something of its own, or what it imports. */
+  function seenIn(path: string, name: string): FunctionRef | undefined {
+    if (!isNew('seen', path, name)) return undefined
+    const { functions, declared, named, modules, other } = fileAt(path)
+    if (functions.has(name) || declared.has(name)) return { file: path, fn: name }
+    const ref = named().get(name)
+    if (ref) return givenBy(ref.file, ref.fn) ?? ref
+    const module = modules().get(name) ?? other(name)
+    if (!module) return undefined
+    // It may be the default export, or one of several names taken from a \`require\`.
+    const single = modules().has(name) ? undefined : (givenBy(module, name) ?? givenBy(module, 'default'))
+    return single ?? { file: module, fn: ALL }
+  }
+
+  /** The classes of what a name holds in a file, and what a class extends; those above a line first, the nearest of them. */
+  const typesIn = (path: string, name: string, line = Number.POSITIVE_INFINITY) => {
+    const all = fileAt(path).types.filter((each) => each[0] === name)
+    const above = all.filter((each) => each[2] <= line)
+    return [...new Set([...above.reverse(), ...all].map(([, type]) => type))].map((type) => type.split('.'))
+  }
+
+  const heldBy = (path: string, name: string, line?: number) =>
+    first(typesIn(path, name, line), (type) => (isNew('type', path, ...type) ? objectIn(path, type) : undefined))
+
+  /** What a chain of names holds. */
+  function objectIn(path: string, [start = '', ...rest]: readonly string[], line?: number): FunctionRef | undefined {
+    const isOwn = OWN.has(start)
+    let at = isOwn ? heldBy(path, rest.shift() ?? '', line) : (seenIn(path, start) ?? heldBy(path, start, line))
+    for (const name of rest) at = at && (at.fn === ALL ? givenBy(at.file, name) : heldBy(at.file, name))
+    return at
+  }
+
+  /** The method of an object, or of what its class extends. */
+  function methodOf({ file, fn }: FunctionRef, name: string): FunctionRef | undefined {
+    if (fn === ALL) return givenBy(file, name)
+    const own = () => (fileAt(file).functions.has(name) ? { file, fn: name } : undefined)
+    const inherited = () =>
+      first(typesIn(file, fn), (type) => {
+        const held = isNew('method', file, ...type) ? objectIn(file, type) : undefined
+        return held && methodOf(held, name)
+      })
+    return /^[A-Z]/.test(fn) ? (own() ?? inherited()) : (inherited() ?? own())
+  }
+
+  const fresh = <T>(find: () => T): T => {
+    asked = new Set()
+    return find()
+  }
+  return {
+    isChanged: (name) => changed().has(name),
+    origin: ({ file, fn }) => fresh(() => givenBy(file, fn)),
+    meant: (path, chain, line) =>
+      fresh(() => {
+        const name = chain.at(-1) ?? ''
+        const owner = chain.length > 1 ? objectIn(path, chain.slice(0, -1), line) : undefined
+        const found = chain.length > 1 ? owner && methodOf(owner, name) : seenIn(path, name)
+        return found?.fn === ALL ? undefined : found
+      }),
+  }
+}
+
+function first<T, F>(list: readonly T[], find: (each: T) => F | undefined): F | undefined {
+  for (const each of list) {
+    const found = find(each)
+    if (found !== undefined) return found
+  }
+  return undefined
+}

@@ -1,0 +1,31 @@
+import type { Given, TypedName } from '../contract.ts'
+import { lineCounter } from '../shared/line-counter.ts'
+
+const ALL = /^[ \t]*from\s+([\w.]+)\s+import\s+\*/gm
+
+/** Whatever a module imports is there for others, too; only what a "*" brings has no name in the text. */
+export const given = (text: string): Given[] =>
+  Array.from(text.matchAll(ALL), ([, from]) => ({ name: '*', own: '*', from }))
+
+const TYPE = String.raw`(?:\w+\.)*[A-Z]\w*`
+const TYPED = new RegExp(
+  [
+    // `orders: OrderService = Depends()`, `orders: Annotated[OrderService, Depends()]`
+    String.raw`(?<!\w)(\w+)\s*:\s*(?:(?:Annotated|Optional)\[\s*)?["']?(${TYPE})`,
+    // `self.orders = OrderService(db)`, `orders = Depends(get_orders)`, `OrdersDep = Annotated[OrderService, …]`
+    String.raw`(?<!\w)(\w+)\s*=\s*(?:await\s+)?(?:(?:Depends\(|Annotated\[)\s*)?((?:\w+\.)*\w+)(?=\s*[(,)])`,
+    String.raw`\bclass\s+(\w+)\(\s*((?:\w+\.)*\w+)`,
+    String.raw`\bdef\s+(\w+)\([^()]*(?:\([^()]*\)[^()]*)*\)\s*->\s*["']?(${TYPE})`,
+    String.raw`\bwith\s+((?:\w+\.)*\w+)\([^()]*\)\s+as\s+(\w+)`,
+  ].join('|'),
+  'g',
+)
+
+/** Objects that a text holds by their class, classes that extend another, and functions that give such objects. */
+export function types(text: string): TypedName[] {
+  const lineOf = lineCounter(text)
+  return Array.from(text.matchAll(TYPED), (match): TypedName => {
+    const [name = '', type = ''] = match.slice(1).filter(Boolean)
+    return match[9] ? [type, name, lineOf(match.index)] : [name, type, lineOf(match.index)]
+  })
+}

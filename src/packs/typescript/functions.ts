@@ -1,0 +1,84 @@
+import type { Declared } from '../contract.ts'
+import { parenthesesAt } from '../shared/parentheses.ts'
+
+const NAME = '[\\w$]+'
+const PARAMETERS = '\\([^)]*\\)'
+const METHOD = '(?:(?:public|private|protected|static)\\s+)*(?:async\\s+)?'
+
+// Functions, arrow functions, methods on one line and on several, properties: the first shape that fits gives the name.
+const FUNCTION_SHAPES = [
+  `(?:export\\s+)?(?:default\\s+)?(?:async\\s+)?function(?:\\s*\\*\\s*|\\s+)(${NAME})`,
+  `(?:export\\s+)?(?:const|let)\\s+(${NAME})\\s*=\\s*(?:async\\b\\s*)?(?:${PARAMETERS}|${NAME})\\s*=>`,
+  `${METHOD}(${NAME})\\s*${PARAMETERS}\\s*(?::[^{]+)?\\{\\s*$`,
+  `${METHOD}(${NAME})(?:\\s*<.*>)?\\s*\\(\\s*(?:\\{\\s*)?$`,
+  `(?:(?:public|private|protected|readonly)\\s+)*(${NAME})\\s*=\\s*(?:async\\b\\s*)?\\(`,
+]
+const FUNCTION = new RegExp(`^\\s*(?:${FUNCTION_SHAPES.join('|')})`)
+const NO_FUNCTION = new Set('if for while switch catch return async await function new super'.split(' '))
+
+export const functions = (text: string): Declared[] => named(text, functionAt)
+
+function functionAt(text: string, start: number, line: string): string | undefined {
+  const match = FUNCTION.exec(line)
+  const name = match?.slice(1).find(Boolean)
+  if (!match || !name || NO_FUNCTION.has(name)) return undefined
+  // A call that begins a line looks like a method, but no body follows its parentheses, and no type.
+  const isMethod = match[3] || match[4]
+  return isMethod && !/^\s*[:{]/.test(parenthesesAt(text, start)?.after ?? '{') ? undefined : name
+}
+
+// `catchAsync(async (req, res) => …`, `createAction('place', function …`: a function, whatever is made of it.
+const WRAPPED = `(?:[\\w$.]+(?:<[^()\\n]*>)?\\(\\s*(?:(?:'[^'\\n]*'|"[^"\\n]*")\\s*,\\s*)?)`
+const FUNCTION_VALUE = `(?:async\\b\\s*)?(?:function\\b|${NAME}\\s*=>|(?:<[^()\\n]*>\\s*)?(\\())`
+const HELD = `(?:(?:export\\s+)?(?:const|let|var)\\s+|(?:module\\.)?exports\\.)(${NAME})\\s*(?::[^=\\n]*)?=\\s*`
+const MODIFIERS = '(?:(?:public|private|protected|static|override|readonly|abstract|async|get|set)\\s+)*'
+
+// What a name of the module holds may be wrapped; further in, a call's result is no function.
+const HELD_BY_MODULE = new RegExp(`${HELD}${WRAPPED}*${FUNCTION_VALUE}`, 'y')
+const HELD_FURTHER_IN = new RegExp(`[ \\t]+${HELD}${FUNCTION_VALUE}`, 'y')
+const HELD_BY_OBJECT = new RegExp(`[ \\t]+(${NAME})\\s*:\\s*${WRAPPED}*${FUNCTION_VALUE}`, 'y')
+const MODULE_OBJECT =
+  /^(?!.*\bfunction\b)(?:export\s+)?(?:(?:const|let|var)\s|default\b|module\.exports\b).*(?:[\w$>]\(|[=:]\s*|default\s+)\{\s*$/
+const OTHER_METHOD = new RegExp(`[ \\t]+${MODIFIERS}(${NAME})\\s*(?:<[^()\\n]*>)?(\\()`, 'y')
+
+/**
+ * Functions in every form that people write them in: also those with types, with decorated parameters, handed through another
+ * function, or held by an object of the module.
+ */
+export function allFunctions(text: string): Declared[] {
+  let top = ''
+  let depth = 0
+  return named(text, (_, start, line) => {
+    const indent = line.search(/\S/)
+    if (indent === 0 && !/^[)}\]/*]/.test(line)) [top, depth] = [line, 0]
+    depth ||= Math.max(indent, 0)
+    return functionAt(text, start, line) ?? otherFunctionAt(text, start, line, indent === depth ? top : '')
+  })
+}
+
+function otherFunctionAt(text: string, start: number, line: string, top: string): string | undefined {
+  if (!/[(=]/.test(line)) return undefined
+  const at = (form: RegExp) => {
+    form.lastIndex = start
+    return form.exec(text)
+  }
+  const held = at(HELD_BY_MODULE) ?? at(HELD_FURTHER_IN) ?? (MODULE_OBJECT.test(top) ? at(HELD_BY_OBJECT) : null)
+  if (held) return !held[2] || opensBody(/^\s*(?::|=>)/, text, held) ? held[1] : undefined
+  const method = at(OTHER_METHOD)
+  const name = method?.[1] ?? ''
+  return method && !NO_FUNCTION.has(name) && opensBody(/^\s*(?::[^;]*)?\{\s*$/, text, method) ? name : undefined
+}
+
+/** Whether a body comes after the parentheses with which a match ends. */
+const opensBody = (body: RegExp, text: string, { 0: match, index }: RegExpExecArray): boolean =>
+  body.test(parenthesesAt(text, index + match.length - 1)?.after ?? '')
+
+/** The lines that start a function; `nameAt` is given each with its place in the text. */
+function named(text: string, nameAt: (text: string, start: number, line: string) => string | undefined): Declared[] {
+  let start = 0
+  return text.split('\n').flatMap((line, index) => {
+    const name = nameAt(text, start, line)
+    start += line.length + 1
+    return name ? [{ name, line: index + 1 }] : []
+  })
+}

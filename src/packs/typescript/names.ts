@@ -1,0 +1,67 @@
+import type { Given, TypedName } from '../contract.ts'
+import { lineCounter } from '../shared/line-counter.ts'
+
+const NAME = '[\\w$]+'
+const QUOTED = `['"]([^'"\\n]+)['"]`
+const REQUIRED = `require\\(\\s*${QUOTED}\\s*\\)`
+const AS_DEFAULT = '^[ \\t]*(?:export\\s+default\\s|module\\.exports\\s*=)\\s*'
+
+const ALL = new RegExp(`^[ \\t]*export\\s*\\*\\s*(?:as\\s+(${NAME})\\s+)?from\\s*${QUOTED}`, 'gm')
+const LISTED = new RegExp(`^[ \\t]*export\\s*(?:type\\s*)?\\{([^{}]*)\\}(?:\\s*from\\s*${QUOTED})?`, 'gm')
+// `export default new Orders(db)`, `export default class Orders`, `module.exports = withUser(place)`
+const MADE = '(?:new\\s+|(?:async\\s+)?function\\s*\\*?\\s*|(?:abstract\\s+)?class\\s+|(?:[\\w$.]+\\(\\s*)+)?'
+const WHOLE = new RegExp(`${AS_DEFAULT}(?:${REQUIRED}|${MADE}(${NAME}))`, 'gm')
+const OBJECT = new RegExp(`${AS_DEFAULT}\\{([^{}]*)\\}`, 'gm')
+const MEMBER = new RegExp(
+  `^[ \\t]*(?:module\\.)?exports\\.(${NAME})\\s*=\\s*(?:${REQUIRED}(?:\\.(${NAME}))?|(${NAME})\\s*;?[ \\t]*$)`,
+  'gm',
+)
+const IN_OBJECT = new RegExp(`^\\s*(?:(?:(${NAME})\\s*:|\\.\\.\\.)\\s*)?(?:${REQUIRED}|(${NAME}))\\s*$`)
+
+/** What a module passes on from others, and what it calls otherwise for them than for itself. */
+export function given(text: string): Given[] {
+  if (!/\bexport/.test(text)) return []
+  const found: Given[] = []
+  for (const [, name = '*', from] of text.matchAll(ALL)) found.push({ name, own: '*', from })
+  for (const [, list = '', from] of text.matchAll(LISTED))
+    for (const piece of list.split(',')) {
+      const [own = '', name = own] = piece
+        .trim()
+        .replace(/^type\s+/, '')
+        .split(/\s+as\s+/)
+      if (own && (from || name !== own)) found.push({ name, own, from })
+    }
+  for (const [, from, own] of text.matchAll(WHOLE)) {
+    if (from) found.push({ name: '*', own: '*', from }, { name: 'default', own: '*', from })
+    else if (own && !/^(?:async|function|class|new)$/.test(own)) found.push({ name: 'default', own })
+  }
+  for (const [, list = ''] of text.matchAll(OBJECT))
+    for (const piece of list.split(',')) {
+      const [, name, from, own = '*'] = IN_OBJECT.exec(piece) ?? []
+      if (from || (name && name !== own)) found.push({ name: name ?? '*', own, from })
+    }
+  for (const [, name = '', from, member = '*', own = member] of text.matchAll(MEMBER))
+    if (from || name !== own) found.push({ name, own, from })
+  return found
+}
+
+const TYPE = `(?:[\\w$]+\\.)*[A-Z][\\w$]*`
+const TYPED = new RegExp(
+  [
+    // `private orders: OrderService,`
+    `(?<![\\w$])(${NAME})\\s*[?!]?\\s*:\\s*(${TYPE})(?:<[^<>()\\n]*>)?(?=\\s*(?:[,)=;|]|$))`,
+    // `orders = new OrderService(db)`, `orders = inject(OrderService)`, `orders = OrderService.create()`
+    `(?<![\\w$])(${NAME})\\s*=\\s*(?:await\\s+)?(?:new\\s+|[\\w$.]+\\(\\s*(?=${TYPE}\\s*[,)]))?(${TYPE})(?=\\s*[.(,)])`,
+    `\\bclass\\s+(${NAME})(?:<[^{}()]*>)?\\s+extends\\s+([\\w$.]+)`,
+  ].join('|'),
+  'gm',
+)
+
+/** Objects that a text holds by their class, and classes that extend another. */
+export function types(text: string): TypedName[] {
+  const lineOf = lineCounter(text)
+  return Array.from(text.matchAll(TYPED), (match): TypedName => {
+    const [name = '', type = ''] = match.slice(1).filter(Boolean)
+    return [name, type, lineOf(match.index)]
+  })
+}
