@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { HIDDEN, hideSecrets, isSecretFile, secretOn } from './secrets.ts'
+import { HIDDEN, hideInPlace, hideSecrets, isSecretFile, secretOn } from './secrets.ts'
 
 // Keys are put together here: whole ones would set off every scanner that reads this repository.
 const mixed = (length: number) => 'a1B2c3D4e5F6g7H8'.repeat(5).slice(0, length)
@@ -71,6 +71,12 @@ test('hides a private key with all its lines, also when its end is missing', () 
   expect(hideSecrets(`+${armour('BEGIN')}\n${body}\n${mixed(15)}\n`)).toBe(`+${HIDDEN}\n${mixed(15)}\n`)
   expect(hideSecrets(`${armour('BEGIN', 'PGP PRIVATE KEY BLOCK')}\nVersion: 1\n\n${mixed(64)}`)).toBe(HIDDEN)
   expect(hideSecrets(`${armour('BEGIN')}\n\nplain text`)).toBe(`${HIDDEN}\n\nplain text`)
+})
+
+test('hides the end of a private key whose beginning was left out, and can keep every line in its place', () => {
+  const end = ` ${mixed(64)}\n ${mixed(8)}==\n ${armour('END')}`
+  expect(hideSecrets(` a()\n${end}\n+b`)).toBe(` a()\n ${HIDDEN}\n ${HIDDEN}\n ${armour('END')}\n+b`)
+  expect(hideInPlace(`a\n${armour('BEGIN')}\n${end}\nb`)).toBe(`a\n${HIDDEN}\n\n\n\nb`)
 })
 
 test.each([

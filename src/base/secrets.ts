@@ -39,6 +39,9 @@ const PRIVATE_KEY = new RegExp(
   'g',
 )
 
+// The end of one whose beginning stands above the lines that were taken out of a file.
+const KEY_LINE = new RegExp(`^${LINE_HEAD.source}[A-Za-z\\d+/=]{4,}\\r?$`)
+
 /** Keys that open something real, in the formats that their makers document. */
 const LIVE = [
   // AWS
@@ -111,8 +114,7 @@ export function isSecretFile(path: string): boolean {
 
 /** The text with `HIDDEN` in place of all that is recognisably a secret. */
 export function hideSecrets(text: string): string {
-  return text
-    .replace(PRIVATE_KEY, HIDDEN)
+  return withoutKeyEnds(text.replace(PRIVATE_KEY, HIDDEN))
     .replace(KNOWN_FORMAT, HIDDEN)
     .replace(AUTHORIZATION, (all, before, value) => (looksLikeSecret(value) ? before + HIDDEN : all))
     .replace(PASSWORD_IN_URL, (all, before, value) =>
@@ -124,6 +126,22 @@ export function hideSecrets(text: string): string {
     .replace(UNQUOTED_VALUE, (all, before, name, value) =>
       looksLikeSecret(value) && !DOTTED_NAMES.test(value) && !DESCRIBES.test(name) ? before + HIDDEN : all,
     )
+}
+
+/** The same with every line in its place: a hidden one that took several leaves their line breaks. */
+export const hideInPlace = (text: string): string =>
+  hideSecrets(text.replace(PRIVATE_KEY, (key) => HIDDEN + '\n'.repeat(key.split('\n').length - 1)))
+
+function withoutKeyEnds(text: string): string {
+  if (!KEY_END.test(text)) return text
+  const lines = text.split('\n')
+  for (const [end, line] of lines.entries()) {
+    if (!KEY_END.test(line)) continue
+    for (let at = end - 1; at >= 0 && KEY_LINE.test(lines[at]!); at--) {
+      lines[at] = lines[at]!.replace(/[^+\-\s].*/, HIDDEN)
+    }
+  }
+  return lines.join('\n')
 }
 
 /**

@@ -1,4 +1,4 @@
-import { closeSync, openSync, readFileSync, readSync, realpathSync, statSync } from 'node:fs'
+import { closeSync, fstatSync, openSync, readFileSync, readSync, realpathSync, statSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
 import { contains } from '../base/paths.ts'
@@ -24,8 +24,8 @@ export function readWorkingStart(repo: string, path: string, bytes: number): str
     const file = workingFile(repo, path)
     if (!file) return ''
     opened = openSync(file, 'r')
-    const start = Buffer.alloc(bytes)
-    const read = readSync(opened, start, 0, bytes, 0)
+    const start = Buffer.alloc(Math.min(bytes, fstatSync(opened).size))
+    const read = readSync(opened, start, 0, start.length, 0)
     // A character of which only the beginning was read is left out.
     return new StringDecoder('utf8').write(start.subarray(0, read))
   } catch {

@@ -1,0 +1,38 @@
+import type { AnalysisFile } from '../../../common/records/analysis.ts'
+import { diffText } from '../files/patches.ts'
+
+type Diff = Pick<AnalysisFile, 'path' | 'hunks'>
+
+const SPAN = /`([^`]+)`/g
+// A chain with dots, camelCase, snake_case, PascalCase.
+const NAME =
+  /(?<![\w$.])(?:[A-Za-z_$][\w$]*(?:\.[A-Za-z_$][\w$]*)+|[a-z][a-z\d]+[A-Z]\w*|[A-Za-z]+_\w+|[A-Z][a-z\d]+[A-Z]\w*)/g
+
+/** Whether the code that a line names is in the file's diff, or in its text: the line may name the function around a change. */
+export function namesCheckOut(line: string, file: Diff, text = ''): boolean {
+  const names = namesIn(line)
+  if (names.length === 0) return true
+  const diff = diffText(file.hunks)
+  return names.every((name) => mentions(diff, name) || mentions(text, name))
+}
+
+/** Whether a why tells of a link between two changed files: it names code that both diffs have, and none that neither has. */
+export function linkCheckOut(why: string, file: Diff, other: Diff | undefined): boolean {
+  if (!other || other.path === file.path) return false
+  const names = namesIn(why)
+  const [here, there] = [diffText(file.hunks), diffText(other.hunks)]
+  const isIn = (diff: string) => (name: string) => mentions(diff, name)
+  return (
+    names.some((name) => isIn(here)(name) && isIn(there)(name)) &&
+    names.every((name) => isIn(here)(name) || isIn(there)(name))
+  )
+}
+
+/** What a text names of the code, in backticks or not. */
+function namesIn(text: string): string[] {
+  const spans = [...text.matchAll(SPAN)].map(([, span]) => span!.replace(/\(\)$/, ''))
+  return [...new Set([...spans, ...(text.match(NAME) ?? [])])]
+}
+
+const mentions = (text: string, name: string) =>
+  text.includes(name) || text.includes(name.slice(name.lastIndexOf('.') + 1))

@@ -1,0 +1,46 @@
+import type { WhySource } from '../../../common/records/story.ts'
+import type { ChangeContext } from '../../agents/transcripts/change-context.ts'
+import { asObject } from '../../base/as-object.ts'
+import { norm } from './stems.ts'
+import { backedByQuote } from './whys.ts'
+
+const KINDS = ['chat', 'commit', 'pr'] as const
+const LEAST_QUOTE = 8
+const MOST_QUOTE = 300
+const MOST_REF = 40
+
+/**
+ * Where a reason is written, as a model says, when its quote is really there. With a `why`, the quote must say the same; with
+ * a `file`, a commit must have changed that file.
+ */
+export function sourceCheckOut(
+  source: unknown,
+  context: ChangeContext,
+  { why, file }: { why?: string; file?: string } = {},
+): WhySource | undefined {
+  const { kind: said, ref: saidRef, quote: saidQuote } = asObject(source)
+  const quote = typeof saidQuote === 'string' ? saidQuote.trim() : ''
+  if (quote.length < LEAST_QUOTE || (why !== undefined && !backedByQuote(why, quote))) return undefined
+
+  const pools = { chat: context.chat, commit: context.commits, pr: context.prBody }
+  const words = norm(quote)
+  const isQuotedIn = (text: string) => words !== '' && norm(text).includes(words)
+  const kinds = KINDS.filter((each) => each === said)
+  const kind = (kinds.length > 0 ? kinds : KINDS).find((each) => isQuotedIn(pools[each]))
+  if (!kind) return undefined
+
+  let ref = typeof saidRef === 'string' ? saidRef.slice(0, MOST_REF) : ''
+  if (kind === 'commit' && file !== undefined) {
+    const commits = context.commits
+      .split(/^(?=- [0-9a-f]{4,40} )/m)
+      .filter(isQuotedIn)
+      .flatMap((text) => /^- ([0-9a-f]{4,40}) /.exec(text)?.[1] ?? [])
+      .filter((id) => [...context.touched].some(([other, files]) => sameCommit(id, other) && files.includes(file)))
+    if (commits.length === 0) return undefined
+    if (!ref || !commits.some((id) => sameCommit(id, ref))) ref = commits[0]!
+  }
+  return { kind, ...(ref && { ref }), quote: quote.slice(0, MOST_QUOTE) }
+}
+
+/** Ids may be short. */
+const sameCommit = (one: string, other: string) => one.startsWith(other) || other.startsWith(one)

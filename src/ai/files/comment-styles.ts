@@ -1,0 +1,6 @@
+/** What a line that is only a comment begins with: the first row whose pattern fits the file's path counts. */
+export const COMMENT_STYLES: readonly (readonly [files: RegExp, comment: RegExp])[] = [
+  [/\.(?:[cm]?[jt]sx?|go|rs|java|kts?|swift|c|cc|cpp|h|hpp|cs|scala|dart|php|css|scss|less)$/, /^(?:\/\/|\/\*|\*)/],
+  [/\.(?:py|sh|bash|zsh|rb|ya?ml|toml|r|pl|graphql|gql|conf|ini)$|(?:^|\/)(?:Dockerfile|Makefile)$/, /^#/],
+  [/\.sql$/, /^(?:--|\/\*|\*)/],
+]

@@ -1,0 +1,47 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { basename, dirname } from 'node:path/posix'
+import { pathsWith } from '../../git/attributes.ts'
+import { quoted } from '../../packs/contract.ts'
+import { headOf, readText } from './worktree-text.ts'
+
+const README_CHARS = 4000
+
+// A schema or a dump of types: one literal and nothing else.
+const LITERAL_MODULE = /\.[cm]?[jt]s$/
+const OPENS_LITERAL = /^export\s+(?:const\s+[\w$]+\s*=|default)\s*(?:\/\*\s*\w+\s*\*\/\s*)?[`[{]\s*$/
+const LONG = 1000
+
+/** Those of the files that the repository itself marks as generated, in its attributes or a package's README, or by what they are. */
+export async function generatedFiles(worktree: string, paths: readonly string[]): Promise<Set<string>> {
+  if (!worktree || paths.length === 0) return new Set()
+  const found = await pathsWith(worktree, 'linguist-generated', paths)
+  const readmes = new Map<string, string>()
+  const readmeOf = (folder: string) => {
+    const known = readmes.get(folder) ?? readText(worktree, join(folder, 'README.md')).slice(0, README_CHARS)
+    readmes.set(folder, known)
+    return known
+  }
+  for (const path of paths) {
+    if (saysGenerated(readmeOf(packageOf(worktree, path)), path) || isLongLiteral(worktree, path)) found.add(path)
+  }
+  return found
+}
+
+function packageOf(worktree: string, path: string): string {
+  let folder = dirname(path)
+  while (folder !== '.' && !existsSync(join(worktree, folder, 'package.json'))) folder = dirname(folder)
+  return folder
+}
+
+function saysGenerated(readme: string, path: string): boolean {
+  if (!/generated/i.test(readme)) return false
+  const name = `(?<![\\w.-])\`?${quoted(basename(path))}\`?`
+  return new RegExp(`(?:this file|${name}) (?:is|are) (?:auto-?)?generated`, 'i').test(readme)
+}
+
+function isLongLiteral(worktree: string, path: string): boolean {
+  if (!LITERAL_MODULE.test(path)) return false
+  const [first = ''] = headOf(worktree, path).split('\n', 1)
+  return OPENS_LITERAL.test(first) && readText(worktree, path).split('\n').length > LONG
+}

@@ -1,0 +1,81 @@
+import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
+import { HIDDEN_FILE, hideInPlace, isSecretFile } from '../../base/secrets.ts'
+import { areasOf, type HunksOf, TOO_LONG } from './patches.ts'
+import { type Area, citeKey, type LinesSent } from './sent.ts'
+
+const BUDGET = 70_000
+const LEAST_SHARE = 1500
+
+/**
+ * The files' hunks in this order, marked "[H<n>]" and with every line's number, so that a model can cite it. `sent` holds the
+ * lines that went in. Sizes are those before masking.
+ */
+export function numberedPatches(
+  order: readonly string[],
+  hunksOf: HunksOf,
+  budget = BUDGET,
+): { text: string; areas: Area[]; sent: LinesSent } {
+  const sent: LinesSent = new Map()
+  const shown = order.filter((path) => !isSecretFile(path)).flatMap((path) => hunksOf.get(path) ?? [])
+  const share = fairShare(
+    shown.map(({ lines }) => lines.reduce((sum, line) => sum + rowOf(line).length + 1, 0)),
+    budget,
+  )
+  let nth = 0
+  let left = budget
+
+  const areaOf = (hunk: DiffHunk, file: string) => {
+    const mark = `[H${nth++}]`
+    if (left <= 0) return `${mark} ${hunk.header}\n${TOO_LONG}`
+    const { lines, length } = fitting(hunk.lines, Math.min(share, left))
+    for (const line of lines) sent.set(citeOf(file, line), line.text.trim())
+    const rest = hunk.lines.slice(lines.length)
+    const note = rest.length > 0 ? [leftOut(rest)] : []
+    left -= length + note.join('').length
+    // Cut before they are masked, but between lines: of a key that is cut off, the lines are known.
+    const texts = hideInPlace(lines.map(({ text }) => text).join('\n')).split('\n')
+    const rows = lines.map((line, at) => rowOf({ ...line, text: texts[at]! }))
+    return [`${mark} ${/^@@.*?@@/.exec(hunk.header)?.[0] ?? hunk.header}`, ...rows, ...note].join('\n')
+  }
+
+  const blocks = order.map((path) => {
+    const hunks = hunksOf.get(path) ?? []
+    const bodies = isSecretFile(path)
+      ? [hunks.map(() => `[H${nth++}]`).join(' '), HIDDEN_FILE]
+      : hunks.map((hunk) => areaOf(hunk, path))
+    return [`### ${path}`, ...bodies].join('\n')
+  })
+  return { text: blocks.join('\n\n'), areas: areasOf(order, hunksOf), sent }
+}
+
+/** The most that one text may take of a budget, so that what is short goes in whole. */
+export function fairShare(sizes: readonly number[], budget: number): number {
+  let left = budget
+  for (const [at, size] of sizes.toSorted((a, b) => a - b).entries()) {
+    const even = left / (sizes.length - at)
+    if (size > even) return Math.max(Math.floor(even), LEAST_SHARE)
+    left -= size
+  }
+  return Number.POSITIVE_INFINITY
+}
+
+const rowOf = ({ t, text, oldNo, newNo }: DiffLine): string =>
+  t === '-' ? `- (${oldNo ?? ''})| ${text}` : `${t} ${`${newNo ?? ''}`.padStart(4)} | ${text}`
+
+const citeOf = (file: string, { t, oldNo = 0, newNo = 0 }: DiffLine): string =>
+  citeKey(t === '-' ? { file, line: oldNo, old: true } : { file, line: newNo })
+
+function fitting(lines: readonly DiffLine[], limit: number): { lines: readonly DiffLine[]; length: number } {
+  let length = 0
+  for (const [at, line] of lines.entries()) {
+    const row = rowOf(line).length
+    if (length + row > limit) return { lines: lines.slice(0, at), length }
+    length += row + (at > 0 ? 1 : 0)
+  }
+  return { lines, length }
+}
+
+function leftOut(lines: readonly DiffLine[]): string {
+  const numbers = lines.flatMap(({ newNo }) => newNo ?? [])
+  return `(${numbers.length > 0 ? `lines ${numbers[0]}-${numbers.at(-1)}` : 'rest of this area'} left out)`
+}
