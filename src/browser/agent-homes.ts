@@ -43,4 +43,11 @@ export function createAgentHomes(persist: boolean): AgentHomes {
   }
 }
 
+/** Where the latest conversation that began in a folder works now; the folder itself where none is known. */
+export function workDir({ agentHomes }: Pick<AgentHomes, 'agentHomes'>, folder: string): string {
+  const since = Date.now() - RECENT_MS
+  const places = [...(agentHomes.get(folder)?.values() ?? [])].filter(({ at }) => at > since)
+  return places.sort((a, b) => b.at - a.at)[0]?.cwd ?? folder
+}
+
 const file = () => home('agent-homes.json')

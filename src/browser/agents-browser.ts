@@ -1,29 +1,70 @@
-import type { BrowserTab, OtherTab } from '../../common/records/browser.ts'
-import { type AgentHomes, createAgentHomes } from './agent-homes.ts'
+import { ignoreFolder } from '../git/own-folder.ts'
+import { type AgentHomes, createAgentHomes, workDir } from './agent-homes.ts'
+import { type Browser, createBrowser } from './browser.ts'
+import { findBrowser } from './program/find-shell.ts'
+import { createInstaller, type Installer } from './program/install.ts'
+import { createProxy } from './proxy/proxy.ts'
+import { type Change, createPlacement, type Placement } from './tabs/placement.ts'
+import { createTabOwners, type TabOwners } from './tabs/tab-owners.ts'
+import { createTabs, type Tabs } from './tabs/tabs.ts'
+import { createUpkeep } from './upkeep.ts'
 import { createLiveView, type LiveView } from './view/live-view.ts'
 
 /** Where agents reach the browser. */
 export const BROWSER_PORT = Number(process.env.QUILLMAP_BROWSER_PORT) || 9333
 
-/** The engine's part that runs the agents' browser. */
-export interface AgentsBrowser extends AgentHomes, LiveView {
-  /** The browser's tabs, newest first; none while it doesn't run. Looks up anew which change each belongs to. */
-  allTabs(): Promise<BrowserTab[]>
-  /** The id of the change that a tab belongs to, as of the last look at all tabs. */
-  tabSession(tab: string): string | undefined
-  /** The tabs that belong to a change. */
-  sessionTabs(id: string | undefined): Promise<BrowserTab[]>
-  /** Some tabs that belong to other changes. */
-  otherTabs(id: string | undefined): Promise<OtherTab[]>
+/** What the agents' tool keeps in the folder it runs in. */
+const SNAPSHOTS = '.playwright-mcp'
+
+export interface BrowserHost {
+  persist: boolean
+  /** The changes under way, the most recently started first. */
+  changes(): readonly Change[]
 }
 
-export function createAgentsBrowser({ persist }: { persist: boolean }): AgentsBrowser {
+/** The engine's part that runs the agents' browser. */
+export interface AgentsBrowser extends AgentHomes, Browser, Installer, LiveView, Placement, TabOwners, Tabs {
+  /** Starts the browser, after installing it where there is none. */
+  provideBrowser(): Promise<void>
+  /** Closes tabs that nobody uses, and replaces a browser that an earlier version started. */
+  tidyBrowser(now?: number): Promise<void>
+}
+
+export function createAgentsBrowser({ persist, changes }: BrowserHost): AgentsBrowser {
+  const ports = { port: BROWSER_PORT, browserPort: BROWSER_PORT + 1 }
+  const homes = createAgentHomes(persist)
+  const installer = createInstaller()
+  const tabs = createTabs(ports.browserPort)
+  const owners = createTabOwners(tabs.browserTabs)
+  const proxy = createProxy({
+    ...ports,
+    ...tabs,
+    ...owners,
+    workDir(toolDir) {
+      // Before the tool leaves anything there: it would show as a part of the agent's change.
+      ignoreFolder(toolDir, SNAPSHOTS)
+      return workDir(homes, toolDir)
+    },
+  })
+  const browser = createBrowser({ ...ports, ...installer, ...proxy, ...tabs, ...owners })
+  const placement = createPlacement({ changes, ...tabs, ...owners })
+  const view = createLiveView(proxy)
   return {
-    ...createAgentHomes(persist),
-    ...createLiveView({ agentLinks: () => 0 }),
-    allTabs: async () => [],
-    tabSession: () => undefined,
-    sessionTabs: async () => [],
-    otherTabs: async () => [],
+    ...homes,
+    ...installer,
+    ...tabs,
+    ...owners,
+    ...browser,
+    ...placement,
+    ...view,
+    tidyBrowser: createUpkeep({ ...browser, ...proxy, ...placement, ...tabs, ...view }),
+    async provideBrowser() {
+      if (findBrowser() !== undefined || (await installer.installBrowser())) await browser.startBrowser()
+    },
+    leaveBrowser() {
+      for (const { session } of view.tabStreams.values()) session.close()
+      browser.leaveBrowser()
+      owners.saveOwners()
+    },
   }
 }

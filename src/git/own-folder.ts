@@ -6,6 +6,7 @@ import { git } from './run-git.ts'
 
 const NAME = '.quillmap'
 
+/** By the worktree and the folder. */
 const ignored = new Set<string>()
 
 /** Whether a file of a worktree, by its path in there, is one that we keep: no part of anybody's change. */
@@ -17,10 +18,9 @@ export const isKeptByUs = (path: string): boolean => path.startsWith(`${NAME}/`)
  */
 export function dir(worktree: string, name?: string): string {
   const folder = join(worktree, NAME)
-  if (!existsSync(folder)) ignored.delete(worktree)
+  if (!existsSync(folder)) ignored.delete(folder)
   make(worktree, folder)
-  if (!ignored.has(worktree)) ignoreIn(worktree)
-  ignored.add(worktree)
+  ignoreFolder(worktree, NAME)
   return name === undefined ? folder : make(worktree, join(folder, name))
 }
 
@@ -30,14 +30,20 @@ function make(worktree: string, folder: string): string {
   throw new Error(`${folder} is a link that leads out of the worktree. Remove the link, and try again.`)
 }
 
-/** In the repository's own list of exceptions, which is no part of anybody's change. */
-function ignoreIn(worktree: string): void {
+/**
+ * Keeps a folder of this name, in any worktree of the repository, out of everybody's changes: in the repository's own list of
+ * exceptions, which is no part of them either.
+ */
+export function ignoreFolder(worktree: string, name: string): void {
+  const key = join(worktree, name)
+  if (ignored.has(key)) return
+  ignored.add(key)
   try {
     const file = resolve(worktree, parseLine(git(worktree, ['rev-parse', '--git-path', 'info/exclude'])))
     const text = existsSync(file) ? readFileSync(file, 'utf8') : ''
-    if (text.includes(`${NAME}/`)) return
+    if (text.includes(`${name}/`)) return
     mkdirSync(dirname(file), { recursive: true })
-    appendFileSync(file, `${text === '' || text.endsWith('\n') ? '' : '\n'}${NAME}/\n`)
+    appendFileSync(file, `${text === '' || text.endsWith('\n') ? '' : '\n'}${name}/\n`)
   } catch {
     // Comments are worth more than a tidy `git status`.
   }

@@ -24,7 +24,12 @@ export function createContext(options: EngineOptions): EngineContext {
   useHostedAI(hostedAI(host.account))
   connectEvents(host, texts)
   // Not a copy: the port changes when the system picks one.
-  return Object.assign(host, bridge, texts, createAgentsBrowser(host))
+  return Object.assign(
+    host,
+    bridge,
+    texts,
+    createAgentsBrowser({ persist: host.persist, changes: () => host.ws.list() }),
+  )
 }
 
 /** The AI that those who sign in may ask. */

@@ -103,6 +103,7 @@ export function serve(options: EngineOptions = {}): Engine {
     new Promise<void>((resolve) => {
       endUpkeep()
       ws.stop()
+      context.leaveBrowser()
       for (const client of clients) client.end()
       // An event that is already on its way must not be written to a stream that has ended.
       clients.clear()

@@ -1,4 +1,6 @@
+import { browserConnected } from '../agents/connect/connect-browser.ts'
 import { installCli } from '../agents/connect/launcher.ts'
+import { stopLegacyBrowser } from '../browser/program/profile-processes.ts'
 import { createCommentPoll } from './comment-poll.ts'
 import type { EngineContext } from './context.ts'
 import { prune } from './prune.ts'
@@ -18,12 +20,17 @@ export function startUpkeep(context: EngineContext, isListening: () => boolean):
   const after = (ms: number, task: () => unknown) => void timers.push(setTimeout(safely(task), ms).unref())
 
   every(1000, createCommentPoll(context, context))
+  every(5000, context.fitToLoad)
+  void safely(stopLegacyBrowser)()
   if (persist) {
     writeLauncher()
     every(1000, autoSend)
     every(3000, importQuestions)
     every(3000, importNarration)
     every(15_000, () => isListening() && keepStateFile(context))
+    if (Object.values(browserConnected()).includes(true)) void safely(context.provideBrowser)()
+    after(30_000, context.tidyBrowser)
+    every(5 * 60_000, context.tidyBrowser)
     after(60_000, () => importAllShown(context))
     after(120_000, () => prune(ws))
     every(DAY_MS, () => prune(ws))

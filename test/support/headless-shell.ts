@@ -1,17 +1,27 @@
 import { spawn } from 'node:child_process'
 import { chmodSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { onTestFinished } from 'vitest'
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterAll, onTestFinished } from 'vitest'
 import type { BrowserTab } from '../../common/records/browser.ts'
 import { findChromium } from '../../scripts/setup.mjs'
 import { home } from '../../src/base/home.ts'
+import { killProfile } from '../../src/browser/program/profile-processes.ts'
 import { scratchFolder } from './scratch.ts'
 
 /** Debian's package. Its command on the `PATH` would stay as a second process. */
 const SHELL = '/usr/lib/chromium/chromium-headless-shell'
 
+let isLaid = false
+
+// An engine's browser outlives it.
+afterAll(async () => {
+  while (isLaid && (await killProfile())) await wait(100)
+})
+
 /** Lays a browser where the engine looks for the one it installs, in this test file's own state folder. */
 export async function layHeadlessShell(): Promise<string> {
+  isLaid = true
   const program = existsSync(SHELL) ? SHELL : await findChromium()
   if (!program) throw new Error('No Chromium was found. `npm test` installs one.')
   const revision = home('browser', 'chromium_headless_shell-1')

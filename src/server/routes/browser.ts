@@ -1,4 +1,117 @@
+import type { ServerResponse } from 'node:http'
+import type { AgentKind } from '../../../common/records/agents.ts'
+import type { BrowserInfo } from '../../../common/records/browser.ts'
+import {
+  browserConnected,
+  connectBrowser,
+  disconnectBrowser,
+  previewBrowser,
+} from '../../agents/connect/connect-browser.ts'
+import { browserPrompt } from '../../agents/connect/connect-prompts.ts'
+import { messageOf } from '../../base/message-of.ts'
+import { realPath } from '../../base/paths.ts'
+import { BROWSER_PORT } from '../../browser/agents-browser.ts'
+import { findNpx } from '../../browser/program/find-shell.ts'
+import type { EngineContext } from '../context.ts'
+import { forAgent } from '../for-agent.ts'
+import { body, json, str } from '../http.ts'
 import { NEXT, type RouteGroup } from '../route.ts'
+import { safely } from '../safely.ts'
 
-/** The agents' browser and its tabs: `/api/browser`. */
-export const browserRoutes: RouteGroup = () => NEXT
+/** The agents' browser and its tabs, and which agents have the tool for it: `/api/browser`. */
+export const browserRoutes: RouteGroup = async (context, request, response, url, s, session) => {
+  const kind = url.searchParams.get('kind')
+  switch (url.pathname) {
+    case '/api/browser':
+      return json(response, await browserInfo(context, s))
+    case '/api/browser/preview':
+      return forAgent(response, kind, (agent) => previewBrowser(agent, BROWSER_PORT))
+    case '/api/browser/prompt':
+      return forAgent(response, kind, (agent) => ({ prompt: browserPrompt(agent, BROWSER_PORT) }))
+  }
+  if (request.method !== 'POST') return NEXT
+  const worktree = session?.path && realPath(session.path)
+  switch (url.pathname) {
+    case '/api/browser/start':
+      return json(response, { status: await context.startBrowser() })
+    case '/api/browser/stop':
+      await context.stopBrowser()
+      return json(response, { ok: true })
+    case '/api/browser/install':
+      void safely(async () => (await context.installBrowser()) && context.startBrowser())()
+      return json(response, { ok: true })
+    case '/api/browser/connect':
+      return connect(context, response, await body(request))
+    case '/api/browser/move':
+      return move(context, response, str((await body(request)).tab), worktree)
+    case '/api/browser/new':
+      return open(context, response, str((await body(request)).url), worktree)
+    case '/api/browser/close': {
+      const tab = str((await body(request)).tab)
+      if (!s || !tab || context.tabSession(tab) !== s) return json(response, { error: 'Not this review’s tab.' }, 403)
+      await context.closeTab(tab)
+      return json(response, { ok: true })
+    }
+    default:
+      return NEXT
+  }
+}
+
+async function browserInfo({ browserStatus, tabsOf }: EngineContext, s: string | undefined): Promise<BrowserInfo> {
+  const [status, tabs] = await Promise.all([browserStatus(), tabsOf(s)])
+  return {
+    status,
+    ...tabs,
+    connected: browserConnected(),
+    port: BROWSER_PORT,
+    npx: findNpx() !== undefined,
+  }
+}
+
+async function connect(
+  { provideBrowser }: EngineContext,
+  response: ServerResponse,
+  { kind, remove }: Record<string, unknown>,
+): Promise<void> {
+  const change = async (agent: AgentKind) => {
+    if (remove === true) {
+      await disconnectBrowser(agent)
+    } else {
+      await connectBrowser(agent, BROWSER_PORT)
+      void safely(provideBrowser)()
+    }
+    return { ok: true, connected: browserConnected() }
+  }
+  try {
+    await forAgent(response, kind, change)
+  } catch (error) {
+    json(response, { error: messageOf(error) }, 400)
+  }
+}
+
+/** Brings a tab here that another change, or none, shows. */
+async function move(
+  { allTabs, setTabOwner }: EngineContext,
+  response: ServerResponse,
+  tab: string | undefined,
+  worktree: string | undefined,
+): Promise<void> {
+  if (!worktree || !tab || !(await allTabs()).some(({ id }) => id === tab)) {
+    return json(response, { error: 'No such tab.' }, 400)
+  }
+  setTabOwner(tab, worktree, true)
+  json(response, { ok: true })
+}
+
+async function open(
+  { openTab, setTabOwner }: EngineContext,
+  response: ServerResponse,
+  url: string | undefined,
+  worktree: string | undefined,
+): Promise<void> {
+  if (!worktree) return json(response, { error: 'No such review.' }, 400)
+  const id = await openTab(url && /^https?:\/\//.test(url) ? url : undefined)
+  if (id === undefined) return json(response, { error: 'The browser isn’t running.' }, 400)
+  setTabOwner(id, worktree, true)
+  json(response, { id })
+}

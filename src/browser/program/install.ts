@@ -1,0 +1,55 @@
+import { delimiter, join } from 'node:path'
+import { runProgram } from '../../base/programs.ts'
+import { findBrowser, findNpx, installRoot } from './find-shell.ts'
+
+// One version, so that the person's machine runs a newer installer only when this program is updated.
+const PLAYWRIGHT = 'playwright-core@1.59.1'
+/** Of what the installer says last, in characters. */
+const ERROR_LENGTH = 400
+
+export interface Installer {
+  /** Installs the browser, once for all who ask meanwhile, and tells whether there is one now. */
+  installBrowser(): Promise<boolean>
+  /** Whether an install is under way, and how the last one failed. */
+  installState(): { installing: boolean; error?: string }
+}
+
+export function createInstaller(): Installer {
+  let installing: Promise<boolean> | undefined
+  let error = ''
+  const install = async () => {
+    error = ''
+    const npx = findNpx()
+    if (npx === undefined) error = 'Needs Node.js'
+    else error = await runInstaller(npx)
+    return error === '' && findBrowser() !== undefined
+  }
+  return {
+    installBrowser() {
+      installing ??= install().finally(() => {
+        installing = undefined
+      })
+      return installing
+    },
+    installState: () => ({ installing: installing !== undefined, ...(error && { error }) }),
+  }
+}
+
+/** How it failed; empty when it didn't. */
+async function runInstaller(folder: string): Promise<string> {
+  const { ok, code, stderr, reason } = await runProgram(
+    join(folder, 'npx'),
+    ['-y', PLAYWRIGHT, 'install', 'chromium-headless-shell'],
+    {
+      env: {
+        ...process.env,
+        // `npx` and the installer look for the `node` beside them.
+        PATH: [folder, process.env.PATH].filter(Boolean).join(delimiter),
+        PLAYWRIGHT_BROWSERS_PATH: installRoot(),
+      },
+    },
+  )
+  if (ok) return ''
+  if (code === null) return reason
+  return stderr.slice(-ERROR_LENGTH).trim().split('\n').at(-1) || `exit ${code}`
+}

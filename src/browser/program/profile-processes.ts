@@ -1,0 +1,64 @@
+import { existsSync, rmSync } from 'node:fs'
+import { home } from '../../base/home.ts'
+import { runProgram } from '../../base/programs.ts'
+import { MARKER, profileDir } from './launch.ts'
+
+const LIST_MS = 3000
+
+interface ProfileProcess {
+  pid: number
+  command: string
+}
+
+/** The processes that work on a profile, in what `ps` prints. */
+export function processesOn(profile: string, listing: string): ProfileProcess[] {
+  return listing
+    .split('\n')
+    .map((line) => /^\s*(\d+)\s+(.*)/.exec(line))
+    .map((found) => ({ pid: Number(found?.[1]), command: found?.[2] ?? '' }))
+    .filter(({ command }) => `${command} `.includes(`--user-data-dir=${profile} `))
+}
+
+/** Asks the agents' browser to end, whichever engine started it; tells whether there was one. */
+export async function killProfile(): Promise<boolean> {
+  const running = await mainProcesses()
+  for (const { pid } of running) end(pid)
+  return running.length > 0
+}
+
+/** Whether the running browser has today's flags; true when none runs. */
+export async function browserCurrent(): Promise<boolean> {
+  const [running] = await mainProcesses()
+  return running?.command.includes(MARKER) ?? true
+}
+
+/** Ends browsers of earlier versions, which ran on another profile, removes that, and tells how many processes it ended. */
+export async function stopLegacyBrowser(): Promise<number> {
+  const profile = home('browser-profile')
+  // Nobody works on a profile that isn't there, and every engine asks when it starts.
+  if (!existsSync(profile)) return 0
+  const listing = await list()
+  if (listing === '') return 0
+  const running = processesOn(profile, listing)
+  for (const { pid } of running) end(pid)
+  rmSync(profile, { recursive: true, force: true, maxRetries: 3 })
+  return running.length
+}
+
+/** Without the processes that each page has. */
+const mainProcesses = async () =>
+  processesOn(profileDir(), await list()).filter(({ command }) => !command.includes('--type='))
+
+/** All processes with their whole command lines; empty when they can't be listed. */
+async function list(): Promise<string> {
+  const { ok, stdout } = await runProgram('ps', ['-axww', '-o', 'pid=,command='], { timeoutMs: LIST_MS })
+  return ok ? stdout : ''
+}
+
+function end(pid: number): void {
+  try {
+    process.kill(pid)
+  } catch {
+    // It ended by itself.
+  }
+}

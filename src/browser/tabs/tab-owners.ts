@@ -1,0 +1,69 @@
+import type { BrowserTab } from '../../../common/records/browser.ts'
+import { home } from '../../base/home.ts'
+import { readJson, writeJson } from '../../base/json-file.ts'
+
+export interface TabOwner {
+  /** The folder that a tab belongs to, by its real path. */
+  dir: string
+  /** Set by the reviewer, or opened for a change: no guess replaces it. */
+  pinned: boolean
+}
+
+export interface TabOwners {
+  tabOwner(id: string): TabOwner | undefined
+  setTabOwner(id: string, dir: string, pinned?: boolean): void
+  /** Saves what still waits for it. */
+  saveOwners(): void
+}
+
+/** A folder alone is an owner that isn't pinned. */
+type Stored = Record<string, string | { dir?: unknown; pinned?: unknown }>
+
+const SAVE_MS = 1000
+
+/** Which folder each tab belongs to, kept for the next engine: the browser outlives this one. */
+export function createTabOwners(browserTabs: () => Promise<BrowserTab[]>): TabOwners {
+  const file = home('browser-tabs.json')
+  let known: Map<string, TabOwner> | undefined
+  let saving: NodeJS.Timeout | undefined
+
+  const owners = () => {
+    known ??= new Map(Object.entries(readJson<Stored>(file, {})).flatMap(([id, stored]) => read(id, stored)))
+    return known
+  }
+  const saveOwners = () => {
+    if (!saving) return
+    clearTimeout(saving)
+    saving = undefined
+    const stored = [...owners()].map(([id, { dir, pinned }]) => [id, pinned ? { dir, pinned } : dir])
+    try {
+      writeJson(file, Object.fromEntries(stored), { mode: 0o600 })
+    } catch {
+      // Only the next engine would miss it.
+    }
+  }
+  const forgetClosed = async () => {
+    // Not those of tabs that open while the browser answers.
+    const before = [...owners().keys()]
+    const open = new Set((await browserTabs()).map(({ id }) => id))
+    // A browser without any tab is one that doesn't run.
+    if (open.size > 0) for (const id of before) if (!open.has(id)) owners().delete(id)
+  }
+
+  return {
+    tabOwner: (id) => owners().get(id),
+    setTabOwner(id, dir, pinned = false) {
+      const before = owners().get(id)
+      if (before?.pinned && !pinned) return
+      if (before?.dir === dir && before.pinned === pinned) return
+      owners().set(id, { dir, pinned })
+      saving ??= setTimeout(() => void forgetClosed().then(saveOwners), SAVE_MS).unref()
+    },
+    saveOwners,
+  }
+}
+
+function read(id: string, stored: Stored[string]): [string, TabOwner][] {
+  if (typeof stored === 'string') return [[id, { dir: stored, pinned: false }]]
+  return typeof stored?.dir === 'string' ? [[id, { dir: stored.dir, pinned: stored.pinned === true }]] : []
+}

@@ -1,0 +1,68 @@
+import type { BrowserTab } from '../../../common/records/browser.ts'
+import { askBrowser } from './ask-browser.ts'
+
+/** The browser's tabs, over its own port. Failures read as a browser that isn't there. */
+export interface Tabs {
+  /** The newest first. */
+  browserTabs(): Promise<BrowserTab[]>
+  /** Gives the new tab's id. */
+  openTab(url?: string): Promise<string | undefined>
+  closeTab(id: string): Promise<void>
+  /** Marks a tab as used now by an agent or a viewer. */
+  touchTab(id: string): void
+  /** In milliseconds; undefined for a tab that nobody used since this engine started. */
+  tabLastUsed(id: string): number | undefined
+}
+
+interface Target {
+  id: string
+  type: string
+  url: string
+  title: string
+  webSocketDebuggerUrl: string
+  faviconUrl?: string
+}
+
+const LIST_MS = 1500
+const CHANGE_MS = 3000
+
+export function createTabs(port: number): Tabs {
+  const touched = new Map<string, number>()
+  return {
+    async browserTabs() {
+      const answer = await askBrowser(port, '/json/list', { waitMs: LIST_MS })
+      const targets = parsed<Target[]>(answer?.text) ?? []
+      return targets
+        .filter(({ type, url }) => type === 'page' && !url.startsWith('devtools://'))
+        .map(({ id, url, title, webSocketDebuggerUrl: ws, faviconUrl: favicon }) => ({
+          id,
+          url,
+          title,
+          ws,
+          ...(favicon && { favicon }),
+        }))
+    },
+    async openTab(url = 'about:blank') {
+      const answer = await askBrowser(port, `/json/new?${inQuery(url)}`, { method: 'PUT', waitMs: CHANGE_MS })
+      return parsed<Target>(answer?.text)?.id
+    },
+    async closeTab(id) {
+      if (!/^[\da-f]+$/i.test(id)) return
+      await askBrowser(port, `/json/close/${id}`, { waitMs: CHANGE_MS })
+    },
+    touchTab: (id) => void touched.set(id, Date.now()),
+    tabLastUsed: (id) => touched.get(id),
+  }
+}
+
+/** The browser reads a query up to its first "&", and decodes it once. */
+export const inQuery = (url: string): string =>
+  url.replace(/[%&#]|[^!-~]+/g, (text) => Buffer.from(text).toString('hex').replaceAll(/../g, '%$&'))
+
+function parsed<T>(text = ''): T | undefined {
+  try {
+    return JSON.parse(text) as T
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,91 @@
+import { execFile } from 'node:child_process'
+import { existsSync, readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { expect, test, vi } from 'vitest'
+import type { BrowserInfo } from '../../../common/records/browser.ts'
+import { startEngine, type TestEngine } from '../../../test/support/engine.ts'
+import { layHeadlessShell } from '../../../test/support/headless-shell.ts'
+import { playProgram } from '../../../test/support/programs.ts'
+import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { startSite } from '../../../test/support/site.ts'
+
+const port = await vi.hoisted(async () => (await import('../../../test/support/browser-ports.ts')).takeBrowserPorts())
+
+/** An engine with a change in each of two worktrees. */
+async function startWithChanges() {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const other = join(scratchFolder(), 'other')
+  runGit(repo, 'worktree', 'add', '--quiet', '-b', 'other', other)
+  for (const folder of [repo, other]) writeFiles(folder, { 'b.txt': 'b' })
+  const engine = await startEngine({ repos: [repo], persist: false })
+  await expect.poll(() => engine.ws.list()).toHaveLength(2)
+  const idOf = (folder: string) => engine.ws.list().find(({ path }) => path === folder)!.id
+  return { engine, repo, other, here: idOf(repo), there: idOf(other) }
+}
+
+async function infoOf({ call }: TestEngine, s?: string): Promise<BrowserInfo> {
+  return (await call(`/api/browser${s ? `?s=${s}` : ''}`))[1] as BrowserInfo
+}
+
+/** Opens a page as an agent's tool does that runs in this folder. */
+async function openAsAgent(folder: string, url: string): Promise<string> {
+  const script = `fetch('http://127.0.0.1:${port}/json/new?${url}', { method: 'PUT' })
+    .then((answer) => answer.json()).then(({ id }) => setTimeout(() => console.log(id), 200))`
+  return (await promisify(execFile)(process.execPath, ['-e', script], { cwd: folder })).stdout.trim()
+}
+
+test('a change sees its own tabs alone, and can fetch others', async () => {
+  await layHeadlessShell()
+  const { engine, repo, other, here, there } = await startWithChanges()
+  const { call } = engine
+  expect(await call(`/api/browser/new?s=${here}`, {})).toEqual([400, { error: 'The browser isn’t running.' }])
+  expect(await call('/api/browser/start', {})).toMatchObject([200, { status: { state: 'running', port } }])
+
+  const url = 'http://localhost:1/search?a=1&b=100%25&c=ä%20b#part'
+  const [, { id: opened }] = (await call(`/api/browser/new?s=${here}`, { url })) as [number, { id: string }]
+  // The page's own server tells more than who opened it.
+  const served = await openAsAgent(repo, await startSite(other))
+  const elsewhere = await openAsAgent(repo, 'about:blank')
+
+  expect((await infoOf(engine, here)).tabs).toMatchObject([
+    { id: elsewhere },
+    { id: opened, url: encodeURI(decodeURI(url)) },
+  ])
+  const info = await infoOf(engine, there)
+  expect(info.tabs).toMatchObject([{ id: served, title: 'Shop' }])
+  expect(info.elsewhere).toMatchObject([{ id: elsewhere, where: 'main' }, { id: opened }])
+  expect(await infoOf(engine)).toMatchObject({ tabs: [], elsewhere: [], port, npx: true })
+
+  expect(await call(`/api/browser/move?s=${here}`, { tab: 'none' })).toEqual([400, { error: 'No such tab.' }])
+  expect(await call(`/api/browser/move?s=${here}`, { tab: served })).toEqual([200, { ok: true }])
+  const refused = [403, { error: 'Not this review’s tab.' }]
+  expect(await call(`/api/browser/close?s=${there}`, { tab: served })).toEqual(refused)
+  expect(await call('/api/browser/close', { tab: served })).toEqual(refused)
+  expect(await call(`/api/browser/close?s=${here}`, { tab: served })).toEqual([200, { ok: true }])
+  await expect.poll(async () => (await infoOf(engine, here)).tabs.map(({ id }) => id)).toEqual([elsewhere, opened])
+
+  await call('/api/browser/stop', {})
+  expect(await infoOf(engine, here)).toMatchObject({ status: { state: 'stopped' }, tabs: [] })
+})
+
+test('an agent is connected, and its settings are as before once it is disconnected', async () => {
+  playProgram('npx', 'process.exit(1)')
+  const { call } = await startEngine({ persist: false })
+  const file = join(homedir(), '.cursor/mcp.json')
+  const before = '{ "mcpServers": {"mine": { "command":"x" } } }\n\n'
+  writeFiles(homedir(), { '.cursor/mcp.json': before })
+  expect(await call('/api/browser/preview?kind=cursor')).toMatchObject([200, { file: '~/.cursor/mcp.json' }])
+  expect(await call('/api/browser/prompt?kind=other')).toEqual([400, { error: 'Unknown agent.' }])
+
+  expect(await call('/api/browser/connect', { kind: 'cursor' })).toMatchObject([200, { connected: { cursor: true } }])
+  expect(readFileSync(file, 'utf8')).toContain(`http://127.0.0.1:${port}`)
+  expect(await call('/api/browser/connect', { kind: 'cursor', remove: true })).toMatchObject([200, { ok: true }])
+  expect(readFileSync(file, 'utf8')).toBe(before)
+
+  writeFiles(homedir(), { '.cursor/mcp.json': '{' })
+  const error = "~/.cursor/mcp.json isn't valid JSON; fix it first"
+  expect(await call('/api/browser/connect', { kind: 'cursor' })).toEqual([400, { error }])
+  expect(existsSync(file)).toBe(true)
+})
