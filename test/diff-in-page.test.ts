@@ -39,20 +39,36 @@ test('hidden lines open and stay open, and a file shows what is new since it was
   await page.keyboard.press('j')
   expect(await diff.locator('.cur').getAttribute('data-ck')).toBe('l:2')
 
-  // A new analysis takes the lines away, and they come back by themselves.
+  // While it is read, a new analysis leaves all as it is.
   save(70, 'edited again')
-  await page.getByRole('tab', { name: 'Since you viewed' }).waitFor()
-  expect(await diff.locator('.a, .d').allTextContents()).toEqual([
-    expect.stringContaining('const value70 = 70'),
-    expect.stringContaining('edited again'),
-  ])
-  await page.getByRole('tab', { name: 'Whole change' }).click()
+  const whole = page.getByRole('tab', { name: 'Whole change', selected: true })
+  await whole.waitFor()
   expect(await diff.locator('.ln.a').count()).toBe(2)
-  await row(1).waitFor()
+  expect(await row(1).count()).toBe(1)
 
-  // It is still new when one comes back to it.
+  // Whoever comes back to it sees what is new.
   await page.getByRole('button', { name: 'Step back' }).click()
   await page.locator('#pane .stop', { hasText: 'values.ts' }).click()
-  await page.getByRole('tab', { name: 'Since you viewed' }).click()
-  expect(await diff.locator('.ln.a').count()).toBe(1)
+  await whole.waitFor({ state: 'hidden' })
+  await expect
+    .poll(() => diff.locator('.a, .d').allTextContents())
+    .toEqual([expect.stringContaining('const value70 = 70'), expect.stringContaining('edited again')])
+})
+
+test('whoever reads a document stays at their line while it is edited further up', async () => {
+  const lines = Array.from({ length: 200 }, (_, at) => `Sentence ${at + 1} of the document.`)
+  const repo = scratchRepo({ 'README.md': '' })
+  runGit(repo, 'checkout', '-q', '-b', 'feature/readme')
+  const save = () => writeFileSync(join(repo, 'README.md'), `${lines.join('\n')}\n`)
+  save()
+  const page = await openPage((await startEngine({ repos: [repo] })).url)
+  await page.locator('#pane .stop', { hasText: 'README.md' }).click()
+  const read = page.locator('#pane .ln', { hasText: 'Sentence 100 ' })
+  await read.evaluate((el) => el.scrollIntoView({ block: 'center' }))
+  const top = async () => (await read.boundingBox())!.y
+  const before = await top()
+  lines.splice(10, 0, 'Three', 'new', 'lines')
+  save()
+  await page.getByRole('tab', { name: 'Since you viewed' }).waitFor()
+  expect(Math.abs((await top()) - before)).toBeLessThan(1)
 })

@@ -209,13 +209,6 @@ function beginsInComment(lines: readonly string[]): boolean {
   return after !== 0 && lines.length > 0 && (after < 0 || /^\s*\*+\//.test(lines[after]!))
 }
 
-/** A language whose texts or comments may go on from line to line. */
-export function carriesState(language: Language): boolean {
-  if (language === 'plain') return false
-  const { tpl, block, doc } = HIGHLIGHT_LANGUAGES[language]
-  return Boolean(tpl || block || doc)
-}
-
 /** The number of lines, without the empty one after a last line break. */
 export function lineCount(lines: readonly string[]): number {
   return lines.at(-1) === '' ? lines.length - 1 : lines.length

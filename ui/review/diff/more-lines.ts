@@ -43,7 +43,7 @@ export function fetchLines(path: string, { opened }: { opened: boolean }): void 
   whileOpen(cur, loadFileLines(path)).then(
     (lines) => {
       paths.delete(path)
-      if (lines) keepScroll(() => redraw('pane'))
+      if (lines) redraw('pane')
     },
     () => opened || paths.delete(path),
   )

@@ -21,6 +21,9 @@ test('hidden lines lie between the hunks, and opened ones join them', () => {
   const opened = new Set([1, 2, 10, 11, ...Array.from({ length: 49 }, (_, at) => at + 52)])
   const parts = diffParts(modified, 'js', { ...shown, opened })
   expect(told(parts)).toEqual(['1-2', '3-4', 'x:5', '10-11', 'x:12', '@1', '50-51', '52-100'])
+  // Lines that follow each other have nothing between them, also where more is hidden further up.
+  const near = diffParts(modified, 'js', { ...shown, opened: new Set([48, 49]) })
+  expect(told(near).slice(3, 6)).toEqual(['x:5', '48-49', '50-51'])
   // Until the file is loaded, its end isn't known.
   expect(told(diffParts(modified, 'js', { ...shown, source: undefined })).at(-1)).toBe('x:52')
   expect(told(diffParts(modified, 'js', { ...shown, expandable: false }))).toEqual(['@0', '3-4', '@1', '50-51'])

@@ -49,7 +49,7 @@ export function diffParts(file: Pick<AnalysisFile, 'status' | 'removed' | 'hunks
     const [first, last] = newLines(hunk)
     const gap = gapParts(drawn + 1, first - 1, language, shown)
     parts.push(...gap)
-    const joined = shown.expandable && drawn + 1 < first && gap.every((part) => part.kind !== 'bar')
+    const joined = gap.at(-1)?.kind === 'lines'
     const isWholeFile = status === 'added' && hunks.length === 1
     if (!joined && !isWholeFile) parts.push({ kind: 'header', hunk: at, text: hunk.header })
     const state = startState(hunk, language, shown)

@@ -1,6 +1,6 @@
 import type { DiffHunk } from '../../../common/records/diff.ts'
 import { sessionQuery } from '../../core/page-api.ts'
-import { keepScroll, redraw } from '../../core/redraw.ts'
+import { redraw } from '../../core/redraw.ts'
 import { getJson } from '../../core/requests.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
 import { fileHash, viewedState } from '../../core/viewed.ts'
@@ -13,15 +13,31 @@ const MODES = [
   ['whole', 'Whole change'],
 ] as const
 
-/** For a file that was edited since it was viewed: the switch above its diff, and what to show of it if not all. */
-export function sinceView(path: string): { tabs?: Html; hunks?: readonly DiffHunk[] } {
-  if (exportedPage || viewedState(path) !== 'changed') return {}
+type Mode = (typeof MODES)[number][0]
+
+/** How the file on screen is shown: edits that come meanwhile don't change that. */
+let onScreen: { path: string; mode: Mode; hunks?: readonly DiffHunk[] } | undefined
+
+/**
+ * For a file that was edited since it was viewed: the switch above its diff, and what to show of it if not all. `stays`
+ * says that it is on screen already.
+ */
+export function sinceView(path: string, stays: boolean): { tabs?: Html; hunks?: readonly DiffHunk[] } {
+  if (exportedPage) return {}
+  const before = stays && onScreen?.path === path ? onScreen : undefined
+  if (viewedState(path) !== 'changed') {
+    onScreen = { path, mode: 'whole' }
+    return {}
+  }
   const { sinceCache, sinceMode } = diffState
+  const mode = before?.mode ?? sinceMode.get(path) ?? 'since'
   const key = `${pageState.cur}|${path}|${fileHash(path)}`
-  const hunks = sinceCache.get(key)
-  if (hunks === undefined) void loadSince(path, key)
-  if (hunks === undefined || hunks?.length === 0) return {}
-  const mode = sinceMode.get(path) ?? 'since'
+  const known = sinceCache.get(key)
+  if (known === undefined) void loadSince(path, key)
+  // Until the newest ones are here.
+  const hunks = known ?? before?.hunks
+  onScreen = { path, mode, hunks }
+  if ((known === undefined && !hunks) || hunks?.length === 0) return {}
   const tabs = MODES.map(
     ([name, label]) =>
       html`<button role="tab" class="${name === mode && 'on'}" data-since="${name}" aria-selected="${String(name === mode)}">${label}</button>`,
@@ -40,11 +56,12 @@ async function loadSince(path: string, key: string): Promise<void> {
     ({ hunks }) => sinceCache.set(key, hunks ?? []),
     () => sinceCache.set(key, []),
   )
-  if (await whileOpen(pageState.cur, stored)) keepScroll(() => redraw('pane'))
+  if (await whileOpen(pageState.cur, stored)) redraw('pane')
 }
 
 /** Shows what changed in a file since it was viewed, or its whole change; without a mode, as at first. */
 export function setSinceMode(path: string, mode?: 'since' | 'whole'): void {
   if (mode) diffState.sinceMode.set(path, mode)
   else diffState.sinceMode.delete(path)
+  if (onScreen?.path === path) onScreen = undefined
 }

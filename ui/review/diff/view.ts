@@ -5,7 +5,6 @@ import { exportedPage, layoutState, pageState } from '../../core/state.ts'
 import { drawRows } from '../../kit/draw.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { fileName } from '../../kit/text.ts'
-import { carriesState } from '../../text/highlight.ts'
 import { highlightLanguage, type Language } from '../../text/languages.ts'
 import { reachesGroups, reachesStripHtml } from '../flow/reaches.ts'
 import { currentDiff } from '../model/scroll.ts'
@@ -17,12 +16,15 @@ import { renderAttentionBar } from './attention-bar.ts'
 import { markRows } from './cursor.ts'
 import { type DiffBody, diffBody } from './markup.ts'
 import { fetchLines } from './more-lines.ts'
+import { placeInSight, returnTo } from './place.ts'
 import { diffParts, firstChange, placeComments } from './rows.ts'
 import { sinceView } from './since.ts'
 
 /** A file's diff, ready to be drawn. */
 interface FileDiff {
   path: string
+  /** The lines of the file that it was drawn with. */
+  source?: readonly string[]
   language: Language
   top: Html
   body: DiffBody
@@ -36,11 +38,15 @@ const CUT = 'Too many changed lines to show them all · these are the first ones
 /** What the last Code tab showed. Most of it stays in the next one. */
 let shown: FileDiff | undefined
 
+/** What stood above its diff, and where the person was in it when that or the diff changed. */
+let head = ''
+let place: ReturnType<typeof placeInSight>
+
 /**
  * The Code tab of the selected node. Its diff is an empty element, since a large one takes long to compare as text:
- * `drawDiff` fills it.
+ * `drawDiff` fills it. `stays` says that the same tab is on screen: then it keeps its place, whatever has changed.
  */
-export function renderCodeTab(): Html {
+export function renderCodeTab(stays: boolean): Html {
   if (nodeDetailState.peek.length > 0) return ports.review.renderPeek()
   const { A, target } = pageState
   const node = selectedNode()
@@ -52,11 +58,24 @@ export function renderCodeTab(): Html {
   const path = codeFileOf(node)
   const isUnchanged = node.type === 'file' && node.status === 'context'
   if (path === undefined || isUnchanged) return html`${reaches}${ports.aids.renderImpactDetail(node)}`
-  const { tabs, hunks } = sinceView(path)
-  const diff = fileDiff(path, hunks, shown?.path === path ? shown.body : undefined)
-  const isNotice = typeof diff === 'string'
-  shown = isNotice ? undefined : diff
-  return html`${reaches}${renderAttentionBar(path)}${tabs}${isNotice ? noticeHtml(diff) : diffHtml(diff)}`
+  const { tabs, hunks } = sinceView(path, stays)
+  const last = shown?.path === path ? shown : undefined
+  const diff = fileDiff(path, hunks, { body: last?.body, source: stays ? last?.source : undefined })
+  const above = html`${reaches}${renderAttentionBar(path)}${tabs}`
+  if (typeof diff === 'string') {
+    shown = undefined
+    return html`${above}${noticeHtml(diff)}`
+  }
+  const start = `${above.text}${diff.top.text}`
+  const isSame = start === head && last && hasSameRows(last.body, diff.body)
+  place = stays && last && !isSame ? placeInSight(last.body) : undefined
+  head = start
+  shown = diff
+  return html`${above}${diffHtml(diff)}`
+}
+
+function hasSameRows({ rows }: DiffBody, { rows: next }: DiffBody): boolean {
+  return rows.length === next.length && rows.every(({ row }, at) => row.text === next[at]!.row.text)
 }
 
 /** Brings the rows of the pane's diff up to date. Call it after each drawing of the pane. */
@@ -65,6 +84,8 @@ export function drawDiff(): void {
   if (!diff || !shown || diff.dataset.diff !== shown.path) return
   drawRows(diff.firstElementChild!, shown.body.rows)
   markRows(diff, shown.start)
+  if (place) returnTo(place, shown.body)
+  place = undefined
 }
 
 /** A file's whole diff as markup; with hunks, those in place of the file's own. */
@@ -87,7 +108,7 @@ function diffHtml({ path, language, top, body, classes }: FileDiff, rows?: reado
 }
 
 /** A sentence for a file without anything to draw. */
-function fileDiff(path: string, since?: readonly DiffHunk[], last?: DiffBody): FileDiff | string {
+function fileDiff(path: string, since?: readonly DiffHunk[], last?: Partial<FileDiff>): FileDiff | string {
   const known = pageState.A && changeIndex(pageState.A).files.get(path)
   if (!known) return 'This file is unchanged in the diff.'
   const file = since ? { ...known, hunks: [...since] } : known
@@ -98,12 +119,12 @@ function fileDiff(path: string, since?: readonly DiffHunk[], last?: DiffBody): F
     return file.added + file.removed > 0 ? 'Binary file · not shown' : 'No content changes'
   }
   const language = highlightLanguage(path)
-  const source = fileLines(path)
+  const loaded = fileLines(path)
+  // A new analysis shows the lines of the last one until it has its own.
+  const source = loaded ?? last?.source
   const opened = diffState.shownLines.get(path) ?? new Set()
   const expandable = !exportedPage && !since && status !== 'deleted' && status !== 'added'
-  if (expandable && !source && (opened.size > 0 || carriesState(language))) {
-    fetchLines(path, { opened: opened.size > 0 })
-  }
+  if (expandable && !loaded) fetchLines(path, { opened: opened.size > 0 })
   const deletedWhole = diffState.shownDeletedFiles.has(path)
   const parts = diffParts(file, language, { expandable, source, opened, deletedWhole })
   const own = pageState.comments.filter((comment) => comment.target.file === path)
@@ -113,9 +134,10 @@ function fileDiff(path: string, since?: readonly DiffHunk[], last?: DiffBody): F
   const look = { path, language, ...cardsAtLines(path, comments.under, selection), ...guides }
   return {
     path,
+    source,
     language,
     top: html`${file.cut && !since && noticeHtml(CUT)}${cardsOnTop(path, comments)}`,
-    body: diffBody(parts, look, last),
+    body: diffBody(parts, look, last?.body),
     classes: `${guides.classOf ? ' touring' : ''}${selection ? ' selecting' : ''}`,
     start: firstChange(hunks),
   }

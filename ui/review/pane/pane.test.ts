@@ -27,10 +27,18 @@ test('the pane leads from the change to a file and back, and marks the file view
   expect(await page.locator('#pane .stop.done').count()).toBe(0)
 
   // It has no box of its own, and its first entry point stands for it.
-  await page.locator('#pane .stop', { hasText: 'schema.graphql' }).click()
+  await page.setViewportSize({ width: 1440, height: 400 })
+  const stop = page.locator('#pane .stop', { hasText: 'schema.graphql' })
+  const scrolled = () => page.locator('#pane').evaluate((pane) => pane.scrollTop)
+  await stop.scrollIntoViewIfNeeded()
+  const left = await scrolled()
+  expect(left).toBeGreaterThan(0)
+  await stop.click()
   await expect.poll(() => viewed.getAttribute('aria-pressed')).toBe('true')
   await page.keyboard.press('v')
   expect(await viewed.getAttribute('aria-pressed')).toBe('false')
+  await page.getByRole('button', { name: 'Step back' }).click()
+  expect(await scrolled()).toBe(left)
 })
 
 test('tabs and buttons are there as soon as somebody has built what they lead to', async () => {

@@ -37,6 +37,14 @@ interface PaneView {
 
 let shownKey = ''
 
+/** How far down the overviews were left, by their keys: whoever reads file by file comes back to them. */
+const overviewTops = new Map<string, number>()
+
+/** Call it when the pane was scrolled: to ask it later has the browser lay out what is half drawn. */
+export function noteScroll(): void {
+  if (shownKey.startsWith('change ')) overviewTops.set(shownKey, byId('pane').scrollTop)
+}
+
 /** Draws the pane. Whoever calls it may scroll and focus in it right after. */
 export function renderPane(): void {
   const { annotator } = ports.aids
@@ -106,19 +114,26 @@ function nodeView(node: MapNode): PaneView {
   if (agentTabShown()) return { ...view, key: `agent ${pageState.cur}`, body: 'agent' }
   const peeking = nodeDetailState.peek.length > 0
   if (tour && aids.currentStep()) {
-    const body = html`${aids.renderWalkHeader()}${tour.sub ? aids.renderCommentWalkStep() : renderCodeTab()}`
-    return { ...view, key: `step ${tour.step}`, body, looks: peeking ? ['walking'] : ['codetab', 'walking'] }
+    const key = `step ${tour.step}`
+    const step = tour.sub ? aids.renderCommentWalkStep() : renderCodeTab(key === shownKey)
+    return {
+      ...view,
+      key,
+      body: html`${aids.renderWalkHeader()}${step}`,
+      looks: peeking ? ['walking'] : ['codetab', 'walking'],
+    }
   }
-  const { tab } = pageState
+  const { cur, tab } = pageState
+  const key = `${tab} ${cur} ${node.id} ${codeFileOf(node)}`
   const bodies = {
-    code: renderCodeTab,
+    code: () => renderCodeTab(key === shownKey),
     flow: ports.review.renderFlowTab,
     usages: ports.review.renderUsagesTab,
     schema: ports.review.renderSchemaTab,
   }
   return {
     ...view,
-    key: `${tab} ${node.id} ${codeFileOf(node)}`,
+    key,
     body: bodies[tab](),
     looks: tab === 'code' && !peeking ? ['codetab'] : [],
   }
@@ -155,7 +170,7 @@ function show({ key, head, tabs, body, looks = [] }: PaneView): void {
     drawDiff()
   }
   // From here on the page is measured, which lays it out: once, when all is drawn.
-  if (key !== shownKey) pane.scrollTop = 0
+  if (key !== shownKey) pane.scrollTop = overviewTops.get(key) ?? 0
   shownKey = key
   for (const el of drawnAnew) fitNames(el)
 }

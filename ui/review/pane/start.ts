@@ -8,7 +8,7 @@ import { hoverState, issuesState, paneState } from '../model/state.ts'
 import { defaultTab, readyTabs } from '../model/tabs.ts'
 import { closeGroup, closeIssue, startActions, stepBack } from './actions.ts'
 import { panelRows, takeFocus } from './focus.ts'
-import { renderPane } from './pane.ts'
+import { noteScroll, renderPane } from './pane.ts'
 import { closePopovers, popoverOpen } from './popovers.ts'
 
 /** Puts the pane's view, controls and port members in place. */
@@ -19,6 +19,7 @@ export function startPane(): void {
     for (const { target } of seen) fitNames(target)
   })
   for (const id of ['phead', 'pane']) refit.observe(byId(id))
+  byId('pane').addEventListener('scroll', noteScroll, { passive: true })
   fill('review', {
     panelTabs: readyTabs,
     defaultTab: (node) => defaultTab(node, pageState.A ?? { ops: [], viaServices: [] }),

@@ -153,7 +153,7 @@ export function applyAnalysis(analysis: Analysis, comments: Comment[]): void {
   ports.review.forgetFileLines()
   pageState.comments = comments
   pageState.agentState = agentStates.get(id) ?? null
-  repairPath(analysis)
+  repairPath()
   renderAll()
   void ports.aids.loadStory(id)
   void ports.aids.loadImpacts()
@@ -161,9 +161,9 @@ export function applyAnalysis(analysis: Analysis, comments: Comment[]): void {
 }
 
 /** Ends the selected path where a node has gone. A comment being written keeps its place while something is selected. */
-function repairPath(analysis: Analysis): void {
+function repairPath(): void {
   const { path, target } = pageState
-  const gone = path.findIndex((id) => !changeIndex(analysis).nodes.has(id))
+  const gone = path.findIndex((id) => !ports.review.nodeById(id))
   if (gone < 0) return
   ports.review.setSelectionPath(path.slice(0, gone))
   if (gone > 0) pageState.target = target
