@@ -15,9 +15,11 @@ test("reads a page's document out of its scripts' reach, also after it went else
     return (await session.call('Runtime.evaluate', { expression: 'document.title', contextId }))?.result.value
   }
   await expect.poll(title).toBe('one')
+  const { document } = session
   await session.call('Page.navigate', { url: page('two') })
   await expect.poll(title).toBe('two')
   expect(session.state.url).toBe(page('two'))
+  expect(session.document).not.toBe(document)
   session.close()
   expect(await session.call('Page.reload')).toBeUndefined()
   await expect.poll(() => onClosed.mock.calls).toHaveLength(1)

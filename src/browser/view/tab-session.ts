@@ -26,6 +26,7 @@ export class TabSession {
   #id = 0
   #mainFrame = ''
   #world: Promise<number> | undefined
+  #document = {}
   #state: TabState = { url: '', loading: false, back: false, forward: false }
 
   /** `url` is the address of the tab's debugging socket, which is opened at once. */
@@ -45,6 +46,11 @@ export class TabSession {
   /** Where the tab stands. */
   get state(): Readonly<TabState> {
     return this.#state
+  }
+
+  /** Stands for the document that the tab shows: another object after each navigation. What is kept by it goes with it. */
+  get document(): object {
+    return this.#document
   }
 
   /** Waits for the connection and begins to send pictures of this size. Rejects when the tab can't be reached. */
@@ -139,6 +145,7 @@ export class TabSession {
       if (frame.parentId !== undefined) return
       this.#mainFrame = frame.id
       this.#world = undefined
+      this.#document = {}
       this.update({ url: frame.url + (frame.urlFragment ?? '') })
     }
   }
