@@ -56,7 +56,7 @@ module.exports = {
     tsPreCompilationDeps: true,
     // Markup in code can't be read here: of components only who imports them is checked.
     doNotFollow: { path: 'node_modules|\\.tsx$' },
-    exclude: { path: '^(dist|quillmap-demo)' },
+    exclude: { path: '^(desktop/)?dist/|^quillmap-demo' },
     enhancedResolveOptions: {
       extensions: ['.ts', '.tsx', '.js', '.mjs'],
       exportsFields: ['exports'],

@@ -1,4 +1,4 @@
-// Writes dist/: the command line, the worker, the diagnostics module and the page.
+// Writes dist/: the command line, the worker, the diagnostics module and the page; and desktop/dist/: the desktop app.
 // `build()` is quick enough to run at every start; `buildIfStale()` makes even that unnecessary.
 import {
   cpSync,
@@ -17,8 +17,10 @@ import { fileURLToPath } from 'node:url'
 import { root } from './setup.mjs'
 
 const dist = join(root, 'dist')
-/** Where the next one is made: a place for each process, since several may build at once. */
+const desktopDist = join(root, 'desktop/dist')
+/** Where the next ones are made: a place for each process, since several may build at once. */
 const made = join(root, 'node_modules/.cache/quillmap', `dist-${process.pid}`)
+const desktopMade = `${made}-desktop`
 const STAMP = 'built-from'
 const require = createRequire(import.meta.url)
 
@@ -29,6 +31,12 @@ const PROGRAMS = {
   'src/analysis-worker': 'src/work/queue/analysis-worker.ts',
   'src/diagnostics': 'src/account/diagnostics.ts',
   'src/first-start': 'src/cli/first-start.ts',
+}
+
+/** The desktop app's own, by the name they get in desktop/dist/. */
+const DESKTOP_PROGRAMS = {
+  // The app on a machine without a desktop, for tests.
+  'stand-in': 'test/support/stand-in/main.ts',
 }
 
 const FONTS = {
@@ -44,22 +52,31 @@ export async function build() {
   const esbuild = await import('esbuild')
   // Taken first: a file saved while we build makes the result stale.
   const from = sources()
-  rmSync(made, { recursive: true, force: true })
+  const clear = () => {
+    for (const folder of [made, desktopMade]) rmSync(folder, { recursive: true, force: true })
+  }
+  clear()
   try {
-    await Promise.all([buildPrograms(esbuild), buildPage(esbuild)])
+    await Promise.all([buildPrograms(esbuild), buildPage(esbuild), buildDesktop(esbuild)])
   } catch (error) {
-    rmSync(made, { recursive: true, force: true })
+    clear()
     throw error
   } finally {
     // Its own process would otherwise live as long as the engine that `npm start` runs in this one.
     await esbuild.stop()
   }
   writeFileSync(join(made, STAMP), from)
-  putInPlace()
+  putInPlace(desktopMade, desktopDist)
+  putInPlace(made, dist)
 }
 
-/** Replaces the last build in one step, so that a running engine keeps its page, also when a build fails. */
-function putInPlace() {
+/**
+ * Replaces the last build in one step, so that a running engine keeps its page, also when a build fails.
+ *
+ * @param {string} made
+ * @param {string} dist
+ */
+function putInPlace(made, dist) {
   const old = `${made}-old`
   while (existsSync(made)) {
     try {
@@ -76,30 +93,38 @@ function putInPlace() {
 
 export async function buildIfStale() {
   const stamp = join(dist, STAMP)
-  if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== sources()) await build()
+  if (!existsSync(stamp) || !existsSync(desktopDist) || readFileSync(stamp, 'utf8') !== sources()) await build()
 }
 
 /**
  * Each command's code stays in files of its own, so that a command loads only what it needs.
  *
- * @param {typeof import('esbuild')} esbuild
+ * @type {import('esbuild').BuildOptions}
  */
+const FOR_NODE = {
+  chunkNames: 'chunks/[name]-[hash]',
+  bundle: true,
+  splitting: true,
+  format: 'esm',
+  platform: 'node',
+  // Some packages are written for `require`, which modules don't have.
+  banner: { js: "import { createRequire } from 'node:module';const require = createRequire(import.meta.url);" },
+  // Before 'main', whose form may load its parts in a way that can't be bundled.
+  mainFields: ['module', 'main'],
+  target: 'node20.19',
+  logLevel: 'warning',
+}
+
+/** @param {typeof import('esbuild')} esbuild */
 function buildPrograms(esbuild) {
-  return esbuild.build({
-    entryPoints: PROGRAMS,
-    outdir: made,
-    chunkNames: 'chunks/[name]-[hash]',
-    bundle: true,
-    splitting: true,
-    format: 'esm',
-    platform: 'node',
-    // Some packages are written for `require`, which modules don't have.
-    banner: { js: "import { createRequire } from 'node:module';const require = createRequire(import.meta.url);" },
-    // Before 'main', whose form may load its parts in a way that can't be bundled.
-    mainFields: ['module', 'main'],
-    target: 'node20.19',
-    logLevel: 'warning',
-  })
+  return esbuild.build({ ...FOR_NODE, entryPoints: PROGRAMS, outdir: made })
+}
+
+/** @param {typeof import('esbuild')} esbuild */
+function buildDesktop(esbuild) {
+  // The shell is there when the app runs, and the browser's driver when a test does.
+  const external = ['electron', 'playwright-core']
+  return esbuild.build({ ...FOR_NODE, entryPoints: DESKTOP_PROGRAMS, outdir: desktopMade, external })
 }
 
 /** @param {typeof import('esbuild')} esbuild */
@@ -139,7 +164,10 @@ function sources() {
     files++
     if (info.isDirectory()) for (const name of readdirSync(path)) visit(join(path, name))
   }
-  for (const path of ['bin', 'common', 'src', 'ui', 'scripts/build.mjs', 'package-lock.json']) visit(join(root, path))
+  // What is built there would make itself stale.
+  const desktop = readdirSync(join(root, 'desktop')).filter((name) => name !== 'dist')
+  const written = ['bin', 'common', 'src', 'ui', 'test/support/stand-in', 'scripts', 'package-lock.json']
+  for (const path of [...written, ...desktop.map((name) => join('desktop', name))]) visit(join(root, path))
   return `${files} files, the newest from ${newest}`
 }
 

@@ -1,10 +1,10 @@
 import type { Browser, BrowserServer } from 'playwright-core'
 import { findChromium } from './setup.mjs'
 
-/** Starts the system's Chromium without a window, and keeps it from asking the network for anything by itself. */
-export async function launchChromium(): Promise<Browser> {
+/** Starts the system's Chromium, without a window unless it is asked for, and keeps it from asking the network for anything by itself. */
+export async function launchChromium(how: { headless?: boolean } = {}): Promise<Browser> {
   const { chromium } = await import('playwright-core')
-  return chromium.launch(await options())
+  return chromium.launch({ ...(await options()), ...how })
 }
 
 /** The same for several processes, which connect to it. */

@@ -27,7 +27,32 @@ export interface DesktopBridge {
   setUpdateChannel(channel: UpdateChannel): void
   /** Adds a listener for every new state of the updater; it stays. */
   onUpdate(run: (state: UpdateState) => void): void
+  /** The path of a file or folder that was dropped on the page; empty when it has none. Older apps don't know it. */
+  droppedPath?(file: unknown): string
 }
+
+/** The way each member takes to the app: a request is answered, a message is not, and a subscription hears what is pushed. */
+export const BRIDGE = {
+  pickFolder: { channel: 'pick-folder', kind: 'request' },
+  setBadge: { channel: 'badge', kind: 'message' },
+  getApp: { channel: 'get-app', kind: 'request' },
+  setApp: { channel: 'set-app', kind: 'request' },
+  reveal: { channel: 'reveal', kind: 'message' },
+  notify: { channel: 'notify', kind: 'message' },
+  feedback: { channel: 'feedback', kind: 'message' },
+  capture: { channel: 'capture', kind: 'request' },
+  diagnostics: { channel: 'diagnostics', kind: 'message' },
+  pageError: { channel: 'page-error', kind: 'message' },
+  getUpdate: { channel: 'get-update', kind: 'request' },
+  checkUpdate: { channel: 'check-update', kind: 'request' },
+  restartToUpdate: { channel: 'restart-update', kind: 'message' },
+  downloadUpdate: { channel: 'download-update', kind: 'message' },
+  setUpdateChannel: { channel: 'update-channel', kind: 'message' },
+  onUpdate: { channel: 'update-state', kind: 'subscription' },
+} as const satisfies Record<
+  Exclude<keyof DesktopBridge, 'droppedPath'>,
+  { channel: string; kind: 'request' | 'message' | 'subscription' }
+>
 
 export interface AppInfo {
   openAtLogin: boolean

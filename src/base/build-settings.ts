@@ -14,3 +14,6 @@ export const ACCOUNT_BACKEND = { url: '', key: '' }
 
 /** Names this program to the model service that a developer's key belongs to. */
 export const APP_SITE = 'https://quillo.example.com'
+
+/** What the system knows the desktop app by; a new version must carry it too. */
+export const BUNDLE_ID = 'com.example.quillo'

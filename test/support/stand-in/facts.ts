@@ -1,0 +1,57 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { UpdateConfig } from '../../../desktop/shell.ts'
+import { PKG_ROOT } from '../../../src/base/home.ts'
+
+/** What a test says of the machine that the app finds itself on. */
+export interface StandInFacts {
+  platform: string
+  arch: string
+  system: string
+  version: string
+  packaged: boolean
+  inApplications: boolean
+  openAtLogin: boolean
+  notifications: boolean
+  window: 'chromium' | 'none'
+  updateFeed?: string
+  updateTeams?: string[]
+  /** What the running app is signed with. */
+  signature?: Signature
+  /** The same for an app that is unpacked from an update. */
+  updateSignature?: Signature
+  delays: Record<string, number>
+}
+
+export interface Signature {
+  team?: string
+  identifier?: string
+  /** What the check of the signature complains about. */
+  broken?: string
+  /** What Gatekeeper complains about. */
+  refused?: string
+}
+
+/** The facts of a JSON file, over those of a Mac on which the project runs from its source. */
+export function readFacts(file: string | undefined): StandInFacts {
+  const { version, quillo = {} } = JSON.parse(readFileSync(join(PKG_ROOT, 'package.json'), 'utf8')) as {
+    version: string
+    quillo?: UpdateConfig
+  }
+  const told = file ? (JSON.parse(readFileSync(file, 'utf8')) as Partial<StandInFacts>) : {}
+  return {
+    platform: 'darwin',
+    arch: 'arm64',
+    system: '15.0',
+    version,
+    packaged: false,
+    inApplications: false,
+    openAtLogin: false,
+    notifications: true,
+    window: 'chromium',
+    updateFeed: quillo.updateFeed,
+    updateTeams: quillo.updateTeams,
+    delays: {},
+    ...told,
+  }
+}
