@@ -39,7 +39,7 @@ export function factsView(change: WorkItem): Html {
     analysis && changedSinceFact(analysis),
     behindFact(change, base),
   ].filter((fact) => fact !== null && fact !== undefined)
-  return html`<span class="branch cut" title="${branchTip(change, base, analysis)}">${branchName(change)}</span>${base && baseView(change, base)}${facts.map((fact) => [DOT_SEP, fact])}`
+  return html`<span class="names"><span class="branch cut" title="${branchTip(change, base, analysis)}">${branchName(change)}</span>${base && baseView(change, base)}</span>${facts.map((fact) => [DOT_SEP, fact])}`
 }
 
 function branchName({ branch, head, review }: WorkItem): string {
