@@ -34,6 +34,8 @@ export type LanguageReader = {
   /** The same with those in further forms, for languages that have many. */
   allFunctions?(text: string): Declared[]
   declarations(text: string): Declared[]
+  /** Which of all these others can use, for languages where that isn't every one. */
+  shared?(text: string): string[]
   /** Every module specifier of the text; `valueImports` leaves out those that bring types alone. */
   imports(text: string): string[]
   valueImports(text: string): string[]
@@ -49,8 +51,14 @@ export type LanguageReader = {
   given?(text: string): Given[]
   /** What the text says of the names in it, by line. */
   types?(text: string): TypedName[]
-  /** What a piece of the text reaches in other files. */
-  callsIn?(path: string, text: string, body: string, files: FileList): FunctionRef[]
+  /** What a piece of the text reaches in other files, also by the names that were declared there once (`gone`, by file). */
+  callsIn?(
+    path: string,
+    text: string,
+    body: string,
+    files: FileList,
+    gone?: ReadonlyMap<string, ReadonlySet<string>>,
+  ): FunctionRef[]
   /**
    * The files that a whole file reaches; takes the place of `imports` and `resolve`. `gone` has the names that a file
    * declared at the change's base and no longer declares: they still lead there.
@@ -91,6 +99,8 @@ export type EntryDefinition = {
   wholeFile?: true
   /** The router, or the function given one, that declares it: a file may hold several, each mounted elsewhere. */
   on?: string
+  /** Its path begins with this version where the whole program has such paths. */
+  version?: string
 }
 
 /**
@@ -107,8 +117,8 @@ export type MountPrefix = {
   on?: string
   /** A name that holds the prefix, or its beginning, such as a setting's. */
   setting?: string
-  /** The prefix holds for every route of the program that this file starts. */
-  everywhere?: true
+  /** The prefix holds for every route of the program that this file starts, but for some paths. */
+  everywhere?: { except?: readonly string[] /** What stands before a route's version. */; version?: string }
 }
 
 /** `ere` goes to git's extended search as it is: `[[:space:]]`, no `\s` and no `\b`. */

@@ -1,16 +1,16 @@
 import { dirname } from 'node:path/posix'
-import type { EntryDefinition, MountPrefix } from '../../packs/contract.ts'
+import { type EntryDefinition, type MountPrefix, quoted } from '../../packs/contract.ts'
 import { appliesTo, languageOf, MOUNTS } from '../../packs/registry.ts'
 import { joinPath } from '../../packs/shared/http.ts'
 import { roleOf } from '../reading/roles.ts'
-import { isSource, type Run } from '../reading/run.ts'
-import { mayFit } from '../reading/search.ts'
+import { isSource, READER_GLOBS, type Run } from '../reading/run.ts'
+import { mayFit, mayHold } from '../reading/search.ts'
 
 const MOST_FILES = 200
 const MOST_LEVELS = 6
 
 /** The path by which clients call a route that a file declares. */
-export type RoutePath = (file: string, route: Pick<EntryDefinition, 'field' | 'on'>) => string
+export type RoutePath = (file: string, route: Pick<EntryDefinition, 'field' | 'on' | 'version'>) => string
 
 /** A router, or a function given one, of a file; without a name it is whichever the file has. */
 interface Router {
@@ -23,6 +23,9 @@ interface Mount extends Router {
   prefix: string
 }
 
+/** What the paths of all routes of a program begin with. */
+type Program = NonNullable<MountPrefix['everywhere']> & { prefix: string }
+
 /** The mounts in a text; some only mark a line as wiring, and have neither name nor module. */
 export function mountsIn(text: string, path: string): MountPrefix[] {
   const { id } = languageOf(path)
@@ -32,45 +35,75 @@ export function mountsIn(text: string, path: string): MountPrefix[] {
 /** Reads where routers are mounted, and tells with that the whole path of any route. */
 export function routePaths(run: Run): RoutePath {
   const mounts = new Map<string, Mount>()
-  const programs = new Map<string, string>()
+  const own = new Map<string, string>()
+  const programs = new Map<string, Program>()
   for (const file of new Set(mayFit(run, MOUNTS, MOST_FILES))) {
     // A test mounts a router where it likes.
     if (!isSource(file) || roleOf(file, run.config, '') === 'test') continue
     for (const mount of run.known(file, mountsIn)) {
-      const { prefix, on } = mount
-      if (mount.everywhere) programs.set(dirname(file), prefix)
+      const { on, everywhere, name, module } = mount
+      const isOwn = on !== undefined && name === undefined && module === undefined
       const router = mounted(run, file, mount)
-      if (!router || router.file === file) continue
-      for (const key of [keyOf(router), router.file])
+      if (!everywhere && !isOwn && !router) continue
+      const prefix = joinPath(mount.setting ? pathOfSetting(run, mount.setting) : '', mount.prefix)
+      if (everywhere) programs.set(dirname(file), { ...everywhere, prefix })
+      if (isOwn) own.set(keyOf({ file, name: on }), prefix)
+      if (!router) continue
+      for (const key of router.file === file ? [keyOf(router)] : [keyOf(router), router.file])
         if (!mounts.has(key)) mounts.set(key, { file, prefix, ...(on && { name: on }) })
     }
   }
 
   const above = (router: Router, levels = MOST_LEVELS): string => {
     const mount = levels > 0 ? (mounts.get(keyOf(router)) ?? mounts.get(router.file)) : undefined
-    return mount ? joinPath(above(mount, levels - 1), mount.prefix) : ''
+    return joinPath(mount ? joinPath(above(mount, levels - 1), mount.prefix) : '', own.get(keyOf(router)) ?? '')
   }
-  const ofProgram = (file: string) => {
+  const programOf = (file: string): Program | undefined => {
     for (let folder = dirname(file); ; folder = dirname(folder)) {
-      const prefix = programs.get(folder)
-      if (prefix !== undefined || folder === '.') return prefix ?? ''
+      const program = programs.get(folder)
+      if (program || folder === '.') return program
     }
   }
-  return (file, { field, on: name }) => joinPath(ofProgram(file), above({ file, ...(name && { name }) }), field)
+  return (file, { field, on: name, version }) => {
+    const path = joinPath(above({ file, ...(name && { name }) }), field)
+    const program = programOf(file)
+    if (!program) return path
+    const { prefix, except = [], version: versioned } = program
+    const versions = version && versioned !== undefined ? versioned + version : ''
+    return joinPath(except.includes(path) ? '' : prefix, versions, path)
+  }
 }
 
 const keyOf = ({ file, name = '' }: Router): string => `${file}#${name}`
 
 /** The router that a mount puts under its prefix. */
-function mounted(run: Run, path: string, { name, module, member }: MountPrefix): Router | undefined {
+function mounted(run: Run, path: string, { name, module, member, on }: MountPrefix): Router | undefined {
   const { resolve, namedImports, definitionOf, importedFrom } = languageOf(path)
   const named = (file: string | undefined): Router | undefined =>
     file ? { file, ...(member && { name: member }) } : undefined
   if (module) return named(resolve(path, module, run.workingFiles))
   if (!name) return undefined
   const text = run.textOf(path)
-  const found = definitionOf
-    ? definitionOf(path, text, name, run.workingFiles)
-    : namedImports(path, text, run.workingFiles).get(name)
-  return found ? { file: found.file, name: found.fn } : named(importedFrom(path, text, name, run.workingFiles))
+  if (definitionOf) {
+    const found = definitionOf(path, text, name, run.workingFiles)
+    // Its pack knows where a file mounts its own routers.
+    return found && found.file !== path ? { file: found.file, name: found.fn } : undefined
+  }
+  const found = namedImports(path, text, run.workingFiles).get(name)
+  if (found) return { file: found.file, name: found.fn }
+  return named(importedFrom(path, text, name, run.workingFiles)) ?? (name === on ? undefined : { file: path, name })
+}
+
+/** The path that a setting holds, when only one is written for its name. */
+function pathOfSetting(run: Run, setting: string): string {
+  const written = new RegExp(`(?<![\\w.])${quoted(setting)}['"]?\\s*(?::[^=\\n]*=|[:=])([^\\n]*)`, 'g')
+  const values = mayHold(run, { patterns: [setting], as: 'words', globs: READER_GLOBS }, MOST_FILES).flatMap((path) =>
+    Array.from(
+      run.textOf(path).matchAll(written),
+      ([, value = '']) => /['"`](\/?[\w./-]+)['"`]/.exec(value)?.[1] ?? [],
+    ).flat(),
+  )
+  const paths = new Set(values.filter((value) => value.startsWith('/')))
+  const [only = '', ...others] = paths.size > 0 ? paths : new Set(values)
+  return others.length > 0 ? '' : only
 }

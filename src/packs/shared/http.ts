@@ -1,4 +1,5 @@
 import { type EntryDefinition, quoted } from '../contract.ts'
+import { giverIn, methodCalls } from './method-calls.ts'
 
 export const METHODS = ['get', 'post', 'put', 'patch', 'delete', 'all', 'head', 'options'] as const
 
@@ -13,32 +14,37 @@ export function joinPath(...parts: readonly string[]): string {
   return `/${clean.filter(Boolean).join('/')}`
 }
 
-const METHOD = METHODS.join('|')
-const ROUTE_CALL = new RegExp(`\\.(?:${METHOD}|route)\\(`)
-// `app.get('env')` reads a setting of Express.
-const DIRECT = new RegExp(`\\b(\\w+)\\.(${METHOD})\\(\\s*(['"\`])(?![^/'"\`]*\\3\\s*\\))(.*?)\\3`)
-const CHAIN = /\b(\w+)\.route\(\s*(['"`])(.*?)\2\s*\)/
-const CHAINED_METHOD = new RegExp(`\\.(${METHOD})\\(`, 'g')
+const METHOD = new RegExp(`^(?:${METHODS.join('|')})$`)
+const ROUTE_CALL = new RegExp(`\\.\\s*(?:${METHODS.join('|')})\\b`)
+
+const constantIn = (text: string, name: string) =>
+  new RegExp(
+    `(?<![\\w$])${quoted(name.replace(/^.*\\./, ''))}\\s*(?::\\s*string\\s*)?=\\s*(['"\`])(/[^'"\`\\n]*)\\1`,
+  ).exec(text)?.[2]
+
+/** The path that an argument gives, as a text or by constants of the file; undefined for other code. */
+export function pathIn(text: string, code = ''): string | undefined {
+  if (/^[\w$.]+$/.test(code)) return constantIn(text, code)
+  const [, , path] = /^(['"`])(.*)\1$/s.exec(code) ?? []
+  return path?.replace(/\$\{\s*([\w$.]+)\s*\}/g, (part, name: string) => constantIn(text, name) ?? part)
+}
 
 /** Routes declared by calls like `router.get('/orders', …)`, on receivers whose whole name matches. */
 export function declaredRoutes(text: string, receiver: RegExp): EntryDefinition[] {
+  if (!ROUTE_CALL.test(text)) return []
   const receives = new RegExp(`^(?:${receiver.source})$`, receiver.flags.replace(/[gy]/g, ''))
-  const lines = text.split('\n')
-  return lines.flatMap((line, index): EntryDefinition[] => {
-    if (!ROUTE_CALL.test(line) || /^\s*(?:\/\/|\*)/.test(line)) return []
-    const route = (method: string, path: string): EntryDefinition => ({
-      api: 'http',
-      root: method.toUpperCase(),
-      field: joinPath(path),
-      line: index + 1,
-    })
-    const direct = DIRECT.exec(line)
-    if (direct && receives.test(direct[1] ?? '')) return [route(direct[2] ?? '', direct[4] ?? '')]
-    const chain = CHAIN.exec(line)
-    if (!chain || !receives.test(chain[1] ?? '')) return []
-    const rest = [line.slice(chain.index + chain[0].length)]
-    for (let next = index + 1; /^\s*\./.test(lines[next] ?? ''); next++) rest.push(lines[next] ?? '')
-    return [...rest.join('\n').matchAll(CHAINED_METHOD)].map((call) => route(call[1] ?? '', chain[3] ?? ''))
+  const giver = giverIn(text)
+  return methodCalls(text).flatMap((call): EntryDefinition[] => {
+    const { method, args, owner, before } = call
+    if (!METHOD.test(method) || !receives.test(owner)) return []
+    const own = pathIn(text, args[0])
+    // `app.get('env')` reads a setting of Express.
+    const isPath = own !== undefined && (args.length > 1 || own.includes('/'))
+    const chain = before.findLast((each) => each.method === 'route' && each.args.length === 1)
+    const path = isPath ? own : pathIn(text, chain?.args[0])
+    if (path === undefined) return []
+    const { line } = isPath ? call : (chain ?? call)
+    return [{ api: 'http', root: method.toUpperCase(), field: joinPath(path), line, on: giver(owner, call.start) }]
   })
 }
 

@@ -1,21 +1,67 @@
 import type { MountPrefix, Pack } from '../../contract.ts'
-import { declaredRoutes } from '../../shared/http.ts'
+import { codeOf } from '../../shared/code.ts'
+import { declaredRoutes, pathIn } from '../../shared/http.ts'
+import { giverIn, type MethodCall, methodCalls } from '../../shared/method-calls.ts'
 import { express as example } from '../examples/servers.ts'
+import { prefixIn, requiredIn } from './routers.ts'
 
 const ROUTE = /(?:\b(?:app|router|routes)|Router)\.(?:get|post|put|patch|delete|all|route)\(\s*['"`]/
-const RECEIVER = /app|router|routes|server|\w*(?:Router|App|Routes)/
-// `const orders = Router()`: any name will do when the file shows what it holds.
-const MADE = /\b(\w+)\s*(?::[^=\n]{1,80})?=\s*(?:new\s+)?(?:express(?:\.Router)?|Router|Hono|Koa)\s*(?:<[^()\n]*>)?\(/g
+const RECEIVER = /app|router|routes|server|express|\w*(?:Router|App|Routes|Hono)/
+const MAKER = '(?:express(?:\\.Router)?|(?:\\w+\\.)?Router|\\w*Hono|Koa)'
+// `const orders = Router()`, `(api: Router) =>`: any name will do when the file shows what it holds.
+const MADE = new RegExp(
+  `\\b(\\w+)\\s*(?:(?::[^=\\n]{1,80})?=\\s*(?:new\\s+)?${MAKER}\\s*(?:<[^()\\n]*>)?\\(|:\\s*(?:\\w+\\.)?(?:I?Router|Application|Express|Hono)\\b)`,
+  'g',
+)
 
 const receivers = (text: string): RegExp =>
   new RegExp([RECEIVER.source, ...Array.from(text.matchAll(MADE), ([, name]) => name)].join('|'))
 
-// The last argument is the router; those before it are middleware.
-const MOUNT =
-  /\.(?:use|route)\(\s*['"`](\/[^'"`\n]*)['"`]\s*,\s*(?:[\w$.]+(?:\([^()\n]*\))?\s*,\s*)*(?:require\(\s*['"]([^'"\n]+)['"]\s*\)|([\w$]+)(?:\.routes\(\))?)\s*,?\s*\)/g
+// `orders`, `orders.routes()`, `orders.router`
+const ROUTER = /^([\w$]+)(?:\.routes\(\)|\.(router|routes))?$/
+// `orders(db)`, `new Orders(db).router`
+const MAKES_ROUTER = /^(?:new\s+)?([\w$]+)\((?:.*)\)(?:\.\w+)?$/s
+const HANDED_OVER = /(?<![\w$.])(?<!function\s+)([\w$]+)\(\s*([\w$]+)\s*[,)]/g
 
-const mounts = (text: string): MountPrefix[] =>
-  Array.from(text.matchAll(MOUNT), ([, prefix = '', module, name]) => (module ? { prefix, module } : { prefix, name }))
+function mounts(text: string): MountPrefix[] {
+  // A line of its own can't show whether a call without a path, or with what another call makes, mounts a router.
+  const whole = text.includes('\n')
+  const calls = methodCalls(text)
+  const giver = giverIn(text)
+  const on = ({ owner, start }: MethodCall) => ({ on: giver(owner, start) })
+  const mounted = calls.flatMap((call): MountPrefix[] => {
+    const { method, args } = call
+    if (method === 'basePath' || method === 'prefix') return [{ prefix: pathIn(text, args[0]) ?? '', ...on(call) }]
+    if (method !== 'use' && (method !== 'route' || args.length < 2)) return []
+    const last = args.at(-1) ?? ''
+    const path = args.length > 1 ? prefixIn(text, args[0]) : undefined
+    const [, name, member] = ROUTER.exec(last) ?? ((whole && MAKES_ROUTER.exec(last)) || [])
+    const router = requiredIn(last) ?? (name && { name, ...(member && { member }) })
+    return router && (path || whole) ? [{ ...(path ?? { prefix: '' }), ...router, ...on(call) }] : []
+  })
+  return whole ? [...mounted, ...listed(text, calls), ...handedOver(text, giver)] : mounted
+}
+
+const FROM_LIST = /^([\w$]+)\.([\w$]+)$/
+
+/** The routers of a list like `[{ path: '/orders', route: orders }]` that a loop mounts. */
+function listed(text: string, calls: readonly MethodCall[]): MountPrefix[] {
+  return calls.flatMap(({ method, args, owner }) => {
+    const [[, row, path] = [], [, same, router] = []] = args.map((arg) => FROM_LIST.exec(arg) ?? [])
+    if (method !== 'use' || args.length !== 2 || !row || row !== same) return []
+    const rows = new RegExp(`\\b${path}:\\s*(['"\`])(/[^'"\`\\n]*)\\1\\s*,\\s*${router}:\\s*([\\w$]+)`, 'g')
+    return Array.from(text.matchAll(rows), ([, , prefix = '', name]) => ({ prefix, name, on: owner }))
+  })
+}
+
+/** The functions that are given a router to put their routes on: `orders(app)`, `require('./orders')(app)`. */
+function handedOver(text: string, giver: ReturnType<typeof giverIn>): MountPrefix[] {
+  const isRouter = new RegExp(`^(?:${receivers(text).source})$`)
+  const { bare, pair } = codeOf(text, 'script')
+  return [...bare.matchAll(HANDED_OVER)].flatMap(({ 1: name = '', 2: router = '', index }): MountPrefix[] =>
+    isRouter.test(router) && !pair.has(index - 1) ? [{ prefix: '', name, on: giver(router, index) }] : [],
+  )
+}
 
 export const express: Pack = {
   id: 'typescript/api/express',
@@ -28,6 +74,9 @@ export const express: Pack = {
   },
   roles: [{ layer: 'entry', registers: ROUTE, imports: /^(?:express|hono(?:\/.+)?|koa|@koa\/router|koa-router)$/ }],
   entries: (text) => declaredRoutes(text, receivers(text)),
-  mounts: { ere: `\\.(use|route)\\([[:space:]]*['"\`]/`, find: mounts },
+  mounts: {
+    ere: `\\.(use|route)\\([[:space:]]*(['"\`]/|[[:alpha:]])|[[:alnum:]]\\((app|router)[,)]|\\.basePath\\(`,
+    find: mounts,
+  },
   example: { api: [example] },
 }

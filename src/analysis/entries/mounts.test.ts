@@ -1,0 +1,124 @@
+import { expect, test } from 'vitest'
+import { scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { analyze } from '../analyze.ts'
+
+scratchHome()
+
+/** The whole paths of the routes in these files; each begins with a line "=== path". */
+function routesOf(files: string): string[] {
+  const repo = scratchRepo({ 'README.md': 'Shop' })
+  const texts = files.split(/^=== /m).slice(1)
+  writeFiles(repo, Object.fromEntries(texts.map((file) => [file.slice(0, file.indexOf('\n')), file])))
+  return analyze(repo, { atlas: null })
+    .entries.map(({ key }) => key)
+    .sort()
+}
+
+test.each([
+  [
+    'Express, where functions are given the router, and a setting holds the prefix',
+    `
+=== src/app.ts
+import config from './config'
+import routes from './api'
+const app = express()
+app.use(express.json())
+app.use(config.api.prefix, routes())
+=== src/config.ts
+export default { api: { prefix: '/api' }, logs: { prefix: 'shop-' } }
+=== src/api/index.ts
+import orders from './orders'
+import { users, admins } from './users'
+export default () => {
+  const app = Router()
+  orders(app)
+  users(app)
+  admins(app)
+  return app
+}
+=== src/api/orders.ts
+const route = Router()
+export default (app: Router) => {
+  app.use('/orders', route)
+  route
+    .route('/:id')
+    .get(show)
+    .delete(remove)
+}
+=== src/api/users.ts
+export function users(app) {
+  app.get('/users', list)
+}
+export const admins = (app) => {
+  const own = Router()
+  app.use('/admins', own)
+  own.get('/', list)
+}
+`,
+    ['DELETE /api/orders/:id', 'GET /api/admins', 'GET /api/orders/:id', 'GET /api/users'],
+  ],
+  [
+    'Express, with chains, routers in a list, and some that have no path of their own',
+    `
+=== src/app.js
+const app = express()
+app.use('/v1', require('./routes'))
+=== src/routes/index.js
+const orders = require('./orders')
+const router = express.Router()
+const all = [{ path: '/orders', route: orders }]
+all.forEach((each) => {
+  router.use(each.path, each.route)
+})
+const internal = express.Router().use('/stock', require('./stock'))
+router.use(internal)
+module.exports = router
+=== src/routes/orders.js
+const PATH = '/open'
+module.exports = express.Router()
+  .get('/', list)
+  .get(
+    \`\${PATH}/:id\`,
+    list,
+  )
+=== src/routes/stock.js
+class Stock {
+  constructor() {
+    this.path = '/items'
+    this.router = Router()
+    this.router.get<Item[]>(this.path, list)
+  }
+}
+module.exports = new Stock().router
+`,
+    ['GET /v1/orders', 'GET /v1/orders/open/:id', 'GET /v1/stock/items'],
+  ],
+  [
+    'NestJS, with a prefix and versions for the whole program',
+    `
+=== api/src/main.ts
+app.setGlobalPrefix(config.get('app.apiPrefix'), { exclude: ['health'] })
+app.enableVersioning()
+=== api/src/config.ts
+export default { apiPrefix: process.env.API_PREFIX || 'api' }
+=== api/src/orders.controller.ts
+@Controller({ path: 'orders', version: '2' })
+export class Orders {
+  @Get(['', 'all'])
+  list() {}
+}
+@Controller()
+export class Health {
+  @Get('health')
+  check() {}
+}
+=== web/src/stub.controller.ts
+@Controller('stub')
+export class Stub {
+  @Get()
+  show() {}
+}
+`,
+    ['GET /api/v2/orders', 'GET /api/v2/orders/all', 'GET /health', 'GET /stub'],
+  ],
+])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))

@@ -1,0 +1,78 @@
+import { quoted } from '../contract.ts'
+import { type Code, codeOf, partsBetween } from './code.ts'
+import { lineCounter } from './line-counter.ts'
+
+/** A method's call in JavaScript: `app.route('/orders').get(list)` has two. */
+export interface MethodCall {
+  method: string
+  /** As they are written. */
+  args: readonly string[]
+  line: number
+  /** Where its arguments begin and end. */
+  start: number
+  end: number
+  /** The variable whose method it is, also where a chain makes it: `app` in `const app = express().use(json)`. */
+  owner: string
+  /** The call that makes the owner, such as `express`, where the chain begins with it. */
+  maker?: string
+  /** The calls before it in the chain. */
+  before: readonly MethodCall[]
+}
+
+// `express.Router()` makes an owner, as a call without a dot does.
+const METHOD_CALL = /\.\s*(?![A-Z])([\w$]+)\s*(?:<[^()]*>)?\(/g
+const LAST_NAME = /([\w$]+)\s*$/
+const CALLED = /([\w$]+)\s*(?:<[^()]*>)?$/
+const ASSIGNED = /([\w$]+)\s*(?::[^=;(){}]{1,80})?=\s*(?:await\s+)?(?:new\s+)?[\w$.]*(?:<[^()]*>)?$/
+
+/** All of them, in the order in which they begin. */
+export function methodCalls(text: string): MethodCall[] {
+  const code = codeOf(text, 'script')
+  const { bare, pair } = code
+  const lineOf = lineCounter(text)
+  const byEnd = new Map<number, MethodCall>()
+  for (const { 0: call, 1: method = '', index } of bare.matchAll(METHOD_CALL)) {
+    const start = index + call.length
+    const end = pair.get(start - 1)
+    if (end === undefined) continue
+    const args = partsBetween(code, start, end)
+    byEnd.set(end, { method, args, line: lineOf(index), start, end, ...ownerOf(code, index, byEnd) })
+  }
+  return [...byEnd.values()]
+}
+
+type Owner = Pick<MethodCall, 'owner' | 'maker' | 'before'>
+
+/** What stands before the dot of a call. */
+function ownerOf({ bare, pair }: Code, dot: number, byEnd: ReadonlyMap<number, MethodCall>): Owner {
+  let last = dot - 1
+  while (/\s/.test(bare[last] ?? '')) last--
+  if (bare[last] !== ')') return { owner: LAST_NAME.exec(near(bare, last + 1))?.[1] ?? '', before: [] }
+  const call = byEnd.get(last)
+  if (call) return { owner: call.owner, maker: call.maker, before: [...call.before, call] }
+  const made = near(bare, pair.get(last) ?? 0)
+  const maker = CALLED.exec(made)?.[1] ?? ''
+  return { owner: ASSIGNED.exec(made)?.[1] ?? maker, maker, before: [] }
+}
+
+const near = (bare: string, end: number) => bare.slice(Math.max(0, end - 200), end)
+
+/** Tells the function that was given the router which goes by a name at a place; else that name itself. */
+export function giverIn(text: string): (router: string, index: number) => string {
+  const { bare } = codeOf(text, 'script')
+  const known = new Map<string, { fn?: string; index: number }[]>()
+  const bindings = (router: string) => {
+    const name = quoted(router)
+    const given = `(?:\\bfunction\\s+([\\w$]+)|([\\w$]+)\\s*(?::[^=\\n]*)?=\\s*(?:async\\s*)?)\\s*\\((?=[^()]*(?<![\\w$])${name}\\b)`
+    const binds = new RegExp(`${given}|(?<![\\w$.])${name}\\s*(?::[^=\\n]*)?=(?![=>])`, 'g')
+    return Array.from(bare.matchAll(binds), ({ 1: declared, 2: assigned, index }) => ({
+      fn: declared ?? assigned,
+      index,
+    }))
+  }
+  return (router, index) => {
+    const all = known.get(router) ?? bindings(router)
+    known.set(router, all)
+    return all.findLast((each) => each.index < index)?.fn ?? router
+  }
+}
