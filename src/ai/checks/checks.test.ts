@@ -50,10 +50,9 @@ test('knows whys that say the same, or where they were found', () => {
     'Pays once for each user',
   ]
   expect(told.map(narratesSource)).toEqual([true, true, true, false])
-  const files = ['Retries failed payments', 'Failed payments are retried', '', 'Records payment attempts'].map(
-    (why, at) => ({ path: `${at}`, why }),
-  )
-  expect([...repeatedWhys(files, ['Record each payment attempt', undefined])]).toEqual(['1', '3'])
+  const whys = ['Retries failed payments', 'Failed payments are retried', '', 'Records payment attempts']
+  const files = whys.map((why, at) => [`${at}`, { why }] as const)
+  expect([...repeatedWhys(files, 'Record each payment attempt')]).toEqual(['1', '3'])
 })
 
 const context: ChangeContext = {

@@ -1,3 +1,4 @@
+import { oncePer } from '../files/once-per.ts'
 import { mostIn, norm, shared, stems } from './stems.ts'
 
 /** Whether a quote says what the why says. */
@@ -13,26 +14,39 @@ const TELLS_WHERE = [
 export const narratesSource = (why: string): boolean => TELLS_WHERE.some((pattern) => pattern.test(why))
 
 /** Whether two whys say the same, be it in other words. */
-export function sameWhy(one: string, other: string): boolean {
-  const [a, b] = [one, other].map((why) => norm(why).replace(/[^\w\s]/g, '')) as [string, string]
-  if (a === b) return true
-  const [x, y] = [stems(one), stems(other)]
-  const both = shared(x, y)
-  const smaller = Math.min(x.size, y.size)
-  return smaller >= 3 && (both / smaller >= 0.75 || both / (x.size + y.size - both) >= 0.6)
+export const sameWhy = (one: string, other: string): boolean => sayTheSame(wordsOf(one), wordsOf(other))
+
+interface Words {
+  plain: string
+  stems: Set<string>
 }
+
+const wordsOf = (why: string): Words => ({ plain: norm(why).replace(/[^\w\s]/g, ''), stems: stems(why) })
+
+function sayTheSame(one: Words, other: Words): boolean {
+  if (one.plain === other.plain) return true
+  const [x, y] = [one.stems, other.stems]
+  const smaller = Math.min(x.size, y.size)
+  if (smaller < 3) return false
+  const both = shared(x, y)
+  return both / smaller >= 0.75 || both / (x.size + y.size - both) >= 0.6
+}
+
+// A story is shown again with each line that is written.
+const wordsOfLine = oncePer(({ why }: { why: string }) => wordsOf(why))
 
 /** The files, given in flow order, whose whys only repeat an earlier file's or the reason of the whole change. */
 export function repeatedWhys(
-  files: readonly { path: string; why?: string }[],
-  reasons: readonly (string | undefined)[],
+  files: Iterable<readonly [path: string, line: { why: string } | undefined]>,
+  reason = '',
 ): Set<string> {
-  const known = reasons.filter((reason) => reason !== undefined && reason !== '') as string[]
+  const known = reason ? [wordsOf(reason)] : []
   const repeated = new Set<string>()
-  for (const { path, why } of files) {
-    if (!why) continue
-    if (known.some((other) => sameWhy(why, other))) repeated.add(path)
-    else known.push(why)
+  for (const [path, line] of files) {
+    if (!line?.why) continue
+    const words = wordsOfLine(line)
+    if (known.some((other) => sayTheSame(words, other))) repeated.add(path)
+    else known.push(words)
   }
   return repeated
 }
