@@ -81,7 +81,12 @@ export function runProgram(
       if (stopped) return
       stopped = why
       child.kill()
-      killTimer = setTimeout(() => child.kill('SIGKILL'), GRACE_MS)
+      killTimer = setTimeout(() => {
+        child.kill('SIGKILL')
+        // One that waits for a network drive can't even be killed until that answers.
+        killTimer = setTimeout(() => finish(null, null), GRACE_MS)
+        child.unref()
+      }, GRACE_MS)
       // A program it left behind may hold these open for ever.
       child.stdout?.destroy()
       child.stderr?.destroy()

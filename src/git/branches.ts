@@ -1,9 +1,9 @@
-import { gitAsync } from './run-git.ts'
+import { askGit } from './run-git.ts'
 
 const BRANCHES = ['refs/heads', 'refs/remotes/origin']
 
 /**
- * The commit of every local branch and of every branch of origin, by full ref and in the order of their names; none when
+ * The commit of every local branch and of every branch of origin, by full ref and in the order of their names; rejects when
  * git can't tell.
  */
 export function readBranches(repo: string): Promise<Map<string, string>> {
@@ -22,7 +22,7 @@ export function unmergedBranches(repo: string, head: string, main: string): Prom
 
 async function list(repo: string, filters: string[]): Promise<Map<string, string>> {
   return parseBranches(
-    await gitAsync(repo, ['for-each-ref', '--format=%(objectname) %(refname)', ...filters, ...BRANCHES]),
+    await askGit(repo, ['for-each-ref', '--format=%(objectname) %(refname)', ...filters, ...BRANCHES]),
   )
 }
 

@@ -1,5 +1,5 @@
 import { rememberText } from './memo.ts'
-import { gitAsync } from './run-git.ts'
+import { askGit } from './run-git.ts'
 
 // What git says of two commits never changes. Both are given by their full ids, so the answers can be remembered.
 
@@ -18,4 +18,4 @@ export async function countCommits(repo: string, from: string, to: string): Prom
   return Number.parseInt(await ask(repo, ['rev-list', '--count', `${from}..${to}`]), 10) || 0
 }
 
-const ask = (repo: string, args: string[]) => rememberText([repo, ...args], () => gitAsync(repo, args))
+const ask = (repo: string, args: string[]) => rememberText([repo, ...args], () => askGit(repo, args, { allowNo: true }))

@@ -1,6 +1,6 @@
 import { readBranches } from './branches.ts'
 import { branchRef, originRef } from './refs.ts'
-import { gitAsync } from './run-git.ts'
+import { askGit } from './run-git.ts'
 
 const NAME_OF = ['rev-parse', '--verify', '--quiet', '--symbolic-full-name']
 
@@ -11,7 +11,8 @@ const NAME_OF = ['rev-parse', '--verify', '--quiet', '--symbolic-full-name']
 export async function mainBranch(repo: string, read?: ReadonlyMap<string, string>): Promise<string> {
   const branches = read ?? (await readBranches(repo))
   // Not listed once that branch is gone: git goes on naming it after origin gave its default branch another name.
-  const atOrigin = branches.has(originRef('HEAD')) && (await gitAsync(repo, [...NAME_OF, originRef('HEAD')])).trim()
+  const atOrigin =
+    branches.has(originRef('HEAD')) && (await askGit(repo, [...NAME_OF, originRef('HEAD')], { allowNo: true })).trim()
   if (atOrigin) return atOrigin.replace(originRef(''), '')
   return branches.has(branchRef('main')) ? 'main' : 'master'
 }

@@ -1,11 +1,11 @@
-import { gitAsync } from './run-git.ts'
+import { askGit } from './run-git.ts'
 
 /**
  * Each file that differs between a revision and the working tree, with its counts of lines as git prints them; none when
- * git can't tell.
+ * there is no such revision.
  */
 export async function readNumstat(worktree: string, revision: string): Promise<Map<string, string>> {
-  return parseNumstat(await gitAsync(worktree, ['diff', '--numstat', '-z', '-M', revision, '--']))
+  return parseNumstat(await askGit(worktree, ['diff', '--numstat', '-z', '-M', revision, '--'], { allowNo: true }))
 }
 
 /** Reads what `git diff --numstat -z` prints. A renamed file stands under its new name. */

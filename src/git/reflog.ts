@@ -1,5 +1,5 @@
 import { branchRef } from './refs.ts'
-import { gitAsync } from './run-git.ts'
+import { askGit } from './run-git.ts'
 
 /** Where a branch began: the commit, and what it was created from, as it was typed then. */
 export interface Creation {
@@ -9,7 +9,7 @@ export interface Creation {
 
 /** What git noted when a local branch was created; null once that note is gone. */
 export async function readCreation(repo: string, branch: string): Promise<Creation | null> {
-  return parseCreation(await gitAsync(repo, ['reflog', 'show', '--format=%H %gs', branchRef(branch)]))
+  return parseCreation(await askGit(repo, ['reflog', 'show', '--format=%H %gs', branchRef(branch)], { allowNo: true }))
 }
 
 /** Reads a branch's log, the latest entry first; only its oldest one can tell of the creation. */

@@ -55,6 +55,7 @@ const OF_ANOTHER_CALL = [
 export const MAX_OUTPUT = 64 * 1024 * 1024
 // The quiet form runs all the time, in many worktrees.
 const MAX_QUIET_OUTPUT = 32 * 1024 * 1024
+const PATIENCE_MS = 60_000
 
 /** A git command that failed; `reason` is what git said, without the command, and `code` its exit status, if it had one. */
 export class GitError extends Error {
@@ -94,6 +95,15 @@ export function gitBytesFor(repo: string, args: readonly string[], input: string
 /** Runs git in a folder and gives its output untrimmed; rejects with a `GitError`. */
 export async function gitOrThrow(repo: string, args: readonly string[]): Promise<string> {
   return outputOf(args, await run(repo, args, MAX_OUTPUT))
+}
+
+/**
+ * The same for what is asked in every look at the worktrees, so it is given up after a minute: a network drive may never
+ * answer. With `allowNo`, a failing exit status is an answer too, and gives ''.
+ */
+export async function askGit(repo: string, args: readonly string[], options: { allowNo?: true } = {}): Promise<string> {
+  const result = await run(repo, args, MAX_QUIET_OUTPUT, { timeoutMs: PATIENCE_MS })
+  return options.allowNo && result.code ? '' : outputOf(args, result)
 }
 
 /** Runs git in a folder and gives its output untrimmed, '' on any failure. */

@@ -1,4 +1,4 @@
-import { gitAsync } from './run-git.ts'
+import { askGit } from './run-git.ts'
 
 /** One file that differs from HEAD or the index. */
 export interface StatusEntry {
@@ -10,9 +10,16 @@ export interface StatusEntry {
   oldPath?: string
 }
 
-/** What isn't committed in a worktree, untracked files one by one; nothing when git can't tell. */
+/** What isn't committed in a worktree, untracked files one by one; rejects when git can't tell. */
 export async function readStatus(worktree: string): Promise<StatusEntry[]> {
-  return parseStatus(await gitAsync(worktree, ['status', '--porcelain', '-z', '--untracked-files=all']))
+  return parseStatus(await askGit(worktree, ['status', '--porcelain', '-z', '--untracked-files=all']))
+}
+
+/** What git ignores in a worktree: files and whole folders, these without a "/" at the end. None when it doesn't say. */
+export async function readIgnored(worktree: string): Promise<Set<string>> {
+  const args = ['status', '--porcelain', '-z', '--ignored=matching', '--untracked-files=all']
+  const entries = parseStatus(await askGit(worktree, args, { allowNo: true }))
+  return new Set(entries.flatMap(({ code, path }) => (code === '!!' ? path.replace(/\/$/, '') : [])))
 }
 
 /** Reads what `git status --porcelain -z` prints. */

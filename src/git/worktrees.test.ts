@@ -53,7 +53,7 @@ test('outside a repository there is no root, no main checkout and no worktree', 
   const folder = scratchFolder()
   expect(() => repoRoot(folder)).toThrow(/^git rev-parse --show-toplevel failed: fatal: not a git repository/)
   expect(() => mainCheckout(folder)).toThrow(/not a git repository/)
-  expect(await listWorktrees(folder)).toEqual([])
+  await expect(listWorktrees(folder)).rejects.toThrow(/not a git repository/)
 })
 
 test('a shared git folder that lies in no checkout leaves the worktree as its own main checkout', () => {

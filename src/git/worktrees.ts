@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { gitAsync, gitOrThrow, gitStatus } from './run-git.ts'
+import { askGit, gitOrThrow, gitStatus } from './run-git.ts'
 
 export interface Worktree {
   path: string
@@ -12,10 +12,10 @@ export interface Worktree {
   detached?: true
 }
 
-/** The worktrees of the repository with this main checkout, which comes first, in git's order; none when git can't tell. */
+/** The worktrees of the repository with this main checkout, which comes first, in git's order; rejects when git can't tell. */
 export async function listWorktrees(repo: string): Promise<Worktree[]> {
   // Without `-z`, which is younger than the git that many systems come with.
-  const worktrees = parseWorktrees(await gitAsync(repo, ['worktree', 'list', '--porcelain']))
+  const worktrees = parseWorktrees(await askGit(repo, ['worktree', 'list', '--porcelain']))
   const [main, ...linked] = worktrees
   if (!main || worktrees.some(({ path }) => path === repo) || !isGitFolder(main.path)) return worktrees
   // The git folder of a submodule lies elsewhere, and git then names that folder in place of the checkout.

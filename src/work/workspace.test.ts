@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { sessionId } from '../base/session-id.ts'
-import type { WatchFolder } from './check/worktree-watch.ts'
+import type { WatchFolder } from './check/watch-folder.ts'
 import { changeRepos, loadRepos } from './session/work-state.ts'
 import { Workspace, type WorkspaceOptions } from './workspace.ts'
 
@@ -167,9 +167,10 @@ test('where files are watched, a worktree is read again only after an event of i
   }
   const repo = scratchRepo({ 'a.txt': 'a' })
   const task = addWorktree(repo, '.claude/worktrees/task', 'task')
-  const ws = track({ repos: [repo], canWatch: true, watchFolder })
+  const ws = track({ repos: [repo], pollMs: 1e9, watchFolder })
+  ws.start()
   const edited = async () => {
-    await ws.tick()
+    await ws.whenChecked()
     return ws.list().map((work) => work.path)
   }
   expect(await edited()).toEqual([])
@@ -191,6 +192,39 @@ test('where files are watched, a worktree is read again only after an event of i
   expect([...events.keys()]).toEqual([repo])
   ws.stop()
   expect(events.size).toBe(0)
+})
+
+test('while git is missing, the list stays as it was, and says so once', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const ws = track({ repos: [repo] })
+  writeFiles(repo, { 'a.txt': 'b' })
+  await ws.tick()
+  const known = ws.list()
+  const log: string[] = []
+  ws.on('log', (text) => log.push(text))
+
+  // Unless something moves there, nobody asks git.
+  runGit(repo, 'branch', 'other')
+  const { PATH } = process.env
+  process.env.PATH = scratchFolder()
+  try {
+    await ws.tick()
+    await ws.tick()
+  } finally {
+    process.env.PATH = PATH
+  }
+  const reason = "git isn't installed or isn't on the search path"
+  expect([ws.list(), ws.trouble, log]).toEqual([
+    known,
+    `Quillo can't read ${repo}: ${reason}.`,
+    [`couldn't look at ${repo}: ${reason}`],
+  ])
+  await expect
+    .poll(async () => {
+      await ws.tick()
+      return ws.trouble
+    })
+    .toBeUndefined()
 })
 
 test('a repository is added from any folder in it, and comes back as it was after it is removed', async () => {

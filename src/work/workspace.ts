@@ -31,6 +31,8 @@ export interface WorkspaceOptions extends WatchOptions {
 
 /** Agents tell of every tool they use, and a look at all worktrees keeps the engine busy for a while. */
 const PINGS_MS = 1000
+/** Who saves one file often saves another. */
+const SETTLE_MS = 100
 const SLOW_MS = 3000
 
 /**
@@ -55,7 +57,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
   #timer: NodeJS.Timeout | undefined
   /** The look that a ping asked for, and when the last such look began. */
   #soon: NodeJS.Timeout | undefined
-  #lookedAt = 0
+  #lookedAt = Number.NEGATIVE_INFINITY
   #stopped = false
 
   constructor({ repos = [], pollMs = 2500, persist = true, ...watching }: WorkspaceOptions = {}) {
@@ -67,7 +69,11 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     this.#bases = new Bases({ persist })
     this.#prs = new PullRequests(changed)
     this.#agents = new AgentSessions({ persist, onChange: changed })
-    this.#watch = new WorktreeWatch(watching)
+    this.#watch = new WorktreeWatch({
+      ...watching,
+      // What nobody looks at can wait for the next regular look.
+      onDirty: (path) => sessionId(path) === this.focused && this.#lookSoon(SETTLE_MS),
+    })
     const host = {
       sessions,
       emit,
@@ -82,7 +88,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
       bases: this.#bases,
       prs: this.#prs,
       pinged: this.#pinged,
-      urgent: this.#queue.urgent,
+      wanted: this.#queue,
       load: this.#load,
       emit,
     })
@@ -91,6 +97,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
 
   /** Looks at every worktree now, and then again and again. */
   start(): void {
+    this.#watch.isOn = true
     void this.tick()
     this.#timer = setInterval(() => void this.tick(), this.#pollMs)
   }
@@ -146,6 +153,14 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     }
     if (this.#folders.add(repo)) this.emit('log', `watching ${repo}`)
     return repo
+  }
+
+  /** Why a repository can't be read, in a sentence, if that is so for any. */
+  get trouble(): string | undefined {
+    return this.repos.flatMap((repo) => {
+      const reason = this.#check.troubleAt(repo)
+      return reason === undefined ? [] : `Quillo can't read ${repo}: ${reason}.`
+    })[0]
   }
 
   /** Stops watching a repository; false when it wasn't watched. Nothing on disk changes. */
@@ -273,6 +288,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
 
   /** Marks the change being looked at, which is read before others. */
   focus(id: string): void {
+    if (this.focused !== id) this.#lookSoon()
     this.#queue.focus(id)
   }
 
@@ -318,14 +334,14 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     }
   }
 
-  #lookSoon(): void {
+  #lookSoon(afterMs = 0): void {
     this.#soon ??= setTimeout(
       () => {
         this.#soon = undefined
-        this.#lookedAt = Date.now()
+        this.#lookedAt = performance.now()
         void this.tick()
       },
-      Math.max(0, this.#lookedAt + PINGS_MS - Date.now()),
+      Math.max(afterMs, this.#lookedAt + PINGS_MS - performance.now()),
     ).unref()
   }
 

@@ -1,14 +1,17 @@
 import { existsSync } from 'node:fs'
+import { setTimeout as wait } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { PKG_ROOT } from '../../base/home.ts'
 import { contains } from '../../base/paths.ts'
 import { readAhead } from '../../base/read-ahead.ts'
 import { sessionId } from '../../base/session-id.ts'
+import { refsStamp } from '../../git/refs-stamp.ts'
 import type { Worktree } from '../../git/worktrees.ts'
 import type { AnalysisHost } from '../queue/analysis-queue.ts'
 import { guessAgent } from '../session/agent-labels.ts'
 import { newSession, type WorktreeSession } from '../session/worktree-session.ts'
-import { readRepo } from './work-facts.ts'
+import { Attempts } from './attempts.ts'
+import { type RepoFacts, readRepo } from './work-facts.ts'
 import type { WorkLoad } from './work-load.ts'
 import { editedSince, pendingEdits } from './work-signals.ts'
 import { type Look, type LooksNeeds, lookAt } from './worktree-looks.ts'
@@ -25,21 +28,46 @@ export interface WorkCheckNeeds extends LooksNeeds {
 
 /** Worktrees that are read side by side. */
 const AT_ONCE = 4
+/** A repository that takes longer is read beside the others, which no longer wait for it. */
+const PATIENCE_MS = 20_000
+/** What its worktrees have in common is read this often at least. */
+const FACTS_MS = 30_000
+
+interface KnownRepo {
+  facts: RepoFacts
+  /** How git's own files stood when that was read, when it was, and how many worktrees there were. */
+  stamp: string
+  at: number
+  count: number
+}
 
 /** Looks at the worktrees of every watched repository, and keeps a session for each. */
 export class WorkCheck {
   readonly #needs: WorkCheckNeeds
+  readonly #known = new Map<string, KnownRepo>()
+  readonly #repoReads: Attempts
+  readonly #looks: Attempts
+  /** The repositories being read. */
+  readonly #running = new Set<string>()
   #stopped = false
 
   constructor(needs: WorkCheckNeeds) {
     this.#needs = needs
+    const log = (place: string, reason: string) => void needs.emit('log', `couldn't look at ${place}: ${reason}`)
+    this.#repoReads = new Attempts(log)
+    this.#looks = new Attempts(log)
   }
 
   /** Gives the number of worktrees seen. */
   async run(): Promise<number> {
     const { repos, watch } = this.#needs
-    const seen = new Set<string>()
-    for (const repo of [...repos]) if (existsSync(repo)) await this.#checkRepo(repo, seen)
+    for (const repo of [...repos]) {
+      if (!existsSync(repo)) this.#known.delete(repo)
+      else if (!this.#running.has(repo)) await inTime(this.#checkRepo(repo))
+    }
+    for (const repo of this.#known.keys()) if (!repos.includes(repo)) this.#known.delete(repo)
+    // Where git can't tell, what was there is taken to be there still.
+    const seen = new Set([...this.#known.values()].flatMap(({ facts }) => watchedIn(facts).map(({ path }) => path)))
     if (!this.#stopped) {
       this.#dropUnseen(seen)
       watch.keepOnly(seen)
@@ -47,20 +75,47 @@ export class WorkCheck {
     return seen.size
   }
 
+  /** Why a repository can't be read now, if that is so. */
+  troubleAt(repo: string): string | undefined {
+    return this.#repoReads.reasonAt(repo)
+  }
+
   /** What a check under way still finds is noted no more. */
   stop(): void {
     this.#stopped = true
   }
 
-  async #checkRepo(repo: string, seen: Set<string>): Promise<void> {
-    const { sessions, watch, repos } = this.#needs
+  async #checkRepo(repo: string): Promise<void> {
+    this.#running.add(repo)
+    try {
+      const facts = await this.#repoReads.at(repo, () => this.#factsOf(repo))
+      if (facts) await this.#lookAround(facts)
+    } finally {
+      this.#running.delete(repo)
+    }
+  }
+
+  /** Reads them anew only when git's own files have moved, or a worktree's folder came or went. */
+  async #factsOf(repo: string): Promise<RepoFacts> {
+    const known = this.#known.get(repo)
+    const stamp = refsStamp(repo)
+    const at = performance.now()
+    const isRecent = known?.stamp === stamp && at < known.at + FACTS_MS
+    if (isRecent && known.count === watchedIn(known.facts).length) return known.facts
     const facts = await readRepo(repo)
-    const worktrees = facts.worktrees.filter(isWatched)
-    for (const { path } of worktrees) seen.add(path)
+    this.#known.set(repo, { facts, stamp, at, count: watchedIn(facts).length })
+    return facts
+  }
+
+  async #lookAround(facts: RepoFacts): Promise<void> {
+    const { sessions, watch, repos } = this.#needs
+    const { repo } = facts
+    const worktrees = watchedIn(facts)
     // What was just edited must not wait for dozens of others.
     const isPending = ({ path }: Worktree) => watch.isDirty(path) || sessions.get(sessionId(path))?.fingerprint === null
     const inOrder = [...new Set([...worktrees.filter(isPending), ...worktrees])]
-    for await (const [worktree, look] of readAhead(inOrder, AT_ONCE, (next) => lookAt(this.#needs, facts, next))) {
+    const read = (next: Worktree) => this.#looks.at(next.path, () => lookAt(this.#needs, facts, next))
+    for await (const [worktree, look] of readAhead(inOrder, AT_ONCE, read)) {
       // The repository may have been removed meanwhile.
       if (look && !this.#stopped && repos.includes(repo)) this.#note(repo, worktree, look)
     }
@@ -117,6 +172,13 @@ export class WorkCheck {
 }
 
 /** Not the worktree that holds the running program: its own files would be forever in the list. */
-function isWatched({ path }: Worktree): boolean {
-  return existsSync(path) && !contains(path, PKG_ROOT)
+function watchedIn({ worktrees }: RepoFacts): Worktree[] {
+  return worktrees.filter(({ path }) => existsSync(path) && !contains(path, PKG_ROOT))
+}
+
+async function inTime(work: Promise<void>): Promise<void> {
+  const late = new AbortController()
+  const patience = wait(PATIENCE_MS, undefined, { signal: late.signal, ref: false }).catch(() => {})
+  await Promise.race([work, patience])
+  late.abort()
 }

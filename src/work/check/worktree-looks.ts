@@ -1,8 +1,10 @@
 import { sessionId } from '../../base/session-id.ts'
 import { fullRef } from '../../git/refs.ts'
 import type { Worktree } from '../../git/worktrees.ts'
+import { commitAt } from '../bases/base-finder.ts'
 import type { Bases } from '../bases/bases.ts'
 import type { PullRequests } from '../bases/pull-requests.ts'
+import type { Wanted } from '../queue/queue-rules.ts'
 import { readReview } from '../review/review.ts'
 import type { WorktreeSession } from '../session/worktree-session.ts'
 import { type RepoFacts, readWork, type WorkFacts } from './work-facts.ts'
@@ -11,8 +13,7 @@ import type { WorktreeWatch } from './worktree-watch.ts'
 
 export interface LooksNeeds {
   sessions: ReadonlyMap<string, WorktreeSession>
-  /** Ids of work that somebody waits for. */
-  urgent: ReadonlySet<string>
+  wanted: Readonly<Wanted>
   watch: WorktreeWatch
   bases: Bases
   prs: PullRequests
@@ -28,45 +29,59 @@ export interface Look extends WorkFacts {
   at: number
 }
 
-/** Where files are watched, a worktree without events is still looked at this often. */
-const RECHECK_MS = 30_000
+/** Where files are watched, a worktree without events is still looked at this often: the system may lose some. */
+const WATCHED_PAUSE_MS = 5 * 60_000
+/** The longest pause where they aren't. */
+const PAUSE_MS = 30_000
 
-/** Looks at one worktree; null when nothing can have changed since the last look. */
+/** Looks at one worktree; null when nothing can have changed since the last look. Rejects when git can't tell. */
 export async function lookAt(needs: LooksNeeds, facts: RepoFacts, worktree: Worktree): Promise<Look | null> {
-  const { watch, bases, prs } = needs
-  const { repo, main } = facts
-  const { path, branch } = worktree
+  const { watch, wanted, bases, prs } = needs
+  const { repo, main, branches } = facts
+  const { path, branch, head = '' } = worktree
   const at = Date.now()
   const review = readReview(path)
   const onMain = branch === main
   if (branch && !onMain && !review) prs.lookUp(repo, path, branch)
+  const picked = bases.picked(path)
+  const exists = (ref: string) => branches.has(fullRef(ref))
+  const choice = chooseBase({ picked, review, pr: branch ? prs.of(repo, branch) : null, onMain, main, exists })
 
-  watch.watch(path)
-  const sig = watch.signature(worktree)
   const session = needs.sessions.get(sessionId(path))
-  if (session && isUnchanged(needs, session, sig)) return null
+  watch.watch(path)
+  // What it is compared with may move, too.
+  const targets = choice.targets.map((target) => commitAt({ head, branches }, target))
+  const sig = [watch.signature(worktree), ...targets].join('|')
+  const isDue = session === undefined || wanted.urgent.has(session.id) || !isQuiet(watch, session, sig)
+  if (!isDue && Math.abs(at - session.checked!.at) < pauseOf(needs, session)) return null
+  const { workKey } = session ?? {}
   watch.takeUp(path)
   // A reset that comes while we read puts the null back, and so isn't lost.
   if (session?.fingerprint === null) session.fingerprint = undefined
 
-  const picked = bases.picked(path)
-  const exists = (ref: string) => facts.branches.has(fullRef(ref))
-  const choice = chooseBase({ picked, review, pr: branch ? prs.of(repo, branch) : null, onMain, main, exists })
-  const work = await readWork(facts, worktree, choice, bases, session)
+  let work: WorkFacts
+  try {
+    work = await readWork(facts, worktree, choice, bases, session)
+  } catch (error) {
+    // What we came for is still to be seen.
+    if (session) session.checked = undefined
+    throw error
+  }
+  // Some drives don't tell what other machines do with them.
+  if (!isDue && work.shown.workKey !== workKey && !watch.isDirty(path)) watch.giveUp(path)
   const name = review?.label ?? branch ?? '(detached)'
   const basePicked = picked !== undefined && exists(picked)
   return { ...work, identity: { branch: name, onMain, basePicked, review }, picked, sig, at }
 }
 
-function isUnchanged({ watch, urgent }: LooksNeeds, session: WorktreeSession, sig: string): boolean {
-  const { id, path, checked, fingerprint } = session
-  return (
-    checked !== undefined &&
-    watch.isWatched(path) &&
-    !watch.isDirty(path) &&
-    !urgent.has(id) &&
-    checked.sig === sig &&
-    checked.fingerprint === fingerprint &&
-    Date.now() - checked.at < RECHECK_MS
-  )
+/** Whether there is no sign that anything happened since the last look. */
+function isQuiet(watch: WorktreeWatch, { path, checked, fingerprint }: WorktreeSession, sig: string): boolean {
+  return checked !== undefined && !watch.isDirty(path) && checked.sig === sig && checked.fingerprint === fingerprint
+}
+
+/** How long a quiet worktree is left alone: unless it is watched, the longer the longer it has been quiet. */
+function pauseOf({ watch, wanted }: LooksNeeds, { id, path, touchedAt = 0 }: WorktreeSession): number {
+  if (watch.isWatched(path)) return WATCHED_PAUSE_MS
+  if (!watch.isOn || id === wanted.focused) return 0
+  return Math.min(PAUSE_MS, Math.abs(Date.now() - touchedAt) / 10)
 }

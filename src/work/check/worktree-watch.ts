@@ -1,57 +1,66 @@
-import { readFileSync, statSync, watch } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { watch } from 'node:fs'
+import { join } from 'node:path'
 import { changedAt, contains } from '../../base/paths.ts'
+import { gitFolder } from '../../git/git-folder.ts'
 import type { Worktree } from '../../git/worktrees.ts'
-
-/** Watches a folder with all below it. `onEvent` gets the path of what changed, from the folder on, when it is known. */
-export type WatchFolder = (
-  folder: string,
-  onEvent: (path: string | null) => void,
-  onError: () => void,
-) => { close(): void }
+import { watchTree } from './folder-tree.ts'
+import { type FolderWatch, isLeftOut, type WatchFolder } from './watch-folder.ts'
 
 export interface WatchOptions {
-  /** Off where the system can't watch a folder with all below it by itself: nothing is watched then. */
-  canWatch?: boolean
   watchFolder?: WatchFolder
 }
 
-const UNWATCHED = /(^|[\\/])(\.git|node_modules|\.quillmap)([\\/]|$)/
+export interface WorktreeWatchOptions extends WatchOptions {
+  /** Hears of the first event in a worktree since it was last taken up. */
+  onDirty?: (worktree: string) => unknown
+}
+
+/** A worktree that can't be watched is left alone for so long. */
+const GIVEN_UP_MS = 60 * 60_000
 
 /** The cheap signs by which a check can leave out a worktree: file events, and git's own files. */
 export class WorktreeWatch {
-  #canWatch: boolean
   readonly #watchFolder: WatchFolder
-  readonly #watchers = new Map<string, { close(): void }>()
+  readonly #onDirty: (worktree: string) => unknown
+  readonly #watches = new Map<string, FolderWatch>()
+  /** Until when those aren't tried again that couldn't be watched. */
+  readonly #givenUp = new Map<string, number>()
   readonly #dirty = new Set<string>()
-  readonly #gitDirs = new Map<string, string>()
+  readonly #gitFolders = new Map<string, string>()
+  /** Whether worktrees are watched at all. */
+  isOn = false
 
-  constructor({
-    canWatch = process.platform === 'darwin' || process.platform === 'win32',
-    watchFolder = watchWithSystem,
-  }: WatchOptions = {}) {
-    this.#canWatch = canWatch
+  constructor({ watchFolder = watchWithSystem, onDirty = () => {} }: WorktreeWatchOptions = {}) {
     this.#watchFolder = watchFolder
+    this.#onDirty = onDirty
   }
 
-  /** Starts watching a worktree unless that is done already; one that can't be watched is tried again at the next call. */
+  /** Starts watching a worktree unless that is done already. */
   watch(worktree: string): void {
-    if (!this.#canWatch || this.#watchers.has(worktree)) return
-    const stopWatching = () => {
-      this.#watchers.get(worktree)?.close()
-      this.#watchers.delete(worktree)
-    }
+    const isGivenUp = (this.#givenUp.get(worktree) ?? 0) > performance.now()
+    if (!this.isOn || this.#watches.has(worktree) || isGivenUp) return
     try {
       const onEvent = (path: string | null) => this.#note(worktree, path)
-      this.#watchers.set(worktree, this.#watchFolder(worktree, onEvent, stopWatching))
+      this.#watches.set(
+        worktree,
+        this.#watchFolder(worktree, onEvent, () => this.giveUp(worktree)),
+      )
     } catch {
-      // It is then checked in full each time.
+      this.giveUp(worktree)
     }
+  }
+
+  /** Watches a worktree no more for a while: something happened in it that wasn't told. */
+  giveUp(worktree: string): void {
+    this.#watches.get(worktree)?.close()
+    this.#watches.delete(worktree)
+    this.#givenUp.set(worktree, performance.now() + GIVEN_UP_MS)
   }
 
   /** Whether file events are all that can have changed in it. */
   isWatched(worktree: string): boolean {
-    return this.#watchers.has(worktree)
+    const watch = this.#watches.get(worktree)
+    return watch !== undefined && watch.isReady !== false
   }
 
   /** Whether something happened in it since it was last taken up. */
@@ -66,47 +75,37 @@ export class WorktreeWatch {
 
   /** Moves with every commit, switch and staging; costs no git command. */
   signature({ path, head, branch }: Worktree): string {
-    const gitDir = this.#gitDirs.get(path) ?? findGitDir(path)
-    this.#gitDirs.set(path, gitDir)
-    return `${head}|${branch}|${changedAt(join(gitDir, 'index'))}`
+    const folder = this.#gitFolders.get(path) ?? gitFolder(path)
+    this.#gitFolders.set(path, folder)
+    return `${head}|${branch}|${changedAt(join(folder, 'index'))}`
   }
 
   /** Forgets all worktrees but these. */
   keepOnly(worktrees: ReadonlySet<string>): void {
-    for (const [path, watcher] of this.#watchers) {
-      if (worktrees.has(path)) continue
-      watcher.close()
-      this.#watchers.delete(path)
-    }
-    for (const known of [this.#dirty, this.#gitDirs]) {
+    for (const [path, watch] of this.#watches) if (!worktrees.has(path)) watch.close()
+    for (const known of [this.#watches, this.#givenUp, this.#dirty, this.#gitFolders]) {
       for (const path of known.keys()) if (!worktrees.has(path)) known.delete(path)
     }
   }
 
   stop(): void {
-    this.#canWatch = false
+    this.isOn = false
     this.keepOnly(new Set())
   }
 
   #note(worktree: string, path: string | null): void {
-    if (path === null || UNWATCHED.test(path)) return
+    if (path === null || isLeftOut(path) || this.#dirty.has(worktree)) return
     const file = join(worktree, path)
-    // Agents make worktrees inside a checkout, and those have watchers of their own.
+    // Agents make worktrees inside a checkout, and those have watches of their own.
     const isInner = (other: string) => other !== worktree && contains(worktree, other) && contains(other, file)
-    if (![...this.#watchers.keys()].some(isInner)) this.#dirty.add(worktree)
+    if ([...this.#watches.keys()].some(isInner)) return
+    this.#dirty.add(worktree)
+    this.#onDirty(worktree)
   }
 }
 
+/** Elsewhere the system itself watches a folder with all below it. */
 const watchWithSystem: WatchFolder = (folder, onEvent, onError) =>
-  watch(folder, { recursive: true, persistent: false }, (_event, path) => onEvent(path)).on('error', onError)
-
-function findGitDir(worktree: string): string {
-  const inside = join(worktree, '.git')
-  try {
-    if (statSync(inside).isDirectory()) return inside
-    const text = readFileSync(inside, 'utf8')
-    return resolve(worktree, text.replace(/^gitdir:\s*/, '').trim())
-  } catch {
-    return inside
-  }
-}
+  process.platform === 'linux'
+    ? watchTree(folder, onEvent, onError)
+    : watch(folder, { recursive: true, persistent: false }, (_event, path) => onEvent(path)).on('error', onError)

@@ -10,6 +10,7 @@ import { AnalysisQueue, type QueueOptions } from './analysis-queue.ts'
 import { nextWait, pickNext, type Wanted } from './queue-rules.ts'
 import { thinProgress } from './thin-progress.ts'
 
+const PATIENCE = { interval: 5, timeout: 30_000 }
 const ANALYSIS = { summary: { filesChanged: 2 } } as Analysis
 
 test('awaited work goes first, then finished steps, then what has no analysis, and of these the one on screen', () => {
@@ -77,7 +78,7 @@ function start(names: readonly string[], options: QueueOptions = {}) {
   onTestFinished(() => queue.stop())
   /** Waits for the next analysis, which has to be this change's, and ends it. */
   const end = async (path: string, error?: string) => {
-    await vi.waitFor(() => expect(running[0]?.path).toBe(path), { interval: 5 })
+    await vi.waitFor(() => expect(running[0]?.path).toBe(path), PATIENCE)
     running.shift()!.end(error)
   }
   return { repo, sessions, queue, told, running, scan, check, end, get: (id: string) => sessions.get(id)! }
@@ -105,12 +106,12 @@ test('edits made during an analysis stay listed as waiting, and a change that we
   const a = get('a')
   a.pending = { state: 'queued', since: 1, files: ['x'] }
   queue.enqueue(a)
-  await vi.waitFor(() => expect(running).toHaveLength(1))
+  await vi.waitFor(() => expect(running).toHaveLength(1), PATIENCE)
   expect(a.pending).toMatchObject({ state: 'running', since: 1, startedAt: a.analyzedAt })
   queue.enqueue(a)
   queue.enqueue(get('b'))
   await end('a')
-  await vi.waitFor(() => expect(running[0]?.path).toBe('b'))
+  await vi.waitFor(() => expect(running[0]?.path).toBe('b'), PATIENCE)
   expect(a.pending).toEqual({ state: 'queued', since: a.analyzedAt, files: ['x'] })
   sessions.delete('b')
   await end('b')

@@ -1,0 +1,50 @@
+import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { gitFolder } from './git-folder.ts'
+
+interface Folder {
+  time: bigint
+  /** The names of the folders in it. */
+  inner: string[]
+}
+
+const folders = new Map<string, Folder>()
+
+/**
+ * A text that moves whenever a branch, or what a worktree is on, may have moved; costs no git command. Git puts everything
+ * it writes in place by giving a file its name, and that moves the time of the folder.
+ */
+export function refsStamp(worktree: string): string {
+  const own = gitFolder(worktree)
+  const git = sharedFolder(own)
+  return [
+    ...timesIn(git, 0),
+    ...timesIn(join(git, 'worktrees'), 1),
+    ...timesIn(join(git, 'reftable'), 0),
+    ...timesIn(join(git, 'refs/heads')),
+    ...timesIn(join(git, 'refs/remotes/origin')),
+  ].join(' ')
+}
+
+/** The times of a folder and of those below it, so many levels deep. */
+function timesIn(path: string, levels = Number.POSITIVE_INFINITY): bigint[] {
+  const time = statSync(path, { bigint: true, throwIfNoEntry: false })?.mtimeNs
+  if (time === undefined) return []
+  if (levels === 0) return [time]
+  let known = folders.get(path)
+  if (known?.time !== time) {
+    const inner = readdirSync(path, { withFileTypes: true }).flatMap((entry) => (entry.isDirectory() ? entry.name : []))
+    known = { time, inner }
+    folders.set(path, known)
+  }
+  return [time, ...known.inner.flatMap((name) => timesIn(join(path, name), levels - 1))]
+}
+
+/** A linked worktree's git folder names the one that all of the repository's worktrees share. */
+function sharedFolder(git: string): string {
+  try {
+    return resolve(git, readFileSync(join(git, 'commondir'), 'utf8').trim())
+  } catch {
+    return git
+  }
+}

@@ -1,0 +1,56 @@
+import { renameSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { runGit, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { watchTree } from './folder-tree.ts'
+
+/** A watched tree that has told of itself, and what it tells from now on. */
+async function watched(repo: string): Promise<Set<string | null>> {
+  const told = new Set<string | null>()
+  const watch = watchTree(
+    repo,
+    (path) => told.add(path),
+    () => told.add('failed'),
+  )
+  onTestFinished(() => watch.close())
+  await expect.poll(() => [watch.isReady, ...told]).toEqual([true, ''])
+  told.clear()
+  return told
+}
+
+test.runIf(process.platform === 'linux')(
+  'hears of edits in folders that came, or were moved, all at once',
+  async () => {
+    const repo = scratchRepo({ 'src/a.txt': 'a' })
+    const told = await watched(repo)
+    const hears = async (path: string) => {
+      told.clear()
+      writeFiles(repo, { [path]: 'edited' })
+      await expect.poll(() => [...told]).toContain(path)
+    }
+    await hears('src/a.txt')
+    writeFiles(repo, { 'new/in/here/b.txt': 'b' })
+    await expect.poll(() => [...told]).toContain('')
+    await hears('new/in/here/b.txt')
+    told.clear()
+    renameSync(join(repo, 'new'), join(repo, 'src/moved'))
+    await expect.poll(() => [...told]).toContain('')
+    await hears('src/moved/in/here/b.txt')
+  },
+)
+
+test.runIf(process.platform === 'linux')('hears nothing of what git ignores, or of another worktree', async () => {
+  const repo = scratchRepo({ '.gitignore': 'dist\n*.log\n', 'src/a.txt': 'a' })
+  runGit(repo, 'worktree', 'add', '--quiet', join(repo, '.wt/task'))
+  writeFiles(repo, { 'dist/old.js': '', 'run.log': '' })
+  const told = await watched(repo)
+  writeFiles(repo, { 'dist/old.js': 'x', 'run.log': 'x', 'node_modules/a/b.js': 'x', '.wt/task/src/a.txt': 'x' })
+  writeFiles(repo, { 'src/a.txt': 'x' })
+  await expect.poll(() => told.size).toBeGreaterThan(0)
+  expect([...told]).toEqual(['src/a.txt'])
+
+  writeFiles(repo, { '.gitignore': '' })
+  await expect.poll(() => [...told]).toContain('')
+  writeFiles(repo, { 'dist/old.js': 'y' })
+  await expect.poll(() => [...told]).toContain('dist/old.js')
+})
