@@ -34,12 +34,6 @@ export function moveTimeline(step: 1 | -1): void {
   moveFocus(isInside || step > 0 ? items : items.slice(-1), step)
 }
 
-/** Opens a tab of the pane by its place in the row. */
-export function switchPanelTab(place: number): void {
-  const tabs = document.querySelectorAll<HTMLElement>('#tabs:not([hidden]) [data-t]')
-  tabs[place - 1]?.click()
-}
-
 /** Puts the change under the list's cursor away, or brings it back. */
 export function archiveAtCursor(): void {
   const { listCursor } = listFlags

@@ -4,6 +4,7 @@ import type { ShortcutId } from '../core/shortcuts.ts'
 import { desktop, exportedPage, pageState } from '../core/state.ts'
 import { toggleViewed } from '../core/viewed.ts'
 import { openFind } from '../review/pane/find.ts'
+import { choosePlace } from '../review/pane/tab-row.ts'
 import { openReviewForm } from '../shell/changes/review-form.ts'
 import { openCodebaseFind, showWholeCard, stepCard } from '../shell/codebase/start.ts'
 import {
@@ -16,8 +17,10 @@ import {
   viewedTarget,
 } from '../shell/files/cursors.ts'
 import { cycleChanges } from '../shell/files/cycle.ts'
+import { stepFile } from '../shell/files/file-steps.ts'
 import { filesShown } from '../shell/files/side-prefs.ts'
-import { refreshChange } from '../shell/header/change-actions.ts'
+import { toggleChangedOnly } from '../shell/files/start.ts'
+import { copyFilePath, refreshChange, requestOpenInEditor } from '../shell/header/change-actions.ts'
 import { togglePanel, toggleSidebar } from '../shell/layout/start.ts'
 import { mapShown } from '../shell/open/map-shown.ts'
 import { wrapAsCode } from '../text/code-marks.ts'
@@ -29,7 +32,6 @@ import {
   focusPane,
   movePanelRow,
   moveTimeline,
-  switchPanelTab,
   toggleMore,
   toggleResolved,
   toggleWalkSwitch,
@@ -50,7 +52,7 @@ interface Binding {
   run(event: KeyboardEvent): void
 }
 
-const { aids, review, shell } = ports
+const { aids, review } = ports
 
 const isLive = () => !exportedPage
 const inCodebase = () => pageState.cur === 'atlas'
@@ -77,7 +79,7 @@ const controlTab =
     event.ctrlKey && cmd('Tab', { shift })(event)
 
 function panelTab(digit: number): Pick<Binding, 'key' | 'run'> {
-  return { key: cmd(`Digit${digit}`, { alt: true }), run: () => switchPanelTab(digit) }
+  return { key: cmd(`Digit${digit}`, { alt: true }), run: () => choosePlace(digit) }
 }
 
 /** Has the pane take the focus once it shows what was opened. */
@@ -287,11 +289,11 @@ export const bindings: Record<ShortcutId, Binding> = {
   },
   treeLR: { key: plain('ArrowLeft', 'ArrowRight'), when: treeFocused, run: ({ key }) => moveTreeCursor(key) },
   archive: { key: plain('e'), when: listFocused, run: archiveAtCursor },
-  pass: { key: plain('u'), when: changeOpen, run: () => shell.toggleChangedOnly() },
-  walkNext: { key: nextBracket, when: changeOpen, run: thenPane(() => shell.stepFile(1, true, true)) },
-  walkPrev: { key: previousBracket, when: changeOpen, run: thenPane(() => shell.stepFile(-1, true)) },
-  walkNextAny: { key: option('BracketRight'), when: changeOpen, run: () => shell.stepFile(1, false) },
-  walkPrevAny: { key: option('BracketLeft'), when: changeOpen, run: () => shell.stepFile(-1, false) },
+  pass: { key: plain('u'), when: changeOpen, run: () => toggleChangedOnly() },
+  walkNext: { key: nextBracket, when: changeOpen, run: thenPane(() => stepFile(1, true, true)) },
+  walkPrev: { key: previousBracket, when: changeOpen, run: thenPane(() => stepFile(-1, true)) },
+  walkNextAny: { key: option('BracketRight'), when: changeOpen, run: () => stepFile(1, false) },
+  walkPrevAny: { key: option('BracketLeft'), when: changeOpen, run: () => stepFile(-1, false) },
   viewed: { key: plain('v'), when: () => viewedTarget() !== null, run: () => toggleViewed(viewedTarget()!) },
 
   focusMap: { key: cmd('3', { alt: false }), inFields: true, when: mapShown, run: focusMap },
@@ -327,12 +329,12 @@ export const bindings: Record<ShortcutId, Binding> = {
   editor: {
     key: cmd('o', { shift: false }),
     when: () => inChange() && isLive(),
-    run: () => shell.requestOpenInEditor(),
+    run: requestOpenInEditor,
   },
   copyPath: {
     key: cmd('KeyC', { alt: true }),
     when: () => 'file' in (selected() ?? {}),
-    run: () => shell.copyFilePath(),
+    run: copyFilePath,
   },
   tab1: { ...panelTab(1), when: () => noIssue() && (selected() !== undefined || review.agentTabAvailable()) },
   tab2: { ...panelTab(2), when: () => noIssue() && (hasTabs(2) || review.agentTabAvailable()) },

@@ -2,6 +2,7 @@ import { ports } from '../core/ports.ts'
 import { openReviewForm } from '../shell/changes/review-form.ts'
 import { togglePanel, toggleSidebar } from '../shell/layout/start.ts'
 import { openFromOutside } from '../shell/notices/notify.ts'
+import { setTheme } from '../shell/project/theme.ts'
 import { toggleKeySheet } from './keys/start.ts'
 
 /** What the desktop app's menus ask for, by the word they send. */
@@ -12,9 +13,9 @@ const COMMANDS: Record<string, () => void> = {
   wide: () => ports.review.toggleWide(),
   sidebar: toggleSidebar,
   panel: togglePanel,
-  themeSystem: () => ports.shell.setTheme('system'),
-  themeDark: () => ports.shell.setTheme('dark'),
-  themeLight: () => ports.shell.setTheme('light'),
+  themeSystem: () => setTheme('system'),
+  themeDark: () => setTheme('dark'),
+  themeLight: () => setTheme('light'),
 }
 
 /** Does what the desktop app's menus, tray and notices ask for. */

@@ -16,12 +16,7 @@ async function openApi(kept: Record<string, string>, saved?: object) {
     },
   })
   vi.resetModules()
-  const [api, state, { fill }] = await Promise.all([
-    import('./page-api.ts'),
-    import('./state.ts'),
-    import('./ports.ts'),
-  ])
-  return { ...api, ...state, fill }
+  return import('./page-api.ts')
 }
 
 const written = (text: string) => ({ id: text, text }) as Comment
@@ -31,9 +26,8 @@ test('saved pages keep their comments apart, though all have the same change id'
   const kept = {}
   const first = { repo: 'shop', summary, files: [], comments: [written('old')] }
   const one = await openApi(kept, first)
-  expect(await one.pageApi.sessions()).toMatchObject([
-    { id: 'single', branch: 'working tree', version: 1, openAsks: 0 },
-  ])
+  const { sessions } = await one.pageApi.sessions()
+  expect(sessions).toMatchObject([{ id: 'single', branch: 'working tree', version: 1, openAsks: 0 }])
   expect(await one.pageApi.analysis('single')).toMatchObject({ repo: 'shop', version: 1 })
   one.pageComments.save([written('new')], 'single')
   expect(await one.pageApi.comments('single')).toEqual([written('new')])
@@ -42,18 +36,6 @@ test('saved pages keep their comments apart, though all have the same change id'
   expect(await again.pageApi.comments('single')).toEqual([written('new')])
   const other = await openApi(kept, { ...first, repo: 'web' })
   expect(await other.pageApi.comments('single')).toEqual([written('old')])
-})
-
-test('the archive of an older page goes to the engine once', async () => {
-  const kept: Record<string, string> = { 'quillmap-archived': '{"a":{"at":1}}' }
-  const { pageApi, archivedChanges, fill } = await openApi(kept)
-  const stored = vi.fn()
-  fill('shell', { storeArchiveList: stored })
-  const reply = { sessions: [], repos: ['/shop'], archived: {}, pending: [] }
-  vi.stubGlobal('fetch', async () => Response.json(reply))
-  await pageApi.sessions()
-  await pageApi.sessions()
-  expect([[...archivedChanges.keys()], stored.mock.calls.length, kept]).toEqual([['a'], 1, {}])
 })
 
 test('an error is never taken for data', async () => {

@@ -1,29 +1,19 @@
 import type { Analysis } from '../../common/records/analysis.ts'
 import type { Atlas } from '../../common/records/atlas.ts'
 import type { Comment, Image } from '../../common/records/comments.ts'
-import type { ArchiveEntry, SessionsReply, WorkItem } from '../../common/records/work.ts'
+import type { SessionsReply } from '../../common/records/work.ts'
 import type { EventDetails, PageEvent } from '../../common/usage-events.ts'
 import { currentRepo } from './changes.ts'
-import { ports } from './ports.ts'
 import { getJson, postJson } from './requests.ts'
 import { readSavedPage, type SavedChange } from './saved-page.ts'
-import { archivedChanges, exportData, exportedPage, listFlags, marks, pageState, savedAtlas } from './state.ts'
+import { exportData, exportedPage, pageState, savedAtlas } from './state.ts'
 import { readJson, writeJson } from './storage.ts'
 
 /** Where every view gets its data from: the engine, or the data that a saved page carries. */
 export const pageApi = {
-  /** The changes. What comes with them goes to the page's state. */
-  async sessions(): Promise<WorkItem[]> {
-    if (exportedPage) return savedSessions()
-    const reply = await getJson<SessionsReply>('/api/sessions')
-    takeArchiveList(reply.archived)
-    marks.viewed = reply.viewed ?? {}
-    marks.dismissed = reply.dismissed ?? {}
-    marks.hooks = reply.hooks ?? marks.hooks
-    marks.profileSuggested = Boolean(reply.profileSuggested)
-    listFlags.repoList = reply.repos
-    listFlags.pendingReviews = new Map(reply.pending.map((review) => [review.label, review]))
-    return reply.sessions
+  /** The changes, and what the person marked in them and put away. */
+  async sessions(): Promise<SessionsReply> {
+    return exportedPage ? savedReply() : getJson('/api/sessions')
   },
 
   async analysis(id: string): Promise<Analysis> {
@@ -73,31 +63,18 @@ function savedChange(id: string): SavedChange {
 }
 
 /** In a saved page the person's marks live in page storage. */
-function savedSessions(): WorkItem[] {
-  marks.viewed = readJson('quillmap-viewed', marks.viewed)
-  marks.dismissed = readJson('quillmap-dismissed', marks.dismissed)
-  setArchived(readJson(ARCHIVED, {}))
+function savedReply(): SessionsReply {
   saved ??= readSavedPage(exportData!)
-  return [...saved.values()].map((change) => change.item)
-}
-
-const ARCHIVED = 'quillmap-archived'
-let knowsArchive = false
-
-/** The engine's list counts once; from then on the page has the latest. Older pages kept theirs in page storage. */
-function takeArchiveList(archived: Record<string, ArchiveEntry>): void {
-  if (knowsArchive) return
-  knowsArchive = true
-  const ours = readJson<Record<string, ArchiveEntry>>(ARCHIVED, {})
-  const engineHasNone = Object.keys(archived ?? {}).length === 0
-  setArchived(engineHasNone ? ours : archived)
-  if (engineHasNone && archivedChanges.size) ports.shell.storeArchiveList()
-  writeJson(ARCHIVED, undefined)
-}
-
-function setArchived(archived: Record<string, ArchiveEntry>): void {
-  archivedChanges.clear()
-  for (const [id, entry] of Object.entries(archived)) archivedChanges.set(id, entry)
+  return {
+    sessions: [...saved.values()].map((change) => change.item),
+    repos: [],
+    pending: [],
+    archived: readJson('quillmap-archived', {}),
+    viewed: readJson('quillmap-viewed', {}),
+    dismissed: readJson('quillmap-dismissed', {}),
+    hooks: { claude: false, codex: false, cursor: false },
+    profileSuggested: false,
+  }
 }
 
 function queryOf(id: string | null): string {

@@ -14,8 +14,6 @@ export interface ShellPort {
   /** Puts an analysis and its comments on screen. */
   applyAnalysis(analysis: Analysis, comments: Comment[]): void
   pickProject(repoPath: string): void
-  /** Has the archived changes kept. */
-  storeArchiveList(): void
   /** Opens the selected file in the person's editor, else the worktree. */
   requestOpenInEditor(): void
   /** Copies the path of the selected file. */
@@ -58,7 +56,6 @@ export const shellDefaults: ShellPort = {
   async loadCurrentView() {},
   applyAnalysis() {},
   pickProject() {},
-  storeArchiveList() {},
   requestOpenInEditor() {},
   copyFilePath() {},
   stepFile() {},

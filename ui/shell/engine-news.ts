@@ -4,14 +4,14 @@ import type { ReviewEvent } from '../../common/records/reviews.ts'
 import type { PendingEdits, WorkItem } from '../../common/records/work.ts'
 import { changeOpen, changeTitle, currentChange, visibleChanges } from '../core/changes.ts'
 import { onConnection, onEngine } from '../core/engine-events.ts'
-import { pageApi } from '../core/page-api.ts'
 import { ports } from '../core/ports.ts'
 import { redraw } from '../core/redraw.ts'
 import { agentStates, analysisCache, listFlags, pageState } from '../core/state.ts'
 import { byId } from '../kit/elements.ts'
 import { capitalize, plural } from '../kit/text.ts'
 import { toast } from '../kit/toast.ts'
-import { applySessions, makeCurrent } from './open/bookkeeping.ts'
+import { applySessions, fetchChanges, makeCurrent } from './open/bookkeeping.ts'
+import { notificationsOn } from './open/old-and-new.ts'
 import { noteProgress, requestRetry, showLoadingOverlay } from './open/overlay.ts'
 import { forgetLoaded, loadCurrentView, missesAnalysis, refreshComments } from './open/view.ts'
 
@@ -87,7 +87,7 @@ function showPendingEdits(before: PendingEdits | undefined, after: PendingEdits 
 
 /** Names new changes that the list doesn't show, unless the page has only just begun to look. */
 function tellNewWork(changes: WorkItem[]): void {
-  if (!ports.shell.notificationsOn()) return
+  if (!notificationsOn()) return
   for (const change of changes) {
     if (document.querySelector(`#sessions [data-s="${CSS.escape(change.id)}"]`)) continue
     toast(`New ${capitalize(change.agent || 'agent')} work in ${changeTitle(change)}`)
@@ -130,7 +130,7 @@ async function takeReview(event: ReviewEvent): Promise<void> {
     return
   }
   toast(`${label} is ready`)
-  const changes = await pageApi.sessions()
+  const changes = await fetchChanges()
   // Not before the list is here: one without the review would have the page open another change.
   makeCurrent(event.session)
   await applySessions(changes)

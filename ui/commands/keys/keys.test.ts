@@ -18,6 +18,7 @@ interface Case {
 const cmd = { metaKey: true }
 const walk = { tour: { at: 'a', step: 1 } }
 const lines = { lineSel: { file: 'x', anchor: 1, from: 1, to: 1 } }
+const NEXT_FILE = ['openFileAt', 'src/repositories/giftCardRepository.ts', undefined, { compose: false }]
 
 const CASES: Case[] = [
   { does: 'moves in the diff', key: { key: 'j' }, focus: '.diff', calls: ['moveCursorLine', 1] },
@@ -38,7 +39,7 @@ const CASES: Case[] = [
     aids: { ...walk, explainOpen: { file: 'x' } },
     calls: ['askAboutChecks', 'x', [2]],
   },
-  { does: 'goes to the next file', key: { key: ']' }, calls: ['stepFile', 1, true, true] },
+  { does: 'goes to the next file', key: { key: ']' }, calls: NEXT_FILE },
   { does: 'goes to the next file of the walk', key: { key: ']' }, aids: walk, calls: ['stepToOtherFile', 1] },
   { does: 'goes on with the walk', key: { key: 'ArrowRight' }, aids: walk, calls: ['goToStep', 2] },
   {
@@ -53,12 +54,12 @@ const CASES: Case[] = [
   {
     does: 'knows ⌥] of a Mac by its place',
     key: { key: '‘', code: 'BracketRight', altKey: true },
-    calls: ['stepFile', 1, false],
+    calls: NEXT_FILE,
   },
   {
     does: 'knows ] of a German Mac by what is typed',
     key: { key: ']', code: 'Digit6', altKey: true },
-    calls: ['stepFile', 1, true, true],
+    calls: NEXT_FILE,
   },
   { does: 'writes letters into a field', key: { key: 'j' }, focus: '#ctext' },
   { does: 'reloads the page from a field', key: { key: 'r', ...cmd }, focus: '#ctext' },
@@ -91,11 +92,18 @@ interface Stage {
 /** Has the ports tell what is called in place of doing it. Runs in the page. */
 function standIn(): void {
   const stage = globalThis as unknown as Stage
-  const { aids, review, shell } = stage.ports
+  const { aids, review } = stage.ports
   const told = {
     aids: ['askAboutChecks', 'commentOnStep', 'goToStep', 'stepToOtherFile', 'toggleStepChecks'],
-    review: ['addComment', 'composeOnSelection', 'extendSelection', 'moveCursorLine', 'setSelectionPath', 'toggleWide'],
-    shell: ['stepFile'],
+    review: [
+      'addComment',
+      'composeOnSelection',
+      'extendSelection',
+      'moveCursorLine',
+      'openFileAt',
+      'setSelectionPath',
+      'toggleWide',
+    ],
   }
   const tell = (name: string) => [name, (...args: unknown[]) => stage.calls.push(name, ...args)]
   const states = { aids: aids.state(), review: review.state() }
@@ -107,7 +115,6 @@ function standIn(): void {
   Object.assign(review, Object.fromEntries(told.review.map(tell)), {
     state: () => ({ ...states.review, ...stage.open.review }),
   })
-  Object.assign(shell, Object.fromEntries(told.shell.map(tell)))
   const fields = document.createElement('div')
   fields.innerHTML = '<textarea id="ctext"></textarea><p id="point" data-xi="2" tabindex="0"></p>'
   document.body.append(fields)

@@ -9,6 +9,7 @@ import { on } from '../../kit/events.ts'
 import { toast } from '../../kit/toast.ts'
 import { makeCurrent } from '../../shell/open/bookkeeping.ts'
 import { rememberRecent } from '../../shell/open/recent-items.ts'
+import { loadCurrentView } from '../../shell/open/view.ts'
 import { leave, nextVisit, type Place, type Visits, withVisit } from './visits.ts'
 
 const { review } = ports
@@ -65,7 +66,7 @@ const isThere = ({ change }: Place) => change === 'atlas' || pageState.sessions.
 async function openAgain(change: string): Promise<void> {
   makeCurrent(change)
   redraw('list')
-  const loading = ports.shell.loadCurrentView()
+  const loading = loadCurrentView()
   if (!changeOpen()) await loading
 }
 

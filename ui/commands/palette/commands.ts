@@ -18,13 +18,17 @@ import { copyText, toast } from '../../kit/toast.ts'
 import { fetchMain } from '../../shell/changes/fetch-main.ts'
 import { openReviewForm } from '../../shell/changes/review-form.ts'
 import { adoptProfile } from '../../shell/codebase/start.ts'
+import { toggleChangedOnly } from '../../shell/files/start.ts'
 import { copyFilePath, refreshChange, requestOpenInEditor } from '../../shell/header/change-actions.ts'
 import { layoutPrefs } from '../../shell/layout/prefs.ts'
 import { togglePanel, toggleSidebar } from '../../shell/layout/start.ts'
 import { archiveChanges, restoreChanges } from '../../shell/open/bookkeeping.ts'
 import { mapShown } from '../../shell/open/map-shown.ts'
+import { openChange } from '../../shell/open/open-change.ts'
 import { rescan } from '../../shell/open/rescan.ts'
 import { selectedFile } from '../../shell/open/selected-file.ts'
+import { pickProject } from '../../shell/project/start.ts'
+import { setTheme } from '../../shell/project/theme.ts'
 import { toggleKeySheet } from '../keys/start.ts'
 import type { Command } from './command.ts'
 import { reviewCommands } from './review-commands.ts'
@@ -33,7 +37,7 @@ export interface PaletteCommand extends Command {
   group: string
 }
 
-const { aids, review, shell } = ports
+const { aids, review } = ports
 
 /** The commands that make sense at the moment, in the order of their table. */
 export function paletteCommands(): PaletteCommand[] {
@@ -101,7 +105,7 @@ function viewCommands(): Command[] {
       label: changedOnly ? 'Show unchanged files on the map' : 'Changed files only, in the map',
       key: shortcutKeys('pass'),
       when: open && hasUnchanged(),
-      run: () => shell.toggleChangedOnly(),
+      run: () => toggleChangedOnly(),
     },
     {
       id: 'minimap',
@@ -138,7 +142,7 @@ function viewCommands(): Command[] {
       label: `Theme: ${capitalize(theme)}`,
       keywords: 'appearance color',
       when: themeState.theme !== theme,
-      run: () => shell.setTheme(theme),
+      run: () => setTheme(theme),
     })),
   ]
 }
@@ -221,7 +225,7 @@ function projectCommands(): Command[] {
       id: `proj-${path}`,
       label: `Switch to ${folderName(path)}`,
       keywords: 'project',
-      run: () => shell.pickProject(path),
+      run: () => pickProject(path),
     })),
     {
       id: 'rescan',
@@ -234,7 +238,7 @@ function projectCommands(): Command[] {
       label: 'Use the suggested profile',
       when: live && marks.profileSuggested,
       run() {
-        shell.openChange('atlas')
+        openChange('atlas')
         void adoptProfile()
       },
     },
@@ -243,7 +247,7 @@ function projectCommands(): Command[] {
       label: 'Codebase overview',
       keywords: 'atlas tables stack',
       when: hasCodebase && pageState.cur !== 'atlas',
-      run: () => shell.openChange('atlas'),
+      run: () => openChange('atlas'),
     },
   ]
 }

@@ -12,9 +12,10 @@ import { icons, kindGlyph } from '../../kit/icons.ts'
 import { nodeKind, sinkLabels } from '../../kit/vocabulary.ts'
 import { workingAgent } from '../../shell/changes/status.ts'
 import { showTable } from '../../shell/codebase/start.ts'
+import { openChange } from '../../shell/open/open-change.ts'
 import type { PaletteItem } from './item.ts'
 
-const { review, shell } = ports
+const { review } = ports
 
 export function changeItem(change: WorkItem): PaletteItem {
   const { id, agents, branch, pr } = change
@@ -26,7 +27,7 @@ export function changeItem(change: WorkItem): PaletteItem {
     secondary: pr ? `#${pr.number} · ${branch}` : branch,
     keywords: branch,
     word: changeWord(change),
-    run: () => shell.openChange(id),
+    run: () => openChange(id),
   }
 }
 

@@ -8,9 +8,10 @@ import { exportedPage, marks, pageState } from '../../core/state.ts'
 import { setViewed, viewedState } from '../../core/viewed.ts'
 import { toast } from '../../kit/toast.ts'
 import { GENERATED } from '../../kit/vocabulary.ts'
+import { stepFile } from '../../shell/files/file-steps.ts'
 import type { Command } from './command.ts'
 
-const { aids, review, shell } = ports
+const { aids, review } = ports
 
 /** What can be done with the open change while reading it. */
 export function reviewCommands(): Command[] {
@@ -40,7 +41,7 @@ export function reviewCommands(): Command[] {
       label: 'Next unviewed file',
       key: shortcutKeys('walkNext'),
       when: files.some((path) => !GENERATED.test(path) && viewedState(path) !== 'viewed'),
-      run: () => shell.stepFile(1, true),
+      run: () => stepFile(1, true),
     },
     {
       id: 'regen',

@@ -5,8 +5,9 @@ import { type PanelTab, pageState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { type Html, html } from '../../kit/html.ts'
+import { selectedNode } from '../model/selection.ts'
 import { issuesState, paneState } from '../model/state.ts'
-import type { NodeTab } from '../model/tabs.ts'
+import { type NodeTab, readyTabs } from '../model/tabs.ts'
 
 /** "review" is the change itself, beside its walkthrough and its agent. */
 export type RowTab = PanelTab | 'review' | 'walk' | 'agent'
@@ -28,10 +29,21 @@ export function rowTabs(nodeTabs: readonly NodeTab[], can: { walk: boolean; agen
 /** Draws the tab row for a node's tabs; for the change's own with none. */
 export function renderPaneTabs(nodeTabs: readonly NodeTab[]): void {
   const row = byId('tabs')
-  const tabs = rowTabs(nodeTabs, { walk: canWalk(), agent: ports.review.agentTabAvailable() })
+  const tabs = tabsNow(nodeTabs)
   row.hidden = tabs.length === 0
   row.classList.toggle('node', nodeTabs.length > 0)
   draw(row, html`${tabs.map(tabHtml)}`)
+}
+
+function tabsNow(nodeTabs: readonly NodeTab[]): RowEntry[] {
+  return rowTabs(nodeTabs, { walk: canWalk(), agent: ports.review.agentTabAvailable() })
+}
+
+/** Opens a tab by its place in the row, from 1. */
+export function choosePlace(place: number): void {
+  const node = selectedNode()
+  const entry = tabsNow(node ? readyTabs(node) : [])[place - 1]
+  if (entry && !byId('tabs').hidden) chooseTab(entry.tab)
 }
 
 function tabHtml({ tab, label }: RowEntry, at: number): Html {

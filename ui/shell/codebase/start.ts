@@ -1,5 +1,4 @@
 import { currentRepo } from '../../core/changes.ts'
-import { ports } from '../../core/ports.ts'
 import { redraw, setView } from '../../core/redraw.ts'
 import { postJson } from '../../core/requests.ts'
 import { codebaseState, marks, pageState } from '../../core/state.ts'
@@ -8,6 +7,7 @@ import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { copyText, toast } from '../../kit/toast.ts'
+import { openChange } from '../open/open-change.ts'
 import { rescan } from '../open/rescan.ts'
 import { overviewHtml, profileText } from './page-view.ts'
 import { openTableSheet, startSheet } from './sheet.ts'
@@ -77,7 +77,7 @@ function flashTable(name: string): void {
 
 /** Opens the Codebase page at a table. */
 export function showTable(name: string): void {
-  ports.shell.openChange('atlas')
+  openChange('atlas')
   codebaseState.atlasFocus = name
   overview.shownAll.add('tables')
   closeFind()

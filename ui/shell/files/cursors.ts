@@ -4,6 +4,7 @@ import { redraw } from '../../core/redraw.ts'
 import { listFlags, pageState, treeFlags } from '../../core/state.ts'
 import { byId } from '../../kit/elements.ts'
 import { showListCursor } from '../changes/list.ts'
+import { openChange } from '../open/open-change.ts'
 import { selectedFile } from '../open/selected-file.ts'
 import { currentFile } from './file-steps.ts'
 import { filesShown } from './side-prefs.ts'
@@ -23,7 +24,7 @@ export function moveListCursor(key: Key): void {
   if (key === 'Enter') {
     if (listCursor === null) return
     ports.review.takeFocus()
-    ports.shell.openChange(listCursor)
+    openChange(listCursor)
     return
   }
   const ids = [...document.querySelectorAll<HTMLElement>('#sessions [data-s]')].map((row) => row.dataset.s!)

@@ -1,9 +1,9 @@
 import { visibleChanges } from '../../core/changes.ts'
-import { ports } from '../../core/ports.ts'
 import { archivedChanges, pageState } from '../../core/state.ts'
 import { toast } from '../../kit/toast.ts'
 import { listOrder } from '../changes/list-order.ts'
 import { workingAgent } from '../changes/status.ts'
+import { openChange } from '../open/open-change.ts'
 import { needsYou } from '../open/waiting.ts'
 
 /** Opens the next (1) or previous (-1) change of the list, or of those that need the person or have an agent at work. */
@@ -11,7 +11,7 @@ export function cycleChanges(step: 1 | -1, needingYou: boolean): void {
   const ids = needingYou ? pressingChanges() : listOrder().filter((id) => !archivedChanges.has(id))
   const next = nextOf(ids, pageState.cur, step)
   if (next === undefined) toast(needingYou ? 'Nothing needs you right now' : 'No other changes')
-  else ports.shell.openChange(next)
+  else openChange(next)
 }
 
 function pressingChanges(): string[] {

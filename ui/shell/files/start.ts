@@ -9,6 +9,7 @@ import { html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
 import { showTreeCursor } from './cursors.ts'
+import { stepFile } from './file-steps.ts'
 import { startFilesMenu } from './options-menu.ts'
 import { layoutSidebar, startSplit } from './split.ts'
 import { fitTreeNames, renderFileTree, setTreeCursor, toggleTreeFolder } from './tree.ts'
@@ -27,7 +28,8 @@ export function startFiles(): void {
   layoutSidebar()
 }
 
-function toggleChangedOnly(): void {
+/** Shows only the changed files on the map, or all of them again. */
+export function toggleChangedOnly(): void {
   ports.review.setChangedOnly(!ports.review.state().changedOnly)
   redraw('toolbar')
 }
@@ -49,7 +51,7 @@ function startRows(): void {
   on('click', '#ftree .vt', (button) => {
     toggleViewed(button.closest<HTMLElement>('[data-tfile]')!.dataset.tfile!)
   })
-  on('click', '#viewedCount', () => ports.shell.stepFile(1, true))
+  on('click', '#viewedCount', () => stepFile(1, true))
   on('enter', '#ftree [data-tfile]', (row) => {
     hover(row.dataset.tfile!)
     fitTreeNames(row)

@@ -1,17 +1,17 @@
 import { currentRepo } from '../../core/changes.ts'
 import { sessionQuery } from '../../core/page-api.ts'
-import { ports } from '../../core/ports.ts'
 import { postJson } from '../../core/requests.ts'
 import { analysisCache, pageState } from '../../core/state.ts'
 import { copyText, toast } from '../../kit/toast.ts'
 import { selectedFile } from '../open/selected-file.ts'
+import { loadCurrentView } from '../open/view.ts'
 
 /** Loads the open change again from the start. */
 export function refreshChange(): void {
   const { cur } = pageState
   if (cur === null || cur === 'atlas') return
   analysisCache.delete(cur)
-  void ports.shell.loadCurrentView('refreshed')
+  void loadCurrentView('refreshed')
 }
 
 /** Opens the selected file in the person's editor, else the worktree. */

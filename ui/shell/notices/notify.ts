@@ -1,5 +1,7 @@
 import { ports } from '../../core/ports.ts'
 import { desktop, pageState, prefsState } from '../../core/state.ts'
+import { openChange } from '../open/open-change.ts'
+import { loadCurrentView } from '../open/view.ts'
 
 /** The person wants notices, and doesn't have this change before their eyes. */
 export function mayNotify(id: string): boolean {
@@ -31,10 +33,10 @@ export async function openFromOutside(session: string, shown?: () => void): Prom
   const atAgent = session.endsWith(AGENT)
   const id = atAgent ? session.slice(0, -AGENT.length) : session
   if (!pageState.sessions.some((change) => change.id === id)) return
-  ports.shell.openChange(id)
+  openChange(id)
   ports.review.setSelectionPath([])
   // It may have to be loaded first.
-  await ports.shell.loadCurrentView()
+  await loadCurrentView()
   if (pageState.cur !== id) return
   if (atAgent) ports.review.openAgentTab(false)
   shown?.()

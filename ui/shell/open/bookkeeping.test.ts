@@ -21,10 +21,10 @@ type Modules = typeof import('./bookkeeping.ts') & typeof import('../../core/sta
 test('the open change stays open until it is archived or leaves the list, also when the page no longer lists it', async () => {
   const [page, modules] = await openModules<Modules>(
     ['shell/open/bookkeeping.ts', 'core/state.ts'],
-    '<div id="toast" hidden></div>',
+    '<div id="toast" hidden></div><div id="atlasView"></div><div id="reviewView"><div class="mapwrap"></div><aside></aside></div>',
   )
   await page.route('**/api/**', (route) => route.fulfill({ json: { ok: true } }))
-  const [a, b, c] = ['a', 'b', 'c'].map((id) => workItem(id, { repoPath: id === 'c' ? '/other' : '/one' }))
+  const [a, b, c] = ['a', 'b', 'c'].map((id) => workItem(id, { version: 0, repoPath: id === 'c' ? '/other' : '/one' }))
   const opened = await modules.evaluate(
     async ({ applySessions, archiveChanges, restoreChanges, makeCurrent, ...state }, [a, b, c]) => {
       const { archivedChanges, listFlags, pageState, projectState } = state

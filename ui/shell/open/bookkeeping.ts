@@ -3,18 +3,20 @@ import { changeTitle, currentChange, visibleChanges } from '../../core/changes.t
 import { addWork, pageApi } from '../../core/page-api.ts'
 import { fill, ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
-import { postJson } from '../../core/requests.ts'
 import {
   archivedChanges,
   exportedPage,
   flowTreeOpen,
   listFlags,
+  marks,
   pageState,
   projectState,
   treeFlags,
 } from '../../core/state.ts'
 import { readJson, readText, writeJson, writeText } from '../../core/storage.ts'
 import { toast } from '../../kit/toast.ts'
+import { storeArchiveList, takeArchiveList } from './archive-list.ts'
+import { loadCurrentView } from './view.ts'
 
 const SEEN_WORK = 'quillmap-seen-work'
 const PROJECT = 'quillmap-project'
@@ -26,7 +28,7 @@ let seenWork: Record<string, string> = {}
 export function startBookkeeping(): void {
   seenWork = readJson(SEEN_WORK, {})
   projectState.project = readText(PROJECT)
-  fill('shell', { applySessions, storeArchiveList })
+  fill('shell', { applySessions })
 }
 
 /** Changes with every edit and commit of a change; none before its first analysis. */
@@ -40,12 +42,25 @@ export function hasMovedOn(entry: ArchiveEntry, change: WorkItem): boolean {
   return differ(entry.key, change.workKey) || differ(entry.sig, workSignature(change))
 }
 
+/** Asks for the changes, and takes what the person marked in them. */
+export async function fetchChanges(): Promise<WorkItem[]> {
+  const reply = await pageApi.sessions()
+  takeArchiveList(reply.archived)
+  marks.viewed = reply.viewed ?? {}
+  marks.dismissed = reply.dismissed ?? {}
+  marks.hooks = reply.hooks ?? marks.hooks
+  marks.profileSuggested = Boolean(reply.profileSuggested)
+  listFlags.repoList = reply.repos
+  listFlags.pendingReviews = new Map(reply.pending.map((review) => [review.label, review]))
+  return reply.sessions
+}
+
 /**
  * Takes a list of changes, or asks for one, and brings the page in line with it. Where the open change has gone,
  * another one is opened and loaded.
  */
 export async function applySessions(changes?: WorkItem[]): Promise<void> {
-  pageState.sessions = changes ?? (await pageApi.sessions())
+  pageState.sessions = changes ?? (await fetchChanges())
   keepProjectValid()
   bringBackMovedWork()
   const before = pageState.cur
@@ -54,7 +69,7 @@ export async function applySessions(changes?: WorkItem[]): Promise<void> {
   redraw('list')
   ports.aids.refreshPickRows()
   // At first there is nothing to replace: whoever starts the page loads the view.
-  if (before !== null && before !== pageState.cur) await ports.shell.loadCurrentView()
+  if (before !== null && before !== pageState.cur) await loadCurrentView()
 }
 
 /**
@@ -89,7 +104,7 @@ function bringBackMovedWork(): void {
   })
   if (moved.length === 0) return
   for (const { id } of moved) archivedChanges.delete(id)
-  storeArchiveList()
+  void storeArchiveList()
   toast(`New work in ${moved.map(changeTitle).join(', ')}, unarchived`)
 }
 
@@ -116,7 +131,7 @@ export function archiveChanges(ids: readonly string[]): void {
     const key = workKey ? { key: workKey } : {}
     archivedChanges.set(id, { at: Date.now(), sig: workSignature(change) ?? null, branch, ...key })
   }
-  storeArchiveList()
+  void storeArchiveList()
   if (pageState.cur !== null && ids.includes(pageState.cur)) openFirstVisible()
   else redraw('list')
   const undo = { label: 'Undo', run: () => restoreChanges(ids) }
@@ -127,18 +142,12 @@ export function archiveChanges(ids: readonly string[]): void {
 export function openFirstVisible(): void {
   makeCurrent(visibleChanges()[0]?.id ?? 'atlas')
   redraw('list')
-  void ports.shell.loadCurrentView()
+  void loadCurrentView()
 }
 
 export function restoreChanges(ids: readonly string[]): void {
   for (const id of ids) archivedChanges.delete(id)
-  storeArchiveList()
+  void storeArchiveList()
   redraw('list')
   if (!exportedPage) void addWork(ids, true)
-}
-
-async function storeArchiveList(): Promise<void> {
-  const archived = Object.fromEntries(archivedChanges)
-  if (exportedPage) writeJson('quillmap-archived', archived)
-  else if (!(await postJson('/api/archive', { archived })).ok) toast("Couldn't save the archive list")
 }

@@ -3,6 +3,7 @@ import { redraw } from '../../core/redraw.ts'
 import { listFlags, pageState } from '../../core/state.ts'
 import { makeCurrent } from './bookkeeping.ts'
 import { rememberRecent } from './recent-items.ts'
+import { loadCurrentView } from './view.ts'
 
 /** Opens a change, or the Codebase page with "atlas". */
 export function openChange(id: string): void {
@@ -17,6 +18,6 @@ export function openChange(id: string): void {
   makeCurrent(id)
   redraw('list')
   redraw('tree')
-  void ports.shell.loadCurrentView()
+  void loadCurrentView()
   if (isChange) pageState.feedback?.hint()
 }

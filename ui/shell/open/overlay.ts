@@ -1,7 +1,6 @@
 import type { AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { changeTitle, currentChange } from '../../core/changes.ts'
-import { ports } from '../../core/ports.ts'
 import { postJson } from '../../core/requests.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
@@ -10,6 +9,7 @@ import type { Html } from '../../kit/html.ts'
 import { errorCardHtml, litGhosts, loadingCardHtml, sideSkeletonHtml, stepListHtml } from '../../kit/status-cards.ts'
 import { plural } from '../../kit/text.ts'
 import { copyText, toast } from '../../kit/toast.ts'
+import { notificationsOn } from './old-and-new.ts'
 
 const FADE_MS = 500
 
@@ -74,7 +74,7 @@ function cardOf(change: WorkItem): Html {
     title: `Analyzing ${title}`,
     sub: sizeOf(change),
     steps: true,
-    hint: ports.shell.notificationsOn()
+    hint: notificationsOn()
       ? 'You can switch worktrees. We’ll tell you when it’s ready.'
       : 'You can switch worktrees while this runs.',
   })

@@ -11,7 +11,9 @@ import { icons } from '../../kit/icons.ts'
 import { folderName } from '../../kit/text.ts'
 import { chooseProject, openFirstVisible } from '../open/bookkeeping.ts'
 import { menuLayer } from '../open/menu-layer.ts'
+import { openChange } from '../open/open-change.ts'
 import { rescan } from '../open/rescan.ts'
+import { loadCurrentView } from '../open/view.ts'
 import { shownPath } from './paths.ts'
 
 /** The sidebar's top row: the project on the page, the menu that changes it, and the way to its Codebase page. */
@@ -21,7 +23,7 @@ export function startProject(): void {
   on('click', '#projBtn', () => (listFlags.projMenu ? closeMenu() : openMenu()))
   on('click', '#codebaseBtn', () => {
     closeMenu()
-    ports.shell.openChange('atlas')
+    openChange('atlas')
   })
   on('click', '#projMenu [data-repo]', ({ dataset }) => {
     closeMenu()
@@ -35,12 +37,12 @@ export function startProject(): void {
 
 const ACTIONS: Record<string, () => void> = {
   add: () => ports.aids.openSetup('project'),
-  overview: () => ports.shell.openChange('atlas'),
+  overview: () => openChange('atlas'),
   rescan: () => void rescan(shownProject()!),
 }
 
 /** Shows another project's changes and code. */
-function pickProject(repoPath: string): void {
+export function pickProject(repoPath: string): void {
   if (repoPath === projectState.project) {
     redraw('list')
     return
@@ -48,7 +50,7 @@ function pickProject(repoPath: string): void {
   chooseProject(repoPath)
   pageState.atlas = null
   ports.aids.forgetAtlasPrefetch()
-  if (pageState.cur === 'atlas') void ports.shell.loadCurrentView()
+  if (pageState.cur === 'atlas') void loadCurrentView()
   else if (!visibleChanges().some((change) => change.id === pageState.cur)) {
     openFirstVisible()
     return

@@ -1,0 +1,30 @@
+import type { ArchiveEntry } from '../../../common/records/work.ts'
+import { postJson } from '../../core/requests.ts'
+import { archivedChanges, exportedPage } from '../../core/state.ts'
+import { readJson, writeJson } from '../../core/storage.ts'
+import { toast } from '../../kit/toast.ts'
+
+type ArchiveList = Record<string, ArchiveEntry>
+
+/** Where a saved page keeps the list, and older live pages did. */
+const KEY = 'quillmap-archived'
+
+let isKnown = false
+
+/** Takes the list of archived changes that came first. From then on the page has the latest. */
+export function takeArchiveList(archived: ArchiveList): void {
+  if (isKnown) return
+  isKnown = true
+  const isEmpty = Object.keys(archived ?? {}).length === 0
+  const list = isEmpty ? readJson<ArchiveList>(KEY, {}) : archived
+  for (const [id, entry] of Object.entries(list)) archivedChanges.set(id, entry)
+  if (exportedPage) return
+  if (isEmpty && archivedChanges.size) void storeArchiveList()
+  writeJson(KEY, undefined)
+}
+
+export async function storeArchiveList(): Promise<void> {
+  const archived = Object.fromEntries(archivedChanges)
+  if (exportedPage) writeJson(KEY, archived)
+  else if (!(await postJson('/api/archive', { archived })).ok) toast("Couldn't save the archive list")
+}
