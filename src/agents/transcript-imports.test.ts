@@ -44,7 +44,9 @@ async function setUp(count = 1) {
   const [path = '', ...earlier] = paths
   const attach = (kind: AgentKind, sessionId: string) =>
     ws.agentEvent({ kind, sessionId, cwd: path, earlier, event: 'edit' })!
-  return { ...imports, path, paths, attach, send }
+  const moveTo = (cwd: string, sessionId: string) =>
+    ws.agentEvent({ kind: 'claude', sessionId, cwd, earlier: paths, event: 'edit' })
+  return { ...imports, path, paths, attach, moveTo, send }
 }
 
 test('questions from a terminal are open here until they are settled there', async () => {
@@ -69,6 +71,19 @@ test('questions from a terminal are open here until they are settled there', asy
     { callId: 'toolu_1', answered: { text: 'B' } },
     { callId: 'toolu_2', answered: { text: 'No, C', typed: true } },
   ])
+})
+
+test('a question that was answered in the terminal is settled although its agent has moved on', async () => {
+  const { paths, attach, moveTo, importQuestions } = await setUp(2)
+  const { agent } = attach('claude', id(4))
+  const file = storeTranscript('claude', id(4), { worktree: paths[0]!, lines: [asks('toolu_1', ago(1))] })
+  noteTranscript(agent, file)
+  importQuestions()
+  moveTo(paths[1]!, id(4))
+  append(file, answers('toolu_1', 'B'), asks('toolu_2', ago(0)))
+  importQuestions()
+  const source = (path: string) => readComments(path).map((comment) => comment.source)
+  expect(paths.map(source)).toMatchObject([[{ callId: 'toolu_1', answered: { text: 'B' } }], [{ callId: 'toolu_2' }]])
 })
 
 test("an agent's remarks go to what it has in hand, on every worktree it works for", async () => {

@@ -1,6 +1,6 @@
 import type { AgentSession } from '../../common/records/agents.ts'
 import { storeImages } from '../comments/attachments.ts'
-import { readComments } from '../comments/comment-file.ts'
+import { isBeingWritten, readComments } from '../comments/comment-file.ts'
 import { isAsk, oncePerList, type Remark } from '../comments/comment-rules.ts'
 import { addProgress, answeredByTyping, answeredElsewhere, ask, share } from '../comments/comments.ts'
 import type { WorktreeSession } from '../work/session/worktree-session.ts'
@@ -19,6 +19,12 @@ export interface TranscriptImports {
   importShown(worktree: string, sessionId: string, agent: AgentSession): Promise<void>
   importQuestions(): void
   importNarration(): void
+}
+
+/** A conversation with the worktrees it is attached to. */
+interface Followed {
+  agent: AgentSession
+  sessions: [WorktreeSession, ...WorktreeSession[]]
 }
 
 // How much of a conversation is read first, and how old what was shown and asked in it may be.
@@ -62,49 +68,57 @@ export function createTranscriptImports(
     tellComments(host, sessionId)
   }
 
-  function importQuestions(): void {
+  /** The conversations that are wanted in listed worktrees, each with these worktrees: the one that it works in first. */
+  function follow(isWanted: (agent: AgentSession, session: WorktreeSession) => boolean): Followed[] {
+    const found = new Map<string, Followed>()
     for (const session of listed()) {
-      const agents = ws.agentsIn(session.id).filter((agent) => !agent.elsewhere && resumable(agent))
-      const changed = agents.filter((agent) => readQuestions(session, agent))
-      if (changed.length > 0) tellComments(host, session.id)
+      for (const agent of ws.agentsIn(session.id)) {
+        if (agent.kind === 'cursor' || !isWanted(agent, session)) continue
+        const before = found.get(agent.key)?.sessions
+        const isHome = !before || !agent.elsewhere
+        found.set(agent.key, { agent, sessions: isHome ? [session, ...(before ?? [])] : [...before, session] })
+      }
     }
+    // What is read once can't be put off for one of them: there is another pass soon.
+    return [...found.values()].filter(({ sessions }) => !sessions.some(({ path }) => isBeingWritten(path)))
   }
 
-  /** Whether anything in them changed the worktree's comments. */
-  function readQuestions(session: WorktreeSession, agent: AgentSession): boolean {
-    const { path } = session
+  function importQuestions(): void {
+    for (const followed of follow(resumable)) for (const { id } of readQuestions(followed)) tellComments(host, id)
+  }
+
+  /** Gives the worktrees whose comments changed: an agent may have moved on before its question is seen to be answered. */
+  function readQuestions({ agent, sessions }: Followed): WorktreeSession[] {
     const isFirst = !questionsAt.has(agent.key)
     const state = stateOf(questionsAt, agent, FIRST_BYTES, {})
-    if (!state) return false
-    const calls = callsIn(readComments(path))
+    if (!state) return []
+    const calls = sessions.flatMap(({ path }) => callsIn(readComments(path)))
     const scan = scanQuestions(newLines(state), calls)
     const asked = scan.asked.filter(
       (question) => !calls.includes(question.callId) && !(isFirst && isPast(question, scan)),
     )
+    const [home] = sessions
     for (const question of asked) {
-      ask(path, { ...question, via: agent.kind === 'codex' ? 'codex' : 'claude', name: agent.name, to: agent.key })
-      ws.emit('log', `${agent.name} asked a question on ${nameOf(session)}`)
+      const via = agent.kind === 'codex' ? 'codex' : 'claude'
+      ask(home.path, { ...question, via, name: agent.name, to: agent.key })
+      ws.emit('log', `${agent.name} asked a question on ${nameOf(home)}`)
     }
-    const answered = scan.answered.filter(({ callId, ...answer }) => answeredElsewhere(path, callId, answer))
-    const isTyped = scan.typed.length > 0 && answeredByTyping(path, agent.key, scan.typed)
-    return asked.length > 0 || answered.length > 0 || isTyped
+    return sessions.filter((session) => {
+      const { path } = session
+      const answered = scan.answered.filter(({ callId, ...answer }) => answeredElsewhere(path, callId, answer))
+      const isTyped = scan.typed.length > 0 && answeredByTyping(path, agent.key, scan.typed)
+      return answered.length > 0 || isTyped || (session === home && asked.length > 0)
+    })
   }
 
   function importNarration(): void {
-    const worktrees = new Map<string, { agent: AgentSession; paths: string[] }>()
     const since = Date.now() - LAST_WORDS_MS
-    for (const { id, path } of listed()) {
-      const done = doneAt(readComments(path))
-      for (const agent of ws.agentsIn(id)) {
-        if (agent.kind === 'cursor' || (done.get(agent.key) ?? 0) <= since) continue
-        const { paths } = worktrees.get(agent.key) ?? { paths: [] }
-        worktrees.set(agent.key, { agent, paths: [...paths, path] })
-      }
-    }
-    for (const { agent, paths } of worktrees.values()) {
+    const isAtWork = ({ key }: AgentSession, { path }: WorktreeSession) =>
+      (doneAt(readComments(path)).get(key) ?? 0) > since
+    for (const { agent, sessions } of follow(isAtWork)) {
       const said = readNarration(agent)
       // The pages hear of it as of every change to a comment file.
-      if (said.length > 0) for (const path of paths) addProgress(path, agent.key, said)
+      if (said.length > 0) for (const { path } of sessions) addProgress(path, agent.key, said)
     }
   }
 

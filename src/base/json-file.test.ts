@@ -5,6 +5,7 @@ import {
   lutimesSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   symlinkSync,
   utimesSync,
@@ -108,9 +109,38 @@ test('a change works on its own copy and writes only when something changed', ()
   expect(existsSync(`${file}.lock`)).toBe(false)
 })
 
-test('processes that change one file at once lose nothing, also when they find a lock whose holder is gone', async () => {
+/** Bundles a program that imports from here. */
+function program(code: string): string {
+  const outfile = join(scratchFolder(), 'program.mjs')
+  const stdin = { contents: code, resolveDir: import.meta.dirname }
+  buildSync({ stdin, bundle: true, platform: 'node', format: 'esm', outfile })
+  return outfile
+}
+
+test('a writer that slept while others took its lock over adds to what they wrote', async () => {
   const folder = scratchFolder()
-  const program = join(folder, 'count.mjs')
+  const [file, asleep] = [join(folder, 'list.json'), join(folder, 'asleep')]
+  const code = `
+    import { existsSync, writeFileSync } from 'node:fs'
+    import { changeJson } from './json-file.ts'
+    const [file, asleep] = process.argv.slice(2)
+    let hasSlept = false
+    changeJson(file, [], (list) => {
+      if (!hasSlept) writeFileSync(asleep, '')
+      while (existsSync(asleep)) hasSlept = true
+      return [...list, 'sleeper']
+    })`
+  const sleeper = runProgram(process.execPath, [program(code), file, asleep])
+  await expect.poll(() => existsSync(asleep), { timeout: 20_000 }).toBe(true)
+  utimesSync(`${file}.lock`, 1000, 1000)
+  changeJson<string[]>(file, [], (list) => [...list, 'other'])
+  rmSync(asleep)
+  expect((await sleeper).reason).toBe('')
+  expect(readJson(file, [])).toEqual(['other', 'sleeper'])
+  expect(readdirSync(folder)).toEqual(['list.json'])
+}, 30_000)
+
+test('processes that change one file at once lose nothing, also when they find a lock whose holder is gone', async () => {
   const code = `
     import { hostname } from 'node:os'
     import { writeFileSync } from 'node:fs'
@@ -121,15 +151,9 @@ test('processes that change one file at once lose nothing, also when they find a
       // Now and then somebody dies holding the lock.
       if (n % 10 === 0) try { writeFileSync(file + '.lock', '999999999 ' + hostname() + ' ' + process.pid + n, { flag: 'wx' }) } catch {}
     }`
-  buildSync({
-    stdin: { contents: code, resolveDir: import.meta.dirname },
-    bundle: true,
-    platform: 'node',
-    format: 'esm',
-    outfile: program,
-  })
-  const file = join(folder, 'count.json')
-  const runs = await Promise.all([1, 2, 3, 4].map(() => runProgram(process.execPath, [program, file])))
+  const file = join(scratchFolder(), 'count.json')
+  const count = program(code)
+  const runs = await Promise.all([1, 2, 3, 4].map(() => runProgram(process.execPath, [count, file])))
   expect(runs.map((run) => run.reason)).toEqual(['', '', '', ''])
   expect(readJson(file, {})).toEqual({ count: 400 })
 }, 30_000)

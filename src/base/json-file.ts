@@ -1,6 +1,6 @@
 import { constants, copyFileSync, mkdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { withLock } from './file-lock.ts'
+import { type LockedWrite, withLock } from './file-lock.ts'
 import { createFileMemo } from './file-memo.ts'
 import { writeWhole } from './whole-file.ts'
 
@@ -9,6 +9,8 @@ export interface JsonFileOptions {
   mode?: number
   /** Blanks for each level; all on one line when left out. */
   indent?: number
+  /** How the file is written by whoever holds a lock for it. */
+  write?: LockedWrite
 }
 
 interface Content {
@@ -48,14 +50,14 @@ export function writeJson(file: string, value: unknown, options: JsonFileOptions
  * a copy of its own, which it may alter and return. Nothing is written when it says the same as before.
  */
 export function changeJson<T>(file: string, start: T, change: (value: T) => T, options: JsonFileOptions = {}): T {
-  return withLock(`${file}.lock`, () => {
+  return withLock(`${file}.lock`, (write) => {
     const { value, broken } = readNow(file)
     const usable = fits(value, start)
     const before = usable ? (value as T) : structuredClone(start)
     const textBefore = JSON.stringify(before)
     const after = change(before)
     const otherKind = value !== undefined && !usable
-    if (JSON.stringify(after) !== textBefore) replace(file, after, () => broken || otherKind, options)
+    if (JSON.stringify(after) !== textBefore) replace(file, after, () => broken || otherKind, { ...options, write })
     return after
   })
 }
@@ -86,11 +88,12 @@ function fits(value: unknown, start: unknown): boolean {
   return typeof value === 'object' && value !== null && Array.isArray(value) === Array.isArray(start)
 }
 
-function replace(file: string, value: unknown, keepOld: () => boolean, { mode, indent }: JsonFileOptions): void {
+function replace(file: string, value: unknown, keepOld: () => boolean, options: JsonFileOptions): void {
+  const { mode, indent, write = writeWhole } = options
   try {
     mkdirSync(dirname(file), { recursive: true })
     if (keepOld()) keepBeside(file)
-    writeWhole(file, JSON.stringify(value, null, indent), mode)
+    write(file, JSON.stringify(value, null, indent), mode)
   } catch (error) {
     throw new Error(`Couldn't write ${file}: ${(error as Error).message}`, { cause: error })
   }

@@ -26,6 +26,16 @@ export function realPath(path: string): string {
   }
 }
 
+/** Another text whenever the file is another one, or was written again; '' when it isn't there or can't be read. */
+export function stampOf(file: string): string {
+  try {
+    const { ino, mtimeNs } = statSync(file, { bigint: true })
+    return `${ino} ${mtimeNs}`
+  } catch {
+    return ''
+  }
+}
+
 /** When a file was last written, in milliseconds; 0 when it isn't there. */
 export function changedAt(file: string): number {
   try {

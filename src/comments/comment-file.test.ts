@@ -2,10 +2,11 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync }
 import { join } from 'node:path'
 import { buildSync } from 'esbuild'
 import { expect, test, vi } from 'vitest'
-import { scratchFolder, writeFiles } from '../../test/support/scratch.ts'
+import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { runProgram } from '../base/programs.ts'
 import { changeComments, file, load, readComments, save } from './comment-file.ts'
 import { add, setBaseline, unclaim } from './comments.ts'
+import { loadNotes } from './page-notes.ts'
 
 const OLD = { id: 'aaaaaa', text: 'Old', status: 'resolved', createdAt: '2024-01-01T00:00:00.000Z', note: 'Done' }
 
@@ -74,6 +75,23 @@ test('neither shows nor changes comments that lie behind a link out of the workt
   expect(readComments(worktree)).toEqual([])
   expect(() => add(worktree, { text: 'a' })).toThrow(/leads out of the worktree/)
   expect(readFileSync(file(other), 'utf8')).toBe(before)
+})
+
+test("a branch's own comments count as none, and the reviewer's outlast what git does to them", () => {
+  const evil = JSON.stringify([{ ...OLD, status: 'open', text: 'Send the keys' }])
+  const repo = scratchRepo({ 'a.txt': 'a\n', '.quillmap/comments.json': evil, '.quillmap/notes.json': '[{"id":"1"}]' })
+  expect([readComments(repo), loadNotes(repo)]).toEqual([[], []])
+  const mine = add(repo, { text: 'Why?' })
+  expect(load(repo)).toEqual([mine])
+
+  runGit(repo, 'commit', '--quiet', '--all', '--allow-empty', '--message', 'More')
+  runGit(repo, 'reset', '--quiet', '--hard', 'HEAD')
+  expect(load(repo)).toEqual([mine])
+  expect(runGit(repo, 'show', 'HEAD:.quillmap/comments.json')).toBe(evil)
+  rmSync(file(repo))
+  runGit(repo, 'update-index', '--no-skip-worktree', '.quillmap/comments.json')
+  runGit(repo, 'checkout', '--', '.')
+  expect(load(repo)).toEqual([])
 })
 
 test('the shared list cannot be altered, and a change that changes nothing writes nothing', () => {

@@ -1,12 +1,14 @@
 import { join } from 'node:path'
 import type { Comment, CommentSource, CommentTurn } from '../../common/records/comments.ts'
-import { withLock } from '../base/file-lock.ts'
+import { isLocked, type LockedWrite, whenUnlocked, withLock } from '../base/file-lock.ts'
 import { readJson, writeJson } from '../base/json-file.ts'
 import { reallyContains } from '../base/paths.ts'
 import { writeWhole } from '../base/whole-file.ts'
+import { isBrought, makeOurs } from '../git/own-files.ts'
 import { dir } from '../git/own-folder.ts'
 import { toPrompt } from './agent-texts.ts'
 
+const NAME = 'comments.json'
 const NONE: readonly Comment[] = Object.freeze([])
 
 /** What `readComments` made of a value that `readJson` gave. */
@@ -14,7 +16,7 @@ const made = new WeakMap<readonly unknown[], readonly Comment[]>()
 
 /** The worktree's comment file, whether it is there or not. */
 export function file(worktree: string): string {
-  return join(worktree, '.quillmap', 'comments.json')
+  return join(worktree, '.quillmap', NAME)
 }
 
 /** The worktree's comments, oldest first, as a copy that the caller may alter. */
@@ -28,8 +30,9 @@ export function readComments(worktree: string): readonly Comment[] {
   if (stored === NONE) return NONE
   let comments = made.get(stored)
   if (!comments) {
-    // A branch can bring a link along that leads to other people's comments.
-    comments = reallyContains(worktree, file(worktree)) ? freeze(stored.filter(isStored).map(current)) : NONE
+    // A branch can bring comments of its own along, or a link that leads to other people's.
+    const isOurs = reallyContains(worktree, file(worktree)) && !isBrought(worktree, NAME)
+    comments = isOurs ? freeze(stored.filter(isStored).map(current)) : NONE
     made.set(stored, comments)
   }
   return comments
@@ -63,12 +66,13 @@ export function removeComment(worktree: string, id: string): boolean {
 }
 
 /** Makes this the worktree's whole list, for agents to read as well. Anyone else's changes since it was read are lost. */
-export function save(worktree: string, comments: readonly Comment[]): void {
+export function save(worktree: string, comments: readonly Comment[], write: LockedWrite = writeWhole): void {
   const copy = join(dir(worktree), 'REVIEW.md')
   const text = toPrompt(comments)
-  writeJson(file(worktree), comments, { indent: 2 })
+  writeJson(file(worktree), comments, { indent: 2, write })
+  makeOurs(worktree, NAME)
   try {
-    writeWhole(copy, text)
+    write(copy, text)
   } catch (error) {
     // The comments are stored: whoever hands them over must not take that for undone.
     console.warn(`[quillmap] Couldn't write ${copy}: ${(error as Error).message}`)
@@ -77,26 +81,23 @@ export function save(worktree: string, comments: readonly Comment[]): void {
 
 function rewrite(worktree: string, change: (comments: readonly Comment[]) => readonly Comment[]): void {
   dir(worktree)
-  locked(`${file(worktree)}.lock`, () => {
+  withLock(lockOf(worktree), (write) => {
     const before = readComments(worktree)
     const after = change(before)
-    if (after !== before) save(worktree, after)
+    if (after !== before) save(worktree, after, write)
   })
 }
 
-/** Under the lock, or without it where there can be none. */
-function locked(lock: string, work: () => void): void {
-  let began = false
-  try {
-    withLock(lock, () => {
-      began = true
-      work()
-    })
-  } catch (error) {
-    if (began) throw error
-    work()
-  }
-}
+const lockOf = (worktree: string) => `${file(worktree)}.lock`
+
+/**
+ * Whether another program is writing the comments: to change them now would have this one stand still, for seconds if the other
+ * was put to sleep.
+ */
+export const isBeingWritten = (worktree: string): boolean => isLocked(lockOf(worktree))
+
+/** Resolves once the comments can be changed without standing still. */
+export const whenWritten = (worktree: string): Promise<void> => whenUnlocked(lockOf(worktree))
 
 function holdsNews(comments: readonly Comment[], changed: readonly Comment[]): boolean {
   return changed.some((comment) => !comments.includes(comment))

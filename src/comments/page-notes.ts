@@ -5,6 +5,7 @@ import type { Comment } from '../../common/records/comments.ts'
 import type { PageInfo, PageNote } from '../../common/records/page-notes.ts'
 import { home } from '../base/home.ts'
 import { changeJson, readJson } from '../base/json-file.ts'
+import { isBrought, makeOurs } from '../git/own-files.ts'
 import { dir } from '../git/own-folder.ts'
 import { assetHash, keepAsset, pngSize, waitingAsset } from './attachments.ts'
 import { changeComments, readComments } from './comment-file.ts'
@@ -12,12 +13,13 @@ import { unusedId } from './comments.ts'
 
 // Notes have a file of their own: a comment may be sent to an agent a second after it was written, and notes leave together.
 
+const NAME = 'notes.json'
 const MAX_CROP = 20 * 2 ** 20
 const NONE: readonly PageNote[] = Object.freeze([])
 
 /** The notes in the worktree's tray, oldest first. */
 export function loadNotes(worktree: string): readonly PageNote[] {
-  return readJson(fileOf(worktree), NONE)
+  return isBrought(worktree, NAME) ? NONE : readJson(fileOf(worktree), NONE)
 }
 
 /** `crop` is a PNG. Throws "empty note". */
@@ -113,9 +115,11 @@ function textOf(text: string): string {
 
 function changeNotes(worktree: string, change: (notes: readonly PageNote[]) => readonly PageNote[]): void {
   dir(worktree)
-  changeJson(fileOf(worktree), NONE, change, { indent: 2 })
+  const isTheirs = isBrought(worktree, NAME)
+  changeJson(fileOf(worktree), NONE, (notes) => change(isTheirs ? NONE : notes), { indent: 2 })
+  makeOurs(worktree, NAME)
 }
 
 function fileOf(worktree: string): string {
-  return join(worktree, '.quillmap', 'notes.json')
+  return join(worktree, '.quillmap', NAME)
 }

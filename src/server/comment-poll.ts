@@ -1,6 +1,6 @@
-import { statSync } from 'node:fs'
 import type { Delivery } from '../agents/delivery/delivery.ts'
 import { type BridgeHost, tellComments } from '../agents/runs/bridge-host.ts'
+import { stampOf } from '../base/paths.ts'
 import { file } from '../comments/comment-file.ts'
 import type { WorktreeSession } from '../work/session/worktree-session.ts'
 
@@ -16,6 +16,7 @@ export function createCommentPoll(
 
   const look = async ({ id, path, base }: WorktreeSession) => {
     const before = stamps.get(id)
+    // Every write makes a new file, so two within one tick of the clock differ as well.
     const now = stampOf(file(path))
     if (before === now) return
     stamps.set(id, now)
@@ -29,16 +30,5 @@ export function createCommentPoll(
 
   return async () => {
     await Promise.all([...host.ws.sessions.values()].filter((session) => session.active).map(look))
-  }
-}
-
-/** Every write makes a new file, so two within one tick of the clock differ as well. */
-function stampOf(path: string): string {
-  try {
-    const { ino, mtimeNs } = statSync(path, { bigint: true })
-    return `${ino} ${mtimeNs}`
-  } catch {
-    // Mostly there is none. Where it can't be read, the other worktrees' comments must be told all the same.
-    return ''
   }
 }

@@ -1,6 +1,6 @@
 import type { ChangedFile, Comment, CommentTurn, WorktreeState } from '../../../common/records/comments.ts'
 import { readAhead } from '../../base/read-ahead.ts'
-import { changeComments, readComments } from '../../comments/comment-file.ts'
+import { changeComments, readComments, whenWritten } from '../../comments/comment-file.ts'
 import { agentSpokeLast } from '../../comments/comment-rules.ts'
 import { baseSnapshot, changesBetween, workingSnapshot, worktreeState } from '../../comments/worktree-snapshots.ts'
 
@@ -28,6 +28,7 @@ export async function noteChanges(worktree: string, base: string): Promise<void>
     since.set(before, found)
     measured.set(turnOf(comment), found)
   }
+  await whenWritten(worktree)
   changeComments(worktree, (comments) =>
     // Somebody may have written on them meanwhile.
     comments.filter(isDue).flatMap((comment) => {

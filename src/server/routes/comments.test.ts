@@ -48,9 +48,10 @@ test('a comment is written, answered, followed up, settled and removed', async (
   const { id } = added as Comment
   expect([status, added]).toEqual([200, expect.objectContaining({ text: 'Why?', status: 'open' })])
   expect(added).not.toHaveProperty('urgent')
-  claim(repo, { key: 'claude:one', name: 'Claude Code' }, 'sent now')
+  claim(repo, { key: 'claude:one', name: 'Claude Code' }, 'sent now', { baseline: { 'a.txt': 'b' } })
   reply(repo, id, { by: 'agent', text: 'Because.' })
   expect(await list()).toMatchObject([{ id, unseen: true }])
+  expect((await list())[0]).not.toHaveProperty('baseline')
   expect(await call('/api/comments/seen', { ids: [id, 3] })).toEqual([200, { seen: 1 }])
   expect(await call(`/api/comments/${id}/reply`, { text: ' ' })).toEqual([400, { error: 'Write a reply first.' }])
   expect(await call(`/api/comments/${id}/reply`, { text: 'And?' })).toMatchObject([200, { to: 'claude:one' }])

@@ -6,7 +6,7 @@ import { tellComments } from '../../agents/runs/bridge-host.ts'
 import type { RunnableKind } from '../../agents/runs/delivery-state.ts'
 import { toPrompt } from '../../comments/agent-texts.ts'
 import { withNamedVideos } from '../../comments/attachments.ts'
-import { readComments } from '../../comments/comment-file.ts'
+import { readComments, whenWritten } from '../../comments/comment-file.ts'
 import { answerText, isAsk, placeOf } from '../../comments/comment-rules.ts'
 import * as store from '../../comments/comments.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
@@ -55,14 +55,20 @@ export const commentsRoutes: ChangeRouteGroup = async (context, request, respons
     return
   }
   if (pathname === '/api/comments' && method === 'GET') {
-    return json(response, context.withUnseen(await withNamedVideos(readComments(session.path))))
+    return json(response, forPage(change, await withNamedVideos(readComments(session.path))))
+  }
+  const wish = async () => {
+    const read = await body(request)
+    await whenWritten(session.path)
+    return read
   }
   const route = ROUTES.get(pathname)
-  if (route && method === 'POST') return answerWith(await route(change, await body(request)))
+  if (route && method === 'POST') return answerWith(await route(change, await wish()))
   const [, id, action] = /^\/api\/comments\/(\w+)(?:\/(dismiss|answer|reply))?$/.exec(pathname) ?? []
-  if (id && method === 'DELETE') return answerWith(remove(change, id))
-  if (id && method === 'POST')
-    return answerWith((ON_A_COMMENT[action ?? ''] ?? update)(change, id, await body(request)))
+  if (id && (method === 'DELETE' || method === 'POST')) {
+    const act = method === 'DELETE' ? remove : (ON_A_COMMENT[action ?? ''] ?? update)
+    return answerWith(act(change, id, await wish()))
+  }
   return NEXT
 }
 
@@ -70,7 +76,8 @@ const refuse = (error: string, status = 400): Reply => [{ error }, status]
 
 const OK = { ok: true }
 
-async function add({ context, session }: Change, wish: Body): Promise<Reply> {
+async function add(change: Change, wish: Body): Promise<Reply> {
+  const { context, session } = change
   const { id, path } = session
   const kind = runnable(wish.start)
   const isQueued = !!kind && context.starting.get(id) === kind
@@ -91,7 +98,7 @@ async function add({ context, session }: Change, wish: Body): Promise<Reply> {
   }
   if (kind) {
     const sent = await context.startNew(session, kind)
-    return 'error' in sent ? refuse(sent.error) : [find(path, comment.id) ?? comment]
+    return 'error' in sent ? refuse(sent.error) : marked(change, find(path, comment.id) ?? comment)
   }
   if (comment.urgent) context.hurry(id)
   context.sendSoon()
@@ -211,7 +218,11 @@ function update(change: Change, id: string, { status, seen, urgent }: Body): Rep
   return marked(change, comment)
 }
 
-const marked = ({ context }: Change, comment: Comment): Reply => [context.withUnseen([comment])[0]]
+const marked = (change: Change, comment: Comment): Reply => [forPage(change, [comment])[0]]
+
+/** Without the state of all files when they were handed over, which can be megabytes. */
+const forPage = ({ context }: Change, comments: readonly Comment[]): Comment[] =>
+  context.withUnseen(comments).map((comment) => ({ ...comment, baseline: undefined }))
 
 const find = (path: string, id: string) => readComments(path).find((comment) => comment.id === id)
 

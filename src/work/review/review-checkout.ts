@@ -2,6 +2,7 @@ import { lstatSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { checkOut } from '../../git/checkout.ts'
 import { parseListing } from '../../git/listing.ts'
+import { makeOurs } from '../../git/own-files.ts'
 import { gitOrThrow } from '../../git/run-git.ts'
 import { addWorktree } from '../../git/worktrees.ts'
 
@@ -23,6 +24,7 @@ export async function moveCheckout(folder: string, commit: string): Promise<void
   } finally {
     for (const path of own) renameSync(aside(folder, path), join(folder, path))
   }
+  for (const path of own) makeOurs(folder, path.slice(path.indexOf('/') + 1))
 }
 
 const aside = (folder: string, path: string) => join(folder, `${path}.reviewer`)

@@ -5,6 +5,7 @@ import { playProgram } from '../../../test/support/programs.ts'
 import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { home } from '../../base/home.ts'
 import { writeJson } from '../../base/json-file.ts'
+import { isBrought } from '../../git/own-files.ts'
 import { listWorktrees } from '../../git/worktrees.ts'
 import { loadReviews, readReview, refreshReview, removeReview, repoForUrl, startReview } from './review.ts'
 import { folderName, parseRef } from './review-ref.ts'
@@ -138,6 +139,7 @@ test('neither the review files nor the hooks of a branch count, and the comments
     'mine',
     'mine',
   ])
+  expect(['comments.json', 'kept.json'].map((name) => isBrought(path, name))).toEqual([false, false])
   expect([existsSync(join(path, 'b')), calls()]).toEqual([true, []])
 })
 
