@@ -1,0 +1,145 @@
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { Explanation } from '../../../common/records/explanations.ts'
+import { type ChangeContext, contextLines } from '../../agents/transcripts/change-context.ts'
+import { fileId } from '../../analysis/reading/run.ts'
+import { asObject, type JsonObject } from '../../base/as-object.ts'
+import { cached, store } from '../cache/cache.ts'
+import { keyOf } from '../cache/cache-keys.ts'
+import { isGrounded } from '../checks/grounding.ts'
+import { sourceCheckOut } from '../checks/sources.ts'
+import { flowOrder } from '../files/flow-order.ts'
+import { type HunksOf, patchOf, rawPatch } from '../files/patches.ts'
+import { numberedPaths, promptOf, section } from '../files/prompt.ts'
+import type { WriteOptions } from '../files/sent.ts'
+import { askJson } from '../models/answer.ts'
+import { openrouter } from '../models/model-client.ts'
+
+const FILE_CHARS = 24_000
+const CHANGE_CHARS = 60_000
+const EACH_CHARS = 4000
+const CONNECTED = { files: 4, chars: 3000 }
+const MOST = { points: 6, connects: 6, check: 3, sources: 3 }
+
+export interface ExplainOptions extends WriteOptions {
+  /** Null for the whole change. */
+  file: string | null
+  /** Whether a model may be asked; without it, only what was written before is given. */
+  generate: boolean
+  /** Passes over the explanation that there is for these very diffs. */
+  force?: boolean
+}
+
+/**
+ * A few points on one file's change, or on the whole change. Null when there are none yet, and for a file that isn't part of the
+ * change; after an edit the last ones are given as `stale`.
+ */
+export async function explain(options: ExplainOptions): Promise<Explanation | null> {
+  const { repo, worktree, analysis, settings, file, generate, force, complete = openrouter } = options
+  const hunksOf: HunksOf = new Map(analysis.files.map(({ path, hunks }) => [path, hunks]))
+  if (file !== null && !hunksOf.has(file)) return null
+  const order = flowOrder(analysis)
+  const key = keyOf.explanation(settings.model, file, diffsOf(order, hunksOf, file, rawPatch))
+  const known = force ? undefined : cached(repo, key)
+  if (known) return known
+  const lastKey = keyOf.lastExplanation(worktree, file)
+  if (!generate) {
+    const last = cached(repo, lastKey)
+    return last ? { ...last, stale: true } : null
+  }
+
+  const connected = file === null ? [] : connectedTo(file, analysis, hunksOf)
+  const context = await options.context()
+  const diffs = diffsOf(order, hunksOf, file, patchOf)
+  const prompt = promptOf(
+    rulesFor(file),
+    section('All changed files, in the order a request runs through them', numberedPaths(order)),
+    ...contextLines(context),
+    section(file === null ? 'The diffs' : 'The diff', diffs),
+    ...connected.map((path) => section(`${path} (connected)`, patchOf(hunksOf.get(path)!, path, CONNECTED.chars))),
+  )
+  const answer = await askJson(() => complete({ ...settings, personWaits: true }, prompt, settings.model))
+  const shown = [diffs, ...connected.map((path) => rawPatch(hunksOf.get(path)!, path))].join('\n')
+  const isOther = (path: unknown): path is string => typeof path === 'string' && path !== file && hunksOf.has(path)
+  const explanation = {
+    file,
+    ...checked(asObject(answer), shown, context, isOther),
+    model: settings.model,
+    at: Date.now(),
+  }
+  store(repo, key, explanation)
+  store(repo, lastKey, explanation)
+  return explanation
+}
+
+function diffsOf(order: readonly string[], hunksOf: HunksOf, file: string | null, show: typeof patchOf): string {
+  const block = (path: string, limit: number) => `### ${path}\n${show(hunksOf.get(path)!, path, limit)}`
+  if (file !== null) return block(file, FILE_CHARS)
+  let text = ''
+  for (const path of order) {
+    if (text.length > CHANGE_CHARS) break
+    text += `${text && '\n\n'}${block(path, EACH_CHARS)}`
+  }
+  return text.slice(0, CHANGE_CHARS)
+}
+
+/** The changed files at the other ends of a file's links on the map. */
+function connectedTo(file: string, { edges }: Analysis, hunksOf: HunksOf): string[] {
+  const id = fileId(file)
+  const ends = edges.flatMap(({ from, to }) => (from === id ? to : to === id ? from : []))
+  const paths = [...hunksOf.keys()].filter((path) => path !== file)
+  const byId = new Map(paths.map((path) => [fileId(path), path]))
+  return [...new Set(ends)].flatMap((end) => byId.get(end) ?? []).slice(0, CONNECTED.files)
+}
+
+const rulesFor = (file: string | null) => `You explain a change to the developer who reviews it.
+Write plain language. No hype, no markdown inside strings but backticks around names from the code.
+Explain ${file === null ? 'the change as a whole' : `the change to ${file}`}.
+
+points: 3 to ${MOST.points} short points on what changed and what it does, each under 140 characters. Name real functions, types or fields in backticks. Give as line the line of the new file that a point is about, when there is one.
+connects: ${
+  file === null
+    ? 'how the pieces fit together, in the order in which the flow runs, each with files, the paths that it covers.'
+    : 'how this file fits with the other changed files, each with text and files, their paths.'
+}
+check: up to ${MOST.check} things that deserve a reviewer's look: a risk, an edge case, a problem with the order of things. Only what the diff shows, with line when there is one; [] when nothing stands out.
+sources: where the reason for the change is written, if anywhere: kind (chat, commit or pr), ref (a commit's sha) and quote (the exact words).
+Never make up a name: name only what stands in the diffs.
+
+Answer with JSON only, in this shape:
+{"points":[{"text":"...","line":1}],"connects":[{"text":"...","files":["..."]}],"check":[{"text":"...","line":1}],"sources":[{"kind":"...","ref":"...","quote":"..."}]}`
+
+/** What of an answer holds; texts that name code which wasn't shown are counted alone. */
+function checked(
+  answer: JsonObject,
+  shown: string,
+  context: ChangeContext,
+  isOther: (path: unknown) => path is string,
+): Pick<Explanation, 'points' | 'connects' | 'check' | 'sources' | 'leftOut'> {
+  let leftOut = 0
+  const itemsOf = (list: unknown, most: number) => {
+    const items = listOf(list)
+      .map((item) => (typeof item === 'string' ? { text: item } : asObject(item)))
+      .map((item) => ({ ...item, text: typeof item.text === 'string' ? item.text.trim() : '' }) as Item)
+      .filter(({ text }) => text !== '')
+    const grounded = items.filter(({ text }) => isGrounded(text, shown))
+    leftOut += items.length - grounded.length
+    return grounded.slice(0, most)
+  }
+  const withLine = ({ text, line }: Item) => ({ text, ...(typeof line === 'number' && line > 0 && { line }) })
+  return {
+    points: itemsOf(answer.points, MOST.points).map(withLine),
+    connects: itemsOf(answer.connects, MOST.connects).map(({ text, files }) => ({
+      text,
+      files: listOf(files).filter(isOther),
+    })),
+    check: itemsOf(answer.check, MOST.check).map(withLine),
+    sources: listOf(answer.sources)
+      .flatMap((source) => sourceCheckOut(source, context) ?? [])
+      .slice(0, MOST.sources),
+    leftOut,
+  }
+}
+
+type Item = { text: string; line?: unknown; files?: unknown }
+
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])

@@ -1,0 +1,120 @@
+import type { ImpactLines } from '../../../common/records/explanations.ts'
+import type { Impact } from '../../../common/records/findings.ts'
+import { asObject } from '../../base/as-object.ts'
+import { cached, store } from '../cache/cache.ts'
+import { type CacheKey, keyOf } from '../cache/cache-keys.ts'
+import { isGrounded } from '../checks/grounding.ts'
+import { cut, LIMIT, roomFor, visibleLength } from '../checks/lengths.ts'
+import { patchOf, rawPatch } from '../files/patches.ts'
+import { promptOf, section } from '../files/prompt.ts'
+import type { WriteOptions } from '../files/sent.ts'
+import { shownLines } from '../files/shown-lines.ts'
+import { readText } from '../files/worktree-text.ts'
+import { askJson } from '../models/answer.ts'
+import { openrouter } from '../models/model-client.ts'
+
+const MOST_FILES = 10
+const MOST_SITES = 4
+const AROUND = 3
+const DIFF_CHARS = 5000
+// Longer ones say more than one thing, and lose it when they are cut.
+const MOST_CHARS = roomFor(2 * LIMIT.impact)
+
+/** An unchanged file that behaves differently now, with what a model is shown of it. */
+interface Affected {
+  path: string
+  /** The changed file that it uses, and what of it. */
+  uses: string
+  names: string[]
+  callSites: string
+  diff: string
+  key: CacheKey<{ text: string }>
+}
+
+/**
+ * A sentence for each unchanged file that the change reaches, on what is different for it. Without `generate` no model is asked,
+ * and `missing` tells how many are still to be written.
+ */
+export async function impactLines(
+  options: Omit<WriteOptions, 'context'> & { generate: boolean },
+): Promise<ImpactLines> {
+  const { repo, settings, generate, complete = openrouter } = options
+  const lines: Record<string, string> = {}
+  const missing: Affected[] = []
+  for (const file of affectedFiles(options)) {
+    const known = cached(repo, file.key)
+    if (!known) missing.push(file)
+    else if (known.text) lines[file.path] = known.text
+  }
+  if (!generate || missing.length === 0) return { lines, missing: missing.length }
+
+  const prompt = promptOf(RULES, ...missing.map(sectionFor))
+  const answer = asObject(await askJson(() => complete(settings, prompt, settings.fileModel)))
+  const entries = Array.isArray(answer.files) ? answer.files.map(asObject) : []
+  for (const file of missing) {
+    const { text } =
+      entries.find(({ path }) => path === file.path) ??
+      entries.find(({ path }) => typeof path === 'string' && path !== '' && file.path.endsWith(`/${path}`)) ??
+      {}
+    const kept = checked(typeof text === 'string' ? text.trim().replace(/\.$/, '') : '', file)
+    // Also an empty one: it isn't asked for again while the code stays as it is.
+    store(repo, file.key, { text: kept })
+    if (kept) lines[file.path] = kept
+  }
+  return { lines, missing: 0 }
+}
+
+function affectedFiles({ worktree, analysis, settings }: Omit<WriteOptions, 'context'>): Affected[] {
+  const hunksOf = new Map(analysis.files.map(({ path, hunks }) => [path, hunks]))
+  const nodes = analysis.nodes.filter((node) => node.type === 'file')
+  const affected = nodes.flatMap(({ file, impact }) =>
+    impact && impact.kind !== 'unaffected' ? { path: file, impact } : [],
+  )
+  return affected.slice(0, MOST_FILES).map(({ path, impact }) => {
+    const { uses, symbols } = impact
+    const hunks = hunksOf.get(uses) ?? []
+    const text = readText(worktree, path).split('\n')
+    const rawSites = callSites(symbols, (from, to) => text.slice(from, to))
+    return {
+      path,
+      uses,
+      names: [...new Set(symbols.map(({ name }) => name))],
+      callSites: callSites(symbols, (from, to) => shownLines(text, from, to)),
+      diff: patchOf(hunks, uses, DIFF_CHARS),
+      key: keyOf.impactLine(settings.fileModel, path, rawSites, rawPatch(hunks, uses, DIFF_CHARS)),
+    }
+  })
+}
+
+function callSites(symbols: Impact['symbols'], linesOf: (from: number, to: number) => string[]): string {
+  const sites = symbols.slice(0, MOST_SITES).map(({ line }) => {
+    const from = Math.max(line - 1 - AROUND, 0)
+    return linesOf(from, line + AROUND)
+      .map((text, at) => `${from + at + 1}: ${text}`)
+      .join('\n')
+  })
+  return sites.join('\n…\n')
+}
+
+const RULES = `You tell a reviewer what a change means for files that it doesn't edit.
+Write plain language. No hype, no markdown but backticks around names from the code.
+
+text: one sentence of at most ${LIMIT.impact} characters on what behaves differently for that file because of the change, seen from that file. Name in backticks the function that it calls, as in: Orders without items now get an error from \`totalOf\`
+Say only what the diff and the call sites show. When the edit can't change anything for a file (a rename it doesn't use, a comment), text is "".
+
+Answer with JSON only, in this shape:
+{"files":[{"path":"...","text":"..."}]}`
+
+const sectionFor = ({ path, uses, names, callSites, diff }: Affected) =>
+  section(
+    path,
+    `Uses ${names.map((name) => `\`${name}\``).join(', ')} from ${uses}\nWhere:\n${callSites}\nWhat changed in ${uses}:\n${diff}`,
+  )
+
+function checked(text: string, { path, callSites, diff }: Affected): string {
+  if (text === '') return ''
+  const holds = text.includes('`') && isGrounded(text, `${callSites}\n${diff}`) && visibleLength(text) <= MOST_CHARS
+  if (holds) return cut(text, roomFor(LIMIT.impact))
+  console.log(`[quillmap] left out what was written on ${path}: ${text.slice(0, 300)}`)
+  return ''
+}

@@ -1,0 +1,101 @@
+import type { DiffHunk } from '../../../common/records/diff.ts'
+import type { WhyAnswer } from '../../../common/records/explanations.ts'
+import type { Walkthrough } from '../../../common/records/walkthrough.ts'
+import type { ChangeContext } from '../../agents/transcripts/change-context.ts'
+import { asObject } from '../../base/as-object.ts'
+import { isSecretFile } from '../../base/secrets.ts'
+import { cached, store } from '../cache/cache.ts'
+import { keyOf } from '../cache/cache-keys.ts'
+import { withoutInvented } from '../checks/grounding.ts'
+import { patchOf, rawPatch } from '../files/patches.ts'
+import { promptOf, section } from '../files/prompt.ts'
+import type { WriteOptions } from '../files/sent.ts'
+import { shownLines } from '../files/shown-lines.ts'
+import { readText } from '../files/worktree-text.ts'
+import { askJson, StoryError } from '../models/answer.ts'
+import { openrouter } from '../models/model-client.ts'
+
+const DIFF_CHARS = 12_000
+const PR_CHARS = 3000
+const COMMITS_CHARS = 2000
+const AROUND = 20
+
+export interface WhyOptions extends WriteOptions {
+  file: string
+  /** First and last line, numbered as in the file now. */
+  from: number
+  to: number
+  /** The whole change's walkthrough, when there is one. */
+  walk?: Walkthrough
+  /** Whether a model may be asked. */
+  generate: boolean
+  /** One sentence on why the whole file changed. */
+  brief?: boolean
+}
+
+/** Why some lines, or a whole file, are part of the change; null when nobody asked yet, or the lines are blank. */
+export async function explainLines(options: WhyOptions): Promise<WhyAnswer | null> {
+  const { repo, worktree, analysis, settings, file, from, to, generate, brief = false, complete = openrouter } = options
+  if (isSecretFile(file)) {
+    const text = "Quillo doesn't send this file to AI: files like it hold secrets."
+    return generate ? { text, model: '', at: Date.now() } : null
+  }
+  const hunks = analysis.files.find(({ path }) => path === file)?.hunks ?? []
+  const text = readText(worktree, file)
+  const { raw: selected, shown } = selectedLines(hunks, text.split('\n'), from, to)
+  if (selected.every((line) => line.slice(1).trim() === '')) return null
+
+  const { model } = settings
+  const diff = rawPatch(hunks, file, DIFF_CHARS)
+  const key = keyOf.why({ brief, model, file, from, to, diff, selected: selected.join('\n') })
+  const known = cached(repo, key)
+  if (known || !generate) return known ?? null
+
+  const prompt = promptFor(options, await options.context(), {
+    selected: shown.join('\n'),
+    diff: patchOf(hunks, file, DIFF_CHARS),
+    lines: text === '' ? [] : text.split('\n'),
+  })
+  const answer = asObject(await askJson(() => complete({ ...settings, personWaits: true }, prompt, model)))
+  const said = typeof answer.text === 'string' ? answer.text.trim() : ''
+  if (!said) throw new StoryError("Couldn't explain these lines")
+  const written = { text: withoutInvented(said, `${rawPatch(hunks, file)}\n${text}`), model, at: Date.now() }
+  store(repo, key, written)
+  return written
+}
+
+/** The lines as the diff shows them, with the removed ones between them; or else the file's own. */
+function selectedLines(hunks: readonly DiffHunk[], text: readonly string[], from: number, to: number) {
+  const changed = hunks.flatMap(({ lines }) => lines)
+  const isChosen = ({ newNo }: (typeof changed)[number]) => newNo !== undefined && newNo >= from && newNo <= to
+  const first = changed.findIndex(isChosen)
+  const [lines, start, end] =
+    first < 0
+      ? [text.map((line) => ` ${line}`), from - 1, to]
+      : [changed.map(({ t, text }) => t + text), first, changed.findLastIndex(isChosen) + 1]
+  return { raw: lines.slice(start, end), shown: shownLines(lines, start, end) }
+}
+
+function promptFor(
+  { file, from, to, walk, brief }: WhyOptions,
+  { prBody, commits }: ChangeContext,
+  { selected, diff, lines }: { selected: string; diff: string; lines: readonly string[] },
+): string {
+  const notes = (walk?.steps ?? []).filter((step) => step.file === file && step.text).map((step) => `- ${step.text}`)
+  return promptOf(
+    'A reviewer selected lines of a change and asks why they are there. Answer like a colleague: what the lines do and why the change needs them, tied to the rest of the change.',
+    brief
+      ? 'text: one sentence of under 140 characters on why this file changed. Begin with "So" or "To" where that reads naturally.'
+      : 'text: 1 to 4 sentences, under 400 characters in all.',
+    'Write plain language, no markdown but backticks around names from the code, and only names that stand below.',
+    'Answer with JSON only, in this shape:\n{"text":"..."}',
+    section('What the change does', walk?.intro ?? ''),
+    section('Notes on this file', notes.join('\n')),
+    section('PR description', prBody.slice(0, PR_CHARS)),
+    section('Commits', commits.slice(0, COMMITS_CHARS)),
+    section(`Selected: ${file}, lines ${from} to ${to}`, selected),
+    section('The lines above', shownLines(lines, from - 1 - AROUND, from - 1).join('\n')),
+    section('The lines below', shownLines(lines, to, to + AROUND).join('\n')),
+    section('The whole diff of the file', diff),
+  )
+}
