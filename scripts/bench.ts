@@ -29,6 +29,7 @@ import type { Row } from './bench/row.ts'
 import { analysisAgain, notices, peakMemory } from './bench/served.ts'
 import { sharing, sharingMemory, waitWhileSharing } from './bench/sharing.ts'
 import { answerMeasured, stateAgain } from './bench/snapshots.ts'
+import { headOfLongFile, laterSnapshots, sentAfterEdit, storyAgain } from './bench/story.ts'
 import { firstQuestions } from './bench/transcripts.ts'
 import { aliases } from './bench/typescript.ts'
 import { listAgain } from './bench/work-list.ts'
@@ -73,6 +74,10 @@ const ROWS = [
   minifiedLine,
   sharing,
   waitWhileSharing,
+  headOfLongFile,
+  storyAgain,
+  laterSnapshots,
+  sentAfterEdit,
 ]
 const RUNS = 5
 
@@ -84,9 +89,9 @@ try {
   for (const row of ROWS) {
     const ours = await median(row.measure, input)
     const least = await median(row.unavoidable, input)
-    console.log(
-      `${(ours / least).toFixed(2).padStart(6)} ×  ${row.name}: ${short(ours)} ms; ${row.against}: ${short(least)} ms`,
-    )
+    const { name, against, unit = 'ms' } = row
+    const factor = (ours / least).toFixed(2).padStart(6)
+    console.log(`${factor} ×  ${name}: ${short(ours)} ${unit}; ${against}: ${short(least)} ${unit}`)
   }
   console.log(`Scans and analyses take up to ${analysisMemory()} MB`)
   console.log(`The engine with 41 changes, one of 200,000 lines, takes up to ${await peakMemory(input)} MB`)
