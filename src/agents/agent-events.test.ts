@@ -9,6 +9,7 @@ import { add } from '../comments/comments.ts'
 import { Workspace } from '../work/workspace.ts'
 import { endHandOver, readEvent, takeEvent } from './agent-events.ts'
 import { connectBrowser } from './connect/connect-browser.ts'
+import { createTargets } from './delivery/targets.ts'
 import { newDeliveryState } from './runs/delivery-state.ts'
 
 const REPORT = { kind: 'claude', sessionId: 'one', cwd: '/work', event: 'stop', deadline: 5 }
@@ -41,12 +42,12 @@ async function setUp() {
   const ws = new Workspace({ persist: false, repos: [repo] })
   onTestFinished(() => ws.stop())
   await ws.tick()
+  const state = newDeliveryState()
+  const host = { ws, persist: false, usage: { capture: vi.fn() }, send: vi.fn() }
   const engine = {
-    ...newDeliveryState(),
-    ws,
-    persist: false,
-    usage: { capture: vi.fn() },
-    send: vi.fn(),
+    ...state,
+    ...host,
+    ...createTargets({ host, state }),
     agentHomes: new Map(),
     saveHomes: vi.fn(),
     importShown: vi.fn(),

@@ -6,12 +6,15 @@ import type { Comment, Delivery } from '../../common/records/comments.ts'
 import { realPath } from '../base/paths.ts'
 import type { AgentHomes } from '../browser/agent-homes.ts'
 import { browserHint, deliveryPrompt } from '../comments/agent-texts.ts'
-import { claim, setBaseline, unclaim } from '../comments/comments.ts'
+import { isBeingWritten, readComments, whenWritten } from '../comments/comment-file.ts'
+import { awaited } from '../comments/comment-rules.ts'
+import { claim, setBaseline } from '../comments/comments.ts'
 import { worktreeState } from '../comments/worktree-snapshots.ts'
 import type { AgentWorktree } from '../work/agent-sessions.ts'
 import type { Workspace } from '../work/workspace.ts'
 import type { AgentBridge } from './bridge.ts'
 import { browserConnected } from './connect/connect-browser.ts'
+import { giveBack } from './delivery/hand-over.ts'
 import { type BridgeHost, tellComments } from './runs/bridge-host.ts'
 import { noteTranscript, transcriptOf } from './transcripts/transcripts.ts'
 
@@ -19,7 +22,10 @@ import { noteTranscript, transcriptOf } from './transcripts/transcripts.ts'
 export interface EventNeeds
   extends BridgeHost,
     AgentHomes,
-    Pick<AgentBridge, 'lost' | 'appThreads' | 'toldBrowser' | 'importShown' | 'readdressGone'> {
+    Pick<
+      AgentBridge,
+      'lost' | 'appThreads' | 'toldBrowser' | 'undelivered' | 'importShown' | 'readdressGone' | 'takesAny'
+    > {
   lastStop: Map<string, number>
   queueStory(id: string, options: { summarize: boolean; delayMs: number }): void
 }
@@ -98,9 +104,11 @@ export async function endHandOver(engine: EventNeeds, given: Answer['given'], wa
   for (const { worktree, worktreeId, comments } of given) {
     try {
       if (wasTaken) {
-        setBaseline(worktree, comments, await worktreeState(worktree, engine.ws.get(worktreeId)?.base || 'HEAD'))
+        const state = await worktreeState(worktree, engine.ws.get(worktreeId)?.base || 'HEAD')
+        await whenWritten(worktree)
+        setBaseline(worktree, comments, state)
       } else {
-        unclaim(worktree, comments)
+        await giveBack({ host: engine, state: engine }, worktree, comments)
         tellComments(engine, worktreeId)
       }
     } catch (error) {
@@ -121,11 +129,16 @@ function track(engine: EventNeeds, report: AgentEvent): Tracked | null {
     noteTranscript({ key, sessionId }, transcript)
     engine.lost.delete(key)
   }
-  const tracked = engine.ws.agentEvent(report)
+  const tracked = engine.ws.agentEvent({ ...report, earlier: [...report.earlier, ...awaiting(engine, key)] })
   if (event === 'end') engine.appThreads.delete(sessionId)
   noteHome(engine, key, report)
   if (tracked && event === 'stop') followStep(engine, tracked)
   return tracked
+}
+
+/** The worktrees with comments for a conversation: it stays attached to them wherever it goes on. */
+function awaiting({ ws }: EventNeeds, key: string): string[] {
+  return [...ws.sessions.values()].map(({ path }) => path).filter((path) => awaited(readComments(path)).has(key))
 }
 
 /** The Codex app has short helper threads that store nothing: they can take no comments, now or later. */
@@ -170,14 +183,17 @@ function tellsBrowser({ toldBrowser }: EventNeeds, { key, kind }: AgentSession):
 }
 
 function handOver(engine: EventNeeds, place: AgentWorktree, agent: AgentSession, via: Delivery['via']): Given[] {
+  const { worktree, worktreeId } = place
+  // The hook waits for the answer, and there is a next step, or a pass that sends what waits.
+  if (isBeingWritten(worktree)) return []
   try {
-    const comments = claim(place.worktree, agent, via)
+    const comments = claim(worktree, agent, via, { addressedOnly: !engine.takesAny(worktreeId, agent.key) })
     if (comments.length === 0) return []
-    tellComments(engine, place.worktreeId)
+    tellComments(engine, worktreeId)
     return [{ ...place, comments }]
   } catch (error) {
     // What was claimed in the agent's other worktrees must still reach it.
-    engine.ws.emit('log', `couldn't hand over comments in ${place.worktree}: ${(error as Error).message}`)
+    engine.ws.emit('log', `couldn't hand over comments in ${worktree}: ${(error as Error).message}`)
     return []
   }
 }

@@ -83,8 +83,8 @@ test("a session is handed what waits for it, urgent first, and answers to Codex'
     answer,
   ]
   expect(ids(waitingFor(comments, 'codex:1'))).toEqual(['c', 'a', 'b', 'ask'])
-  expect(ids(waitingFor(comments, 'codex:1', true))).toEqual(['ask'])
-  expect(ids(waitingFor(comments.slice(0, 3), 'codex:1', true))).toEqual(['c', 'a', 'b'])
+  expect(ids(waitingFor(comments, 'codex:1', { asksAlone: true }))).toEqual(['ask'])
+  expect(ids(waitingFor(comments.slice(0, 3), 'codex:1', { asksAlone: true }))).toEqual(['c', 'a', 'b'])
 
   const settled = handedOver(answer, delivered('codex:1', 2), {})
   expect(settled).toMatchObject({ status: 'resolved', resolvedBy: 'you' })

@@ -123,12 +123,30 @@ export function answersCodex({ source }: Comment): boolean {
   return source?.kind === 'ask' && source.via === 'codex' && !!source.callId
 }
 
-/**
- * What a session would be handed now, urgent comments first. With `asksAlone`, answers to Codex's own questions keep the
- * others waiting.
- */
-export function waitingFor(comments: readonly Comment[], key: string, asksAlone = false): Comment[] {
-  const forIt = waiting(comments).filter(({ to }) => !to || to === key)
+/** The keys of the conversations that comments wait for, or that have yet to answer one. */
+export const awaited = oncePerList(
+  (comments): ReadonlySet<string> =>
+    new Set(
+      comments
+        .filter((comment) => comment.status === 'open' && !answered(comment))
+        .flatMap(({ to, delivered }) => delivered?.to ?? to ?? []),
+    ),
+)
+
+export interface Portion {
+  /** Answers to Codex's own questions go without the other comments. */
+  asksAlone?: boolean
+  /** What is for anybody stays, since another session is nearer to it. */
+  addressedOnly?: boolean
+}
+
+/** What a session would be handed now, urgent comments first. */
+export function waitingFor(
+  comments: readonly Comment[],
+  key: string,
+  { asksAlone, addressedOnly }: Portion = {},
+): Comment[] {
+  const forIt = waiting(comments).filter(({ to }) => to === key || (!to && !addressedOnly))
   const answers = asksAlone ? forIt.filter(answersCodex) : []
   const next = answers.length > 0 ? answers : forIt
   return [...next.filter((comment) => comment.urgent), ...next.filter((comment) => !comment.urgent)]

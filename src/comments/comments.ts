@@ -15,6 +15,7 @@ import {
   newAsk,
   newComment,
   newShare,
+  type Portion,
   type Remark,
   type Reply,
   readdressed,
@@ -105,11 +106,9 @@ export function addProgress(worktree: string, key: string, remarks: readonly Rem
   return changeComments(worktree, (comments) => withProgress(comments, key, remarks)).length > 0
 }
 
-export interface ClaimOptions {
+export interface ClaimOptions extends Portion {
   /** The changed files now. Measure them first, and only when `waitingFor` finds something. */
   baseline?: WorktreeState
-  /** Answers to Codex's own questions go without the other comments. */
-  asksAlone?: boolean
 }
 
 /** The only way to hand comments over: marks all that wait for the session as delivered, and gives them, urgent ones first. */
@@ -117,11 +116,11 @@ export function claim(
   worktree: string,
   session: { key: string; name: string },
   via: Delivery['via'],
-  { baseline, asksAlone }: ClaimOptions = {},
+  { baseline, ...portion }: ClaimOptions = {},
 ): readonly Comment[] {
   return changeComments(worktree, (comments) => {
     const delivered = { to: session.key, name: session.name, at: now(), via }
-    return waitingFor(comments, session.key, asksAlone).map((comment) => handedOver(comment, delivered, baseline))
+    return waitingFor(comments, session.key, portion).map((comment) => handedOver(comment, delivered, baseline))
   })
 }
 

@@ -7,6 +7,13 @@ const ANSWER_MS = 30_000
 /** The top folder of the worktree that holds `dir`; throws git's failure outside of one. Either answer holds for 30 s. */
 export const repoRoot = briefly((dir) => parseLine(git(dir, ['rev-parse', '--show-toplevel'])))
 
+/** The worktree that a submodule, by its top folder, lies in; null when it is none. */
+export const superproject = (root: string): string | null => superprojectOf(root) || null
+
+const superprojectOf = briefly((root) =>
+  parseLine(git(root, ['rev-parse', '--show-superproject-working-tree'], { allowFail: true })),
+)
+
 /** Keeps what `ask` answers for a folder, or its failure, for 30 s. */
 export function briefly(ask: (folder: string) => string): (folder: string) => string {
   const answers = new Map<string, { at: number; text: string } | { at: number; error: unknown }>()

@@ -28,6 +28,8 @@ export class AgentSessions {
   readonly #onChange: () => void
   /** By worktree id, then by the conversation's key. */
   readonly #agents = new Map<string, Map<string, AgentSession>>()
+  /** By key, when a conversation last reported anything, from wherever. */
+  readonly #heard = new Map<string, number>()
 
   constructor({ persist, onChange }: { persist: boolean; onChange: () => void }) {
     this.#persist = persist
@@ -51,9 +53,9 @@ export class AgentSessions {
     { event, reason, ...conversation }: Omit<AgentReport, 'cwd'>,
     worktrees: readonly AgentWorktree[],
   ): AgentSession {
-    const session = sessionOf(conversation, event === 'stop' || event === 'end' ? 'idle' : 'working')
-    // After "clear" a new conversation takes its place. One that merely ended can be resumed, where it was.
-    const forget = event === 'end' && reason === 'clear'
+    const session = sessionOf(conversation, stateAfter(event))
+    this.#heard.set(session.key, session.lastSeen)
+    const forget = isReplaced({ event, reason })
     if (event !== 'end' || forget) {
       const here = new Set(worktrees.map(({ worktreeId }) => worktreeId))
       for (const [id, known] of this.#agents) if (!here.has(id)) known.delete(session.key)
@@ -66,6 +68,29 @@ export class AgentSessions {
     return session
   }
 
+  /** Notes what a conversation does outside of all worktrees: where it is known it stays, at work or not. */
+  follow({ event, reason, kind, sessionId }: Omit<AgentReport, 'cwd'>): void {
+    const key = `${kind}:${sessionId}`
+    this.#heard.set(key, Date.now())
+    if (isReplaced({ event, reason })) this.forget(key)
+    else this.#setState(key, stateAfter(event))
+  }
+
+  /** When a conversation last reported anything, in milliseconds; 0 when it hasn't since we started. */
+  heardAt(key: string): number {
+    return this.#heard.get(key) ?? 0
+  }
+
+  /** Attaches a conversation to one more worktree than the one it works in, `from`; nothing when it isn't known there. */
+  lend(id: string, key: string, from: AgentWorktree): AgentSession | undefined {
+    const session = this.#agents.get(from.worktreeId)?.get(key)
+    if (!session) return undefined
+    const lent = { ...session, elsewhere: from.worktree }
+    this.#set(id, lent)
+    this.#changed()
+    return lent
+  }
+
   /** Attaches a conversation found on disk. */
   recall(id: string, conversation: Conversation): AgentSession {
     const session = sessionOf(conversation, 'idle')
@@ -76,9 +101,7 @@ export class AgentSessions {
 
   /** For a turn that ended without telling. */
   setIdle(key: string): void {
-    const working = this.#holding(key).filter((known) => known.get(key)?.state !== 'idle')
-    for (const known of working) known.set(key, { ...known.get(key)!, state: 'idle' })
-    if (working.length > 0) this.#changed()
+    this.#setState(key, 'idle')
   }
 
   /** Whether the conversation was known anywhere. */
@@ -87,6 +110,12 @@ export class AgentSessions {
     for (const known of holding) known.delete(key)
     if (holding.length > 0) this.#changed()
     return holding.length > 0
+  }
+
+  #setState(key: string, state: AgentSession['state']): void {
+    const others = this.#holding(key).filter((known) => known.get(key)?.state !== state)
+    for (const known of others) known.set(key, { ...known.get(key)!, state })
+    if (others.length > 0) this.#changed()
   }
 
   #holding(key: string): Map<string, AgentSession>[] {
@@ -115,6 +144,11 @@ export class AgentSessions {
 }
 
 const file = () => home('agents.json')
+
+const stateAfter = (event: AgentReport['event']) => (event === 'stop' || event === 'end' ? 'idle' : 'working')
+
+/** After "clear" a new conversation takes its place. One that merely ended can be resumed, where it was. */
+const isReplaced = ({ event, reason }: Pick<AgentReport, 'event' | 'reason'>) => event === 'end' && reason === 'clear'
 
 function sessionOf({ kind, sessionId }: Conversation, state: AgentSession['state']): AgentSession {
   return { key: `${kind}:${sessionId}`, kind, name: AGENT_NAMES[kind], sessionId, state, lastSeen: Date.now() }

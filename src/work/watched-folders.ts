@@ -4,7 +4,7 @@ import { guarded } from '../base/home.ts'
 import { contains } from '../base/paths.ts'
 import { sessionId } from '../base/session-id.ts'
 import { mainCheckout } from '../git/main-checkout.ts'
-import { repoRoot } from '../git/repo-root.ts'
+import { repoRoot, superproject } from '../git/repo-root.ts'
 import { changeRepos } from './session/work-state.ts'
 import type { WorktreeSession } from './session/worktree-session.ts'
 
@@ -63,13 +63,16 @@ export class WatchedFolders {
     try {
       const top = repoRoot(path)
       const isKnown = this.repos.includes(top) || this.#sessions.has(sessionId(top))
-      return isKnown || this.repos.includes(mainCheckout(top)) ? top : null
+      if (isKnown || this.repos.includes(mainCheckout(top))) return top
+      // What happens in a submodule belongs to the worktree around it.
+      const outer = superproject(top)
+      return outer && this.worktreeOf(outer)
     } catch {
       return null
     }
   }
 }
 
-export function isAgentHome(folder: string): boolean {
+function isAgentHome(folder: string): boolean {
   return AGENT_HOMES.some((name) => contains(join(homedir(), name), folder))
 }

@@ -1,9 +1,9 @@
 import { EventEmitter } from 'node:events'
-import { resolve } from 'node:path'
 import type { AgentSession } from '../../common/records/agents.ts'
 import type { Atlas } from '../../common/records/atlas.ts'
 import type { BaseOption, MainUpdate, TrackedWork } from '../../common/records/work.ts'
 import { messageOf } from '../base/message-of.ts'
+import { contains } from '../base/paths.ts'
 import { sessionId } from '../base/session-id.ts'
 import { mainCheckout } from '../git/main-checkout.ts'
 import { type AgentReport, AgentSessions, type AgentWorktree, type Conversation } from './agent-sessions.ts'
@@ -18,7 +18,7 @@ import { AnalysisQueue, type Waited } from './queue/analysis-queue.ts'
 import { prettyAgent } from './session/agent-labels.ts'
 import type { WorkspaceEvents } from './session/workspace-events.ts'
 import type { WorktreeSession } from './session/worktree-session.ts'
-import { isAgentHome, WatchedFolders } from './watched-folders.ts'
+import { WatchedFolders } from './watched-folders.ts'
 import { workItem } from './work-item.ts'
 
 export interface WorkspaceOptions extends WatchOptions {
@@ -182,6 +182,12 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     return this.#folders.worktreeOf(folder)
   }
 
+  /** The worktree seen that a folder lies in, or would, if it is there; of several, the one inside the others. */
+  innermost(folder: string): string | undefined {
+    const holding = [...this.sessions.values()].map(({ path }) => path).filter((path) => contains(path, folder))
+    return holding.sort((a, b) => b.length - a.length)[0]
+  }
+
   /** The conversations known on a worktree in the last day, the latest first. */
   agentsIn(id: string): AgentSession[] {
     return this.#agents.in(id)
@@ -191,7 +197,10 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
   agentEvent(report: AgentReport): { worktrees: AgentWorktree[]; agent: AgentSession } | null {
     const { cwd, earlier = [], event } = report
     const here = this.worktreeOf(cwd)
-    if (!here) return null
+    if (!here) {
+      this.#agents.follow(report)
+      return null
+    }
     const folders = new Set([here, ...earlier.flatMap((folder) => this.worktreeOf(folder) ?? [])])
     const worktrees = [...folders].map((worktree) => ({ worktree, worktreeId: sessionId(worktree) }))
     const agent = this.#agents.record(report, worktrees)
@@ -205,7 +214,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
    * the worktree's session id, null when it isn't watched.
    */
   notify(folder: string | undefined, agent?: string, stepDone = false): string | null {
-    if (!folder || isAgentHome(resolve(folder))) return null
+    if (!folder) return null
     const worktree = this.worktreeOf(folder)
     if (!worktree) return null
     const id = sessionId(worktree)
@@ -226,6 +235,19 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
   /** Attaches a conversation found on disk to a worktree. */
   recall(id: string, conversation: Conversation): AgentSession {
     return this.#agents.recall(id, conversation)
+  }
+
+  /** Attaches a conversation to one more worktree than the one it works in; nothing when it works in none. */
+  lend(id: string, key: string): AgentSession | undefined {
+    const isHere = (session: WorktreeSession) =>
+      this.agentsIn(session.id).some((agent) => agent.key === key && !agent.elsewhere)
+    const home = [...this.sessions.values()].find(isHere)
+    return home && this.#agents.lend(id, key, { worktree: home.path, worktreeId: home.id })
+  }
+
+  /** When a conversation last reported anything, in milliseconds. */
+  heardAt(key: string): number {
+    return this.#agents.heardAt(key)
   }
 
   /** Marks a conversation idle wherever it is known. */

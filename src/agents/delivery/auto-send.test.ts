@@ -3,7 +3,7 @@ import type { AgentKind } from '../../../common/records/agents.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import { storeTranscript } from '../../../test/support/agents.ts'
 import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
-import { add } from '../../comments/comments.ts'
+import { add, claim } from '../../comments/comments.ts'
 import { Workspace } from '../../work/workspace.ts'
 import { newDeliveryState } from '../runs/delivery-state.ts'
 import { createAutoSend, nextStep, type SendStep } from './auto-send.ts'
@@ -43,7 +43,7 @@ async function setUp() {
   const host = { ws, persist: true, usage: { capture: vi.fn() }, send: vi.fn() }
   const wake = vi.fn(async () => ({ count: 1 }))
   const sent = () => wake.mock.calls.splice(0).map((call: unknown[]) => (call[1] as { key: string }).key)
-  const { autoSend } = createAutoSend(host, state, { ...createTargets({ host, state }), wake })
+  const { autoSend } = createAutoSend(host, state, { ...createTargets({ host, state }), wake, retry: vi.fn() })
   const attach = (kind: AgentKind, nth: number, event: 'stop' | 'edit' = 'stop') => {
     vi.advanceTimersByTime(1)
     return ws.agentEvent({ kind, sessionId: id(nth), cwd: path, event })!.agent
@@ -81,6 +81,7 @@ test('a comment for an idle agent goes there while another one works', async () 
   const busy = attach('codex', 2, 'edit')
   add(path, { text: 'For you', to: idle.key })
   expect(later(1000)).toEqual([idle.key])
+  claim(path, idle, 'sent automatically')
   add(path, { text: 'For whoever works here' })
   expect(later(1000)).toEqual([])
   expect(later(15_000)).toEqual([])

@@ -1,6 +1,6 @@
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { Comment } from '../../../common/records/comments.ts'
-import { readComments } from '../../comments/comment-file.ts'
+import { isBeingWritten, readComments } from '../../comments/comment-file.ts'
 import { lastAsked, waiting, waitingFor } from '../../comments/comment-rules.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 import type { BridgeHost } from '../runs/bridge-host.ts'
@@ -10,6 +10,12 @@ import { transcriptOf } from '../transcripts/transcripts.ts'
 import { turnEnded } from '../transcripts/turn-ended.ts'
 import type { Delivery } from './delivery.ts'
 import type { Targets } from './targets.ts'
+
+/** A conversation that something waits for; what is for anybody goes to one of them alone. */
+interface Recipient {
+  target: AgentSession
+  addressedOnly: boolean
+}
 
 /** Sends what waits to idle agents, without being asked. */
 export interface AutoSend {
@@ -33,14 +39,17 @@ const SILENT_MS = 15_000
 export function createAutoSend(
   host: BridgeHost,
   state: DeliveryState,
-  delivery: Targets & Pick<Delivery, 'wake'>,
+  delivery: Targets & Pick<Delivery, 'wake' | 'retry'>,
 ): AutoSend {
   const { ws, persist } = host
+  /** By conversation, and by worktree for those on disk. */
   const lookedAt = new Map<string, number>()
 
   function autoSend(): void {
+    delivery.retry()
     for (const session of ws.sessions.values()) {
-      if (!session.active) continue
+      // There is another pass in a second.
+      if (!session.active || isBeingWritten(session.path)) continue
       try {
         delivery.readdressGone(session)
         markStale(session, sendDue(session) === 'stale')
@@ -55,41 +64,51 @@ export function createAutoSend(
     const { id, path } = session
     const comments = readComments(path)
     if (state.runs.has(id) || waiting(comments).length === 0) return undefined
-    const target = recipientOf(session, comments)
-    if (target?.state !== 'idle') return undefined
-    const step = nextStep(waitingFor(comments, target.key), { heldAt: state.heldSends.get(id), now: Date.now() })
-    if (step !== 'held') state.heldSends.delete(id)
-    if (step === 'send') void send(session, target)
-    return step
+    const heldAt = state.heldSends.get(id)
+    const due = recipients(session, comments).map((recipient) => {
+      const portion = waitingFor(comments, recipient.target.key, recipient)
+      return { ...recipient, step: nextStep(portion, { heldAt, now: Date.now() }) }
+    })
+    const next = due.find(({ step }) => step === 'send') ?? due.find(({ step }) => step === 'stale') ?? due[0]
+    if (!next) return undefined
+    if (next.step !== 'held') state.heldSends.delete(id)
+    if (next.step === 'send') void send(session, next)
+    return next.step
   }
 
-  async function send(session: WorktreeSession, target: AgentSession): Promise<void> {
-    const sent = await delivery.wake(session, target, 'sent automatically')
+  async function send(session: WorktreeSession, { target, addressedOnly }: Recipient): Promise<void> {
+    const sent = await delivery.wake(session, target, 'sent automatically', { addressedOnly })
     if (!('count' in sent)) return
     const comments = sent.count === 1 ? 'comment' : 'comments'
     ws.emit('log', `sent ${sent.count} waiting ${comments} to ${target.name} on ${nameOf(session)}`)
   }
 
-  /** The worktree's latest conversation, or an idle one that a comment is meant for when nothing waits for that. */
-  function recipientOf(session: WorktreeSession, comments: readonly Comment[]): AgentSession | undefined {
-    const best = delivery.bestTarget(session)
-    const target = best?.state === 'idle' ? best : (reachable(session, best) ?? best)
-    if (target && waitingFor(comments, target.key).length > 0) return target
-    const isNamed = ({ key }: AgentSession) => waiting(comments).some(({ to }) => to === key)
-    return ws
-      .agentsIn(session.id)
-      .find(
-        (agent) => agent.state === 'idle' && isNamed(agent) && !state.lost.has(agent.key) && delivery.resumable(agent),
-      )
+  /** The idle conversations that something waits for, the worktree's best one first. */
+  function recipients(session: WorktreeSession, comments: readonly Comment[]): Recipient[] {
+    const isAwaited = ({ target, addressedOnly }: Recipient) =>
+      waitingFor(comments, target.key, { addressedOnly }).length > 0
+    const known = delivery.targets(session).map((target, nth) => {
+      return { target, addressedOnly: nth > 0 || !delivery.takesAny(session.id, target.key) }
+    })
+    if (known.length > 0) {
+      return known.filter(isAwaited).flatMap((recipient) => {
+        const { target } = recipient
+        const idle = target.state === 'idle' ? target : reachable(session, target)
+        return idle ? { ...recipient, target: idle } : []
+      })
+    }
+    const stored = reachable(session)
+    return stored ? [{ target: stored, addressedOnly: false }].filter(isAwaited) : []
   }
 
   function reachable(session: WorktreeSession, target?: AgentSession): AgentSession | undefined {
     const now = Date.now()
-    if (now - (lookedAt.get(session.id) ?? 0) < LOOK_MS) return undefined
+    const about = target?.key ?? session.id
+    if (now - (lookedAt.get(about) ?? 0) < LOOK_MS) return undefined
     if (target && now - target.lastSeen < SILENT_MS) return undefined
     const comments = readComments(session.path)
     if ((target ? waitingFor(comments, target.key) : waiting(comments)).length === 0) return undefined
-    lookedAt.set(session.id, now)
+    lookedAt.set(about, now)
     return target ? stopped(session, target) : stored(session)
   }
 

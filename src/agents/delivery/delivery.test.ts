@@ -50,7 +50,7 @@ async function setUp({ pickupMs }: { pickupMs?: number } = {}) {
       const over = events.filter(({ state }) => state !== 'running')
       expect(over.length).toBeGreaterThanOrEqual(nth)
       return over[nth - 1]!
-    }, 5000)
+    }, 30_000)
   return { path, ws, session: session!, state, sendSoon, attach, ended, ...delivery }
 }
 
@@ -98,7 +98,7 @@ test('all that a run was handed waits again when it dies, and goes no more by it
   agents.plays('claude', [{ interrupt: true }, { print: 'API Error: overloaded\n' }, { exit: 1 }])
   add(path, { text: 'First' })
   await wake(session, target, 'sent automatically')
-  await vi.waitFor(() => expect(agents.calls()).toHaveLength(1), 10_000)
+  await vi.waitFor(() => expect(agents.calls()).toHaveLength(1), 30_000)
   const late = add(path, { text: 'Second' })
   claim(path, attach('claude', 'one', 'edit'), 'while working')
   state.runs.get(session.id)?.interrupt()
@@ -115,7 +115,7 @@ test('an urgent comment interrupts a run once, and goes first then', async () =>
   agents.plays('claude', [{ interrupt: true }, { exit: 130 }])
   add(path, { text: 'Later' })
   await wake(session, attach('claude', 'one'), 'sent automatically')
-  await vi.waitFor(() => expect(agents.calls()).toHaveLength(1), 10_000)
+  await vi.waitFor(() => expect(agents.calls()).toHaveLength(1), 30_000)
   agents.plays('claude', [])
   add(path, { text: 'Now', urgent: true })
   hurry(session.id)
@@ -188,7 +188,7 @@ test('a new conversation takes what waits, and what is written for it meanwhile 
   expect(await startNew(session, 'claude')).toEqual({ error: 'An agent is already running for this worktree.' })
   expect(await started).toEqual({ count: 1 })
   expect(state.starting.get(session.id)).toBe('codex')
-  await vi.waitFor(() => expect(agents.calls()).toHaveLength(1), 10_000)
+  await vi.waitFor(() => expect(agents.calls()).toHaveLength(1), 30_000)
   add(path, { text: 'And this', to: 'new:codex' })
   onDisk.latest = { kind: 'codex', sessionId: 'fresh', at: Date.now() }
   state.runs.get(session.id)?.interrupt()

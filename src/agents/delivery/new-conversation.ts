@@ -4,13 +4,11 @@ import { readdress } from '../../comments/comments.ts'
 import { AGENT_NAMES } from '../../work/agent-sessions.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 import { agentEnvironment, newConversationCommand } from '../runs/agent-commands.ts'
-import { RunLog, reasonOf } from '../runs/agent-run.ts'
-import { tellComments } from '../runs/bridge-host.ts'
+import { RunLog } from '../runs/agent-run.ts'
 import type { RunnableKind } from '../runs/delivery-state.ts'
-import { type Bridge, nameOf, runIn, tellEnded } from '../runs/worktree-run.ts'
+import { type Bridge, type Ending, nameOf, runIn } from '../runs/worktree-run.ts'
 import { latestSession } from '../transcripts/transcripts.ts'
-import { takeBack, takeWaiting } from './hand-over.ts'
-import { BUSY, type Sent } from './sends.ts'
+import { handOver, type Sent, takeBack } from './hand-over.ts'
 
 /** The clock of a transcript's file may lag behind ours. */
 const CLOCK_MS = 1000
@@ -19,61 +17,60 @@ interface StartNeeds extends Bridge {
   sendSoon(): void
 }
 
-interface Start {
-  session: WorktreeSession
-  kind: RunnableKind
-  claimed: readonly Comment[]
-}
-
 /** Gives what waits in a worktree to a new conversation. The answer comes once it has started, the outcome as events. */
 export function createStartNew({ host, state, sendSoon }: StartNeeds) {
   const { ws, usage } = host
+  const bridge = { host, state }
 
   async function startNew(session: WorktreeSession, kind: RunnableKind): Promise<Sent> {
-    if (state.runs.has(session.id)) return { error: BUSY }
-    const recipient = { key: `new:${kind}`, name: AGENT_NAMES[kind], asksAlone: false }
-    state.starting.set(session.id, kind)
-    const { claimed, error } = await takeWaiting(state, session, recipient, 'sent now')
-    const count = claimed.length
-    if (count === 0) {
-      state.starting.delete(session.id)
-      return { error: error ?? 'Nothing is waiting to send.' }
+    const recipient = { key: `new:${kind}`, name: AGENT_NAMES[kind] }
+    const log = new RunLog()
+    const isFree = !state.runs.has(session.id)
+    if (isFree) state.starting.set(session.id, kind)
+    const parcel = { session, recipient, via: 'sent now', portion: {} } as const
+    const sent = await handOver(bridge, parcel, log, (claimed) => run(session, kind, claimed, log))
+    if (!sent || 'error' in sent) {
+      if (isFree) state.starting.delete(session.id)
+      return sent ?? { error: 'Nothing is waiting to send.' }
     }
-    run({ session, kind, claimed }).catch((error) =>
-      ws.emit('log', `the new ${AGENT_NAMES[kind]} conversation for ${nameOf(session)} went wrong: ${error}`),
-    )
     usage.capture('agent started', { agent: kind })
-    const comments = count === 1 ? 'comment' : 'comments'
-    ws.emit('log', `started a new ${AGENT_NAMES[kind]} conversation for ${nameOf(session)} with ${count} ${comments}`)
-    tellComments(host, session.id)
-    return { count }
+    const comments = sent.count === 1 ? 'comment' : 'comments'
+    ws.emit('log', `started a new ${recipient.name} conversation for ${nameOf(session)} with ${sent.count} ${comments}`)
+    return sent
   }
 
-  async function run({ session, kind, claimed }: Start): Promise<void> {
+  async function run(
+    session: WorktreeSession,
+    kind: RunnableKind,
+    claimed: readonly Comment[],
+    log: RunLog,
+  ): Promise<Ending> {
     const startedAt = Date.now()
     const known = new Set(ws.agentsIn(session.id).map(({ key }) => key))
     const { program, args } = newConversationCommand(kind, deliveryPrompt(claimed, { pickup: introOf(session) }))
-    const log = new RunLog(`$ ${program} ${args[0]} … (new conversation)\n`)
-    const end = await runIn({ host, state }, session, log, { program, args, env: agentEnvironment() })
-    state.starting.delete(session.id)
-    const failure = reasonOf(end, log.tail)
+    log.add(`$ ${program} ${args[0]} … (new conversation)\n`)
+    const { code, reason } = await runIn(bridge, session, log, { program, args, env: agentEnvironment() })
     const name = AGENT_NAMES[kind]
-    const outcome = failure ? `failed: ${failure}` : 'done'
+    const outcome = reason ? `failed: ${reason}` : 'done'
     ws.emit('log', `new ${name} conversation for ${nameOf(session)} ${outcome}`)
-    if (failure) {
+    if (reason) {
       const own = ws.agentsIn(session.id).filter((agent) => agent.kind === kind && !known.has(agent.key))
-      takeBack(host, claimed, [`new:${kind}`, ...own.map(({ key }) => key)])
-      return tellEnded(host, session, log, { state: 'failed', code: end.code, error: failure })
+      await takeBack(bridge, claimed, [`new:${kind}`, ...own.map(({ key }) => key)])
+      return { state: 'failed', code, error: reason }
     }
     adopt(session, kind, startedAt)
-    // Written for it while it ran: they go on with that conversation.
-    if (readdress(session.path, (address) => address === `new:${kind}`) > 0) sendSoon()
-    tellEnded(host, session, log, { state: 'done', code: 0, note: `${name} answered in a new conversation` })
+    const next = () => goOn(session, kind)
+    return { state: 'done', code: 0, note: `${name} answered in a new conversation`, next }
+  }
+
+  /** What was written for the conversation while it ran goes on with it. */
+  function goOn({ path }: WorktreeSession, kind: RunnableKind): void {
+    if (readdress(path, (address) => address === `new:${kind}`) > 0) sendSoon()
   }
 
   /** Attaches the conversation that the run made, unless its hooks have told of it. */
   function adopt({ id, path }: WorktreeSession, kind: RunnableKind, startedAt: number): void {
-    const made = latestSession(path)
+    const made = latestSession(path, (folder) => ws.innermost(folder) === path)
     if (made?.kind !== kind || made.at < startedAt - CLOCK_MS) return
     if (!ws.agentsIn(id).some(({ key }) => key === `${kind}:${made.sessionId}`)) ws.recall(id, made)
   }

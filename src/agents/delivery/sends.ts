@@ -2,23 +2,26 @@ import type { AgentSession } from '../../../common/records/agents.ts'
 import type { Comment, Delivery } from '../../../common/records/comments.ts'
 import { deliveryPrompt, questionReply, reviewMessage } from '../../comments/agent-texts.ts'
 import { lastAsked } from '../../comments/comment-rules.ts'
-import { readdress, unclaim } from '../../comments/comments.ts'
+import { readdress } from '../../comments/comments.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 import { agentEnvironment, messageId, queueCommand, resumeCommand } from '../runs/agent-commands.ts'
-import { RunLog, reasonOf } from '../runs/agent-run.ts'
+import { RunLog } from '../runs/agent-run.ts'
 import { tellComments } from '../runs/bridge-host.ts'
 import { sendToCodexApp } from '../runs/codex-app.ts'
-import { type Bridge, nameOf, runIn, tellEnded, tellRunning } from '../runs/worktree-run.ts'
-import { takeBack, takeWaiting } from './hand-over.ts'
+import { type Bridge, type Ending, nameOf, runIn, tellRunning } from '../runs/worktree-run.ts'
+import { giveBack, handOver, type Parcel, type Sent, take, takeBack } from './hand-over.ts'
 import type { Targets } from './targets.ts'
 
-/** How many comments were handed over, or why none were, in a sentence for the person. */
-export type Sent = { count: number } | { error: string }
-
-/** Hands what waits for an idle conversation to it. The answer comes once it is handed over, the outcome as events. */
-export type Wake = (session: WorktreeSession, target: AgentSession, via: Delivery['via']) => Promise<Sent>
-
-export const BUSY = 'An agent is already running for this worktree.'
+/**
+ * Hands what waits for an idle conversation to it; with `addressedOnly`, what is for anybody stays. The answer comes once it is
+ * handed over, the outcome as events.
+ */
+export type Wake = (
+  session: WorktreeSession,
+  target: AgentSession,
+  via: Delivery['via'],
+  options?: { addressedOnly?: boolean },
+) => Promise<Sent>
 
 const PICKUP_MS = 60_000
 
@@ -28,12 +31,11 @@ interface Send {
   target: AgentSession
   via: Delivery['via']
   claimed: readonly Comment[]
-  /** Its own: what an earlier send was told mustn't be held against this one. */
   log: RunLog
 }
 
-/** How a send ended. */
-interface Ending {
+/** How a road came to its end. */
+interface Arrival {
   how: 'resume' | "queue into Codex's daemon" | 'hand-off to the Codex app'
   code: number | null
   /** Why it failed. */
@@ -51,45 +53,47 @@ export function createWake({ host, state, targets, pickupMs = PICKUP_MS }: SendN
   const { ws } = host
   const bridge = { host, state }
 
-  async function wake(session: WorktreeSession, target: AgentSession, via: Delivery['via']): Promise<Sent> {
-    if (state.runs.has(session.id)) return { error: BUSY }
-    const { key, name, kind, sessionId } = target
-    const { claimed, error } = await takeWaiting(state, session, { key, name, asksAlone: kind === 'codex' }, via)
-    if (claimed.length === 0) return { error: error ?? 'No comments are waiting for this agent.' }
-    const send: Send = { session, target, via, claimed, log: new RunLog() }
-    follow(send, kind === 'codex' && state.appThreads.has(sessionId) ? handToApp(send, false) : resume(send))
-    tellComments(host, session.id)
-    return { count: claimed.length }
+  const wake: Wake = async (session, target, via, { addressedOnly } = {}) => {
+    const log = new RunLog()
+    const parcel = parcelFor(session, target, via, addressedOnly)
+    const sent = await handOver(bridge, parcel, log, (claimed) => carry({ session, target, via, claimed, log }))
+    return sent ?? { error: 'No comments are waiting for this agent.' }
   }
 
-  /** Nobody waits for a road's end, so what goes wrong on it (a disk that is full) must be caught here. */
-  function follow({ session, target }: Send, road: Promise<unknown>): void {
-    road.catch((error) => ws.emit('log', `sending to ${target.name} on ${nameOf(session)} went wrong: ${error}`))
+  function parcelFor(
+    session: WorktreeSession,
+    target: AgentSession,
+    via: Delivery['via'],
+    addressedOnly = !targets.takesAny(session.id, target.key),
+  ): Parcel {
+    return { session, recipient: target, via, portion: { asksAlone: target.kind === 'codex', addressedOnly } }
+  }
+
+  function carry(send: Send): Promise<Ending> {
+    const { kind, sessionId } = send.target
+    return kind === 'codex' && state.appThreads.has(sessionId) ? handToApp(send, false) : resume(send)
   }
 
   /** Goes on with the conversation in the background. */
-  async function resume(send: Send): Promise<void> {
+  async function resume(send: Send): Promise<Ending> {
     const { session, target, log } = send
     const { program, args } = resumeCommand(target, promptOf(send), session.path)
     log.add(commandLine(program, args, target))
     const end = await runIn(bridge, session, log, { program, args, env: agentEnvironment() })
     if (end.wasInterrupted) return startAgain(send)
-    const failure = reasonOf(end, log.tail)
-    if (failure && target.kind === 'codex' && /active writer/i.test(log.tail)) return handToApp(send, true)
-    if (failure && /no rollout found|no conversation found/i.test(log.tail)) return passOn(send)
-    const claimed = failure ? takeBack(host, send.claimed, [target.key]) : send.claimed
-    settle({ ...send, claimed }, { how: 'resume', code: end.code, failure })
+    if (end.reason && target.kind === 'codex' && /active writer/i.test(end.said)) return handToApp(send, true)
+    if (end.reason && /no rollout found|no conversation found/i.test(end.said)) return passOn(send)
+    const claimed = end.reason ? await takeBack(bridge, send.claimed, [target.key]) : send.claimed
+    return settle({ ...send, claimed }, { how: 'resume', code: end.code, failure: end.reason })
   }
 
   /** Has the Codex app take it; `refused` when the conversation can't be resumed because something has it open. */
-  async function handToApp(send: Send, refused: boolean): Promise<void> {
+  async function handToApp(send: Send, refused: boolean): Promise<Ending> {
     const { session, target, claimed, log } = send
     const { sessionId: threadId, name } = target
-    state.runs.set(session.id, null)
     log.add(`→ the Codex app, thread ${threadId.slice(0, 8)}\n`)
     tellRunning(host, session, log)
     const result = await sendToCodexApp({ threadId, text: messageOf(send), messageId: messageId(claimed) })
-    state.runs.delete(session.id)
     const how = 'hand-off to the Codex app'
     if (result.ok) {
       state.appThreads.add(threadId)
@@ -102,11 +106,11 @@ export function createWake({ host, state, targets, pickupMs = PICKUP_MS }: SendN
     if (!refused) return resume(send)
     if (!owned && !claimed.some(({ id }) => state.missedPickup.has(id))) return queue(send)
     const failure = owned ? error : `${error}, and Codex's queue already has it without running it`
-    settle(send, { how, code: null, failure })
+    return settle(send, { how, code: null, failure })
   }
 
   /** Leaves it in Codex's own queue. */
-  async function queue(send: Send): Promise<void> {
+  async function queue(send: Send): Promise<Ending> {
     const { session, target, log } = send
     const { program, args } = queueCommand(target, messageOf(send))
     log.add(commandLine(program, args, target))
@@ -114,22 +118,22 @@ export function createWake({ host, state, targets, pickupMs = PICKUP_MS }: SendN
     const queuedAt = Date.now()
     const end = await runIn(bridge, session, log, { program, args, env: agentEnvironment() })
     if (end.wasInterrupted) return startAgain(send)
-    const failure = reasonOf(end, log.tail)
-    if (!failure) setTimeout(() => follow(send, lookAtPickup(send, queuedAt)), pickupMs).unref()
-    settle(send, { how: "queue into Codex's daemon", code: end.code, failure, note: `Queued for ${target.name}` })
+    if (!end.reason) setTimeout(() => void lookAtPickup(send, queuedAt), pickupMs).unref()
+    const note = `Queued for ${target.name}`
+    return settle(send, { how: "queue into Codex's daemon", code: end.code, failure: end.reason, note })
   }
 
   /** Codex doesn't tell whether it will ever start on a queued message; its hooks do. */
   async function lookAtPickup({ session, target, via, claimed }: Send, queuedAt: number): Promise<void> {
     const { missedPickup } = state
     const known = ws.agentsIn(session.id).find(({ key }) => key === target.key)
-    if (known && known.lastSeen >= queuedAt) {
+    if (known && ws.heardAt(target.key) >= queuedAt) {
       for (const { id } of claimed) missedPickup.delete(id)
       return
     }
     const isFirstMiss = claimed.some(({ id }) => !missedPickup.has(id))
     for (const { id } of claimed) missedPickup.add(id)
-    unclaim(session.path, claimed)
+    await giveBack(bridge, session.path, claimed)
     const next = isFirstMiss ? 'sending it again' : 'waiting for Send now'
     ws.emit('log', `${target.name} hasn't started on the message queued for ${nameOf(session)}; ${next}`)
     if (isFirstMiss && known && !state.runs.has(session.id)) {
@@ -141,50 +145,45 @@ export function createWake({ host, state, targets, pickupMs = PICKUP_MS }: SendN
   }
 
   /** After an interrupt: the urgent comment goes first now. */
-  async function startAgain(send: Send): Promise<void> {
-    const { session, target, log } = send
-    takeBack(host, send.claimed, [target.key])
+  async function startAgain({ session, target, claimed }: Send): Promise<Ending> {
+    await takeBack(bridge, claimed, [target.key])
     ws.emit('log', `${target.name} interrupted for a do-this-first comment on ${nameOf(session)}`)
     const note = `Interrupted ${target.name} for a do-this-first comment`
-    tellEnded(host, session, log, { state: 'done', code: null, note })
-    await wake(session, target, 'sent now')
+    return { state: 'done', code: null, note, next: () => wake(session, target, 'sent now') }
   }
 
   /** The conversation isn't stored, so the worktree's next one gets it. */
-  async function passOn(send: Send): Promise<void> {
-    const { session, target, via, claimed, log } = send
+  async function passOn(send: Send): Promise<Ending> {
+    const { session, target, via, log } = send
     const lost = `${target.name} ${target.sessionId.slice(0, 8)} on ${nameOf(session)}`
     ws.emit('log', `${lost} has no conversation to resume; it's no longer offered`)
     state.lost.add(target.key)
     state.appThreads.delete(target.sessionId)
-    unclaim(session.path, claimed)
+    await giveBack(bridge, session.path, send.claimed)
     ws.forgetAgent(target.key)
     readdress(session.path, (address) => address === target.key)
 
     const next = targets.bestTarget(session) ?? targets.recallLatest(session)
-    if (next?.state === 'working') {
-      const note = `${next.name} gets it at its next step`
-      return tellEnded(host, session, log, { state: 'done', code: null, note })
-    }
-    if (next) {
+    if (next?.state === 'working') return { state: 'done', code: null, note: `${next.name} gets it at its next step` }
+    const claimed = next && (await take(parcelFor(session, next, via)))
+    if (next && claimed) {
       log.add(`→ ${next.name}, session ${next.sessionId.slice(0, 8)}\n`)
       tellRunning(host, session, log)
-      if ('count' in (await wake(session, next, via))) return
+      tellComments(host, session.id)
+      return carry({ ...send, target: next, claimed })
     }
-    const why = `${target.name}'s session kept no conversation to resume, and no other session on this worktree can take it`
-    settle(send, { how: 'resume', code: null, failure: why })
+    const failure = `${target.name}'s session kept no conversation to resume, and no other session on this worktree can take it`
+    return settle(send, { how: 'resume', code: null, failure })
   }
 
-  function settle({ session, target, via, claimed, log }: Send, { how, code, failure, note }: Ending): void {
+  async function settle({ session, target, via, claimed }: Send, arrival: Arrival): Promise<Ending> {
+    const { how, code, failure, note } = arrival
     const outcome = failure ? `failed: ${failure}` : 'done'
     ws.emit('log', `${target.name} ${how} for ${nameOf(session)} ${outcome}`)
-    if (failure) {
-      unclaim(session.path, claimed)
-      if (via === 'sent automatically') hold(session, claimed)
-      tellEnded(host, session, log, { state: 'failed', code, error: failure })
-    } else {
-      tellEnded(host, session, log, { state: 'done', code, ...(note && { note }) })
-    }
+    if (!failure) return { state: 'done', code, ...(note && { note }) }
+    if (via === 'sent automatically') hold(session, claimed)
+    await giveBack(bridge, session.path, claimed)
+    return { state: 'failed', code, error: failure }
   }
 
   /** Nothing goes by itself until the reviewer writes something newer. */

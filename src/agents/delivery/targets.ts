@@ -1,4 +1,6 @@
 import type { AgentSession } from '../../../common/records/agents.ts'
+import { readComments } from '../../comments/comment-file.ts'
+import { waiting } from '../../comments/comment-rules.ts'
 import { readdress } from '../../comments/comments.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 import { tellComments } from '../runs/bridge-host.ts'
@@ -14,8 +16,18 @@ export interface Targets {
   resumable(agent: AgentSession): boolean
   /** Whether the conversation can be given comments, and is listed with its change. */
   shown(agent: AgentSession): boolean
-  /** The worktree's latest conversation that can be resumed; it may be at work. */
+  /**
+   * The worktree's conversations that can be resumed, which may be at work: its own before those that have gone elsewhere, the
+   * latest first.
+   */
+  targets(session: WorktreeSession): AgentSession[]
+  /** The first of them. */
   bestTarget(session: WorktreeSession): AgentSession | undefined
+  /**
+   * Whether a conversation, by its key, may be given comments that are for anybody: one that has gone elsewhere leaves them to the
+   * worktree's own. The worktree goes by its session id.
+   */
+  takesAny(id: string, key: string): boolean
   /** Attaches the latest conversation on disk that worked in the worktree, unless it is known to be lost. */
   recallLatest(session: WorktreeSession): AgentSession | undefined
   /** Leaves comments for conversations that are no longer offered to any other, and tells how many. */
@@ -41,15 +53,35 @@ export function createTargets({ host, state }: Bridge): Targets {
     return agent.kind === 'cursor' ? Date.now() - agent.lastSeen < CURSOR_OFFERED_MS : resumable(agent)
   }
 
+  function targets({ id }: WorktreeSession): AgentSession[] {
+    const known = ws.agentsIn(id).filter((agent) => !state.lost.has(agent.key) && resumable(agent))
+    return [...known.filter(({ elsewhere }) => !elsewhere), ...known.filter(({ elsewhere }) => elsewhere)]
+  }
+
+  /** A conversation that has moved on still takes what is meant for it. */
+  function callBack({ id, path }: WorktreeSession): void {
+    const known = new Set(ws.agentsIn(id).map(({ key }) => key))
+    for (const { to } of waiting(readComments(path))) {
+      if (to && !known.has(to) && !to.startsWith('new:') && !state.lost.has(to)) ws.lend(id, to)
+    }
+  }
+
   return {
     resumable,
     shown,
-    bestTarget: ({ id }) => ws.agentsIn(id).find((agent) => !state.lost.has(agent.key) && resumable(agent)),
+    targets,
+    bestTarget: (session) => targets(session)[0],
+    takesAny(id, key) {
+      const agents = ws.agentsIn(id)
+      const hasGone = agents.some((agent) => agent.key === key && agent.elsewhere)
+      return !hasGone || !agents.some((agent) => !agent.elsewhere && shown(agent))
+    },
     recallLatest({ id, path }) {
-      const found = latestSession(path)
+      const found = latestSession(path, (folder) => ws.innermost(folder) === path)
       return found && !state.lost.has(`${found.kind}:${found.sessionId}`) ? ws.recall(id, found) : undefined
     },
     readdressGone(session) {
+      callBack(session)
       const offered = new Set(
         ws
           .agentsIn(session.id)

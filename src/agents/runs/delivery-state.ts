@@ -1,4 +1,5 @@
 import type { AgentKind } from '../../../common/records/agents.ts'
+import type { Comment } from '../../../common/records/comments.ts'
 
 /** The agents that the engine can start and resume by itself. */
 export type RunnableKind = Exclude<AgentKind, 'cursor'>
@@ -14,7 +15,7 @@ export interface ActiveRun {
  * memory alone: a new engine starts afresh.
  */
 export interface DeliveryState {
-  /** The one send, new conversation or command at work in each worktree; null while it has no program to interrupt. */
+  /** The one send, new conversation or command at work in each worktree; null while it has no program to interrupt. Only `holding` adds to it. */
   runs: Map<string, ActiveRun | null>
   /** Worktrees whose run was asked to stop for an urgent comment. */
   interrupted: Set<string>
@@ -26,6 +27,8 @@ export interface DeliveryState {
   appThreads: Set<string>
   /** Comments, by id, that lie in Codex's queue without having been started on. A second copy there would run as well. */
   missedPickup: Set<string>
+  /** Comments that reached nobody, but couldn't be made to wait again yet. */
+  undelivered: Set<{ worktree: string; claimed: readonly Comment[] }>
   /** Worktrees whose send failed, with when the reviewer last wrote: nothing goes by itself until they write again. */
   heldSends: Map<string, number>
   /** Worktrees whose waiting comments are too old to go by themselves. */
@@ -42,6 +45,7 @@ export function newDeliveryState(): DeliveryState {
     lost: new Set(),
     appThreads: new Set(),
     missedPickup: new Set(),
+    undelivered: new Set(),
     heldSends: new Map(),
     staleSends: new Set(),
     toldBrowser: new Set(),

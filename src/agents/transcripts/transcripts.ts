@@ -68,9 +68,15 @@ export function noteTranscript({ key, sessionId }: Pick<AgentSession, 'key' | 's
   if (isAbsolute(file) && basename(file).endsWith(`${sessionId}.jsonl`)) told.set(key, file)
 }
 
-/** The latest conversation of the last days on disk that worked in the worktree. */
-export function latestSession(worktree: string): StoredConversation | undefined {
-  const [latest] = newestFirst([latestCodex(worktree) ?? [], latestClaude(worktree) ?? []].flat())
+/**
+ * The latest conversation of the last days on disk that worked in the worktree; `isHere` tells which folders belong to it, where
+ * another worktree lies inside.
+ */
+export function latestSession(
+  worktree: string,
+  isHere = (folder: string) => contains(worktree, folder),
+): StoredConversation | undefined {
+  const [latest] = newestFirst([latestCodex(isHere) ?? [], latestClaude(worktree, isHere) ?? []].flat())
   if (!latest) return undefined
   const { file, at, kind, sessionId } = latest
   // Whoever goes on with it asks for its transcript next, and that may be younger than the listing.
@@ -79,21 +85,28 @@ export function latestSession(worktree: string): StoredConversation | undefined 
 }
 
 /** Codex may start in the project's folder and work in a worktree, so every folder that a transcript names counts. */
-function latestCodex(worktree: string): (StoredConversation & StoredFile) | undefined {
+function latestCodex(isHere: (folder: string) => boolean): (StoredConversation & StoredFile) | undefined {
   const since = Date.now() - DAYS * DAY_MS
   const files = lastDays().flatMap((day) => storedIn(join(codexSessions(), day), since))
   for (const { file, at } of newestFirst(files).slice(0, MAX_READ)) {
     const [, sessionId] = SESSION_ID.exec(file) ?? []
-    const isHere = () => foldersIn(file, at).some((folder) => contains(worktree, folder))
-    if (sessionId && isHere()) return { kind: 'codex', sessionId, file, at }
+    if (sessionId && foldersIn(file, at).some(isHere)) return { kind: 'codex', sessionId, file, at }
   }
   return undefined
 }
 
-/** Claude Code has a folder for each folder it works in. */
-function latestClaude(worktree: string): (StoredConversation & StoredFile) | undefined {
+/** Claude Code has a folder for each folder it works in. Two whose names differ in their signs alone share one. */
+function latestClaude(
+  worktree: string,
+  isHere: (folder: string) => boolean,
+): (StoredConversation & StoredFile) | undefined {
   const folder = join(claudeProjects(), worktree.replace(/[^A-Za-z0-9]/g, '-'))
-  const [latest] = newestFirst(storedIn(folder, Date.now() - DAYS * DAY_MS))
+  const latest = newestFirst(storedIn(folder, Date.now() - DAYS * DAY_MS))
+    .slice(0, MAX_READ)
+    .find(({ file, at }) => {
+      const named = foldersIn(file, at)
+      return named.length === 0 || named.some(isHere)
+    })
   const [, sessionId] = SESSION_ID.exec(latest?.file ?? '') ?? []
   return latest && sessionId ? { kind: 'claude', sessionId, ...latest } : undefined
 }
