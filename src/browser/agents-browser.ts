@@ -41,9 +41,10 @@ export function createAgentsBrowser({ persist, changes }: BrowserHost): AgentsBr
     ...tabs,
     ...owners,
     workDir(toolDir) {
+      const dir = workDir(homes, toolDir)
       // Before the tool leaves anything there: it would show as a part of the agent's change.
-      ignoreFolder(toolDir, SNAPSHOTS)
-      return workDir(homes, toolDir)
+      for (const folder of [toolDir, dir]) ignoreFolder(folder, SNAPSHOTS)
+      return dir
     },
   })
   const browser = createBrowser({ ...ports, ...installer, ...proxy, ...tabs, ...owners })

@@ -5,7 +5,7 @@ import type { BrowserStatus } from '../../common/records/browser.ts'
 import { findBrowser } from './program/find-shell.ts'
 import type { Installer } from './program/install.ts'
 import { launchArguments, profileDir } from './program/launch.ts'
-import { killProfile, stopLegacyBrowser } from './program/profile-processes.ts'
+import { isProfileUsed, killProfile, stopLegacyBrowser } from './program/profile-processes.ts'
 import { type BrowserProxy, oldLayout } from './proxy/proxy.ts'
 import { isAlive } from './tabs/ask-browser.ts'
 import type { TabOwners } from './tabs/tab-owners.ts'
@@ -122,7 +122,8 @@ export function createBrowser(needs: BrowserNeeds): Browser {
     process = undefined
     ending = (async () => {
       await killProfile()
-      for (let n = 0; n < END_TRIES && (await isAlive(browserPort)); n++) await wait(TRY_MS)
+      const isThere = async () => (await isProfileUsed()) || (await isAlive(browserPort))
+      for (let n = 0; n < END_TRIES && (await isThere()); n++) await wait(TRY_MS)
     })()
     return ending
   }
@@ -139,7 +140,7 @@ export function createBrowser(needs: BrowserNeeds): Browser {
       return app === undefined ? { state: 'missing', ...installState() } : statusOf(app, await isAlive(browserPort))
     },
     async restartBrowser() {
-      const { browserTabs, openTab, closeTab, touchTab, tabOwner, setTabOwner } = needs
+      const { browserTabs, openTab, closeTab, touchTab, tabLastUsed, tabOwner, setTabOwner } = needs
       const open = (await browserTabs()).filter(({ url }) => url && url !== BLANK)
       const pages = open.map(({ id, url }) => ({ url, owner: tabOwner(id) }))
       const ended = end()
@@ -156,8 +157,9 @@ export function createBrowser(needs: BrowserNeeds): Browser {
         if (owner) setTabOwner(id, owner.dir, owner.pinned)
         touchTab(id)
       }
-      // The new browser's first page.
-      if (count > 0) for (const { id, url } of await browserTabs()) if (url === BLANK) await closeTab(id)
+      // The new browser's first page. What was opened just now may still be blank as well, but it was used.
+      const blank = (await browserTabs()).filter(({ id, url }) => url === BLANK && tabLastUsed(id) === undefined)
+      if (count > 0) for (const { id } of blank) await closeTab(id)
       return count
     },
     leaveBrowser() {

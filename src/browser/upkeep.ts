@@ -49,7 +49,7 @@ export function createUpkeep(needs: UpkeepNeeds): (now?: number) => Promise<void
     for (const id of closing) await closeTab(id)
     if (closing.length > 0) console.log(`[quillmap] closed ${closing.length} browser tab(s) nobody had used lately`)
 
-    if (!isQuiet(tabs, now) || (await browserCurrent())) return
+    if ((await browserCurrent()) || !isQuiet(tabs, now)) return
     upgrading = true
     try {
       const count = await needs.restartBrowser()

@@ -6,7 +6,7 @@ import { afterAll, onTestFinished } from 'vitest'
 import type { BrowserTab } from '../../common/records/browser.ts'
 import { findChromium } from '../../scripts/setup.mjs'
 import { home } from '../../src/base/home.ts'
-import { killProfile } from '../../src/browser/program/profile-processes.ts'
+import { isProfileUsed, killProfile } from '../../src/browser/program/profile-processes.ts'
 import { scratchFolder } from './scratch.ts'
 
 /** Debian's package. Its command on the `PATH` would stay as a second process. */
@@ -16,7 +16,9 @@ let isLaid = false
 
 // An engine's browser outlives it.
 afterAll(async () => {
-  while (isLaid && (await killProfile())) await wait(100)
+  if (!isLaid) return
+  await killProfile()
+  while (await isProfileUsed()) await wait(100)
 })
 
 /** Lays a browser where the engine looks for the one it installs, in this test file's own state folder. */

@@ -19,12 +19,13 @@ export function processesOn(profile: string, listing: string): ProfileProcess[] 
     .filter(({ command }) => `${command} `.includes(`--user-data-dir=${profile} `))
 }
 
-/** Asks the agents' browser to end, whichever engine started it; tells whether there was one. */
-export async function killProfile(): Promise<boolean> {
-  const running = await mainProcesses()
-  for (const { pid } of running) end(pid)
-  return running.length > 0
+/** Asks the agents' browser to end, whichever engine started it. */
+export async function killProfile(): Promise<void> {
+  for (const { pid } of await mainProcesses()) end(pid)
 }
+
+/** Whether the agents' browser still runs, also when it answers no more: it saves who is signed in where at its very end. */
+export const isProfileUsed = async (): Promise<boolean> => (await mainProcesses()).length > 0
 
 /** Whether the running browser has today's flags; true when none runs. */
 export async function browserCurrent(): Promise<boolean> {

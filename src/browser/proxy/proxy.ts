@@ -54,9 +54,13 @@ export function createProxy(options: ProxyOptions): BrowserProxy {
       return isListening
     },
     closeProxy() {
+      const [started, closing] = [listening, server]
       listening = undefined
-      server?.close()
-      server?.closeAllConnections()
+      // One that only begins to listen can't be closed yet.
+      void started?.then(() => {
+        closing?.close()
+        closing?.closeAllConnections()
+      })
       for (const client of tunnels) client.destroy()
     },
     agentLinks: () => tunnels.size,

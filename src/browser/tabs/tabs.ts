@@ -31,7 +31,9 @@ export function createTabs(port: number): Tabs {
   return {
     async browserTabs() {
       const answer = await askBrowser(port, '/json/list', { waitMs: LIST_MS })
-      const targets = parsed<Target[]>(answer?.text) ?? []
+      const targets = parsed<Target[]>(answer?.text)
+      // Another program may hold the port.
+      if (!Array.isArray(targets)) return []
       return targets
         .filter(({ type, url }) => type === 'page' && !url.startsWith('devtools://'))
         .map(({ id, url, title, webSocketDebuggerUrl: ws, faviconUrl: favicon }) => ({

@@ -1,0 +1,88 @@
+import { execFileSync } from 'node:child_process'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { layHeadlessShell } from '../../test/support/headless-shell.ts'
+import { scratchFolder } from '../../test/support/scratch.ts'
+import { type AgentsBrowser, createAgentsBrowser } from './agents-browser.ts'
+import { MARKER, profileDir } from './program/launch.ts'
+import { browserCurrent, processesOn } from './program/profile-processes.ts'
+
+await vi.hoisted(async () => (await import('../../test/support/browser-ports.ts')).takeBrowserPorts())
+
+const MINUTE_MS = 60_000
+
+/** An engine's browser; the engine lets go of it after the test. */
+function makeBrowser(): AgentsBrowser {
+  const browser = createAgentsBrowser({ persist: false, changes: () => [] })
+  onTestFinished(browser.leaveBrowser)
+  return browser
+}
+
+const running = () =>
+  processesOn(profileDir(), execFileSync('ps', ['-axww', '-o', 'pid=,command='], { encoding: 'utf8' }))
+    .filter(({ command }) => !command.includes('--type='))
+    .map(({ pid }) => pid)
+
+test('all who start it get one browser, which the next engine takes over, and a stop ends it for good', async () => {
+  await layHeadlessShell()
+  const one = makeBrowser()
+  const [first, second] = await Promise.all([one.startBrowser(), one.startBrowser()])
+  expect(first).toMatchObject({ state: 'running' })
+  expect(second).toEqual(first)
+  const [pid] = running()
+  expect(running()).toEqual([pid])
+
+  // It ends while it is wanted.
+  process.kill(pid!)
+  await expect.poll(running).toEqual([expect.not.toSatisfy((other) => other === pid)])
+  await expect.poll(one.browserStatus).toMatchObject({ state: 'running' })
+  const again = running()
+  one.leaveBrowser()
+  const two = makeBrowser()
+  expect(await two.startBrowser()).toMatchObject({ state: 'running' })
+  expect(running()).toEqual(again)
+
+  await two.stopBrowser()
+  expect(running()).toEqual([])
+  const starting = two.startBrowser()
+  await two.stopBrowser()
+  expect(await starting).toMatchObject({ state: 'stopped' })
+  expect(running()).toEqual([])
+})
+
+test('a browser of an earlier version is replaced once nobody uses it, with its pages and who is signed in', async () => {
+  const program = await layHeadlessShell()
+  const today = readFileSync(program, 'utf8')
+  // What was started with other flags.
+  writeFileSync(program, today.replace('"$@"', `$(printf '%s ' "$@" | sed 's/${MARKER}/--quillmap-launch=2/')`))
+  const seen: (string | undefined)[] = []
+  const site = createServer((request, response) => {
+    seen.push(request.headers.cookie)
+    response.setHeader('set-cookie', 'user=ada; max-age=9999').end('<title>Shop</title>')
+  })
+  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void site.close())
+  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`
+
+  const { startBrowser, openTab, browserTabs, setTabOwner, tabOwner, tidyBrowser } = makeBrowser()
+  await startBrowser()
+  const folder = scratchFolder()
+  const id = await openTab(`${url}?a=1&b=2`)
+  setTabOwner(id!, folder, true)
+  await expect.poll(() => seen).toEqual([undefined])
+  expect(await browserCurrent()).toBe(false)
+  writeFileSync(program, today)
+
+  // Being seen counts as use.
+  await tidyBrowser()
+  await tidyBrowser(Date.now() + MINUTE_MS)
+  expect(await browserCurrent()).toBe(false)
+  await tidyBrowser(Date.now() + 3 * MINUTE_MS)
+  expect(await browserCurrent()).toBe(true)
+  await expect.poll(browserTabs).toMatchObject([{ url: `${url}?a=1&b=2`, title: 'Shop' }])
+  const [tab] = await browserTabs()
+  expect(tabOwner(tab!.id)).toEqual({ dir: folder, pinned: true })
+  expect(seen).toEqual([undefined, 'user=ada'])
+})
