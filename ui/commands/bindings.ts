@@ -1,5 +1,6 @@
 import { canWalk, changeOpen, currentChange } from '../core/changes.ts'
 import { offers, ports } from '../core/ports.ts'
+import { reviewState } from '../core/review-state.ts'
 import type { ShortcutId } from '../core/shortcuts.ts'
 import { desktop, exportedPage, pageState } from '../core/state.ts'
 import { toggleViewed } from '../core/viewed.ts'
@@ -58,7 +59,7 @@ const isLive = () => !exportedPage
 const inCodebase = () => pageState.cur === 'atlas'
 const inChange = () => currentChange() !== undefined
 const selected = () => (pageState.sel === null ? undefined : review.nodeById(pageState.sel))
-const noIssue = () => review.state().issueSel === null
+const noIssue = () => reviewState.issueSel === null
 const walking = () => aids.state().tour !== null && changeOpen()
 const walkingOffButtons = () => walking() && !onButton()
 const explaining = () => aids.state().explainOpen !== null
@@ -146,7 +147,7 @@ export const bindings: Record<ShortcutId, Binding> = {
   },
   selAsk: {
     key: alone('a', 'c'),
-    when: () => review.state().lineSel !== null,
+    when: () => reviewState.lineSel !== null,
     run: () => review.composeOnSelection(),
   },
 
@@ -220,7 +221,7 @@ export const bindings: Record<ShortcutId, Binding> = {
   },
   agentMove: {
     key: plain('j', 'k'),
-    when: () => review.state().agentTab && Boolean(focused()?.closest('#atl')),
+    when: () => reviewState.agentTab && Boolean(focused()?.closest('#atl')),
     run: (event) => moveTimeline(down(event)),
   },
   add: {

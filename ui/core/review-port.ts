@@ -1,7 +1,6 @@
 import type { AgentKind, AgentSession } from '../../common/records/agents.ts'
 import type { AnalysisSummary } from '../../common/records/analysis.ts'
 import type { Comment, CommentTurn } from '../../common/records/comments.ts'
-import type { DiffHunk } from '../../common/records/diff.ts'
 import type { PatternFinding } from '../../common/records/findings.ts'
 import type { EntryNode, MapNode } from '../../common/records/map.ts'
 import { type Html, html } from '../kit/html.ts'
@@ -9,29 +8,8 @@ import type { Severity } from '../kit/icons.ts'
 import type { LineState, Token } from '../text/highlight.ts'
 import type { Language } from '../text/languages.ts'
 import { type Closable, neverOpen } from './closable.ts'
+import type { LineSelection } from './review-state.ts'
 import type { PanelTab } from './state.ts'
-
-/** Selected lines of a diff, counted in the file as it is now. */
-export interface LineSelection {
-  file: string
-  /** Where the selection began. */
-  anchor: number
-  from: number
-  to: number
-}
-
-/** Files that the pane lists in place of a node. */
-export interface FileGroup {
-  text: string
-  files: string[]
-}
-
-/** A part of the change's walk plan that the map is narrowed to. */
-export interface Chapter {
-  /** The change's id. */
-  at: string
-  part: number
-}
 
 /** Nodes and edges (by their position in the analysis) that belong together on the map. */
 export interface RouteGraph {
@@ -75,58 +53,6 @@ export interface AgentSendAction {
   alt?: { label: string; run(text: string): Promise<void> }
 }
 
-/** What is open and chosen in map and pane. */
-export interface ReviewState {
-  lineSel: LineSelection | null
-  fileGroup: FileGroup | null
-  /** Nodes that light up on the map while the pointer is over a group. */
-  hoverIds: ReadonlySet<string> | null
-  /** The key of the issue that the pane shows. */
-  issueSel: string | null
-  issuesMore: boolean
-  showDismissed: boolean
-  homeFilter: 'comments' | null
-  chapter: Chapter | null
-  agentTab: boolean
-  agentOpened: boolean
-  /** Only the pictures of the conversation. */
-  agentShots: boolean
-  agentMenu: boolean
-  agentMore: boolean
-  nodeMenu: boolean
-  reachPop: string | null
-  legendOpen: boolean
-  toolMore: boolean
-  /** The Flow tab as a tree. */
-  flowTree: boolean
-  /** Whom the composer sends to: an `AgentSession` key, "new:" and a kind, or empty. */
-  sendTo: string
-  /** Sections of the overview that are unfolded. */
-  openSections: ReadonlySet<string>
-  /** Ids of comments whose conversation is unfolded. */
-  openedThreads: ReadonlySet<string>
-  /** Unfolded boxes of the map: change id, "|" and node id. */
-  moreOpen: ReadonlySet<string>
-  /** What changed in a file since it was viewed, by change id, path and hash, joined by "|". */
-  sinceCache: ReadonlyMap<string, DiffHunk[] | null>
-  changedOnly: boolean
-  minimap: boolean
-  /** The pane takes the whole window. */
-  wide: boolean
-  /** 1 is full size. */
-  mapZoom: number
-  /** The map as it was laid out last. */
-  layoutNodes: readonly MapNode[]
-  layoutPositions: ReadonlyMap<string, { x: number; y: number }>
-  layoutEdges: readonly { from: string; to: string }[]
-}
-
-/** What can be set from outside; the rest follows from the room's own functions. */
-export type ReviewChoices = Omit<
-  ReviewState,
-  'lineSel' | 'changedOnly' | 'minimap' | 'wide' | 'mapZoom' | 'layoutNodes' | 'layoutPositions' | 'layoutEdges'
->
-
 type ReviewStep =
   | 'why'
   | 'lines'
@@ -143,9 +69,6 @@ type ReviewStep =
 
 /** What others call of map, pane and comments. */
 export interface ReviewPort {
-  state(): Readonly<ReviewState>
-  /** Sets what is open and chosen. Draws nothing. */
-  choose(choices: Partial<ReviewChoices>): void
   /** The room's steps of what Escape closes. */
   closing: Record<ReviewStep, Closable>
 
@@ -323,46 +246,11 @@ export interface ReviewPort {
   renderTokens(tokens: readonly Token[]): Html
 }
 
-const START: ReviewState = {
-  lineSel: null,
-  fileGroup: null,
-  hoverIds: null,
-  issueSel: null,
-  issuesMore: false,
-  showDismissed: false,
-  homeFilter: null,
-  chapter: null,
-  agentTab: false,
-  agentOpened: false,
-  agentShots: false,
-  agentMenu: false,
-  agentMore: false,
-  nodeMenu: false,
-  reachPop: null,
-  legendOpen: false,
-  toolMore: false,
-  flowTree: false,
-  sendTo: '',
-  openSections: new Set(),
-  openedThreads: new Set(),
-  moreOpen: new Set(),
-  sinceCache: new Map(),
-  changedOnly: false,
-  minimap: false,
-  wide: false,
-  mapZoom: 1,
-  layoutNodes: [],
-  layoutPositions: new Map(),
-  layoutEdges: [],
-}
-
 const none = () => undefined
 const nothing = () => html``
 const text = (value: string) => html`${value}`
 
 export const reviewDefaults: ReviewPort = {
-  state: () => START,
-  choose() {},
   closing: neverOpen(
     'why',
     'lines',

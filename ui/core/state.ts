@@ -9,6 +9,7 @@ import type { SavedPage } from '../../common/records/saved-page.ts'
 import type { SetupInfo } from '../../common/records/setup.ts'
 import type { ArchiveEntry, WorkItem } from '../../common/records/work.ts'
 import type { AccountGate, Feedback } from './aids-port.ts'
+import { perChange } from './per-change.ts'
 
 const page = globalThis as { __QUILLMAP__?: SavedPage; quillmapDesktop?: DesktopBridge; location?: Location }
 
@@ -29,43 +30,42 @@ export const desktop = page.quillmapDesktop
 export type PanelTab = 'flow' | 'code' | 'usages' | 'schema'
 
 /** What the page shows. */
-export const pageState = {
-  /** The whole list of changes, in the engine's order. */
-  sessions: [] as WorkItem[],
-  /** The open change's id, or "atlas" for the Codebase page. */
-  cur: null as string | null,
-  /** What is known of the chosen project's code. */
-  atlas: null as Atlas | null,
-  /** The open change's. */
-  comments: [] as Comment[],
-  tab: 'flow' as PanelTab,
-  /** Where a new comment goes. */
-  target: null as CommentTarget | null,
-  /** The analysis on screen. */
-  A: null as Analysis | null,
-  /** The last agent event of the open change. */
-  agentState: null as AgentRunEvent | null,
-  /** Ids of the selected nodes, from the outermost to `sel`. */
-  path: [] as string[],
-  sel: null as string | null,
-  /** Nodes lit under the pointer. */
-  hoverChain: null as string[] | null,
-  /** The changed file that was marked viewed when it was selected. */
-  autoViewedSel: null as string | null,
-  /** All rows of the Flow tree open or closed; null: to their usual depth. */
-  treeAll: null as boolean | null,
-  /** Both exist on a live page alone. */
-  feedback: null as Feedback | null,
-  accountGate: null as AccountGate | null,
-}
+export const pageState = Object.assign(
+  perChange(() => ({
+    /** Where a new comment goes. */
+    target: null as CommentTarget | null,
+    /** Ids of the selected nodes, from the outermost to `sel`. */
+    path: [] as string[],
+    sel: null as string | null,
+    /** Nodes lit under the pointer. */
+    hoverChain: null as string[] | null,
+    /** The changed file that was marked viewed when it was selected. */
+    autoViewedSel: null as string | null,
+  })),
+  {
+    /** The whole list of changes, in the engine's order. */
+    sessions: [] as WorkItem[],
+    /** The open change's id, or "atlas" for the Codebase page. */
+    cur: null as string | null,
+    /** What is known of the chosen project's code. */
+    atlas: null as Atlas | null,
+    /** The open change's. */
+    comments: [] as Comment[],
+    tab: 'flow' as PanelTab,
+    /** The analysis on screen. */
+    A: null as Analysis | null,
+    /** The last agent event of the open change. */
+    agentState: null as AgentRunEvent | null,
+    /** Both exist on a live page alone. */
+    feedback: null as Feedback | null,
+    accountGate: null as AccountGate | null,
+  },
+)
 
 /** The last analysis and comments loaded for each change, and its last agent event. */
 export const analysisCache = new Map<string, Analysis>()
 export const commentsCache = new Map<string, Comment[]>()
 export const agentStates = new Map<string, AgentRunEvent>()
-
-/** Opened and closed rows of the Flow tree. */
-export const flowTreeOpen = new Map<string, boolean>()
 
 /** The changes that the person put away. */
 export const archivedChanges = new Map<string, ArchiveEntry>()
@@ -105,16 +105,17 @@ export const listFlags = {
   lastBadge: -1,
 }
 
-export const treeFlags = {
-  /** Open folders; null: not yet decided for this change. */
-  treeOpenDirs: null as Set<string> | null,
-  /** A file's path, or "dir:" and a folder's. */
-  treeCursor: null as string | null,
-  /** The file under the pointer. */
-  treeHoverFile: null as string | null,
-  filesMenu: false,
-  treeW: 0,
-}
+export const treeFlags = Object.assign(
+  perChange(() => ({
+    /** Open folders; null: not yet decided for this change. */
+    treeOpenDirs: null as Set<string> | null,
+    /** A file's path, or "dir:" and a folder's. */
+    treeCursor: null as string | null,
+    /** The file under the pointer. */
+    treeHoverFile: null as string | null,
+  })),
+  { filesMenu: false, treeW: 0 },
+)
 
 export const layoutState = {
   /** In a narrow window the sidebar lies over the page. */

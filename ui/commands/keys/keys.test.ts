@@ -4,6 +4,7 @@ import { playWithPorts } from '../../../test/support/page-with-ports.ts'
 import { sampleChange } from '../../../test/support/sample-change.ts'
 import { workItem } from '../../../test/support/work-item.ts'
 import type { ports as Ports } from '../../core/ports.ts'
+import type { reviewState as ReviewState } from '../../core/review-state.ts'
 
 /** What is open and has the focus, the key, and the call that it leads to. */
 interface Case {
@@ -85,8 +86,9 @@ test('a key does what fits the moment', async () => {
 
 interface Stage {
   ports: typeof Ports
+  reviewState: typeof ReviewState
   calls: unknown[]
-  open: { aids: object; review: object }
+  open: object
 }
 
 /** Has the ports tell what is called in place of doing it. Runs in the page. */
@@ -106,15 +108,13 @@ function standIn(): void {
     ],
   }
   const tell = (name: string) => [name, (...args: unknown[]) => stage.calls.push(name, ...args)]
-  const states = { aids: aids.state(), review: review.state() }
+  const state = aids.state()
   Object.assign(aids, Object.fromEntries(told.aids.map(tell)), {
-    state: () => ({ ...states.aids, ...stage.open.aids }),
+    state: () => ({ ...state, ...stage.open }),
     currentStep: () => (aids.state().tour ? {} : undefined),
     stepCheckRisks: () => [{}],
   })
-  Object.assign(review, Object.fromEntries(told.review.map(tell)), {
-    state: () => ({ ...states.review, ...stage.open.review }),
-  })
+  Object.assign(review, Object.fromEntries(told.review.map(tell)))
   const fields = document.createElement('div')
   fields.innerHTML = '<textarea id="ctext"></textarea><p id="point" data-xi="2" tabindex="0"></p>'
   document.body.append(fields)
@@ -123,7 +123,8 @@ function standIn(): void {
 function pressIn({ key, focus, aids = {}, review = {} }: Omit<Case, 'does' | 'calls'>): unknown[] {
   const stage = globalThis as unknown as Stage
   stage.calls = []
-  stage.open = { aids, review }
+  stage.open = aids
+  Object.assign(stage.reviewState, { lineSel: null }, review)
   ;(document.activeElement as HTMLElement).blur()
   if (focus) document.querySelector<HTMLElement>(focus)!.focus()
   const event = new KeyboardEvent('keydown', { ...key, bubbles: true, cancelable: true })

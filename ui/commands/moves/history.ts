@@ -3,6 +3,7 @@ import { changeOpen } from '../../core/changes.ts'
 import { layersAllow } from '../../core/layers.ts'
 import { ports } from '../../core/ports.ts'
 import { redraw, renderAll, setView } from '../../core/redraw.ts'
+import { reviewState } from '../../core/review-state.ts'
 import { historyState, pageState } from '../../core/state.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
@@ -35,7 +36,7 @@ function pushHistory(): void {
 
 function presentPlace(change: string): Place {
   const { path, tab } = pageState
-  const { fileGroup } = review.state()
+  const { fileGroup } = reviewState
   const group = path.length === 0 && fileGroup ? { group: fileGroup } : {}
   return { change, path, tab, y: byId('pane').scrollTop, ...group }
 }
@@ -72,7 +73,7 @@ async function openAgain(change: string): Promise<void> {
 
 function show({ change, path, tab, group, y }: Place, left: string | null): void {
   review.setSelectionPath(path.filter((id) => review.nodeById(id)))
-  review.choose({ fileGroup: group ?? null })
+  reviewState.fileGroup = group ?? null
   pageState.tab = tab
   renderAll()
   byId('pane').scrollTop = y

@@ -1,5 +1,6 @@
 import { ports } from '../../core/ports.ts'
 import { redraw, type View } from '../../core/redraw.ts'
+import { mapLayout } from '../../core/review-state.ts'
 import { historyState, pageState } from '../../core/state.ts'
 import { nextBox } from './next-box.ts'
 
@@ -10,7 +11,7 @@ let resting: ReturnType<typeof setTimeout> | undefined
 /** Moves the map's selection with an arrow key. The pane follows when the key is let go. */
 export function moveOnMap(key: string): void {
   const { review } = ports
-  const { layoutNodes, layoutPositions, layoutEdges } = review.state()
+  const { layoutNodes, layoutPositions, layoutEdges } = mapLayout
   const map = { nodes: layoutNodes, positions: layoutPositions, edges: layoutEdges }
   const id = nextBox(map, key, pageState.sel, review.focusGraph()?.nodes)
   const node = id === undefined ? undefined : review.nodeById(id)

@@ -1,4 +1,4 @@
-import type { FileGroup } from '../../core/review-port.ts'
+import type { FileGroup } from '../../core/review-state.ts'
 import type { PanelTab } from '../../core/state.ts'
 
 /** Somewhere that the person has been. */

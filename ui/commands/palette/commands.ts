@@ -1,6 +1,7 @@
 import { changeOpen, currentChange, currentRepo } from '../../core/changes.ts'
 import { offers, ports } from '../../core/ports.ts'
 import { postJson } from '../../core/requests.ts'
+import { changedOnly, minimapOn, wideMode } from '../../core/review-state.ts'
 import { shortcutKeys } from '../../core/shortcuts.ts'
 import {
   archivedChanges,
@@ -76,13 +77,12 @@ function walkthroughCommands(): Command[] {
 
 function viewCommands(): Command[] {
   const open = changeOpen()
-  const { wide, changedOnly, minimap } = review.state()
   const { navCollapsed, sideCollapsed } = layoutPrefs
   const hasUnchanged = () => pageState.A!.nodes.some((node) => node.type === 'file' && node.status === 'context')
   return [
     {
       id: 'wide',
-      label: wide ? 'Exit full screen' : 'Full screen',
+      label: wideMode.on ? 'Exit full screen' : 'Full screen',
       key: shortcutKeys('wide'),
       when: open,
       run: () => review.toggleWide(),
@@ -102,14 +102,14 @@ function viewCommands(): Command[] {
     },
     {
       id: 'changedOnly',
-      label: changedOnly ? 'Show unchanged files on the map' : 'Changed files only, in the map',
+      label: changedOnly.on ? 'Show unchanged files on the map' : 'Changed files only, in the map',
       key: shortcutKeys('pass'),
       when: open && hasUnchanged(),
       run: () => toggleChangedOnly(),
     },
     {
       id: 'minimap',
-      label: minimap ? 'Hide minimap' : 'Show minimap',
+      label: minimapOn.on ? 'Hide minimap' : 'Show minimap',
       key: shortcutKeys('minimap'),
       when: mapShown(),
       run: () => review.toggleMinimap(),

@@ -3,6 +3,7 @@ import type { Comment } from '../../../common/records/comments.ts'
 import { canWalk, changeOpen, currentChange } from '../../core/changes.ts'
 import { offers, ports } from '../../core/ports.ts'
 import { renderAll } from '../../core/redraw.ts'
+import { reviewState } from '../../core/review-state.ts'
 import { shortcutKeys } from '../../core/shortcuts.ts'
 import { exportedPage, marks, pageState } from '../../core/state.ts'
 import { setViewed, viewedState } from '../../core/viewed.ts'
@@ -89,7 +90,7 @@ export function reviewCommands(): Command[] {
       label: 'Show screenshots',
       when: comments.some(hasImages) && review.agentTabAvailable(),
       run() {
-        review.choose({ agentShots: true })
+        reviewState.agentShots = true
         review.openAgentTab(false)
       },
     },
@@ -140,7 +141,7 @@ export function reviewCommands(): Command[] {
       when: open && Boolean(marks.dismissed[cur!]?.length),
       run() {
         review.setSelectionPath([])
-        review.choose({ showDismissed: true })
+        reviewState.showDismissed = true
         renderAll()
       },
     },

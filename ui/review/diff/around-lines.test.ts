@@ -5,9 +5,9 @@ import { hunk, sampleChange } from '../../../test/support/sample-change.ts'
 import { aidsDefaults } from '../../core/aids-port.ts'
 import { fill, ports } from '../../core/ports.ts'
 import type { Issue } from '../../core/review-port.ts'
+import { reviewState } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
 import { html } from '../../kit/html.ts'
-import { whyState } from '../model/state.ts'
 import { renderFileDiff } from './view.ts'
 
 const FILE = 'src/a.ts'
@@ -20,7 +20,7 @@ afterEach(() => {
   fill('review', before)
   fill('aids', aidsDefaults)
   Object.assign(pageState, { comments: [], target: null })
-  whyState.lineSel = null
+  reviewState.lineSel = null
 })
 
 /** The diff's rows by their keys, and what stands among them in square brackets. */
@@ -36,7 +36,7 @@ test('cards stand under their lines, and above all others those without one', ()
   const comment = (line: number, code: string) => ({ target: { file: FILE, line, code }, status: 'open' }) as Comment
   pageState.comments = [comment(40, 'd'), comment(2, 'changed')]
   pageState.target = { file: FILE, line: 2 }
-  whyState.lineSel = { file: FILE, anchor: 1, from: 1, to: 2 }
+  reviewState.lineSel = { file: FILE, anchor: 1, from: 1, to: 2 }
   fill('review', {
     issuesByLine: () => new Map([[2, [issue]]]),
     issueCardHtml: () => card('issue'),

@@ -1,7 +1,7 @@
 import type { Comment } from '../../../common/records/comments.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import { ports } from '../../core/ports.ts'
-import type { LineSelection } from '../../core/review-port.ts'
+import type { LineSelection } from '../../core/review-state.ts'
 import { layoutState, pageState } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
 import type { DiffLook } from './markup.ts'

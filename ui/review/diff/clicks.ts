@@ -1,5 +1,5 @@
 import { ports } from '../../core/ports.ts'
-import { whyState } from '../model/state.ts'
+import { reviewState } from '../../core/review-state.ts'
 import { setDiffCursor } from './cursor.ts'
 
 /** A click on a line of a diff: on a name, its number, the button to comment on it, or anywhere else. */
@@ -13,12 +13,12 @@ export function diffLineClick(row: HTMLElement, { target, ctrlKey, metaKey, shif
   if (row.closest('.peek')) return
   const { file = '' } = row.dataset
   const line = Number(row.dataset.line)
-  const selection = whyState.lineSel?.file === file ? whyState.lineSel : null
+  const selection = reviewState.lineSel?.file === file ? reviewState.lineSel : null
   const isNew = row.matches('.ln:not(.d)')
   if (clicked.closest('.np') && !shiftKey) {
     if (selection && line >= selection.from && line <= selection.to) ports.review.composeOnSelection()
     else {
-      whyState.lineSel = null
+      reviewState.lineSel = null
       ports.review.composeOnSelection({ file, from: line, to: line })
     }
   } else if (clicked.closest('.no') && isNew) {
@@ -27,7 +27,7 @@ export function diffLineClick(row: HTMLElement, { target, ctrlKey, metaKey, shif
     else if (selection?.from === line && selection.to === line) ports.review.clearLineSelection()
     else ports.review.selectLines(file, line, line)
   } else {
-    if (whyState.lineSel) ports.review.clearLineSelection()
+    if (reviewState.lineSel) ports.review.clearLineSelection()
     if (row.dataset.ck) setDiffCursor(row, false)
   }
 }

@@ -1,8 +1,9 @@
 import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
+import { reviewState } from '../../core/review-state.ts'
 import { layoutState, pageState } from '../../core/state.ts'
 import { currentDiff, cursorRow, moveCursorTo, scrollIntoPane } from '../model/scroll.ts'
-import { diffState, whyState } from '../model/state.ts'
+import { diffState } from '../model/state.ts'
 
 /** The rows that show where comment and selection are: to look for them in a large diff takes long. */
 let marked: HTMLElement[] = []
@@ -15,7 +16,7 @@ export function markRows(diff: HTMLElement, start: string | undefined): void {
   moveCursorTo(rowOf(diff, diffState.diffCursors.get(path) ?? start))
   const { target } = pageState
   if (target?.file === path && target.line) mark(rowOf(diff, `l:${target.line}`), 'target')
-  const { lineSel } = whyState
+  const { lineSel } = reviewState
   if (!lineSel || !diff.classList.contains('selecting')) return
   for (let row = rowOf(diff, `l:${lineSel.from}`); row; row = rowBeside(row, 1)) {
     mark(row, 'lsel')

@@ -1,6 +1,7 @@
 import type { DiffHunk } from '../../../common/records/diff.ts'
 import { changeIndex } from '../../core/change-index.ts'
 import { offers, ports } from '../../core/ports.ts'
+import { changedOnly, reviewState } from '../../core/review-state.ts'
 import { exportedPage, layoutState, pageState } from '../../core/state.ts'
 import { drawRows } from '../../kit/draw.ts'
 import { type Html, html } from '../../kit/html.ts'
@@ -9,7 +10,7 @@ import { highlightLanguage, type Language } from '../../text/languages.ts'
 import { reachesGroups, reachesStripHtml } from '../flow/reaches.ts'
 import { currentDiff } from '../model/scroll.ts'
 import { codeFileOf, selectedNode } from '../model/selection.ts'
-import { changedOnly, diffState, issuesState, nodeDetailState, whyState } from '../model/state.ts'
+import { diffState, issuesState, nodeDetailState } from '../model/state.ts'
 import { fileLines } from '../model/worktree-files.ts'
 import { cardsAtLines, cardsOnTop, type Guides, guidesAtLines } from './around-lines.ts'
 import { renderAttentionBar } from './attention-bar.ts'
@@ -129,7 +130,7 @@ function fileDiff(path: string, since?: readonly DiffHunk[], last?: Partial<File
   const parts = diffParts(file, language, { expandable, source, opened, deletedWhole })
   const own = pageState.comments.filter((comment) => comment.target.file === path)
   const comments = placeComments(own, parts)
-  const selection = !since && whyState.lineSel?.file === path ? whyState.lineSel : null
+  const selection = !since && reviewState.lineSel?.file === path ? reviewState.lineSel : null
   const guides: Guides = since ? { above: new Map(), hunkTops: new Map() } : guidesAtLines(path, hunks)
   const look = { path, language, ...cardsAtLines(path, comments.under, selection), ...guides }
   return {

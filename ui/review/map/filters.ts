@@ -1,11 +1,12 @@
 import type { WalkPart } from '../../../common/records/walkthrough.ts'
 import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
-import type { Chapter } from '../../core/review-port.ts'
+import type { Chapter } from '../../core/review-state.ts'
+import { changedOnly, reviewState } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
 import { readJson, writeJson } from '../../core/storage.ts'
 import { nodeById } from '../model/selection.ts'
-import { type ChangeKind, changedOnly, mapFilters, mapLayout, mapToolbarState } from '../model/state.ts'
+import { type ChangeKind, mapFilters } from '../model/state.ts'
 import { changeKind } from './graph.ts'
 
 export const CHANGE_KINDS: readonly ChangeKind[] = ['added', 'modified', 'deleted']
@@ -19,7 +20,7 @@ export function readOpenFolds(): void {
 
 /** Opens a fold's box, or puts its callers away again. */
 export function toggleFold(id: string): void {
-  const fold = mapLayout.folds.get(id)
+  const fold = mapFilters.folds.get(id)
   if (!fold) return
   const { moreOpen } = mapFilters
   if (!moreOpen.delete(fold.key)) moreOpen.add(fold.key)
@@ -42,7 +43,7 @@ export function toggleKind(kind: ChangeKind): void {
 
 /** The part of the change's walk plan that the map can be narrowed to, while nothing else is being walked through. */
 export function openChapter(): (Chapter & { parts: readonly WalkPart[] }) | null {
-  const { chapter } = mapToolbarState
+  const { chapter } = reviewState
   const { tour } = ports.aids.state()
   const parts = (chapter && ports.aids.walkPlan(chapter.at)?.parts) ?? []
   if (!chapter || chapter.at !== pageState.cur || !parts[chapter.part]) return null
@@ -64,7 +65,7 @@ export function chapterFiles(): ReadonlySet<string> | null {
 /** Names what the map shows: boxes that were moved keep their places for it alone. */
 export function mapKey(): string {
   const hidden = [...mapFilters.hiddenKinds].sort()
-  const chapter = chapterFiles() && mapToolbarState.chapter
+  const chapter = chapterFiles() && reviewState.chapter
   return [
     pageState.cur ?? 'static',
     changedOnly.on && ':changed',

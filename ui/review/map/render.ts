@@ -5,13 +5,14 @@ import { isAffectedContext, pendingFiles, unique } from '../../core/change-words
 import { ports } from '../../core/ports.ts'
 import { renderAll } from '../../core/redraw.ts'
 import type { RouteGraph } from '../../core/review-port.ts'
+import { changedOnly, mapLayout, minimapOn, reviewState } from '../../core/review-state.ts'
 import { pageState, treeFlags } from '../../core/state.ts'
 import { byId } from '../../kit/elements.ts'
 import { edgeKind, riskKindLabels } from '../../kit/vocabulary.ts'
 import { graphOfNodes, pathEdges, pathFocus } from '../flow/focus.ts'
 import type { Fold, MapLink, ViewEdge, ViewGraph } from '../model/map-records.ts'
 import { entryFile, selectNode, setSelectionPath } from '../model/selection.ts'
-import { changedOnly, hoverState, mapFilters, mapLayout, minimapOn, showWiring } from '../model/state.ts'
+import { hoverState, mapFilters, showWiring } from '../model/state.ts'
 import { type BoxFacts, type BoxLights, mapBox } from './boxes.ts'
 import { chapterFiles, mapKey, toggleFold } from './filters.ts'
 import { foldUiCallers } from './fold.ts'
@@ -77,8 +78,8 @@ export function renderMap(): void {
   }
   const { graph, folds, layout, effects } = structureOf(analysis)
   const { nodes, places, columns } = layout
+  mapFilters.folds = folds
   Object.assign(mapLayout, {
-    folds,
     layoutPositions: places,
     layoutNodes: folds.size > 0 ? nodes.filter((node) => !folds.has(node.id)) : nodes,
     layoutEdges: graph.edges,
@@ -86,7 +87,7 @@ export function renderMap(): void {
   const walk = walkedFiles()
   const focus = litGraph(analysis, walk.steps)
   const links = rankLinks(analysis, layout.links, focus)
-  const { fileGroup } = hoverState
+  const { fileGroup } = reviewState
   const group = fileGroup && new Set(fileGroup.files.map((path) => `file:${path}`).filter((id) => places.has(id)))
   const facts = { ...gatherFacts(), folds, effects }
   const lights: BoxLights = {

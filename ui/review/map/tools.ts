@@ -1,11 +1,12 @@
 import { type Layer, openLayer, placeBelow } from '../../core/layers.ts'
 import { redraw } from '../../core/redraw.ts'
+import { minimapOn, wideMode } from '../../core/review-state.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { edgeSampleSvg, icons } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
 import { EDGE_LEGEND } from '../../kit/vocabulary.ts'
-import { mapToolbarState, minimapOn, wideMode } from '../model/state.ts'
+import { mapToolbarState } from '../model/state.ts'
 import { toggleWide } from './wide.ts'
 
 const button = '#toolMoreBtn'

@@ -1,7 +1,7 @@
 import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
+import { wideMode } from '../../core/review-state.ts'
 import { byId } from '../../kit/elements.ts'
-import { wideMode } from '../model/state.ts'
 
 export function toggleWide(): void {
   wideMode.on = !wideMode.on

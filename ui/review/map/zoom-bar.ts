@@ -1,11 +1,11 @@
 import { ports } from '../../core/ports.ts'
+import { mapLayout } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
-import { mapLayout } from '../model/state.ts'
 import { mapControls } from './view.tsx'
 
 const ZOOM_STEP = 1.2

@@ -1,6 +1,7 @@
 import type { FileNode } from '../../../common/records/map.ts'
 import { impactSeverity } from '../../core/change-words.ts'
 import { ports } from '../../core/ports.ts'
+import { mapLayout } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
 import { toast } from '../../kit/toast.ts'
 import {
@@ -15,7 +16,7 @@ import {
 } from './attention-items.ts'
 import { reviewOrder } from './review-order.ts'
 import { changedFileOf, codeFileOf, openFileAt, selectedNode } from './selection.ts'
-import { diffState, issuesState, mapLayout } from './state.ts'
+import { diffState, issuesState } from './state.ts'
 
 /** The open change's files in review order. */
 export function reviewFileOrder(): string[] {

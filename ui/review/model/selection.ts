@@ -3,12 +3,13 @@ import type { FileNode, MapNode } from '../../../common/records/map.ts'
 import { changeIndex } from '../../core/change-index.ts'
 import { ports } from '../../core/ports.ts'
 import { renderAll } from '../../core/redraw.ts'
+import { reviewState } from '../../core/review-state.ts'
 import { layoutState, type PanelTab, pageState } from '../../core/state.ts'
 import { toast } from '../../kit/toast.ts'
 import { analysisIndex, findNode } from '../flow/analysis-index.ts'
 import { pathFocus } from '../flow/focus.ts'
 import { currentDiff, cursorRow, scrollIntoPane } from './scroll.ts'
-import { diffState, hoverState, issuesState, nodeDetailState, paneState } from './state.ts'
+import { diffState, hoverState, issuesState, nodeDetailState } from './state.ts'
 import { defaultTab } from './tabs.ts'
 
 /** A node of the open change; also a changed file that has no box. */
@@ -48,14 +49,15 @@ function ownFile(node: MapNode): string | undefined {
 
 /** Makes these nodes the selected path, and closes what belonged to the last one. Draws nothing. */
 export function setSelectionPath(ids: readonly string[]): void {
-  if (ids.length) hoverState.fileGroup = null
+  if (ids.length) reviewState.fileGroup = null
   pageState.path = [...ids]
   pageState.sel = ids.at(-1) ?? null
   pageState.target = null
   pageState.hoverChain = null
   hoverState.hoverIds = null
   layoutState.composing = false
-  Object.assign(issuesState, { codeFile: null, issueSel: null, issuesMore: false, reachPop: null })
+  reviewState.issueSel = null
+  Object.assign(issuesState, { codeFile: null, issuesMore: false, reachPop: null })
   nodeDetailState.peek = []
 }
 
@@ -76,7 +78,7 @@ export function selectNode(id: string, tab?: PanelTab): void {
     selectBoxless(id)
     return
   }
-  paneState.agentTab = false
+  reviewState.agentTab = false
   setSelectionPath(nextPath(pageState.path, id, tab !== undefined, pathFocus(A, pageState.path)?.nodes))
   const selected = selectedNode()
   if (selected) pageState.tab = tab ?? defaultTab(selected, A)
@@ -118,7 +120,7 @@ export function openFileAt(path: string, line?: number, { compose = true }: { co
   setSelectionPath([node.id])
   if (codeFileOf(node) !== path) issuesState.codeFile = path
   pageState.tab = 'code'
-  paneState.agentTab = false
+  reviewState.agentTab = false
   if (line) {
     const code = compose ? codeAt(changeIndex(pageState.A!).files.get(path)?.hunks ?? [], line) : undefined
     pageState.target = code === undefined ? null : { file: path, line, code }

@@ -1,11 +1,12 @@
 import { ports } from '../../core/ports.ts'
 import { redraw, renderAll } from '../../core/redraw.ts'
+import { reviewState } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
 import { toggleViewed } from '../../core/viewed.ts'
 import { on } from '../../kit/events.ts'
 import { gotoAttention } from '../model/attention.ts'
 import { changedFileOf, openFileAt, selectedNode, selectNode, setSelectionPath } from '../model/selection.ts'
-import { flowTree, hoverState, issuesState, paneState } from '../model/state.ts'
+import { flowTree, issuesState, paneState } from '../model/state.ts'
 import { rememberFold } from './folds.ts'
 import { lightMap } from './light-map.ts'
 import { closePopovers, reachItems, toggleNodeMenu, toggleReach } from './popovers.ts'
@@ -43,8 +44,8 @@ const ACTIONS: Action[] = [
   ['click', '#homeAllNew', () => set(paneState, { homeAllNew: true })],
   ['click', '#readsToggle', () => set(paneState, { readsOpen: !paneState.readsOpen })],
   ['click', '#issuesMore', () => set(issuesState, { issuesMore: true })],
-  ['click', '#showDismissed', () => set(issuesState, { showDismissed: !issuesState.showDismissed })],
-  ['click', '#showAll', () => set(issuesState, { homeFilter: null })],
+  ['click', '#showDismissed', () => set(reviewState, { showDismissed: !reviewState.showDismissed })],
+  ['click', '#showAll', () => set(reviewState, { homeFilter: null })],
   ['click', '#pane [data-wfiles]', toggleWrites],
   ['click', '#pane [data-unclamp]', unclamp],
 
@@ -77,7 +78,7 @@ function set<T extends object>(state: T, values: Partial<T>): void {
 
 function openPlace(value: string): void {
   const { file, line } = splitPlace(value)
-  issuesState.issueSel = null
+  reviewState.issueSel = null
   openFileAt(file, line, { compose: false })
 }
 
@@ -93,12 +94,12 @@ function unclamp(id: string, button: HTMLElement): void {
 }
 
 export function closeIssue(): void {
-  issuesState.issueSel = null
+  reviewState.issueSel = null
   renderAll()
 }
 
 export function closeGroup(): void {
-  hoverState.fileGroup = null
+  reviewState.fileGroup = null
   renderAll()
 }
 

@@ -1,7 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import { changeIndex } from '../../core/change-index.ts'
 import { ports } from '../../core/ports.ts'
-import type { FileGroup } from '../../core/review-port.ts'
+import type { FileGroup } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { severityDot } from '../../kit/icons.ts'

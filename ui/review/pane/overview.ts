@@ -12,6 +12,7 @@ import {
 } from '../../core/change-words.ts'
 import { ports } from '../../core/ports.ts'
 import type { Issue } from '../../core/review-port.ts'
+import { reviewState } from '../../core/review-state.ts'
 import { marks, pageState } from '../../core/state.ts'
 import { viewedState } from '../../core/viewed.ts'
 import { type Html, html } from '../../kit/html.ts'
@@ -32,7 +33,7 @@ const MOST_ISSUES = 99
 
 /** What the pane shows of a change while no node is selected. */
 export function changeOverviewHtml(analysis: Analysis): Html {
-  if (issuesState.homeFilter === 'comments') {
+  if (reviewState.homeFilter === 'comments') {
     return html`<p class="filter">Comments only <button id="showAll" class="link">Show all</button></p>${panelSectionHtml('Comments', commentsOnlyHtml(listedComments()))}`
   }
   const { aids } = ports
@@ -76,7 +77,7 @@ function needsReview(): Html {
 }
 
 function dismissedHtml(keys: readonly string[]): Html {
-  const shown = issuesState.showDismissed
+  const shown = reviewState.showDismissed
   const issues = shown ? ports.review.collectIssues(undefined, true).filter((issue) => keys.includes(issue.key)) : []
   return html`<button id="showDismissed" class="more" aria-expanded="${String(shown)}">${keys.length} dismissed · ${shown ? 'Hide' : 'Show'}</button>${issues.map(
     (issue) =>

@@ -3,6 +3,7 @@ import type { MapNode } from '../../../common/records/map.ts'
 import { changeOpen, currentChange } from '../../core/changes.ts'
 import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
+import { reviewState } from '../../core/review-state.ts'
 import { findState, pageState } from '../../core/state.ts'
 import { markViewed, viewedState } from '../../core/viewed.ts'
 import { draw } from '../../kit/draw.ts'
@@ -11,7 +12,7 @@ import { fitNames } from '../../kit/fit-names.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { drawDiff, renderCodeTab } from '../diff/view.ts'
 import { changedFileOf, codeFileOf, selectedNode } from '../model/selection.ts'
-import { hoverState, issuesState, nodeDetailState, whyState } from '../model/state.ts'
+import { nodeDetailState } from '../model/state.ts'
 import { type NodeTab, readyTabs } from '../model/tabs.ts'
 import { fileGroupHtml } from './file-group.ts'
 import { handFocus } from './focus.ts'
@@ -57,7 +58,7 @@ export function renderPane(): void {
   show(chooseView())
   placePopovers()
   ports.shell.scheduleMarks()
-  const opened = pageState.sel !== null || issuesState.issueSel !== null
+  const opened = pageState.sel !== null || reviewState.issueSel !== null
   document.body.classList.toggle('drawer-open', document.body.classList.contains('panel-drawer') && opened)
   if (findState.findText) ports.shell.highlightFinds()
   handFocus()
@@ -65,20 +66,20 @@ export function renderPane(): void {
 
 /** Selected lines last only as long as their file's code is shown. */
 function dropStrayLines(): void {
-  const { lineSel } = whyState
+  const { lineSel } = reviewState
   if (!lineSel) return
   const node = selectedNode()
   const codeShown = pageState.tab === 'code' || ports.aids.state().tour !== null
-  if (!node || codeFileOf(node) !== lineSel.file || !codeShown || agentTabShown()) whyState.lineSel = null
+  if (!node || codeFileOf(node) !== lineSel.file || !codeShown || agentTabShown()) reviewState.lineSel = null
 }
 
 function chooseView(): PaneView {
   const analysis = changeOpen() ? pageState.A : null
   if (!analysis) return { key: '', body: html`` }
-  const issue = issuesState.issueSel === null ? undefined : ports.review.issueByKey(issuesState.issueSel)
+  const issue = reviewState.issueSel === null ? undefined : ports.review.issueByKey(reviewState.issueSel)
   if (issue) return { key: `issue ${issue.key}`, head: issueHeadHtml(issue), body: issueViewHtml(issue) }
-  issuesState.issueSel = null
-  const { fileGroup } = hoverState
+  reviewState.issueSel = null
+  const { fileGroup } = reviewState
   if (fileGroup && !pageState.sel) {
     const { text } = fileGroup
     return { key: `group ${text}`, head: groupHeadHtml(fileGroup), body: fileGroupHtml(analysis, fileGroup) }

@@ -1,11 +1,12 @@
 import { type Layer, openLayer, placeBelow } from '../../core/layers.ts'
 import { redraw } from '../../core/redraw.ts'
+import { changedOnly } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
 import { byId } from '../../kit/elements.ts'
 import { moveFocus } from '../../kit/move-focus.ts'
 import { reachesGroups } from '../flow/reaches.ts'
 import { selectedNode } from '../model/selection.ts'
-import { changedOnly, issuesState, panelFlags, paneState } from '../model/state.ts'
+import { issuesState, panelFlags, paneState } from '../model/state.ts'
 
 /** Among the pane's own children: a search through a large diff takes long. */
 const inPane = (match: string) => [...byId('pane').children].find((el): el is HTMLElement => el.matches(match)) ?? null

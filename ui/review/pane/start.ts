@@ -1,10 +1,11 @@
 import { fill, ports } from '../../core/ports.ts'
 import { redraw, renderAll, setView } from '../../core/redraw.ts'
+import { reviewState } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
 import { byId } from '../../kit/elements.ts'
 import { fitNames } from '../../kit/fit-names.ts'
 import { setSelectionPath } from '../model/selection.ts'
-import { hoverState, issuesState, paneState } from '../model/state.ts'
+import { issuesState, paneState } from '../model/state.ts'
 import { defaultTab, readyTabs } from '../model/tabs.ts'
 import { closeGroup, closeIssue, startActions, stepBack } from './actions.ts'
 import { panelRows, takeFocus } from './focus.ts'
@@ -28,16 +29,16 @@ export function startPane(): void {
     showSection,
   })
   Object.assign(ports.review.closing, {
-    group: { isOpen: () => hoverState.fileGroup !== null && !pageState.sel, close: closeGroup },
+    group: { isOpen: () => reviewState.fileGroup !== null && !pageState.sel, close: closeGroup },
     menus: { isOpen: popoverOpen, close: thenDraw(closePopovers) },
     agentTab: {
-      isOpen: () => paneState.agentTab && ports.review.agentTabAvailable(),
-      close: thenDraw(() => (paneState.agentTab = false)),
+      isOpen: () => reviewState.agentTab && ports.review.agentTabAvailable(),
+      close: thenDraw(() => (reviewState.agentTab = false)),
     },
-    issue: { isOpen: () => issuesState.issueSel !== null, close: closeIssue },
+    issue: { isOpen: () => reviewState.issueSel !== null, close: closeIssue },
     homeFilter: {
-      isOpen: () => issuesState.homeFilter !== null,
-      close: thenDraw(() => (issuesState.homeFilter = null)),
+      isOpen: () => reviewState.homeFilter !== null,
+      close: thenDraw(() => (reviewState.homeFilter = null)),
     },
     node: { isOpen: () => pageState.path.length > 0, close: stepBack },
   })
@@ -53,9 +54,9 @@ function thenDraw(run: () => void): () => void {
 /** Unfolds a section of the overview and goes there. */
 function showSection(section: 'risks' | 'files' | 'issues'): void {
   setSelectionPath([])
-  hoverState.fileGroup = null
-  issuesState.homeFilter = null
-  paneState.agentTab = false
+  reviewState.fileGroup = null
+  reviewState.homeFilter = null
+  reviewState.agentTab = false
   if (section === 'files') paneState.readAll = true
   if (section === 'issues') issuesState.issuesMore = true
   renderAll()

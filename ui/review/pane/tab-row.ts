@@ -1,6 +1,7 @@
 import { canWalk } from '../../core/changes.ts'
 import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
+import { reviewState } from '../../core/review-state.ts'
 import { type PanelTab, pageState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
@@ -66,7 +67,7 @@ function isOn(tab: RowTab): boolean {
 }
 
 export function agentTabShown(): boolean {
-  return paneState.agentTab && ports.review.agentTabAvailable()
+  return reviewState.agentTab && ports.review.agentTabAvailable()
 }
 
 export function chooseTab(tab: RowTab): void {
@@ -80,7 +81,8 @@ export function chooseTab(tab: RowTab): void {
     ports.review.openAgentTab(false)
     return
   }
-  Object.assign(paneState, { agentTab: false, agentMenu: false })
+  reviewState.agentTab = false
+  paneState.agentMenu = false
   if (tab !== 'review') pageState.tab = tab
   issuesState.reachPop = null
   redraw('pane')

@@ -1,5 +1,6 @@
 import { fill, ports } from '../../core/ports.ts'
 import { redraw, setView } from '../../core/redraw.ts'
+import { changedOnly } from '../../core/review-state.ts'
 import { treeFlags } from '../../core/state.ts'
 import { toggleViewed } from '../../core/viewed.ts'
 import { draw } from '../../kit/draw.ts'
@@ -30,7 +31,7 @@ export function startFiles(): void {
 
 /** Shows only the changed files on the map, or all of them again. */
 export function toggleChangedOnly(): void {
-  ports.review.setChangedOnly(!ports.review.state().changedOnly)
+  ports.review.setChangedOnly(!changedOnly.on)
   redraw('toolbar')
 }
 

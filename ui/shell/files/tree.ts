@@ -3,6 +3,7 @@ import { changeIndex } from '../../core/change-index.ts'
 import { pendingFiles } from '../../core/change-words.ts'
 import { changeOpen } from '../../core/changes.ts'
 import { ports } from '../../core/ports.ts'
+import { reviewState } from '../../core/review-state.ts'
 import { pageState, treeFlags } from '../../core/state.ts'
 import { viewedState } from '../../core/viewed.ts'
 import { drawRows } from '../../kit/draw.ts'
@@ -93,7 +94,7 @@ function viewedCount({ files }: Analysis): number {
 
 /** The files that belong to what is selected, when that is no file itself. */
 function litFiles(): string[] | null {
-  const { fileGroup } = ports.review.state()
+  const { fileGroup } = reviewState
   if (!pageState.sel) return fileGroup?.files ?? null
   const node = ports.review.nodeById(pageState.sel)
   return node && node.type !== 'file' ? ports.review.mapFiles() : null

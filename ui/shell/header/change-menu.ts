@@ -3,6 +3,7 @@ import { currentChange, currentRepo } from '../../core/changes.ts'
 import { openLayer } from '../../core/layers.ts'
 import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
+import { wideMode } from '../../core/review-state.ts'
 import { desktop, exportedPage, listFlags, pageState } from '../../core/state.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
@@ -61,12 +62,11 @@ export function menuButton(entries: () => Html): Html {
 }
 
 export function changeEntries({ pr, review }: WorkItem): Html {
-  const { wide } = ports.review.state()
   return html`${!exportedPage && entry('editor', 'Open in editor', '⌘O')}
     ${pr && html`<a role="menuitem" href="${pr.url}" target="_blank" rel="noreferrer">Open PR on GitHub</a>`}
     ${entry('branch', 'Copy branch name')}
     ${!exportedPage && entry('refresh', 'Refresh', '⌘R')}
-    ${entry('wide', wide ? 'Exit full screen' : 'Full screen', '⌘\\')}
+    ${entry('wide', wideMode.on ? 'Exit full screen' : 'Full screen', '⌘\\')}
     ${!review && entry('archive', 'Archive')}
     ${!exportedPage && html`<hr>${ports.review.renderAgentsMenu()}`}
     <hr>${entry('keys', 'Keyboard shortcuts', '?')}`

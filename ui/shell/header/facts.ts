@@ -2,6 +2,7 @@ import type { Analysis } from '../../../common/records/analysis.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { changeOpen } from '../../core/changes.ts'
 import { ports } from '../../core/ports.ts'
+import { reviewState } from '../../core/review-state.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
 import { viewedState } from '../../core/viewed.ts'
 import { on } from '../../kit/events.ts'
@@ -22,7 +23,7 @@ type Section = 'files' | 'issues' | 'risks'
 function showSection(section: Section): void {
   if (section === 'risks') {
     ports.aids.leaveWalkthrough()
-    ports.review.choose({ chapter: null, issueSel: null, agentTab: false, fileGroup: null, homeFilter: null })
+    Object.assign(reviewState, { chapter: null, issueSel: null, agentTab: false, fileGroup: null, homeFilter: null })
   }
   ports.review.showSection(section)
 }

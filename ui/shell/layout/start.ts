@@ -1,7 +1,8 @@
 import { changeOpen } from '../../core/changes.ts'
 import { type Layer, openLayer } from '../../core/layers.ts'
-import { fill, ports } from '../../core/ports.ts'
+import { fill } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
+import { reviewState, wideMode } from '../../core/review-state.ts'
 import { layoutState, pageState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
@@ -49,7 +50,7 @@ export function togglePanel(): void {
 
 /** Gives each region its size and place for the window as it is. */
 function applyLayout(): void {
-  const { wide, issueSel } = ports.review.state()
+  const wide = wideMode.on
   const { overlay, drawer, nav, side, mapGone } = sizesIn(innerWidth, layoutPrefs, wide)
   const shell = document.querySelector<HTMLElement>('.shell')!
   shell.style.setProperty('--nav-w', `${nav}px`)
@@ -63,7 +64,7 @@ function applyLayout(): void {
   body.toggle('nav-overlay', overlay)
   body.toggle('nav-overlay-open', overlay && layoutState.navOverlayOpen)
   body.toggle('panel-drawer', drawer)
-  body.toggle('drawer-open', drawer && (pageState.path.length > 0 || issueSel !== null))
+  body.toggle('drawer-open', drawer && (pageState.path.length > 0 || reviewState.issueSel !== null))
   byId('sideBtn').hidden = !overlay || wide
   sayPlace(byId('navGutter'), nav / innerWidth)
   sayPlace(byId('sideGutter'), 1 - side / innerWidth)

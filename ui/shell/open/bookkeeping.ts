@@ -1,18 +1,10 @@
 import type { ArchiveEntry, WorkItem } from '../../../common/records/work.ts'
 import { changeTitle, currentChange, visibleChanges } from '../../core/changes.ts'
 import { addWork, pageApi } from '../../core/page-api.ts'
+import { forgetOpenChange } from '../../core/per-change.ts'
 import { fill, ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
-import {
-  archivedChanges,
-  exportedPage,
-  flowTreeOpen,
-  listFlags,
-  marks,
-  pageState,
-  projectState,
-  treeFlags,
-} from '../../core/state.ts'
+import { archivedChanges, exportedPage, listFlags, marks, pageState, projectState } from '../../core/state.ts'
 import { readJson, readText, writeJson, writeText } from '../../core/storage.ts'
 import { toast } from '../../kit/toast.ts'
 import { storeArchiveList, takeArchiveList } from './archive-list.ts'
@@ -80,10 +72,7 @@ export function makeCurrent(id: string): void {
   pageState.cur = id
   markWorkSeen(id)
   ports.review.setSelectionPath([])
-  flowTreeOpen.clear()
-  pageState.treeAll = null
-  treeFlags.treeOpenDirs = null
-  treeFlags.treeCursor = null
+  forgetOpenChange()
 }
 
 function keepProjectValid(): void {

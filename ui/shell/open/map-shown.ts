@@ -1,7 +1,7 @@
 import { changeOpen } from '../../core/changes.ts'
-import { ports } from '../../core/ports.ts'
+import { wideMode } from '../../core/review-state.ts'
 
 /** A change is open, and the pane leaves its map in sight. */
 export function mapShown(): boolean {
-  return changeOpen() && !ports.review.state().wide
+  return changeOpen() && !wideMode.on
 }

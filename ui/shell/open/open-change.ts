@@ -1,5 +1,5 @@
-import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
+import { reviewState } from '../../core/review-state.ts'
 import { listFlags, pageState } from '../../core/state.ts'
 import { makeCurrent } from './bookkeeping.ts'
 import { rememberRecent } from './recent-items.ts'
@@ -9,7 +9,7 @@ import { loadCurrentView } from './view.ts'
 export function openChange(id: string): void {
   const isChange = id !== 'atlas'
   listFlags.listCursor = id
-  ports.review.choose({ fileGroup: null })
+  reviewState.fileGroup = null
   if (isChange) rememberRecent(`c:${id}`)
   if (id === pageState.cur) {
     redraw('list')
