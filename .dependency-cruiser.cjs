@@ -8,7 +8,7 @@ const FLOORS = {
   'src/agents': ['connect', 'runs', 'transcripts', 'delivery'],
   'src/ai': ['models', 'files', 'cache', 'checks', 'story', 'walks', 'risks'],
   ui: ['kit', 'text', 'core', 'review', 'aids', 'shell', 'commands'],
-  'ui/review': ['flow', 'model', 'diff', 'map', 'pane'],
+  'ui/review': ['flow', 'model', 'diff', 'map', 'pane', 'embeds', 'issues', 'detail', 'lines', 'talk'],
   'ui/shell': ['open', 'codebase layout notices project', 'changes', 'files', 'header'],
   'ui/commands': ['keys', 'moves palette'],
 }
