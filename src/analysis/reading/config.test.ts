@@ -44,16 +44,23 @@ test('a clone in a folder of another name finds its profile by its origin', () =
   expect(loadConfig(repo).agentCommand).toBe('depot')
 })
 
-test("never takes the agent's command from somebody else's branch", () => {
-  const repo = scratchRepo({ '.quillmap.json': '{"agentCommand":"mine"}' })
+test("never takes the agent's command from a branch, nor expressions from somebody else's", () => {
+  const mine = { agentCommand: 'mine', layers: [layer('mine')] }
+  const repo = scratchRepo({ '.quillmap.json': JSON.stringify(mine) })
   const review = join(home, 'reviews/shop/pr-1')
   mkdirSync(join(home, 'reviews/shop'), { recursive: true })
   runGit(repo, 'worktree', 'add', '--quiet', '--detach', review)
-  writeFiles(review, {
-    '.quillmap.json': JSON.stringify({ agentCommand: 'theirs', layers: [layer('theirs')] }),
-    'AGENTS.md': block({ agentCommand: 'theirs' }),
-  })
-  expect(loadConfig(review)).toMatchObject({ agentCommand: 'mine', layers: [layer('theirs')] })
+  const task = join(scratchFolder(), 'task')
+  runGit(repo, 'worktree', 'add', '--quiet', task)
+  for (const worktree of [review, task]) {
+    writeFiles(worktree, {
+      '.quillmap.json': JSON.stringify({ agentCommand: 'theirs', layers: [layer('theirs')] }),
+      'AGENTS.md': block({ agentCommand: 'theirs' }),
+    })
+  }
+  const source = { paths: ['AGENTS.md'], read: () => block({ agentCommand: 'theirs', layers: [layer('rules')] }) }
+  expect(loadConfig(review, source)).toMatchObject(mine)
+  expect(loadConfig(task, source)).toMatchObject({ ...mine, layers: [layer('theirs'), layer('rules')] })
   writeFileSync(join(repo, '.quillmap.json'), '{}')
   expect(loadConfig(review).agentCommand).toBeUndefined()
 })

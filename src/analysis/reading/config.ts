@@ -61,9 +61,16 @@ export const analyzeConfig = (repo: string, source?: RuleSource): AnalysisConfig
 /** What the saved profile, `.quillmap.json` and the agents' rule files say about a repository, merged in this order. */
 export function loadConfig(repo: string, source?: RuleSource): Profile {
   const saved = savedProfile(repo)
-  const parts = [saved, ...ownProfiles(repo, source)]
-  // A review checkout holds somebody else's branch, and the agent's command is run by a shell: that one comes from home.
-  const trusted = reallyContains(home('reviews'), repo) ? [saved, ...ownProfiles(mainCheckout(repo))] : parts
+  const own = [saved, ...ownProfiles(repo, source)]
+  const main = mainCheckout(repo)
+  // Any branch may name a command, and a shell runs it: only what stands in the main checkout counts. Its rule files are
+  // looked for under the paths that are known already, for listing a large repository takes long.
+  const trusted =
+    main === repo
+      ? own
+      : [saved, ...ownProfiles(main, source && { paths: source.paths, read: (path) => readSource(main, path) })]
+  // A review checkout holds somebody else's branch, where an expression could take for ever.
+  const parts = reallyContains(home('reviews'), repo) ? trusted : own
   return {
     layers: parts.flatMap(({ layers = [] }) => layers),
     sinks: parts.flatMap(({ sinks = [] }) => sinks),

@@ -7,6 +7,7 @@ import { runGit, scratchRepo } from '../../../test/support/scratch.ts'
 import type { WorkspaceEvents } from '../session/workspace-events.ts'
 import type { WorktreeSession } from '../session/worktree-session.ts'
 import { AnalysisQueue, type QueueOptions } from './analysis-queue.ts'
+import { TookTooLong } from './analyzer.ts'
 import { nextWait, pickNext, type Wanted } from './queue-rules.ts'
 import { thinProgress } from './thin-progress.ts'
 
@@ -62,13 +63,13 @@ function start(names: readonly string[], options: QueueOptions = {}) {
   const told: string[] = []
   events.on('analysis', ({ session, reason }) => told.push(`${session}: ${reason}`))
   events.on('analysis-error', ({ session, error }) => told.push(`${session}: ${error}`))
-  const running: { path: string; end(error?: string): void }[] = []
+  const running: { path: string; end(error?: Error): void }[] = []
   const scan = vi.fn(
     async (folder: string) => ({ repo: basename(folder), head: runGit(repo, 'rev-parse', 'HEAD').trim() }) as Atlas,
   )
   const analyze = (path: string) =>
     new Promise<Analysis>((resolve, reject) => {
-      running.push({ path, end: (error) => (error ? reject(new Error(error)) : resolve(ANALYSIS)) })
+      running.push({ path, end: (error) => (error ? reject(error) : resolve(ANALYSIS)) })
     })
   const check = vi.fn(async () => {})
   const queue = new AnalysisQueue(
@@ -77,7 +78,7 @@ function start(names: readonly string[], options: QueueOptions = {}) {
   )
   onTestFinished(() => queue.stop())
   /** Waits for the next analysis, which has to be this change's, and ends it. */
-  const end = async (path: string, error?: string) => {
+  const end = async (path: string, error?: Error) => {
     await vi.waitFor(() => expect(running[0]?.path).toBe(path), PATIENCE)
     running.shift()!.end(error)
   }
@@ -87,18 +88,23 @@ function start(names: readonly string[], options: QueueOptions = {}) {
 test('a failure is tried again before anybody hears of it, and only a success or the person forgets it', async () => {
   const { queue, told, end, get } = start(['a'])
   queue.enqueue(get('a'))
-  await end('a', 'first\nmore')
-  await end('a', 'second\nmore')
+  await end('a', new Error('first\nmore'))
+  await end('a', new Error('second\nmore'))
   await queue.idle()
   expect([told, get('a').analysisError]).toEqual([['a: second'], 'second'])
 
   queue.retryAnalysis(get('a'))
   expect(get('a').analysisError).toBeUndefined()
-  await end('a', 'third')
+  await end('a', new Error('third'))
   await end('a')
   await queue.idle()
   expect(told).toEqual(['a: second', 'a: new work detected'])
   expect(get('a')).toMatchObject({ version: 1, failures: 0, analysis: ANALYSIS })
+
+  queue.enqueue(get('a'))
+  await end('a', new TookTooLong(600_000))
+  await queue.idle()
+  expect(told.at(-1)).toBe('a: It took longer than 10 minutes, so it was stopped.')
 })
 
 test('edits made during an analysis stay listed as waiting, and a change that went is not spoken of', async () => {

@@ -8,7 +8,7 @@ import { loadPerProcessor } from '../../base/load.ts'
 import { messageOf } from '../../base/message-of.ts'
 import type { WorkspaceEvents } from '../session/workspace-events.ts'
 import type { WorktreeSession } from '../session/worktree-session.ts'
-import { Analyzer } from './analyzer.ts'
+import { Analyzer, TookTooLong } from './analyzer.ts'
 import { Atlases } from './atlases.ts'
 import { deferred, nextWait, pickNext } from './queue-rules.ts'
 
@@ -260,8 +260,8 @@ export class AnalysisQueue {
     const error = messageOf(cause).split('\n')[0]!.slice(0, 240)
     this.#host.emit('log', `analysis of ${session.path} failed: ${error}`)
     session.progress = undefined
-    session.failures++
-    // Most failures don't repeat.
+    // Most failures don't repeat. What took too long would do so again, and keep all others waiting.
+    session.failures += cause instanceof TookTooLong ? 2 : 1
     if (session.failures === 1) {
       this.#queue.add(session.id)
       return

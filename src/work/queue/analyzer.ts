@@ -23,6 +23,13 @@ interface Thread {
   limit?: NodeJS.Timeout
 }
 
+/** A job was ended because it didn't end by itself. */
+export class TookTooLong extends Error {
+  constructor(limitMs: number) {
+    super(`It took longer than ${limitMs / 60_000} minutes, so it was stopped.`)
+  }
+}
+
 const LIMIT_MS = 10 * 60_000
 
 /** The engine's side of the worker thread, which starts with the first job and again after a crash. */
@@ -108,7 +115,7 @@ export class Analyzer {
     thread.waiting.clear()
     this.#letGo(thread)
     void thread.worker.terminate()
-    stuck?.reject(new Error(`It took longer than ${this.#limitMs / 60_000} minutes, so it was stopped.`))
+    stuck?.reject(new TookTooLong(this.#limitMs))
     for (const job of others) this.#post(job)
   }
 
