@@ -1,73 +1,32 @@
 import type { Analysis, AnalysisFile } from '../../common/records/analysis.ts'
 import type { EntryNode, MapNode } from '../../common/records/map.ts'
 import { fileName } from '../kit/text.ts'
+import { perAnalysis } from './per-analysis.ts'
 
-/** Look-ups into one analysis. Each is made when it is first asked for. */
-export interface ChangeIndex {
-  /** By path. */
-  readonly files: ReadonlyMap<string, AnalysisFile>
-  /** By id. */
-  readonly nodes: ReadonlyMap<string, MapNode>
-  /** How many files have a name, whatever their folder. */
-  readonly baseNames: ReadonlyMap<string, number>
-  /** The entry point that a node calls first, by the node's id. */
-  readonly calledEntries: ReadonlyMap<string, EntryNode>
-}
+export const filesByPath = perAnalysis(
+  ({ files }): ReadonlyMap<string, AnalysisFile> => new Map(files.map((file) => [file.path, file])),
+)
 
-const indexes = new WeakMap<Analysis, ChangeIndex>()
+export const nodesById = perAnalysis(
+  ({ nodes }): ReadonlyMap<string, MapNode> => new Map(nodes.map((node) => [node.id, node])),
+)
 
-export function changeIndex(analysis: Analysis): ChangeIndex {
-  const index = indexes.get(analysis) ?? new LazyIndex(analysis)
-  indexes.set(analysis, index)
-  return index
-}
-
-class LazyIndex implements ChangeIndex {
-  readonly #analysis: Analysis
-  #files?: Map<string, AnalysisFile>
-  #nodes?: Map<string, MapNode>
-  #baseNames?: Map<string, number>
-  #calledEntries?: Map<string, EntryNode>
-
-  constructor(analysis: Analysis) {
-    this.#analysis = analysis
-  }
-
-  get files() {
-    this.#files ??= new Map(this.#analysis.files.map((file) => [file.path, file]))
-    return this.#files
-  }
-
-  get nodes() {
-    this.#nodes ??= new Map(this.#analysis.nodes.map((node) => [node.id, node]))
-    return this.#nodes
-  }
-
-  get baseNames() {
-    this.#baseNames ??= countNames(this.#analysis.files)
-    return this.#baseNames
-  }
-
-  get calledEntries() {
-    this.#calledEntries ??= firstEntries(this.#analysis, this.nodes)
-    return this.#calledEntries
-  }
-}
-
-function countNames(files: AnalysisFile[]): Map<string, number> {
+/** How many files have a name, whatever their folder. */
+export const baseNames = perAnalysis(({ files }): ReadonlyMap<string, number> => {
   const counts = new Map<string, number>()
   for (const { path } of files) {
     const name = fileName(path)
     counts.set(name, (counts.get(name) ?? 0) + 1)
   }
   return counts
-}
+})
 
-function firstEntries({ edges }: Analysis, nodes: ReadonlyMap<string, MapNode>): Map<string, EntryNode> {
+/** The entry point that a node calls first, by the node's id. */
+export const calledEntries = perAnalysis((analysis: Analysis): ReadonlyMap<string, EntryNode> => {
   const entries = new Map<string, EntryNode>()
-  for (const { from, to } of edges) {
-    const node = nodes.get(to)
+  for (const { from, to } of analysis.edges) {
+    const node = nodesById(analysis).get(to)
     if (node?.type === 'entry' && !entries.has(from)) entries.set(from, node)
   }
   return entries
-}
+})

@@ -3,7 +3,7 @@ import type { EntryNode, MapNode } from '../../common/records/map.ts'
 import type { Layer } from '../../common/records/profile.ts'
 import type { PendingEdits } from '../../common/records/work.ts'
 import { apiWord } from '../kit/vocabulary.ts'
-import { changeIndex } from './change-index.ts'
+import { baseNames, calledEntries } from './change-index.ts'
 import { currentChange } from './changes.ts'
 import { pageState } from './state.ts'
 
@@ -28,7 +28,7 @@ const INDEX_LIKE_NAME =
 export function shortPath(path: string): string {
   const end = path.lastIndexOf('/')
   const name = path.slice(end + 1)
-  const alike = (pageState.A && changeIndex(pageState.A).baseNames.get(name)) ?? 0
+  const alike = (pageState.A && baseNames(pageState.A).get(name)) ?? 0
   return end > 0 && (alike > 1 || INDEX_LIKE_NAME.test(name)) ? path.slice(path.lastIndexOf('/', end - 1) + 1) : name
 }
 
@@ -77,7 +77,7 @@ export function lowerFirst(text: string): string {
 
 /** The changed entry point that a node of the open change calls. */
 export function calledEntry(node: MapNode): EntryNode | undefined {
-  return pageState.A ? changeIndex(pageState.A).calledEntries.get(node.id) : undefined
+  return pageState.A ? calledEntries(pageState.A).get(node.id) : undefined
 }
 
 /** An unchanged file for which the change means something. */

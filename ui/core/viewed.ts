@@ -1,6 +1,6 @@
 import type { AnalysisFile } from '../../common/records/analysis.ts'
 import { toast } from '../kit/toast.ts'
-import { changeIndex } from './change-index.ts'
+import { filesByPath } from './change-index.ts'
 import { hashOn, hashWord, START } from './hash.ts'
 import { redraw } from './redraw.ts'
 import { postJson } from './requests.ts'
@@ -11,7 +11,7 @@ const hashes = new WeakMap<AnalysisFile, string>()
 
 /** Changes with every edit of a file's diff; empty for a file that the open change doesn't touch. */
 export function fileHash(path: string): string {
-  const file = pageState.A && changeIndex(pageState.A).files.get(path)
+  const file = pageState.A && filesByPath(pageState.A).get(path)
   if (!file) return ''
   const hash = hashes.get(file) ?? hashHunks(file)
   hashes.set(file, hash)

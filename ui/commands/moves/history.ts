@@ -1,4 +1,4 @@
-import { changeIndex } from '../../core/change-index.ts'
+import { filesByPath } from '../../core/change-index.ts'
 import { changeOpen } from '../../core/changes.ts'
 import { layersAllow } from '../../core/layers.ts'
 import { ports } from '../../core/ports.ts'
@@ -28,7 +28,7 @@ function pushHistory(): void {
   const { cur, sel, A } = pageState
   if (cur === null || restoring?.change === cur) return
   const node = sel === null ? undefined : review.nodeById(sel)
-  if (A && node?.type === 'file' && changeIndex(A).files.has(node.file)) rememberRecent(`f:${cur}:${node.file}`)
+  if (A && node?.type === 'file' && filesByPath(A).has(node.file)) rememberRecent(`f:${cur}:${node.file}`)
   visits = withVisit(leave(visits, scrolled), presentPlace(cur), historyState.replaceNextVisit)
   historyState.replaceNextVisit = false
   scrolled = byId('pane').scrollTop

@@ -1,9 +1,9 @@
-import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapNode } from '../../../common/records/map.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { shortPath } from '../../core/change-words.ts'
 import { changeOpen, changeTitle } from '../../core/changes.ts'
 import { sessionQuery } from '../../core/page-api.ts'
+import { perAnalysis } from '../../core/per-analysis.ts'
 import { ports } from '../../core/ports.ts'
 import { renderAll } from '../../core/redraw.ts'
 import { postJson } from '../../core/requests.ts'
@@ -57,26 +57,14 @@ interface ChangeItems {
   symbols: PaletteItem[]
 }
 
-/** The palette asks at each key, and an analysis never changes. */
-const made = new WeakMap<Analysis, ChangeItems>()
-
-function itemsOf(analysis: Analysis): ChangeItems {
-  let items = made.get(analysis)
-  if (!items) {
-    const { files, nodes } = analysis
-    items = {
-      files: [
-        ...files.map(({ path }) => fileItem(path, false)),
-        ...nodes.flatMap((node) =>
-          node.type === 'file' && node.status === 'context' ? [fileItem(node.file, true)] : [],
-        ),
-      ],
-      symbols: nodes.filter((node) => node.type !== 'file').map(nodeItem),
-    }
-    made.set(analysis, items)
+/** The palette asks at each key. */
+const itemsOf = perAnalysis(({ files, nodes }): ChangeItems => {
+  const unchanged = nodes.filter((node) => node.type === 'file').filter((node) => node.status === 'context')
+  return {
+    files: [...files.map(({ path }) => fileItem(path, false)), ...unchanged.map(({ file }) => fileItem(file, true))],
+    symbols: nodes.filter((node) => node.type !== 'file').map(nodeItem),
   }
-  return items
-}
+})
 
 function fileItem(path: string, unchanged: boolean): PaletteItem {
   return {

@@ -124,7 +124,7 @@ export function reviewCommands(): Command[] {
     },
     {
       id: 'dispatch',
-      label: `Run ${agentCommand?.trim().split(/\s+/)[0] || 'agent command'}`,
+      label: `Run ${agentCommand?.trim() || 'agent command'}`,
       keywords: 'agent command',
       when: live && hasOpenComment && Boolean(agentCommand) && offers('review', 'dispatchToAgent'),
       run: () => review.dispatchToAgent(),

@@ -1,4 +1,4 @@
-import type { Analysis } from '../../../common/records/analysis.ts'
+import { perAnalysis } from '../../core/per-analysis.ts'
 import { keepScroll, redraw } from '../../core/redraw.ts'
 import { pageState } from '../../core/state.ts'
 import { grouped } from '../../kit/text.ts'
@@ -27,7 +27,8 @@ export async function showMoreLines(path: string, from: number, to: number): Pro
   keepScroll(() => redraw('pane'))
 }
 
-const asked = new WeakMap<Analysis, Set<string>>()
+/** Paths of files. */
+const asked = perAnalysis(() => new Set<string>())
 
 /**
  * Loads a file's lines for a drawing that does without them, and draws again when they are there. For `opened` lines,
@@ -36,8 +37,7 @@ const asked = new WeakMap<Analysis, Set<string>>()
 export function fetchLines(path: string, { opened }: { opened: boolean }): void {
   const { A, cur } = pageState
   if (!A) return
-  const paths = asked.get(A) ?? new Set()
-  asked.set(A, paths)
+  const paths = asked(A)
   if (paths.has(path)) return
   paths.add(path)
   whileOpen(cur, loadFileLines(path)).then(

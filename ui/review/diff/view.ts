@@ -1,5 +1,5 @@
 import type { DiffHunk } from '../../../common/records/diff.ts'
-import { changeIndex } from '../../core/change-index.ts'
+import { filesByPath } from '../../core/change-index.ts'
 import { offers, ports } from '../../core/ports.ts'
 import { changedOnly, reviewState } from '../../core/review-state.ts'
 import { exportedPage, layoutState, pageState } from '../../core/state.ts'
@@ -110,7 +110,7 @@ function diffHtml({ path, language, top, body, classes }: FileDiff, rows?: reado
 
 /** A sentence for a file without anything to draw. */
 function fileDiff(path: string, since?: readonly DiffHunk[], last?: Partial<FileDiff>): FileDiff | string {
-  const known = pageState.A && changeIndex(pageState.A).files.get(path)
+  const known = pageState.A && filesByPath(pageState.A).get(path)
   if (!known) return 'This file is unchanged in the diff.'
   const file = since ? { ...known, hunks: [...since] } : known
   const { status, hunks } = file

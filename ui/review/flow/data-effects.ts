@@ -2,10 +2,10 @@ import { groupBy } from '../../../common/group-by.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import type { EffectOp } from '../../../common/records/findings.ts'
-import { changeIndex } from '../../core/change-index.ts'
+import { nodesById } from '../../core/change-index.ts'
 import { joinFewAndMore, shortPath, unique } from '../../core/change-words.ts'
 import { capitalize } from '../../kit/text.ts'
-import { analysisIndex } from './analysis-index.ts'
+import { addedLines } from './analysis-index.ts'
 
 /** What a change does with its data. */
 export interface DataEffects {
@@ -52,7 +52,7 @@ export function dataEffectsOfChange(analysis: Analysis, atlas: Atlas | null): Da
     ...analysis.viaServices.flatMap((service) => service.ops.map((op) => ({ ...op, change: 'added' as const }))),
   ]
   const isTable = tableTest(ops, atlas)
-  const nameOf = (target: string) => changeIndex(analysis).nodes.get(`sink:${target}`)?.label ?? keyOf(target)
+  const nameOf = (target: string) => nodesById(analysis).get(`sink:${target}`)?.label ?? keyOf(target)
   const effects: DataEffects = { writes: [], reads: [], other: otherEffects(ops, isTable) }
   for (const [target, uses] of groupBy(ops, (op) => op.target)) {
     if (!isTable(target)) continue
@@ -143,7 +143,7 @@ export function effectPhrases(
   nodeIds: Iterable<string>,
   edgeIndices?: ReadonlySet<number>,
 ): string[] {
-  const { nodes } = changeIndex(analysis)
+  const nodes = nodesById(analysis)
   const from = new Set(nodeIds)
   const edges = analysis.edges.filter((edge, at) => from.has(edge.from) && (edgeIndices?.has(at) ?? true))
   return Object.entries(PHRASES).flatMap(([kind, verb]) => {
@@ -167,7 +167,7 @@ export function tableShapeLine(analysis: Analysis, table: string): string {
     String.raw`\balter\s+table\s+\S*${name}\S*\s+add\s+(?:column\s+)?(?:if\s+not\s+exists\s+)?"?(\w+)"?\s+([\w()]+)`,
     'i',
   )
-  for (const lines of analysisIndex(analysis).addedLines.values()) {
+  for (const lines of addedLines(analysis).values()) {
     const texts = lines.map((line) => line.text)
     const columns = texts.flatMap((text, at) => (creates.test(text) ? columnsBelow(texts, at) : []))
     if (columns.length > 0) return `Columns: ${joinFewAndMore(columns, COLUMNS_NAMED)}`

@@ -1,24 +1,19 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { EntryNode } from '../../../common/records/map.ts'
+import { perAnalysis } from '../../core/per-analysis.ts'
 import type { RouteGraph } from '../../core/review-port.ts'
-import { analysisIndex, findNode } from './analysis-index.ts'
+import { edgesIn, edgesOut, findNode } from './analysis-index.ts'
 import { EdgeSet } from './edge-set.ts'
 import { type Trace, traceEntry } from './traces.ts'
 
-const traces = new WeakMap<Analysis, ReadonlyMap<string, Trace>>()
 /** By the ids of the path. */
-const focuses = new WeakMap<Analysis, Map<string, RouteGraph>>()
+const focuses = perAnalysis(() => new Map<string, RouteGraph>())
 
-/** The routes that start at each entry point, by its id. Worked out once for an analysis. */
-export function entryTraces(analysis: Analysis): ReadonlyMap<string, Trace> {
-  const known =
-    traces.get(analysis) ??
-    new Map(
-      analysis.nodes.flatMap((node) => (node.type === 'entry' ? [[node.id, traceEntry(analysis, node)] as const] : [])),
-    )
-  traces.set(analysis, known)
-  return known
-}
+/** The routes that start at each entry point, by its id. */
+export const entryTraces = perAnalysis((analysis): ReadonlyMap<string, Trace> => {
+  const entries = analysis.nodes.filter((node) => node.type === 'entry')
+  return new Map(entries.map((node) => [node.id, traceEntry(analysis, node)]))
+})
 
 /** The entry points whose routes come by a node. */
 export function entriesReaching(analysis: Analysis, id: string): EntryNode[] {
@@ -29,8 +24,7 @@ export function entriesReaching(analysis: Analysis, id: string): EntryNode[] {
 /** What lights up while these nodes are selected in turn: the routes through all of them. Null for none. */
 export function pathFocus(analysis: Analysis, ids: readonly string[]): RouteGraph | null {
   if (ids.length === 0) return null
-  const known = focuses.get(analysis) ?? new Map<string, RouteGraph>()
-  focuses.set(analysis, known)
+  const known = focuses(analysis)
   const key = ids.join('\n')
   const focus = known.get(key) ?? findFocus(analysis, ids)
   known.set(key, focus)
@@ -56,7 +50,8 @@ function findFocus(analysis: Analysis, ids: readonly string[]): RouteGraph {
 
 /** All routes that come by a node, and what else it touches. Of a table's routes, not the other tables they write. */
 function neighbourhood(analysis: Analysis, id: string): Pick<RouteGraph, 'edges'> {
-  const { edgesFrom, edgesTo } = analysisIndex(analysis)
+  const edgesFrom = edgesOut(analysis)
+  const edgesTo = edgesIn(analysis)
   const touching = [...(edgesFrom.get(id) ?? []), ...(edgesTo.get(id) ?? [])]
   const edges = new EdgeSet(analysis.edges.length, touching)
   for (const trace of entryTraces(analysis).values()) if (trace.nodes.has(id)) edges.join(trace.edges)
@@ -73,7 +68,8 @@ function neighbourhood(analysis: Analysis, id: string): Pick<RouteGraph, 'edges'
 
 /** What one comes to from a node along some edges, or against them, with the node itself. */
 function walk(analysis: Analysis, start: string, edges: ReadonlySet<number>, end: 'from' | 'to'): Set<string> {
-  const { edgesFrom, edgesTo } = analysisIndex(analysis)
+  const edgesFrom = edgesOut(analysis)
+  const edgesTo = edgesIn(analysis)
   const [leading, other] = end === 'from' ? ([edgesFrom, 'to'] as const) : ([edgesTo, 'from'] as const)
   const reached = new Set([start])
   // What is added here comes by as well.
@@ -100,7 +96,7 @@ export function pathEdges(analysis: Analysis, ids: readonly string[], focus: Rou
 /** These nodes with all edges among them. */
 export function graphOfNodes(analysis: Analysis, ids: Iterable<string>): RouteGraph {
   const nodes = new Set(ids)
-  const { edgesFrom } = analysisIndex(analysis)
+  const edgesFrom = edgesOut(analysis)
   const edges = new EdgeSet(analysis.edges.length)
   for (const id of nodes) {
     for (const at of edgesFrom.get(id) ?? []) if (nodes.has(analysis.edges[at]!.to)) edges.add(at)

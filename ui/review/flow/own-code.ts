@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { EntryNode, FileNode, MapEdge } from '../../../common/records/map.ts'
-import { analysisIndex } from './analysis-index.ts'
+import { edgesIn, opsByFile } from './analysis-index.ts'
 
 /** What belongs to an entry point in the file that it leads to. Others may have their code beside it. */
 export interface OwnCode {
@@ -15,7 +15,7 @@ export function ownCode(analysis: Analysis, entry: EntryNode, file: FileNode): O
   const called = functionsCalled(entry, file)
   const others = analysis.nodes.filter((node): node is EntryNode => node.type === 'entry' && node !== entry)
   if (entry.file !== file.file) {
-    const { edgesTo } = analysisIndex(analysis)
+    const edgesTo = edgesIn(analysis)
     const led = new Set(edgesTo.get(file.id)?.map((at) => analysis.edges[at]!.from))
     const isShared = called.length > 0 || others.some((other) => led.has(other.id))
     const fns = new Set(isShared ? called : file.fnNames)
@@ -24,7 +24,7 @@ export function ownCode(analysis: Analysis, entry: EntryNode, file: FileNode): O
   const beside = others.filter((other) => other.file === entry.file)
   const end = Math.min(...beside.flatMap(({ line }) => (line > entry.line ? line : [])))
   const isOwn = ({ line }: { line: number }) => line >= entry.line && line < end
-  const ops = (analysisIndex(analysis).opsByFile.get(file.file) ?? []).filter((op) => op.change === 'added')
+  const ops = (opsByFile(analysis).get(file.file) ?? []).filter((op) => op.change === 'added')
   const helpers = new Set([...beside.flatMap((other) => functionsCalled(other, file)), ...calledWithin(file)])
   const own = ops.filter((op) => isOwn(op) && !(op.fn && helpers.has(op.fn)))
   if (entry.calls.length + own.length === 0) return undefined

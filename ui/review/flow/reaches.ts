@@ -1,10 +1,10 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapEdge, MapNode } from '../../../common/records/map.ts'
-import { changeIndex } from '../../core/change-index.ts'
+import { nodesById } from '../../core/change-index.ts'
 import { unique } from '../../core/change-words.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { plural } from '../../kit/text.ts'
-import { analysisIndex } from './analysis-index.ts'
+import { edgesIn, edgesOut } from './analysis-index.ts'
 import { entriesReaching, entryTraces } from './focus.ts'
 
 /** One count of the Reaches strip, with the nodes behind it. */
@@ -77,21 +77,21 @@ export function reachesGroups(analysis: Analysis, node: MapNode, options: { chan
 
 /** The edges into effects: of an entry point, those of all its routes. */
 function effectEdges(analysis: Analysis, node: MapNode): MapEdge[] {
-  const { nodes } = changeIndex(analysis)
+  const nodes = nodesById(analysis)
   const route = node.type === 'entry' && entryTraces(analysis).get(node.id)?.edges
-  const positions = [...(route || analysisIndex(analysis).edgesFrom.get(node.id) || [])]
+  const positions = [...(route || edgesOut(analysis).get(node.id) || [])]
   return positions.map((at) => analysis.edges[at]!).filter((edge) => nodes.get(edge.to)?.type === 'sink')
 }
 
 function sinkItem(analysis: Analysis, id: string, effects: readonly MapEdge[]): ReachItem {
   const verbs = effects.filter((edge) => edge.to === id).map((edge) => edge.label ?? edge.kind)
-  return { id, label: changeIndex(analysis).nodes.get(id)!.label, sub: unique(verbs).join(', ') }
+  return { id, label: nodesById(analysis).get(id)!.label, sub: unique(verbs).join(', ') }
 }
 
 /** The changed ones first. */
 function callers(analysis: Analysis, id: string, changedOnly: boolean): ReachItem[] {
-  const { nodes } = changeIndex(analysis)
-  const sources = (analysisIndex(analysis).edgesTo.get(id) ?? []).map((at) => nodes.get(analysis.edges[at]!.from))
+  const nodes = nodesById(analysis)
+  const sources = (edgesIn(analysis).get(id) ?? []).map((at) => nodes.get(analysis.edges[at]!.from))
   const files = unique(sources).filter((node) => node?.type === 'file')
   const changed = files.filter((file) => file.status !== 'context')
   const others = changedOnly ? [] : files.filter((file) => file.status === 'context')

@@ -1,7 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { EntryNode, MapEdge, MapNode } from '../../../common/records/map.ts'
-import { changeIndex } from '../../core/change-index.ts'
-import { analysisIndex } from './analysis-index.ts'
+import { nodesById } from '../../core/change-index.ts'
+import { edgesOut } from './analysis-index.ts'
 import { EdgeSet } from './edge-set.ts'
 import { type OwnCode, ownCode } from './own-code.ts'
 
@@ -16,8 +16,8 @@ type Scope = 'all' | OwnCode | ReadonlySet<string>
 
 /** Follows an entry point down to its effects, from function to function where their calls are known. */
 export function traceEntry(analysis: Analysis, entry: EntryNode): Trace {
-  const { nodes } = changeIndex(analysis)
-  const { edgesFrom } = analysisIndex(analysis)
+  const nodes = nodesById(analysis)
+  const edgesFrom = edgesOut(analysis)
   const scopes = new Map<string, Scope>([[entry.id, 'all']])
   const reached = new Set([entry.id])
   const edges = new EdgeSet(analysis.edges.length)

@@ -1,7 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapNode } from '../../../common/records/map.ts'
-import { changeIndex } from '../../core/change-index.ts'
-import { analysisIndex } from '../flow/analysis-index.ts'
+import { nodesById } from '../../core/change-index.ts'
+import { edgesIn, edgesOut } from '../flow/analysis-index.ts'
 import type { ViewEdge, ViewGraph } from '../model/map-records.ts'
 import type { ChangeKind } from '../model/state.ts'
 
@@ -62,8 +62,9 @@ export function visibleGraph(
 
 /** Unchanged files that only point at the change, and that it does nothing to. */
 function uselessFiles(analysis: Analysis): Set<string> {
-  const { nodes } = changeIndex(analysis)
-  const { edgesFrom, edgesTo } = analysisIndex(analysis)
+  const nodes = nodesById(analysis)
+  const edgesFrom = edgesOut(analysis)
+  const edgesTo = edgesIn(analysis)
   const isChanged = (id: string) => nodes.has(id) && changeKind(nodes.get(id)!) !== undefined
   const isUseless = (node: MapNode) =>
     node.type === 'file' &&
@@ -83,8 +84,9 @@ export function chapterNodes(
   part: ReadonlySet<string>,
   affected: (node: MapNode) => boolean,
 ): Set<string> {
-  const { nodes } = changeIndex(analysis)
-  const { edgesFrom, edgesTo } = analysisIndex(analysis)
+  const nodes = nodesById(analysis)
+  const edgesFrom = edgesOut(analysis)
+  const edgesTo = edgesIn(analysis)
   const kept = new Set(part)
   const follow = (edges: ReadonlyMap<string, readonly number[]>, end: 'from' | 'to', last: MapNode['type']) => {
     const walked = new Set(part)
@@ -105,7 +107,7 @@ export function chapterNodes(
 
 /** The links between the nodes that are left. */
 function linksAround(analysis: Analysis, hidden: ReadonlySet<string>): ViewEdge[] {
-  const { nodes } = changeIndex(analysis)
+  const nodes = nodesById(analysis)
   const links = new Map<string, ViewEdge>()
   const leadingAway: number[] = []
   for (const [at, { from, to, indirect = false }] of analysis.edges.entries()) {
@@ -126,8 +128,8 @@ function linksAround(analysis: Analysis, hidden: ReadonlySet<string>): ViewEdge[
 
 /** Where one comes out of the hidden nodes, having come in at one of them. */
 function waysOut(analysis: Analysis, hidden: ReadonlySet<string>, start: string): ViewEdge[] {
-  const { nodes } = changeIndex(analysis)
-  const { edgesFrom } = analysisIndex(analysis)
+  const nodes = nodesById(analysis)
+  const edgesFrom = edgesOut(analysis)
   const ways = new Map<string, ViewEdge>()
   /** The hidden nodes on the way, each with the edges that lead there. */
   const reached = new Map<string, number[]>([[start, []]])

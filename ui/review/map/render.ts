@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Comment } from '../../../common/records/comments.ts'
-import { changeIndex } from '../../core/change-index.ts'
+import { nodesById } from '../../core/change-index.ts'
 import { isAffectedContext, pendingFiles, unique } from '../../core/change-words.ts'
 import { ports } from '../../core/ports.ts'
 import { renderAll } from '../../core/redraw.ts'
@@ -56,7 +56,7 @@ function structureOf(analysis: Analysis): Structure {
 }
 
 function countEffects(analysis: Analysis): Map<string, number> {
-  const { nodes } = changeIndex(analysis)
+  const nodes = nodesById(analysis)
   const effects = new Map<string, Set<string>>()
   for (const { from, to } of analysis.edges) {
     if (nodes.get(to)?.type === 'sink') effects.set(from, (effects.get(from) ?? new Set()).add(to))

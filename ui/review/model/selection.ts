@@ -1,12 +1,12 @@
 import type { DiffHunk } from '../../../common/records/diff.ts'
 import type { FileNode, MapNode } from '../../../common/records/map.ts'
-import { changeIndex } from '../../core/change-index.ts'
+import { filesByPath, nodesById } from '../../core/change-index.ts'
 import { ports } from '../../core/ports.ts'
 import { renderAll } from '../../core/redraw.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { layoutState, type PanelTab, pageState } from '../../core/state.ts'
 import { toast } from '../../kit/toast.ts'
-import { analysisIndex, findNode } from '../flow/analysis-index.ts'
+import { edgesOut, findNode } from '../flow/analysis-index.ts'
 import { pathFocus } from '../flow/focus.ts'
 import { currentDiff, cursorRow, scrollIntoPane } from './scroll.ts'
 import { diffState, hoverState, issuesState, nodeDetailState } from './state.ts'
@@ -25,8 +25,8 @@ export function selectedNode(): MapNode | undefined {
 export function entryFile(node: MapNode): FileNode | undefined {
   const { A } = pageState
   if (!A || node.type !== 'entry') return undefined
-  for (const at of analysisIndex(A).edgesFrom.get(node.id) ?? []) {
-    const target = changeIndex(A).nodes.get(A.edges[at]!.to)
+  for (const at of edgesOut(A).get(node.id) ?? []) {
+    const target = nodesById(A).get(A.edges[at]!.to)
     if (target?.type === 'file') return target
   }
   return undefined
@@ -40,7 +40,7 @@ export function codeFileOf(node: MapNode): string | undefined {
 /** The changed file that the Code tab shows for a node: whoever marks something viewed means this one. */
 export function changedFileOf(node: MapNode): string | undefined {
   const path = codeFileOf(node)
-  return path !== undefined && pageState.A && changeIndex(pageState.A).files.has(path) ? path : undefined
+  return path !== undefined && pageState.A && filesByPath(pageState.A).has(path) ? path : undefined
 }
 
 function ownFile(node: MapNode): string | undefined {
@@ -122,7 +122,7 @@ export function openFileAt(path: string, line?: number, { compose = true }: { co
   pageState.tab = 'code'
   reviewState.agentTab = false
   if (line) {
-    const code = compose ? codeAt(changeIndex(pageState.A!).files.get(path)?.hunks ?? [], line) : undefined
+    const code = compose ? codeAt(filesByPath(pageState.A!).get(path)?.hunks ?? [], line) : undefined
     pageState.target = code === undefined ? null : { file: path, line, code }
     diffState.diffCursors.set(path, `l:${line}`)
   }

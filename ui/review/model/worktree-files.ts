@@ -1,56 +1,48 @@
-import type { Analysis } from '../../../common/records/analysis.ts'
 import { changeOpen } from '../../core/changes.ts'
 import { sessionQuery } from '../../core/page-api.ts'
+import { perAnalysis } from '../../core/per-analysis.ts'
 import { getJson } from '../../core/requests.ts'
 import { pageState } from '../../core/state.ts'
 
 /** "file" gives the files of a change; "source" all of the worktree, but none that is very large. */
 type Route = 'file' | 'source'
 
-/** An analysis is one version of one change, and so are the lines that were loaded beside it. */
-const known = new WeakMap<Analysis, Map<string, readonly string[]>>()
-const underWay = new WeakMap<Analysis, Map<string, Promise<readonly string[]>>>()
+type Lines = readonly string[]
+
+/** An analysis is one version of one change, and so are the lines that are loaded beside it. */
+const linesOf = perAnalysis(() => ({ loaded: new Map<string, Lines>(), underWay: new Map<string, Promise<Lines>>() }))
 
 /** The lines of a file in the open change's worktree, once they are loaded. */
-export function fileLines(path: string): readonly string[] | undefined {
-  return pageState.A ? known.get(pageState.A)?.get(path) : undefined
+export function fileLines(path: string): Lines | undefined {
+  return pageState.A ? linesOf(pageState.A).loaded.get(path) : undefined
 }
 
 /** Loads a file's lines unless they are there. Rejects with a sentence for the person. */
-export async function loadFileLines(path: string, route: Route = 'file'): Promise<readonly string[]> {
+export async function loadFileLines(path: string, route: Route = 'file'): Promise<Lines> {
   const analysis = pageState.A
   if (!analysis || !changeOpen()) throw new Error('No change is open')
-  const lines = known.get(analysis)?.get(path)
+  const { loaded, underWay } = linesOf(analysis)
+  const lines = loaded.get(path)
   if (lines) return lines
   const key = `${route} ${path}`
-  const running = mapOf(underWay, analysis)
-  const loading = running.get(key) ?? fetchLines(analysis, path, route).finally(() => running.delete(key))
-  running.set(key, loading)
+  // If the lines are forgotten meanwhile, so are these maps.
+  const loading = underWay.get(key) ?? fetchLines(loaded, path, route).finally(() => underWay.delete(key))
+  underWay.set(key, loading)
   return loading
 }
 
-async function fetchLines(analysis: Analysis, path: string, route: Route): Promise<readonly string[]> {
-  const loaded = mapOf(known, analysis)
+async function fetchLines(loaded: Map<string, Lines>, path: string, route: Route): Promise<Lines> {
   const { lines } = await getJson<{ lines?: string[] }>(
     `/api/${route}${sessionQuery()}&path=${encodeURIComponent(path)}`,
   )
   if (!lines) throw new Error('The file has no text')
-  // If the lines were forgotten meanwhile, this map is too.
   loaded.set(path, lines)
   return lines
 }
 
-function mapOf<T>(maps: WeakMap<Analysis, Map<string, T>>, analysis: Analysis): Map<string, T> {
-  const map = maps.get(analysis) ?? new Map<string, T>()
-  maps.set(analysis, map)
-  return map
-}
-
 /** The files may have changed since their lines were loaded. */
 export function forgetFileLines(): void {
-  if (!pageState.A) return
-  known.delete(pageState.A)
-  underWay.delete(pageState.A)
+  if (pageState.A) Object.assign(linesOf(pageState.A), { loaded: new Map(), underWay: new Map() })
 }
 
 /**

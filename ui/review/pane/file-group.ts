@@ -1,5 +1,5 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
-import { changeIndex } from '../../core/change-index.ts'
+import { filesByPath } from '../../core/change-index.ts'
 import { ports } from '../../core/ports.ts'
 import type { FileGroup } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
@@ -14,7 +14,7 @@ export function fileGroupHtml(analysis: Analysis, { files }: FileGroup): Html {
 }
 
 function rowHtml(analysis: Analysis, path: string): Html {
-  const file = changeIndex(analysis).files.get(path)
+  const file = filesByPath(analysis).get(path)
   const name = fileName(path)
   const [issue] = ports.review.fileIssues(path)
   const open = pageState.comments.filter((comment) => comment.target.file === path && comment.status === 'open').length

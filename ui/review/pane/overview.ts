@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { FileNode } from '../../../common/records/map.ts'
-import { changeIndex } from '../../core/change-index.ts'
+import { filesByPath } from '../../core/change-index.ts'
 import {
   contextKindLabel,
   impactSentence,
@@ -86,7 +86,7 @@ function dismissedHtml(keys: readonly string[]): Html {
 }
 
 function readingOrder(analysis: Analysis): Html {
-  const { files } = changeIndex(analysis)
+  const files = filesByPath(analysis)
   const walked = ports.aids.walkSteps().map((step) => step.file)
   return readingOrderHtml({
     analysis,

@@ -1,14 +1,14 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { EntryNode, FileNode } from '../../../common/records/map.ts'
 import type { StoryFile } from '../../../common/records/story.ts'
-import { changeIndex } from '../../core/change-index.ts'
+import { nodesById } from '../../core/change-index.ts'
 import { layerLabels, plainText, shortPath, unique } from '../../core/change-words.ts'
 import type { RouteGraph } from '../../core/review-port.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { panelSectionHtml } from '../../kit/sections.ts'
 import { capitalize, plural } from '../../kit/text.ts'
 import { nodeKind } from '../../kit/vocabulary.ts'
-import { analysisIndex, findNode } from '../flow/analysis-index.ts'
+import { edgesOut, findNode } from '../flow/analysis-index.ts'
 import { isTestLabel } from '../model/test-files.ts'
 import { flowRouteHtml, type RouteStop, routeHtml } from './routes.ts'
 
@@ -73,7 +73,7 @@ export function separateFlows(
 }
 
 function sinksOf(analysis: Analysis, trace: RouteGraph): string[] {
-  const { nodes } = changeIndex(analysis)
+  const nodes = nodesById(analysis)
   const labels = [...trace.nodes].flatMap((id) => {
     const node = nodes.get(id)
     return node?.type === 'sink' ? [node.label] : []
@@ -101,10 +101,10 @@ function stopOf({ analysis, storyFile, isViewed }: ReadingOrder, path: string): 
 }
 
 function writtenTables(analysis: Analysis, id: string): string[] {
-  const edges = (analysisIndex(analysis).edgesFrom.get(id) ?? []).map((at) => analysis.edges[at]!)
+  const edges = (edgesOut(analysis).get(id) ?? []).map((at) => analysis.edges[at]!)
   const labels = edges
     .filter((edge) => edge.kind === 'write' || edge.kind === 'schema')
-    .map((edge) => changeIndex(analysis).nodes.get(edge.to))
+    .map((edge) => nodesById(analysis).get(edge.to))
     .flatMap((node) => (node?.type === 'sink' ? [node.label] : []))
   return unique(labels)
 }

@@ -1,4 +1,4 @@
-import { changeIndex } from '../../core/change-index.ts'
+import { filesByPath } from '../../core/change-index.ts'
 import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { listFlags, pageState, treeFlags } from '../../core/state.ts'
@@ -78,5 +78,5 @@ export function viewedTarget(): string | null {
   const { A } = pageState
   const { treeCursor } = treeFlags
   const path = treeFocused() && treeCursor !== null ? treeCursor : currentFile()
-  return A && path && changeIndex(A).files.has(path) ? path : null
+  return A && path && filesByPath(A).has(path) ? path : null
 }

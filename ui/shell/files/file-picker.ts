@@ -1,5 +1,5 @@
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
-import { changeIndex } from '../../core/change-index.ts'
+import { filesByPath } from '../../core/change-index.ts'
 import { plainText } from '../../core/change-words.ts'
 import { changeOpen } from '../../core/changes.ts'
 import { type Layer, openLayer, placeBelow } from '../../core/layers.ts'
@@ -94,7 +94,7 @@ function show(next: Picker): void {
 
 function pickerView({ text, files, at }: Picker): Html {
   const current = currentFile()
-  const known = changeIndex(pageState.A!).files
+  const known = filesByPath(pageState.A!)
   const rows = files.map((path, place) => rowHtml(known.get(path)!, place === at, path === current))
   return html`<input id="stepq" class="field" role="combobox" aria-controls="slist" aria-expanded="true" aria-activedescendant="${files.length > 0 && 'steprow'}" value="${text}" placeholder="Find a file" aria-label="Find a file" autocomplete="off" spellcheck="false">
     <div id="slist" role="listbox" aria-label="Files">${files.length > 0 ? rows : html`<p class="hint">No files match.</p>`}</div>`

@@ -1,5 +1,5 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
-import { changeIndex } from '../../core/change-index.ts'
+import { filesByPath } from '../../core/change-index.ts'
 import { pendingFiles } from '../../core/change-words.ts'
 import { changeOpen } from '../../core/changes.ts'
 import { ports } from '../../core/ports.ts'
@@ -56,7 +56,7 @@ export function renderFileTree(): void {
   const lit = litFiles()
   el.classList.toggle('dimmed', lit !== null)
   const context: RowContext = {
-    changed: changeIndex(analysis).files,
+    changed: filesByPath(analysis),
     facts,
     edited: pendingFiles(),
     selected,

@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Comment } from '../../../common/records/comments.ts'
-import { changeIndex } from '../../core/change-index.ts'
+import { filesByPath } from '../../core/change-index.ts'
 import { changeOpen, currentChange, currentRepo } from '../../core/changes.ts'
 import { pageApi, usageEvent } from '../../core/page-api.ts'
 import { ports } from '../../core/ports.ts'
@@ -136,7 +136,7 @@ export function missesAnalysis(): boolean {
 /** Says which files came with a new analysis, and which went. */
 function tellLanded(before: Analysis, after: Analysis): void {
   const without = (some: Analysis, others: Analysis) =>
-    some.files.filter((file) => !changeIndex(others).files.has(file.path)).length
+    some.files.filter((file) => !filesByPath(others).has(file.path)).length
   const added = without(after, before)
   const removed = without(before, after)
   const parts = [added && `${plural(added, 'file')} added`, removed && `${plural(removed, 'file')} removed`]
