@@ -88,7 +88,7 @@ test.each<[said: object | undefined, of: object, found: object | undefined]>([
   expect(sourceCheckOut(said, context, of)).toEqual(found)
 })
 
-test('finds what a summary may not leave out', () => {
+test('finds what a summary may not leave out', async () => {
   const guard = '+if (!canRefund(user)) return'
   const files = [
     file('src/a.ts', `${guard}\n-if (isFastLaneEnabled()) sendReceipt(order)`),
@@ -96,7 +96,7 @@ test('finds what a summary may not leave out', () => {
     file('src/c.ts', '+recordVisit(user)\n-if (user.isAdmin) {'),
     file('src/d.ts', '-notifyEveryone()', 'deleted'),
   ]
-  expect(mustMention(files).map(({ text }) => text)).toEqual([
+  expect((await mustMention(files)).map(({ text }) => text)).toEqual([
     'Access: adds `canRefund` (2 files)',
     'Access: removes `isAdmin` (c.ts)',
     'Removed: the branch on `isFastLaneEnabled` (a.ts)',

@@ -1,4 +1,5 @@
 import { basename } from 'node:path/posix'
+import { setImmediate as turn } from 'node:timers/promises'
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import { lineText } from '../files/file-kinds.ts'
 import { mostIn, stems } from './stems.ts'
@@ -28,83 +29,71 @@ const NOT_BEHAVIOUR = new Set(
     'entries assign concat replace trim split from of has get set delete add expect describe'
   ).split(' '),
 )
+const WORD = /[\w$]+/g
 const COMMENT = /^(?:\/\/|\/?\*|#)/
 
 type File = Pick<AnalysisFile, 'path' | 'status' | 'hunks'>
 
-/** The access checks that a change adds or removes, and the behaviour that it removes. */
-export function mustMention(files: readonly File[]): Fact[] {
-  const code = files.map((file) => ({ file, added: codeLines(file, '+'), removed: codeLines(file, '-') }))
+type Side = 'added' | 'removed'
+/** The files in which a name was found on lines of either side. */
+type Places = Record<Side, Set<string>>
+
+/**
+ * The access checks that a change adds or removes, and the behaviour that it removes. Other requests are answered between the
+ * files.
+ */
+export async function mustMention(files: readonly File[]): Promise<Fact[]> {
+  const access = new Map<string, Places>()
+  const behaviour = new Map<string, Places>()
+  const flags = new Set<string>()
   const stays = new Set<string>()
-  for (const { added } of code)
-    for (const line of added) for (const word of line.match(/[\w$]+/g) ?? []) stays.add(word)
-  return [...accessFacts(code), ...removedFacts(code, stays)]
-}
-
-interface Code {
-  file: File
-  added: readonly string[]
-  removed: readonly string[]
-}
-
-function accessFacts(code: readonly Code[]): Fact[] {
-  const names = new Map<string, Record<'added' | 'removed', Set<string>>>()
-  for (const { file, ...sides } of code) {
-    for (const side of ['added', 'removed'] as const) {
-      for (const name of sides[side].flatMap((line) => line.match(ACCESS) ?? [])) {
+  for (const file of files) {
+    await turn()
+    const note = (names: Map<string, Places>, side: Side, found: readonly string[] | null) => {
+      for (const name of found ?? []) {
         const places = names.get(name) ?? { added: new Set(), removed: new Set() }
         places[side].add(file.path)
         names.set(name, places)
       }
     }
-  }
-  return [...names]
-    .filter(([, { added, removed }]) => added.size === 0 || removed.size === 0)
-    .map(([name, { added, removed }]) => ({
-      name,
-      verb: added.size > 0 ? 'adds' : 'removes',
-      paths: [...added, ...removed],
-    }))
-    .sort((a, b) => b.paths.length - a.paths.length)
-    .slice(0, MOST_ACCESS)
-    .map(({ name, verb, paths }) => ({ name, text: `Access: ${verb} \`${name}\` (${listed(paths)})` }))
-}
-
-function removedFacts(code: readonly Code[], stays: ReadonlySet<string>): Fact[] {
-  const names = new Map<string, { isFlag: boolean; paths: Set<string> }>()
-  const note = (name: string, path: string, isFlag: boolean) => {
-    if (stays.has(name)) return
-    const known = names.get(name) ?? { isFlag: false, paths: new Set() }
-    known.isFlag ||= isFlag
-    known.paths.add(path)
-    names.set(name, known)
-  }
-  for (const { file, removed } of code) {
-    if (file.status === 'deleted') continue
-    for (const line of removed) {
-      if (CONDITION.test(line)) for (const name of line.match(FLAG) ?? []) note(name, file.path, true)
-      for (const name of line.match(CALL) ?? []) if (!NOT_BEHAVIOUR.has(name)) note(name, file.path, false)
+    for (const line of codeLines(file, '+')) {
+      note(access, 'added', line.match(ACCESS))
+      for (const word of line.match(WORD) ?? []) stays.add(word)
+    }
+    for (const line of codeLines(file, '-')) {
+      note(access, 'removed', line.match(ACCESS))
+      if (file.status === 'deleted') continue
+      const found = CONDITION.test(line) ? (line.match(FLAG) ?? []) : []
+      for (const name of found) flags.add(name)
+      const calls = (line.match(CALL) ?? []).filter((name) => !NOT_BEHAVIOUR.has(name))
+      note(behaviour, 'removed', [...found, ...calls])
     }
   }
-  const ranked = [...names].sort(
-    ([a, { paths: inA }], [b, { paths: inB }]) => inB.size - inA.size || Number(MINOR.test(a)) - Number(MINOR.test(b)),
-  )
-  const textOf =
-    (what: string) =>
-    ([name, { paths }]: (typeof ranked)[number]): Fact => ({
-      name,
-      text: `Removed: ${what} \`${name}\` (${listed([...paths])})`,
+  for (const name of stays) behaviour.delete(name)
+  return [...accessFacts(access), ...removedFacts(behaviour, flags)]
+}
+
+function accessFacts(names: ReadonlyMap<string, Places>): Fact[] {
+  return [...names]
+    .filter(([, { added, removed }]) => added.size === 0 || removed.size === 0)
+    .sort(([, a], [, b]) => b.added.size + b.removed.size - a.added.size - a.removed.size)
+    .slice(0, MOST_ACCESS)
+    .map(([name, { added, removed }]) => {
+      const what = added.size > 0 ? 'adds' : 'removes'
+      return { name, text: `Access: ${what} \`${name}\` (${listed([...added, ...removed])})` }
     })
-  return [
-    ...ranked
-      .filter(([, { isFlag }]) => isFlag)
+}
+
+function removedFacts(names: ReadonlyMap<string, Places>, flags: ReadonlySet<string>): Fact[] {
+  const ranked = [...names].sort(
+    ([a, inA], [b, inB]) => inB.removed.size - inA.removed.size || Number(MINOR.test(a)) - Number(MINOR.test(b)),
+  )
+  const factsOf = (what: string, isFlag: boolean) =>
+    ranked
+      .filter(([name]) => flags.has(name) === isFlag)
       .slice(0, MOST_OF_KIND)
-      .map(textOf('the branch on')),
-    ...ranked
-      .filter(([, { isFlag }]) => !isFlag)
-      .slice(0, MOST_OF_KIND)
-      .map(textOf('the call to')),
-  ]
+      .map(([name, { removed }]) => ({ name, text: `Removed: ${what} \`${name}\` (${listed([...removed])})` }))
+  return [...factsOf('the branch on', true), ...factsOf('the call to', false)]
 }
 
 const codeLines = (file: File, sign: '+' | '-') =>

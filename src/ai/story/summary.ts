@@ -32,7 +32,7 @@ ${SHAPE}`
 /** Has the summary of the whole change written, and keeps it; an answer without one changes nothing. */
 export async function writeSummary(run: StoryRun, context: ChangeContext): Promise<void> {
   const { files, repo, worktree } = run
-  const facts = mustMention(
+  const facts = await mustMention(
     run.analysis.files.filter(({ path }) => ['code', 'deleted'].includes(files.get(path)?.kind ?? '')),
   )
   const prompt = promptFor(run, context, facts)
