@@ -113,7 +113,7 @@ const sectionFor = ({ path, uses, names, callSites, diff }: Affected) =>
 
 function checked(text: string, { path, callSites, diff }: Affected): string {
   if (text === '') return ''
-  const holds = text.includes('`') && isGrounded(text, `${callSites}\n${diff}`) && visibleLength(text) <= MOST_CHARS
+  const holds = /`[^`]+`/.test(text) && isGrounded(text, `${callSites}\n${diff}`) && visibleLength(text) <= MOST_CHARS
   if (holds) return cut(text, roomFor(LIMIT.impact))
   console.log(`[quillmap] left out what was written on ${path}: ${text.slice(0, 300)}`)
   return ''
