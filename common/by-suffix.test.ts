@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { bySuffix } from './by-suffix.ts'
 
-const files = ['a/index.ts', 'b/index.ts', 'c/b/index.ts', 'only.ts', 'my-only.ts']
+const files = new Set(['a/index.ts', 'b/index.ts', 'c/b/index.ts', 'only.ts', 'my-only.ts'])
 
 test.each([
   ['/elsewhere/checkout/only.ts', 'only.ts'],

@@ -4,7 +4,7 @@ import { findDefinition, lineOf } from './definition.ts'
 
 scratchHome()
 
-test('finds a definition through the registry, the imports, the file itself, and last by a search', () => {
+test('finds a definition through the registry, the imports, the file itself, and last by a search', async () => {
   const repo = scratchRepo({
     '.quillmap.json': '{ "services": { "registry": "src/services.ts" } }',
     'src/services.ts': "import type { Orders } from './orders'\nexport interface Services {\n  orders: Orders;\n}\n",
@@ -22,15 +22,20 @@ test('finds a definition through the registry, the imports, the file itself, and
     'lib/far.ts': 'const farther = 1\nfunction far() {}\n',
     'src/b/far.ts': 'export class Far {\n  far(a) {\n  }\n}\n',
   })
-  const find = (name: string, text = name) => findDefinition(repo, { file: 'src/a.ts', name, text })
-  expect(find('place', 'services.orders.place(order)')).toEqual({ file: 'src/orders.ts', line: 2, name: 'place' })
-  expect(find('orders', 'services.orders.place(order)')).toEqual({ file: 'src/orders.ts', line: 1, name: 'orders' })
-  expect(find('make')).toEqual({ file: 'src/orders.ts', line: 6, name: 'make' })
-  expect(find('main')).toEqual({ file: 'src/orders.ts', line: 1, name: 'main' })
-  expect(find('insert', 'db.insert(order)')).toEqual({ file: 'src/db.ts', line: 2, name: 'insert' })
-  expect(find('Router', 'express.Router()')).toEqual({ external: 'express', name: 'Router' })
-  expect(find('$own')).toEqual({ file: 'src/a.ts', line: 4, name: '$own' })
-  expect(find('far')).toEqual({
+  const find = (name: string, text = name) =>
+    findDefinition({ path: repo, version: 1 }, { file: 'src/a.ts', name, text })
+  expect(await find('place', 'services.orders.place(order)')).toEqual({ file: 'src/orders.ts', line: 2, name: 'place' })
+  expect(await find('orders', 'services.orders.place(order)')).toEqual({
+    file: 'src/orders.ts',
+    line: 1,
+    name: 'orders',
+  })
+  expect(await find('make')).toEqual({ file: 'src/orders.ts', line: 6, name: 'make' })
+  expect(await find('main')).toEqual({ file: 'src/orders.ts', line: 1, name: 'main' })
+  expect(await find('insert', 'db.insert(order)')).toEqual({ file: 'src/db.ts', line: 2, name: 'insert' })
+  expect(await find('Router', 'express.Router()')).toEqual({ external: 'express', name: 'Router' })
+  expect(await find('$own')).toEqual({ file: 'src/a.ts', line: 4, name: '$own' })
+  expect(await find('far')).toEqual({
     file: 'lib/far.ts',
     line: 2,
     name: 'far',
@@ -39,9 +44,10 @@ test('finds a definition through the registry, the imports, the file itself, and
       { file: 'lib/longer.ts', line: 1 },
     ],
   })
-  for (const name of ['nowhere', 'a.b', '']) expect(find(name)).toBeNull()
-  const module = (specifier: string) => findDefinition(repo, { file: 'src/a.ts', module: specifier })
-  expect([module('./db'), module('react')]).toEqual([{ file: 'src/db.ts', line: 1, name: './db' }, null])
+  for (const name of ['nowhere', 'a.b', '']) expect(await find(name)).toBeNull()
+  const module = (specifier: string) =>
+    findDefinition({ path: repo, version: 1 }, { file: 'src/a.ts', module: specifier })
+  expect([await module('./db'), await module('react')]).toEqual([{ file: 'src/db.ts', line: 1, name: './db' }, null])
 })
 
 test.each([

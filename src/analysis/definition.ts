@@ -1,5 +1,5 @@
 import type { DefinitionHit } from '../../common/records/analysis.ts'
-import { listWorkingFiles, readWorking } from '../git/files.ts'
+import { listWorkingFilesAsync, readWorking } from '../git/files.ts'
 import { type FileList, quoted } from '../packs/contract.ts'
 import { languageOf } from '../packs/registry.ts'
 import { type ServiceRegistry, serviceRegistry } from './effects/services.ts'
@@ -17,32 +17,47 @@ export interface DefinitionRequest {
   module?: string
 }
 
+/** A worktree with the version of its latest analysis. */
+interface Worktree {
+  path: string
+  version: number
+}
+
 const FILES_MS = 30_000
 const REGISTRY_MS = 60_000
 const MOST_PLACES = 8
 
-/** The files of a worktree that git knows, up to 30 seconds old. */
-export const workingFiles = keptFor(FILES_MS, (repo): FileList => new Set(listWorkingFiles(repo)))
+/** The files of a worktree that git knows. They are listed anew after each analysis, so it has none that is missing here. */
+export const workingFiles = keptFor(
+  FILES_MS,
+  async ({ path }): Promise<FileList> => new Set(await listWorkingFilesAsync(path)),
+)
 
-const registryOf = keptFor(REGISTRY_MS, (repo) => serviceRegistry(repo, analyzeConfig(repo), workingFiles(repo)))
+const registryOf = keptFor(REGISTRY_MS, async (worktree) =>
+  serviceRegistry(worktree.path, analyzeConfig(worktree.path), await workingFiles(worktree)),
+)
 
-function keptFor<T>(ms: number, make: (repo: string) => T): (repo: string) => T {
-  const kept = new Map<string, { at: number; value: T }>()
-  return (repo) => {
-    const known = kept.get(repo)
-    if (known && Date.now() - known.at < ms) return known.value
+function keptFor<T>(ms: number, make: (worktree: Worktree) => Promise<T>): (worktree: Worktree) => Promise<T> {
+  const kept = new Map<string, { at: number; version: number; value: Promise<T> }>()
+  return (worktree) => {
+    const { path, version } = worktree
+    const known = kept.get(path)
+    if (known?.version === version && Date.now() - known.at < ms) return known.value
     // A list of files is large, and worktrees come and go.
     for (const [other, { at }] of kept) if (Date.now() - at >= ms) kept.delete(other)
-    const value = make(repo)
-    kept.set(repo, { at: Date.now(), value })
-    return value
+    const made = { at: Date.now(), version, value: make(worktree) }
+    kept.set(path, made)
+    made.value.catch(() => kept.get(path) === made && kept.delete(path))
+    return made.value
   }
 }
 
 /** Where a name seen in a worktree is defined; null when nobody knows. */
-export function findDefinition(repo: string, request: DefinitionRequest): DefinitionHit | null {
+export async function findDefinition(worktree: Worktree, request: DefinitionRequest): Promise<DefinitionHit | null> {
+  const { path: repo } = worktree
   const { file, name = '', text = '', module } = request
-  const resolve = (specifier: string) => languageOf(file).resolve(file, specifier, workingFiles(repo), repo)
+  const files = await workingFiles(worktree)
+  const resolve = (specifier: string) => languageOf(file).resolve(file, specifier, files, repo)
   if (module) {
     const found = resolve(module)
     return found ? { file: found, line: 1, name: module } : null
@@ -53,7 +68,7 @@ export function findDefinition(repo: string, request: DefinitionRequest): Defini
     return { file: path, line: line || 1, name }
   }
 
-  const service = serviceOn(text, name, registryOf(repo))
+  const service = serviceOn(text, name, await registryOf(worktree))
   if (service) return place(service.file, service.method)
 
   const content = readWorking(repo, file)
@@ -110,12 +125,12 @@ export function lineOf(text: string, path: string, name: string): number | undef
 const NOT_SEARCHED = /\.(?:test|spec)\.[cm]?[jt]sx?$|__generated__|\/dist\//
 
 /** The places that look as if they defined a name; those in the asking file's app come first. */
-function search(repo: string, name: string, file: string): DefinitionHit | null {
+async function search(repo: string, name: string, file: string): Promise<DefinitionHit | null> {
   const keywords = '(function\\*?|const|let|class|interface|type|enum)'
   const declared = `${keywords}[[:space:]]+${quoted(name)}([^[:alnum:]_$]|$)`
   const method = `^[[:space:]]*((public|private|protected|static|async)[[:space:]]+)*${quoted(name)}[[:space:]]*\\(.*\\)[^;]*\\{[[:space:]]*$`
   const globs = ['*.ts', '*.tsx', '*.js', '*.jsx', '*.mjs']
-  const found = linesWith(repo, { patterns: [declared, method], as: 'extended', globs }) ?? []
+  const found = await linesWith(repo, { patterns: [declared, method], as: 'extended', globs })
   const app = `${file.split('/').slice(0, 2).join('/')}/`
   const away = ({ path }: { path: string }) => Number(!path.startsWith(app))
   const [best, ...others] = found

@@ -1,3 +1,5 @@
+import { filesEnding } from '../../common/by-suffix.ts'
+
 /**
  * The worktree's file that a path means as a build tool, a development server or a file address writes it; undefined when
  * there is none, or more than one.
@@ -5,9 +7,8 @@
 export function repoFile(written: string, worktree: string, files: ReadonlySet<string>): string | undefined {
   const path = plainPath(written, worktree)
   if (files.has(path)) return path
-  const end = `/${path}`
-  const found = [...files].filter((file) => file.endsWith(end))
-  return path !== '' && found.length === 1 ? found[0] : undefined
+  const found = filesEnding(path, files)
+  return found.length === 1 ? found[0] : undefined
 }
 
 function plainPath(written: string, worktree: string): string {

@@ -5,7 +5,7 @@ import { contains } from '../base/paths.ts'
 import { parseListing } from './listing.ts'
 import { remember } from './memo.ts'
 import { commitOf, isCommitId } from './refs.ts'
-import { git } from './run-git.ts'
+import { git, gitOrThrow } from './run-git.ts'
 
 /** The text of a file in the worktree; '' when `workingFile` gives none, or it has more than `most` bytes. */
 export function readWorking(repo: string, path: string, most = Number.POSITIVE_INFINITY): string {
@@ -69,11 +69,19 @@ export function listBaseFiles(repo: string, base: string): string[] {
   }
 }
 
+const LIST_WORKING = ['ls-files', '--cached', '--others', '--exclude-standard', '-z', '--']
+
 /** Every file in the worktree that is tracked, or untracked and not ignored; throws git's failure. */
 export function listWorkingFiles(repo: string, globs: readonly string[] = []): string[] {
-  const paths = parseListing(
-    git(repo, ['ls-files', '--cached', '--others', '--exclude-standard', '-z', '--', ...globs]),
-  )
+  return parseWorking(git(repo, [...LIST_WORKING, ...globs]))
+}
+
+/** The same without standing still. */
+export async function listWorkingFilesAsync(repo: string): Promise<string[]> {
+  return parseWorking(await gitOrThrow(repo, LIST_WORKING))
+}
+
+function parseWorking(listing: string): string[] {
   // A file in conflict is listed once for each side, and a repository inside this one as its folder.
-  return [...new Set(paths)].filter((path) => !path.endsWith('/'))
+  return [...new Set(parseListing(listing))].filter((path) => !path.endsWith('/'))
 }

@@ -6,7 +6,7 @@ import { filesWith, linesWith, mayHold } from './search.ts'
 
 scratchHome()
 
-test('finds files and lines of the worktree', () => {
+test('finds files and lines of the worktree', async () => {
   const repo = scratchRepo({
     'ü b.ts': 'const $store = 1\nrestored\n',
     'a.py': 'store\n',
@@ -16,11 +16,13 @@ test('finds files and lines of the worktree', () => {
   writeFiles(repo, { 'a.py': '', 'new.ts': 'store\r\n' })
   const names = { patterns: ['$store', 'store'], as: 'words', globs: ['*.ts', '*.py'] } as const
   expect(filesWith(repo, names)).toEqual(['ü b.ts'])
-  expect(linesWith(repo, names)).toEqual([{ path: 'ü b.ts', line: 1, text: 'const $store = 1' }])
+  expect(await linesWith(repo, names)).toEqual([{ path: 'ü b.ts', line: 1, text: 'const $store = 1' }])
   // A pattern from somebody's configuration is no option, and an odd one finds nothing.
   expect(filesWith(repo, { patterns: ['-Otrue ('], as: 'text', globs: [] })).toEqual(['c.ts'])
-  expect(linesWith(repo, { patterns: ['\\brestored\\b'], as: 'extended', globs: [] })).toMatchObject([{ line: 2 }])
-  expect(linesWith(repo, { patterns: ['('], as: 'extended', globs: [] })).toEqual([])
+  expect(await linesWith(repo, { patterns: ['\\brestored\\b'], as: 'extended', globs: [] })).toMatchObject([
+    { line: 2 },
+  ])
+  expect(await linesWith(repo, { patterns: ['('], as: 'extended', globs: [] })).toEqual([])
   expect(filesWith(repo, { patterns: [], as: 'text', globs: [] })).toEqual([])
 })
 

@@ -2,7 +2,7 @@ import type { LanguageId } from '../../../common/records/profile.ts'
 import { textFlag } from '../../git/hidden-text.ts'
 import { parseListing } from '../../git/listing.ts'
 import { isCommitId } from '../../git/refs.ts'
-import { git, MAX_OUTPUT } from '../../git/run-git.ts'
+import { git, gitOutput } from '../../git/run-git.ts'
 import { quoted } from '../../packs/contract.ts'
 import { LANGUAGES, type Tagged } from '../../packs/registry.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
@@ -25,14 +25,13 @@ export interface FoundLine {
 
 /** The files that hold a pattern, in git's order, without those that are never read as code; none when git can't tell. */
 export function filesWith(repo: string, search: Search): string[] {
-  const found = grep(repo, ['-l'], search)
+  const found = search.patterns.length > 0 ? git(repo, grepArgs(repo, '-l', search), { allowFail: true }) : ''
   return parseListing(found).filter((path) => !IGNORE.test(path))
 }
 
-/** The lines that hold a pattern; undefined when they are more than git's output can take. */
-export function linesWith(repo: string, search: Search): FoundLine[] | undefined {
-  const found = grep(repo, ['-n'], search)
-  return Buffer.byteLength(found) >= MAX_OUTPUT ? undefined : parseLines(found)
+/** The lines that hold a pattern; the first of them when they are more than git's output can take. */
+export async function linesWith(repo: string, search: Search): Promise<FoundLine[]> {
+  return parseLines(await gitOutput(repo, grepArgs(repo, '-n', search)))
 }
 
 /** Reads what `git grep -n -z` prints. */
@@ -79,12 +78,10 @@ export function mayFit(
   })
 }
 
-function grep(repo: string, output: readonly string[], search: Search): string {
-  const { patterns, as, globs } = search
-  if (patterns.length === 0) return ''
+function grepArgs(repo: string, output: '-l' | '-n', { patterns, as, globs }: Search): string[] {
   // Git tries one pattern after the other on every line, and takes much longer for many than for one with many parts.
   const joined = patterns.map((pattern) => (as === 'extended' ? `(${pattern})` : quoted(pattern))).join('|')
   // Behind `-e`, a pattern that begins with a hyphen can't become an option: `-O` would start a program.
-  const args = ['grep', textFlag(repo), '-z', ...output, ...(as === 'words' ? ['-w'] : [])]
-  return git(repo, [...args, '-E', '-e', joined, '--', ...globs], { allowFail: true })
+  const words = as === 'words' ? ['-w'] : []
+  return ['grep', textFlag(repo), '-z', output, ...words, '-E', '-e', joined, '--', ...globs]
 }

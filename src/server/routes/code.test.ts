@@ -52,6 +52,11 @@ test('shows any file that git lists, and nothing from outside the worktree', asy
     200,
     { paths: { [paths[0]!]: 'rest.txt', [paths[1]!]: 'a.txt', 'none.txt': null } },
   ])
+
+  // What an agent says it has just made is there as soon as the analysis has it.
+  writeFiles(repo, { 'none.txt': 'new' })
+  await expect.poll(async () => JSON.stringify(await call('/api/analysis'))).toContain('none.txt')
+  expect(await call('/api/refs', { paths: ['none.txt'] })).toEqual([200, { paths: { 'none.txt': 'none.txt' } }])
 })
 
 test('shows what changed in a file since it was viewed', async () => {

@@ -38,10 +38,10 @@ export const codeRoutes: ChangeRouteGroup = async (context, request, response, u
     }
     case '/api/definition': {
       const request = { file: path, name: query('name'), text: query('text'), module: query('module') }
-      return json(response, { definition: findDefinition(session.path, request) })
+      return json(response, { definition: await findDefinition(session, request) })
     }
     case '/api/source':
-      if (workingFiles(session.path).has(path)) return sendLines(response, session, path, MAX_SOURCE)
+      if ((await workingFiles(session)).has(path)) return sendLines(response, session, path, MAX_SOURCE)
       return json(response, { error: 'Not a file in this worktree.' }, 404)
   }
   if (request.method !== 'POST') return NEXT
@@ -52,7 +52,7 @@ export const codeRoutes: ChangeRouteGroup = async (context, request, response, u
       return open(response, session, await body(request))
     case '/api/refs': {
       const { paths } = await body(request)
-      return json(response, { paths: meantFiles(session.path, Array.isArray(paths) ? paths : []) })
+      return json(response, { paths: await meantFiles(session, Array.isArray(paths) ? paths : []) })
     }
     default:
       return NEXT
@@ -107,10 +107,13 @@ function open(response: ServerResponse, { path }: WorktreeSession, { file, line 
 const isLineNumber = (value: unknown): value is number => Number.isInteger(value) && (value as number) > 0
 
 /** The worktree's file behind each path that an agent wrote. */
-function meantFiles(worktree: string, written: readonly unknown[]): Record<string, string | null> {
-  const files = workingFiles(worktree)
+async function meantFiles(
+  session: WorktreeSession,
+  written: readonly unknown[],
+): Promise<Record<string, string | null>> {
+  const files = await workingFiles(session)
   const paths = texts(written, 501, written.length).filter((path) => path !== '')
   const meant = (path: string) =>
-    repoFile(path, worktree, files) ?? (path.startsWith('/') ? bySuffix(path, files) : null)
+    repoFile(path, session.path, files) ?? (path.startsWith('/') ? bySuffix(path, files) : null)
   return Object.fromEntries(paths.slice(0, 200).map((path) => [path, meant(path)]))
 }
