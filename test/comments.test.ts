@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import type { Comment } from '../common/records/comments.ts'
 import type { SessionsReply } from '../common/records/work.ts'
 import { PKG_ROOT } from '../src/base/home.ts'
+import { readComments } from '../src/comments/comment-file.ts'
 import { storeTranscript } from './support/agents.ts'
 import { startEngine } from './support/engine.ts'
 import { scratchRepo, writeFiles } from './support/scratch.ts'
@@ -42,7 +43,7 @@ test('a comment reaches the agent with its next step, and its answer comes back 
   const { hookSpecificOutput } = JSON.parse(await hook('claude', step))
   expect(hookSpecificOutput).toEqual({ hookEventName: 'PostToolUse', additionalContext: expect.stringContaining(id) })
   expect(await hook('claude', step)).toBe('')
-  await expect.poll(comments, PATIENCE).toMatchObject([{ baseline: { 'cart.ts': expect.any(String) } }])
+  await expect.poll(() => readComments(repo), PATIENCE).toMatchObject([{ baseline: { 'cart.ts': expect.any(String) } }])
 
   writeFiles(repo, { 'cart.ts': 'export const tax = 3\n', 'notes.md': 'Notes\nTax is 3.\n' })
   expect(quillmap(repo, 'resolve', id, '--note', 'It is 3 now')).toBe(`resolved [${id}] Why 2?\n`)
