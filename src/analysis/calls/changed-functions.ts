@@ -25,7 +25,7 @@ export function touchedBy(files: readonly ChangedFile[]): Touched {
   const cuts = new Map<string, Set<number>>()
   for (const { path, hunks, content, fns } of files) {
     const text = content.split('\n')
-    const bodies = once(() => fns.map((fn) => ({ ...fn, end: endOfBody(text, fn.line) })))
+    const bodies = once(() => bodiesOf(text, fns))
     const [added, cut] = [new Set<number>(), new Set<number>()]
     lines.set(path, added)
     cuts.set(path, cut)
@@ -39,8 +39,10 @@ export function touchedBy(files: readonly ChangedFile[]): Touched {
         if (line.t === ' ' || !line.text.trim()) continue
         if (line.t === '+' && line.newNo) added.add(line.newNo)
         if (NO_CODE.test(line.text)) continue
-        if (line.t === '+') touch(ownersOf(text, fns, bodies(), next - 1))
-        else if (!COMMENT_LINE.test(line.text)) {
+        if (line.t === '+') {
+          const owners = ownersOf(text, bodies(), next - 1)
+          touch(owners.length > 0 ? owners : [enclosingFn(fns, next - 1) ?? []].flat())
+        } else if (!COMMENT_LINE.test(line.text)) {
           cut.add(next)
           touch(bodies().flatMap((fn) => (fn.line < next && next < fn.end ? fn.name : [])))
         }
@@ -57,25 +59,27 @@ export function isTouched({ lines, cuts }: Touched, path: string, start: number,
   return among(lines.get(path), start - 1, end) || among(cuts.get(path), start, Math.min(end, codeEnd))
 }
 
+interface Body extends Declared {
+  /** The line after it. */
+  end: number
+}
+
+export const bodiesOf = (lines: readonly string[], fns: readonly Declared[]): Body[] =>
+  fns.map((fn) => ({ ...fn, end: endOfBody(lines, fn.line) }))
+
 /**
  * The functions that a line belongs to: what stands right above a function is part of it, and what stands in a function within
  * another belongs to both.
  */
-function ownersOf(
-  lines: readonly string[],
-  fns: readonly Declared[],
-  bodies: readonly (Declared & { end: number })[],
-  line: number,
-): string[] {
+export function ownersOf(lines: readonly string[], fns: readonly Body[], line: number): string[] {
   const text = lines[line - 1] ?? ''
   const below = DECORATOR.test(text)
     ? decorated(fns, line)
     : COMMENT_LINE.test(text)
       ? described(lines, fns, line)
       : undefined
-  const around = bodies.filter((fn) => fn.line <= line && line < fn.end).map(({ name }) => name)
-  if (below) return [below.name, ...around]
-  return around.length > 0 ? around : [enclosingFn(fns, line) ?? []].flat()
+  const around = fns.filter((fn) => fn.line <= line && line < fn.end).map(({ name }) => name)
+  return below ? [below.name, ...around] : around
 }
 
 /** The function under a decorator. */

@@ -1,16 +1,18 @@
 import type { ImpactUse } from '../../../common/records/findings.ts'
 import type { Declared } from '../../packs/contract.ts'
-import { languageOf } from '../../packs/registry.ts'
-import { type ChangedFile, enclosingFn } from '../reading/run.ts'
+import { functionsOf, languageOf } from '../../packs/registry.ts'
+import { parenthesesAt } from '../../packs/shared/parentheses.ts'
+import type { ChangedFile } from '../reading/run.ts'
 import { shortName } from './called-names.ts'
+import { bodiesOf, ownersOf } from './changed-functions.ts'
 
 /** What became of a changed file's names: edited inside, gone, or called with other parameters. */
 export type ChangedSymbols = ReadonlyMap<string, ImpactUse['why']>
 
-const MOST_PARAMETER_LINES = 8
+const MOST_PARAMETER_LINES = 40
 const GO_RECEIVER = /^func\s*\([^)]*\)/
 
-/** The names of a file that a change touched, by its texts before and after. */
+/** The names of a file that others can use and that a change touched, by its texts before and after. */
 export function changedSymbols(
   { path, hunks }: Pick<ChangedFile, 'path' | 'hunks'>,
   before: string,
@@ -21,8 +23,8 @@ export function changedSymbols(
   const found = new Map<string, ImpactUse['why']>()
   for (const { t, text, oldNo = 0, newNo = 0 } of hunks.flatMap(({ lines }) => lines)) {
     if (t === ' ' || !text.trim()) continue
-    const name = t === '+' ? enclosingFn(now.all, newNo) : enclosingFn(old.all, oldNo)
-    if (name && names.has(name)) found.set(name, 'changed')
+    for (const name of t === '+' ? now.ownersOf(newNo) : old.ownersOf(oldNo))
+      if (names.has(name)) found.set(name, 'changed')
   }
   for (const { name } of old.all) if (!names.has(name)) found.set(name, 'removed')
 
@@ -31,6 +33,7 @@ export function changedSymbols(
   for (const [name, change] of found) {
     // A reader may take a macro or a constant in capitals for a function.
     if (name === 'constructor' || (/^[A-Z_]+$/.test(name) && !declared.has(name))) continue
+    if (!old.isShared(name) && !now.isShared(name)) continue
     const why = change === 'changed' && takesOthers(name, old, now) ? 'params' : change
     const known = symbols.get(shortName(name))
     if (!known || known === 'changed' || why !== 'changed') symbols.set(shortName(name), why)
@@ -42,33 +45,52 @@ interface Spans {
   lines: readonly string[]
   functions: readonly Declared[]
   declarations: readonly Declared[]
-  /** Both by line. */
   all: readonly Declared[]
+  /** The functions that a line belongs to, or else the declaration. */
+  ownersOf(line: number): string[]
+  /** Whether others can use what goes by a name. */
+  isShared(name: string): boolean
 }
 
 function spansOf(path: string, text: string): Spans {
   const reader = languageOf(path)
-  const [functions, declarations] = [reader.functions(text), reader.declarations(text)]
-  const all = [...functions, ...declarations].sort((a, b) => a.line - b.line)
-  return { lines: text.split('\n'), functions, declarations, all }
+  const [functions, declarations] = [functionsOf(path, text), reader.declarations(text)]
+  const lines = text.split('\n')
+  const [bodies, others] = [bodiesOf(lines, functions), bodiesOf(lines, declarations)]
+  const shared = reader.shared && new Set(reader.shared(text))
+  return {
+    lines,
+    functions,
+    declarations,
+    all: [...functions, ...declarations],
+    ownersOf: (line) => {
+      const owners = ownersOf(lines, bodies, line)
+      return owners.length > 0 ? owners : ownersOf(lines, others, line)
+    },
+    isShared: (name) => !shared || shared.has(name),
+  }
 }
 
+/** Whether no function of a name takes what one took before; a parameter list that can't be read whole tells nothing. */
 function takesOthers(name: string, old: Spans, now: Spans): boolean {
-  const [before, after] = [old, now].map(({ functions }) => functions.find((fn) => fn.name === name))
-  return !!before && !!after && paramsAt(old.lines, before.line) !== paramsAt(now.lines, after.line)
+  const [before = [], after = []] = [old, now].map(({ functions, lines }) =>
+    functions.flatMap((fn) => (fn.name === name ? paramsAt(lines, fn.line) : [])),
+  )
+  return (
+    before.length > 0 &&
+    after.length > 0 &&
+    ![...before, ...after].includes('') &&
+    !before.some((params) => after.includes(params))
+  )
 }
 
-/** The parameter list of the function that starts at a line, without blanks; '' when it is too long to tell. */
+/** The parameter list of the function that starts at a line, without blanks; '' when it can't be told. */
 export function paramsAt(lines: readonly string[], line: number): string {
   const text = lines
     .slice(line - 1, line - 1 + MOST_PARAMETER_LINES)
-    .join(' ')
+    .join('\n')
     .replace(GO_RECEIVER, '')
-  const start = text.indexOf('(')
-  let depth = 0
-  for (let at = start; at !== -1 && at < text.length; at++) {
-    if (text[at] === '(') depth++
-    else if (text[at] === ')' && --depth === 0) return text.slice(start, at + 1).replace(/\s/g, '')
-  }
-  return ''
+  const { all = '', after = '' } = parenthesesAt(text, 0) ?? {}
+  // A call that makes a function, as in `place = withUser(…)`, has no parameters but arguments.
+  return /^\s*(?:[;,)]|$)/.test(after) ? '' : all.replace(/\s/g, '').replace(/,\)$/, ')')
 }

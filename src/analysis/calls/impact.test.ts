@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { runGit, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { analyze } from '../analyze.ts'
 import { changedSymbols } from './changed-symbols.ts'
-import { generatedOutputs, impactOf } from './impact.ts'
+import { generatedOutputs } from './impact.ts'
 
 scratchHome()
 
@@ -15,33 +15,18 @@ const linesOf = (before: string, after: string) => {
 }
 
 test.each([
-  ['a.ts', 'function pay(a) {\n  one()\n}', 'function pay(a) {\n  two()\n}', { pay: 'changed' }],
-  ['a.ts', 'function pay(a) {\n}\nfunction drop() {\n}', 'function pay(a, b) {\n}', { pay: 'params', drop: 'removed' }],
+  ['a.ts', 'export function pay(a) {\n  one()\n}', 'export function pay(a) {\n  two()\n}', { pay: 'changed' }],
+  [
+    'a.ts',
+    'export function pay(a) {\n}\nexport function drop() {\n}',
+    'export function pay(a, b) {\n}',
+    { pay: 'params', drop: 'removed' },
+  ],
   ['a.ts', 'export const LIMIT = 1', 'export const LIMIT = 2', { LIMIT: 'changed' }],
   ['a.go', 'func (s *Shop) Pay(a int) {\n}', 'func (s *Shop) Pay(a, b int) {\n}', { Pay: 'params' }],
 ])('in %s tells what became of %j', (path, before, after, symbols) => {
   const hunks = [{ header: '', oldStart: 1, newStart: 1, lines: linesOf(before, after) }]
   expect(Object.fromEntries(changedSymbols({ path, hunks }, before, after))).toEqual(symbols)
-})
-
-test('quotes the lines that use a changed name, but no imports and comments', () => {
-  const symbols = new Map([
-    ['pay', 'changed'],
-    ['payAll', 'params'],
-    ['$pay', 'removed'],
-    ['id', 'removed'],
-  ] as const)
-  const text = ['import {', '  pay,', "} from './pay'", '// pay', 'importOrders(pay)', 'id(repay, pay$)', 'payAll(pay)']
-  expect(impactOf(text.join('\n'), 'pay.ts', symbols)).toEqual({
-    kind: 'breaks',
-    uses: 'pay.ts',
-    symbols: [
-      { name: 'pay', why: 'changed', line: 5, code: 'importOrders(pay)' },
-      { name: 'payAll', why: 'params', line: 7, code: 'payAll(pay)' },
-      { name: 'pay', why: 'changed', line: 7, code: 'payAll(pay)' },
-    ],
-  })
-  expect(impactOf("import { pay } from './pay'", 'pay.ts', symbols).kind).toBe('unaffected')
 })
 
 test('finds the unchanged files that a change breaks, affects or leaves alone', () => {

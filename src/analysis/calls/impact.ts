@@ -1,9 +1,7 @@
 import { basename, dirname, extname, join } from 'node:path/posix'
 import type { Impact, ImpactedFile, ImpactUse } from '../../../common/records/findings.ts'
 import { textsAt } from '../../git/texts-at.ts'
-import { quoted } from '../../packs/contract.ts'
-import { GENERATORS, languageOf } from '../../packs/registry.ts'
-import { NO_USE_LINE } from '../reading/comment-lines.ts'
+import { functionsOf, GENERATORS, languageOf } from '../../packs/registry.ts'
 import { roleOf } from '../reading/roles.ts'
 import {
   addNode,
@@ -20,10 +18,12 @@ import { shortName } from './called-names.ts'
 import { type ChangedSymbols, changedSymbols } from './changed-symbols.ts'
 import { withoutImports } from './import-lines.ts'
 import { linkedFiles } from './links.ts'
-import type { Gone } from './names.ts'
+import { type Gone, namesIn } from './names.ts'
+import { type Use, usesOf } from './uses.ts'
 
 const SHORTEST_NAME = 3
 const MOST_CANDIDATES = 2000
+const MOST_NAMES = 200
 const MOST_DRAWN = 16
 const MOST_USES = 12
 const MOST_USES_OF_NAME = 3
@@ -44,32 +44,43 @@ export function generatedOutputs(run: Pick<Run, 'workingFiles' | 'textOf'>): (pa
   }
 }
 
-/** A changed file that others may import. */
+/** A changed file where others look for it: one that moved is also missing from its old place. */
 interface ChangedModule {
   file: ChangedFile
-  /** Where it was before the change. */
-  oldPath: string
+  path: string
   before: string
   symbols: ChangedSymbols
 }
 
-/** The unchanged files that import a changed one, those that may break first; draws some of them. */
+/** The unchanged files that use a changed one, those that may break first; draws some of them. */
 export function findImpacted(run: Run, isGenerated: (path: string) => boolean): ImpactedFile[] {
   const modules = changedModules(run, isGenerated)
   if (modules.length === 0) return []
   const gone = goneFrom(run, modules)
-  const byPath = new Map(modules.flatMap((module) => [module.oldPath, module.file.path].map((path) => [path, module])))
+  const byPath = new Map(modules.map((module) => [module.path, module]))
+  const names = modules.flatMap(({ symbols }) => [...symbols.keys()].filter((name) => name.length >= SHORTEST_NAME))
+  const usesIn = usesOf(run, new Set(names), gone)
   const changed = new Set(run.files.map(({ path }) => path))
   const impacted: ImpactedFile[] = []
-  for (const path of candidates(run, modules)) {
-    if (changed.has(path) || !isSource(path)) continue
-    for (const target of linkedFiles(run, path, gone)) {
-      const module = byPath.get(target)
-      const text = module && run.textOf(path)
-      if (!module || !text) continue
-      const uses = module.file.path
-      const impact = run.workingFiles.has(target) ? impactOf(text, uses, module.symbols) : brokenBy(text, module)
-      impacted.push({ file: path, uses, layer: roleOf(path, run.config, text), impact })
+  const add = (path: string, { file }: ChangedModule, impact: Impact) =>
+    impacted.push({ file: path, uses: file.path, layer: roleOf(path, run.config, run.textOf(path)), impact })
+
+  const importers = new Map<string, readonly ChangedModule[]>()
+  for (const path of candidates(run, modules).filter(isSource)) {
+    const imported = linkedFiles(run, path, gone).flatMap((target) => byPath.get(target) ?? [])
+    if (imported.length > 0) importers.set(path, imported)
+    if (changed.has(path) || !run.textOf(path)) continue
+    const uses = imported.length > 0 ? usesIn(path) : []
+    for (const module of imported) add(path, module, impactOf(run, path, module, uses))
+  }
+  // Some files know a changed one only through others that pass its names on.
+  const passedOn = new Set([...importers].flatMap(([path, imported]) => (passesOn(run, path) ? imported : [])))
+  for (const path of mentioning(run, [...passedOn]).filter(isSource)) {
+    if (changed.has(path)) continue
+    const uses = usesIn(path)
+    for (const module of passedOn) {
+      const isKnown = importers.get(path)?.includes(module) || !uses.some(({ file }) => file === module.path)
+      if (!isKnown) add(path, module, impactOf(run, path, module, uses))
     }
   }
   const sorted = impacted.sort(byKind)
@@ -85,14 +96,19 @@ function changedModules(run: Run, isGenerated: (path: string) => boolean): Chang
   const oldPathOf = ({ status, oldPath, path }: ChangedFile) => (status === 'renamed' && oldPath) || path
   const texts = textsAt(run.repo, run.commit, files.map(oldPathOf))
   const shared = sharedNames(run)
-  return files.map((file) => {
+  return files.flatMap((file) => {
     const oldPath = oldPathOf(file)
     const before = texts.get(oldPath) ?? ''
-    const symbols = new Map(changedSymbols(file, before, file.content))
-    // What only moved to another file of its package is still there for those who use it.
-    for (const [name, why] of symbols)
-      if (why === 'removed' && shared.get(packageOf(file.path))?.has(name)) symbols.delete(name)
-    return { file, oldPath, before, symbols }
+    return [...new Set([oldPath, file.path])].map((path) => {
+      const isThere = run.workingFiles.has(path)
+      const symbols = new Map(
+        changedSymbols({ path, hunks: isThere ? file.hunks : [] }, before, isThere ? file.content : ''),
+      )
+      // What only moved to another file of its package is still there for those who use it.
+      for (const [name, why] of symbols)
+        if (why === 'removed' && shared.get(packageOf(path))?.has(name)) symbols.delete(name)
+      return { file, path, before, symbols }
+    })
   })
 }
 
@@ -112,26 +128,23 @@ function sharedNames({ reviewed }: Run): Map<string | undefined, Set<string>> {
   return shared
 }
 
-function declaredNames(path: string, text: string): string[] {
-  const reader = languageOf(path)
-  return [...reader.functions(text), ...reader.declarations(text)].map(({ name }) => name)
-}
+const declaredNames = (path: string, text: string): string[] =>
+  [...functionsOf(path, text), ...languageOf(path).declarations(text)].map(({ name }) => name)
 
 function goneFrom({ workingFiles }: Run, modules: readonly ChangedModule[]): Gone {
-  const paths = modules.map(({ oldPath }) => oldPath).filter((path) => !workingFiles.has(path))
-  const names = modules.flatMap(({ file, oldPath, before }): [string, Set<string>][] => {
-    if (packageOf(oldPath) === undefined) return []
-    const now = new Set(declaredNames(file.path, file.content))
-    return [[oldPath, new Set(declaredNames(oldPath, before).filter((name) => !now.has(name)))]]
+  const paths = modules.map(({ path }) => path).filter((path) => !workingFiles.has(path))
+  const names = modules.map(({ file, path, before }): [string, Set<string>] => {
+    const now = new Set(workingFiles.has(path) ? declaredNames(path, file.content) : [])
+    return [path, new Set(declaredNames(path, before).filter((name) => !now.has(name)))]
   })
   return { files: paths.length > 0 ? new Set([...workingFiles, ...paths]) : workingFiles, names: new Map(names) }
 }
 
 /** The files that hold a name by which a changed module may be imported, or called within its package. */
 function candidates(run: Run, modules: readonly ChangedModule[]): string[] {
-  const names = modules.flatMap(({ file, oldPath, symbols }) => {
-    const called = packageOf(file.path) === undefined ? [] : [basename(dirname(file.path)), ...symbols.keys()]
-    return [importName(file.path), importName(oldPath), ...called]
+  const names = modules.flatMap(({ path, symbols }) => {
+    const called = packageOf(path) === undefined ? [] : [basename(dirname(path)), ...symbols.keys()]
+    return [importName(path), ...called]
   })
   const patterns = [...new Set(names)].filter((name) => name.length >= SHORTEST_NAME && name !== 'index')
   return mayHold(run, { patterns, as: 'text', globs: READER_GLOBS }, MOST_CANDIDATES)
@@ -148,45 +161,52 @@ function importName(path: string): string {
   )
 }
 
-/** What a change to the file `uses` means for an importer, by the importer's text. */
-export function impactOf(importer: string, uses: string, symbols: ChangedSymbols): Impact {
-  const found = usesOf(importer, symbols)
-  const breaks = found.some(({ why }) => why !== 'changed')
-  return { kind: breaks ? 'breaks' : found.length > 0 ? 'affected' : 'unaffected', uses, symbols: found }
+/** Whether others get names of other files from a file. */
+const passesOn = ({ known }: Run, path: string): boolean =>
+  basename(path) === '__init__.py' || known(path, namesIn).given.some(({ from }) => from)
+
+/** The files that hold a name of these modules, the names that break them first. */
+function mentioning(run: Run, modules: readonly ChangedModule[]): string[] {
+  const names = modules.flatMap(({ symbols }) => [...symbols])
+  const patterns = names
+    .filter(([name]) => name.length >= SHORTEST_NAME)
+    .sort(([, a], [, b]) => Number(a === 'changed') - Number(b === 'changed'))
+    .map(([name]) => name)
+  return mayHold(
+    run,
+    { patterns: [...new Set(patterns)].slice(0, MOST_NAMES), as: 'words', globs: READER_GLOBS },
+    MOST_CANDIDATES,
+  )
 }
 
-/** The same when the importer names a file that is no longer there. */
-function brokenBy(importer: string, { file, oldPath, before }: ChangedModule): Impact {
-  const symbols = usesOf(importer, changedSymbols({ path: oldPath, hunks: [] }, before, ''))
-  if (symbols.length > 0) return { kind: 'breaks', uses: file.path, symbols }
-  const name = importName(oldPath)
-  const lines = importer.split('\n')
+/** What a change to a module means for a file that uses others in these places. */
+function impactOf(
+  run: Run,
+  path: string,
+  { file, path: target, symbols }: ChangedModule,
+  uses: readonly Use[],
+): Impact {
+  const lines = run.textOf(path).split('\n')
+  const found: ImpactUse[] = []
+  for (const { file: used, fn, line } of uses) {
+    const name = shortName(fn)
+    const why = used === target ? symbols.get(name) : undefined
+    const same = found.filter((use) => use.name === name)
+    if (!why || same.length >= MOST_USES_OF_NAME || same.some((use) => use.line === line)) continue
+    if (found.length < MOST_USES) found.push({ name, why, line, code: quoteLine(lines[line - 1] ?? '') })
+  }
+  if (found.length === 0 && !run.workingFiles.has(target)) found.push(importOf(target, lines))
+  const breaks = found.some(({ why }) => why !== 'changed')
+  return { kind: breaks ? 'breaks' : found.length > 0 ? 'affected' : 'unaffected', uses: file.path, symbols: found }
+}
+
+/** The line that imports a file which is no longer there. */
+function importOf(target: string, lines: readonly string[]): ImpactUse {
+  const name = importName(target)
   const code = withoutImports(lines)
   const importing = lines.findIndex((line, at) => line !== code[at] && line.includes(name))
   const line = Math.max(0, importing === -1 ? lines.findIndex((each) => each.includes(name)) : importing)
-  const use: ImpactUse = { name, why: 'removed', line: line + 1, code: quoteLine(lines[line] ?? '') }
-  return { kind: 'breaks', uses: file.path, symbols: [use] }
-}
-
-function usesOf(importer: string, symbols: ChangedSymbols): ImpactUse[] {
-  const names = [...symbols.keys()].filter((name) => name.length >= SHORTEST_NAME)
-  const longestFirst = names.sort((a, b) => b.length - a.length).map(quoted)
-  const wanted = new RegExp(`(?<![\\w$])(?:${longestFirst.join('|')})(?![\\w$])`, 'g')
-  if (names.length === 0 || importer.search(wanted) === -1) return []
-
-  const found: ImpactUse[] = []
-  const counts = new Map<string, number>()
-  for (const [at, line] of withoutImports(importer.split('\n')).entries()) {
-    if (found.length >= MOST_USES) break
-    if (NO_USE_LINE.test(line)) continue
-    for (const name of new Set(line.match(wanted))) {
-      const count = counts.get(name) ?? 0
-      if (count >= MOST_USES_OF_NAME) continue
-      counts.set(name, count + 1)
-      found.push({ name, why: symbols.get(name)!, line: at + 1, code: quoteLine(line) })
-    }
-  }
-  return found
+  return { name, why: 'removed', line: line + 1, code: quoteLine(lines[line] ?? '') }
 }
 
 const KINDS: readonly Impact['kind'][] = ['breaks', 'affected', 'unaffected']

@@ -16,7 +16,8 @@ export function withoutImports(lines: readonly string[]): string[] {
   })
 }
 
-const REQUIRED = /(?:const|let|var)\s+(?:[\w$]+|\{[^{}]*\})\s*=\s*require\(/g
+/** The beginnings of statements that bring names with `require`. */
+export const REQUIRED = /(?:const|let|var)\s+(?:[\w$]+|\{[^{}]*\})\s*=\s*require\(/g
 
 /** The words of the statements in a text that bring names from other modules. */
 export function importedWords(lines: readonly string[]): Set<string> {

@@ -36,7 +36,7 @@ interface FileNames {
 
 const called = ({ name }: Declared) => name
 
-const namesIn = (text: string, path: string): FileNames => {
+export const namesIn = (text: string, path: string): FileNames => {
   const { declarations, given, types } = languageOf(path)
   return {
     functions: functionsOf(path, text).map(called),
@@ -59,8 +59,11 @@ export function namesOf(run: Run): Names {
   return names
 }
 
-/** With `gone`, also what the change took away is found where it was. */
-export function readNames(run: Pick<Run, 'known' | 'textOf' | 'workingFiles' | 'reviewed'>, gone?: Gone): Names {
+/** Reads names as if the files still declared those that are gone. */
+export function readNames(
+  run: Pick<Run, 'known' | 'textOf' | 'workingFiles' | 'reviewed'>,
+  gone: Gone['names'] = new Map(),
+): Names {
   const changed = once(
     () =>
       new Set(
@@ -85,14 +88,13 @@ export function readNames(run: Pick<Run, 'known' | 'textOf' | 'workingFiles' | '
     return {
       given,
       types,
-      functions: new Set([...functions, ...(gone?.names.get(path) ?? [])]),
+      functions: new Set([...functions, ...(gone.get(path) ?? [])]),
       declared: new Set(declared),
       named: once(() => namedImports(path, text(), run.workingFiles)),
       modules: once(() => moduleImports(path, text(), run.workingFiles)),
       /** The file behind an import of any other form. */
       other: (name: string) => (words().has(name) ? importedFrom(path, text(), name, run.workingFiles) : undefined),
-      resolve: (specifier: string) =>
-        resolve(path, specifier, run.workingFiles) ?? (gone && resolve(path, specifier, gone.files)),
+      resolve: (specifier: string) => resolve(path, specifier, run.workingFiles),
     }
   }
 

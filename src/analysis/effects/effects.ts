@@ -1,7 +1,7 @@
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import type { EffectOp } from '../../../common/records/findings.ts'
 import type { EffectKind, LanguageId } from '../../../common/records/profile.ts'
-import { languageOf, mayHaveEffect } from '../../packs/registry.ts'
+import { functionsOf, languageOf, mayHaveEffect } from '../../packs/registry.ts'
 import { isProse } from '../../packs/shared/project.ts'
 import { NO_EFFECT_LINE } from '../reading/comment-lines.ts'
 import type { ConfigOp, ConfigOps } from '../reading/config.ts'
@@ -68,7 +68,7 @@ export function detectOps(text: string, ops: ConfigOps, language: LanguageId): L
 /** Gives every reviewed file its functions and side effects; files that then turn out to reach tables get the layer "data". */
 export function findEffects(run: Run, tables: TableNames): void {
   for (const [at, file] of run.reviewed.entries()) {
-    file.fns = languageOf(file.path).functions(file.content)
+    file.fns = functionsOf(file.path, file.content)
     if (!isProse(file.path)) {
       file.ops.push(...lineOps(file, run.config.ops, tables))
       file.ops.push(...rowOps(file, tables))

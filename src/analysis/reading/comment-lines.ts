@@ -12,8 +12,5 @@ export const NO_CODE_LINE = /^\s*(?:\/\/|#|\*)/
 /** May stand in a file that only passes on what others export. */
 export const BARREL_COMMENT_LINE = /^\s*(?:\/\/|\*|\/\*)/
 
-/** Uses no name of another file. */
-export const NO_USE_LINE = /^\s*(?:\/\/|\*|#)/
-
 /** Ties no code together, and changes none. */
 export const WIRING_COMMENT_LINE = /^\s*(?:#|\/\/|\*|\/\*)/

@@ -26,8 +26,9 @@ function indexOf(files: FileList): GoIndex {
   return index
 }
 
-function indexWith(files: FileList, gone: GoneNames): GoIndex {
+function indexWith(files: FileList, gone?: GoneNames): GoIndex {
   const of = indexOf(files)
+  if (!gone) return of
   const known = withGoneNames.get(gone)
   const index = known?.of === of ? known.index : withGone(of, gone)
   withGoneNames.set(gone, { of, index })
@@ -63,11 +64,10 @@ export const goReader: LanguageReader = {
     root = repo ?? root
     return importedPackage(indexOf(files), specifier)?.files[0]
   },
-  callsIn: (path, text, piece, files) => calls.callsIn(indexOf(files), path, text, piece),
-  links(path, text, files, gone) {
-    const index = gone ? indexWith(files, gone) : indexOf(files)
-    return [...new Set(calls.callsIn(index, path, text, text).map(({ file }) => file))]
-  },
+  callsIn: (path, text, piece, files, gone) => calls.callsIn(indexWith(files, gone), path, text, piece),
+  links: (path, text, files, gone) => [
+    ...new Set(calls.callsIn(indexWith(files, gone), path, text, text).map(({ file }) => file)),
+  ],
   definitionOf: (path, text, handler, files) => calls.definitionOf(indexOf(files), path, text, handler),
   prepare(repo) {
     root = repo

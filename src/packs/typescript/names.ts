@@ -1,5 +1,6 @@
 import type { Given, TypedName } from '../contract.ts'
 import { lineCounter } from '../shared/line-counter.ts'
+import { allFunctions } from './functions.ts'
 
 const NAME = '[\\w$]+'
 const QUOTED = `['"]([^'"\\n]+)['"]`
@@ -43,6 +44,25 @@ export function given(text: string): Given[] {
   for (const [, name = '', from, member = '*', own = member] of text.matchAll(MEMBER))
     if (from || name !== own) found.push({ name, own, from })
   return found
+}
+
+// `export { place, list }`, `export default place`, `module.exports = {`, `exports.place = place`
+const EXPORTED = /\bexport\s*\{([^{}]*)\}|\b(?:export\s+default\s|exports\b[^=\n]*=)\s*(\{[\s\S]*?\n\}|.*)/g
+const WITHIN_ANOTHER = /^\s+(?:private|const|let|var|async\s+function|function)\s/
+
+/** The functions that others can call: those exported, and methods. */
+export function sharedFunctions(text: string): string[] {
+  const exported = [...text.matchAll(EXPORTED)].flatMap(
+    ([, listed = '', value = listed]) => value.match(/[\w$]+/g) ?? [],
+  )
+  if (exported.length === 0 && !/^export\b/m.test(text)) return []
+  const names = new Set(exported)
+  const lines = text.split('\n')
+  return allFunctions(text).flatMap(({ name, line }) => {
+    const start = lines[line - 1] ?? ''
+    const isShared = /^\s/.test(start) ? !WITHIN_ANOTHER.test(start) : /^(?:module\.)?exports?\b/.test(start)
+    return isShared || names.has(name) ? name : []
+  })
 }
 
 const TYPE = `(?:[\\w$]+\\.)*[A-Z][\\w$]*`

@@ -3,7 +3,7 @@ import { type Declared, type FileList, type FunctionRef, type LanguageReader, qu
 import { typescriptApp } from './examples/app.ts'
 import { allFunctions, functions } from './functions.ts'
 import { matchingLines } from './lines.ts'
-import { given, types } from './names.ts'
+import { given, sharedFunctions, types } from './names.ts'
 import { createResolver } from './resolve.ts'
 
 const DECLARATION =
@@ -81,6 +81,7 @@ export const typescriptReader: LanguageReader = {
   functions,
   allFunctions,
   declarations,
+  shared: (text) => [...declarations(text).map(({ name }) => name), ...sharedFunctions(text)],
   imports,
   valueImports,
   namedImports,

@@ -1,0 +1,108 @@
+import type { FunctionRef } from '../../packs/contract.ts'
+import { functionsOf, languageOf } from '../../packs/registry.ts'
+import { lineCounter } from '../../packs/shared/line-counter.ts'
+import { importedNames } from '../reading/imported-names.ts'
+import type { Run } from '../reading/run.ts'
+import { bareCode } from './bare-code.ts'
+import { shortName } from './called-names.ts'
+import { REQUIRED, withoutImports } from './import-lines.ts'
+import { type Gone, namesIn, namesOf, readNames } from './names.ts'
+
+/** A place where a file uses something of another. */
+export interface Use extends FunctionRef {
+  line: number
+}
+
+const WORD = /[\w$]+/g
+const OWNERS = /(?<![\w$])((?:[\w$]+\s*(?:\([^()]*\)\s*)?[?!]?\.\s*)+)$/
+const LONGEST_CHAIN = 300
+const PASSED_ON = /\bexport\s*(?:type\s*)?\{[^{}]*\}\s*from\b/g
+
+const emptied = (found: string) => found.replace(/[^\n]/g, ' ')
+
+/** What stands before the dots of a word: nothing when that is more than names and calls. */
+function ownersAt(code: string, index: number): string[] | undefined {
+  const before = code.slice(Math.max(0, index - LONGEST_CHAIN), index)
+  if (!/\.\s*$/.test(before)) return []
+  return (
+    OWNERS.exec(before)?.[1]
+      ?.replace(/\([^()]*\)/g, '')
+      .match(WORD) ?? undefined
+  )
+}
+
+/** Whether a word only names a member or a parameter: `{ place: 1 }`, `<Order place="…">`, `order(place=1)`. */
+function isMember(path: string, code: string, index: number, word: string): boolean {
+  const after = code.slice(index + word.length, index + word.length + 2)
+  if (/^=[^=>]/.test(after)) return true
+  return (
+    after.startsWith(':') && !path.endsWith('.py') && !/\bcase\s+$/.test(code.slice(Math.max(0, index - 10), index))
+  )
+}
+
+/** Finds the places where a file uses functions and other names of the change: `wanted` has them all, the gone ones too. */
+export function usesOf(run: Run, wanted: ReadonlySet<string>, gone: Gone): (path: string) => Use[] {
+  const now = namesOf(run)
+  const before = readNames({ ...run, workingFiles: gone.files }, gone.names)
+  const missing = new Set([...gone.names.values()].flatMap((names) => Array.from(names, shortName)))
+  const isWanted = (word: string) => wanted.has(word)
+
+  /** The names under which a file imports wanted ones, where they have others. */
+  function aliases(path: string, text: string): Map<string, FunctionRef> {
+    const named = [...languageOf(path).namedImports(path, text, gone.files)].filter(([local, { fn }]) => local !== fn)
+    const byDefault = importedNames(text).flatMap(({ local, name }): [string, FunctionRef][] => {
+      const found = name === undefined || name === 'default' ? now.meant(path, [local]) : undefined
+      return found ? [[local, found]] : []
+    })
+    return new Map([...named, ...byDefault].filter(([, { fn }]) => wanted.has(fn)))
+  }
+
+  function byName(path: string): Use[] {
+    const text = run.textOf(path)
+    const others = aliases(path, text)
+    if (others.size === 0 && !text.match(WORD)?.some(isWanted)) return []
+    const code = withoutImports(text.replace(REQUIRED, emptied).replace(PASSED_ON, emptied).split('\n'))
+    return [...namedIn(path, bareCode(path, code.join('\n')), others), ...passedOn(path, text)]
+  }
+
+  function namedIn(path: string, code: string, others: ReadonlyMap<string, FunctionRef>): Use[] {
+    const lineOf = lineCounter(code)
+    return Array.from(code.matchAll(WORD)).flatMap(({ 0: word, index }): Use[] => {
+      if (!wanted.has(word) && !others.has(word)) return []
+      const owners = ownersAt(code, index)
+      if (!owners || (owners.length === 0 && isMember(path, code, index, word))) return []
+      const line = lineOf(index)
+      const chain = [...owners, word]
+      const found = now.meant(path, chain, line) ?? (missing.has(word) ? before.meant(path, chain, line) : undefined)
+      return found ? [{ ...found, line }] : []
+    })
+  }
+
+  /** What a file passes on to others breaks it only when it is gone. */
+  function passedOn(path: string, text: string): Use[] {
+    return run.known(path, namesIn).given.flatMap(({ name, own, from }): Use[] => {
+      if (!from || !missing.has(own) || now.origin({ file: path, fn: name })) return []
+      const found = before.origin({ file: path, fn: name })
+      const line = text.split('\n').findIndex((each) => each.match(WORD)?.includes(own)) + 1
+      return found ? [{ ...found, line }] : []
+    })
+  }
+
+  /** For languages whose reader sees calls itself. */
+  function bySight(path: string): Use[] {
+    const text = run.textOf(path)
+    const lines = bareCode(path, text).split('\n')
+    const starts = [1, ...functionsOf(path, text).map(({ line }) => line), lines.length + 1]
+    return starts.slice(0, -1).flatMap((start, at) => {
+      const piece = lines.slice(start - 1, starts[at + 1]! - 1)
+      if (!piece.some((line) => line.match(WORD)?.some(isWanted))) return []
+      const refs = languageOf(path).callsIn?.(path, text, piece.join('\n'), gone.files, gone.names) ?? []
+      return piece.flatMap((line, index) => {
+        const words = new Set(line.match(WORD))
+        return refs.flatMap((ref) => (words.has(shortName(ref.fn)) ? { ...ref, line: start + index } : []))
+      })
+    })
+  }
+
+  return (path) => (languageOf(path).callsIn ? bySight(path) : byName(path))
+}
