@@ -19,11 +19,11 @@ export function briefly(ask: (folder: string) => string): (folder: string) => st
   const answers = new Map<string, { at: number; text: string } | { at: number; error: unknown }>()
   return (folder) => {
     let answer = answers.get(folder)
-    if (!answer || Date.now() - answer.at >= ANSWER_MS) {
+    if (!answer || performance.now() - answer.at >= ANSWER_MS) {
       try {
-        answer = { text: ask(folder), at: Date.now() }
+        answer = { text: ask(folder), at: performance.now() }
       } catch (error) {
-        answer = { error, at: Date.now() }
+        answer = { error, at: performance.now() }
       }
       answers.set(folder, answer)
     }

@@ -30,7 +30,7 @@ export async function importReview(host: Needs, repo: string, ref: string): Prom
       await ws.whenChecked()
     }
     const late = `${review.label} is checked out, but analyzing it is taking too long.`
-    const end = await endOf(ref, review, waited, { nothing: '', late })
+    const end = await endOf(host, ref, review, waited, { nothing: '', late })
     if (!signal.aborted) reviewEvent(end)
   } catch (error) {
     if (!signal.aborted) reviewEvent({ state: 'failed', label: ref, error: messageOf(error) })
@@ -62,7 +62,7 @@ export async function updateReview(host: Needs, path: string, label: string): Pr
     reviewEvent({ state: 'progress', label, stage: 'analyzing' })
     const waited = await analysed(host, path)
     const late = `Analyzing ${label} is taking too long.`
-    reviewEvent(await endOf(label, review, waited, { nothing: ' any more', late }))
+    reviewEvent(await endOf(host, label, review, waited, { nothing: ' any more', late }))
   } catch (error) {
     reviewEvent({ state: 'failed', label, error: messageOf(error) })
   }
@@ -77,12 +77,18 @@ function analysed({ ws }: Needs, path: string, signal?: AbortSignal): Promise<Wa
 }
 
 async function endOf(
+  { ws }: Needs,
   label: string,
   review: ReviewCheckout,
   waited: Waited,
   words: { nothing: string; late: string },
 ): Promise<ReviewEvent> {
-  if (waited === 'analyzed') return { state: 'ready', label, session: sessionId(review.path) }
+  const session = sessionId(review.path)
+  if (waited === 'analyzed') return { state: 'ready', label, session }
+  if (waited === 'failed') {
+    const why = ws.get(session)?.analysisError
+    return { state: 'failed', label, error: `${review.label} is checked out, but couldn't be analyzed: ${why}` }
+  }
   if (waited !== 'no changes') return { state: 'failed', label, error: words.late }
   const base = review.baseRef ?? (await mainBranch(review.repo))
   const error = `Nothing to review: ${review.label} has no changes against ${base}${words.nothing}.`

@@ -47,9 +47,9 @@ export class Bases {
     const commits = targets.map((target) => commitAt(at, target) ?? '')
     const key = [at.head, at.branch, ...commits, digest(stackable), cutPoint].join(' ')
     const known = this.#found.get(worktree)
-    if (known?.key === key && Date.now() - known.at < KEPT_MS) return known.result
+    if (known?.key === key && performance.now() - known.at < KEPT_MS) return known.result
     const result = await findBase(worktree, at, targets, stackable, cutPoint)
-    this.#found.set(worktree, { key, at: Date.now(), result })
+    this.#found.set(worktree, { key, at: performance.now(), result })
     return result
   }
 

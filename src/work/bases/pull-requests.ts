@@ -27,14 +27,14 @@ export class PullRequests {
   lookUp(repo: string, worktree: string, branch: string): void {
     const key = keyOf(repo, branch)
     const known = this.#found.get(key)
-    const isFresh = known && Date.now() - known.at < FRESH_MS
+    const isFresh = known && performance.now() - known.at < FRESH_MS
     // Such a name would pass for an option.
     if (isFresh || this.#running.has(key) || this.#running.size >= AT_ONCE || branch.startsWith('-')) return
     this.#running.add(key)
     void this.#ask(worktree, branch).then((pr) => {
       this.#running.delete(key)
       const before = JSON.stringify(this.of(repo, branch))
-      this.#found.set(key, { pr, at: Date.now() })
+      this.#found.set(key, { pr, at: performance.now() })
       if (JSON.stringify(pr) !== before) this.#onChange()
     })
   }

@@ -7,8 +7,8 @@ import { runGit, scratchRepo } from '../../../test/support/scratch.ts'
 import type { WorkspaceEvents } from '../session/workspace-events.ts'
 import type { WorktreeSession } from '../session/worktree-session.ts'
 import { AnalysisQueue, type QueueOptions } from './analysis-queue.ts'
-import { TookTooLong } from './analyzer.ts'
-import { nextWait, pickNext, type Wanted } from './queue-rules.ts'
+import { TookTooMuch } from './analyzer.ts'
+import { isOver, nextWait, pickNext, type Wanted } from './queue-rules.ts'
 import { thinProgress } from './thin-progress.ts'
 
 const PATIENCE = { interval: 5, timeout: 30_000 }
@@ -37,6 +37,18 @@ test.each([
   [30_000, { focused: true, stepDone: true }, 0],
 ])('after an analysis of %i ms %o the next one waits %i ms', (ms, change, wait) => {
   expect(nextWait(ms, { focused: false, stepDone: false, ...change })).toBe(wait)
+})
+
+test('a clock that is set back by an hour holds up no analysis', () => {
+  const now = Date.now()
+  expect([undefined, 0, now, now + 1, now + 180_000, now + 3_600_000].map((until) => isOver(until, now))).toEqual([
+    true,
+    true,
+    true,
+    false,
+    false,
+    true,
+  ])
 })
 
 test('of many reports of progress, the first and the last of each phase get through', () => {
@@ -102,9 +114,9 @@ test('a failure is tried again before anybody hears of it, and only a success or
   expect(get('a')).toMatchObject({ version: 1, failures: 0, analysis: ANALYSIS })
 
   queue.enqueue(get('a'))
-  await end('a', new TookTooLong(600_000))
+  await end('a', new TookTooMuch('It needs more memory than there is.'))
   await queue.idle()
-  expect(told.at(-1)).toBe('a: It took longer than 10 minutes, so it was stopped.')
+  expect(told.at(-1)).toBe('a: It needs more memory than there is.')
 })
 
 test('edits made during an analysis stay listed as waiting, and a change that went is not spoken of', async () => {

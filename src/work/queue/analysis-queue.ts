@@ -8,9 +8,9 @@ import { loadPerProcessor } from '../../base/load.ts'
 import { messageOf } from '../../base/message-of.ts'
 import type { WorkspaceEvents } from '../session/workspace-events.ts'
 import type { WorktreeSession } from '../session/worktree-session.ts'
-import { Analyzer, TookTooLong } from './analyzer.ts'
+import { Analyzer, TookTooMuch } from './analyzer.ts'
 import { Atlases } from './atlases.ts'
-import { deferred, nextWait, pickNext } from './queue-rules.ts'
+import { deferred, isOver, nextWait, pickNext } from './queue-rules.ts'
 
 /** What the queue needs of the work tracker. */
 export interface AnalysisHost {
@@ -30,7 +30,7 @@ export interface QueueOptions {
 }
 
 /** How a wait for the analysis of a change ended. */
-export type Waited = 'analyzed' | 'no changes' | 'cancelled' | 'timed out'
+export type Waited = 'analyzed' | 'failed' | 'no changes' | 'cancelled' | 'timed out'
 
 const BUSY = 1.2
 const BUSY_WAIT_MS = 60_000
@@ -104,7 +104,9 @@ export class AnalysisQueue {
         const session = this.#host.sessions.get(id)
         if (session?.checked && session.checked.at >= started) {
           if (!session.active) return 'no changes'
-          if (session.analysis && !this.#queue.has(id) && this.#running !== id) return 'analyzed'
+          const isDone = !this.#queue.has(id) && this.#running !== id
+          if (isDone && session.analysisError) return 'failed'
+          if (isDone && session.analysis) return 'analyzed'
         }
         await delay(LOOK_AGAIN_MS)
       }
@@ -179,7 +181,7 @@ export class AnalysisQueue {
     // Work that was undone has nothing to read. The next check that finds some queues it again.
     for (const id of this.#queue) if (!sessions.get(id)?.active) this.#queue.delete(id)
     const queued = [...this.#queue].map((id) => sessions.get(id)!)
-    const isReady = ({ notBefore = 0 }: WorktreeSession) => notBefore <= now
+    const isReady = ({ notBefore }: WorktreeSession) => isOver(notBefore, now)
     if (this.#load() > BUSY) {
       for (const session of deferred(queued.filter(isReady), this)) session.notBefore = now + BUSY_WAIT_MS
     }
@@ -260,8 +262,8 @@ export class AnalysisQueue {
     const error = messageOf(cause).split('\n')[0]!.slice(0, 240)
     this.#host.emit('log', `analysis of ${session.path} failed: ${error}`)
     session.progress = undefined
-    // Most failures don't repeat. What took too long would do so again, and keep all others waiting.
-    session.failures += cause instanceof TookTooLong ? 2 : 1
+    // Most failures don't repeat. What took too much would do so again, and keep all others waiting.
+    session.failures += cause instanceof TookTooMuch ? 2 : 1
     if (session.failures === 1) {
       this.#queue.add(session.id)
       return

@@ -10,13 +10,14 @@ const PROGRAM = `
     if (job.repo === 'crash') throw new Error('crashed')
     if (job.repo === 'exit') process.exit()
     while (job.repo === 'hang') {}
+    for (const all = []; job.repo === 'eat'; ) all.push(Array(10_000).fill(job))
     parentPort.postMessage(job.repo === 'fail' ? { id, error: 'failed' } : { id, result: job.repo })
   })`
 
-function start(limitMs?: number) {
+function start(limits: { limitMs?: number; memoryMb?: number } = {}) {
   const folder = scratchFolder()
   writeFiles(folder, { 'worker.mjs': PROGRAM })
-  const analyzer = new Analyzer({ program: join(folder, 'worker.mjs'), limitMs })
+  const analyzer = new Analyzer({ program: join(folder, 'worker.mjs'), ...limits })
   onTestFinished(() => analyzer.stop())
   return (...repos: string[]) =>
     Promise.all(repos.map((repo) => analyzer.scan(repo).catch((error: Error) => error.message)))
@@ -32,7 +33,8 @@ test('a failure fails its own job, a crash also those behind it, and none that c
   expect(await scan('a')).toEqual(['a'])
 })
 
-test('a job that never ends is given up, and those behind it are done all the same', async () => {
-  const scan = start(600)
-  expect(await scan('a', 'hang', 'b')).toEqual(['a', 'It took longer than 0.01 minutes, so it was stopped.', 'b'])
+test('a job that takes too much is given up, and those behind it are done all the same', async () => {
+  const late = 'It took longer than 0.01 minutes, so it was stopped.'
+  expect(await start({ limitMs: 600 })('a', 'hang', 'b')).toEqual(['a', late, 'b'])
+  expect(await start({ memoryMb: 32 })('a', 'eat', 'b')).toEqual(['a', 'It needs more memory than there is.', 'b'])
 })

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { getHeapStatistics } from 'node:v8'
 import { Worker } from 'node:worker_threads'
 import type { Analysis, AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
@@ -23,12 +24,8 @@ interface Thread {
   limit?: NodeJS.Timeout
 }
 
-/** A job was ended because it didn't end by itself. */
-export class TookTooLong extends Error {
-  constructor(limitMs: number) {
-    super(`It took longer than ${limitMs / 60_000} minutes, so it was stopped.`)
-  }
-}
+/** A job was ended for the time or the memory it took, and would be again. */
+export class TookTooMuch extends Error {}
 
 const LIMIT_MS = 10 * 60_000
 
@@ -36,12 +33,18 @@ const LIMIT_MS = 10 * 60_000
 export class Analyzer {
   readonly #program: string
   readonly #limitMs: number
+  readonly #memoryMb: number
   #thread: Thread | null = null
   #next = 0
 
-  constructor({ program = join(PKG_ROOT, 'dist/src/analysis-worker.js'), limitMs = LIMIT_MS } = {}) {
+  constructor({
+    program = join(PKG_ROOT, 'dist/src/analysis-worker.js'),
+    limitMs = LIMIT_MS,
+    memoryMb = getHeapStatistics().heap_size_limit / 2 ** 20,
+  } = {}) {
     this.#program = program
     this.#limitMs = limitMs
+    this.#memoryMb = memoryMb
   }
 
   analyze(path: string, options: Pick<AnalyzeJob, 'base' | 'atlas'>, onProgress?: OnProgress): Promise<Analysis> {
@@ -74,10 +77,15 @@ export class Analyzer {
   }
 
   #start(): Thread {
-    const worker = new Worker(this.#program)
+    // With a limit of its own, a thread that needs more memory than there is ends alone, and not the engine with it.
+    const maxOldGenerationSizeMb = this.#memoryMb
+    const worker = new Worker(this.#program, { resourceLimits: { maxOldGenerationSizeMb } })
     const thread: Thread = { worker, waiting: new Map() }
     worker.on('message', (reply: WorkerReply) => this.#settle(thread, reply))
-    worker.on('error', (error) => this.#fail(thread, error))
+    worker.on('error', (error: NodeJS.ErrnoException) => {
+      if (error.code === 'ERR_WORKER_OUT_OF_MEMORY') this.#giveUp(thread, 'It needs more memory than there is.')
+      else this.#fail(thread, error)
+    })
     worker.on('exit', () => this.#fail(thread, new Error('The analysis worker stopped.')))
     return thread
   }
@@ -106,16 +114,17 @@ export class Analyzer {
   /** Gives the thread's present job its time, from now on. */
   #limit(thread: Thread): void {
     clearTimeout(thread.limit)
-    if (thread.waiting.size > 0) thread.limit = setTimeout(() => this.#giveUp(thread), this.#limitMs).unref()
+    const late = `It took longer than ${this.#limitMs / 60_000} minutes, so it was stopped.`
+    if (thread.waiting.size > 0) thread.limit = setTimeout(() => this.#giveUp(thread, late), this.#limitMs).unref()
   }
 
-  /** Ends a thread whose present job doesn't end; the jobs behind it go to a new one. */
-  #giveUp(thread: Thread): void {
+  /** Ends a thread whose present job takes too much; the jobs behind it go to a new one. */
+  #giveUp(thread: Thread, why: string): void {
     const [stuck, ...others] = thread.waiting.values()
     thread.waiting.clear()
     this.#letGo(thread)
     void thread.worker.terminate()
-    stuck?.reject(new TookTooLong(this.#limitMs))
+    stuck?.reject(new TookTooMuch(why))
     for (const job of others) this.#post(job)
   }
 

@@ -30,10 +30,16 @@ export function deferred<T extends Queued>(ready: readonly T[], { focused, urgen
   return ready.filter(({ id, analysis }) => analysis && id !== focused && !urgent.has(id) && !stepDone.has(id))
 }
 
+const LONGEST_WAIT_MS = 180_000
+
+/** Whether a change needn't wait any more; a wait longer than any there is comes from a clock that was set back. */
+export const isOver = (notBefore = 0, now = Date.now()): boolean =>
+  notBefore <= now || notBefore > now + LONGEST_WAIT_MS
+
 /** How long a change waits after an analysis that took `ms`, so that a large one neither crowds out nor heats up. */
 export function nextWait(ms: number, change: { focused: boolean; stepDone: boolean }): number {
   if (change.stepDone) return 0
   // Several quick saves are analysed together.
   if (change.focused) return 2000
-  return ms > 3000 ? 180_000 : Math.min(60_000, 3 * ms)
+  return ms > 3000 ? LONGEST_WAIT_MS : Math.min(60_000, 3 * ms)
 }
