@@ -92,11 +92,7 @@ export const ANALYSIS_STEPS = ['Reading changes', 'Parsing files', 'Tracing data
 export const GENERATED =
   /(^|\/)(pnpm-lock\.yaml|package-lock\.json|yarn\.lock|bun\.lockb?)$|(^|\/)(__generated__|generated-schema|dist)\/|\.generated\.|\.snap$/
 
-/**
- * Endings that make a name in running text a file: "utils.ts" is one, "order.total" is code.
- *
- * @public
- */
+/** Endings that make a name in running text a file: "utils.ts" is one, "order.total" is code. */
 export const EXTS = new Set(
   (
     'ts tsx mts cts js jsx mjs cjs json jsonc md mdx yml yaml toml ini cfg conf env sql graphql gql prisma py pyi rb ' +
