@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { openModules } from '../../test/support/page.ts'
 
+type Focus = typeof import('./modal-focus.ts') & typeof import('./layers.ts')
+
 test('an outside click and Escape close what is in front; a modal sheet holds what lies behind it', async () => {
   const [page, layers] = await openModules<typeof import('./layers.ts')>(
     ['core/layers.ts'],
@@ -50,4 +52,34 @@ test('an outside click and Escape close what is in front; a modal sheet holds wh
     'taken true',
     'taken false',
   ])
+})
+
+test('a modal sheet keeps the focus, and gives it back when it closes', async () => {
+  const [page, focus] = await openModules<Focus>(
+    ['core/modal-focus.ts', 'core/layers.ts'],
+    `<button id="open">open</button>
+    <div id="sheet" hidden><button id="first">1</button><button disabled>2</button><a id="last" href="#">3</a></div>`,
+  )
+  await focus.evaluate(({ startModalFocus, trapTab, layerTakes, openLayer }) => {
+    startModalFocus()
+    document.addEventListener('keydown', (event) => layerTakes(event) || trapTab(event), true)
+    const sheet = document.getElementById('sheet')!
+    const layer = { el: () => sheet, modal: true, close: () => (sheet.hidden = true) }
+    document.getElementById('open')!.onclick = () => {
+      sheet.hidden = false
+      openLayer(layer)
+    }
+  })
+  const focused = () => page.evaluate(() => document.activeElement?.id)
+  await page.locator('#open').press('Enter')
+  await page.keyboard.press('Tab')
+  expect(await focused()).toBe('first')
+  await page.keyboard.press('Shift+Tab')
+  expect(await focused()).toBe('last')
+  await page.keyboard.press('Tab')
+  expect(await focused()).toBe('first')
+  await page.locator('#open').focus()
+  expect(await focused()).toBe('first')
+  await page.keyboard.press('Escape')
+  await expect.poll(focused).toBe('open')
 })

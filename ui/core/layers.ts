@@ -1,9 +1,14 @@
+/** How a layer was closed; "done" is by the room itself. */
+type Why = 'escape' | 'outside' | 'done'
+
 /** A sheet, menu or popover that lies over the page. */
 export interface Layer {
   /** Looked up each time; nothing there: the layer has gone. */
   el(): Element | null
   /** Selector of what also counts as inside, such as the button that opens it. */
   button?: string
+  /** What it hangs on. When that has become something else, the layer has gone. */
+  about?(): unknown
   modal?: boolean
   /** Asked before the shortcut table; true: it was mine. */
   keys?(event: KeyboardEvent): boolean
@@ -11,17 +16,55 @@ export interface Layer {
   shortcuts?(id: string): boolean
   /** Escape leaves it to the page's own order of closing. */
   cascade?: boolean
-  close(why: 'escape' | 'outside'): void
+  /** Draws the view that it is a part of, which asks `isOpen`: called when the layer was opened and when it was closed. */
+  draw?(): void
+  /** What else there is to do when it was closed. */
+  close?(why: Why): void
+}
+
+interface OpenLayer {
+  layer: Layer
+  about: unknown
 }
 
 /** The one opened last is in front. */
-let layers: Layer[] = []
+let open: OpenLayer[] = []
 let hearsClicks = false
+let modalsClosed = () => {}
 
-/** Puts a layer in front until it is closed. Opening the same one again brings it to the front. */
+/**
+ * Puts a layer in front until it is closed; opening the same one again brings it to the front. Menus and popovers that
+ * it doesn't hang on close.
+ */
 export function openLayer(layer: Layer): void {
   if (!hearsClicks) startOutsideClicks()
-  layers = [...layers.filter((other) => other !== layer), layer]
+  if (!layer.modal) {
+    const buttons = layer.button ? [...document.querySelectorAll(layer.button)] : []
+    for (const other of openLayers()) {
+      const isUnder = other === layer || other.modal || buttons.some((button) => other.el()!.contains(button))
+      if (!isUnder) closeLayer(other, 'outside')
+    }
+  }
+  open = [...open.filter((other) => other.layer !== layer), { layer, about: layer.about?.() }]
+  layer.draw?.()
+}
+
+/** Does nothing when it isn't open. */
+export function closeLayer(layer: Layer, why: Why = 'done'): void {
+  if (!open.some((other) => other.layer === layer)) return
+  open = open.filter((other) => other.layer !== layer)
+  layer.draw?.()
+  layer.close?.(why)
+  if (layer.modal && !frontModal()) modalsClosed()
+}
+
+export function toggleLayer(layer: Layer): void {
+  if (isOpen(layer)) closeLayer(layer)
+  else openLayer(layer)
+}
+
+export function isOpen(layer: Layer): boolean {
+  return open.some((other) => other.layer === layer && other.about === layer.about?.())
 }
 
 /** Gives a key to the layer in front. True: the layer took it, and it is no shortcut. */
@@ -32,7 +75,7 @@ export function layerTakes(event: KeyboardEvent): boolean {
   if (event.key !== 'Escape' || front.cascade) return false
   event.preventDefault()
   event.stopImmediatePropagation()
-  close(front, 'escape')
+  closeLayer(front, 'escape')
   return true
 }
 
@@ -41,14 +84,23 @@ export function layersAllow(shortcut: string): boolean {
   return openLayers().every((layer) => layer.shortcuts?.(shortcut) ?? !layer.modal)
 }
 
-function openLayers(): Layer[] {
-  layers = layers.filter((layer) => layer.el())
-  return layers
+/** The modal sheet that is in front. */
+export function frontModal(): Element | undefined {
+  return (
+    openLayers()
+      .findLast((layer) => layer.modal)
+      ?.el() ?? undefined
+  )
 }
 
-function close(layer: Layer, why: 'escape' | 'outside'): void {
-  layers = layers.filter((other) => other !== layer)
-  layer.close(why)
+/** Says what happens when no modal sheet is open any more. */
+export function onModalsClosed(run: () => void): void {
+  modalsClosed = run
+}
+
+function openLayers(): Layer[] {
+  open = open.filter(({ layer }) => layer.el() && isOpen(layer))
+  return open.map(({ layer }) => layer)
 }
 
 function startOutsideClicks(): void {
@@ -57,7 +109,7 @@ function startOutsideClicks(): void {
   // Judged before the click's own handlers: they may draw anew what was clicked, or open a layer.
   addEventListener('click', (event) => (left = layersLeftBy(event)), true)
   addEventListener('click', () => {
-    for (const layer of left) if (openLayers().includes(layer)) close(layer, 'outside')
+    for (const layer of left) closeLayer(layer, 'outside')
   })
 }
 

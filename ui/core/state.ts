@@ -79,6 +79,8 @@ export const marks = {
   /** Which agents have our hooks. */
   hooks: {} as Partial<Record<AgentKind, boolean>>,
   profileSuggested: false,
+  /** Why a watched project can't be read. */
+  trouble: undefined as string | undefined,
 }
 
 /** The Changes list, and what lies around it. */
@@ -91,11 +93,6 @@ export const listFlags = {
   failedReviews: new Map<string, string>(),
   /** The row under the keyboard's cursor. */
   listCursor: null as string | null,
-  /** Open menus. */
-  reviewMenu: false,
-  sideMenu: false,
-  changeMenu: false,
-  projMenu: false,
   /** The projects' main branches are being brought up to date. */
   fetchingMain: false,
   /** When the page began to learn what is old news, and whether it may notify by now. */
@@ -114,7 +111,7 @@ export const treeFlags = Object.assign(
     /** The file under the pointer. */
     treeHoverFile: null as string | null,
   })),
-  { filesMenu: false, treeW: 0 },
+  { treeW: 0 },
 )
 
 export const layoutState = {

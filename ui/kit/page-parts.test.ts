@@ -3,7 +3,6 @@ import { openModules } from '../../test/support/page.ts'
 import { placeTip } from './tips.ts'
 
 type Events = typeof import('./events.ts')
-type Focus = typeof import('./modal-focus.ts')
 type Toast = typeof import('./toast.ts')
 
 test('an event goes to the innermost match, and further only when that passes it on', async () => {
@@ -26,33 +25,6 @@ test('an event goes to the innermost match, and further only when that passes it
   await page.locator('[data-pass]').click()
   await page.locator('p').hover()
   expect(await heard.jsonValue()).toEqual(['enter', 'go', 'pass', 'row', 'leave'])
-})
-
-test('a modal sheet keeps the focus, and gives it back when it closes', async () => {
-  const [page, focus] = await openModules<Focus>(
-    ['kit/modal-focus.ts'],
-    `<button id="open">open</button>
-    <div id="sheet" aria-modal="true" hidden><button id="first">1</button><button disabled>2</button><a id="last" href="#">3</a></div>`,
-  )
-  await focus.evaluate(({ startModalFocus, trapTab }) => {
-    startModalFocus()
-    document.addEventListener('keydown', trapTab, true)
-  })
-  const focused = () => page.evaluate(() => document.activeElement?.id)
-  const show = (hidden: boolean) =>
-    page.locator('#sheet').evaluate((sheet, hidden) => sheet.toggleAttribute('hidden', hidden), hidden)
-  await page.locator('#open').focus()
-  await show(false)
-  await page.keyboard.press('Tab')
-  expect(await focused()).toBe('first')
-  await page.keyboard.press('Shift+Tab')
-  expect(await focused()).toBe('last')
-  await page.keyboard.press('Tab')
-  expect(await focused()).toBe('first')
-  await page.locator('#open').focus()
-  expect(await focused()).toBe('first')
-  await show(true)
-  await expect.poll(focused).toBe('open')
 })
 
 test('a toast stays for 4 seconds, one with an action for 6, and a newer one has its full time', async () => {

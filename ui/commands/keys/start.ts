@@ -1,4 +1,4 @@
-import { type Layer, openLayer } from '../../core/layers.ts'
+import { closeLayer, type Layer, openLayer } from '../../core/layers.ts'
 import { fill, ports } from '../../core/ports.ts'
 import { shortcutKeys, shortcuts } from '../../core/shortcuts.ts'
 import { draw } from '../../kit/draw.ts'
@@ -49,7 +49,10 @@ const layer: Layer = {
     }
     return taken
   },
-  close: closeSheet,
+  close() {
+    sheet = null
+    layer.el()?.remove()
+  },
 }
 
 function openSheet(): void {
@@ -67,8 +70,7 @@ function openSheet(): void {
 }
 
 function closeSheet(): void {
-  sheet = null
-  layer.el()?.remove()
+  closeLayer(layer)
 }
 
 function drawSheet(shown: KeySheet): void {

@@ -1,5 +1,5 @@
 import { changeOpen } from '../../core/changes.ts'
-import { type Layer, openLayer } from '../../core/layers.ts'
+import { closeLayer, type Layer, openLayer } from '../../core/layers.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
@@ -36,7 +36,10 @@ const layer: Layer = {
   modal: true,
   keys: takeKey,
   shortcuts: (id) => id.startsWith('palette'),
-  close: closePalette,
+  close() {
+    box = null
+    layer.el()?.remove()
+  },
 }
 
 /** Opens the palette anew. A query stands in its field as if it was typed. */
@@ -53,8 +56,7 @@ export function showPalette(provider: PaletteProvider, scope: PaletteScope, quer
 }
 
 export function closePalette(): void {
-  box = null
-  layer.el()?.remove()
+  closeLayer(layer)
 }
 
 /** Looks for what fits now, and selects the first row. */

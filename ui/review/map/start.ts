@@ -1,12 +1,12 @@
+import { closeLayer, isOpen } from '../../core/layers.ts'
 import { fill, ports } from '../../core/ports.ts'
 import { setView } from '../../core/redraw.ts'
 import { pageState } from '../../core/state.ts'
 import { entriesReaching, entryTraces, pathFocus } from '../flow/focus.ts'
-import { mapToolbarState } from '../model/state.ts'
 import { readOpenFolds, setChangedOnly } from './filters.ts'
 import { renderMap } from './render.ts'
 import { renderMapToolbar, startToolbar } from './toolbar.ts'
-import { closeLegend, toggleMinimap } from './tools.ts'
+import { legend, toggleMinimap } from './tools.ts'
 import { mapControls } from './view.tsx'
 import { applyWide, toggleWide } from './wide.ts'
 import { renderZoomBar, startZoomBar } from './zoom-bar.ts'
@@ -36,6 +36,6 @@ export function startMap(): void {
     entryTraces: () => (pageState.A ? entryTraces(pageState.A) : new Map()),
     entriesReaching: (id) => (pageState.A ? entriesReaching(pageState.A, id) : []),
   })
-  ports.review.closing.legend = { isOpen: () => mapToolbarState.legendOpen, close: closeLegend }
+  ports.review.closing.legend = { isOpen: () => isOpen(legend), close: () => closeLayer(legend) }
   applyWide()
 }

@@ -1,4 +1,5 @@
-import { type Layer, openLayer, placeBelow } from '../../core/layers.ts'
+import { closeLayer, isOpen, type Layer, openLayer, placeBelow, toggleLayer } from '../../core/layers.ts'
+import { menuLayer } from '../../core/menu-layer.ts'
 import { redraw } from '../../core/redraw.ts'
 import { minimapOn, wideMode } from '../../core/review-state.ts'
 import { on } from '../../kit/events.ts'
@@ -6,24 +7,13 @@ import { type Html, html } from '../../kit/html.ts'
 import { edgeSampleSvg, icons } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
 import { EDGE_LEGEND } from '../../kit/vocabulary.ts'
-import { mapToolbarState } from '../model/state.ts'
 import { toggleWide } from './wide.ts'
 
 const button = '#toolMoreBtn'
 
-const menu: Layer = { el: () => document.getElementById('toolMenu'), button, close: () => setOpen({}) }
-const legend: Layer = { el: () => document.getElementById('legend'), button, cascade: true, close: closeLegend }
-
-function setOpen({ toolMore = false, legendOpen = false }: Partial<typeof mapToolbarState>): void {
-  Object.assign(mapToolbarState, { toolMore, legendOpen })
-  redraw('toolbar')
-  if (toolMore) openLayer(menu)
-  if (legendOpen) openLayer(legend)
-}
-
-export function closeLegend(): void {
-  setOpen({})
-}
+const draw = () => redraw('toolbar')
+const menu = menuLayer('toolMenu', 'toolMoreBtn', draw)
+export const legend: Layer = { el: () => document.getElementById('legend'), button, cascade: true, draw }
 
 export function toggleMinimap(): void {
   minimapOn.on = !minimapOn.on
@@ -33,10 +23,10 @@ export function toggleMinimap(): void {
 
 /** The button for what is rarely needed, with what it opened. */
 export function toolsHtml(): Html {
-  const { toolMore, legendOpen } = mapToolbarState
-  return html`<button id="toolMoreBtn" class="ibtn" aria-label="More map tools" aria-haspopup="menu" aria-expanded="${String(toolMore)}" data-tip="Fit, minimap, layout, legend, full screen">${icons.dots}</button>${
-    toolMore && menuHtml()
-  }${legendOpen && legendHtml()}`
+  const open = isOpen(menu)
+  return html`<button id="toolMoreBtn" class="ibtn" aria-label="More map tools" aria-haspopup="menu" aria-expanded="${String(open)}" data-tip="Fit, minimap, layout, legend, full screen">${icons.dots}</button>${
+    open && menuHtml()
+  }${isOpen(legend) && legendHtml()}`
 }
 
 function menuHtml(): Html {
@@ -62,11 +52,11 @@ export function placeTools(): void {
 
 export function startTools(askReset: () => void): void {
   const items = { toolMinimap: toggleMinimap, toolReset: askReset, toolWide: toggleWide }
-  on('click', button, () => setOpen({ toolMore: !mapToolbarState.toolMore }))
-  on('click', '#toolLegend', () => setOpen({ legendOpen: true }))
+  on('click', button, () => toggleLayer(menu))
+  on('click', '#toolLegend', () => openLayer(legend))
   for (const [id, run] of Object.entries(items)) {
     on('click', `#${id}`, () => {
-      setOpen({})
+      closeLayer(menu)
       run()
     })
   }

@@ -25,17 +25,8 @@ export const mapFilters = Object.assign(
   },
 )
 
-export const mapToolbarState = {
-  toolMore: false,
-  legendOpen: false,
-}
-
 /** The change overview, and the Agent tab in its place. */
 export const paneState = {
-  agentMenu: false,
-  agentMore: false,
-  /** The tab was opened just now and is yet to be scrolled. */
-  agentOpened: false,
   readAll: false,
   homeAllNew: false,
   readsOpen: false,
@@ -69,23 +60,12 @@ export interface PeekEntry {
 /** The Flow tab as a tree. */
 export const flowTree = flag('quillmap-flowtree', false)
 
-export const nodeDetailState = Object.assign(
-  perChange(() => ({
-    /** The one opened last is on top. */
-    peek: [] as PeekEntry[],
-  })),
-  {
-    flowQuiet: false,
-    flowReads: false,
-    flowFrom: false,
-    /** Whom the composer sends to, and the menu to choose from. */
-    sendTo: '',
-    toMenu: false,
-  },
-)
+export const nodeDetailState = perChange(() => ({
+  /** The one opened last is on top. */
+  peek: [] as PeekEntry[],
+}))
 
 export const panelFlags = {
-  nodeMenu: false,
   /** The pane had the focus when it was drawn last. */
   panelFocused: false,
   /** Until then a drawing may bring the focus into the pane. */

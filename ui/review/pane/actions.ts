@@ -1,3 +1,4 @@
+import { toggleLayer } from '../../core/layers.ts'
 import { ports } from '../../core/ports.ts'
 import { redraw, renderAll } from '../../core/redraw.ts'
 import { reviewState } from '../../core/review-state.ts'
@@ -9,7 +10,7 @@ import { changedFileOf, openFileAt, selectedNode, selectNode, setSelectionPath }
 import { flowTree, issuesState, paneState } from '../model/state.ts'
 import { rememberFold } from './folds.ts'
 import { lightMap } from './light-map.ts'
-import { closePopovers, reachItems, toggleNodeMenu, toggleReach } from './popovers.ts'
+import { closePopovers, nodeMenu, reachItems, toggleReach } from './popovers.ts'
 import { chooseTab, type RowTab } from './tab-row.ts'
 import { splitIds, splitPlace } from './values.ts'
 
@@ -55,7 +56,7 @@ const ACTIONS: Action[] = [
   ['click', '#closeSel', stepBack],
   ['click', '#viewedToggle', toggleSelectedViewed],
   ['click', '#fullToggle', () => ports.review.toggleWide()],
-  ['click', '#nodeMenu', toggleNodeMenu],
+  ['click', '#nodeMenu', () => toggleLayer(nodeMenu)],
   ['click', '#nmEditor', () => fromMenu(ports.shell.requestOpenInEditor)],
   ['click', '#nmCopy', () => fromMenu(ports.shell.copyFilePath)],
   ['click', '#nmWide', () => fromMenu(ports.review.toggleWide)],

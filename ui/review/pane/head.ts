@@ -3,6 +3,7 @@ import type { MapNode } from '../../../common/records/map.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { pendingFiles } from '../../core/change-words.ts'
 import { changeTitle } from '../../core/changes.ts'
+import { isOpen } from '../../core/layers.ts'
 import { ports } from '../../core/ports.ts'
 import type { Issue } from '../../core/review-port.ts'
 import type { FileGroup } from '../../core/review-state.ts'
@@ -15,7 +16,8 @@ import { keysHtml } from '../../kit/keys.ts'
 import { capitalize, grouped, plural } from '../../kit/text.ts'
 import { sinkLabels } from '../../kit/vocabulary.ts'
 import { changedFileOf } from '../model/selection.ts'
-import { flowTree, panelFlags } from '../model/state.ts'
+import { flowTree } from '../model/state.ts'
+import { nodeMenu } from './popovers.ts'
 import { nodeGlyph } from './routes.ts'
 
 /** Lines added and removed, as far as there are any. */
@@ -58,10 +60,10 @@ export function nodeHeadHtml(node: MapNode): Html {
     changed && viewedToggle(changed)
   }${
     (canOpen || onFlow) &&
-    html`<button id="nodeMenu" class="ibtn" aria-label="More" aria-expanded="${String(panelFlags.nodeMenu)}">${icons.dots}</button>`
+    html`<button id="nodeMenu" class="ibtn" aria-label="More" aria-expanded="${String(isOpen(nodeMenu))}">${icons.dots}</button>`
   }<button id="fullToggle" class="ibtn" aria-label="${wide}" data-tip="${wide}" data-key="⌘\\" aria-pressed="${String(wideMode.on)}">${
     wideMode.on ? icons.minimize : icons.maximize
-  }</button>${closeButton('closeSel', 'Step back')}</div>${secondLine(node)}${panelFlags.nodeMenu && (canOpen || onFlow) && nodeMenu(canOpen, onFlow)}`
+  }</button>${closeButton('closeSel', 'Step back')}</div>${secondLine(node)}${isOpen(nodeMenu) && (canOpen || onFlow) && menuHtml(canOpen, onFlow)}`
 }
 
 function fullScreenWords(): string {
@@ -75,7 +77,7 @@ function viewedToggle(path: string): Html {
   return html`<button id="viewedToggle" class="ibtn vtoggle${on && ' on'}" aria-label="Viewed" aria-pressed="${String(on)}" data-tip="${tip}" data-key="v"><span class="box">${on && icons.check}${state === 'changed' && '◌'}</span></button>`
 }
 
-function nodeMenu(canOpen: boolean, onFlow: boolean): Html {
+function menuHtml(canOpen: boolean, onFlow: boolean): Html {
   return html`<div id="nodeMenuList" class="menu" role="menu">${
     canOpen &&
     html`<button id="nmEditor" role="menuitem">Open in editor${keysHtml('⌘O')}</button><button id="nmCopy" role="menuitem">Copy path${keysHtml('⌥⌘C')}</button><button id="nmWide" role="menuitem">${fullScreenWords()}${keysHtml('⌘\\')}</button>`

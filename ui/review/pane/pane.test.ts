@@ -67,4 +67,11 @@ test('tabs and buttons are there as soon as somebody has built what they lead to
   expect(await menu.getAttribute('aria-checked')).toBe('false')
   await page.locator('#pane').click()
   expect(await menu.count()).toBe(0)
+
+  await page.locator('#phead').getByRole('button', { name: 'More' }).click()
+  await page.locator('#projBtn').click()
+  expect(await page.locator('[role=menu]').count()).toBe(1)
+  await page.locator('#phead').getByRole('button', { name: 'More' }).click()
+  await page.keyboard.press(']')
+  expect(await page.locator('[role=menu]').count()).toBe(0)
 })

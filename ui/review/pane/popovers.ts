@@ -1,4 +1,5 @@
-import { type Layer, openLayer, placeBelow } from '../../core/layers.ts'
+import { closeLayer, isOpen, type Layer, openLayer, placeBelow } from '../../core/layers.ts'
+import { menuLayer } from '../../core/menu-layer.ts'
 import { redraw } from '../../core/redraw.ts'
 import { changedOnly } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
@@ -6,22 +7,18 @@ import { byId } from '../../kit/elements.ts'
 import { moveFocus } from '../../kit/move-focus.ts'
 import { reachesGroups } from '../flow/reaches.ts'
 import { selectedNode } from '../model/selection.ts'
-import { issuesState, panelFlags, paneState } from '../model/state.ts'
+import { issuesState } from '../model/state.ts'
 
 /** Among the pane's own children: a search through a large diff takes long. */
 const inPane = (match: string) => [...byId('pane').children].find((el): el is HTMLElement => el.matches(match)) ?? null
 const reachList = () => inPane('.reachpop')
 const reachRows = () => [...(reachList()?.querySelectorAll<HTMLElement>('[data-sel]') ?? [])]
 
-const nodeMenu: Layer = {
-  el: () => document.getElementById('nodeMenuList'),
-  button: '#nodeMenu',
+/** The ⋯ menu of the selected node. Another selection has none open. */
+export const nodeMenu = menuLayer('nodeMenuList', 'nodeMenu', () => redraw('pane'), {
   cascade: true,
-  close: () => {
-    panelFlags.nodeMenu = false
-    redraw('pane')
-  },
-}
+  about: () => pageState.path,
+})
 
 const reaches: Layer = {
   el: reachList,
@@ -38,12 +35,6 @@ const reaches: Layer = {
     issuesState.reachPop = null
     redraw('pane')
   },
-}
-
-export function toggleNodeMenu(): void {
-  panelFlags.nodeMenu = !panelFlags.nodeMenu
-  redraw('pane')
-  if (panelFlags.nodeMenu) openLayer(nodeMenu)
 }
 
 export function toggleReach(key: string): void {
@@ -63,13 +54,12 @@ export function reachItems(key: string): ReadonlySet<string> {
 }
 
 export function popoverOpen(): boolean {
-  return panelFlags.nodeMenu || issuesState.reachPop !== null || paneState.agentMenu || paneState.agentMore
+  return isOpen(nodeMenu) || issuesState.reachPop !== null
 }
 
 export function closePopovers(): void {
-  panelFlags.nodeMenu = false
   issuesState.reachPop = null
-  Object.assign(paneState, { agentMenu: false, agentMore: false })
+  closeLayer(nodeMenu)
 }
 
 /** Puts what is open under its button. Call it after each drawing. */

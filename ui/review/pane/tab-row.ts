@@ -7,7 +7,7 @@ import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { selectedNode } from '../model/selection.ts'
-import { issuesState, paneState } from '../model/state.ts'
+import { issuesState } from '../model/state.ts'
 import { type NodeTab, readyTabs } from '../model/tabs.ts'
 
 /** "review" is the change itself, beside its walkthrough and its agent. */
@@ -82,7 +82,6 @@ export function chooseTab(tab: RowTab): void {
     return
   }
   reviewState.agentTab = false
-  paneState.agentMenu = false
   if (tab !== 'review') pageState.tab = tab
   issuesState.reachPop = null
   redraw('pane')

@@ -1,6 +1,6 @@
 import { olderChanges, visibleChanges } from '../../core/changes.ts'
 import { redraw } from '../../core/redraw.ts'
-import { exportedPage, listFlags, pageState } from '../../core/state.ts'
+import { exportedPage, listFlags, marks, pageState } from '../../core/state.ts'
 import { readJson, writeJson } from '../../core/storage.ts'
 import { drawRows } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
@@ -93,6 +93,7 @@ function listRows({ main, empty }: GroupedList): Row[] {
     ...foldedRows('empty', 'Empty worktrees', empty),
   ]
   if (older > 0 && !exportedPage) rows.push({ key: 'older', row: loadMoreHtml(older) })
+  if (marks.trouble) rows.push({ key: 'trouble', row: html`<p class="hint" role="status">${marks.trouble}</p>` })
   return rows.length ? rows : [{ key: 'hint', row: HINT }]
 }
 

@@ -1,5 +1,6 @@
 import { changeTitle, currentRepo, inChosenProject, olderChanges } from '../../core/changes.ts'
-import { openLayer, placeAbove } from '../../core/layers.ts'
+import { closeLayer, isOpen, placeAbove, toggleLayer } from '../../core/layers.ts'
+import { menuLayer } from '../../core/menu-layer.ts'
 import { addWork } from '../../core/page-api.ts'
 import { offers, ports } from '../../core/ports.ts'
 import { UNREACHABLE } from '../../core/requests.ts'
@@ -12,7 +13,6 @@ import { dashedRing, icons } from '../../kit/icons.ts'
 import { folderName } from '../../kit/text.ts'
 import { toast } from '../../kit/toast.ts'
 import { restoreChanges } from '../open/bookkeeping.ts'
-import { menuLayer } from '../open/menu-layer.ts'
 import { openChange } from '../open/open-change.ts'
 import { fetchMain } from './fetch-main.ts'
 
@@ -25,13 +25,13 @@ const ACTIONS: Record<string, () => void> = {
 }
 
 export function startMoreMenu(): void {
-  on('click', '#sideMenuBtn', () => (listFlags.sideMenu ? closeMenu() : openMenu()))
+  on('click', '#sideMenuBtn', () => toggleLayer(menu))
   on('click', '#sideMenu [data-do]', ({ dataset }) => {
-    closeMenu()
+    closeLayer(menu)
     ACTIONS[dataset.do!]!()
   })
   on('click', '#sideMenu [data-open]', ({ dataset }) => {
-    closeMenu()
+    closeLayer(menu)
     openChange(dataset.open!)
   })
   on('click', '#sideMenu [data-restore]', ({ dataset }) => restoreChanges([dataset.restore!]))
@@ -55,22 +55,12 @@ async function loadNext(): Promise<void> {
   if (!(await addWork(ids, true))) toast(UNREACHABLE)
 }
 
-const layer = menuLayer('sideMenu', 'sideMenuBtn', closeMenu)
-
-function openMenu(): void {
-  listFlags.sideMenu = true
-  drawMoreMenu()
-  openLayer(layer)
-}
-
-function closeMenu(): void {
-  listFlags.sideMenu = false
-  drawMoreMenu()
-}
+const menu = menuLayer('sideMenu', 'sideMenuBtn', drawMoreMenu)
 
 /** Draws the list's ⋯ button, and its menu over it. */
 export function drawMoreMenu(): void {
-  const { sideMenu, fetchingMain } = listFlags
+  const { fetchingMain } = listFlags
+  const open = isOpen(menu)
   const archived = archivedWork()
   const live = offers('aids', 'openWorkPicker') ? 'Fetch main, pick what to show' : 'Fetch main'
   const tip = exportedPage ? 'Archived changes' : `${live}, archived changes`
@@ -79,10 +69,10 @@ export function drawMoreMenu(): void {
     byId('sidemore'),
     html`${
       isNeeded &&
-      html`<button id="sideMenuBtn" class="ibtn" aria-haspopup="menu" aria-expanded="${String(sideMenu)}" data-tip="${tip}" aria-label="${tip}">${fetchingMain ? dashedRing(true) : icons.dots}</button>${sideMenu && menuView(archived)}`
+      html`<button id="sideMenuBtn" class="ibtn" aria-haspopup="menu" aria-expanded="${String(open)}" data-tip="${tip}" aria-label="${tip}">${fetchingMain ? dashedRing(true) : icons.dots}</button>${open && menuView(archived)}`
     }`,
   )
-  if (isNeeded && sideMenu) placeAbove(byId('sideMenu'), byId('sideMenuBtn'), { width: WIDTH, align: 'right' })
+  if (isNeeded && open) placeAbove(byId('sideMenu'), byId('sideMenuBtn'), { width: WIDTH, align: 'right' })
 }
 
 /** The project's, the one put away last first. */

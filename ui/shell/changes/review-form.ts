@@ -1,6 +1,6 @@
 import { currentRepo } from '../../core/changes.ts'
-import { type Layer, openLayer, placeAbove } from '../../core/layers.ts'
-import { exportedPage, layoutState, listFlags } from '../../core/state.ts'
+import { closeLayer, isOpen, type Layer, openLayer, placeAbove } from '../../core/layers.ts'
+import { exportedPage, layoutState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
@@ -18,7 +18,7 @@ const UNKNOWN_WIDTH = 376
 let ref = ''
 
 export function startReviewForm(): void {
-  on('click', '#newReview', () => (listFlags.reviewMenu ? closeForm() : openReviewForm()))
+  on('click', '#newReview', () => (isOpen(layer) ? closeLayer(layer) : openReviewForm()))
   on('input', '#reviewRef', (field) => {
     ref = (field as HTMLInputElement).value
   })
@@ -26,7 +26,7 @@ export function startReviewForm(): void {
     event.preventDefault()
     const wanted = ref.trim()
     if (!wanted) return
-    closeForm()
+    closeLayer(layer)
     void startReview(wanted)
   })
 }
@@ -34,8 +34,9 @@ export function startReviewForm(): void {
 const layer: Layer = {
   el: () => document.getElementById('reviewForm'),
   button: '#newReview',
+  draw: drawReviewForm,
   close(why) {
-    closeForm()
+    ref = ''
     if (why === 'escape') byId('newReview').focus()
   },
 }
@@ -44,27 +45,19 @@ const layer: Layer = {
 export function openReviewForm(): void {
   // In a narrow window the form comes with the sidebar.
   if (isOverlay(innerWidth) && !layoutState.navOverlayOpen) toggleSidebar()
-  listFlags.reviewMenu = true
-  drawReviewForm()
   openLayer(layer)
   byId('reviewRef').focus()
 }
 
-function closeForm(): void {
-  listFlags.reviewMenu = false
-  ref = ''
-  drawReviewForm()
-}
-
 /** Draws the button, and the form over it. */
 export function drawReviewForm(): void {
-  const { reviewMenu } = listFlags
   if (exportedPage) return
+  const open = isOpen(layer)
   draw(
     byId('sessmenu'),
-    html`<button id="newReview" class="fbtn" aria-expanded="${String(reviewMenu)}" aria-label="New review" data-tip="Review a branch or pull request" data-key="⇧⌘N">${icons.plus}<span>New review</span></button>${reviewMenu && formView()}`,
+    html`<button id="newReview" class="fbtn" aria-expanded="${String(open)}" aria-label="New review" data-tip="Review a branch or pull request" data-key="⇧⌘N">${icons.plus}<span>New review</span></button>${open && formView()}`,
   )
-  if (!reviewMenu) return
+  if (!open) return
   const side = byId('sessmenu').closest('.side')?.clientWidth || UNKNOWN_WIDTH
   placeAbove(byId('reviewForm'), byId('newReview'), { width: Math.min(side - 16, MOST_WIDTH), align: 'left' })
 }

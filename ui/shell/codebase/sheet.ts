@@ -1,6 +1,6 @@
 import type { AtlasTable, TableUse } from '../../../common/records/atlas.ts'
 import { currentRepo } from '../../core/changes.ts'
-import { type Layer, openLayer } from '../../core/layers.ts'
+import { closeLayer, type Layer, openLayer } from '../../core/layers.ts'
 import { ports } from '../../core/ports.ts'
 import { getJson } from '../../core/requests.ts'
 import { pageState } from '../../core/state.ts'
@@ -19,13 +19,13 @@ const PROSE = /\.(md|mdc|txt)$/i
 const layer: Layer = {
   el: () => document.getElementById('cbsheet'),
   modal: true,
-  close: closeSheet,
+  close: () => layer.el()?.remove(),
 }
 
 /** The sheet over the Codebase page: a table, or a few lines of a file. */
 export function startSheet(): void {
-  on('click', '#cbsheet', (veil, { target }) => (target === veil ? closeSheet() : 'pass'))
-  on('click', '#cbsheetClose', closeSheet)
+  on('click', '#cbsheet', (veil, { target }) => (target === veil ? closeLayer(layer) : 'pass'))
+  on('click', '#cbsheetClose', () => closeLayer(layer))
   on('click', ':is(#atlasView, #cbsheet) [data-peek]', (place, { target }) => {
     // A written rule may have links in it.
     if ((target as Element).closest('a[href]')) return 'pass'
@@ -39,7 +39,7 @@ export function startSheet(): void {
 }
 
 function openCodebaseSheet(title: Html | string, body: Html): void {
-  closeSheet()
+  closeLayer(layer)
   const el = document.createElement('div')
   el.id = 'cbsheet'
   el.className = 'sheet'
@@ -51,10 +51,6 @@ function openCodebaseSheet(title: Html | string, body: Html): void {
   openLayer(layer)
   el.querySelector<HTMLElement>('[role=dialog]')?.focus({ preventScroll: true })
   el.querySelector('.target')?.scrollIntoView({ block: 'center' })
-}
-
-function closeSheet(): void {
-  layer.el()?.remove()
 }
 
 /** Shows where a table is defined, and who writes and reads it. */

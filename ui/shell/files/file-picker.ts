@@ -2,7 +2,7 @@ import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import { filesByPath } from '../../core/change-index.ts'
 import { plainText } from '../../core/change-words.ts'
 import { changeOpen } from '../../core/changes.ts'
-import { type Layer, openLayer, placeBelow } from '../../core/layers.ts'
+import { closeLayer, type Layer, openLayer, placeBelow } from '../../core/layers.ts'
 import { ports } from '../../core/ports.ts'
 import { pageState } from '../../core/state.ts'
 import { viewedState } from '../../core/viewed.ts'
@@ -33,7 +33,8 @@ const layer: Layer = {
   button: '#stepPick',
   keys: takeKey,
   close: (why) => {
-    closePicker()
+    picker = null
+    layer.el()?.remove()
     if (why === 'escape') document.getElementById('stepPick')?.focus()
   },
 }
@@ -42,7 +43,7 @@ const layer: Layer = {
 export function openFilePicker(): void {
   const anchor = document.getElementById('stepPick')
   if (!anchor || !changeOpen()) return
-  closePicker()
+  closeLayer(layer)
   const el = document.createElement('div')
   el.id = 'steppick'
   el.className = 'pop'
@@ -55,11 +56,6 @@ export function openFilePicker(): void {
   fitNames(el)
   openLayer(layer)
   byId('stepq').focus({ preventScroll: true })
-}
-
-function closePicker(): void {
-  picker = null
-  layer.el()?.remove()
 }
 
 function search(text: string): void {
@@ -81,7 +77,7 @@ function takeKey(event: KeyboardEvent): boolean {
 }
 
 function pick(path: string): void {
-  closePicker()
+  closeLayer(layer)
   openFile(path)
 }
 

@@ -1,5 +1,5 @@
-import { placeBelow } from '../../core/layers.ts'
-import { treeFlags } from '../../core/state.ts'
+import { isOpen, placeBelow } from '../../core/layers.ts'
+import { menuLayer } from '../../core/menu-layer.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { type Html, html } from '../../kit/html.ts'
@@ -17,6 +17,8 @@ export interface Counter {
 
 let counter: Counter | null = null
 
+export const filesMenu = menuLayer('filesMenu', 'filesOptions', drawHeadings)
+
 /** Has the Files heading count from now on, or stop doing so. */
 export function setCounter(next: Counter | null): void {
   counter = next
@@ -26,14 +28,13 @@ export function setCounter(next: Counter | null): void {
 /** Draws the headings of the sidebar's two sections, and the Files options while they are open. */
 export function drawHeadings(): void {
   const folded = foldedSections()
+  const open = isOpen(filesMenu)
   draw(byId('chgHead'), foldHtml('chgFold', 'Changes', folded.changes))
   draw(
     byId('filesHead'),
-    html`${foldHtml('filesFold', 'Files', folded.files)}${counter && counterHtml(counter)}<button id="filesOptions" class="ibtn" aria-label="Files options" aria-haspopup="menu" aria-expanded="${String(
-      treeFlags.filesMenu,
-    )}">${icons.dots}</button>${treeFlags.filesMenu && menuHtml()}`,
+    html`${foldHtml('filesFold', 'Files', folded.files)}${counter && counterHtml(counter)}<button id="filesOptions" class="ibtn" aria-label="Files options" aria-haspopup="menu" aria-expanded="${String(open)}">${icons.dots}</button>${open && menuHtml()}`,
   )
-  if (treeFlags.filesMenu) placeBelow(byId('filesMenu'), byId('filesOptions'), { width: 220, align: 'right' })
+  if (open) placeBelow(byId('filesMenu'), byId('filesOptions'), { width: 220, align: 'right' })
 }
 
 function foldHtml(id: string, title: string, folded: boolean): Html {

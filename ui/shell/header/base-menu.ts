@@ -1,6 +1,7 @@
-import type { BaseOption } from '../../../common/records/work.ts'
+import type { BaseOption, WorkItem } from '../../../common/records/work.ts'
 import { currentChange } from '../../core/changes.ts'
-import { openLayer, placeBelow } from '../../core/layers.ts'
+import { closeLayer, isOpen, openLayer, placeBelow } from '../../core/layers.ts'
+import { menuLayer } from '../../core/menu-layer.ts'
 import { sessionQuery } from '../../core/page-api.ts'
 import { getJson, postJson } from '../../core/requests.ts'
 import { pageState } from '../../core/state.ts'
@@ -11,7 +12,6 @@ import { icons } from '../../kit/icons.ts'
 import { plural } from '../../kit/text.ts'
 import { toast } from '../../kit/toast.ts'
 import { applySessions } from '../open/bookkeeping.ts'
-import { menuLayer } from '../open/menu-layer.ts'
 
 const WIDTH = 322
 /** By then the engine has counted the change against its new base. */
@@ -23,40 +23,57 @@ interface BaseOptions {
   picked: boolean
 }
 
+/** What the open change could be compared with, once the engine has told. */
+let known: BaseOptions | undefined
+
+const menu = menuLayer('baseMenu', 'baseBtn', drawBaseMenu, { about: () => pageState.cur })
+
 export function startBaseMenu(): void {
-  on('click', '#baseBtn', (button) => void (document.getElementById('baseMenu') ? closeMenu() : openBaseMenu(button)))
+  on('click', '#baseBtn', () => void (isOpen(menu) ? closeLayer(menu) : openMenu()))
   on('click', '#baseMenu [data-base]', ({ dataset }) => {
-    closeMenu()
+    closeLayer(menu)
     void pickBase(dataset.base!, dataset.label!)
   })
 }
 
-const layer = menuLayer('baseMenu', 'baseBtn', closeMenu)
-
-/** Offers what the open change could be compared with, under the given element. */
-export async function openBaseMenu(anchor: Element): Promise<void> {
+async function openMenu(): Promise<void> {
   const { cur } = pageState
+  known = undefined
+  openLayer(menu)
+  menu.el()?.querySelector('button')?.focus({ preventScroll: true })
   const reply = await getJson<BaseOptions>(`/api/base-options${sessionQuery()}`).catch(() => undefined)
-  if (!reply?.options || cur !== pageState.cur) return
-  closeMenu()
-  const menu = document.createElement('div')
-  menu.id = 'baseMenu'
-  menu.className = 'menu'
-  menu.role = 'menu'
-  document.body.append(menu)
-  draw(menu, menuView(reply, currentChange()?.target ?? ''))
-  placeBelow(menu, anchor, { width: WIDTH, align: 'left', gap: 6 })
-  openLayer(layer)
-  menu.querySelector<HTMLElement>('[aria-checked=true]')?.focus()
+  // Somebody who went on meanwhile isn't called back.
+  if (!isOpen(menu) || cur !== pageState.cur) return
+  known = reply
+  if (reply?.options) drawBaseMenu()
+  else closeLayer(menu)
 }
 
-function closeMenu(): void {
-  document.getElementById('baseMenu')?.remove()
+/** Call it after each drawing of the header, whose buttons have a look of their own: the menu is no part of it. */
+export function drawBaseMenu(): void {
+  const change = currentChange()
+  const anchor = document.getElementById('baseBtn')
+  if (!isOpen(menu) || !change || !anchor) {
+    menu.el()?.remove()
+    return
+  }
+  let el = document.getElementById('baseMenu')
+  if (!el) {
+    el = document.createElement('div')
+    el.id = 'baseMenu'
+    el.className = 'menu'
+    el.role = 'menu'
+    document.body.append(el)
+  }
+  draw(el, menuView(change))
+  placeBelow(el, anchor, { width: WIDTH, align: 'left', gap: 6 })
 }
 
-function menuView({ options, picked }: BaseOptions, target: string): Html {
+function menuView({ target, basePicked }: WorkItem): Html {
+  const { options, picked } = known ?? { options: [], picked: basePicked }
   return html`<h4>Compare with</h4>
     ${entryView({ ref: '', label: 'Automatic' }, picked ? 'Let Quillo work it out' : `Now ${target}`, !picked)}
+    ${!known && html`<hr><p>Looking for branches…</p>`}
     ${options.length > 0 && html`<hr>`}
     ${options.map((option) => entryView(option, `${plural(option.ahead, 'commit')} ahead`, picked && option.label === target))}`
 }

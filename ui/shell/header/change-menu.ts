@@ -1,17 +1,17 @@
 import type { WorkItem } from '../../../common/records/work.ts'
 import { currentChange, currentRepo } from '../../core/changes.ts'
-import { openLayer } from '../../core/layers.ts'
+import { closeLayer, isOpen, toggleLayer } from '../../core/layers.ts'
+import { menuLayer } from '../../core/menu-layer.ts'
 import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { wideMode } from '../../core/review-state.ts'
-import { desktop, exportedPage, listFlags, pageState } from '../../core/state.ts'
+import { desktop, exportedPage, pageState } from '../../core/state.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
 import { copyText } from '../../kit/toast.ts'
 import { archiveChanges } from '../open/bookkeeping.ts'
-import { menuLayer } from '../open/menu-layer.ts'
 import { rescan } from '../open/rescan.ts'
 import { openRepoInEditor, refreshChange, requestOpenInEditor } from './change-actions.ts'
 
@@ -30,9 +30,9 @@ const ACTIONS: Record<string, () => void> = {
 }
 
 export function startChangeMenu(): void {
-  on('click', '#changeMenuBtn', () => (listFlags.changeMenu ? closeMenu() : openMenu()))
+  on('click', '#changeMenuBtn', () => toggleLayer(menu))
   on('click', '#changeMenu :is(button, a)', ({ dataset }) => {
-    closeMenu()
+    closeLayer(menu)
     // Some entries belong to other rooms: those about agents, and the shortcuts.
     const run = ACTIONS[dataset.do ?? '']
     if (!run) return 'pass'
@@ -40,24 +40,13 @@ export function startChangeMenu(): void {
   })
 }
 
-const layer = menuLayer('changeMenu', 'changeMenuBtn', closeMenu)
-
-function openMenu(): void {
-  listFlags.changeMenu = true
-  redraw('header')
-  openLayer(layer)
-}
-
-function closeMenu(): void {
-  listFlags.changeMenu = false
-  redraw('header')
-}
+const menu = menuLayer('changeMenu', 'changeMenuBtn', () => redraw('header'), { about: () => pageState.cur })
 
 /** The ⋯ button with its menu, when that is open. */
 export function menuButton(entries: () => Html): Html {
-  const { changeMenu } = listFlags
-  return html`<button id="changeMenuBtn" class="ibtn" aria-haspopup="menu" aria-expanded="${String(changeMenu)}" aria-label="More">${icons.dots}</button>${
-    changeMenu && html`<div id="changeMenu" class="menu" role="menu" aria-label="More">${entries()}</div>`
+  const open = isOpen(menu)
+  return html`<button id="changeMenuBtn" class="ibtn" aria-haspopup="menu" aria-expanded="${String(open)}" aria-label="More">${icons.dots}</button>${
+    open && html`<div id="changeMenu" class="menu" role="menu" aria-label="More">${entries()}</div>`
   }`
 }
 

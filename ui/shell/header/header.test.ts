@@ -38,6 +38,7 @@ test('another base is picked from those the engine offers, and given back', asyn
   })
   const base = page.getByRole('button', { name: '→ checkout' })
   await base.click()
+  await page.getByRole('menuitemradio', { name: 'Automatic' }).waitFor()
   await page.locator('#sessions [data-s=b]').click()
   await page.getByRole('heading', { name: 'Change b', exact: true }).waitFor()
   answerBases()

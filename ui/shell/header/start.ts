@@ -13,7 +13,7 @@ import { DOT_SEP, statusPillHtml } from '../../kit/sections.ts'
 import { latestAgent, listStatus } from '../changes/status.ts'
 import { stackLineHtml } from '../codebase/stack-line.ts'
 import { scheduleMarks } from '../layout/marks.ts'
-import { startBaseMenu } from './base-menu.ts'
+import { drawBaseMenu, startBaseMenu } from './base-menu.ts'
 import { copyFilePath, requestOpenInEditor } from './change-actions.ts'
 import { changeEntries, codebaseEntries, menuButton, startChangeMenu } from './change-menu.ts'
 import { factsView, startFacts } from './facts.ts'
@@ -48,6 +48,7 @@ function drawHeader(): void {
   draw(byId('stats'), facts)
   const menu = document.getElementById('changeMenu')
   if (menu) placeBelow(menu, byId('changeMenuBtn'), { width: MENU_WIDTH, align: 'right' })
+  drawBaseMenu()
   scheduleMarks()
 }
 

@@ -42,6 +42,7 @@ export async function fetchChanges(): Promise<WorkItem[]> {
   marks.dismissed = reply.dismissed ?? {}
   marks.hooks = reply.hooks ?? marks.hooks
   marks.profileSuggested = Boolean(reply.profileSuggested)
+  marks.trouble = reply.trouble
   listFlags.repoList = reply.repos
   listFlags.pendingReviews = new Map(reply.pending.map((review) => [review.label, review]))
   return reply.sessions

@@ -1,5 +1,6 @@
 import { visibleChanges } from '../../core/changes.ts'
-import { openLayer, placeBelow } from '../../core/layers.ts'
+import { closeLayer, isOpen, openLayer, placeBelow } from '../../core/layers.ts'
+import { menuLayer } from '../../core/menu-layer.ts'
 import { fill, offers, ports } from '../../core/ports.ts'
 import { redraw, setView } from '../../core/redraw.ts'
 import { exportedPage, hasCodebase, listFlags, marks, pageState, projectState } from '../../core/state.ts'
@@ -10,7 +11,6 @@ import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { folderName } from '../../kit/text.ts'
 import { chooseProject, openFirstVisible } from '../open/bookkeeping.ts'
-import { menuLayer } from '../open/menu-layer.ts'
 import { openChange } from '../open/open-change.ts'
 import { rescan } from '../open/rescan.ts'
 import { loadCurrentView } from '../open/view.ts'
@@ -20,17 +20,17 @@ import { shownPath } from './paths.ts'
 export function startProject(): void {
   fill('shell', { pickProject })
   setView('project', drawProject)
-  on('click', '#projBtn', () => (listFlags.projMenu ? closeMenu() : openMenu()))
+  on('click', '#projBtn', () => (isOpen(menu) ? closeLayer(menu) : openMenu()))
   on('click', '#codebaseBtn', () => {
-    closeMenu()
+    closeLayer(menu)
     openChange('atlas')
   })
   on('click', '#projMenu [data-repo]', ({ dataset }) => {
-    closeMenu()
+    closeLayer(menu)
     pickProject(dataset.repo!)
   })
   on('click', '#projMenu [data-do]', ({ dataset }) => {
-    closeMenu()
+    closeLayer(menu)
     ACTIONS[dataset.do!]!()
   })
 }
@@ -63,32 +63,24 @@ function shownProject(): string | undefined {
   return repoList.includes(projectState.project) ? projectState.project : repoList[0]
 }
 
-const layer = menuLayer('projMenu', 'projBtn', closeMenu)
+const menu = menuLayer('projMenu', 'projBtn', drawProject)
 
 function openMenu(): void {
-  listFlags.projMenu = true
-  drawProject()
-  openLayer(layer)
+  openLayer(menu)
   const focused = document.activeElement
   if (focused !== document.body && focused?.id !== 'projBtn') return
-  const menu = byId('projMenu')
-  const entry = menu.querySelector<HTMLElement>('[aria-checked=true]') ?? menu.querySelector('button')
+  const el = byId('projMenu')
+  const entry = el.querySelector<HTMLElement>('[aria-checked=true]') ?? el.querySelector('button')
   entry?.focus({ preventScroll: true })
 }
 
-function closeMenu(): void {
-  if (!listFlags.projMenu) return
-  listFlags.projMenu = false
-  drawProject()
-}
-
 function drawProject(): void {
-  const { projMenu } = listFlags
+  const open = isOpen(menu)
   draw(
     byId('proj'),
-    html`${exportedPage ? savedName() : projectButton()}${hasCodebase && codebaseButton()}${projMenu && menuView()}`,
+    html`${exportedPage ? savedName() : projectButton()}${hasCodebase && codebaseButton()}${open && menuView()}`,
   )
-  if (projMenu) placeBelow(byId('projMenu'), byId('projBtn'), { width: 264, align: 'left' })
+  if (open) placeBelow(byId('projMenu'), byId('projBtn'), { width: 264, align: 'left' })
 }
 
 function savedName(): Html {
@@ -97,7 +89,7 @@ function savedName(): Html {
 
 function projectButton(): Html {
   const project = shownProject()
-  return html`<button id="projBtn" aria-haspopup="menu" aria-expanded="${String(listFlags.projMenu)}"><b class="cut">${
+  return html`<button id="projBtn" aria-haspopup="menu" aria-expanded="${String(isOpen(menu))}"><b class="cut">${
     project ? folderName(project) : 'No project'
   }</b>${icons.chevronDown}</button>`
 }

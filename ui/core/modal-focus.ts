@@ -1,16 +1,12 @@
+import { frontModal, onModalsClosed } from './layers.ts'
+
 const FOCUSABLE =
   'button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), a[href], [tabindex]:not([tabindex="-1"])'
 
 let focusBeforeModal: HTMLElement | undefined
-let modalWasOpen = false
-
-/** The open modal sheet that is in front. */
-export function topModal(): HTMLElement | undefined {
-  return [...document.querySelectorAll<HTMLElement>('[aria-modal="true"]')].filter(isRendered).at(-1)
-}
 
 /** What can take the focus inside a sheet, in order. */
-export function focusables(sheet: Element): HTMLElement[] {
+function focusables(sheet: Element): HTMLElement[] {
   return [...sheet.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((el) => el.tabIndex !== -1 && isRendered(el))
 }
 
@@ -21,7 +17,7 @@ function isRendered(el: Element): boolean {
 
 /** Keeps Tab inside the modal sheet in front. */
 export function trapTab(event: KeyboardEvent): void {
-  const sheet = event.key === 'Tab' ? topModal() : undefined
+  const sheet = event.key === 'Tab' ? frontModal() : undefined
   const stops = sheet ? focusables(sheet) : []
   if (!stops.length) return
   const at = stops.indexOf(document.activeElement as HTMLElement)
@@ -34,31 +30,25 @@ export function trapTab(event: KeyboardEvent): void {
 /** Holds the focus inside modal sheets from now on, and gives it back when the last one closes. */
 export function startModalFocus(): void {
   document.addEventListener('focusin', ({ target }) => {
-    const sheet = topModal()
+    const sheet = frontModal()
     if (!sheet) focusBeforeModal = target as HTMLElement
-    else if (!sheet.contains(target as Node)) (focusables(sheet)[0] ?? sheet).focus({ preventScroll: true })
+    else if (!sheet.contains(target as Node))
+      (focusables(sheet)[0] ?? (sheet as HTMLElement)).focus({ preventScroll: true })
   })
-  new MutationObserver(noteModals).observe(document.body, {
-    childList: true,
-    subtree: true,
-    attributeFilter: ['hidden'],
-  })
+  // Whoever closed it may go on to focus something else.
+  onModalsClosed(() => queueMicrotask(giveFocusBack))
   document.addEventListener('focusout', ({ target }) => {
     if (!(target as Element).closest('#findbar, aside')) return
     setTimeout(() => {
-      if (document.activeElement !== document.body || topModal()) return
+      if (document.activeElement !== document.body || frontModal()) return
       // So that the diff's keys go on working when what had the focus is gone.
       document.querySelector<HTMLElement>('#pane .diff[data-diff]')?.focus({ preventScroll: true })
     })
   })
 }
 
-function noteModals(): void {
-  const open = topModal() !== undefined
-  if (modalWasOpen && !open && focusIsLost() && focusBeforeModal?.isConnected) {
-    focusBeforeModal.focus({ preventScroll: true })
-  }
-  modalWasOpen = open
+function giveFocusBack(): void {
+  if (!frontModal() && focusIsLost() && focusBeforeModal?.isConnected) focusBeforeModal.focus({ preventScroll: true })
 }
 
 /** What has just been hidden keeps the focus until the page is painted. */

@@ -1,14 +1,15 @@
-import type { Layer } from '../../core/layers.ts'
-import { moveFocus } from '../../kit/move-focus.ts'
+import { moveFocus } from '../kit/move-focus.ts'
+import type { Layer } from './layers.ts'
 
 /**
- * The layer of a menu that its button opens and closes, both given by their ids. The arrows go from entry to entry, and
- * Escape leads back to the button.
+ * A menu that its button opens and closes, both given by their ids; `draw` draws the two. The arrows go from entry to
+ * entry, and Escape leads back to the button.
  */
-export function menuLayer(menu: string, button: string, close: () => void): Layer {
+export function menuLayer(menu: string, button: string, draw: () => void, more?: Partial<Layer>): Layer {
   return {
     el: () => document.getElementById(menu),
     button: `#${button}`,
+    draw,
     keys(event) {
       if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return false
       event.preventDefault()
@@ -18,8 +19,8 @@ export function menuLayer(menu: string, button: string, close: () => void): Laye
       return true
     },
     close(why) {
-      close()
       if (why === 'escape') document.getElementById(button)?.focus()
     },
+    ...more,
   }
 }
