@@ -143,4 +143,6 @@ export interface SessionsReply {
   hooks: Record<AgentKind, boolean>
   /** A watched repository has no profile, and its atlas suggests one. */
   profileSuggested: boolean
+  /** Why a watched repository can't be read, in a sentence. */
+  trouble?: string
 }
