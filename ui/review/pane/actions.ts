@@ -14,41 +14,47 @@ import { closePopovers, nodeMenu, reachItems, toggleReach } from './popovers.ts'
 import { chooseTab, type RowTab } from './tab-row.ts'
 import { splitIds, splitPlace } from './values.ts'
 
-type Action = [type: string, match: string, run: (value: string, el: HTMLElement) => void]
+/** With an attribute, `run` is handed its value. */
+type Action = [type: string, match: string, run: (value: string, el: HTMLElement) => void, attribute?: string]
 
 const drawPane = () => redraw('pane')
 const IN_PANE = ':is(#pane, #phead)'
 
-/** What the pane's controls do. Each is handed the value of the data attribute it is known by. */
+/** What the pane's controls do. */
 const ACTIONS: Action[] = [
-  ['click', '#tabs [data-t]', (tab) => chooseTab(tab as RowTab)],
+  ['click', '#tabs [data-t]', (tab) => chooseTab(tab as RowTab), 't'],
 
   // Ways into the change
-  ['click', '#pane [data-sel]', (id) => selectNode(id, 'code')],
-  ['click', `${IN_PANE} .loc[data-file]`, (file, { dataset }) => openFileAt(file, Number(dataset.line) || undefined)],
-  ['click', `${IN_PANE} [data-impact-open]`, (file) => openFileAt(file)],
-  ['click', '#pane [data-cfile]', (file) => openFileAt(file, undefined, { compose: false })],
-  ['click', `${IN_PANE} [data-file-line]`, openPlace],
-  ['click', '#pane [data-attn]', (kind) => gotoAttention(1, kind as 'issue' | 'answer' | 'comment')],
-  ['click', '#pane [data-step]', (step) => gotoAttention(step === '1' ? 1 : -1)],
-  ['click', `${IN_PANE} [data-connect]`, () => ports.aids.openSetup('agents')],
+  ['click', '#pane [data-sel]', (id) => selectNode(id, 'code'), 'sel'],
+  [
+    'click',
+    `${IN_PANE} .loc[data-file]`,
+    (file, { dataset }) => openFileAt(file, Number(dataset.line) || undefined),
+    'file',
+  ],
+  ['click', `${IN_PANE} [data-impact-open]`, (file) => openFileAt(file), 'impactOpen'],
+  ['click', '#pane [data-cfile]', (file) => openFileAt(file, undefined, { compose: false }), 'cfile'],
+  ['click', `${IN_PANE} [data-file-line]`, openPlace, 'fileLine'],
+  ['click', '#pane [data-attn]', (kind) => gotoAttention(1, kind as 'issue' | 'answer' | 'comment'), 'attn'],
+  ['click', '#pane [data-step]', (step) => gotoAttention(step === '1' ? 1 : -1), 'step'],
+  ['click', `${IN_PANE} [data-connect]`, () => ports.aids.openSetup('agents'), 'connect'],
 
   // What lights up on the map
-  ['enter', '#pane [data-hover]', (ids) => lightMap({ chain: [...pageState.path, ...splitIds(ids)] })],
-  ['enter', '#pane [data-hover-ids]', (id) => lightMap({ chain: [id] })],
-  ['enter', '#pane [data-reach]', (key) => lightMap({ ids: reachItems(key) })],
+  ['enter', '#pane [data-hover]', (ids) => lightMap({ chain: [...pageState.path, ...splitIds(ids)] }), 'hover'],
+  ['enter', '#pane [data-hover-ids]', (id) => lightMap({ chain: [id] }), 'hoverIds'],
+  ['enter', '#pane [data-reach]', (key) => lightMap({ ids: reachItems(key) }), 'reach'],
   ['leave', '#pane :is([data-hover], [data-hover-ids], [data-reach])', () => lightMap({})],
 
   // Overview
-  ['toggle', '#pane [data-fold]', (key, el) => rememberFold(key, (el as HTMLDetailsElement).open)],
+  ['toggle', '#pane [data-fold]', (key, el) => rememberFold(key, (el as HTMLDetailsElement).open), 'fold'],
   ['click', '#readAll', () => set(paneState, { readAll: true })],
   ['click', '#homeAllNew', () => set(paneState, { homeAllNew: true })],
   ['click', '#readsToggle', () => set(paneState, { readsOpen: !paneState.readsOpen })],
   ['click', '#issuesMore', () => set(issuesState, { issuesMore: true })],
   ['click', '#showDismissed', () => set(reviewState, { showDismissed: !reviewState.showDismissed })],
   ['click', '#showAll', () => set(reviewState, { homeFilter: null })],
-  ['click', '#pane [data-wfiles]', toggleWrites],
-  ['click', '#pane [data-unclamp]', unclamp],
+  ['click', '#pane [data-wfiles]', toggleWrites, 'wfiles'],
+  ['click', '#pane [data-unclamp]', unclamp, 'unclamp'],
 
   // Head
   ['click', '#closeIssue', closeIssue],
@@ -61,14 +67,12 @@ const ACTIONS: Action[] = [
   ['click', '#nmCopy', () => fromMenu(ports.shell.copyFilePath)],
   ['click', '#nmWide', () => fromMenu(ports.review.toggleWide)],
   ['click', '#nmTree', () => fromMenu(toggleFlowTree)],
-  ['click', '#pane [data-reach]', toggleReach],
+  ['click', '#pane [data-reach]', toggleReach, 'reach'],
 ]
 
 export function startActions(): void {
-  for (const [type, match, run] of ACTIONS) {
-    const name = /.*\[data-([a-z-]+)\]$/.exec(match)?.[1]
-    const key = name?.replace(/-([a-z])/g, (_, letter) => letter.toUpperCase())
-    on(type, match, (el) => run((key && el.dataset[key]) ?? '', el))
+  for (const [type, match, run, attribute] of ACTIONS) {
+    on(type, match, (el) => run((attribute && el.dataset[attribute]) ?? '', el))
   }
 }
 
