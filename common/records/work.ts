@@ -145,4 +145,6 @@ export interface SessionsReply {
   profileSuggested: boolean
   /** Why a watched repository can't be read, in a sentence. */
   trouble?: string
+  /** The engine has just started, and not seen every worktree yet: changes may be missing. */
+  looking?: true
 }

@@ -59,7 +59,7 @@ function connectEvents({ ws, send, listed, clients, usage }: Host, texts: AiText
   ws.on('new-session', ({ repoName, branch, agent }) =>
     console.log(`[quillmap] new work: ${repoName} ${branch}${agent ? ` (${agent})` : ''}`),
   )
-  ws.on('sessions', oncePerTurn(safely(() => clients.size > 0 && send('sessions', listed()))))
+  ws.on('sessions', oncePerTurn(safely(() => clients.size > 0 && ws.isSorted && send('sessions', listed()))))
   // The tracker would take a failure here for one of the analysis, and run it again.
   ws.on('analysis', safely(texts.onAnalysis))
   ws.on('progress', (event) => send('progress', event))

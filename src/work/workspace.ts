@@ -78,7 +78,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
       sessions,
       emit,
       check: () => this.tick(),
-      focusMoved: () => this.#load.isSorted && this.sortWork(),
+      focusMoved: () => this.sortWork(),
     }
     this.#queue = new AnalysisQueue(host, { persist })
     this.#check = new WorkCheck({
@@ -299,6 +299,11 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
 
   /** Chooses anew which work is read. Whoever changes what is archived or added calls it. */
   sortWork(): void {
+    // Before that, the first round does.
+    if (this.isSorted) this.#sort()
+  }
+
+  #sort(): void {
     const work = [...this.sessions.values()].map((session) => ({ ...session, agents: this.agentsIn(session.id) }))
     if (this.#load.sort(work, this.focused)) this.emit('sessions')
   }
@@ -348,7 +353,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     try {
       const seen = await this.#check.run()
       if (this.#stopped) return
-      this.sortWork()
+      this.#sort()
       const took = Date.now() - began
       if (took > SLOW_MS) this.emit('log', `checking ${seen} worktrees took ${(took / 1000).toFixed(1)}s`)
     } catch (error) {

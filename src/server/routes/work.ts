@@ -112,17 +112,23 @@ function sessionsReply({ ws, listed, pending }: EngineContext): SessionsReply {
     pending: [...pending.values()],
     hooks: hooksInstalled(),
     profileSuggested: [...ws.atlases.values()].some((atlas) => !atlas.profileSource && !!atlas.suggestedProfile),
+    trouble: ws.trouble,
+    ...(!ws.isSorted && { looking: true }),
   }
 }
 
-/** Opens with the whole list, for this page alone, so that a page that reconnects has missed nothing. */
-function openStream({ clients, listed }: EngineContext, response: ServerResponse): void {
+/**
+ * Opens with the whole list, for this page alone, so that a page that reconnects has missed nothing. While the engine
+ * still looks for work the list comes when it is whole: the change that the person has open may be missing in it.
+ */
+function openStream({ clients, listed, ws }: EngineContext, response: ServerResponse): void {
   response.writeHead(200, {
     'content-type': 'text/event-stream',
     'cache-control': 'no-cache',
     connection: 'keep-alive',
   })
-  response.write(eventText('sessions', listed()))
+  if (ws.isSorted) response.write(eventText('sessions', listed()))
+  else response.flushHeaders()
   clients.add(response)
   response.on('close', () => clients.delete(response))
 }

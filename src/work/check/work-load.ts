@@ -37,9 +37,9 @@ export class WorkLoad {
     else this.#read(id)
   }
 
-  /** Chooses anew, and has held changes read that are wanted now. Tells whether other work is older than before. */
+  /** Chooses anew, and has held changes read that are wanted now. Tells whether the list is another one since. */
   sort(work: Iterable<Work>, focused: string | null): boolean {
-    const before = [...this.older].join()
+    const before = this.isSorted && [...this.older].join()
     this.older = olderWork(work, { archived: loadArchived(), added: loadAdded(), focused })
     this.isSorted = true
     for (const id of this.#held) {
