@@ -1,7 +1,7 @@
 import { readdirSync, rmSync, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { home } from '../base/home.ts'
-import { readComments } from '../comments/comment-file.ts'
+import { file as commentFile, readComments } from '../comments/comment-file.ts'
 import { loadAdded, saveAdded } from '../work/check/work-load.ts'
 import { loadSnapshots } from '../work/session/work-state.ts'
 import type { Workspace } from '../work/workspace.ts'
@@ -11,6 +11,10 @@ const DAY_MS = 24 * 60 * 60 * 1000
 /** Keeps the state folder from only growing: removes what nothing has needed for long. */
 export async function prune(ws: Workspace): Promise<void> {
   for (const folder of namesIn(home('stories'))) remove(olderThan(30 * DAY_MS, home('stories', folder)))
+  for (const folder of [home(), ...[...ws.sessions.values()].map(({ path }) => dirname(commentFile(path)))]) {
+    // What writers left behind that were killed.
+    remove(olderThan(DAY_MS, folder).filter(({ name }) => name.endsWith('.tmp')))
+  }
 
   // What is in use isn't known before every worktree was seen.
   await ws.whenChecked()

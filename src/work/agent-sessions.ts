@@ -36,7 +36,8 @@ export class AgentSessions {
     this.#onChange = onChange
     if (!persist) return
     for (const [id, sessions] of Object.entries(readJson<Stored>(file(), {}))) {
-      if (Array.isArray(sessions)) this.#agents.set(id, new Map(sessions.map((session) => [session.key, session])))
+      const sound = Array.isArray(sessions) ? sessions.filter((session) => session?.key && session.lastSeen) : []
+      this.#agents.set(id, new Map(sound.map((session) => [session.key, session])))
     }
   }
 

@@ -3,6 +3,7 @@ import { realpathSync } from 'node:fs'
 import type { BaseOption } from '../../../common/records/work.ts'
 import { home } from '../../base/home.ts'
 import { changeJson, readJson } from '../../base/json-file.ts'
+import { oncePer } from '../../base/once-per.ts'
 import { realPath } from '../../base/paths.ts'
 import { readBranches, unmergedBranches } from '../../git/branches.ts'
 import { readHead } from '../../git/head.ts'
@@ -102,16 +103,9 @@ async function readPosition(worktree: string): Promise<Position> {
   return { ...head, branches }
 }
 
-const digests = new WeakMap<ReadonlySet<string>, string>()
-
 /** A short text for a set of names. A round asks for that of the same set once for each worktree. */
-function digest(names: ReadonlySet<string>): string {
-  let known = digests.get(names)
-  if (known === undefined) {
-    known = createHash('sha1')
-      .update([...names].sort().join('\n'))
-      .digest('hex')
-    digests.set(names, known)
-  }
-  return known
-}
+const digest = oncePer((names: ReadonlySet<string>) =>
+  createHash('sha1')
+    .update([...names].sort().join('\n'))
+    .digest('hex'),
+)

@@ -2,8 +2,10 @@ import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, realpathSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { ReviewInfo } from '../../../common/records/reviews.ts'
+import { asObject } from '../../base/as-object.ts'
 import { home } from '../../base/home.ts'
 import { changeJson, readJson } from '../../base/json-file.ts'
+import { oncePer } from '../../base/once-per.ts'
 import { reallyContains, realPath } from '../../base/paths.ts'
 import { mainCheckout } from '../../git/main-checkout.ts'
 import { originUrl } from '../../git/remote.ts'
@@ -31,7 +33,15 @@ type OnStage = (stage: 'fetching' | 'checking out') => void
 const file = () => home('reviews.json')
 
 /** Every review checkout, the one last made or refreshed at the end. */
-export const loadReviews = (): readonly ReviewCheckout[] => readJson<ReviewCheckout[]>(file(), [])
+export const loadReviews = (): readonly ReviewCheckout[] => soundReviews(readJson<unknown[]>(file(), []))
+
+/** Without what somebody's hand or a broken disk may have left there. */
+const soundReviews = oncePer((stored: readonly unknown[]) => stored.filter(isReview))
+
+function isReview(stored: unknown): stored is ReviewCheckout {
+  const { path, repo } = asObject(stored)
+  return typeof path === 'string' && typeof repo === 'string'
+}
 
 /** What a worktree is a review of; nothing when it is no review checkout. */
 export function readReview(worktree: string): ReviewInfo | undefined {
@@ -44,15 +54,9 @@ export function readReview(worktree: string): ReviewInfo | undefined {
 }
 
 /** Each check asks for every worktree, and what the file holds stays the same list while nobody writes it. */
-const placed = new WeakMap<readonly ReviewCheckout[], ReadonlyMap<string, ReviewCheckout>>()
-
-function byRealPath(reviews: readonly ReviewCheckout[]): ReadonlyMap<string, ReviewCheckout> {
-  const before = placed.get(reviews)
-  if (before) return before
-  const found = new Map(reviews.map((review) => [realPath(review.path), review]))
-  placed.set(reviews, found)
-  return found
-}
+const byRealPath = oncePer(
+  (reviews: readonly ReviewCheckout[]) => new Map(reviews.map((review) => [realPath(review.path), review])),
+)
 
 /** The watched repository that a pull request's address on GitHub belongs to; nothing for any other reference. */
 export async function repoForUrl(repos: readonly string[], input: string): Promise<{ repo?: string; slug?: string }> {
@@ -112,7 +116,9 @@ function reviewAt(folder: string): ReviewCheckout {
 
 /** Applies a change to the records of all checkouts but the one at this path. */
 function changeReviews(change: (others: ReviewCheckout[]) => ReviewCheckout[], path: string): void {
-  changeJson<ReviewCheckout[]>(file(), [], (all) => change(all.filter((review) => review.path !== path)), { indent: 2 })
+  changeJson<unknown[]>(file(), [], (all) => change(all.filter(isReview).filter((review) => review.path !== path)), {
+    indent: 2,
+  })
 }
 
 /** Checks a review out where it is already, else into a new folder. */

@@ -37,6 +37,20 @@ test('each mark is kept beside the others, and goes with the last of its change'
   })
 })
 
+test('an entry that is none takes no other along, whatever is written next', () => {
+  const broken = {
+    repos: ['/r', null, 5],
+    archived: null,
+    viewed: { w: null, v: { 'a.ts': 'h', 'b.ts': 1 }, u: { 'a.ts': 'h' } },
+    dismissed: { w: 3, v: ['i'] },
+  }
+  writeFileSync(home('workspace.json'), JSON.stringify(broken))
+  const sound = { repos: ['/r'], archived: {}, viewed: { u: { 'a.ts': 'h' } }, dismissed: { v: ['i'] } }
+  expect(loadConfig()).toEqual(sound)
+  saveDismissed('w', ['j'])
+  expect(loadConfig()).toEqual({ ...sound, dismissed: { v: ['i'], w: ['j'] } })
+})
+
 test('of the risks that were no problem the last 20 headlines are kept, each once', () => {
   for (let n = 1; n <= 21; n++) saveNotAProblem('w', `${n}`, true)
   saveNotAProblem('w', '5', true)

@@ -1,7 +1,9 @@
 import type { RiskMark, RiskMarks } from '../../../common/records/risks.ts'
 import type { ArchiveEntry } from '../../../common/records/work.ts'
+import { asObject } from '../../base/as-object.ts'
 import { home } from '../../base/home.ts'
 import { changeJson, readJson } from '../../base/json-file.ts'
+import { oncePer } from '../../base/once-per.ts'
 
 /** `workspace.json`: the watched repositories, and the reviewer's own marks by session id. */
 export interface WorkspaceState {
@@ -28,7 +30,33 @@ type Entry<K extends PerChange> = NonNullable<WorkspaceState[K]>[string]
 const MAX_HEADLINES = 20
 
 /** The whole state as it stands in the file; never change it, nor what the functions below read from it. */
-export const loadConfig = (): WorkspaceState => readJson<WorkspaceState>(file(), {})
+export const loadConfig = (): WorkspaceState => soundState(readJson<WorkspaceState>(file(), {}))
+
+const isText = (value: unknown) => typeof value === 'string'
+const isObject = (value: unknown) => asObject(value) === value
+const hasTexts = (value: unknown) => isObject(value) && Object.values(asObject(value)).every(isText)
+const isTexts = (value: unknown) => Array.isArray(value) && value.every(isText)
+
+/** What each change's entry has to be. */
+const ENTRIES: Record<PerChange | 'archived', (entry: unknown) => boolean> = {
+  archived: isObject,
+  viewed: hasTexts,
+  snapshots: hasTexts,
+  riskMarks: hasTexts,
+  notAProblem: isTexts,
+  dismissed: isTexts,
+}
+
+/** Without what somebody's hand or a broken disk may have left there: one such entry must not take the others along. */
+const soundState = oncePer((stored: WorkspaceState): WorkspaceState => {
+  const state: Record<string, unknown> = { ...stored }
+  if (stored.repos) state.repos = Array.isArray(stored.repos) ? stored.repos.filter(isText) : []
+  for (const [key, isSound] of Object.entries(ENTRIES)) {
+    if (key in state)
+      state[key] = Object.fromEntries(Object.entries(asObject(state[key])).filter(([, entry]) => isSound(entry)))
+  }
+  return state
+})
 
 export const loadRepos = (): string[] => loadConfig().repos ?? []
 
@@ -102,5 +130,5 @@ function changeEntry<K extends PerChange>(
 }
 
 function changeState(change: (before: WorkspaceState) => WorkspaceState): WorkspaceState {
-  return changeJson<WorkspaceState>(file(), {}, change, { indent: 2 })
+  return changeJson<WorkspaceState>(file(), {}, (before) => change(soundState(before)), { indent: 2 })
 }
