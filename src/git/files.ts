@@ -77,8 +77,8 @@ export function listWorkingFiles(repo: string, globs: readonly string[] = []): s
 }
 
 /** The same without standing still. */
-export async function listWorkingFilesAsync(repo: string): Promise<string[]> {
-  return parseWorking(await gitOrThrow(repo, LIST_WORKING))
+export async function listWorkingFilesAsync(repo: string, options: { timeoutMs?: number } = {}): Promise<string[]> {
+  return parseWorking(await gitOrThrow(repo, LIST_WORKING, options))
 }
 
 function parseWorking(listing: string): string[] {

@@ -93,8 +93,12 @@ export function gitBytesFor(repo: string, args: readonly string[], input: string
 }
 
 /** Runs git in a folder and gives its output untrimmed; rejects with a `GitError`. */
-export async function gitOrThrow(repo: string, args: readonly string[]): Promise<string> {
-  return outputOf(args, await run(repo, args, MAX_OUTPUT))
+export async function gitOrThrow(
+  repo: string,
+  args: readonly string[],
+  options: Pick<ProgramOptions, 'timeoutMs'> = {},
+): Promise<string> {
+  return outputOf(args, await run(repo, args, MAX_OUTPUT, options))
 }
 
 /**
@@ -120,9 +124,9 @@ export async function gitAsync(
 export async function gitOutput(
   repo: string,
   args: readonly string[],
-  options: Pick<ProgramOptions, 'timeoutMs'> = {},
+  { maxOutput = MAX_QUIET_OUTPUT, ...options }: Pick<ProgramOptions, 'timeoutMs' | 'maxOutput'> = {},
 ): Promise<string> {
-  return (await run(repo, args, MAX_QUIET_OUTPUT, options)).stdout
+  return (await run(repo, args, maxOutput, options)).stdout
 }
 
 /** Runs git in a folder and gives its output byte for byte; undefined on any failure. */

@@ -1,0 +1,186 @@
+import { basename, extname } from 'node:path/posix'
+import { setImmediate as turn } from 'node:timers/promises'
+import { filesEnding } from '../../../common/by-suffix.ts'
+import { groupBy } from '../../../common/group-by.ts'
+import { shortName } from '../../analysis/calls/called-names.ts'
+import { once } from '../../analysis/reading/once.ts'
+import { READER_GLOBS } from '../../analysis/reading/run.ts'
+import { type FoundLine, parseLines } from '../../analysis/reading/search.ts'
+import { isSecretFile } from '../../base/secrets.ts'
+import { listWorkingFilesAsync } from '../../git/files.ts'
+import { gitOutput } from '../../git/run-git.ts'
+import { quoted } from '../../packs/contract.ts'
+import { functionsOf } from '../../packs/registry.ts'
+import { testsLast } from '../files/shipped.ts'
+import { readText } from '../files/worktree-text.ts'
+
+/** Lines of a file, counted from 1; `to` is the last of them. */
+export interface Lines {
+  file: string
+  from: number
+  to: number
+}
+
+/** One function of a file, with its name as the language's reader gives it: `Service.Place` for a Go method. */
+export type Span = Pick<Lines, 'from' | 'to'> & { name: string }
+
+/** The code of a worktree as one review looks at it. It remembers what was read and found, so that all parts share it. */
+export interface CodeSearch {
+  worktree: string
+  /** None for a file that `readText` gives no text of. */
+  linesOf(path: string): readonly string[]
+  spansOf(path: string): readonly Span[]
+  /** The function that a line stands in. */
+  around(path: string, line: number): Span | undefined
+  /** The lines up to `reach` away from this one, as far as its function goes. */
+  near(path: string, line: number, reach: number): Lines
+  /** The first lines of source code that hold the name as a whole word. */
+  linesWith(name: string): Promise<readonly FoundLine[]>
+  definitionsOf(name: string, limit?: number): Promise<(Span & Lines)[]>
+  /** Files called like something in the code, however each spells it: `create-order.py` for `createOrder`. */
+  filesNamed(name: string, limit?: number): Promise<string[]>
+  /** The first file whose path ends with this one. */
+  fileAt(path: string): Promise<string | undefined>
+  callsOf(name: string, skip: ReadonlySet<string>, limit: number): Promise<FoundLine[]>
+}
+
+const PATIENCE_MS = 5000
+const MAX_OUTPUT = 8 * 1024 * 1024
+const MOST_HITS = 400
+const SHORTEST_FILE_NAME = 4
+// In characters, of all files together; those read when they are full are read again.
+const MOST_KEPT = 20_000_000
+
+const NAME = /^[A-Za-z_$][\w$]{2,}$/
+const DEFINES = /^\s*(?:export\s+)?(?:async\s+)?(?:def|func|function|fn)\b/
+
+/** Whether a text calls a function of this name. */
+export const isCalled = (name: string, text: string): boolean =>
+  text.includes(name) && new RegExp(`(?<![\\w$])${quoted(name)}\\s*\\(`).test(text)
+
+/** The functions of a text: each goes on until the next one begins. */
+export function spans(path: string, text: string): Span[] {
+  const lines = text.split('\n')
+  return functionsOf(path, text).map(({ name, line: from }, at, all) => {
+    let to = (all[at + 1]?.line ?? lines.length + 1) - 1
+    while (to > from && !lines[to - 1]!.trim()) to--
+    return { name, from, to }
+  })
+}
+
+/** Opens a worktree's code for one review; without a worktree there is none. */
+export function searchCode(worktree: string): CodeSearch {
+  const files = new Map<string, SourceFile>()
+  let room = MOST_KEPT
+  const open = (path: string) => {
+    const known = files.get(path)
+    if (known) return known
+    const text = readText(worktree, path)
+    const file = sourceFile(path, text)
+    room -= text.length
+    if (room > 0) files.set(path, file)
+    return file
+  }
+  const spansOf = (path: string) => open(path).spans()
+  const around = (path: string, line: number) => spansOf(path).findLast(({ from, to }) => from <= line && line <= to)
+
+  const found = new Map<string, Promise<readonly FoundLine[]>>()
+  const linesWith = (name: string) => {
+    const lines = found.get(name) ?? (worktree ? grep(worktree, name) : Promise.resolve([]))
+    found.set(name, lines)
+    return lines
+  }
+  const listing = once(() => listFiles(worktree))
+
+  return {
+    worktree,
+    linesOf: (path) => open(path).lines,
+    spansOf,
+    around,
+    near(file, line, reach) {
+      const { from = 1, to = Number.POSITIVE_INFINITY } = around(file, line) ?? {}
+      return { file, from: Math.max(line - reach, from), to: Math.min(line + reach, to) }
+    },
+    linesWith,
+
+    async definitionsOf(name, limit = 2) {
+      const short = shortName(name)
+      const definitions: (Span & Lines)[] = []
+      const hits = NAME.test(short) ? await linesWith(short) : []
+      const byFile = groupBy(hits, ({ path }) => path)
+      for (const [file, lines] of testsLast(byFile, ([path]) => path)) {
+        if (definitions.length === limit) break
+        // A name may stand in hundreds of files.
+        await turn()
+        const isHit = (span: Span) => shortName(span.name) === short && lines.some(({ line }) => line === span.from)
+        const span = spansOf(file).find(isHit)
+        if (span) definitions.push({ file, ...span })
+      }
+      return definitions
+    },
+
+    async filesNamed(name, limit = 2) {
+      const folded = folding(shortName(name))
+      if (folded.length < SHORTEST_FILE_NAME) return []
+      return testsLast((await listing()).byName.get(folded) ?? [], (path) => path).slice(0, limit)
+    },
+
+    fileAt: async (path) => filesEnding(path, (await listing()).all)[0],
+
+    async callsOf(name, skip, limit) {
+      const short = shortName(name)
+      const hits = NAME.test(short) ? await linesWith(short) : []
+      const calls = hits.filter(({ path, text }) => !skip.has(path) && isCalled(short, text) && !DEFINES.test(text))
+      return testsLast(calls, ({ path }) => path).slice(0, limit)
+    },
+  }
+}
+
+interface SourceFile {
+  lines: readonly string[]
+  spans(): readonly Span[]
+}
+
+function sourceFile(path: string, text: string): SourceFile {
+  const lines = text.split('\n')
+  // What follows the last line's end is no line.
+  if (lines.at(-1) === '') lines.pop()
+  return { lines, spans: once(() => spans(path, text)) }
+}
+
+async function grep(worktree: string, name: string): Promise<FoundLine[]> {
+  // Git refuses to look into new files where somebody's settings have it look into submodules. Behind `-e`, no name from a
+  // change can become an option: one of them starts programs.
+  const how = ['--untracked', '--no-recurse-submodules', '-n', '-z', '-I', '-w', '-F', '-e', name]
+  const output = await inTurn(() =>
+    gitOutput(worktree, ['grep', ...how, '--', ...READER_GLOBS], { timeoutMs: PATIENCE_MS, maxOutput: MAX_OUTPUT }),
+  )
+  const first = output.split('\n', MOST_HITS).join('\n')
+  return parseLines(`${first}\n`).filter(({ path }) => !isSecretFile(path))
+}
+
+async function listFiles(worktree: string) {
+  const list = () => listWorkingFilesAsync(worktree, { timeoutMs: PATIENCE_MS }).catch(() => [])
+  const paths = worktree ? (await inTurn(list)).filter((path) => !isSecretFile(path)) : []
+  const nameOf = (path: string) => folding(basename(path, extname(path)))
+  return { all: new Set(paths), byName: groupBy(paths, nameOf) }
+}
+
+const folding = (name: string) => name.toLowerCase().replace(/[-_]/g, '')
+
+// A review asks for dozens of searches, and several reviews may run.
+const AT_ONCE = 4
+let running = 0
+const waiting: (() => void)[] = []
+
+async function inTurn<T>(search: () => Promise<T>): Promise<T> {
+  if (running < AT_ONCE) running++
+  else await new Promise<void>((start) => waiting.push(start))
+  try {
+    return await search()
+  } finally {
+    const next = waiting.shift()
+    if (next) next()
+    else running--
+  }
+}

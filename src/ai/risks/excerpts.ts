@@ -1,0 +1,71 @@
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { Atlas } from '../../../common/records/atlas.ts'
+import { citeKey, type LinesSent } from '../files/sent.ts'
+import { shownLines } from '../files/shown-lines.ts'
+import type { CodeSearch, Lines } from './code-search.ts'
+import type { ReviewedFiles } from './risk-types.ts'
+
+/** Unchanged code for a prompt, and why it is shown. */
+export interface Excerpt extends Lines {
+  label: string
+  /** The lines to show, where it isn't all of them. */
+  only?: readonly number[]
+}
+
+/** What of a change is reviewed, and what is known around it. */
+export interface ReviewedChange {
+  code: CodeSearch
+  analysis: Analysis
+  files: ReviewedFiles
+  atlas: Atlas | null
+}
+
+/** A reason to show unchanged code. It is followed only while there is room. */
+export interface Lead {
+  /** Why the code is shown; an excerpt may say more. */
+  label: string
+  /** The code uses what the change altered. */
+  isCaller?: true
+  find(): (Lines & Partial<Excerpt>)[] | Promise<(Lines & Partial<Excerpt>)[]>
+}
+
+interface ShownExcerpt {
+  text: string
+  sent: LinesSent
+  /** Of the text with its secrets. */
+  length: number
+}
+
+/** An excerpt as far as its file goes; undefined when there is nothing of it. */
+export function clamped<E extends Lines>(excerpt: E, lines: readonly string[]): E | undefined {
+  const from = Math.max(excerpt.from, 1)
+  const to = Math.min(excerpt.to, lines.length)
+  return from <= to ? { ...excerpt, from, to } : undefined
+}
+
+/**
+ * An excerpt as prompts show it, behind its mark and with the number of every line; undefined when it is longer than the room.
+ * With `most`, only so many of its lines are shown.
+ */
+export function showExcerpt(
+  mark: string,
+  { label, file, from, to, only }: Excerpt,
+  lines: readonly string[],
+  room: number,
+  most = Number.POSITIVE_INFINITY,
+): ShownExcerpt | undefined {
+  const numbers = (only ?? Array.from({ length: to - from + 1 }, (_, at) => from + at)).slice(0, most)
+  const textWith = (lineAt: (line: number) => string) =>
+    [
+      `${mark} ${label} · ${file}:${from}-${to}`,
+      ...numbers.map((line) => `${`${line}`.padStart(5)}  ${lineAt(line)}`),
+    ].join('\n')
+  const { length } = textWith((line) => lines[line - 1]!)
+  if (length > room) return undefined
+  const safe = shownLines(lines, from - 1, Math.max(...numbers))
+  return {
+    text: textWith((line) => safe[line - from]!),
+    sent: new Map(numbers.map((line) => [citeKey({ file, line }), lines[line - 1]!.trim()])),
+    length,
+  }
+}

@@ -1,0 +1,67 @@
+import { setImmediate as turn } from 'node:timers/promises'
+import { readAhead } from '../../base/read-ahead.ts'
+import { aroundEdits, calledFunctions, registrations, siblingEntries } from './around-change.ts'
+import type { Lines } from './code-search.ts'
+import { clamped, type Lead, type ReviewedChange, showExcerpt } from './excerpts.ts'
+
+import type { ContextPack } from './risk-types.ts'
+import { droppedColumns, importers, removedFunctions } from './users-of-change.ts'
+import { otherWriters, tableDefinitions } from './written-tables.ts'
+
+// Of an excerpt that is too long.
+const FIRST_LINES = 3
+// Nothing shorter says anything: a mark, a path and a line with its number.
+const LEAST = '[C1]  · a:1-1\n    1  '.length
+const AHEAD = 4
+
+/**
+ * The unchanged code that a reviewer of this change would look up, the most telling first, as much of it as the budget holds.
+ * Other requests are answered meanwhile.
+ */
+export async function riskPack(change: ReviewedChange, budget: number): Promise<ContextPack> {
+  const { code } = change
+  const pack: ContextPack & { callers: Set<string> } = { text: '', sent: new Map(), callers: new Set() }
+  const texts: string[] = []
+  const whole: Lines[] = []
+  let left = budget
+  const follow = async ({ label, find }: Lead) => {
+    await turn()
+    return label.length + LEAST <= left ? find() : []
+  }
+  for await (const [{ label, isCaller }, found] of readAhead(await leadsOf(change), AHEAD, follow)) {
+    for (const place of found) {
+      const lines = code.linesOf(place.file)
+      const excerpt = clamped({ label, ...place }, lines)
+      if (!excerpt || whole.some((earlier) => covers(earlier, excerpt))) continue
+      if (!excerpt.only) whole.push(excerpt)
+      const mark = `[C${texts.length + 1}]`
+      const shown = showExcerpt(mark, excerpt, lines, left) ?? showExcerpt(mark, excerpt, lines, left, FIRST_LINES)
+      if (!shown) continue
+      texts.push(shown.text)
+      left -= shown.length + '\n\n'.length
+      for (const [cite, text] of shown.sent) {
+        pack.sent.set(cite, text)
+        if (isCaller) pack.callers.add(cite)
+      }
+    }
+  }
+  return { ...pack, text: texts.join('\n\n') }
+}
+
+const covers = (a: Lines, b: Lines) => a.file === b.file && a.from <= b.from && b.to <= a.to
+
+/** What to look up, the most important first: the budget ends somewhere among them. */
+async function leadsOf(change: ReviewedChange): Promise<Lead[]> {
+  return [
+    ...importers(change, 'breaks'),
+    ...(await droppedColumns(change)),
+    ...(await removedFunctions(change)),
+    ...aroundEdits(change),
+    ...tableDefinitions(change),
+    ...registrations(change),
+    ...importers(change, 'affected'),
+    ...calledFunctions(change),
+    ...otherWriters(change),
+    ...siblingEntries(change),
+  ]
+}

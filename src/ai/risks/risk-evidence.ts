@@ -1,0 +1,104 @@
+import type { Risk } from '../../../common/records/risks.ts'
+import { shortName } from '../../analysis/calls/called-names.ts'
+import type { CodeSearch, Lines, Span } from './code-search.ts'
+import { clamped, type Excerpt, showExcerpt } from './excerpts.ts'
+import type { Evidence } from './risk-types.ts'
+
+type Report = Pick<Risk, 'text' | 'verify' | 'cite'>
+
+const PER_REPORT = 6000
+const TOTAL = 32_000
+
+const MOST_CITES = 2
+const WHOLE_FUNCTION = 60
+const AROUND_CITE = 20
+const MOST_CALLS = 2
+const AROUND_CALL = 8
+const MOST_NAMES = 4
+const MOST_PATHS = 2
+const FIRST_LINES = 40
+
+const NAME = /`([A-Za-z_$][\w$.]*)\(?\)?`/g
+const PATH = /(?<=^|[\s`(])(?:[^\s`()/]+\/)+[^\s`()/]+\.[A-Za-z]{1,5}(?!\w)/g
+
+/**
+ * The unchanged code that decides whether reports are real: the functions they cite, calls of those, and what they name. Of
+ * their cites, those of removed lines don't count.
+ */
+export async function evidenceFor(
+  code: CodeSearch,
+  reports: readonly Report[],
+  { per = PER_REPORT, total = TOTAL }: { per?: number; total?: number } = {},
+): Promise<Evidence> {
+  const found = await Promise.all(reports.map((report) => excerptsFor(code, report)))
+  const texts: string[] = []
+  const evidence: Evidence = { text: '', sent: new Map() }
+  const shown = new Set<string>()
+  let left = total
+  for (const [at, excerpts] of found.entries()) {
+    let room = per
+    for (const excerpt of excerpts) {
+      const lines = code.linesOf(excerpt.file)
+      const piece = clamped({ ...excerpt, label: `for report ${at + 1}: ${excerpt.label}` }, lines)
+      const place = piece && `${piece.file}:${piece.from}-${piece.to}`
+      if (!piece || !place || shown.has(place)) continue
+      const block = showExcerpt(`[E${texts.length + 1}]`, piece, lines, Math.min(room, left))
+      if (!block) continue
+      shown.add(place)
+      texts.push(block.text)
+      for (const [cite, text] of block.sent) evidence.sent.set(cite, text)
+      room -= block.length
+      left -= block.length
+    }
+  }
+  return { ...evidence, text: texts.join('\n\n') }
+}
+
+/** What may decide one report, in the order in which it counts. */
+async function excerptsFor(code: CodeSearch, { text, verify = '', cite }: Report): Promise<Excerpt[]> {
+  const cites = cite.filter(({ old }) => !old)
+  const words = `${text} ${verify}`
+  const names = [...words.matchAll(NAME)].map(([, name]) => name!)
+  const paths = words.match(PATH) ?? []
+  const isCited = (file: string, within?: Span) =>
+    cites.some((each) => each.file === file && (!within || (within.from <= each.line && each.line <= within.to)))
+
+  const aroundCite = async ({ file, line }: { file: string; line: number }): Promise<Excerpt[]> => {
+    const span = code.around(file, line)
+    const isShort = span && span.to - span.from <= WHOLE_FUNCTION
+    const lines = isShort ? { file, from: span.from, to: span.to } : code.near(file, line, AROUND_CITE)
+    const calls = span ? await code.callsOf(span.name, new Set([file]), MOST_CALLS) : []
+    return [
+      { label: `the code around ${file}:${line}`, ...lines },
+      ...calls.map((call) => ({
+        label: `calls \`${shortName(span!.name)}\``,
+        ...code.near(call.path, call.line, AROUND_CALL),
+      })),
+    ]
+  }
+  const named = async (name: string): Promise<Excerpt[]> => {
+    const short = shortName(name)
+    const [definition] = await code.definitionsOf(name, 1)
+    if (definition) {
+      const { file, from, to } = definition
+      const lines = { file, from, to: Math.min(to, from + FIRST_LINES - 1) }
+      return isCited(file, definition) ? [] : [{ label: `where \`${short}\` is defined`, ...lines }]
+    }
+    const [file] = await code.filesNamed(name, 1)
+    return file && !isCited(file) ? [{ label: `the file named for \`${short}\``, ...startOf(file) }] : []
+  }
+  const atPath = async (path: string): Promise<Excerpt[]> => {
+    const file = await code.fileAt(path)
+    return file && !isCited(file) ? [{ label: `${path}, which it names`, ...startOf(file) }] : []
+  }
+  const found = await Promise.all([
+    ...cites.slice(0, MOST_CITES).map(aroundCite),
+    ...first(names, MOST_NAMES).map(named),
+    ...first(paths, MOST_PATHS).map(atPath),
+  ])
+  return found.flat()
+}
+
+const first = (texts: readonly string[], most: number) => [...new Set(texts)].slice(0, most)
+
+const startOf = (file: string): Lines => ({ file, from: 1, to: FIRST_LINES })
