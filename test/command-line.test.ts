@@ -24,7 +24,7 @@ function dataOf<T>(file: string): T {
 }
 
 test('saves one change, or all of a repository without a word of this machine, and waits for nobody', async () => {
-  playProgram('gh', 'setTimeout(() => {}, 15_000)')
+  playProgram('gh', 'setTimeout(() => {}, 50_000)')
   const repo = scratchRepo({ 'a.ts': 'export const a = 1\n' })
   runGit(repo, 'checkout', '--quiet', '-b', 'next')
   writeFiles(repo, { 'a.ts': 'export const a = 2\n' })
@@ -35,11 +35,19 @@ test('saves one change, or all of a repository without a word of this machine, a
   expect(await quillmap(repo, 'export', '--out', one)).toBe(`wrote ${one}\n`)
   expect(dataOf<SavedAnalysis>(one)).toMatchObject({ repoPath: repo, comments: [{ text: 'Why two?' }] })
 
+  // More than the engine would read by itself.
+  for (const name of ['b', 'c', 'd', 'e', 'f']) {
+    const worktree = join(repo, '.wt', name)
+    runGit(repo, 'worktree', 'add', '--quiet', worktree)
+    writeFiles(worktree, { 'a.ts': name })
+  }
   const started = Date.now()
   const said = await quillmap(repo, 'export', '--workspace', '--agents', 'next=Codex,=x,y=', '--out', all)
-  expect(said).toBe(`wrote ${all} (1 sessions)\n`)
-  expect(Date.now() - started).toBeLessThan(10_000)
-  const [work] = dataOf<SavedWorkspace>(all).sessions
+  expect(said).toBe(`wrote ${all} (6 sessions)\n`)
+  expect(Date.now() - started).toBeLessThan(40_000)
+  const saved = dataOf<SavedWorkspace>(all).sessions
+  expect(saved.filter((each) => each.older || !each.analysis)).toEqual([])
+  const work = saved.find(({ branch }) => branch === 'next')
   expect(work).toMatchObject({ branch: 'next', agent: 'Codex', comments: [{ text: 'Why two?' }] })
   expect(work?.analysis).toHaveProperty('files.length', 1)
   expect(readFileSync(all, 'utf8')).not.toContain(repo)
@@ -52,8 +60,11 @@ test('says in a sentence what only the person can mend', async () => {
   writeFiles(home, { taken: '' })
   const noRepo = `Quillo can't use ${folder}: not a git repository (or any of the parent directories): .git\n`
   expect(await quillmap(folder, 'comments')).toBe(noRepo)
+  expect(await quillmap(repo, 'share', '--image', 'missing.png')).toBe("missing.png isn't there.\n")
   expect(await quillmap(repo, 'export', '--base', 'nope')).toBe('"nope" doesn\'t name a commit.\n')
   expect(await quillmap(repo, 'diagnostics', join(home, 'taken'))).toMatch(/^EEXIST[^\n]+\n$/)
+  expect(await quillmap(repo, '--version')).toMatch(/^\d+\.\d+\.\d+\n$/)
+  expect(await quillmap(repo, 'up', '--help')).toMatch(/^Quillo — /)
   vi.stubEnv('QUILLMAP_HOME', join(home, 'taken'))
   expect(await quillmap(repo, 'add')).toMatch(/^Couldn't make the lock file [^\n]+\n$/)
 })
@@ -70,7 +81,9 @@ test('checks a branch out for review, and says where to read it', async () => {
   const advice = /Start the app with `quillmap up --open` to review it\.\n$/
   expect(alone).toMatch(advice)
 
-  const { url } = await startEngine({ repos: [own] })
+  const { url, ws } = await startEngine({ repos: [own] })
+  await quillmap(colleague, 'add')
+  expect(ws.repos).toEqual([own, colleague])
   expect(await quillmap(own, 'review', 'feature/pay')).toMatch(`Open ${url} — it has its own tab.\n`)
   expect(await quillmap(own, 'review', 'none')).toMatch(/^Fetching none…\n[^\n]+\n$/)
   writeFiles(home, { '.quillmap/server.json': JSON.stringify({ port: Number(new URL(url).port), token: 'another' }) })

@@ -5,14 +5,14 @@ import { changeRepos, loadRepos } from '../work/session/work-state.ts'
 import { add } from './add.ts'
 import { readArgs } from './args.ts'
 
-test('a worktree stands for its project, which joins the saved ones once', () => {
+test('a worktree stands for its project, which joins the saved ones once', async () => {
   const log = vi.spyOn(console, 'log').mockReturnValue()
   const repo = scratchRepo({})
   const worktree = join(scratchFolder(), 'other')
   runGit(repo, 'worktree', 'add', '--quiet', worktree)
   changeRepos(() => ['/saved'])
-  for (const folder of [worktree, repo]) add(readArgs(['add', folder], {}))
+  for (const folder of [worktree, repo]) await add(readArgs(['add', folder], {}))
   expect(loadRepos()).toEqual(['/saved', repo])
   expect(log.mock.calls).toEqual([[`watching ${repo}`], [`watching ${repo}`]])
-  expect(() => add(readArgs(['add', scratchFolder()], {}))).toThrow('not a git repository')
+  await expect(add(readArgs(['add', scratchFolder()], {}))).rejects.toThrow('not a git repository')
 })

@@ -1,11 +1,17 @@
+import { findEngine, postToEngine } from '../base/engine-client.ts'
 import { mainCheckout } from '../git/main-checkout.ts'
 import { changeRepos } from '../work/session/work-state.ts'
 import type { Args } from './args.ts'
 import { repoArg } from './repo-arg.ts'
 
-/** Has the next engine that starts watch a repository too. */
-export function add(args: Args): void {
+const WAIT_MS = 5000
+
+/** Has a repository watched too: by the engine that runs, and by every later one. */
+export async function add(args: Args): Promise<void> {
   const repo = mainCheckout(repoArg(args))
   changeRepos((saved) => [...saved, repo])
+  const engine = findEngine()
+  // One that doesn't answer is gone, and the next one reads the list.
+  if (engine) await postToEngine(engine, '/api/repos', { path: repo }, WAIT_MS).catch(() => {})
   console.log(`watching ${repo}`)
 }

@@ -11,6 +11,9 @@ test.each([
   ['', {}],
   ['--open', { flags: { open: true } }],
   ['help', { command: 'help' }],
+  ['-h', { command: 'help', rest: ['-h'] }],
+  ['add --help', { command: 'help', flags: { help: true } }],
+  ['--version', { command: 'version', flags: { version: true } }],
   ['up repo -v --open', { flags: { open: true }, rest: ['repo', '-v'] }],
   ['up --open repo', { flags: { open: 'repo' } }],
   [

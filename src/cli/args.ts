@@ -59,7 +59,18 @@ export function readArgs(argv: readonly string[], env: Readonly<Record<string, s
     const value = flags.get(name)
     return value === true ? undefined : value
   }
+  // Wherever they stand, they ask for no work to begin.
+  const question = ['help', 'version'].find((name) => flags.has(name) || argv[0] === `-${name[0]}`)
   const asked = flag('port') || env.QUILLMAP_PORT
   const askedPort = asked ? Number(asked) : undefined
-  return { command, flags, rest, images, questions, port: askedPort ?? DEFAULT_PORT, askedPort, flag }
+  return {
+    command: question ?? command,
+    flags,
+    rest,
+    images,
+    questions,
+    port: askedPort ?? DEFAULT_PORT,
+    askedPort,
+    flag,
+  }
 }

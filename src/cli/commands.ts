@@ -3,7 +3,7 @@ import type { Args } from './args.ts'
 interface Command {
   /** The words that choose this command. */
   words: readonly string[]
-  /** How to call it, and what it does; absent for what only agents' hooks run. */
+  /** How to call it, and what it does; absent for what only agents' hooks run, and for what people know anyway. */
   synopsis?: string
   description?: string
   /** More lines of the usage text. */
@@ -135,6 +135,10 @@ const COMMANDS: readonly Command[] = [
     synopsis: 'quillmap account',
     description: "who's signed in on this machine",
     run: async () => (await import('./account.ts')).account(),
+  },
+  {
+    words: ['version'],
+    run: async () => console.log((await import('../account/app-info.ts')).appInfo().version),
   },
 ]
 

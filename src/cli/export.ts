@@ -37,6 +37,8 @@ async function savedWorkspace(folder: string, agents: ReadonlyMap<string, string
   const repo = mainCheckout(folder)
   const ws = new Workspace({ repos: [repo], persist: false })
   await ws.tick()
+  // Whoever opens the page can't ask for more.
+  for (const { id, older } of ws.list()) if (older) ws.retryAnalysis(ws.get(id)!)
   await ws.idle()
   const sessions = ws.list().flatMap((work) => savedWork(ws, work, agents) ?? [])
   const atlas = await ws.atlasFor(repo)
@@ -47,8 +49,11 @@ async function savedWorkspace(folder: string, agents: ReadonlyMap<string, string
 /** A change without the folders of this machine; undefined when it has no analysis. */
 function savedWork(ws: Workspace, work: TrackedWork, agents: ReadonlyMap<string, string>): SavedWork | undefined {
   const analysis = ws.get(work.id)?.analysis
-  if (!analysis) return undefined
-  const { path, repoPath: _, ...item } = work
+  if (!analysis) {
+    console.error(`left out ${work.branch}: ${work.analysisError}`)
+    return undefined
+  }
+  const { path, repoPath: _, older: _older, ...item } = work
   const { repoPath: __, ...read } = analysis
   const agent = agents.get(work.branch) ?? work.agent
   return { ...item, agent, analysis: read, comments: readComments(path).map(withoutPicture) }

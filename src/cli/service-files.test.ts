@@ -28,6 +28,20 @@ test('launchd is told in a property list', () => {
 })
 
 test('systemd is told in a unit file', () => {
+  const odd = {
+    command: ['/opt/100%/my "node"', '/apps/$1/quillmap.js'],
+    env: { PATH: 'C:\\bin:/50%' },
+    folder: '/home/a b%',
+    log: '/log%',
+  }
+  expect(systemdUnit(odd).split('\n')).toEqual(
+    expect.arrayContaining([
+      'ExecStart="/opt/100%%/my \\"node\\"" /apps/$$1/quillmap.js',
+      'Environment="PATH=C:\\\\bin:/50%%"',
+      'WorkingDirectory=/home/a b%%',
+      'StandardOutput=append:/log%%',
+    ]),
+  )
   expect(systemdUnit(definition)).toBe(`[Unit]
 Description=Quillo
 After=default.target

@@ -40,19 +40,29 @@ Description=Quillo
 After=default.target
 
 [Service]
-ExecStart=${command.map((word) => (/\s/.test(word) ? `"${word}"` : word)).join(' ')}
+ExecStart=${command.map(unitWord).join(' ')}
 ${Object.entries(env)
-  .map(([name, value]) => `Environment="${name}=${value}"`)
+  .map(([name, value]) => `Environment="${quotedInUnit(`${name}=${value}`)}"`)
   .join('\n')}
-WorkingDirectory=${folder}
+WorkingDirectory=${plainInUnit(folder)}
 Restart=on-failure
 RestartSec=10
-StandardOutput=append:${log}
-StandardError=append:${log}
+StandardOutput=append:${plainInUnit(log)}
+StandardError=append:${plainInUnit(log)}
 
 [Install]
 WantedBy=default.target
 `
+}
+
+/** A percent sign stands for something in every value of a unit file. */
+const plainInUnit = (text: string) => text.replaceAll('%', '%%')
+const quotedInUnit = (text: string) => plainInUnit(text).replace(/["\\]/g, '\\$&').replaceAll('\n', '\\n')
+
+/** One word of a command. In its arguments, and only there, a dollar sign names a variable. */
+function unitWord(word: string, nth: number): string {
+  const text = quotedInUnit(nth === 0 ? word : word.replaceAll('$', '$$$$'))
+  return /[\s"'\\;]/.test(word) ? `"${text}"` : text
 }
 
 const escaped = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')

@@ -88,7 +88,9 @@ async function storeImage(argument: string, worktree: string | undefined): Promi
   const isVideo = VIDEO_TYPES.includes(ext)
   if (!isVideo && !IMAGE_TYPES.includes(ext)) throw new Error(`${name} isn't a png, jpg, webp, gif, mp4, webm or mov`)
   const limit = isVideo ? MAX_VIDEO_MB : MAX_IMAGE_MB
-  const { size } = statSync(path)
+  const stat = statSync(path, { throwIfNoEntry: false })
+  if (!stat?.isFile()) throw new Error(`${name} isn't there.`)
+  const { size } = stat
   if (size > limit * MB) throw new Error(`${name} is ${Math.round(size / MB)}MB; limit ${limit}MB`)
 
   const kept = await keepCopy(path, ext, worktree)
