@@ -22,6 +22,8 @@ export function createStandInShell(facts: StandInFacts): Shell {
   const args = process.argv.slice(2)
 
   let window: PlayedWindow | undefined
+  // Stays when it closes: its page may still have something to say.
+  let lastWindow: PlayedWindow | undefined
   let menu: Row[] = []
   let trayRows: Row[] = []
   let clickTray = () => {}
@@ -79,7 +81,7 @@ export function createStandInShell(facts: StandInFacts): Shell {
       notices.delete(Number(notice))
     },
     bridge: ({ member, args: given, from }) =>
-      bridge.call(typeof from === 'string' ? from : (window?.url ?? ''), String(member), (given as unknown[])?.[0]),
+      bridge.call(typeof from === 'string' ? from : (lastWindow?.url ?? ''), String(member), (given as unknown[])?.[0]),
     page: ({ script }) => open().evaluate(String(script)),
     drop: ({ path, on }) => open().drop(String(path), String(on)),
     navigate: ({ url }) => open().on.navigate(String(url)),
@@ -158,6 +160,7 @@ export function createStandInShell(facts: StandInFacts): Shell {
         on.closed()
       }
       window = openPlayedWindow(facts.window, how, { ...on, closed }, wire, bridge.call)
+      lastWindow = window
       return window
     },
     ask: (_over, { kind, message, detail, buttons, default: byDefault, cancel }) =>

@@ -72,7 +72,8 @@ export function openPlayedWindow(
       window.minimised = false
     },
     close() {
-      if (closing || !on.close()) return
+      // The app may quit over it, which closes the window too.
+      if (closing || !on.close() || closing) return
       closing = true
       void surface.then((page) => page.close())
       say('closed')

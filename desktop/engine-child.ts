@@ -1,0 +1,124 @@
+import { createWriteStream, mkdirSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { findEngine, getFromEngine, type RunningEngine } from '../src/base/engine-client.ts'
+import { home, PKG_ROOT } from '../src/base/home.ts'
+import { describe, noteEvent, readPrefs, writePrefs } from './prefs.ts'
+import type { Child, Shell } from './shell.ts'
+
+const ENGINE = join(PKG_ROOT, 'dist/bin/quillmap.js')
+const DEFAULT_PORT = 4317
+const TRIES = 200
+
+/** The engine that the app shows: one that was running, or a child of its own that it keeps alive. */
+export interface EngineChild {
+  /** The port of an engine that answers; starts one when there is none. */
+  start(): Promise<number>
+  /** The same, as a part of a start that is under way. */
+  join(): Promise<number>
+  /** Whether the engine is the app's own. */
+  own(): boolean
+  /** Ends the app's own engine, if there is one; resolves when it has ended, or has had its time to. */
+  stop(): Promise<void> | undefined
+}
+
+/** `quitting` tells whether an engine that ends may stay ended. */
+export function createEngineChild(shell: Shell, quitting: () => boolean): EngineChild {
+  let child: Child | undefined
+  let underWay: Promise<number> | undefined
+
+  async function startEngine(): Promise<number> {
+    const found = findEngine()
+    if (found && (await answers(found))) return found.port
+    const { port: saved } = readPrefs()
+    const port = saved && (await free(saved)) ? saved : (await free(DEFAULT_PORT)) ? DEFAULT_PORT : await anyPort()
+    writePrefs({ port })
+    run(port)
+    for (let tried = 0; tried < TRIES; tried++) {
+      const engine = findEngine()
+      if (engine?.port === port && (await answers(engine))) return port
+      await wait(150)
+    }
+    throw new Error(`The Quillo engine didn't start; see ${home('server.log')}.`)
+  }
+
+  function run(port: number): void {
+    mkdirSync(home(), { recursive: true })
+    const output = createWriteStream(home('server.log'), { flags: 'a' })
+    output.on('error', () => {})
+    const started = shell.startChild(ENGINE, ['up', '--port', String(port)], {
+      name: 'Quillo engine',
+      // It watches the repository it is started in, when it knows none yet.
+      cwd: homedir(),
+      env: process.env,
+      output,
+    })
+    child = started
+    started.onExit((code) => {
+      if (child === started) child = undefined
+      if (quitting()) return
+      const what = `engine exited (${code}); restarting`
+      noteEvent(what)
+      output.write(`[desktop] ${what}\n`)
+      setTimeout(() => {
+        output.end()
+        if (!quitting()) start().catch((error) => noteEvent(`main process rejection: ${describe(error)}`))
+      }, 1000)
+    })
+  }
+
+  function start(): Promise<number> {
+    const run = startEngine()
+    underWay = run
+    const done = () => {
+      if (underWay === run) underWay = undefined
+    }
+    run.then(done, done)
+    return run
+  }
+
+  return {
+    start,
+    join: () => underWay ?? start(),
+    own: () => child !== undefined,
+    stop() {
+      if (!child) return undefined
+      const ending = child
+      child = undefined
+      const ended = new Promise<void>((resolve) => ending.onExit(() => resolve()))
+      ending.stop()
+      return Promise.race([ended, wait(2500, undefined, { ref: false })])
+    },
+  }
+}
+
+async function answers(engine: RunningEngine): Promise<boolean> {
+  try {
+    const { status } = await getFromEngine(engine, '/api/sessions', 2000)
+    return status >= 200 && status < 300
+  } catch {
+    return false
+  }
+}
+
+/** Whether a server can listen there. */
+const free = (port: number): Promise<boolean> =>
+  listen(port).then(
+    () => true,
+    () => false,
+  )
+
+const anyPort = (): Promise<number> => listen(0)
+
+function listen(port: number): Promise<number> {
+  return new Promise((resolve, reject) => {
+    const server = createServer()
+    server.on('error', reject)
+    server.listen(port, '127.0.0.1', () => {
+      const address = server.address()
+      server.close(() => resolve(typeof address === 'object' && address ? address.port : port))
+    })
+  })
+}

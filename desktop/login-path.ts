@@ -1,0 +1,64 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+
+const MARK = '__PATH__'
+const EXTRA = ['/opt/homebrew/bin', '/usr/local/bin']
+const EXTRA_AT_HOME = [
+  '.local/bin',
+  '.volta/bin',
+  '.bun/bin',
+  '.cargo/bin',
+  '.npm-global/bin',
+  'Library/pnpm',
+  '.asdf/shims',
+]
+
+/** The search path of a person's terminal: an app that was not started from one knows only the system's folders. */
+export function shellPath(env: NodeJS.ProcessEnv): string {
+  const extras = [...EXTRA, ...EXTRA_AT_HOME.map((folder) => join(homedir(), folder)), nvmBin(env) ?? '']
+  const folders = [...(askLoginShell(env) || (env.PATH ?? '')).split(':'), ...extras.filter(existsSync)]
+  return [...new Set(folders.filter(Boolean))].join(':')
+}
+
+/** A login shell only: what an interactive one runs might ask for permissions in the app's name. */
+function askLoginShell(env: NodeJS.ProcessEnv): string {
+  // In quotes, since one shell would print a list with the mark before each folder.
+  const print = `printf '%s' "${MARK}$PATH"`
+  const { status, stdout } = spawnSync(env.SHELL || '/bin/zsh', ['-lc', print], {
+    encoding: 'utf8',
+    timeout: 5000,
+    env,
+    stdio: ['ignore', 'pipe', 'ignore'],
+  })
+  return status === 0 && stdout.includes(MARK) ? (stdout.split(MARK).at(-1)?.trim() ?? '') : ''
+}
+
+/** Where nvm keeps the programs of the Node.js version that the person chose; undefined without one. */
+export function nvmBin(env: NodeJS.ProcessEnv): string | undefined {
+  const nvm = env.NVM_DIR || join(homedir(), '.nvm')
+  const versions = join(nvm, 'versions/node')
+  const installed = list(versions).filter((name) => /^v\d+\.\d+\.\d+$/.test(name))
+  installed.sort((a, b) => b.slice(1).localeCompare(a.slice(1), 'en', { numeric: true }))
+  const wanted = `v${read(join(nvm, 'alias/default')).trim().replace(/^v/, '')}`
+  const chosen = /^v\d/.test(wanted) && installed.find((name) => name === wanted || name.startsWith(`${wanted}.`))
+  const version = chosen || installed[0]
+  return version && join(versions, version, 'bin')
+}
+
+function list(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return []
+  }
+}
+
+function read(file: string): string {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return ''
+  }
+}

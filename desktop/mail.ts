@@ -1,0 +1,16 @@
+import { FEEDBACK_TO } from '../common/feedback-address.ts'
+import { type App, NAME } from './context.ts'
+
+/** Opens a new message to the makers, ready to send. */
+export function openMail({ shell }: App, subject: string, body: string): void {
+  shell.openOutside(`mailto:${FEEDBACK_TO}?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(body)}`)
+}
+
+/** The same with a person's note and what their copy is. */
+export function sendFeedback(app: App, note: string): void {
+  const { version, system, arch } = app.shell.facts
+  // Half an emoji that the cut leaves can't be written into an address.
+  const short = note.slice(0, 6000).replace(/[\uD800-\uDBFF]$/, '')
+  const about = `${NAME} ${version} · macOS ${system} · ${arch}`
+  openMail(app, `${NAME} feedback (${version})`, `${short}\n\n\n—\n${about}`)
+}

@@ -1,0 +1,98 @@
+import { join } from 'node:path'
+import type { SessionsReply, WorkItem } from '../common/records/work.ts'
+import { findEngine, getFromEngine } from '../src/base/engine-client.ts'
+import { PKG_ROOT } from '../src/base/home.ts'
+import { type App, NAME } from './context.ts'
+import type { Row } from './shell.ts'
+import { updateItem } from './update-dialogs.ts'
+
+const REFRESH_MS = 15_000
+const MAX_ROWS = 5
+const MAX_TITLE = 40
+
+/** Changes that someone works on, newest work first: what waits for the person, and what an agent still changes. */
+export interface TrayLists {
+  waiting: WorkItem[]
+  working: WorkItem[]
+}
+
+/** Puts the icon into the menu bar, with a dot while a change waits. Gives what brings the dot up to date. */
+export function installTray(app: App): () => void {
+  const { shell } = app
+  const tray = shell.makeTray(join(PKG_ROOT, 'desktop/assets/trayTemplate.png'), NAME, async () => {
+    const lists = await trayState()
+    tray.popUp(trayRows(app, lists))
+  })
+  async function refreshDot(): Promise<void> {
+    const { waiting } = await trayState()
+    tray.setTitle(waiting.length > 0 ? '•' : '')
+  }
+  setInterval(refreshDot, REFRESH_MS)
+  void refreshDot()
+  return () => void refreshDot()
+}
+
+/** Asks the engine that runs now, which need not be the window's. Without an answer nothing waits. */
+async function trayState(): Promise<TrayLists> {
+  try {
+    const engine = findEngine()
+    if (!engine) return { waiting: [], working: [] }
+    const { status, text } = await getFromEngine(engine, '/api/sessions', 2000)
+    if (status !== 200) return { waiting: [], working: [] }
+    return sortChanges(JSON.parse(text))
+  } catch {
+    return { waiting: [], working: [] }
+  }
+}
+
+export function sortChanges({ sessions, archived }: Pick<SessionsReply, 'sessions' | 'archived'>): TrayLists {
+  const live = sessions.filter(
+    ({ id, agents = [], newAnswers }) => !Object.hasOwn(archived, id) && (agents.length > 0 || newAnswers > 0),
+  )
+  const waits = ({ agents = [], newAnswers }: WorkItem) => newAnswers > 0 || !agents.some(isWorking)
+  return { waiting: live.filter(waits), working: live.filter((change) => !waits(change)) }
+}
+
+const isWorking = ({ state }: { state: string }): boolean => state === 'working'
+
+/** The menu under the icon. */
+export function trayRows(app: App, { waiting, working }: TrayLists): Row[] {
+  const { shell, window } = app
+  const changeRow = (mark: string, change: WorkItem): Row => ({
+    label: `${mark}  ${titleOf(change)}`,
+    run: () => window.tell('quillmap:open-change', change.id),
+  })
+  const changes = [
+    ...waiting.map((change) => changeRow(change.newAnswers > 0 ? '✓' : '●', change)),
+    ...working.map((change) => changeRow('◐', change)),
+  ].slice(0, MAX_ROWS)
+  const { phase } = app.updater?.state() ?? {}
+  const atLogin = shell.openAtLogin()
+  return [
+    ...(waiting.length > 0
+      ? [
+          {
+            label: `${waiting.length} ${waiting.length === 1 ? 'change' : 'changes'} waiting for you`,
+            disabled: true,
+          } as const,
+        ]
+      : []),
+    ...changes,
+    ...(changes.length > 0 ? [{ separator: true } as const] : []),
+    { label: `Open ${NAME}`, run: () => window.show() },
+    ...(phase === 'ready' || phase === 'manual' ? [updateItem(app)] : []),
+    { label: 'Settings…', keys: 'CommandOrControl+,', run: () => window.tell('quillmap:settings') },
+    { label: 'Run setup again…', run: () => window.show('#setup') },
+    { label: 'Send feedback…', run: () => window.tell('quillmap:feedback', 'tray') },
+    { label: 'Save diagnostics…', run: () => void app.saveDiagnostics() },
+    { label: 'Open at login', checked: atLogin, run: () => shell.setOpenAtLogin(!atLogin) },
+    { separator: true },
+    { label: `Quit ${NAME}`, keys: 'Command+Q', run: () => app.quit() },
+  ]
+}
+
+function titleOf({ branch, pr }: Pick<WorkItem, 'branch' | 'pr'>): string {
+  const title = pr?.title.replace(/^\w+(\([^)]*\))?!?:\s*/, '') || branch.split('/').at(-1) || branch
+  const letters = [...title]
+  return letters.length > MAX_TITLE ? `${letters.slice(0, MAX_TITLE - 1).join('')}…` : title
+}

@@ -1,0 +1,65 @@
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { BUNDLE_ID } from '../src/base/build-settings.ts'
+import type { Shell } from './shell.ts'
+import { UpdateFileError } from './update-download.ts'
+
+const CODESIGN = '/usr/bin/codesign'
+
+/** Who signed an app, and what it calls itself. */
+interface Signature {
+  identifier: string
+  team: string | undefined
+}
+
+/** The team that signed the running app; undefined when it has none. */
+export async function runningTeam(shell: Shell): Promise<string | undefined> {
+  try {
+    // The executable lies two folders below its bundle's.
+    return (await readSignature(shell, dirname(dirname(dirname(shell.facts.program))))).team
+  } catch {
+    return undefined
+  }
+}
+
+/** Rejects unless the archive holds this very app, signed by a team that both this build and the release name. */
+export async function verifyApp(shell: Shell, archive: string, trusted: string[], teamId: string): Promise<void> {
+  const folder = mkdtempSync(join(tmpdir(), 'quillo-update-'))
+  try {
+    const unpacked = await shell.tool('/usr/bin/ditto', ['-x', '-k', archive, folder])
+    if (unpacked.status !== 0) throw new Error(firstLine(unpacked))
+    const name = readdirSync(folder).find((entry) => entry.endsWith('.app'))
+    if (!name) refuse('the update has no app inside')
+    const bundle = join(folder, name)
+    const checked = await shell.tool(CODESIGN, ['--verify', '--deep', '--strict', bundle])
+    if (checked.status !== 0) refuse(`the update's signature is broken: ${firstLine(checked)}`)
+    const { identifier, team } = await readSignature(shell, bundle)
+    if (identifier !== BUNDLE_ID) refuse(`the update is a different app (${identifier})`)
+    if (!team || !trusted.includes(team) || team !== teamId) {
+      refuse(`the update is signed by team ${team ?? 'none'}, which Quillo doesn't trust`)
+    }
+    const assessed = await shell.tool('/usr/sbin/spctl', ['--assess', '--type', 'execute', bundle])
+    if (assessed.status !== 0) refuse(`Gatekeeper rejected the update: ${firstLine(assessed)}`)
+  } finally {
+    rmSync(folder, { recursive: true, force: true })
+  }
+}
+
+async function readSignature(shell: Shell, bundle: string): Promise<Signature> {
+  const shown = await shell.tool(CODESIGN, ['-d', '-v', '--verbose=2', bundle])
+  if (shown.status !== 0) throw new Error(firstLine(shown))
+  const [, identifier = ''] = /^Identifier=(.*)$/m.exec(shown.err) ?? []
+  const [, team] = /^TeamIdentifier=(.*)$/m.exec(shown.err) ?? []
+  return { identifier, team: team === 'not set' ? undefined : team }
+}
+
+const firstLine = ({ err, status }: { err: string; status: number }): string =>
+  err
+    .split('\n')
+    .find((line) => line.trim())
+    ?.trim() ?? `it ended with ${status}`
+
+function refuse(reason: string): never {
+  throw new UpdateFileError(reason, false)
+}

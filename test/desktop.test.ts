@@ -1,0 +1,129 @@
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { findEngine } from '../src/base/engine-client.ts'
+import { home } from '../src/base/home.ts'
+import { readJson } from '../src/base/json-file.ts'
+import { type Said, startDesktop } from './support/desktop.ts'
+import { startEngine } from './support/engine.ts'
+import { scratchHome } from './support/scratch.ts'
+
+const prefs = () => readJson<Record<string, unknown>>(home('desktop.json'), {})
+const labels = (said: Said) => (said.rows as { label?: string }[]).map(({ label }) => label)
+
+test('starts an engine of its own, keeps it alive, and takes it along when it quits', async () => {
+  scratchHome()
+  const app = startDesktop({}, { args: ['--setup'] })
+  const { url } = await app.next('window')
+  const { port } = prefs()
+  expect(url).toBe(`http://127.0.0.1:${port}/#setup`)
+
+  // Somebody ends the engine: another one takes its place, so that the page keeps its settings.
+  const first = findEngine()?.pid ?? 0
+  process.kill(first, 'SIGKILL')
+  await expect.poll(() => findEngine()?.pid).not.toBe(first)
+  expect(findEngine()?.port).toBe(port)
+  expect(readFileSync(home('desktop.log'), 'utf8')).toMatch(/Z engine exited \(\d+\); restarting\n/)
+
+  await app.act('closeWindow')
+  expect(await app.next('notice')).toMatchObject({ title: 'Quillo', body: 'Quillo is still running in the menu bar.' })
+  await app.act('activate')
+  await app.next('window')
+  await app.act('closeWindow')
+  await app.act('bridge', { member: 'setApp', args: [{ keepRunning: false }] })
+  await app.act('activate')
+  await app.next('window')
+  const last = findEngine()?.pid ?? 0
+  await app.act('closeWindow')
+  await app.next('quit')
+  expect(await app.ended).toBe(0)
+  expect(app.said.filter(({ call }) => call === 'notice')).toHaveLength(1)
+  expect(() => process.kill(last, 0)).toThrow('ESRCH')
+})
+
+test('shows an engine that runs already, and what it says in the menu bar; other pages are not heard', async () => {
+  scratchHome()
+  const engine = await startEngine()
+  const app = startDesktop()
+  const { url } = await app.next('window')
+  expect(new URL(String(url)).port).toBe(new URL(engine.url).port)
+  expect(prefs()).toEqual({})
+
+  await app.act('trayClick')
+  expect(labels(await app.next('trayMenu'))[0]).toBe('Open Quillo')
+  await app.act('menu', { path: ['Help', 'Send feedback…'], byKeys: true })
+  expect(await app.next('event')).toMatchObject({ name: 'quillmap:feedback', detail: 'shortcut' })
+
+  const inside = home('server.log')
+  const stranger = `${url}`.replace(/(:\d+).*/, '$10/')
+  for (const [member, args, from] of [
+    ['setBadge', [7], stranger],
+    ['setBadge', ['7']],
+    ['reveal', [`${home()}-old`]],
+    ['setApp', [{ keepRunning: 'no' }]],
+    ['setUpdateChannel', ['nightly']],
+  ] as const) {
+    expect(await app.act('bridge', { member, args, ...(from && { from }) })).toBeNull()
+  }
+  expect(await app.act('bridge', { member: 'getApp', from: stranger })).toBeNull()
+  await app.act('bridge', { member: 'setBadge', args: [150] })
+  expect(await app.next('badge')).toMatchObject({ text: '99' })
+  await app.act('bridge', { member: 'reveal', args: [inside] })
+  expect(await app.next('reveal')).toMatchObject({ path: inside })
+  expect(await app.act('bridge', { member: 'getApp' })).toMatchObject({ keepRunning: true, logs: inside, os: '15.0' })
+
+  await app.act('bridge', { member: 'notify', args: [{ title: 'T'.repeat(300), session: 'a1#agent' }] })
+  const { notice, title } = await app.next('notice')
+  expect(title).toHaveLength(120)
+  await app.act('closeWindow')
+  await app.act('notice', { notice, press: 'body' })
+  expect(await app.next('event')).toMatchObject({ name: 'quillmap:open-change', detail: 'a1#agent' })
+
+  expect(await app.act('navigate', { url: 'https://example.com/pull/1' })).toBe(false)
+  expect(await app.next('open')).toMatchObject({ url: 'https://example.com/pull/1' })
+  expect(await app.act('newWindow', { url: 'mailto:a@example.com' })).toBe(false)
+
+  await app.act('bridge', { member: 'feedback', args: [`${'n'.repeat(5999)}🙂`] })
+  const mail = new URL(String((await app.next('open')).url))
+  expect(mail.searchParams.get('body')).toBe(`${'n'.repeat(5999)}\n\n\n—\nQuillo 0.1.0 · macOS 15.0 · arm64`)
+
+  void app.act('menu', { path: ['Help', 'Save diagnostics…'] })
+  const { dialog } = await app.next('dialog')
+  await app.act('answer', { dialog, button: 'Show in Finder' })
+  const { path } = await app.next('reveal')
+  expect(readFileSync(String(path), 'utf8')).toContain('engine: shared with a background service, answering')
+
+  // The engine that was found ends for good: the window finds its way to one of the app's own.
+  await engine.close()
+  rmSync(home('server.json'), { force: true })
+  await app.act('activate')
+  await app.next('window')
+  await expect.poll(() => findEngine()?.port).toBe(prefs().port)
+  expect(existsSync(home('desktop.log'))).toBe(false)
+})
+
+test('a second start hands its wish over, and a hung page can be loaded afresh', async () => {
+  scratchHome()
+  await startEngine()
+  writeFileSync(home('desktop.json'), '{ broken')
+  const app = startDesktop({ window: 'chromium' })
+  await app.next('window')
+  const second = startDesktop({}, { args: ['--setup'] })
+  expect(await second.ended).toBe(0)
+  expect(second.said).toEqual([{ call: 'quit' }])
+  expect((await app.next('window')).url).toMatch(/#setup$/)
+  expect(await app.act('page', { script: 'typeof quillmapDesktop.pickFolder + document.title' })).toMatch(/^function./)
+
+  const picked = app.act('page', { script: 'quillmapDesktop.pickFolder()' })
+  const { dialog } = await app.next('folder')
+  await app.act('answer', { dialog, path: '/projects/shop' })
+  expect(await picked).toBe('/projects/shop')
+
+  void app.act('hang')
+  const hung = await app.next('dialog')
+  expect(hung).toMatchObject({ buttons: ['Reload', 'Wait', 'Save diagnostics…'], default: 0, cancel: 1 })
+  await app.act('answer', { dialog: hung.dialog, button: 'Reload' })
+  expect((await app.next('window')).url).toMatch(/#setup$/)
+  expect(await app.act('page', { script: 'document.querySelector("#pane") !== null' })).toBe(true)
+  expect(await app.act('bridge', { member: 'capture' })).toMatch(/^data:image\/png;base64,/)
+  expect(readFileSync(home('desktop.log'), 'utf8')).toMatch(/window stopped responding\n.*window process gone: killed/)
+})
