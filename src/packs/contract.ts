@@ -99,7 +99,7 @@ export type EntryDefinition = {
   wholeFile?: true
   /** The router, or the function given one, that declares it: a file may hold several, each mounted elsewhere. */
   on?: string
-  /** Its path begins with this version where the whole program has such paths. */
+  /** Its path begins with this version, if with any, where the whole program has such paths. */
   version?: string
 }
 
@@ -113,12 +113,19 @@ export type MountPrefix = {
   module?: string
   /** The router within the module, where that isn't clear. */
   member?: string
+  /** A folder beside this file, instead of a module: each file below lies under the path of its own folder there. */
+  folder?: string
   /** What of this file it is mounted on, as in an EntryDefinition. */
   on?: string
   /** A name that holds the prefix, or its beginning, such as a setting's. */
   setting?: string
   /** The prefix holds for every route of the program that this file starts, but for some paths. */
-  everywhere?: { except?: readonly string[] /** What stands before a route's version. */; version?: string }
+  everywhere?: {
+    except?: readonly string[]
+    /** What stands before the version in a path that has one. */
+    version?: string
+    defaultVersion?: string
+  }
 }
 
 /** `ere` goes to git's extended search as it is: `[[:space:]]`, no `\s` and no `\b`. */

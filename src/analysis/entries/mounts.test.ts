@@ -94,6 +94,45 @@ module.exports = new Stock().router
     ['GET /v1/orders', 'GET /v1/orders/open/:id', 'GET /v1/stock/items'],
   ],
   [
+    'Hono, with described routes that functions put on a router',
+    `
+=== src/index.ts
+import { shops } from './shops'
+const app = new Hono().basePath('/api')
+const routes = app.get('/health', (c) => c.text('ok')).route('/shops', shops)
+=== src/shops/index.ts
+import { showShop } from './show'
+export const shops = new OpenAPIHono<{ Variables: Variables }>()
+showShop(shops)
+=== src/shops/show.ts
+const route = createRoute({ method: 'get', path: '/{id}', responses: {} })
+export const showShop = (api: typeof shops) => api.openapi(route, async (c) => c.json(await find(c)))
+`,
+    ['GET /api/health', 'GET /api/shops/:id'],
+  ],
+  [
+    'Fastify, with plugins in place, in other files and in a folder',
+    `
+=== src/app.ts
+import orders from './orders'
+const app = Fastify()
+app.register(autoload, { dir: join(__dirname, 'routes') })
+app.register(async (api) => {
+  api.register(orders)
+  app.get('/health', check)
+}, { prefix: '/v1' })
+=== src/orders.ts
+export default async function (instance) {
+  instance.withTypeProvider<Zod>().route({ method: 'GET', schema: { params: {} }, url: '/orders' })
+}
+=== src/routes/shops/index.ts
+export default async (api: FastifyInstance) => {
+  api.get('/:id(^\\\\d+$)', show)
+}
+`,
+    ['GET /shops/:id', 'GET /v1/health', 'GET /v1/orders'],
+  ],
+  [
     'NestJS, with a prefix and versions for the whole program',
     `
 === api/src/main.ts

@@ -1,7 +1,8 @@
-import { dirname } from 'node:path/posix'
+import { dirname, join } from 'node:path/posix'
 import { type EntryDefinition, type MountPrefix, quoted } from '../../packs/contract.ts'
 import { appliesTo, languageOf, MOUNTS } from '../../packs/registry.ts'
 import { joinPath } from '../../packs/shared/http.ts'
+import { namesOf } from '../calls/names.ts'
 import { roleOf } from '../reading/roles.ts'
 import { isSource, READER_GLOBS, type Run } from '../reading/run.ts'
 import { mayFit, mayHold } from '../reading/search.ts'
@@ -41,7 +42,14 @@ export function routePaths(run: Run): RoutePath {
     // A test mounts a router where it likes.
     if (!isSource(file) || roleOf(file, run.config, '') === 'test') continue
     for (const mount of run.known(file, mountsIn)) {
-      const { on, everywhere, name, module } = mount
+      const { on, everywhere, name, module, folder } = mount
+      if (folder !== undefined) {
+        const root = join(dirname(file), folder)
+        for (const path of run.workingFiles)
+          if (path.startsWith(`${root}/`) && !mounts.has(path))
+            mounts.set(path, { file, prefix: joinPath(mount.prefix, dirname(path).slice(root.length)) })
+        continue
+      }
       const isOwn = on !== undefined && name === undefined && module === undefined
       const router = mounted(run, file, mount)
       if (!everywhere && !isOwn && !router) continue
@@ -68,9 +76,9 @@ export function routePaths(run: Run): RoutePath {
     const path = joinPath(above({ file, ...(name && { name }) }), field)
     const program = programOf(file)
     if (!program) return path
-    const { prefix, except = [], version: versioned } = program
-    const versions = version && versioned !== undefined ? versioned + version : ''
-    return joinPath(except.includes(path) ? '' : prefix, versions, path)
+    const { prefix, except = [], version: sign, defaultVersion = '' } = program
+    const own = version ?? defaultVersion
+    return joinPath(except.includes(path) ? '' : prefix, own && sign !== undefined ? sign + own : '', path)
   }
 }
 
@@ -79,9 +87,15 @@ const keyOf = ({ file, name = '' }: Router): string => `${file}#${name}`
 /** The router that a mount puts under its prefix. */
 function mounted(run: Run, path: string, { name, module, member, on }: MountPrefix): Router | undefined {
   const { resolve, namedImports, definitionOf, importedFrom } = languageOf(path)
-  const named = (file: string | undefined): Router | undefined =>
-    file ? { file, ...(member && { name: member }) } : undefined
-  if (module) return named(resolve(path, module, run.workingFiles))
+  // Other files may only pass it on.
+  const given = (file: string, fn = 'default'): Router => {
+    const found = namesOf(run).origin({ file, fn })
+    return found ? { file: found.file, name: found.fn } : { file, name: fn }
+  }
+  if (module) {
+    const file = resolve(path, module, run.workingFiles)
+    return file ? given(file, member) : undefined
+  }
   if (!name) return undefined
   const text = run.textOf(path)
   if (definitionOf) {
@@ -90,8 +104,10 @@ function mounted(run: Run, path: string, { name, module, member, on }: MountPref
     return found && found.file !== path ? { file: found.file, name: found.fn } : undefined
   }
   const found = namedImports(path, text, run.workingFiles).get(name)
-  if (found) return { file: found.file, name: found.fn }
-  return named(importedFrom(path, text, name, run.workingFiles)) ?? (name === on ? undefined : { file: path, name })
+  if (found) return given(found.file, found.fn)
+  const file = importedFrom(path, text, name, run.workingFiles)
+  if (file) return given(file, member)
+  return name === on ? undefined : { file: path, name }
 }
 
 /** The path that a setting holds, when only one is written for its name. */

@@ -1,7 +1,7 @@
 /** A text as code: every place stands where it does in the text. */
 export interface Code {
   text: string
-  /** The text with blanks for its comments and for what its strings hold. */
+  /** The text with blanks for its comments, and with "~" for what its strings hold. */
   bare: string
   /** Where the other bracket of a pair stands. */
   pair: ReadonlyMap<number, number>
@@ -16,8 +16,12 @@ const NO_CODE = {
 
 const blank = (part: string) => {
   const [quote = ''] = /^(?:"""|'''|["'`])/.exec(part) ?? []
-  return quote + part.slice(quote.length, part.length - quote.length).replace(/[^\n]/g, ' ') + quote
+  if (!quote) return part.replace(/[^\n]/g, ' ')
+  return quote + part.slice(quote.length, part.length - quote.length).replace(/[^\n]/g, '~') + quote
 }
+
+// Longer texts are the work of a bundler.
+const LONGEST = 500_000
 
 type Kind = keyof typeof NO_CODE
 
@@ -27,6 +31,7 @@ let last: (Code & { kind: Kind }) | undefined
 export function codeOf(text: string, kind: Kind): Code {
   // Several packs look at the same text, one after the other.
   if (last?.text === text && last.kind === kind) return last
+  if (text.length > LONGEST) return codeOf('', kind)
   const bare = text.replace(NO_CODE[kind], blank)
   const pair = new Map<number, number>()
   const open: { index: number; closes: string }[] = []
@@ -47,16 +52,18 @@ export function codeOf(text: string, kind: Kind): Code {
   return last
 }
 
-/** The pieces of a text between two places that commas part. */
+/** The pieces of a text between two places that commas part, without the comments before them. */
 export function partsBetween({ text, bare, pair }: Code, start: number, end: number): string[] {
   const parts: string[] = []
+  const part = (from: number, to: number) =>
+    text.slice(Math.min(to, from + bare.slice(from, to).search(/\S|$/)), to).trim()
   let from = start
   for (let at = start; at < end; at++) {
     if ('([{'.includes(bare[at] ?? '')) at = pair.get(at) ?? at
     else if (bare[at] === ',') {
-      parts.push(text.slice(from, at).trim())
+      parts.push(part(from, at))
       from = at + 1
     }
   }
-  return [...parts, text.slice(from, end).trim()].filter(Boolean)
+  return [...parts, part(from, end)].filter(Boolean)
 }

@@ -1,5 +1,5 @@
 import { type EntryDefinition, quoted } from '../contract.ts'
-import { giverIn, methodCalls } from './method-calls.ts'
+import { giverIn, type MethodCall, methodCalls } from './method-calls.ts'
 
 export const METHODS = ['get', 'post', 'put', 'patch', 'delete', 'all', 'head', 'options'] as const
 
@@ -19,7 +19,7 @@ const ROUTE_CALL = new RegExp(`\\.\\s*(?:${METHODS.join('|')})\\b`)
 
 const constantIn = (text: string, name: string) =>
   new RegExp(
-    `(?<![\\w$])${quoted(name.replace(/^.*\\./, ''))}\\s*(?::\\s*string\\s*)?=\\s*(['"\`])(/[^'"\`\\n]*)\\1`,
+    `(?<![\\w$])${quoted(name.replace(/^.*\./, ''))}\\s*(?::\\s*string\\s*)?=\\s*(['"\`])(/[^'"\`\\n]*)\\1`,
   ).exec(text)?.[2]
 
 /** The path that an argument gives, as a text or by constants of the file; undefined for other code. */
@@ -29,12 +29,32 @@ export function pathIn(text: string, code = ''): string | undefined {
   return path?.replace(/\$\{\s*([\w$.]+)\s*\}/g, (part, name: string) => constantIn(text, name) ?? part)
 }
 
+const FUNCTION = /^(?:async\b\s*)?(?:function\b|\(|\w+\s*=>)/
+
+/** The code of the prefix in a plugin's options. */
+export const prefixOption = (options: string): string | undefined => /\bprefix:\s*([^\n,}]+)/.exec(options)?.[1]?.trim()
+
+/** Gives the path of the plugins that are written around a place: `app.register((api) => …, { prefix: '/v1' })`. */
+export function pluginsAround(text: string, calls: readonly MethodCall[]): (index: number) => string {
+  const around = calls.flatMap(({ method, args: [plugin = '', options = ''], start, end }) => {
+    const prefix = method === 'register' && FUNCTION.test(plugin) && pathIn(text, prefixOption(options))
+    return prefix ? [{ prefix, start, end }] : []
+  })
+  return (index) =>
+    joinPath(...around.flatMap(({ prefix, start, end }) => (start <= index && index < end ? prefix : [])))
+}
+
+// `/orders/:id(\\d+)/:version?`
+const PATTERN = /(:\w+)(?:\((?:[^()]|\([^()]*\))*\)\??|\?)/g
+
 /** Routes declared by calls like `router.get('/orders', …)`, on receivers whose whole name matches. */
 export function declaredRoutes(text: string, receiver: RegExp): EntryDefinition[] {
   if (!ROUTE_CALL.test(text)) return []
   const receives = new RegExp(`^(?:${receiver.source})$`, receiver.flags.replace(/[gy]/g, ''))
   const giver = giverIn(text)
-  return methodCalls(text).flatMap((call): EntryDefinition[] => {
+  const calls = methodCalls(text)
+  const under = pluginsAround(text, calls)
+  return calls.flatMap((call): EntryDefinition[] => {
     const { method, args, owner, before } = call
     if (!METHOD.test(method) || !receives.test(owner)) return []
     const own = pathIn(text, args[0])
@@ -44,7 +64,15 @@ export function declaredRoutes(text: string, receiver: RegExp): EntryDefinition[
     const path = isPath ? own : pathIn(text, chain?.args[0])
     if (path === undefined) return []
     const { line } = isPath ? call : (chain ?? call)
-    return [{ api: 'http', root: method.toUpperCase(), field: joinPath(path), line, on: giver(owner, call.start) }]
+    return [
+      {
+        api: 'http',
+        root: method.toUpperCase(),
+        field: joinPath(under(call.start), path.replace(PATTERN, '$1')),
+        line,
+        on: giver(owner, call.start),
+      },
+    ]
   })
 }
 

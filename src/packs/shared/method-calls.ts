@@ -25,10 +25,18 @@ const LAST_NAME = /([\w$]+)\s*$/
 const CALLED = /([\w$]+)\s*(?:<[^()]*>)?$/
 const ASSIGNED = /([\w$]+)\s*(?::[^=;(){}]{1,80})?=\s*(?:await\s+)?(?:new\s+)?[\w$.]*(?:<[^()]*>)?$/
 
+const known = new WeakMap<Code, readonly MethodCall[]>()
+
 /** All of them, in the order in which they begin. */
-export function methodCalls(text: string): MethodCall[] {
+export function methodCalls(text: string): readonly MethodCall[] {
   const code = codeOf(text, 'script')
-  const { bare, pair } = code
+  const calls = known.get(code) ?? callsIn(code)
+  known.set(code, calls)
+  return calls
+}
+
+function callsIn(code: Code): MethodCall[] {
+  const { text, bare, pair } = code
   const lineOf = lineCounter(text)
   const byEnd = new Map<number, MethodCall>()
   for (const { 0: call, 1: method = '', index } of bare.matchAll(METHOD_CALL)) {

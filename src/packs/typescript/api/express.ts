@@ -3,6 +3,7 @@ import { codeOf } from '../../shared/code.ts'
 import { declaredRoutes, pathIn } from '../../shared/http.ts'
 import { giverIn, type MethodCall, methodCalls } from '../../shared/method-calls.ts'
 import { express as example } from '../examples/servers.ts'
+import { describedRoutes } from './hono.ts'
 import { prefixIn, requiredIn } from './routers.ts'
 
 const ROUTE = /(?:\b(?:app|router|routes)|Router)\.(?:get|post|put|patch|delete|all|route)\(\s*['"`]/
@@ -10,18 +11,17 @@ const RECEIVER = /app|router|routes|server|express|\w*(?:Router|App|Routes|Hono)
 const MAKER = '(?:express(?:\\.Router)?|(?:\\w+\\.)?Router|\\w*Hono|Koa)'
 // `const orders = Router()`, `(api: Router) =>`: any name will do when the file shows what it holds.
 const MADE = new RegExp(
-  `\\b(\\w+)\\s*(?:(?::[^=\\n]{1,80})?=\\s*(?:new\\s+)?${MAKER}\\s*(?:<[^()\\n]*>)?\\(|:\\s*(?:\\w+\\.)?(?:I?Router|Application|Express|Hono)\\b)`,
+  `\\b(\\w+)\\s*(?:(?::[^=\\n]{1,80})?=\\s*(?:new\\s+)?${MAKER}\\s*(?:<[^()]*>)?\\(|:\\s*(?:\\w+\\.)?(?:I?Router|Application|Express|Hono)\\b)`,
   'g',
 )
 
 const receivers = (text: string): RegExp =>
   new RegExp([RECEIVER.source, ...Array.from(text.matchAll(MADE), ([, name]) => name)].join('|'))
 
-// `orders`, `orders.routes()`, `orders.router`
-const ROUTER = /^([\w$]+)(?:\.routes\(\)|\.(router|routes))?$/
-// `orders(db)`, `new Orders(db).router`
-const MAKES_ROUTER = /^(?:new\s+)?([\w$]+)\((?:.*)\)(?:\.\w+)?$/s
-const HANDED_OVER = /(?<![\w$.])(?<!function\s+)([\w$]+)\(\s*([\w$]+)\s*[,)]/g
+const ROUTER = /^([\w$]+)(?:\.routes\(\))?$/
+// `routes.orders`, `orders(db)`, `new Orders(db).router`
+const OTHER_ROUTER = /^(?:new\s+)?([\w$]+)(?:\(.*\)(?:\.\w+)?|\.([\w$]+))$/s
+const HANDED_OVER = /(?<![\w$.])(?=[\w$])(?<!\bfunction\s+)([\w$]+)\(\s*([\w$]+)\s*[,)]/g
 
 function mounts(text: string): MountPrefix[] {
   // A line of its own can't show whether a call without a path, or with what another call makes, mounts a router.
@@ -35,7 +35,7 @@ function mounts(text: string): MountPrefix[] {
     if (method !== 'use' && (method !== 'route' || args.length < 2)) return []
     const last = args.at(-1) ?? ''
     const path = args.length > 1 ? prefixIn(text, args[0]) : undefined
-    const [, name, member] = ROUTER.exec(last) ?? ((whole && MAKES_ROUTER.exec(last)) || [])
+    const [, name, member] = ROUTER.exec(last) ?? (whole ? OTHER_ROUTER.exec(last) : null) ?? []
     const router = requiredIn(last) ?? (name && { name, ...(member && { member }) })
     return router && (path || whole) ? [{ ...(path ?? { prefix: '' }), ...router, ...on(call) }] : []
   })
@@ -63,6 +63,9 @@ function handedOver(text: string, giver: ReturnType<typeof giverIn>): MountPrefi
   )
 }
 
+// A router may be given to any function, so every file counts that makes one.
+const MOUNTS = `\\.(use|route)\\([[:space:]]*(['"\`]/|[[:alpha:]])|[[:alnum:]]\\((app|router)[,)]|[ .](Router|[[:alpha:]]*Hono)(<.*)?\\(`
+
 export const express: Pack = {
   id: 'typescript/api/express',
   name: 'Express',
@@ -72,11 +75,14 @@ export const express: Pack = {
     koa: ['Koa', 'framework'],
     '@koa/router': ['Koa Router', 'framework'],
   },
-  roles: [{ layer: 'entry', registers: ROUTE, imports: /^(?:express|hono(?:\/.+)?|koa|@koa\/router|koa-router)$/ }],
-  entries: (text) => declaredRoutes(text, receivers(text)),
-  mounts: {
-    ere: `\\.(use|route)\\([[:space:]]*(['"\`]/|[[:alpha:]])|[[:alnum:]]\\((app|router)[,)]|\\.basePath\\(`,
-    find: mounts,
-  },
+  roles: [
+    {
+      layer: 'entry',
+      registers: ROUTE,
+      imports: /^(?:express|hono(?:\/.+)?|@hono\/zod-openapi|koa|@koa\/router|koa-router)$/,
+    },
+  ],
+  entries: (text) => [...declaredRoutes(text, receivers(text)), ...describedRoutes(text)],
+  mounts: { ere: MOUNTS, find: mounts },
   example: { api: [example] },
 }

@@ -1,34 +1,70 @@
-import { type EntryDefinition, lineAt, type MountPrefix, type Pack } from '../../contract.ts'
-import { declaredRoutes, joinPath } from '../../shared/http.ts'
+import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
+import { declaredRoutes, joinPath, pathIn, pluginsAround, prefixOption } from '../../shared/http.ts'
+import { giverIn, methodCalls } from '../../shared/method-calls.ts'
 import { fastify as example } from '../examples/servers.ts'
+import { prefixIn, requiredIn } from './routers.ts'
 
 const ROUTE = /\b(?:fastify|instance)\.(?:get|post|put|patch|delete|all|route)\(\s*['"`{]/
 const RECEIVER = /fastify|instance|server|app/
+// `const api = Fastify()`, `(api: FastifyInstance) =>`
+const MADE = /\b(\w+)\s*(?:=\s*(?:await\s+)?[fF]astify\(|:\s*FastifyInstance\b)/g
 
-const ROUTE_OBJECT = /\.route\(\s*(\{[^}]*)/g
 const METHOD = /\bmethod:\s*\[?\s*['"`](\w+)['"`]/
-const URL = /\burl:\s*(['"`])(.*?)\1/
+const URL = /\burl:\s*([^\n,}]+)/
+// `register(autoload, { dir: join(__dirname, 'routes') })`
+const FOLDER = /\bdir:\s*[\w$.]+\([^()]*?['"]([^'"\n]+)['"]\s*\)/
 
-const MOUNT = /\.register\(\s*([\w$]+)\s*,\s*\{[^}]*?\bprefix:\s*['"`](\/[^'"`\n]*)['"`]/g
+function entries(text: string): EntryDefinition[] {
+  const names = Array.from(text.matchAll(MADE), ([, name]) => name)
+  const routes = declaredRoutes(text, new RegExp([RECEIVER.source, ...names].join('|')))
+  return text.includes('.route(') ? [...routes, ...routeObjects(text)] : routes
+}
 
 function routeObjects(text: string): EntryDefinition[] {
-  return [...text.matchAll(ROUTE_OBJECT)].flatMap((call): EntryDefinition[] => {
-    const [, method] = METHOD.exec(call[1] ?? '') ?? []
-    const [, , url] = URL.exec(call[1] ?? '') ?? []
+  const calls = methodCalls(text)
+  const giver = giverIn(text)
+  const under = pluginsAround(text, calls)
+  return calls.flatMap(({ method: name, args: [options = ''], line, owner, start }): EntryDefinition[] => {
+    if (name !== 'route' || !options.startsWith('{')) return []
+    const [, method] = METHOD.exec(options) ?? []
+    const url = pathIn(text, URL.exec(options)?.[1]?.trim())
     if (!method || url === undefined) return []
-    return [{ api: 'http', root: method.toUpperCase(), field: joinPath(url), line: lineAt(text, call.index) }]
+    return [
+      { api: 'http', root: method.toUpperCase(), field: joinPath(under(start), url), line, on: giver(owner, start) },
+    ]
   })
 }
 
-const mounts = (text: string): MountPrefix[] =>
-  Array.from(text.matchAll(MOUNT), ([, name = '', prefix = '']) => ({ prefix, name }))
+function mounts(text: string): MountPrefix[] {
+  const calls = methodCalls(text)
+  const giver = giverIn(text)
+  const under = pluginsAround(text, calls)
+  return calls.flatMap(({ method, args: [plugin = '', options = ''], owner, start }): MountPrefix[] => {
+    if (method !== 'register') return []
+    const folder = FOLDER.exec(options)?.[1]
+    if (folder) return [{ prefix: '', folder }]
+    const router = requiredIn(plugin) ?? (/^[\w$]+$/.test(plugin) && { name: plugin })
+    const given = prefixIn(text, prefixOption(options))
+    if (!router || !(given || text.includes('\n'))) return []
+    const { prefix, setting } = given ?? { prefix: '' }
+    const outer = under(start)
+    return [
+      {
+        ...(setting && { setting }),
+        prefix: outer === '/' ? prefix : joinPath(outer, prefix),
+        ...router,
+        on: giver(owner, start),
+      },
+    ]
+  })
+}
 
 export const fastify: Pack = {
   id: 'typescript/api/fastify',
   name: 'Fastify',
   libraries: { fastify: ['Fastify', 'framework'] },
   roles: [{ layer: 'entry', registers: ROUTE, imports: /^fastify$/ }],
-  entries: (text) => [...declaredRoutes(text, RECEIVER), ...routeObjects(text)],
-  mounts: { ere: '\\.register\\([^)]*prefix', find: mounts },
+  entries,
+  mounts: { ere: '\\.register\\(', find: mounts },
   example: { api: [example] },
 }

@@ -1,13 +1,14 @@
 import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
 import { codeOf, partsBetween } from '../../shared/code.ts'
 import { joinPath, pathIn } from '../../shared/http.ts'
+import { lineCounter } from '../../shared/line-counter.ts'
 import { methodCalls } from '../../shared/method-calls.ts'
 import { nest as example } from '../examples/servers.ts'
 import { matchingLines } from '../lines.ts'
 import { prefixIn } from './routers.ts'
 
-const CONTROLLER = /^\s*@Controller\(/
-const ROUTE = /^\s*@(Get|Post|Put|Patch|Delete|All|Head|Options)\(/
+const DECORATOR = /^[ \t]*@(\w+)\(/gm
+const METHODS = new Set(['Get', 'Post', 'Put', 'Patch', 'Delete', 'All', 'Head', 'Options'])
 const OPERATION = /^\s*@(Query|Mutation|Subscription)\(/
 const OPERATION_NAME = /\bname:\s*['"`](\w+)['"`]/
 const METHOD = /^\s*(?:(?:public|async)\s+)*([\w$]+)\s*\(/
@@ -19,42 +20,49 @@ function entries(text: string): EntryDefinition[] {
   return [...routes(text), ...(resolves ? operations(text) : [])].sort((a, b) => a.line - b.line)
 }
 
-function routes(text: string): EntryDefinition[] {
-  const controllers = matchingLines(text, CONTROLLER).map(({ line }) => ({ line, ...controllerAt(text, line) }))
-  return matchingLines(text, ROUTE).flatMap(({ match, line }) => {
-    const { bases = [''], version } = controllers.findLast((each) => each.line < line) ?? {}
-    const root = (match[1] ?? '').toUpperCase()
-    const paths = pathsIn(text, argumentsAt(text, line)[0])
-    return bases.flatMap((base) =>
-      paths.map(
-        (path): EntryDefinition => ({
-          api: 'http',
-          root,
-          field: joinPath(base, path),
-          line,
-          ...(version && { version }),
-        }),
-      ),
-    )
+interface Decorator {
+  name: string
+  args: readonly string[]
+  line: number
+  /** Those that stand above one thing have the same number. */
+  group: number
+}
+
+function decoratorsIn(text: string): Decorator[] {
+  const code = codeOf(text, 'script')
+  const lineOf = lineCounter(text)
+  let [group, last] = [0, 0]
+  return Array.from(code.bare.matchAll(DECORATOR), ({ 0: start, 1: name = '', index }) => {
+    if (code.bare.slice(last, index).trim()) group++
+    const open = index + start.length - 1
+    last = (code.pair.get(open) ?? open) + 1
+    return { name, args: partsBetween(code, open + 1, last - 1), line: lineOf(open), group }
   })
 }
 
-function controllerAt(text: string, line: number): { bases: string[]; version?: string } {
-  const [given = ''] = argumentsAt(text, line)
-  if (!given.startsWith('{')) return { bases: pathsIn(text, given) }
-  const [, path] = /\bpath:\s*(\[[^\]]*\]|[^,}]*)/.exec(given) ?? []
-  const [, version] = /\bversion:\s*['"`]([\w.]+)['"`]/.exec(given) ?? []
-  return { bases: pathsIn(text, path?.trim()), version }
+function routes(text: string): EntryDefinition[] {
+  const all = decoratorsIn(text)
+  return all.flatMap(({ name, args: [path], line, group }) => {
+    if (!METHODS.has(name)) return []
+    const controller = all.findLast((each) => each.name === 'Controller' && each.line < line)
+    const { bases, version: common } = controllerOf(text, controller?.args[0])
+    const own = all.find((each) => each.name === 'Version' && each.group === group)
+    const version = own ? versionIn(own.args[0]) : common
+    const route = { api: 'http', root: name.toUpperCase(), line, ...(version !== undefined && { version }) } as const
+    return bases.flatMap((base) => pathsIn(text, path).map((each) => ({ ...route, field: joinPath(base, each) })))
+  })
 }
 
-/** What a decorator on a line is given. */
-function argumentsAt(text: string, line: number): string[] {
-  const code = codeOf(text, 'script')
-  let start = 0
-  for (let at = 1; at < line; at++) start = text.indexOf('\n', start) + 1
-  const open = code.bare.indexOf('(', start)
-  return partsBetween(code, open + 1, code.pair.get(open) ?? open + 1)
+/** What a controller's decorator says of its routes. */
+function controllerOf(text: string, given = ''): { bases: string[]; version?: string } {
+  if (!given.startsWith('{')) return { bases: pathsIn(text, given) }
+  const [, path] = /\bpath:\s*(\[[^\]]*\]|[^,}]*)/.exec(given) ?? []
+  const [, version] = /\bversion:\s*([^,}]*)/.exec(given) ?? []
+  return { bases: pathsIn(text, path?.trim()), ...(version && { version: versionIn(version) }) }
 }
+
+/** The first version that is written; '' for routes that have none. */
+const versionIn = (given = '') => /['"`]([\w.]+)['"`]/.exec(given)?.[1] ?? ''
 
 /** One path or a list of them, without which there is the empty one. */
 function pathsIn(text: string, given = ''): string[] {
@@ -86,7 +94,8 @@ function mounts(text: string): MountPrefix[] {
     joinPath(path),
   )
   const version = /\bprefix:\s*['"`]([^'"`]*)/.exec(versioning)?.[1] ?? 'v'
-  const everywhere = { except, ...(!VERSIONS_ELSEWHERE.test(versioning) && { version }) }
+  const defaultVersion = versionIn(/\bdefaultVersion:([^,}]*)/.exec(versioning)?.[1])
+  const everywhere = { except, ...(!VERSIONS_ELSEWHERE.test(versioning) && { version, defaultVersion }) }
   return [{ prefix: '', ...prefixIn(text, prefix), everywhere }]
 }
 

@@ -7,13 +7,13 @@ const REGISTERS = /export\s+(?:async\s+)?function\s+(?:loader|action)\b|export\s
 
 const ROUTE_FILE = /(?:^|\/)app\/routes\/(.+?)(?:\/route)?\.[jt]sx?$/
 const HANDLER = /^\s*export\s+(?:async\s+function|const)\s+(loader|action)\b/
-// A dot in brackets belongs to the name.
-const BETWEEN_SEGMENTS = /\/|(?<!\[)\.|\.(?!\])/
+// What stands in brackets belongs to the name: `sitemap[.]xml`, `[robots.txt]`.
+const BETWEEN_SEGMENTS = /[./](?![^[\]]*\])/
 
 function entries(text: string, path: string): EntryDefinition[] {
   const [, route] = ROUTE_FILE.exec(path) ?? []
   if (!route) return []
-  const segments = route.split(BETWEEN_SEGMENTS).map((segment) => segment.replaceAll('[.]', '.').replace(/_$/, ''))
+  const segments = route.split(BETWEEN_SEGMENTS).map((segment) => segment.replace(/[_+]$/, '').replace(/[[\]]/g, ''))
   const field = pathFromSegments(segments)
   return matchingLines(text, HANDLER).map(({ match, line }) => ({
     api: 'http',

@@ -70,6 +70,7 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [remix, 'app/routes/_index.tsx', 'export const loader = 1', ['1 GET /']],
   [remix, 'app/routes/orders_.$id.edit.tsx', 'export const loader = 1', ['1 GET /orders/:id/edit']],
   [remix, 'app/routes/sitemap[.]xml.tsx', 'export const loader = 1', ['1 GET /sitemap.xml']],
+  [remix, 'app/routes/files.[robots.txt].tsx', 'export const loader = 1', ['1 GET /files/robots.txt']],
   [trpc, 'a.ts', PROCEDURES, ['2 Mutation createOrder', '5 Query orders']],
   [fileRouters, 'src/routes/orders/[id]/+server.ts', 'export const POST = 1', ['1 POST /orders/:id']],
   [
