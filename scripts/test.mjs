@@ -2,7 +2,7 @@
 import { spawnSync } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { check } from './check.mjs'
 import { prepareChromium, preparePackages, root } from './setup.mjs'
 
@@ -12,10 +12,14 @@ process.env.QUILLMAP_CHROMIUM = await prepareChromium()
 const checks = await check()
 const tests = runTests(process.argv.slice(2))
 const failed = checks.failed + tests.failed
+if (tests.names.length > 0) console.log(`\nFailed:\n${tests.names.map((name) => `  ${name}`).join('\n')}`)
 console.log(`\n${checks.passed + tests.passed} passed, ${failed} failed`)
 process.exitCode = failed ? 1 : 0
 
-/** @param {string[]} args */
+/**
+ * @param {string[]} args
+ * @returns {{ passed: number, failed: number, names: string[] }}
+ */
 function runTests(args) {
   const folder = mkdtempSync(join(tmpdir(), 'quillmap-results-'))
   try {
@@ -26,12 +30,23 @@ function runTests(args) {
       cwd: root,
       stdio: 'inherit',
     })
-    const { numPassedTests: passed, numFailedTests: failed } = JSON.parse(readFileSync(results, 'utf8'))
+    const { numPassedTests: passed, numFailedTests: failed, testResults } = JSON.parse(readFileSync(results, 'utf8'))
     // A file that could not be loaded, or an error outside any test, fails the run without a failed test.
-    return { passed, failed: status === 0 ? 0 : Math.max(1, failed) }
+    return { passed, failed: status === 0 ? 0 : Math.max(1, failed), names: testResults.flatMap(failedIn) }
   } catch {
-    return { passed: 0, failed: 1 }
+    return { passed: 0, failed: 1, names: [] }
   } finally {
     rmSync(folder, { recursive: true, force: true })
   }
+}
+
+/**
+ * The names of a file's failed tests, which stand far above by the end; the file's own when it couldn't be loaded.
+ *
+ * @param {{ name: string, status: string, assertionResults: { status: string, fullName: string }[] }} file
+ */
+function failedIn({ name, status, assertionResults }) {
+  const file = relative(root, name)
+  const failed = assertionResults.filter((test) => test.status === 'failed').map((test) => `${file}: ${test.fullName}`)
+  return failed.length === 0 && status === 'failed' ? [file] : failed
 }
