@@ -78,6 +78,19 @@ test('an agent that went on to another worktree gets the comments on both in one
   expect(readComments(repo)[0]?.delivered).toBeUndefined()
 })
 
+test("an agent that went on leaves what is for anybody to the worktree's own, and takes what is meant for it", async () => {
+  const { repo, task, hear } = await setUp()
+  for (const id of ['gone', 'here']) storeTranscript('claude', id, { worktree: repo })
+  hear({ event: 'edit', sessionId: 'gone' })
+  hear({ event: 'edit', sessionId: 'here' })
+  const [own, any] = [add(repo, { text: 'Yours', to: 'claude:gone' }), add(repo, { text: "Anybody's" })]
+  expect(hear({ cwd: task, sessionId: 'gone' }).reply).toMatchObject({
+    count: 1,
+    prompt: expect.stringContaining(own.id),
+  })
+  expect(hear({ sessionId: 'here' }).reply).toMatchObject({ count: 1, prompt: expect.stringContaining(any.id) })
+})
+
 test('comments wait for an agent that can take them, and still listens', async () => {
   const { repo, hear } = await setUp()
   add(repo, { text: 'Fix it' })

@@ -281,9 +281,24 @@ test('an agent that finishes a step names its work, and has it read before the w
   expect(ws.list()).toMatchObject([{ agent: 'Codex', agents: [{ key: 'codex:1' }] }])
 
   expect(ws.agentEvent({ ...report, cwd: scratchFolder(), event: 'start' })).toBeNull()
-  expect([ws.notify(undefined), ws.notify(join(homedir(), '.claude/x')), ws.notify(task, 'my cursor')]).toEqual([
-    null,
-    null,
+  expect(ws.list()).toMatchObject([{ agents: [{ state: 'working' }] }])
+  expect(ws.agentEvent({ ...report, cwd: scratchFolder(), event: 'stop' })).toBeNull()
+  expect(ws.list()).toMatchObject([{ agents: [{ state: 'idle' }] }])
+})
+
+test("a folder belongs to the worktree around it, also in a submodule or under an agent's own folder", async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const task = join(homedir(), '.claude/worktrees/task')
+  runGit(repo, 'worktree', 'add', '--quiet', '-b', 'task', task)
+  const library = scratchRepo({ 'lib.txt': 'a' })
+  runGit(task, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library, 'lib')
+  const ws = track({ repos: [repo] })
+  const folders = [task, join(task, 'lib'), library, join(homedir(), '.claude'), undefined]
+  expect(folders.map((folder) => ws.notify(folder, 'my cursor'))).toEqual([
     sessionId(task),
+    sessionId(task),
+    null,
+    null,
+    null,
   ])
 })

@@ -101,3 +101,15 @@ test('an agent that was stopped, or that no hook told of, is found by its transc
   expect(later(1000)).toEqual([key])
   expect(ws.agentsIn(session.id)).toMatchObject([{ key, state: 'idle' }])
 })
+
+test('an agent that was stopped is sent what is meant for it, whoever else works there', async () => {
+  const { path, attach, later } = await setUp()
+  const aborted = { type: 'event_msg', payload: { type: 'turn_aborted' } }
+  storeTranscript('codex', id(1), { worktree: path, lines: [aborted] })
+  storeTranscript('codex', id(2), { worktree: path })
+  const [stopped, busy] = [attach('codex', 1, 'edit'), attach('codex', 2, 'edit')]
+  add(path, { text: 'For you', to: stopped.key })
+  add(path, { text: 'For the other', to: busy.key })
+  expect(later(14_000)).toEqual([])
+  expect(later(1000)).toEqual([stopped.key])
+})

@@ -110,6 +110,23 @@ test('all that a run was handed waits again when it dies, and goes no more by it
   expect(ws.agentsIn(session.id)).toMatchObject([{ state: 'idle' }])
 })
 
+test('a conversation is sent the comments of one worktree after those of another', async () => {
+  const { path, session, state, attach, wake, ended } = await setUp()
+  const other = { ...session, id: 'other', path: scratchRepo({}) }
+  const target = attach('claude', 'one')
+  agents.plays('claude', [{ interrupt: true }])
+  for (const worktree of [path, other.path]) add(worktree, { text: 'Fix it' })
+  const first = wake(session, target, 'sent now')
+  expect(await wake(other, target, 'sent now')).toEqual({ error: expect.stringContaining('already') })
+  expect(await first).toEqual({ count: 1 })
+  await vi.waitFor(() => expect(agents.calls()).toHaveLength(1), 30_000)
+  state.runs.get(session.id)?.interrupt()
+  await ended()
+  agents.plays('claude', [])
+  expect(await wake(other, target, 'sent now')).toEqual({ count: 1 })
+  await ended(2)
+})
+
 test('an urgent comment interrupts a run once, and goes first then', async () => {
   const { path, session, attach, wake, hurry, ended } = await setUp()
   agents.plays('claude', [{ interrupt: true }, { exit: 130 }])

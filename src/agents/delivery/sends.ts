@@ -52,11 +52,19 @@ interface SendNeeds extends Bridge {
 export function createWake({ host, state, targets, pickupMs = PICKUP_MS }: SendNeeds): Wake {
   const { ws } = host
   const bridge = { host, state }
+  /** Conversations that are sent something, by key: two programs that go on with the same one write over each other. */
+  const underWay = new Set<string>()
 
   const wake: Wake = async (session, target, via, { addressedOnly } = {}) => {
+    const { key, name } = target
+    if (underWay.has(key)) return { error: `${name} is being sent comments already. Try again when it has answered.` }
+    underWay.add(key)
     const log = new RunLog()
     const parcel = parcelFor(session, target, via, addressedOnly)
-    const sent = await handOver(bridge, parcel, log, (claimed) => carry({ session, target, via, claimed, log }))
+    const sent = await handOver(bridge, parcel, log, (claimed) =>
+      carry({ session, target, via, claimed, log }).finally(() => underWay.delete(key)),
+    )
+    if (!sent || 'error' in sent) underWay.delete(key)
     return sent ?? { error: 'No comments are waiting for this agent.' }
   }
 

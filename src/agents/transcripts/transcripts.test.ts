@@ -60,6 +60,8 @@ test('the latest conversation in a worktree is the one that names it, or a folde
   at(claude, 2)
   at(codex, 1)
   expect(latestSession(worktree)).toMatchObject({ kind: 'codex', sessionId: id(2) })
+  // Another worktree may lie inside.
+  expect(latestSession(worktree, (folder) => folder === worktree)).toMatchObject({ kind: 'claude' })
   expect(transcriptOf(session('codex', id(2)))).toBe(codex)
   at(codex, 3)
   expect(latestSession(worktree)).toMatchObject({ kind: 'claude', sessionId: id(1) })
