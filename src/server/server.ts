@@ -150,7 +150,10 @@ async function route(context: EngineContext, request: IncomingMessage, response:
     return json(response, { ok: true })
   }
   // Even before it has an analysis: being looked at puts it ahead of the others.
-  if (session && url.pathname === '/api/analysis') context.ws.focus(session.id)
+  if (session && url.pathname === '/api/analysis') {
+    context.ws.focus(session.id)
+    if (request.method === 'POST') return json(response, { ok: true })
+  }
   if (!s || !session?.analysis) {
     return json(response, { error: 'Unknown session. It may have finished.' }, 404)
   }

@@ -1,9 +1,9 @@
 import { ports } from '../core/ports.ts'
 import { keepScroll, redraw } from '../core/redraw.ts'
-import { archivedChanges, listFlags, pageState } from '../core/state.ts'
+import { pageState } from '../core/state.ts'
 import { byId } from '../kit/elements.ts'
 import { moveFocus } from '../kit/move-focus.ts'
-import { archiveChanges, restoreChanges } from '../shell/open/bookkeeping.ts'
+import { reveal } from '../shell/layout/start.ts'
 
 const { aids, review } = ports
 
@@ -13,6 +13,7 @@ export function focusMap(): void {
 
 /** Gives the focus to the pane's diff, else to the pane itself, so that keys scroll it. */
 export function focusPane(): void {
+  reveal('panel')
   const diff = review.currentDiff()
   const pane = byId('pane')
   if (!diff) {
@@ -32,14 +33,6 @@ export function moveTimeline(step: 1 | -1): void {
   const items = [...byId('atl').querySelectorAll<HTMLElement>('.tcard[data-cid], .tline')]
   const isInside = items.some((item) => item.contains(document.activeElement))
   moveFocus(isInside || step > 0 ? items : items.slice(-1), step)
-}
-
-/** Puts the change under the list's cursor away, or brings it back. */
-export function archiveAtCursor(): void {
-  const { listCursor } = listFlags
-  if (!pageState.sessions.some((change) => change.id === listCursor)) return
-  if (archivedChanges.has(listCursor!)) restoreChanges([listCursor!])
-  else archiveChanges([listCursor!])
 }
 
 export function toggleResolved(card: HTMLElement): void {

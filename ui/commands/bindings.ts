@@ -9,6 +9,7 @@ import { choosePlace } from '../review/pane/tab-row.ts'
 import { openReviewForm } from '../shell/changes/review-form.ts'
 import { openCodebaseFind, showWholeCard, stepCard } from '../shell/codebase/start.ts'
 import {
+  archiveAtCursor,
   focusList,
   focusTree,
   listFocused,
@@ -22,11 +23,10 @@ import { stepFile } from '../shell/files/file-steps.ts'
 import { filesShown } from '../shell/files/side-prefs.ts'
 import { toggleChangedOnly } from '../shell/files/start.ts'
 import { copyFilePath, refreshChange, requestOpenInEditor } from '../shell/header/change-actions.ts'
-import { togglePanel, toggleSidebar } from '../shell/layout/start.ts'
+import { reveal, togglePanel, toggleSidebar } from '../shell/layout/start.ts'
 import { mapShown } from '../shell/open/map-shown.ts'
 import { wrapAsCode } from '../text/code-marks.ts'
 import {
-  archiveAtCursor,
   askAboutAll,
   askAboutCheck,
   focusMap,
@@ -83,6 +83,11 @@ function panelTab(digit: number): Pick<Binding, 'key' | 'run'> {
   return { key: cmd(`Digit${digit}`, { alt: true }), run: () => choosePlace(digit) }
 }
 
+function findInPane(): void {
+  reveal('panel')
+  openFind()
+}
+
 /** Has the pane take the focus once it shows what was opened. */
 function thenPane(run: () => void): () => void {
   return () => {
@@ -129,7 +134,7 @@ export const bindings: Record<ShortcutId, Binding> = {
     key: cmd('f', { shift: false }),
     inFields: true,
     when: () => inChange() || inCodebase(),
-    run: () => (inCodebase() ? openCodebaseFind() : openFind()),
+    run: () => (inCodebase() ? openCodebaseFind() : findInPane()),
   },
   cbNext: {
     key: anyOf(plain('j', 'k'), enter),

@@ -2,7 +2,7 @@ import type { WorkItem } from '../../common/records/work.ts'
 import { capitalize } from '../kit/text.ts'
 import { GENERATED } from '../kit/vocabulary.ts'
 import { offers } from './ports.ts'
-import { analysisCache, archivedChanges, exportedPage, listFlags, pageState, projectState } from './state.ts'
+import { archivedChanges, exportedPage, listFlags, pageState, projectState } from './state.ts'
 
 /** How a change is named everywhere. */
 export function changeTitle(change: WorkItem): string {
@@ -40,8 +40,8 @@ export function currentChange(): WorkItem | undefined {
 
 /** A change is open, and what is on screen is its own analysis. */
 export function changeOpen(): boolean {
-  const { cur, A } = pageState
-  return cur !== null && A !== null && analysisCache.get(cur) === A
+  const { cur, shown, A } = pageState
+  return cur !== null && cur === shown && A !== null
 }
 
 /** The open change can be walked through: some file that people wrote has changed lines. */

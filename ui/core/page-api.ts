@@ -23,6 +23,11 @@ export const pageApi = {
     return reply
   },
 
+  /** Has the engine read a change before others. */
+  async lookAt(id: string): Promise<void> {
+    if (!exportedPage) await postJson(`/api/analysis${queryOf(id)}`)
+  },
+
   async comments(id: string): Promise<Comment[]> {
     if (exportedPage) return pageComments.load(id) ?? savedChange(id).comments
     return getJson(`/api/comments${queryOf(id)}`)

@@ -12,6 +12,7 @@ export type View =
   | 'header'
   | 'place'
   | 'list'
+  | 'badge'
   | 'project'
   | 'codebase'
 

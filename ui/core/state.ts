@@ -52,8 +52,9 @@ export const pageState = Object.assign(
     /** The open change's. */
     comments: [] as Comment[],
     tab: 'flow' as PanelTab,
-    /** The analysis on screen. */
+    /** The analysis on screen, and the change that it is of. */
     A: null as Analysis | null,
+    shown: null as string | null,
     /** The last agent event of the open change. */
     agentState: null as AgentRunEvent | null,
     /** Both exist on a live page alone. */
@@ -85,6 +86,8 @@ export const marks = {
 
 /** The Changes list, and what lies around it. */
 export const listFlags = {
+  /** The engine hasn't looked at every worktree yet, so that changes may be missing. */
+  looking: true,
   /** Folders of the watched projects. */
   repoList: [] as string[],
   /** Review checkouts under way, by label. */
@@ -115,8 +118,6 @@ export const treeFlags = Object.assign(
 )
 
 export const layoutState = {
-  /** In a narrow window the sidebar lies over the page. */
-  navOverlayOpen: false,
   /** The comment composer is open. */
   composing: false,
 }

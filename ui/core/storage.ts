@@ -1,25 +1,28 @@
+/** For all visits, or for this tab alone. */
+type Kept = 'localStorage' | 'sessionStorage'
+
 /** What page storage has under a key, or `start`. Page storage may be full, switched off or hold another's text. */
-export function readText(key: string, start = ''): string {
+export function readText(key: string, start = '', kept: Kept = 'localStorage'): string {
   try {
-    return localStorage.getItem(key) ?? start
+    return globalThis[kept].getItem(key) ?? start
   } catch {
     return start
   }
 }
 
 /** Undefined takes the key away. */
-export function writeText(key: string, text: string | undefined): void {
+export function writeText(key: string, text: string | undefined, kept: Kept = 'localStorage'): void {
   try {
-    if (text === undefined) localStorage.removeItem(key)
-    else localStorage.setItem(key, text)
+    if (text === undefined) globalThis[kept].removeItem(key)
+    else globalThis[kept].setItem(key, text)
   } catch {
     // What can't be kept lasts as long as the page.
   }
 }
 
-export function readJson<T>(key: string, start: T): T {
+export function readJson<T>(key: string, start: T, kept?: Kept): T {
   try {
-    const value = JSON.parse(readText(key, 'null'))
+    const value = JSON.parse(readText(key, 'null', kept))
     // Some other kind of value was not written by us.
     return value !== null && kindOf(value) === kindOf(start ?? value) ? value : start
   } catch {
@@ -28,8 +31,8 @@ export function readJson<T>(key: string, start: T): T {
 }
 
 /** Undefined takes the key away. */
-export function writeJson(key: string, value: unknown): void {
-  writeText(key, value === undefined ? undefined : JSON.stringify(value))
+export function writeJson(key: string, value: unknown, kept?: Kept): void {
+  writeText(key, value === undefined ? undefined : JSON.stringify(value), kept)
 }
 
 /** A choice that is kept as "1" and "0": setting it stores it. */

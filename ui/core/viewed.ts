@@ -61,6 +61,7 @@ export async function markViewed(paths: string | readonly string[], on: boolean)
     else delete files[path]
   }
   marks.viewed = { ...marks.viewed, [session]: files }
+  redraw('badge')
   if (exportedPage) writeJson('quillmap-viewed', marks.viewed)
   else if (!(await postJson('/api/viewed', { session, files })).ok) toast("Couldn't save that")
 }

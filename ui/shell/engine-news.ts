@@ -6,7 +6,7 @@ import { changeOpen, changeTitle, currentChange, visibleChanges } from '../core/
 import { onConnection, onEngine } from '../core/engine-events.ts'
 import { ports } from '../core/ports.ts'
 import { redraw } from '../core/redraw.ts'
-import { agentStates, analysisCache, listFlags, pageState } from '../core/state.ts'
+import { agentStates, listFlags, pageState } from '../core/state.ts'
 import { byId } from '../kit/elements.ts'
 import { capitalize, plural } from '../kit/text.ts'
 import { toast } from '../kit/toast.ts'
@@ -44,6 +44,7 @@ export function startEngineNews(): void {
 const isOpen = (id: string) => id === pageState.cur
 
 async function takeChanges(changes: WorkItem[]): Promise<void> {
+  listFlags.looking = false
   const known = new Set(pageState.sessions.map((change) => change.id))
   const { cur } = pageState
   const before = currentChange()
@@ -62,7 +63,7 @@ async function takeChanges(changes: WorkItem[]): Promise<void> {
     await loadCurrentView()
   } else if (pageState.cur === 'atlas') redraw('codebase')
   else if (missesAnalysis()) await loadCurrentView()
-  else if (after && !after.version && !analysisCache.has(after.id)) showLoadingOverlay(after.id)
+  else if (after && !changeOpen()) showLoadingOverlay(after.id)
 }
 
 const differ = (a: unknown, b: unknown) => JSON.stringify(a) !== JSON.stringify(b)
@@ -102,7 +103,7 @@ function takeAnalysis({ session, version, reason }: EngineEvents['analysis']): v
 
 function takeAnalysisError({ session, error }: EngineEvents['analysis-error']): void {
   // Without an analysis on screen the overlay tells it, with the next list of changes.
-  if (!isOpen(session) || !analysisCache.has(session)) return
+  if (!isOpen(session) || !changeOpen()) return
   toast(`Couldn’t update the map: ${error}`, { label: 'Try again', run: () => void requestRetry(session) })
 }
 

@@ -6,12 +6,14 @@ import { desktop, exportedPage, fixturesMode, listFlags, pageState, prefsState }
 import { byId } from '../kit/elements.ts'
 import { toast } from '../kit/toast.ts'
 import { startEngineNews } from './engine-news.ts'
+import { openEarly } from './notices/notify.ts'
 import { applySessions } from './open/bookkeeping.ts'
 import { startOverlay } from './open/overlay.ts'
 import { applyAnalysis, loadCurrentView } from './open/view.ts'
 
 const ACCOUNT_CHECK_MS = 30 * 60_000
 const LOCAL_MODELS_AFTER_MS = 3000
+const LOOK_AGAIN_MS = 300
 
 /** Has the page load what it shows, and follow the engine. */
 export function startLoading(): void {
@@ -56,8 +58,13 @@ function startAccount(): void {
 
 async function firstLoad(): Promise<void> {
   await pageState.accountGate?.ready
-  await applySessions()
+  for (;;) {
+    await applySessions()
+    if (!listFlags.looking) break
+    await new Promise((done) => setTimeout(done, LOOK_AGAIN_MS))
+  }
   await loadCurrentView('start')
+  await openEarly()
 }
 
 async function showFixtures(): Promise<void> {

@@ -9,6 +9,7 @@ import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { toast } from '../../kit/toast.ts'
 import { makeCurrent } from '../../shell/open/bookkeeping.ts'
+import { keepPlace } from '../../shell/open/last-place.ts'
 import { rememberRecent } from '../../shell/open/recent-items.ts'
 import { loadCurrentView } from '../../shell/open/view.ts'
 import { leave, nextVisit, type Place, type Visits, withVisit } from './visits.ts'
@@ -32,6 +33,7 @@ function pushHistory(): void {
   visits = withVisit(leave(visits, scrolled), presentPlace(cur), historyState.replaceNextVisit)
   historyState.replaceNextVisit = false
   scrolled = byId('pane').scrollTop
+  keepPlace()
 }
 
 function presentPlace(change: string): Place {

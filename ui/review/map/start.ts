@@ -8,7 +8,7 @@ import { renderMap } from './render.ts'
 import { renderMapToolbar, startToolbar } from './toolbar.ts'
 import { legend, toggleMinimap } from './tools.ts'
 import { mapControls } from './view.tsx'
-import { applyWide, toggleWide } from './wide.ts'
+import { toggleWide } from './wide.ts'
 import { renderZoomBar, startZoomBar } from './zoom-bar.ts'
 
 /** Puts the map's views, handlers and port members in place. */
@@ -37,5 +37,4 @@ export function startMap(): void {
     entriesReaching: (id) => (pageState.A ? entriesReaching(pageState.A, id) : []),
   })
   ports.review.closing.legend = { isOpen: () => isOpen(legend), close: () => closeLayer(legend) }
-  applyWide()
 }

@@ -1,18 +1,25 @@
+import { currentChange } from '../../core/changes.ts'
 import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { wideMode } from '../../core/review-state.ts'
 import { byId } from '../../kit/elements.ts'
 
 export function toggleWide(): void {
+  if (!currentChange()) return
   wideMode.on = !wideMode.on
   applyWide()
   redraw('pane')
 }
 
-/** Gives the pane the whole window, with the strip on top of it, or the map its place back. */
+/**
+ * Gives the pane the whole window, with the strip on top of it, or the map its place back. Only a change has a pane, so
+ * that without one the page is as usual.
+ */
 export function applyWide(): void {
-  const { on } = wideMode
-  document.body.classList.toggle('wide', on)
+  const on = wideMode.on && currentChange() !== undefined
+  const { classList } = document.body
+  if (classList.contains('wide') === on) return
+  classList.toggle('wide', on)
   const home = document.querySelector(on ? 'aside' : '.mapwrap')
   const strip = byId('story')
   if (home && strip.parentElement !== home) home.prepend(strip)

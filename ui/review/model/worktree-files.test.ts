@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { sampleChange } from '../../../test/support/sample-change.ts'
-import { analysisCache, pageState } from '../../core/state.ts'
+import { pageState } from '../../core/state.ts'
 import { fileLines, forgetFileLines, loadFileLines, whileOpen } from './worktree-files.ts'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -8,7 +8,7 @@ afterEach(() => vi.unstubAllGlobals())
 function open(id: string): void {
   pageState.cur = id
   pageState.A = sampleChange()
-  analysisCache.set(id, pageState.A)
+  pageState.shown = id
 }
 
 test('lines belong to the change and the analysis that they were asked for', async () => {

@@ -14,6 +14,7 @@ import { drawDiff, renderCodeTab } from '../diff/view.ts'
 import { changedFileOf, codeFileOf, selectedNode } from '../model/selection.ts'
 import { nodeDetailState } from '../model/state.ts'
 import { type NodeTab, readyTabs } from '../model/tabs.ts'
+import { placeDrawer } from './drawer.ts'
 import { fileGroupHtml } from './file-group.ts'
 import { handFocus } from './focus.ts'
 import { changeHeadHtml, groupHeadHtml, issueHeadHtml, nodeHeadHtml, trayHeadHtml } from './head.ts'
@@ -58,8 +59,7 @@ export function renderPane(): void {
   show(chooseView())
   placePopovers()
   ports.shell.scheduleMarks()
-  const opened = pageState.sel !== null || reviewState.issueSel !== null
-  document.body.classList.toggle('drawer-open', document.body.classList.contains('panel-drawer') && opened)
+  placeDrawer()
   if (findState.findText) ports.shell.highlightFinds()
   handFocus()
 }

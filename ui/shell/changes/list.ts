@@ -14,6 +14,7 @@ import { failedRow, foldRow, pendingRow, rowId, workRow } from './rows.ts'
 
 const LIST_TOP_ROWS = 5
 const THAW_MS = 600
+const MINUTE = 60_000
 const FOLDS = 'quillmap-groups'
 
 /** The folds that the person opened: "more" and "empty". */
@@ -33,6 +34,10 @@ export function startList(): void {
     if (target === list && list.matches(':focus-visible')) showListCursor()
   })
   for (const type of ['leave', 'blur']) on(type, '#sessions', thawSoon)
+  // The rows tell how long ago something was.
+  const drawInSight = () => document.hidden || redraw('list')
+  setInterval(drawInSight, MINUTE)
+  document.addEventListener('visibilitychange', drawInSight)
 }
 
 /** Shows where the keyboard is in the list. */
@@ -62,8 +67,7 @@ function thawSoon(): void {
   }, THAW_MS)
 }
 
-/** Draws the rows. Gives how many of the changes need the person. */
-export function drawList(): number {
+export function drawList(): void {
   const changes = visibleChanges()
   const needing = new Set(changes.filter(needsYou))
   const list = groupChanges(changes, (change) => {
@@ -74,7 +78,6 @@ export function drawList(): number {
   const el = byId('sessions')
   drawRows(el, listRows(list))
   el.setAttribute('aria-activedescendant', rowId(listFlags.listCursor ?? ''))
-  return needing.size
 }
 
 type Row = { key: string; row: Html }
@@ -94,9 +97,11 @@ function listRows({ main, empty }: GroupedList): Row[] {
   ]
   if (older > 0 && !exportedPage) rows.push({ key: 'older', row: loadMoreHtml(older) })
   if (marks.trouble) rows.push({ key: 'trouble', row: html`<p class="hint" role="status">${marks.trouble}</p>` })
+  if (listFlags.looking) rows.push({ key: 'looking', row: LOOKING })
   return rows.length ? rows : [{ key: 'hint', row: HINT }]
 }
 
+const LOOKING = html`<p class="hint">Looking for agent work…</p>`
 const HINT = html`<p class="hint">No agent work yet. Start an agent in a worktree, or review a branch (⇧⌘N).</p>`
 
 const changeRow = (row: ListRow): Row => ({ key: `change ${row.change.id}`, row: workRow(row) })

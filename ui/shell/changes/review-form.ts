@@ -1,14 +1,13 @@
 import { currentRepo } from '../../core/changes.ts'
 import { closeLayer, isOpen, type Layer, openLayer, placeAbove } from '../../core/layers.ts'
-import { exportedPage, layoutState } from '../../core/state.ts'
+import { exportedPage } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { folderName } from '../../kit/text.ts'
-import { isOverlay } from '../layout/sizes.ts'
-import { toggleSidebar } from '../layout/start.ts'
+import { reveal } from '../layout/start.ts'
 import { startReview } from './reviews.ts'
 
 const MOST_WIDTH = 360
@@ -43,8 +42,7 @@ const layer: Layer = {
 
 /** Opens the form for the review of a branch or pull request, with the focus in its field. */
 export function openReviewForm(): void {
-  // In a narrow window the form comes with the sidebar.
-  if (isOverlay(innerWidth) && !layoutState.navOverlayOpen) toggleSidebar()
+  reveal('sidebar')
   openLayer(layer)
   byId('reviewRef').focus()
 }

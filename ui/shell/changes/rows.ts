@@ -39,7 +39,7 @@ function nameOf(change: WorkItem): Piece {
 
 function actionsOf(change: WorkItem): Html {
   if (!change.review) {
-    return html`<button class="ibtn" data-archive="${change.id}" title="" data-tip="Archive" data-key="e" aria-label="Archive ${changeTitle(change)}">${icons.archive}</button>`
+    return html`<button class="ibtn" tabindex="-1" data-archive="${change.id}" title="" data-tip="Archive" data-key="e" aria-label="Archive ${changeTitle(change)}">${icons.archive}</button>`
   }
   return html`<button class="ibtn" data-refresh="${change.id}" title="" data-tip="Fetch the latest pushed commits" aria-label="Refresh">${icons.refresh}</button><button class="ibtn" data-remove="${change.id}" title="" data-tip="Remove this review and its checkout" aria-label="Remove">${icons.close}</button>`
 }

@@ -1,7 +1,6 @@
 import { fill } from '../../core/ports.ts'
 import { redraw, setView } from '../../core/redraw.ts'
 import { on } from '../../kit/events.ts'
-import { updateBadge } from '../notices/badge.ts'
 import { archiveChanges } from '../open/bookkeeping.ts'
 import { openChange } from '../open/open-change.ts'
 import { drawList, showOpenRow, startList } from './list.ts'
@@ -22,12 +21,11 @@ export function startChanges(): void {
 }
 
 function drawChanges(): void {
-  const needing = drawList()
+  drawList()
   drawReviewForm()
   drawMoreMenu()
   redraw('header')
   redraw('project')
-  updateBadge(needing)
   redraw('sidebar')
   showOpenRow()
 }

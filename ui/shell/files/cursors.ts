@@ -4,6 +4,8 @@ import { redraw } from '../../core/redraw.ts'
 import { listFlags, pageState, treeFlags } from '../../core/state.ts'
 import { byId } from '../../kit/elements.ts'
 import { showListCursor } from '../changes/list.ts'
+import { reveal } from '../layout/start.ts'
+import { archiveChanges } from '../open/bookkeeping.ts'
 import { openChange } from '../open/open-change.ts'
 import { selectedFile } from '../open/selected-file.ts'
 import { currentFile } from './file-steps.ts'
@@ -27,7 +29,7 @@ export function moveListCursor(key: Key): void {
     openChange(listCursor)
     return
   }
-  const ids = [...document.querySelectorAll<HTMLElement>('#sessions [data-s]')].map((row) => row.dataset.s!)
+  const ids = listedIds()
   if (ids.length === 0) return
   const at = ids.indexOf(listCursor ?? pageState.cur ?? '')
   const wanted = key === 'j' || key === 'ArrowDown' ? at + 1 : at - 1
@@ -35,6 +37,18 @@ export function moveListCursor(key: Key): void {
   listFlags.listCursor = id
   redraw('list')
   document.querySelector(`#sessions [data-s="${CSS.escape(id)}"]`)?.scrollIntoView({ block: 'nearest' })
+}
+
+const listedIds = () => [...document.querySelectorAll<HTMLElement>('#sessions [data-s]')].map((row) => row.dataset.s!)
+
+/** Puts the change under the list's cursor away. The cursor goes to the row that takes its place. */
+export function archiveAtCursor(): void {
+  const { listCursor } = listFlags
+  const ids = listedIds()
+  const at = ids.indexOf(listCursor ?? '')
+  if (at < 0) return
+  listFlags.listCursor = ids[at + 1] ?? ids[at - 1] ?? null
+  archiveChanges([listCursor!])
 }
 
 /** Moves the cursor of the Files tree, folds the folder under it or opens the file. */
@@ -55,6 +69,7 @@ export function moveTreeCursor(key: Key): void {
 
 /** Goes to the Changes list with the keyboard. */
 export function focusList(): void {
+  reveal('sidebar')
   setSide({ chgClosed: false })
   byId('sessions').focus({ preventScroll: true })
   showListCursor()
@@ -63,6 +78,7 @@ export function focusList(): void {
 /** Goes to the Files tree with the keyboard, when there is one. */
 export function focusTree(): void {
   if (!filesShown()) return
+  reveal('sidebar')
   setSide({ filesClosed: false })
   byId('ftree').focus({ preventScroll: true })
   showTreeCursor()

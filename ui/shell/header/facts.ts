@@ -12,6 +12,7 @@ import { grouped, plural } from '../../kit/text.ts'
 import { riskKindLabels } from '../../kit/vocabulary.ts'
 import { latestAgent, listStatus, workingAgent } from '../changes/status.ts'
 import { openFile } from '../files/file-steps.ts'
+import { reveal } from '../layout/start.ts'
 
 export function startFacts(): void {
   on('click', '#stats [data-section]', ({ dataset }) => showSection(dataset.section as Section))
@@ -25,6 +26,7 @@ function showSection(section: Section): void {
     ports.aids.leaveWalkthrough()
     Object.assign(reviewState, { chapter: null, issueSel: null, agentTab: false, fileGroup: null, homeFilter: null })
   }
+  reveal('panel')
   ports.review.showSection(section)
 }
 

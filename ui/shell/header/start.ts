@@ -40,8 +40,7 @@ interface HeaderRows {
 
 function drawHeader(): void {
   const change = currentChange()
-  const isCodebase = pageState.cur === null || pageState.cur === 'atlas'
-  const { top, title, tip, facts } = change ? changeRows(change) : isCodebase ? codebaseRows() : NO_ROWS
+  const { top, title, tip, facts } = change ? changeRows(change) : pageState.cur === 'atlas' ? codebaseRows() : NO_ROWS
   draw(byId('curTitle'), top)
   draw(byId('hTitle'), html`${title}`)
   byId('hTitle').title = tip

@@ -10,7 +10,7 @@ const LEAST_DRAWN_PANEL = 320
 export const MIN_PANEL_W = 400
 
 export const isOverlay = (window: number) => window < 1100
-const isDrawer = (window: number) => window < 960
+export const isDrawer = (window: number) => window < 960
 
 export interface Sizes {
   /** The sidebar slides over the page. */

@@ -1,19 +1,21 @@
 import { changeOpen } from '../../core/changes.ts'
-import { type Layer, openLayer } from '../../core/layers.ts'
+import { closeLayer, isOpen, type Layer, openLayer, toggleLayer } from '../../core/layers.ts'
 import { fill } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
-import { reviewState, wideMode } from '../../core/review-state.ts'
-import { layoutState, pageState } from '../../core/state.ts'
+import { wideMode } from '../../core/review-state.ts'
+import { pageState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
+import { toggleWide } from '../../review/map/wide.ts'
+import { drawer, placeDrawer } from '../../review/pane/drawer.ts'
 import { navFrom, sideFrom, withHead, withNav, withSide } from './gutter-moves.ts'
 import { sayPlace, wireGutter } from './gutters.ts'
 import { placeMarks, scheduleMarks, startMarks } from './marks.ts'
 import { type LayoutPrefs, layoutPrefs, readLayoutPrefs, saveLayoutPrefs } from './prefs.ts'
-import { isOverlay, sizesIn } from './sizes.ts'
+import { isDrawer, isOverlay, sizesIn } from './sizes.ts'
 
 /** The sizes of the page's regions, and the gutters that set them. */
 export function startLayout(): void {
@@ -34,7 +36,7 @@ export function startLayout(): void {
 /** Shows or hides the sidebar; in a narrow window it slides over the page. */
 export function toggleSidebar(): void {
   if (isOverlay(innerWidth)) {
-    showOverlay(!layoutState.navOverlayOpen)
+    toggleLayer(sidebar)
     return
   }
   setLayout({ navCollapsed: !layoutPrefs.navCollapsed })
@@ -48,9 +50,21 @@ export function togglePanel(): void {
   if (pageState.A) redraw('map')
 }
 
+/** Shows a region that a key or button leads into, however it was hidden. */
+export function reveal(region: 'sidebar' | 'panel'): void {
+  const { navCollapsed, sideCollapsed } = layoutPrefs
+  if (region === 'sidebar') {
+    if (wideMode.on) toggleWide()
+    if (isOverlay(innerWidth)) openLayer(sidebar)
+    else if (navCollapsed) toggleSidebar()
+  } else if (isDrawer(innerWidth)) openLayer(drawer)
+  else if (sideCollapsed) togglePanel()
+}
+
 /** Gives each region its size and place for the window as it is. */
 function applyLayout(): void {
-  const wide = wideMode.on
+  const body = document.body.classList
+  const wide = body.contains('wide')
   const { overlay, drawer, nav, side, mapGone } = sizesIn(innerWidth, layoutPrefs, wide)
   const shell = document.querySelector<HTMLElement>('.shell')!
   shell.style.setProperty('--nav-w', `${nav}px`)
@@ -60,11 +74,10 @@ function applyLayout(): void {
   const review = byId('reviewView').classList
   review.toggle('side-collapsed', !drawer && side === 0)
   review.toggle('map-gone', mapGone)
-  const body = document.body.classList
   body.toggle('nav-overlay', overlay)
-  body.toggle('nav-overlay-open', overlay && layoutState.navOverlayOpen)
+  body.toggle('nav-overlay-open', overlay && isOpen(sidebar))
   body.toggle('panel-drawer', drawer)
-  body.toggle('drawer-open', drawer && (pageState.path.length > 0 || reviewState.issueSel !== null))
+  placeDrawer()
   byId('sideBtn').hidden = !overlay || wide
   sayPlace(byId('navGutter'), nav / innerWidth)
   sayPlace(byId('sideGutter'), 1 - side / innerWidth)
@@ -100,19 +113,14 @@ function startGutters(): void {
   })
 }
 
-const overlay: Layer = {
-  el: () => (layoutState.navOverlayOpen ? document.querySelector('.side') : null),
+/** The sidebar of a narrow window, while it lies over the page. */
+const sidebar: Layer = {
+  el: () => document.querySelector('.nav-overlay .side'),
   button: '#sideBtn',
+  draw: applyLayout,
   close(why) {
-    showOverlay(false)
     if (why === 'escape') byId('sideBtn').focus()
   },
-}
-
-function showOverlay(open: boolean): void {
-  layoutState.navOverlayOpen = open
-  applyLayout()
-  if (open) openLayer(overlay)
 }
 
 /** What one picks in the sidebar while it lies over the page is under it. */
@@ -120,9 +128,9 @@ const PICKED = '#sessions [data-s], #ftree [data-tfile]'
 
 /** Judged before the click's own handlers, which may draw anew what was clicked. */
 function closeOverlayBy(event: Event): void {
-  if (!layoutState.navOverlayOpen) return
+  if (!isOpen(sidebar)) return
   const path = event.composedPath().filter((at) => at instanceof Element)
   const isIn = (match: string) => path.some((el) => el.matches(match))
   if (isIn('#sideBtn') || (isIn('.side') && !isIn(PICKED))) return
-  showOverlay(false)
+  closeLayer(sidebar)
 }

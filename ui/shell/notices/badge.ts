@@ -1,7 +1,10 @@
 import { visibleChanges } from '../../core/changes.ts'
 import { fill } from '../../core/ports.ts'
+import { setView } from '../../core/redraw.ts'
 import { desktop, listFlags, prefsState } from '../../core/state.ts'
+import { onNewList } from '../open/bookkeeping.ts'
 import { notificationsOn } from '../open/old-and-new.ts'
+import { needsYou } from '../open/waiting.ts'
 import { watchAnswers } from './answers.ts'
 import { watchFirstAnalyses } from './first-analyses.ts'
 import { notify } from './notify.ts'
@@ -9,17 +12,19 @@ import { watchWaiting } from './waiting-changes.ts'
 
 export function startNotices(): void {
   fill('shell', { notify, notificationsOn })
+  setView('badge', drawBadge)
+  onNewList(() => {
+    const changes = visibleChanges()
+    watchFirstAnalyses(changes)
+    watchWaiting(changes)
+    watchAnswers(changes)
+  })
 }
 
-/** Shows on the dock how many changes need the person, and tells what is new. Call it after each drawing of the list. */
-export function updateBadge(count: number): void {
-  const shown = prefsState.prefs.badge ? count : 0
-  if (shown !== listFlags.lastBadge) {
-    listFlags.lastBadge = shown
-    desktop?.setBadge(shown)
-  }
-  const changes = visibleChanges()
-  watchFirstAnalyses(changes)
-  watchWaiting(changes)
-  watchAnswers(changes)
+/** Shows on the dock how many changes need the person. */
+function drawBadge(): void {
+  const count = prefsState.prefs.badge ? visibleChanges().filter(needsYou).length : 0
+  if (count === listFlags.lastBadge) return
+  listFlags.lastBadge = count
+  desktop?.setBadge(count)
 }

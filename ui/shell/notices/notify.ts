@@ -1,4 +1,5 @@
 import { ports } from '../../core/ports.ts'
+import { renderAll } from '../../core/redraw.ts'
 import { desktop, pageState, prefsState } from '../../core/state.ts'
 import { openChange } from '../open/open-change.ts'
 import { loadCurrentView } from '../open/view.ts'
@@ -28,16 +29,27 @@ export function notify(title: string, body: string, session: string, shown?: () 
 
 const AGENT = '#agent'
 
+/** What was asked for before there was a list of changes. */
+let early: string | undefined
+
 /** Opens a change; with "#agent" behind its id, at its conversation. */
 export async function openFromOutside(session: string, shown?: () => void): Promise<void> {
   const atAgent = session.endsWith(AGENT)
   const id = atAgent ? session.slice(0, -AGENT.length) : session
+  if (pageState.cur === null) early = session
   if (!pageState.sessions.some((change) => change.id === id)) return
   openChange(id)
   ports.review.setSelectionPath([])
   // It may have to be loaded first.
   await loadCurrentView()
   if (pageState.cur !== id) return
+  renderAll()
   if (atAgent) ports.review.openAgentTab(false)
   shown?.()
+}
+
+/** Opens what was asked for too early. Call it when the first list of changes is there. */
+export async function openEarly(): Promise<void> {
+  if (early) await openFromOutside(early)
+  early = undefined
 }

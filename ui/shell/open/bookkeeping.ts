@@ -8,6 +8,7 @@ import { archivedChanges, exportedPage, listFlags, marks, pageState, projectStat
 import { readJson, readText, writeJson, writeText } from '../../core/storage.ts'
 import { toast } from '../../kit/toast.ts'
 import { storeArchiveList, takeArchiveList } from './archive-list.ts'
+import { lastPlace } from './last-place.ts'
 import { loadCurrentView } from './view.ts'
 
 const SEEN_WORK = 'quillmap-seen-work'
@@ -43,9 +44,17 @@ export async function fetchChanges(): Promise<WorkItem[]> {
   marks.hooks = reply.hooks ?? marks.hooks
   marks.profileSuggested = Boolean(reply.profileSuggested)
   marks.trouble = reply.trouble
+  listFlags.looking = reply.looking === true
   listFlags.repoList = reply.repos
   listFlags.pendingReviews = new Map(reply.pending.map((review) => [review.label, review]))
   return reply.sessions
+}
+
+let tellNews = () => {}
+
+/** Says what else there is to do with each new list of changes. */
+export function onNewList(run: () => void): void {
+  tellNews = run
 }
 
 /**
@@ -53,16 +62,38 @@ export async function fetchChanges(): Promise<WorkItem[]> {
  * another one is opened and loaded.
  */
 export async function applySessions(changes?: WorkItem[]): Promise<void> {
-  pageState.sessions = changes ?? (await fetchChanges())
+  const list = changes ?? (await fetchChanges())
+  // It may lack the open change. The engine sends the whole list when it has looked everywhere.
+  if (!changes && listFlags.looking) {
+    redraw('list')
+    return
+  }
+  pageState.sessions = list
   keepProjectValid()
   bringBackMovedWork()
   const before = pageState.cur
   if (before === 'atlas' || currentChange()) markWorkSeen(before)
-  else makeCurrent(visibleChanges()[0]?.id ?? 'atlas')
+  else if (before === null) openAgain()
+  else makeCurrent(firstVisible())
+  if (!pageState.sessions.some((change) => change.id === listFlags.listCursor)) listFlags.listCursor = null
   redraw('list')
+  redraw('badge')
+  tellNews()
   ports.aids.refreshPickRows()
   // At first there is nothing to replace: whoever starts the page loads the view.
   if (before !== null && before !== pageState.cur) await loadCurrentView()
+}
+
+const firstVisible = () => visibleChanges()[0]?.id ?? 'atlas'
+
+/** Opens what was open in this tab before the page was loaded again. */
+function openAgain(): void {
+  const { cur, path = [], tab = 'flow' } = lastPlace()
+  const isThere = cur === 'atlas' || pageState.sessions.some((change) => change.id === cur)
+  makeCurrent(isThere ? cur! : firstVisible())
+  if (!isThere) return
+  ports.review.setSelectionPath(path)
+  pageState.tab = tab
 }
 
 /**
@@ -72,6 +103,8 @@ export async function applySessions(changes?: WorkItem[]): Promise<void> {
 export function makeCurrent(id: string): void {
   pageState.cur = id
   markWorkSeen(id)
+  // Until its own analysis is loaded.
+  pageState.shown = null
   ports.review.setSelectionPath([])
   forgetOpenChange()
 }
@@ -124,13 +157,14 @@ export function archiveChanges(ids: readonly string[]): void {
   void storeArchiveList()
   if (pageState.cur !== null && ids.includes(pageState.cur)) openFirstVisible()
   else redraw('list')
+  redraw('badge')
   const undo = { label: 'Undo', run: () => restoreChanges(ids) }
   toast(ids.length > 1 ? `Archived ${ids.length} changes` : 'Archived', undo)
 }
 
 /** Opens the first change that the page lists; the Codebase page when there is none. */
 export function openFirstVisible(): void {
-  makeCurrent(visibleChanges()[0]?.id ?? 'atlas')
+  makeCurrent(firstVisible())
   redraw('list')
   void loadCurrentView()
 }
@@ -139,5 +173,6 @@ export function restoreChanges(ids: readonly string[]): void {
   for (const id of ids) archivedChanges.delete(id)
   void storeArchiveList()
   redraw('list')
+  redraw('badge')
   if (!exportedPage) void addWork(ids, true)
 }

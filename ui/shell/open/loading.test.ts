@@ -79,6 +79,54 @@ test('after a restart of the engine the open change is loaded again, and so are 
   await page.getByRole('menuitemradio', { name: 'bank' }).waitFor()
 })
 
+test('a restarted engine, a reload and a failed refresh leave the person where they are', async () => {
+  const { page, tell, answers, asked, restart } = await playEngine([a, b])
+  const file = page.locator('#phead').getByText('GiftCardService.ts')
+  const isThere = async () => {
+    await page.getByRole('heading', { name: 'Change b', exact: true }).waitFor()
+    await file.waitFor()
+  }
+  await page.locator('#sessions').getByText('Change b').click()
+  await page.locator('#ftree').getByText('GiftCardService.ts', { exact: true }).click()
+  await isThere()
+
+  // The new engine has found nothing yet.
+  answers['/api/sessions'] = listReply([], { looking: true })
+  await restart()
+  await page.getByText('Looking for agent work').waitFor()
+  await isThere()
+  await page.keyboard.press('v')
+  await tell('sessions', [a, { ...b, version: 0, summary: null }])
+  await expect.poll(() => asked).toContain('POST /api/analysis?s=b')
+  expect(await page.locator('#loadMap').count()).toBe(0)
+  await isThere()
+
+  answers['/api/sessions'] = listReply([a, b])
+  await page.reload()
+  await isThere()
+  answers['/api/analysis'] = { error: 'It has gone.' }
+  await page.keyboard.press('Meta+r')
+  await page.getByText("Couldn't load that tab: It has gone.").waitFor()
+  await page.keyboard.press('Escape')
+  await file.waitFor({ state: 'detached' })
+})
+
+test('another change begins anew, also with the same file', async () => {
+  const { page, asked } = await playEngine([a, b])
+  const open = async (name: string) => {
+    await page.locator('#sessions').getByText(name).click()
+    await page.locator('#ftree').getByText('GiftCardService.ts', { exact: true }).click()
+    await page.locator('#viewedToggle[aria-pressed=true]').waitFor()
+  }
+  await open('Change a')
+  const kind = page.locator('#crumbs [data-kind]').first()
+  await kind.click()
+  expect(await kind.getAttribute('aria-pressed')).toBe('false')
+  await open('Change b')
+  expect(await kind.getAttribute('aria-pressed')).toBe('true')
+  expect(asked.filter((path) => path === 'POST /api/viewed').length).toBe(2)
+})
+
 test('a change that can’t be loaded leaves nothing of the last one, and is tried again with its next version', async () => {
   const { page, tell, answers } = await playEngine([a, b], {
     answers: {

@@ -8,6 +8,8 @@ import { loadCurrentView } from './view.ts'
 /** Opens a change, or the Codebase page with "atlas". */
 export function openChange(id: string): void {
   const isChange = id !== 'atlas'
+  // Its worktree may have gone since it was offered.
+  if (isChange && !pageState.sessions.some((change) => change.id === id)) return
   listFlags.listCursor = id
   reviewState.fileGroup = null
   if (isChange) rememberRecent(`c:${id}`)

@@ -9,11 +9,9 @@ import { agentStates, analysisCache, codebaseState, commentsCache, pageState } f
 import { byId } from '../../kit/elements.ts'
 import { plural } from '../../kit/text.ts'
 import { toast } from '../../kit/toast.ts'
+import { applyWide } from '../../review/map/wide.ts'
 import { oneAtATime } from './one-at-a-time.ts'
 import { showLoadingOverlay } from './overlay.ts'
-
-/** The change whose analysis is on screen. */
-let shown: string | undefined
 
 /** The change that was last reported as opened. */
 let lastOpened: string | undefined
@@ -21,11 +19,16 @@ let lastOpened: string | undefined
 /** The version that could not be loaded, by change: only the person or a newer one has it tried again. */
 const failedVersions = new Map<string, number | undefined>()
 
+/** Changes without an analysis that the engine knows to be looked at. */
+const lookedAt = new Set<string>()
+
 /** Another engine may answer from now on, and it counts its versions from the start. */
 let engine = 0
 
+/** What is on screen stays there until something newer has come. */
 export function forgetLoaded(): void {
   engine++
+  lookedAt.clear()
   analysisCache.clear()
   commentsCache.clear()
   failedVersions.clear()
@@ -36,19 +39,19 @@ export async function loadCurrentView(reason?: string): Promise<void> {
   const { cur } = pageState
   byId('atlasView').hidden = cur !== 'atlas'
   byId('reviewView').hidden = cur === 'atlas' || cur === null
+  applyWide()
   if (cur === null) return
   if (cur === 'atlas') return loadOverview()
   reportOpened(cur)
   const cached = analysisCache.get(cur)
-  if (!cached && shown !== cur) showNothing()
-  showLoadingOverlay(cached ? null : cur)
-  if (cached && cached !== pageState.A) applyAnalysis(cached, commentsCache.get(cur) ?? [])
+  if (cached && !(changeOpen() && cached === pageState.A)) applyAnalysis(cached, commentsCache.get(cur) ?? [])
+  else if (!changeOpen()) showNothing()
+  showLoadingOverlay(changeOpen() ? null : cur)
   await loadChange(cur, reason)
 }
 
 /** Else the last change would stay there under the next one's name, and a comment on it would go to the wrong agent. */
 function showNothing(): void {
-  shown = undefined
   if (!pageState.A) return
   pageState.A = null
   pageState.comments = []
@@ -87,9 +90,9 @@ const loadChange = oneAtATime(async (id, reason?: string) => {
   const version = currentChange()?.version
   if (cached && cached.version === version) return refreshComments(id)
   if (!cached && version === 0) {
-    // There is none yet. Asking for it puts the change first in the engine's queue, and an event tells when it is there.
-    void pageApi.analysis(id).catch(() => {})
-    return
+    // There is none yet. An event tells when it is there.
+    lookedAt.add(id)
+    return pageApi.lookAt(id)
   }
   const before = cached && changeOpen() ? cached : undefined
   const asked = engine
@@ -126,11 +129,11 @@ async function loadComments(id: string): Promise<Comment[]> {
 
 const isOlder = (answer: Analysis, known: Analysis | undefined) => (answer.version ?? 0) < (known?.version ?? 0)
 
-/** The open change has an analysis that the page neither has, nor loads, nor failed to load. */
+/** The open change has an analysis, or waits for one, and nothing was done about that yet. */
 export function missesAnalysis(): boolean {
   const change = currentChange()
-  if (!change?.version || analysisCache.has(change.id) || loadChange.runs(change.id)) return false
-  return failedVersions.get(change.id) !== change.version
+  if (!change || analysisCache.has(change.id) || loadChange.runs(change.id)) return false
+  return change.version ? failedVersions.get(change.id) !== change.version : !lookedAt.has(change.id)
 }
 
 /** Says which files came with a new analysis, and which went. */
@@ -148,8 +151,7 @@ function tellLanded(before: Analysis, after: Analysis): void {
 /** Puts an analysis and its comments on screen. */
 export function applyAnalysis(analysis: Analysis, comments: Comment[]): void {
   const id = pageState.cur ?? ''
-  shown = id
-  pageState.A = analysis
+  Object.assign(pageState, { A: analysis, shown: id })
   ports.review.forgetFileLines()
   pageState.comments = comments
   pageState.agentState = agentStates.get(id) ?? null

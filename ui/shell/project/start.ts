@@ -48,6 +48,7 @@ export function pickProject(repoPath: string): void {
     return
   }
   chooseProject(repoPath)
+  redraw('badge')
   pageState.atlas = null
   ports.aids.forgetAtlasPrefetch()
   if (pageState.cur === 'atlas') void loadCurrentView()

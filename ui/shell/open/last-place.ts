@@ -1,0 +1,21 @@
+import { type PanelTab, pageState } from '../../core/state.ts'
+import { readJson, writeJson } from '../../core/storage.ts'
+
+const KEY = 'quillmap-place'
+
+interface LastPlace {
+  /** What was open. */
+  cur: string
+  path: string[]
+  tab: PanelTab
+}
+
+/** Keeps what is open for a reload of the page. Another tab has its own. */
+export function keepPlace(): void {
+  const { cur, path, tab } = pageState
+  writeJson(KEY, { cur, path, tab }, 'sessionStorage')
+}
+
+export function lastPlace(): Partial<LastPlace> {
+  return readJson<Partial<LastPlace>>(KEY, {}, 'sessionStorage')
+}
