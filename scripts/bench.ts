@@ -11,6 +11,7 @@ import {
   scanOfBundle,
   secondWorktree,
 } from './bench/analyses.ts'
+import { editShown, idleMinute } from './bench/at-rest.ts'
 import { commentsAtRest } from './bench/comments-at-rest.ts'
 import { diffMemory, longFile, minifiedLine, oneCardMore, shortFile } from './bench/diff.ts'
 import { effects } from './bench/effects.ts'
@@ -38,6 +39,8 @@ const ROWS = [
   engineStart,
   idleRound,
   roundAfterEdit,
+  idleMinute,
+  editShown,
   goIndex,
   goIndexAgain,
   goCalls,

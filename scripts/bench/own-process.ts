@@ -1,5 +1,5 @@
 import { execFile, execFileSync, spawn } from 'node:child_process'
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { PKG_ROOT } from '../../src/base/home.ts'
@@ -16,6 +16,8 @@ export interface EngineProcess {
   ask(path: string, body?: RequestInit['body']): Promise<Response>
   /** What it takes now, in megabytes. */
   memory(): number
+  /** The time that processors have spent on it and, where the system tells, on the programs it ran. */
+  processorMs(): number
 }
 
 /** Starts an engine with a state folder of its own; it ends with this process. */
@@ -35,6 +37,20 @@ export function startEngine(state: string, repos: readonly string[], env: NodeJS
       const init = { method: body ? 'POST' : 'GET', headers: { 'x-quillmap-token': token }, body }
       return fetch(`http://127.0.0.1:${port}${path}`, init)
     },
+    processorMs: () => processorMsOf(engine.pid!),
     memory: () => Number(execFileSync('ps', ['-o', 'rss=', '-p', `${engine.pid}`], { encoding: 'utf8' })) / 1024,
   }
+}
+
+function processorMsOf(pid: number): number {
+  const file = `/proc/${pid}/stat`
+  if (existsSync(file)) {
+    // In hundredths of a second: its own time for programs and system, then that of those it ran. Its name may hold blanks.
+    const fields = readFileSync(file, 'utf8')
+      .replace(/^.*\) /s, '')
+      .split(' ')
+    return fields.slice(11, 15).reduce((sum, ticks) => sum + Number(ticks) * 10, 0)
+  }
+  const [minutes, seconds] = execFileSync('ps', ['-o', 'time=', '-p', `${pid}`], { encoding: 'utf8' }).split(':')
+  return (Number(minutes) * 60 + Number(seconds)) * 1000
 }

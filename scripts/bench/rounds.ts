@@ -1,5 +1,6 @@
 import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { Workspace } from '../../src/work/workspace.ts'
 import { statusOf } from './git-status.ts'
 import type { BenchInput } from './input.ts'
@@ -9,15 +10,16 @@ import type { Row } from './row.ts'
 let known: Promise<Workspace> | undefined
 
 async function track({ busy }: BenchInput): Promise<Workspace> {
-  const ws = new Workspace({ repos: [busy], persist: false })
-  await ws.tick()
+  const ws = new Workspace({ repos: [busy], persist: false, pollMs: 1e9 })
+  ws.start()
+  await ws.whenChecked()
   await ws.idle()
   return ws
 }
 
 async function round(input: BenchInput): Promise<void> {
   known ??= track(input)
-  await (await known).tick()
+  await (await known).whenChecked()
 }
 
 export const idleRound: Row = {
@@ -31,7 +33,11 @@ export const roundAfterEdit: Row = {
   name: 'a round after one edit',
   async measure(input) {
     appendFileSync(join(input.worktrees[20]!, 'task-20.ts'), '// More.\n')
+    // Until the system has told of it.
+    await wait(100)
+    const start = performance.now()
     await round(input)
+    return performance.now() - start
   },
   against: 'a round in which nothing changed',
   unavoidable: round,

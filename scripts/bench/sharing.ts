@@ -39,7 +39,7 @@ const requestBody = () => {
   return request
 }
 
-interface Engine extends EngineProcess {
+interface Engine extends Omit<EngineProcess, 'processorMs'> {
   /** What it took before it shared anything. */
   idle: number
 }
