@@ -8,6 +8,7 @@ import { startWindowEvents } from './commands/window-events.ts'
 import { startModalFocus, trapTab } from './core/modal-focus.ts'
 import { onKeys } from './kit/events.ts'
 import { startTips } from './kit/tips.ts'
+import { refKeys } from './review/embeds/ref-card.ts'
 import { startReview } from './review/start.ts'
 import { startChanges } from './shell/changes/start.ts'
 import { startCodebase } from './shell/codebase/start.ts'
@@ -47,6 +48,6 @@ startReview()
 startImpactDetail()
 
 // The order counts: each may keep a key from those after it.
-for (const run of [noteKeyboard, holdPane, dispatchShortcut, trapTab]) onKeys(run)
+for (const run of [noteKeyboard, refKeys, holdPane, dispatchShortcut, trapTab]) onKeys(run)
 
 startPage()

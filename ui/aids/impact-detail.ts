@@ -1,10 +1,11 @@
 import type { ImpactUse } from '../../common/records/findings.ts'
 import type { EntryNode, FileNode, MapNode } from '../../common/records/map.ts'
-import { impactSentence, impactSeverity, plainText, shortPath, unique } from '../core/change-words.ts'
+import { impactSentence, impactSeverity, shortPath, unique } from '../core/change-words.ts'
 import { fill, ports } from '../core/ports.ts'
 import { pageState } from '../core/state.ts'
 import { type Html, html } from '../kit/html.ts'
 import { apiWord } from '../kit/vocabulary.ts'
+import { plainText } from '../text/inline.ts'
 
 const LINES_SHOWN = 5
 

@@ -8,7 +8,6 @@ import {
   isAffectedContext,
   joinFewAndMore,
   lowerFirst,
-  plainText,
   shortPath,
 } from './change-words.ts'
 import { pageState } from './state.ts'
@@ -83,5 +82,4 @@ test('without an impact, what counts is whether it calls an entry point', () => 
 test('small words', () => {
   expect([joinFewAndMore(['a', 'b']), joinFewAndMore(['a', 'b', 'c', 'd'])]).toEqual(['a, b', 'a, b +2'])
   expect([lowerFirst('Uses it'), lowerFirst('API calls'), lowerFirst('Über')]).toEqual(['uses it', 'API calls', 'über'])
-  expect(plainText('## See `pay()` in [the docs](https://a.b)\n> **now**')).toBe('See pay() in the docs\nnow')
 })

@@ -52,22 +52,9 @@ export function pendingFiles(): Set<string> {
   return new Set(pendingEdits()?.files)
 }
 
-/**
- * The name of the open change's first agent; empty without one.
- *
- * @public
- */
+/** The name of the open change's first agent; empty without one. */
 export function agentName(): string {
   return currentChange()?.agents[0]?.name ?? ''
-}
-
-/** Markdown as people would read it aloud: code, links and bold words without their marks. */
-export function plainText(markdown: string): string {
-  return markdown
-    .replace(/`([^`]*)`/g, '$1')
-    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
-    .replace(/\*\*([^*]+)\*\*/g, '$1')
-    .replace(/^\s*(#{1,6}|>)\s+/gm, '')
 }
 
 /** So that a sentence goes on another line: "Uses …" becomes "uses …", and "API …" stays. */

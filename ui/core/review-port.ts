@@ -236,7 +236,6 @@ export interface ReviewPort {
   renderFileDiff(path: string): Html
 
   // Texts and code
-  stripAgentTags(text: string): string
   /** One line of markdown, without the mark of a heading or list. */
   lineMarkdown(text: string): Html
   inlineMarkdown(text: string): Html
@@ -369,7 +368,6 @@ export const reviewDefaults: ReviewPort = {
   promptLinksHtml: nothing,
   renderTurn: nothing,
   renderFileDiff: nothing,
-  stripAgentTags: (value) => value,
   lineMarkdown: text,
   inlineMarkdown: text,
   linesLabel: (from, to) => (from === to ? `line ${from}` : `lines ${from}–${to}`),

@@ -1,4 +1,5 @@
 import { startDiff } from './diff/start.ts'
+import { startEmbeds } from './embeds/start.ts'
 import { startMap } from './map/start.ts'
 import { fillPort } from './model/port.ts'
 import { startPane } from './pane/start.ts'
@@ -9,4 +10,5 @@ export function startReview(): void {
   startMap()
   startDiff()
   startPane()
+  startEmbeds()
 }

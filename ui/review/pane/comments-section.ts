@@ -1,11 +1,12 @@
 import type { Comment } from '../../../common/records/comments.ts'
-import { plainText } from '../../core/change-words.ts'
 import { currentChange } from '../../core/changes.ts'
 import { ports } from '../../core/ports.ts'
 import { exportedPage, layoutState, pageState } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
+import { stripAgentTags } from '../../text/agent-tags.ts'
+import { plainText } from '../../text/inline.ts'
 import { paneState } from '../model/state.ts'
 import { commentRow, commentRowHtml, placeText } from './comment-rows.ts'
 import { foldHtml } from './folds.ts'
@@ -33,7 +34,7 @@ export function commentsSectionHtml(comments: readonly Comment[]): Html {
 function rowHtml(comment: Comment): Html {
   const words = {
     ...ports.review,
-    plain: (text: string) => plainText(ports.review.stripAgentTags(text)),
+    plain: (text: string) => plainText(stripAgentTags(text)),
     held: !exportedPage && currentChange()?.sendHeld === true,
   }
   return commentRowHtml(commentRow(comment, words))

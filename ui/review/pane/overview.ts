@@ -6,7 +6,6 @@ import {
   impactSentence,
   impactSeverity,
   lowerFirst,
-  plainText,
   shortPath,
   unique,
 } from '../../core/change-words.ts'
@@ -19,6 +18,7 @@ import { type Html, html } from '../../kit/html.ts'
 import { severityDot } from '../../kit/icons.ts'
 import { panelSectionHtml } from '../../kit/sections.ts'
 import { plural } from '../../kit/text.ts'
+import { plainText } from '../../text/inline.ts'
 import { dataEffectsOfChange } from '../flow/data-effects.ts'
 import { entryTraces } from '../flow/focus.ts'
 import { needsYou, reviewFileOrder } from '../model/attention.ts'

@@ -1,8 +1,8 @@
 import type { AgentRule, Atlas } from '../../../common/records/atlas.ts'
-import { ports } from '../../core/ports.ts'
 import { exportedPage } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { plural } from '../../kit/text.ts'
+import { lineMarkdown } from '../../review/embeds/agent-text.ts'
 import { cardHtml, foldHtml, placeAt } from './card.ts'
 import { byName, isFound, markedName, type Query } from './search.ts'
 import { overview } from './state.ts'
@@ -31,5 +31,5 @@ function fileHtml(file: string, rules: readonly AgentRule[], cited: ReadonlySet<
 
 function ruleHtml(rule: AgentRule): Html {
   const live = !exportedPage
-  return html`<div class="cbrule" role="${live && 'button'}" tabindex="${live && 0}" data-peek="${live && placeAt(rule)}"><small>${rule.line}</small><span>${ports.review.lineMarkdown(rule.text)}</span><small class="cut">${rule.section}</small></div>`
+  return html`<div class="cbrule" role="${live && 'button'}" tabindex="${live && 0}" data-peek="${live && placeAt(rule)}"><small>${rule.line}</small><span>${lineMarkdown(rule.text)}</span><small class="cut">${rule.section}</small></div>`
 }

@@ -1,6 +1,5 @@
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import { filesByPath } from '../../core/change-index.ts'
-import { plainText } from '../../core/change-words.ts'
 import { changeOpen } from '../../core/changes.ts'
 import { closeLayer, type Layer, openLayer, placeBelow } from '../../core/layers.ts'
 import { ports } from '../../core/ports.ts'
@@ -12,6 +11,7 @@ import { on } from '../../kit/events.ts'
 import { fitNames } from '../../kit/fit-names.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { fileName } from '../../kit/text.ts'
+import { plainText } from '../../text/inline.ts'
 import { currentFile, openFile } from './file-steps.ts'
 
 interface Picker {

@@ -2,6 +2,7 @@ import type { WorkItem } from '../../../common/records/work.ts'
 import { pageApi } from '../../core/page-api.ts'
 import { ports } from '../../core/ports.ts'
 import { prefsState } from '../../core/state.ts'
+import { stripAgentTags } from '../../text/agent-tags.ts'
 import { notificationsOn } from '../open/old-and-new.ts'
 import { batch } from './batch.ts'
 import { isWatched, notify } from './notify.ts'
@@ -34,7 +35,7 @@ async function tellNewestAnswer(change: WorkItem): Promise<void> {
   const comments = await pageApi.comments(change.id).catch(() => [])
   const answers = comments.flatMap((comment) => {
     const turn = comment.unseen && ports.review.lastAgentTurn(comment)
-    return turn ? [{ change, comment, turn, text: ports.review.stripAgentTags(turn.text || comment.text) }] : []
+    return turn ? [{ change, comment, turn, text: stripAgentTags(turn.text || comment.text) }] : []
   })
   const [newest] = answers.sort((a, b) => (a.turn.at < b.turn.at ? 1 : -1))
   if (newest && !(isWatched(change.id) && isInSight(newest.comment.id))) tellAnswers(newest)

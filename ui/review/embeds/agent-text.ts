@@ -1,0 +1,73 @@
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { Image } from '../../../common/records/comments.ts'
+import { pageState } from '../../core/state.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { inlineHtml, lineHtml } from '../../text/inline.ts'
+import { type Embeds, markdownHtml } from '../../text/markdown.ts'
+import { isCodeOpen } from './code-blocks.ts'
+import { learntSoFar } from './learnt.ts'
+import { knownRefPath, placeRef } from './ref-chips.ts'
+import { figureHtml } from './shots.ts'
+
+interface Kept {
+  view: Html
+  images: string
+  change: string | null
+  /** What it shows beside the text may turn out otherwise: it holds for this analysis and what was known then. */
+  known?: { A: Analysis | null; learnt: number }
+}
+
+const MOST_KEPT = 5000
+
+/** The markup of texts, by their text. */
+const kept = new Map<string, Kept>()
+
+/**
+ * A whole message of an agent, with chips for the places it names. `images` are those that came with it: pictures that
+ * the text names show them.
+ */
+export function renderMarkdown(text: string, images: readonly Image[] = []): Html {
+  const names = images.map(({ hash, name, caption }) => `${hash}/${name}/${caption}`).join('\n')
+  const last = kept.get(text)
+  if (last?.images === names && stillHolds(last)) return last.view
+  const { cur: change, A } = pageState
+  let isAsked = false
+  let isSettled = true
+  const embeds: Embeds = {
+    place(ref, words) {
+      const path = knownRefPath(ref.path)
+      isAsked ||= path === undefined
+      isSettled &&= typeof path === 'string'
+      return placeRef(ref, words)
+    },
+    media(image, label) {
+      isSettled = false
+      return figureHtml(image, label)
+    },
+    isOpen(code) {
+      isSettled = false
+      return isCodeOpen(code)
+    },
+  }
+  const view = html`<div class="md">${markdownHtml(text, embeds, images)}</div>`
+  kept.delete(text)
+  // Whoever draws a text whose places aren't known yet has to ask for them again.
+  if (!isAsked)
+    kept.set(text, { view, images: names, change, known: isSettled ? undefined : { A, learnt: learntSoFar() } })
+  if (kept.size > MOST_KEPT) kept.delete(kept.keys().next().value!)
+  return view
+}
+
+function stillHolds({ change, known }: Kept): boolean {
+  return change === pageState.cur && (!known || (known.A === pageState.A && known.learnt === learntSoFar()))
+}
+
+/** One line of a text, with its links, code and places. */
+export function inlineMarkdown(text: string): Html {
+  return inlineHtml(text, placeRef)
+}
+
+/** The same without the mark of a heading or list, and without bold words. */
+export function lineMarkdown(text: string): Html {
+  return lineHtml(text, placeRef)
+}

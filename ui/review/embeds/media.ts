@@ -1,0 +1,67 @@
+import type { Image } from '../../../common/records/comments.ts'
+import { assetUrl } from '../../core/page-api.ts'
+import { perAnalysis } from '../../core/per-analysis.ts'
+import { pageState } from '../../core/state.ts'
+import { fragment } from '../../kit/draw.ts'
+import { on } from '../../kit/events.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { noteLearnt } from './learnt.ts'
+
+const VIDEOS: readonly Image['ext'][] = ['mp4', 'webm', 'mov', 'm4v']
+
+export function isVideo({ ext }: Pick<Image, 'ext'>): boolean {
+  return VIDEOS.includes(ext)
+}
+
+/** Width by height of the recordings that were seen, by their hash. */
+const videoAspect = new Map<string, number>()
+
+/** Hashes of what didn't load. It may be there again later, so it is tried again after each analysis. */
+const gone = perAnalysis(() => new Set<string>())
+
+const isGone = ({ hash }: Image) => pageState.A !== null && gone(pageState.A).has(hash)
+
+/** The shape of a picture or recording, as far as it is known, so that nothing jumps when it comes. */
+export function shapeOf({ hash, w, h }: Image): string | undefined {
+  const aspect = videoAspect.get(hash) ?? (w && h ? w / h : undefined)
+  return aspect ? `aspect-ratio:${aspect.toFixed(4)}` : undefined
+}
+
+/** A picture, or the first moment of a recording. */
+export function mediaHtml(image: Image, label: string): Html {
+  const { hash } = image
+  if (isGone(image)) return GONE
+  if (!isVideo(image)) {
+    return html`<img src="${assetUrl(image)}" alt="${label}" loading="lazy" data-hash="${hash}">`
+  }
+  return html`<video src="${assetUrl(image)}#t=0.1" aria-label="${label}" muted playsinline preload="metadata" data-hash="${hash}"></video><i class="playmark" aria-hidden="true">▶</i>`
+}
+
+/** A recording that can be played. */
+export function playerHtml(image: Image, label: string, { autoplay = false } = {}): Html {
+  const { hash } = image
+  if (isGone(image)) return GONE
+  return html`<video src="${assetUrl(image)}" aria-label="${label}" controls playsinline preload="metadata" autoplay="${autoplay && ''}" style="${shapeOf(image)}" data-hash="${hash}"></video>`
+}
+
+const GONE = html`<span class="gone">Image unavailable</span>`
+
+/** Learns what pictures and recordings are like when they load, or don't. */
+export function startMedia(): void {
+  on('error', 'img[data-hash], video[data-hash]', (el) => {
+    if (!pageState.A) return
+    gone(pageState.A).add(el.dataset.hash!)
+    noteLearnt()
+    el.replaceWith(fragment(GONE))
+  })
+  // It doesn't rise.
+  document.addEventListener(
+    'loadedmetadata',
+    ({ target }) => {
+      if (!(target instanceof HTMLVideoElement && target.dataset.hash && target.videoHeight)) return
+      videoAspect.set(target.dataset.hash, target.videoWidth / target.videoHeight)
+      noteLearnt()
+    },
+    true,
+  )
+}

@@ -1,0 +1,137 @@
+import { filesByPath } from '../../core/change-index.ts'
+import { changeOpen, currentChange } from '../../core/changes.ts'
+import { sessionQuery } from '../../core/page-api.ts'
+import { perAnalysis } from '../../core/per-analysis.ts'
+import { postJson } from '../../core/requests.ts'
+import { exportedPage, pageState } from '../../core/state.ts'
+import { fragment } from '../../kit/draw.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { icons } from '../../kit/icons.ts'
+import { fileName } from '../../kit/text.ts'
+import { toast } from '../../kit/toast.ts'
+import { type FileRef, linesOf, matchChanged, refLabel } from '../../text/refs.ts'
+import { showMoreLines } from '../diff/more-lines.ts'
+import { openFileAt } from '../model/selection.ts'
+import { noteLearnt } from './learnt.ts'
+
+/** As many paths as the engine looks up at once, and as long as they may be. */
+const PATHS_AT_ONCE = 200
+const MOST_LENGTH = 500
+
+/** Lines around a place. */
+export const CONTEXT_LINES = 3
+
+/** The worktree's file behind a written path, by the change's id, "|" and the path. */
+const refCache = new Map<string, string>()
+/** Paths without a file. Agents name files that they have just made, so they are looked up again after each analysis. */
+const noFile = perAnalysis(() => new Set<string>())
+/** Paths that the engine is looking for. */
+const underWay = perAnalysis(() => new Set<string>())
+const changedPaths = perAnalysis(({ files }): ReadonlySet<string> => new Set(files.map(({ path }) => path)))
+
+/** The file that a written path means in the open change; null for none, undefined when only the engine can tell. */
+export function knownRefPath(path: string): string | null | undefined {
+  const { A, cur } = pageState
+  const key = `${cur}|${path}`
+  const known = refCache.get(key)
+  if (known || !A || !changeOpen()) return known
+  const changed = matchChanged(path, changedPaths(A), currentChange()?.path ?? '')
+  if (changed) refCache.set(key, changed)
+  return changed ?? (exportedPage || noFile(A).has(path) ? null : undefined)
+}
+
+/** What stands for a place in a text: a chip, the words that name it, or these until the engine has told which. */
+export function placeRef(ref: FileRef, words: Html): Html {
+  const path = knownRefPath(ref.path)
+  if (path) return refChipHtml(path, ref)
+  if (path === null) return words
+  queueRefResolve()
+  return html`<span class="fref-p" data-ref="${JSON.stringify(ref)}">${words}</span>`
+}
+
+/** A chip that opens a file of the worktree, at a line if there is one. */
+export function refChipHtml(path: string, { line, end }: Pick<FileRef, 'line' | 'end'>): Html {
+  const place = `${path}${linesOf({ line, end })}`
+  // A saved page has no card to tell it.
+  const title = exportedPage && place
+  return html`<span class="fref" role="link" tabindex="0" data-file="${path}" data-line="${line ?? ''}" data-end="${end ?? ''}" aria-label="Open ${place}" title="${title}">${icons.file}<span class="fl">${refLabel({ path, line, end })}</span></span>`
+}
+
+let refBatchQueued = false
+
+function queueRefResolve(): void {
+  if (refBatchQueued || exportedPage) return
+  refBatchQueued = true
+  // After the drawing that is under way, so that all of its places are asked for at once.
+  setTimeout(resolvePendingRefs)
+}
+
+async function resolvePendingRefs(): Promise<void> {
+  refBatchQueued = false
+  const { A, cur } = pageState
+  if (!A || !changeOpen()) return
+  const none = noFile(A)
+  const running = underWay(A)
+  const asked = new Set<string>()
+  for (const { ref } of placeholders()) {
+    if (ref.path.length > MOST_LENGTH) none.add(ref.path)
+    else if (knownRefPath(ref.path) === undefined && !running.has(ref.path)) asked.add(ref.path)
+  }
+  const paths = [...asked]
+  for (const path of paths) running.add(path)
+  const address = `/api/refs${sessionQuery()}`
+  for (let at = 0; at < paths.length; at += PATHS_AT_ONCE) {
+    const some = paths.slice(at, at + PATHS_AT_ONCE)
+    const { paths: meant } = await postJson<{ paths: Record<string, string | null> }>(address, { paths: some })
+    if (!meant) break
+    for (const path of some) {
+      const file = meant[path]
+      if (file) refCache.set(`${cur}|${path}`, file)
+      else none.add(path)
+    }
+  }
+  for (const path of paths) running.delete(path)
+  noteLearnt()
+  if (pageState.cur === cur) showKnown()
+}
+
+function placeholders(): { el: Element; ref: FileRef }[] {
+  return [...document.querySelectorAll<HTMLElement>('.fref-p[data-ref]')].map((el) => ({
+    el,
+    ref: JSON.parse(el.dataset.ref!),
+  }))
+}
+
+/** Makes placeholders chips, or the words that they were. */
+function showKnown(): void {
+  for (const { el, ref } of placeholders()) {
+    const path = knownRefPath(ref.path)
+    if (path) el.replaceWith(fragment(refChipHtml(path, ref)))
+    else if (path === null) el.replaceWith(...el.childNodes)
+  }
+}
+
+/** The file is one of the open change. */
+export function isInChange(path: string): boolean {
+  return pageState.A !== null && filesByPath(pageState.A).has(path)
+}
+
+/** Shows a place: in its diff if the change has the file, else in the person's editor. */
+export async function openFileRef({ path, line, end }: FileRef): Promise<void> {
+  const { A, cur } = pageState
+  const file = A && filesByPath(A).get(path)
+  if (!file) return exportedPage ? toast(`${fileName(path)} isn't part of this change`) : openInEditor(path, line)
+  const shown = file.status === 'deleted' ? undefined : line
+  const isInDiff = file.hunks.some(({ lines }) => lines.some(({ newNo }) => newNo === shown))
+  if (shown && !isInDiff && !exportedPage) {
+    await showMoreLines(path, shown - CONTEXT_LINES, (end ?? shown) + CONTEXT_LINES)
+    if (pageState.cur !== cur) return
+  }
+  openFileAt(path, shown, { compose: false })
+}
+
+async function openInEditor(file: string, line: number | undefined): Promise<void> {
+  const { editor, error } = await postJson<{ editor: string }>(`/api/open${sessionQuery()}`, { file, line })
+  if (editor) toast(`Opened ${fileName(file)}${linesOf({ line })} in ${editor}`)
+  else toast(error ?? 'Couldn’t open that file')
+}

@@ -1,0 +1,108 @@
+import type { Comment, CommentTurn, Image } from '../../../common/records/comments.ts'
+import { ports } from '../../core/ports.ts'
+import { reviewState } from '../../core/review-state.ts'
+import { pageState } from '../../core/state.ts'
+import { on } from '../../kit/events.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { clock } from '../../kit/text.ts'
+import { plainText } from '../../text/inline.ts'
+import { openLightbox } from './lightbox.ts'
+import { isVideo, mediaHtml, playerHtml, shapeOf } from './media.ts'
+import { labelOf, type Shot, shownBy } from './shot.ts'
+
+/** Small pictures below a turn; a further tile counts the rest. */
+const MOST_THUMBS = 4
+const MOST_QUOTED = 40
+
+/** What the reviewer wrote and attached in the comment itself, as a turn of its own. */
+export function ownMessageImages({ text, createdAt, images = [] }: Comment): CommentTurn {
+  return { by: 'you', text, at: createdAt, kind: 'message', images }
+}
+
+function shotsOf(c: Comment, t: CommentTurn): Shot[] {
+  return (t.images ?? []).map((img) => ({ img, c, t }))
+}
+
+/** Every picture and recording of the open change, the latest first. */
+export function allShots(): Shot[] {
+  const shots = pageState.comments.flatMap((c) =>
+    [ownMessageImages(c), ...(c.turns ?? [])].flatMap((turn) => shotsOf(c, turn)),
+  )
+  return shots.sort((a, b) => Date.parse(b.t.at) - Date.parse(a.t.at))
+}
+
+/** The text shows it itself, where it names it. */
+function isInText(text: string, { name }: Image): boolean {
+  for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + 1)) {
+    if (/[/\\(<]/.test(text[at - 1] ?? '') && /[)>]/.test(text[at + name.length] ?? '')) return true
+  }
+  return false
+}
+
+/** The pictures and recordings that came with a turn, below its text. */
+export function turnShotsHtml(comment: Comment, turn: CommentTurn): Html {
+  const shots = (turn.images ?? []).map((img, n) => ({ img, n })).filter(({ img }) => !isInText(turn.text, img))
+  if (shots.length === 0) return html``
+  const key = `${comment.id}|${turn.at}`
+  const pictures = shots.filter(({ img }) => !isVideo(img))
+  const more = pictures[MOST_THUMBS]
+  const thumbs = pictures.slice(0, MOST_THUMBS).map(({ img, n }) => thumbHtml(img, key, n, pictures.length === 1))
+  const rest = html`<button type="button" class="shot rest" data-shot="${key}" data-n="${more?.n}" aria-label="${pictures.length - MOST_THUMBS} more pictures">+${pictures.length - MOST_THUMBS}</button>`
+  return html`<div class="shots">${shots.filter(({ img }) => isVideo(img)).map(({ img, n }) => videoHtml(img, key, n))}${
+    thumbs.length > 0 && html`<div class="thumbs">${thumbs}${more && rest}</div>`
+  }</div>`
+}
+
+function videoHtml(image: Image, key: string, n: number): Html {
+  const label = labelOf(image)
+  return html`<figure class="shotvid">${playerHtml(image, label)}<figcaption><span class="cut">${label}</span><button type="button" class="link" data-shot="${key}" data-n="${n}">Expand</button></figcaption></figure>`
+}
+
+function thumbHtml(image: Image, key: string, n: number, isAlone: boolean): Html {
+  const label = labelOf(image)
+  return html`<button type="button" class="shot${isAlone && ' one'}" data-shot="${key}" data-n="${n}" title="${label}"><span class="shotpic" style="${isAlone && shapeOf(image)}">${mediaHtml(image, label)}</span>${image.caption && html`<small class="cut">${image.caption}</small>`}</button>`
+}
+
+/** All of them side by side, each with a way back to where it was said. */
+export function shotGridHtml(): Html {
+  const cells = allShots().map((shot, at) => {
+    const { img, c, t } = shot
+    const said = [...plainText(t.text || c.text)].slice(0, MOST_QUOTED).join('')
+    return html`<div class="gcell"><button type="button" class="shot" data-gshot="${at}" title="${labelOf(img)}"><span class="shotpic">${mediaHtml(img, labelOf(img))}</span></button><button type="button" class="gfrom cut" data-gfrom="${c.id}">${shownBy(shot)} · ${clock(t.at)} · from “${said}”</button></div>`
+  })
+  return html`<div class="shotgrid">${cells}</div>`
+}
+
+/** One that the text shows itself, where it names it. */
+export function figureHtml(image: Image, label: string): Html {
+  return html`<button type="button" class="shotpic" data-figure="${image.hash}" title="${label}">${mediaHtml(image, label)}</button>`
+}
+
+function openFigure({ dataset }: HTMLElement): void {
+  const shot = allShots().find(({ img }) => img.hash === dataset.figure)
+  if (!shot) return
+  const set = shotsOf(shot.c, shot.t)
+  openLightbox(
+    set,
+    set.findIndex(({ img }) => img.hash === dataset.figure),
+  )
+}
+
+function openShot({ dataset }: HTMLElement): void {
+  const [id, at] = dataset.shot!.split('|')
+  const comment = pageState.comments.find((each) => each.id === id)
+  if (!comment) return
+  const turn = comment.turns?.find((each) => each.at === at) ?? ownMessageImages(comment)
+  openLightbox(shotsOf(comment, turn), Number(dataset.n))
+}
+
+/** Has thumbnails open in full size, wherever they are drawn. */
+export function startShots(): void {
+  on('click', '[data-shot]', openShot)
+  on('click', '[data-figure]', openFigure)
+  on('click', '[data-gshot]', ({ dataset }) => openLightbox(allShots(), Number(dataset.gshot)))
+  on('click', '[data-gfrom]', ({ dataset }) => {
+    reviewState.agentShots = false
+    ports.review.openThread(dataset.gfrom!)
+  })
+}

@@ -1,0 +1,17 @@
+import { fill } from '../../core/ports.ts'
+import { inlineMarkdown, lineMarkdown } from './agent-text.ts'
+import { startCodeBlocks } from './code-blocks.ts'
+import { startLightbox } from './lightbox.ts'
+import { startMedia } from './media.ts'
+import { startRefCard } from './ref-card.ts'
+import { startShots } from './shots.ts'
+
+/** Has everything work that stands in texts, wherever they are drawn. */
+export function startEmbeds(): void {
+  startRefCard()
+  startCodeBlocks()
+  startMedia()
+  startShots()
+  startLightbox()
+  fill('review', { inlineMarkdown, lineMarkdown })
+}
