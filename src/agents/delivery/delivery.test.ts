@@ -18,10 +18,21 @@ vi.mock('../transcripts/transcripts.ts', () => ({
   latestSession: () => onDisk.latest,
 }))
 
+const disk = vi.hoisted(() => ({ isFull: false }))
+vi.mock('../../base/whole-file.ts', async (original) => {
+  const { writeWhole } = await original<typeof import('../../base/whole-file.ts')>()
+  const write: typeof writeWhole = (...args) => {
+    if (disk.isFull) throw new Error('no space left')
+    writeWhole(...args)
+  }
+  return { writeWhole: write }
+})
+
 let agents: PlayedAgents
 beforeEach(() => {
   agents = playAgents()
   onDisk.latest = undefined
+  disk.isFull = false
 })
 
 /** A worktree with work in it, and all that is told of it. */
@@ -108,6 +119,23 @@ test('all that a run was handed waits again when it dies, and goes no more by it
   expect(state.runs.size).toBe(0)
   // Else the reviewer couldn't even send them by hand.
   expect(ws.agentsIn(session.id)).toMatchObject([{ state: 'idle' }])
+})
+
+test('a run that fails while the disk is full is over all the same, and what it was given waits again later', async () => {
+  const { path, session, state, attach, wake, ended, retry } = await setUp()
+  agents.plays('claude', [{ interrupt: true }, { exit: 1 }])
+  add(path, { text: 'Fix it' })
+  await wake(session, attach('claude', 'one'), 'sent now')
+  await vi.waitFor(() => expect(agents.calls()).toHaveLength(1), 30_000)
+  disk.isFull = true
+  state.runs.get(session.id)?.interrupt()
+  expect(await ended()).toMatchObject({ state: 'failed', error: 'exit 1' })
+  retry()
+  expect(waitingTexts(path)).toEqual([])
+  disk.isFull = false
+  retry()
+  expect(waitingTexts(path)).toEqual(['Fix it'])
+  expect([state.runs.size, state.undelivered.size]).toEqual([0, 0])
 })
 
 test('a conversation is sent the comments of one worktree after those of another', async () => {
