@@ -44,7 +44,6 @@ export function startEngineNews(): void {
 const isOpen = (id: string) => id === pageState.cur
 
 async function takeChanges(changes: WorkItem[]): Promise<void> {
-  listFlags.looking = false
   const known = new Set(pageState.sessions.map((change) => change.id))
   const { cur } = pageState
   const before = currentChange()

@@ -1,5 +1,7 @@
 import type { Closable } from '../../core/closable.ts'
+import { closeLayer, isOpen } from '../../core/layers.ts'
 import { ports } from '../../core/ports.ts'
+import { drawer } from '../../review/pane/drawer.ts'
 import { closeFind, findOpen } from '../../review/pane/find.ts'
 import { keySheetOpen, toggleKeySheet } from '../keys/start.ts'
 
@@ -32,5 +34,6 @@ function closingOrder(): Closable[] {
     review.homeFilter,
     review.peek,
     review.node,
+    { isOpen: () => isOpen(drawer), close: () => closeLayer(drawer) },
   ]
 }

@@ -63,8 +63,9 @@ export function onNewList(run: () => void): void {
  */
 export async function applySessions(changes?: WorkItem[]): Promise<void> {
   const list = changes ?? (await fetchChanges())
-  // It may lack the open change. The engine sends the whole list when it has looked everywhere.
-  if (!changes && listFlags.looking) {
+  if (changes) listFlags.looking = false
+  // Else it may lack the open change: the engine sends the whole list when it has looked everywhere.
+  if (listFlags.looking) {
     redraw('list')
     return
   }
