@@ -30,12 +30,12 @@ export function sinceView(path: string, stays: boolean): { tabs?: Html; hunks?: 
     return {}
   }
   const { sinceCache, sinceMode } = diffState
-  const mode = before?.mode ?? sinceMode.get(path) ?? 'since'
   const key = `${pageState.cur}|${path}|${fileHash(path)}`
   const known = sinceCache.get(key)
   if (known === undefined) void loadSince(path, key)
   // Until the newest ones are here.
   const hunks = known ?? before?.hunks
+  const mode = leavesOutAsked(path, hunks) ? 'whole' : (before?.mode ?? sinceMode.get(path) ?? 'since')
   onScreen = { path, mode, hunks }
   if ((known === undefined && !hunks) || hunks?.length === 0) return {}
   const tabs = MODES.map(
@@ -46,6 +46,13 @@ export function sinceView(path: string, stays: boolean): { tabs?: Html; hunks?: 
     tabs: html`<div class="since"><span class="seg" role="tablist">${tabs}</span></div>`,
     hunks: (mode === 'since' && hunks) || undefined,
   }
+}
+
+/** The file was opened at a line that isn't among these. */
+function leavesOutAsked(path: string, hunks: readonly DiffHunk[] | undefined): boolean {
+  const { asked } = diffState
+  if (asked?.path !== path || !hunks) return false
+  return !hunks.some(({ lines }) => lines.some(({ newNo }) => newNo === asked.line))
 }
 
 async function loadSince(path: string, key: string): Promise<void> {
@@ -64,4 +71,5 @@ export function setSinceMode(path: string, mode?: 'since' | 'whole'): void {
   if (mode) diffState.sinceMode.set(path, mode)
   else diffState.sinceMode.delete(path)
   if (onScreen?.path === path) onScreen = undefined
+  diffState.asked = null
 }

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import { openSavedPage } from '../../../test/support/page.ts'
+import { playWithPorts } from '../../../test/support/page-with-ports.ts'
 import { hunk, sampleChange } from '../../../test/support/sample-change.ts'
+import { listReply, workItem } from '../../../test/support/work-item.ts'
 
 const TEXT = Array.from({ length: 300 }, (_, at) => `-line ${at + 1}`).join('\n')
 
@@ -66,4 +68,21 @@ test('a diff marks what an edit changed, and is read with the keyboard', async (
   expect(seen).toEqual(['o:2', 'l:2', 'o:901', 'l:901', 'l:901', 'o:901', 'o:2', 'l:1', 'l:1'])
   await pane.locator('.ln').last().locator('.c').click()
   expect(await cursor()).toBe('l:901')
+})
+
+test('a line that was asked for is shown, also when it is older than what is new since the file was viewed', async () => {
+  const path = 'src/services/OrderService.ts'
+  const { page } = await playWithPorts([workItem('a')], {
+    answers: {
+      '/api/sessions': listReply([workItem('a')], { viewed: { a: { [path]: 'before' } } }),
+      '/api/since': { hunks: [hunk(15, 15, '+  return Math.max(0, sum - order.credit)')] },
+    },
+  })
+  await page.locator('#ftree').getByText('OrderService.ts').click()
+  const lines = page.locator('#pane .ln')
+  await expect.poll(() => lines.count()).toBe(1)
+  await page.evaluate(`ports.review.openFileAt('${path}', 13, { compose: false })`)
+  await expect.poll(() => page.locator('.ln.cur').getAttribute('data-ck')).toBe('l:13')
+  await page.getByRole('tab', { name: 'Since you viewed' }).click()
+  await expect.poll(() => lines.count()).toBe(1)
 })

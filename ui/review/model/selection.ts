@@ -59,6 +59,7 @@ export function setSelectionPath(ids: readonly string[]): void {
   reviewState.issueSel = null
   Object.assign(issuesState, { codeFile: null, issuesMore: false, reachPop: null })
   nodeDetailState.peek = []
+  diffState.asked = null
 }
 
 /**
@@ -125,6 +126,7 @@ export function openFileAt(path: string, line?: number, { compose = true }: { co
     const code = compose ? codeAt(filesByPath(pageState.A!).get(path)?.hunks ?? [], line) : undefined
     pageState.target = code === undefined ? null : { file: path, line, code }
     diffState.diffCursors.set(path, `l:${line}`)
+    diffState.asked = { path, line }
   }
   renderAll()
   const row = cursorRow()

@@ -82,6 +82,8 @@ export const diffState = Object.assign(
     /** Deleted files that are shown whole. */
     shownDeletedFiles: new Set<string>(),
     sinceMode: new Map<string, 'since' | 'whole'>(),
+    /** The line that its file was opened at. */
+    asked: null as { path: string; line: number } | null,
   })),
   {
     /** What changed since a file was viewed, by change id, path and hash, joined by "|"; null while it is loaded. */
