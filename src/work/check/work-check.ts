@@ -14,7 +14,7 @@ import { Attempts } from './attempts.ts'
 import { type RepoFacts, readRepo } from './work-facts.ts'
 import type { WorkLoad } from './work-load.ts'
 import { editedSince, pendingEdits } from './work-signals.ts'
-import { type Look, type LooksNeeds, lookAt } from './worktree-looks.ts'
+import { isQuiet, type Look, type LooksNeeds, lookAt } from './worktree-looks.ts'
 
 export interface WorkCheckNeeds extends LooksNeeds {
   sessions: Map<string, WorktreeSession>
@@ -35,10 +35,13 @@ const FACTS_MS = 30_000
 
 interface KnownRepo {
   facts: RepoFacts
-  /** How git's own files stood when that was read, when it was, and how many worktrees there were. */
+  /** Those of its worktrees that are looked at. */
+  worktrees: readonly Worktree[]
+  /** How git's own files stood when that was read, and when it was. */
   stamp: string
   at: number
-  count: number
+  /** Every worktree was looked at since. */
+  isSeen?: true
 }
 
 /** Looks at the worktrees of every watched repository, and keeps a session for each. */
@@ -67,7 +70,7 @@ export class WorkCheck {
     }
     for (const repo of this.#known.keys()) if (!repos.includes(repo)) this.#known.delete(repo)
     // Where git can't tell, what was there is taken to be there still.
-    const seen = new Set([...this.#known.values()].flatMap(({ facts }) => watchedIn(facts).map(({ path }) => path)))
+    const seen = new Set([...this.#known.values()].flatMap(({ worktrees }) => worktrees.map(({ path }) => path)))
     if (!this.#stopped) {
       this.#dropUnseen(seen)
       watch.keepOnly(seen)
@@ -88,29 +91,39 @@ export class WorkCheck {
   async #checkRepo(repo: string): Promise<void> {
     this.#running.add(repo)
     try {
-      const facts = await this.#repoReads.at(repo, () => this.#factsOf(repo))
-      if (facts) await this.#lookAround(facts)
+      const known = await this.#repoReads.at(repo, () => this.#read(repo))
+      if (!known || this.#isAtRest(known)) return
+      await this.#lookAround(known)
+      known.isSeen = true
     } finally {
       this.#running.delete(repo)
     }
   }
 
-  /** Reads them anew only when git's own files have moved, or a worktree's folder came or went. */
-  async #factsOf(repo: string): Promise<RepoFacts> {
+  /** Asks git only when its own files have moved, or a worktree's folder came or went. */
+  async #read(repo: string): Promise<KnownRepo> {
     const known = this.#known.get(repo)
     const stamp = refsStamp(repo)
     const at = performance.now()
     const isRecent = known?.stamp === stamp && at < known.at + FACTS_MS
-    if (isRecent && known.count === watchedIn(known.facts).length) return known.facts
+    if (isRecent && known.worktrees.length === watchedIn(known.facts).length) return known
     const facts = await readRepo(repo)
-    this.#known.set(repo, { facts, stamp, at, count: watchedIn(facts).length })
-    return facts
+    const found = { facts, worktrees: watchedIn(facts), stamp, at }
+    this.#known.set(repo, found)
+    return found
   }
 
-  async #lookAround(facts: RepoFacts): Promise<void> {
+  /** Whether nothing can have happened in a repository that its worktrees' watches don't tell. */
+  #isAtRest({ facts, worktrees, isSeen }: KnownRepo): boolean {
+    const { sessions, watch } = this.#needs
+    const own = isSeen ? [...sessions.values()].filter(({ repo }) => repo === facts.repo) : []
+    const isQuietHere = (session: WorktreeSession) => watch.isWatched(session.path) && isQuiet(this.#needs, session)
+    return own.length > 0 && own.length === worktrees.length && own.every(isQuietHere)
+  }
+
+  async #lookAround({ facts, worktrees }: KnownRepo): Promise<void> {
     const { sessions, watch, repos } = this.#needs
     const { repo } = facts
-    const worktrees = watchedIn(facts)
     // What was just edited must not wait for dozens of others.
     const isPending = ({ path }: Worktree) => watch.isDirty(path) || sessions.get(sessionId(path))?.fingerprint === null
     const inOrder = [...new Set([...worktrees.filter(isPending), ...worktrees])]

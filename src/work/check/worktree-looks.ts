@@ -36,7 +36,7 @@ const PAUSE_MS = 30_000
 
 /** Looks at one worktree; null when nothing can have changed since the last look. Rejects when git can't tell. */
 export async function lookAt(needs: LooksNeeds, facts: RepoFacts, worktree: Worktree): Promise<Look | null> {
-  const { watch, wanted, bases, prs } = needs
+  const { watch, bases, prs } = needs
   const { repo, main, branches } = facts
   const { path, branch, head = '' } = worktree
   const at = Date.now()
@@ -52,7 +52,7 @@ export async function lookAt(needs: LooksNeeds, facts: RepoFacts, worktree: Work
   // What it is compared with may move, too.
   const targets = choice.targets.map((target) => commitAt({ head, branches }, target))
   const sig = [watch.signature(worktree), ...targets].join('|')
-  const isDue = session === undefined || wanted.urgent.has(session.id) || !isQuiet(watch, session, sig)
+  const isDue = session?.checked?.sig !== sig || !isQuiet(needs, session)
   if (!isDue && Math.abs(at - session.checked!.at) < pauseOf(needs, session)) return null
   const { workKey } = session ?? {}
   watch.takeUp(path)
@@ -74,9 +74,9 @@ export async function lookAt(needs: LooksNeeds, facts: RepoFacts, worktree: Work
   return { ...work, identity: { branch: name, onMain, basePicked, review }, picked, sig, at }
 }
 
-/** Whether there is no sign that anything happened since the last look. */
-function isQuiet(watch: WorktreeWatch, { path, checked, fingerprint }: WorktreeSession, sig: string): boolean {
-  return checked !== undefined && !watch.isDirty(path) && checked.sig === sig && checked.fingerprint === fingerprint
+/** Whether no event tells of an edit since the last look at a worktree, and nobody asks for another one. */
+export function isQuiet({ watch, wanted }: LooksNeeds, { id, path, checked, fingerprint }: WorktreeSession): boolean {
+  return checked !== undefined && checked.fingerprint === fingerprint && !watch.isDirty(path) && !wanted.urgent.has(id)
 }
 
 /** How long a quiet worktree is left alone: unless it is watched, the longer the longer it has been quiet. */
