@@ -8,18 +8,21 @@ import { scratchFolder } from '../../test/support/scratch.ts'
 import { type AgentsBrowser, createAgentsBrowser } from './agents-browser.ts'
 import { MARKER, profileDir } from './program/launch.ts'
 import { browserCurrent, processesOn } from './program/profile-processes.ts'
+import type { Change } from './tabs/placement.ts'
+import { TabSession } from './view/tab-session.ts'
 
 await vi.hoisted(async () => (await import('../../test/support/browser-ports.ts')).takeBrowserPorts())
 
 const MINUTE_MS = 60_000
 
-/** An engine's browser; the engine lets go of it after the test. */
-function makeBrowser(): AgentsBrowser {
-  const browser = createAgentsBrowser({ persist: false, changes: () => [] })
-  onTestFinished(browser.leaveBrowser)
+/** An engine's browser, which ends with the test. */
+function makeBrowser(changes: readonly Change[] = []): AgentsBrowser {
+  const browser = createAgentsBrowser({ persist: false, changes: () => changes })
+  onTestFinished(browser.stopBrowser)
   return browser
 }
 
+/** The browsers on our profile; for a moment, also what one of them starts. */
 const running = () =>
   processesOn(profileDir(), execFileSync('ps', ['-axww', '-o', 'pid=,command='], { encoding: 'utf8' }))
     .filter(({ command }) => !command.includes('--type='))
@@ -32,17 +35,17 @@ test('all who start it get one browser, which the next engine takes over, and a 
   expect(first).toMatchObject({ state: 'running' })
   expect(second).toEqual(first)
   const [pid] = running()
-  expect(running()).toEqual([pid])
+  await expect.poll(running).toEqual([pid])
 
   // It ends while it is wanted.
   process.kill(pid!)
   await expect.poll(running).toEqual([expect.not.toSatisfy((other) => other === pid)])
   await expect.poll(one.browserStatus).toMatchObject({ state: 'running' })
-  const again = running()
+  const [again] = running()
   one.leaveBrowser()
   const two = makeBrowser()
   expect(await two.startBrowser()).toMatchObject({ state: 'running' })
-  expect(running()).toEqual(again)
+  await expect.poll(running).toEqual([again])
 
   await two.stopBrowser()
   expect(running()).toEqual([])
@@ -85,4 +88,37 @@ test('a browser of an earlier version is replaced once nobody uses it, with its 
   const [tab] = await browserTabs()
   expect(tabOwner(tab!.id)).toEqual({ dir: folder, pinned: true })
   expect(seen).toEqual([undefined, 'user=ada'])
+})
+
+test('of many tabs that nobody uses, a change keeps its newest and the one being watched', async () => {
+  await layHeadlessShell()
+  const path = scratchFolder()
+  const browser = makeBrowser([{ id: 'change', path, branch: 'main' }])
+  const { startBrowser, openTab, closeTab, setTabOwner, browserTabs, sessionTabs, tabStreams, tidyBrowser } = browser
+  await startBrowser()
+  const [first] = await browserTabs()
+  const opened: string[] = []
+  for (let n = 0; n < 12; n++) {
+    const id = (await openTab(`data:text/html,${n}`))!
+    setTabOwner(id, path)
+    browser.touchTab(id)
+    opened.push(id)
+  }
+  await closeTab(first!.id)
+  const [watched] = opened
+  const session = new TabSession((await browserTabs()).at(-1)!.ws, {
+    onFrame() {},
+    onState() {},
+    onClosed() {},
+    agentLinks: () => 0,
+  })
+  tabStreams.set(watched!, { session, viewers: new Set() })
+
+  await tidyBrowser(Date.now() + 5 * MINUTE_MS)
+  expect(await sessionTabs('change')).toHaveLength(12)
+  await tidyBrowser(Date.now() + 11 * MINUTE_MS)
+  const left = async () => (await sessionTabs('change')).map(({ id }) => id).sort()
+  await expect.poll(left).toEqual([watched, ...opened.slice(-7)].sort())
+  await tidyBrowser(Date.now() + 200 * MINUTE_MS)
+  await expect.poll(left).toEqual([watched])
 })
