@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { UpdateState } from '../../common/records/updates.ts'
 import { playEngine } from '../../test/support/page.ts'
-import { workItem } from '../../test/support/work-item.ts'
+import { listReply, workItem } from '../../test/support/work-item.ts'
 
 test('an update is offered until it is put aside, and a newer one again', async () => {
   const { page, told } = await playEngine([workItem('a')], { desktop: true })
@@ -20,14 +20,27 @@ test('an update is offered until it is put aside, and a newer one again', async 
 })
 
 test('menus of the desktop app reach the page, and its log hears of an error once a minute', async () => {
-  const { page, told } = await playEngine([workItem('a'), workItem('b')], { desktop: true, clock: true })
+  const changes = [workItem('a', { touchedAt: Date.parse('2026-01-05T10:00:00Z') }), workItem('b')]
+  const { page, answers, told } = await playEngine(changes, { desktop: true, clock: true })
   const send = (name: string, detail: string) =>
     page.evaluate(`dispatchEvent(new CustomEvent('quillmap:${name}', { detail: '${detail}' }))`)
   await send('open-change', 'gone')
   await send('open-change', 'b#agent')
   await page.getByRole('heading', { name: 'Change b', exact: true }).waitFor()
+  // It leads to the change, also when that is open already.
+  await page.locator('#ftree').getByText('OrderService.ts').click()
+  await page.locator('#closeSel').waitFor()
+  await send('open-change', 'b')
+  await page.locator('#closeSel').waitFor({ state: 'detached' })
   for (const word of ['themeDark', 'constructor']) await send('command', word)
+
+  let answer = () => {}
+  const slow = new Promise<void>((done) => (answer = done))
+  answers['/api/sessions'] = () => slow.then(() => listReply(changes))
   await page.reload()
+  await send('open-change', 'a')
+  answer()
+  await page.getByRole('heading', { name: 'Change a', exact: true }).waitFor()
   expect(await page.evaluate('document.documentElement.dataset.theme')).toBe('dark')
 
   const fail = () =>
@@ -36,6 +49,7 @@ test('menus of the desktop app reach the page, and its log hears of an error onc
   await fail()
   await page.clock.runFor(61_000)
   await fail()
+  await page.locator('#sessions').getByText('Edited 1 min ago').waitFor()
   const errors = (await told()).filter(([name]) => name === 'pageError')
   expect(errors).toEqual(Array(2).fill(['pageError', 'Oh at app.js:3']))
 })

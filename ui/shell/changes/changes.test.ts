@@ -102,4 +102,10 @@ test('the keyboard goes from the list into the change that it opens', async () =
   await page.keyboard.press('Enter')
   await page.getByRole('heading', { name: 'Change b', exact: true }).waitFor()
   await page.locator('#pane .hrow:focus').waitFor()
+
+  await page.keyboard.press('Meta+1')
+  for (const left of [1, 0]) {
+    await page.keyboard.press('e')
+    expect(await page.locator('#sessions [data-s]').count()).toBe(left)
+  }
 })

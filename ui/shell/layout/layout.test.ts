@@ -61,6 +61,24 @@ test('dragged widths are there after a reload, and a double-click brings the usu
   expect(await page.locator('header').boundingBox()).toMatchObject({ height: 0 })
 })
 
+test('keys that lead into a hidden region show it, and full screen ends with the change', async () => {
+  const { page, tell } = await playEngine([workItem('a')])
+  const [side, panel] = [page.locator('.side'), page.locator('aside')]
+  await page.locator('#pane .hrow').first().waitFor()
+  await page.keyboard.press('Meta+b')
+  await side.waitFor({ state: 'hidden' })
+  await page.keyboard.press('Meta+1')
+  await side.waitFor()
+  await page.keyboard.press('Alt+Meta+b')
+  await panel.waitFor({ state: 'hidden' })
+  await page.keyboard.press('Meta+f')
+  await page.getByLabel('Find in the panel').waitFor()
+  await page.keyboard.press('Meta+\\')
+  await side.waitFor({ state: 'hidden' })
+  await tell('sessions', [])
+  await side.waitFor()
+})
+
 test('in a narrow window the sidebar lies over the page until a change is picked', async () => {
   const { page } = await playEngine([workItem('a'), workItem('b')])
   await page.setViewportSize({ width: 900, height: 700 })
@@ -86,4 +104,10 @@ test('in a narrow window the sidebar lies over the page until a change is picked
   await page.getByRole('button', { name: 'Show sidebar' }).click()
   await page.locator('#ftree').getByText('OrderService.ts').click()
   await panel.waitFor()
+  await page.keyboard.press('Escape')
+  await panel.waitFor({ state: 'hidden' })
+  await page.locator('#stats [data-section=files]').click()
+  await panel.waitFor()
+  await page.keyboard.press('Escape')
+  await panel.waitFor({ state: 'hidden' })
 })
