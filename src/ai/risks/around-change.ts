@@ -7,12 +7,11 @@ import type { DiffHunk } from '../../../common/records/diff.ts'
 import { shortName } from '../../analysis/calls/called-names.ts'
 import { once } from '../../analysis/reading/once.ts'
 import { fileId } from '../../analysis/reading/run.ts'
-import { isSecretFile } from '../../base/secrets.ts'
 import { appliesTo, ENTRIES, languageOf } from '../../packs/registry.ts'
 import { lineText } from '../files/file-kinds.ts'
 import { notShipped } from '../files/shipped.ts'
 import { isCalled, type Lines, type Span } from './code-search.ts'
-import type { Lead, ReviewedChange } from './excerpts.ts'
+import { codeFiles, type Lead, type ReviewedChange } from './excerpts.ts'
 
 const WHOLE_FUNCTION = 60
 const AROUND_EDIT = 15
@@ -25,13 +24,11 @@ const MOST_CANDIDATES = 12
 const LONGEST_ENTRY = 40
 const ABOVE_ENTRY = 5
 
-const codeFiles = ({ files }: ReviewedChange) => files.order.filter((path) => !notShipped(path) && !isSecretFile(path))
-
 /** The functions that the change edits, where the diff doesn't show them whole. */
 export function aroundEdits(change: ReviewedChange): Lead[] {
   const { code, files } = change
   const label = 'function around the change · '
-  const edited = codeFiles(change).filter((path) => !files.added.has(path))
+  const edited = codeFiles(files).filter((path) => !files.added.has(path))
   return edited.map((file) => ({
     label,
     find: () =>
@@ -82,7 +79,7 @@ export function calledFunctions(change: ReviewedChange): Lead[] {
   const placeOf = (file: string, fn: string) => `${file}:${shortName(fn)}`
   const effects = new Set(analysis.viaServices.flatMap(({ file, ops }) => ops.map(({ fn }) => placeOf(file, fn))))
   const newLines = new Map(
-    codeFiles(change).map((path) => [
+    codeFiles(files).map((path) => [
       fileId(path),
       once(() => lineText({ hunks: [...(files.hunks.get(path) ?? [])] }, '+').join('\n')),
     ]),

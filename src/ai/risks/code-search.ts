@@ -1,6 +1,5 @@
 import { basename, extname } from 'node:path/posix'
 import { setImmediate as turn } from 'node:timers/promises'
-import { filesEnding } from '../../../common/by-suffix.ts'
 import { groupBy } from '../../../common/group-by.ts'
 import { shortName } from '../../analysis/calls/called-names.ts'
 import { once } from '../../analysis/reading/once.ts'
@@ -48,6 +47,8 @@ const PATIENCE_MS = 5000
 const MAX_OUTPUT = 8 * 1024 * 1024
 const MOST_HITS = 400
 const SHORTEST_FILE_NAME = 4
+// So many files are listed before other requests are answered.
+const FILES_AT_ONCE = 1000
 // In characters, of all files together; those read when they are full are read again.
 const MOST_KEPT = 20_000_000
 
@@ -122,10 +123,13 @@ export function searchCode(worktree: string): CodeSearch {
     async filesNamed(name, limit = 2) {
       const folded = folding(shortName(name))
       if (folded.length < SHORTEST_FILE_NAME) return []
-      return testsLast((await listing()).byName.get(folded) ?? [], (path) => path).slice(0, limit)
+      return testsLast((await listing()).get(folded) ?? [], (path) => path).slice(0, limit)
     },
 
-    fileAt: async (path) => filesEnding(path, (await listing()).all)[0],
+    async fileAt(path) {
+      const alike = (await listing()).get(foldedName(path)) ?? []
+      return alike.find((file) => file === path || file.endsWith(`/${path}`))
+    },
 
     async callsOf(name, skip, limit) {
       const short = shortName(name)
@@ -148,35 +152,59 @@ function sourceFile(path: string, text: string): SourceFile {
   return { lines, spans: once(() => spans(path, text)) }
 }
 
+const GREP = [
+  'grep',
+  // New files too: git refuses to look into them where somebody's settings have it look into submodules.
+  '--untracked',
+  '--no-recurse-submodules',
+  // Several searches run side by side: more threads for each would only take the processors from the engine.
+  '--threads=1',
+  '-n',
+  '-z',
+  '-I',
+  '-w',
+  '-F',
+]
+
 async function grep(worktree: string, name: string): Promise<FoundLine[]> {
-  // Git refuses to look into new files where somebody's settings have it look into submodules. Behind `-e`, no name from a
-  // change can become an option: one of them starts programs.
-  const how = ['--untracked', '--no-recurse-submodules', '-n', '-z', '-I', '-w', '-F', '-e', name]
-  const output = await inTurn(() =>
-    gitOutput(worktree, ['grep', ...how, '--', ...READER_GLOBS], { timeoutMs: PATIENCE_MS, maxOutput: MAX_OUTPUT }),
-  )
+  // Behind `-e`, no name from a change can become an option: one of them starts programs.
+  const args = [...GREP, '-e', name, '--', ...READER_GLOBS]
+  const output = await inTurn(() => gitOutput(worktree, args, { timeoutMs: PATIENCE_MS, maxOutput: MAX_OUTPUT }))
   const first = output.split('\n', MOST_HITS).join('\n')
   return parseLines(`${first}\n`).filter(({ path }) => !isSecretFile(path))
 }
 
-async function listFiles(worktree: string) {
+/** All files, by their names as `folding` leaves them. */
+async function listFiles(worktree: string): Promise<ReadonlyMap<string, readonly string[]>> {
+  const files = new Map<string, string[]>()
   const list = () => listWorkingFilesAsync(worktree, { timeoutMs: PATIENCE_MS }).catch(() => [])
-  const paths = worktree ? (await inTurn(list)).filter((path) => !isSecretFile(path)) : []
-  const nameOf = (path: string) => folding(basename(path, extname(path)))
-  return { all: new Set(paths), byName: groupBy(paths, nameOf) }
+  for (const [at, path] of (worktree ? await inTurn(list) : []).entries()) {
+    if (at % FILES_AT_ONCE === 0) await turn()
+    if (isSecretFile(path)) continue
+    const name = foldedName(path)
+    const alike = files.get(name)
+    if (alike) alike.push(path)
+    else files.set(name, [path])
+  }
+  return files
 }
 
+const foldedName = (path: string) => folding(basename(path, extname(path)))
 const folding = (name: string) => name.toLowerCase().replace(/[-_]/g, '')
 
 // A review asks for dozens of searches, and several reviews may run.
 const AT_ONCE = 4
 let running = 0
 const waiting: (() => void)[] = []
+let lastStart: Promise<void> = Promise.resolve()
 
 async function inTurn<T>(search: () => Promise<T>): Promise<T> {
   if (running < AT_ONCE) running++
   else await new Promise<void>((start) => waiting.push(start))
   try {
+    // The engine stands still while it starts a program, longer on a busy machine: others are answered between two starts.
+    lastStart = lastStart.then(() => turn())
+    await lastStart
     return await search()
   } finally {
     const next = waiting.shift()

@@ -1,6 +1,8 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
+import { isSecretFile } from '../../base/secrets.ts'
 import { citeKey, type LinesSent } from '../files/sent.ts'
+import { notShipped } from '../files/shipped.ts'
 import { shownLines } from '../files/shown-lines.ts'
 import type { CodeSearch, Lines } from './code-search.ts'
 import type { ReviewedFiles } from './risk-types.ts'
@@ -19,6 +21,10 @@ export interface ReviewedChange {
   files: ReviewedFiles
   atlas: Atlas | null
 }
+
+/** The files that reach users, and that may be read. */
+export const codeFiles = ({ order }: ReviewedFiles): string[] =>
+  order.filter((path) => !notShipped(path) && !isSecretFile(path))
 
 /** A reason to show unchanged code. It is followed only while there is room. */
 export interface Lead {
@@ -62,7 +68,7 @@ export function showExcerpt(
     ].join('\n')
   const { length } = textWith((line) => lines[line - 1]!)
   if (length > room) return undefined
-  const safe = shownLines(lines, from - 1, Math.max(...numbers))
+  const safe = shownLines(lines, from - 1, numbers.at(-1)!)
   return {
     text: textWith((line) => safe[line - from]!),
     sent: new Map(numbers.map((line) => [citeKey({ file, line }), lines[line - 1]!.trim()])),

@@ -3,7 +3,6 @@ import { readAhead } from '../../base/read-ahead.ts'
 import { aroundEdits, calledFunctions, registrations, siblingEntries } from './around-change.ts'
 import type { Lines } from './code-search.ts'
 import { clamped, type Lead, type ReviewedChange, showExcerpt } from './excerpts.ts'
-
 import type { ContextPack } from './risk-types.ts'
 import { droppedColumns, importers, removedFunctions } from './users-of-change.ts'
 import { otherWriters, tableDefinitions } from './written-tables.ts'
@@ -21,6 +20,7 @@ const AHEAD = 4
 export async function riskPack(change: ReviewedChange, budget: number): Promise<ContextPack> {
   const { code } = change
   const pack: ContextPack & { callers: Set<string> } = { text: '', sent: new Map(), callers: new Set() }
+  if (!code.worktree) return pack
   const texts: string[] = []
   const whole: Lines[] = []
   let left = budget

@@ -1,11 +1,10 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import type { Impact } from '../../../common/records/findings.ts'
 import { shortName } from '../../analysis/calls/called-names.ts'
-import { isSecretFile } from '../../base/secrets.ts'
 import { functionsOf } from '../../packs/registry.ts'
 import { lineText } from '../files/file-kinds.ts'
 import { notShipped } from '../files/shipped.ts'
-import type { Lead, ReviewedChange } from './excerpts.ts'
+import { codeFiles, type Lead, type ReviewedChange } from './excerpts.ts'
 
 const AROUND_USE = 6
 const MOST_USES = 2
@@ -16,7 +15,7 @@ const MOST_REMOVED = 4
 const SHORTEST_REMOVED = 4
 const LINES_AT_ONCE = 1000
 
-const IMPORT = /^\s*(?:import\b|from\s+\S+\s+import\b|use\s)/
+const IMPORT = /^\s*(?:import\b(?!\s*\()|from\s+\S+\s+import\b|use\s)/
 const BRINGS_NAME = new RegExp(`${IMPORT.source}|^\\s*package\\s|\\brequire\\s*\\(`)
 
 // Whoever wrote the change chose these names, and they are searched for: nothing but letters, digits, "_" and "$".
@@ -86,9 +85,8 @@ export function droppedColumn(line: string): string | undefined {
 /** Code that still uses a function which the change removes, also where no import leads there. */
 export async function removedFunctions({ code, files }: ReviewedChange): Promise<Lead[]> {
   const removed = new Set<string>()
-  for (const path of files.order) {
+  for (const path of codeFiles(files)) {
     if (removed.size >= MOST_REMOVED) break
-    if (notShipped(path) || isSecretFile(path)) continue
     await turn()
     const gone = (files.hunks.get(path) ?? [])
       .flatMap((hunk) => functionsOf(path, lineText({ hunks: [hunk] }, '-').join('\n')))
