@@ -47,6 +47,8 @@ export type LanguageReader = {
   importedFrom(path: string, text: string, name: string, files: FileList): string | undefined
   /** The file that a specifier names. A root, when given, is where the reader reads files from now on. */
   resolve(path: string, specifier: string, files: FileList, root?: string): string | undefined
+  /** The same by aliases that a package has from elsewhere; asked where `resolve` finds nothing. */
+  resolveInherited?(path: string, specifier: string, files: FileList): string | undefined
   /** What a module gives to others beside the names that it declares. */
   given?(text: string): Given[]
   /** What the text says of the names in it, by line. */

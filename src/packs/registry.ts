@@ -1,5 +1,15 @@
 // The one place that names languages and frameworks. To support another, write its pack and add it to PACKS.
-import type { Concern, ConcernVariant, Declared, LanguageReader, Layer, Library, OpRule, Pack } from './contract.ts'
+import type {
+  Concern,
+  ConcernVariant,
+  Declared,
+  FileList,
+  LanguageReader,
+  Layer,
+  Library,
+  OpRule,
+  Pack,
+} from './contract.ts'
 import { goRoutes } from './go/api/routes.ts'
 import { goConventions } from './go/conventions.ts'
 import { gorm } from './go/data/gorm.ts'
@@ -107,6 +117,12 @@ export const languageOf = (path: string): LanguageReader =>
 export function functionsOf(path: string, text: string): Declared[] {
   const { functions, allFunctions = functions } = languageOf(path)
   return allFunctions(text)
+}
+
+/** The file that a specifier names. */
+export function fileNamed(path: string, specifier: string, files: FileList): string | undefined {
+  const { resolve, resolveInherited } = languageOf(path)
+  return resolve(path, specifier, files) ?? resolveInherited?.(path, specifier, files)
 }
 
 export const appliesTo = ({ language }: { readonly language?: Language }, id: Language): boolean =>

@@ -2,13 +2,18 @@ const indentOf = (line: string): number => line.search(/\S|$/)
 
 const CLOSES = /^\s*[)\]}]/
 const GOES_ON = /[([{:]\s*$|=>\s*$/
+const LONG_STRING = /`|"""|'''/g
 
 /** The line after the body of a function, by the indentation. */
 export function endOfBody(lines: readonly string[], line: number): number {
   const indent = indentOf(lines[line - 1] ?? '')
+  // Text of several lines stands as far to the left as it likes.
+  let inText = beginsText(lines[line - 1] ?? '')
   for (let at = line; at < lines.length; at++) {
     const text = lines[at]!
-    if (!text.trim() || indentOf(text) > indent) continue
+    const isText = inText
+    if (beginsText(text)) inText = !inText
+    if (isText || !text.trim() || indentOf(text) > indent) continue
     if (indentOf(text) < indent) return at + 1
     // Parameters close where the function began, and so does the body.
     if (CLOSES.test(text) && !GOES_ON.test(text)) return at + 2
@@ -16,3 +21,6 @@ export function endOfBody(lines: readonly string[], line: number): number {
   }
   return lines.length + 1
 }
+
+/** Whether a string that begins or ends on a line does the other elsewhere. */
+const beginsText = (line: string): boolean => (line.match(LONG_STRING)?.length ?? 0) % 2 === 1

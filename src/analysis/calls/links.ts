@@ -1,24 +1,25 @@
 import type { CallPair, FunctionRef } from '../../../common/records/map.ts'
 import type { FileList } from '../../packs/contract.ts'
-import { functionsOf, languageOf } from '../../packs/registry.ts'
+import { fileNamed, functionsOf, languageOf } from '../../packs/registry.ts'
 import { type ServiceRegistry, serviceCalls } from '../effects/services.ts'
 import { once } from '../reading/once.ts'
 import { uiKind } from '../reading/roles.ts'
 import { addNode, addOnce, type CallPairs, type ChangedFile, fileId, fileLabel, type Run } from '../reading/run.ts'
 import { type CalledName, calledNames, piecesOf, shortName } from './called-names.ts'
 import { importedWords } from './import-lines.ts'
-import { type Gone, type Names, namesOf } from './names.ts'
+import { type Gone, type Names, namesImported, namesOf } from './names.ts'
 
 const importsOf = (text: string, path: string): string[] => languageOf(path).imports(text)
 
 /** The files that a file leads to, each once: what it imports, or in Go what it calls. With `gone`, also those it led to. */
 export function linkedFiles(run: Pick<Run, 'known' | 'textOf' | 'workingFiles'>, path: string, gone?: Gone): string[] {
-  const { links, resolve } = languageOf(path)
+  const { links } = languageOf(path)
   if (links) return links(path, run.textOf(path), run.workingFiles, gone?.names)
   const found = run
     .known(path, importsOf)
     .flatMap(
-      (specifier) => resolve(path, specifier, run.workingFiles) ?? (gone && resolve(path, specifier, gone.files)) ?? [],
+      (specifier) =>
+        fileNamed(path, specifier, run.workingFiles) ?? (gone && fileNamed(path, specifier, gone.files)) ?? [],
     )
   return [...new Set(found)]
 }
@@ -48,7 +49,7 @@ export function reachOf(
   names?: Names,
 ): Reach {
   const reader = languageOf(path)
-  const imports = [...reader.namedImports(path, content, files)].filter(([name]) => !name.startsWith('type '))
+  const imports = [...namesImported(path, content, files)].filter(([name]) => !name.startsWith('type '))
   const modules = reader.moduleImports(path, content, files)
   const words = once(() => importedWords(content.split('\n')))
   // A look into other files is worth it only for what leads to the change.

@@ -1,5 +1,6 @@
 import type { Declared, FileList, FunctionRef, Given, TypedName } from '../../packs/contract.ts'
-import { functionsOf, languageOf } from '../../packs/registry.ts'
+import { fileNamed, functionsOf, languageOf } from '../../packs/registry.ts'
+import { importedNames } from '../reading/imported-names.ts'
 import { once } from '../reading/once.ts'
 import type { Run } from '../reading/run.ts'
 import { shortName } from './called-names.ts'
@@ -32,6 +33,17 @@ interface FileNames {
   declared: string[]
   given: Given[]
   types: TypedName[]
+}
+
+/** The names that a text imports one by one, by their local names. */
+export function namesImported(path: string, text: string, files: FileList): Map<string, FunctionRef> {
+  const { namedImports, resolveInherited } = languageOf(path)
+  const found = namedImports(path, text, files)
+  for (const { local, name, specifier } of resolveInherited ? importedNames(text) : []) {
+    const file = name && !found.has(local) && resolveInherited?.(path, specifier, files)
+    if (file) found.set(local, { file, fn: name })
+  }
+  return found
 }
 
 const called = ({ name }: Declared) => name
@@ -82,7 +94,7 @@ export function readNames(
 
   function open(path: string) {
     const { functions, declared, given, types } = run.known(path, namesIn)
-    const { namedImports, moduleImports, importedFrom, resolve } = languageOf(path)
+    const { moduleImports, importedFrom, resolveInherited } = languageOf(path)
     const text = () => run.textOf(path)
     const words = once(() => importedWords(text().split('\n')))
     return {
@@ -90,11 +102,17 @@ export function readNames(
       types,
       functions: new Set([...functions, ...(gone.get(path) ?? [])]),
       declared: new Set(declared),
-      named: once(() => namedImports(path, text(), run.workingFiles)),
+      named: once(() => namesImported(path, text(), run.workingFiles)),
       modules: once(() => moduleImports(path, text(), run.workingFiles)),
       /** The file behind an import of any other form. */
-      other: (name: string) => (words().has(name) ? importedFrom(path, text(), name, run.workingFiles) : undefined),
-      resolve: (specifier: string) => resolve(path, specifier, run.workingFiles),
+      other(name: string) {
+        if (!words().has(name)) return undefined
+        const specifier = () => importedNames(text()).find(({ local }) => local === name)?.specifier ?? ''
+        return (
+          importedFrom(path, text(), name, run.workingFiles) ?? resolveInherited?.(path, specifier(), run.workingFiles)
+        )
+      },
+      resolve: (specifier: string) => fileNamed(path, specifier, run.workingFiles),
     }
   }
 

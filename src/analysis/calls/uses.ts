@@ -6,7 +6,7 @@ import type { Run } from '../reading/run.ts'
 import { bareCode } from './bare-code.ts'
 import { shortName } from './called-names.ts'
 import { REQUIRED, withoutImports } from './import-lines.ts'
-import { type Gone, namesIn, namesOf, readNames } from './names.ts'
+import { type Gone, namesImported, namesIn, namesOf, readNames } from './names.ts'
 
 /** A place where a file uses something of another. */
 export interface Use extends FunctionRef {
@@ -49,7 +49,7 @@ export function usesOf(run: Run, wanted: ReadonlySet<string>, gone: Gone): (path
 
   /** The names under which a file imports wanted ones, where they have others. */
   function aliases(path: string, text: string): Map<string, FunctionRef> {
-    const named = [...languageOf(path).namedImports(path, text, gone.files)].filter(([local, { fn }]) => local !== fn)
+    const named = [...namesImported(path, text, gone.files)].filter(([local, { fn }]) => local !== fn)
     const byDefault = importedNames(text).flatMap(({ local, name }): [string, FunctionRef][] => {
       const found = name === undefined || name === 'default' ? now.meant(path, [local]) : undefined
       return found ? [[local, found]] : []

@@ -2,6 +2,7 @@ import { readWorking } from '../../git/files.ts'
 import { type Declared, type FileList, type FunctionRef, type LanguageReader, quoted } from '../contract.ts'
 import { typescriptApp } from './examples/app.ts'
 import { allFunctions, functions } from './functions.ts'
+import { createInheritedAliases } from './inherited-aliases.ts'
 import { matchingLines } from './lines.ts'
 import { given, sharedFunctions, types } from './names.ts'
 import { createResolver } from './resolve.ts'
@@ -18,15 +19,24 @@ const REQUIRED = /(?:const|let|var)\s+([\w$]+|\{[^{}]*\})\s*=\s*require\(\s*['"]
 const MODULE_IMPORT = /import\s*\*\s*as\s+([\w$]+)\s+from\s*['"]([^'"\n]+)['"]/g
 
 let repository = '.'
-const resolvers = new WeakMap<FileList, { root: string; resolve: ReturnType<typeof createResolver> }>()
+const resolvers = new WeakMap<
+  FileList,
+  { root: string; resolve: ReturnType<typeof createResolver>; inherited: ReturnType<typeof createInheritedAliases> }
+>()
+
+function resolversFor(files: FileList) {
+  const known = resolvers.get(files)
+  if (known?.root === repository) return known
+  const root = repository
+  const read = (path: string) => readWorking(root, path)
+  const fresh = { root, resolve: createResolver(files, read), inherited: createInheritedAliases(files, read) }
+  resolvers.set(files, fresh)
+  return fresh
+}
 
 function resolve(path: string, specifier: string, files: FileList, root = repository): string | undefined {
   repository = root
-  const known = resolvers.get(files)
-  if (known?.root === root) return known.resolve(path, specifier)
-  const fresh = createResolver(files, (file) => readWorking(root, file))
-  resolvers.set(files, { root, resolve: fresh })
-  return fresh(path, specifier)
+  return resolversFor(files).resolve(path, specifier)
 }
 
 const declarations = (text: string): Declared[] =>
@@ -88,6 +98,7 @@ export const typescriptReader: LanguageReader = {
   moduleImports,
   importedFrom,
   resolve,
+  resolveInherited: (path, specifier, files) => resolversFor(files).inherited(path, specifier),
   given,
   types,
   prepare: (root) => {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { createInheritedAliases } from './inherited-aliases.ts'
 import { createResolver, exportTarget } from './resolve.ts'
 
 const TSCONFIG = `{
@@ -63,3 +64,22 @@ test.each([
   [{ './*': './src/*.ts', './icons/*.svg': { node: ['./svg/*.js'] } }, './icons/cart.svg', './svg/cart.js'],
   [{ './*': './src/*.ts' }, './$&', './src/$&.ts'],
 ])('exports %j give for %s: %s', (exports, key, target) => expect(exportTarget(exports, key)).toBe(target))
+
+test.each([
+  ['apps/api/src/a.ts', '@shop/orders/place', 'libs/orders/place.ts'],
+  ['apps/api/src/a.ts', 'lib/mail', 'apps/api/src/lib/mail.ts'],
+  ['apps/web/a.ts', '$lib/client', 'apps/web/src/lib/client.ts'],
+  ['apps/web/a.ts', '@shop/orders/place', undefined],
+])('from %s, %s leads to %s by an alias that the package has from elsewhere', (path, specifier, file) => {
+  const repository: Record<string, string> = {
+    'tsconfig.base.json': '{ "compilerOptions": { "paths": { "@shop/*": ["./none/*", "./libs/*"] } } }',
+    'apps/api/tsconfig.json': '{ "extends": "../../tsconfig.base", "references": [{ "path": "./tsconfig.app.json" }] }',
+    'apps/api/tsconfig.app.json': '{ "extends": "./tsconfig.json", "compilerOptions": { "baseUrl": "src" } }',
+    'apps/api/src/lib/mail.ts': '',
+    'apps/web/package.json': '{}',
+    'apps/web/src/lib/client.ts': '',
+    'libs/orders/place.ts': '',
+  }
+  const resolve = createInheritedAliases(new Set(Object.keys(repository)), (name) => repository[name] ?? '')
+  expect(resolve(path, specifier)).toBe(file)
+})

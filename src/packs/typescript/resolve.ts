@@ -81,7 +81,7 @@ export function createResolver(
 }
 
 /** The file that a module path names, also when it is written as the file it is compiled to. */
-function existing(path: string, files: FileList): string | undefined {
+export function existing(path: string, files: FileList): string | undefined {
   const base = path.endsWith('/') ? path.slice(0, -1) : path
   for (const extension of EXTENSIONS) {
     const file = base + extension
@@ -119,10 +119,15 @@ function aliasesIn(folder: string, table: JsonObject): Alias[] {
   })
 }
 
-function tsconfigPaths(text: string): JsonObject {
+/** Reads a configuration that may hold comments; a broken one says nothing. */
+export function readConfig(text: string): JsonObject {
   const errors: ParseError[] = []
   const config = attempt(() => parse(text, errors, { allowTrailingComma: true }))
-  const { baseUrl = '.', paths } = asObject(errors.length ? undefined : asObject(config).compilerOptions)
+  return errors.length ? {} : asObject(config)
+}
+
+function tsconfigPaths(text: string): JsonObject {
+  const { baseUrl = '.', paths } = asObject(readConfig(text).compilerOptions)
   if (typeof baseUrl !== 'string') return {}
   const targets = Object.entries(asObject(paths)).map(([key, value]) => {
     const target = Array.isArray(value) ? value[0] : value
@@ -181,7 +186,7 @@ const sourceOf = (target: string): string =>
   `/${posix.normalize(target)}`.replace(/\/(?:dist|build|lib|out)\//, '/src/').replace(/\.(?:d\.ts|[mc]?js)$/, '')
 
 /** A function, since a replacement text would read "$&" in a file's name. */
-const fill = (target: string, rest: string): string => target.replace('*', () => rest)
+export const fill = (target: string, rest: string): string => target.replace('*', () => rest)
 
 function parseManifest(text: string): JsonObject {
   return asObject(attempt(() => JSON.parse(text)))
