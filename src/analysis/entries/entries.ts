@@ -65,7 +65,7 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
   const calls = functionCalls(run, registry)
   const touched = withCallers(touchedBy(run.reviewed), calls)
   const names = new Set(Array.from(touched.functions.values(), ({ fn }) => shortName(fn)))
-  const paths = once(() => routePaths(run))
+  const paths = once(() => routePaths(run, (path) => run.known(path, entryDefsOf)))
   const change: Change = {
     ...touched,
     run,

@@ -160,4 +160,46 @@ export class Stub {
 `,
     ['GET /api/v2/orders', 'GET /api/v2/orders/all', 'GET /health', 'GET /stub'],
   ],
+  [
+    'Go, where a file has several functions that are given a router',
+    `
+=== go.mod
+module shop
+=== main.go
+package main
+import (
+	"github.com/gin-gonic/gin"
+	"shop/orders"
+)
+func main() {
+	r := gin.Default()
+	v1 := r.Group("/v1")
+	orders.Open(v1.Group("/open"))
+	orders.Register(auth, v1.Group("/orders"))
+}
+=== orders/routes.go
+package orders
+import (
+	"github.com/gin-gonic/gin"
+	"shop/orders/items"
+)
+func Open(r *gin.RouterGroup) {
+	r.GET("/", list)
+}
+func Register(auth gin.HandlerFunc, r *gin.RouterGroup) {
+	r.GET("/", list)
+	items.Register(r)
+}
+func Health(r *gin.Engine) {
+	r.GET("/health", check)
+}
+=== orders/items/routes.go
+package items
+import "github.com/gin-gonic/gin"
+func Register(r *gin.RouterGroup) {
+	r.GET("/items", list)
+}
+`,
+    ['GET /health', 'GET /v1/open', 'GET /v1/orders', 'GET /v1/orders/items'],
+  ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))

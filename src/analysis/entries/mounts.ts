@@ -33,8 +33,8 @@ export function mountsIn(text: string, path: string): MountPrefix[] {
   return MOUNTS.filter((rule) => appliesTo(rule, id)).flatMap((rule) => rule.find(text))
 }
 
-/** Reads where routers are mounted, and tells with that the whole path of any route. */
-export function routePaths(run: Run): RoutePath {
+/** Reads where routers are mounted, and tells with that the whole path of any route; `declared` has those of a file. */
+export function routePaths(run: Run, declared: (file: string) => readonly Pick<EntryDefinition, 'on'>[]): RoutePath {
   const mounts = new Map<string, Mount>()
   const own = new Map<string, string>()
   const programs = new Map<string, Program>()
@@ -57,14 +57,17 @@ export function routePaths(run: Run): RoutePath {
       if (everywhere) programs.set(dirname(file), { ...everywhere, prefix })
       if (isOwn) own.set(keyOf({ file, name: on }), prefix)
       if (!router) continue
-      for (const key of router.file === file ? [keyOf(router)] : [keyOf(router), router.file])
+      // Where a file gives its only router, or one that isn't named in it, that stands for all of its routes.
+      const isOne = router.file === file || declared(router.file).some((route) => route.on === router.name)
+      for (const key of isOne ? [keyOf(router)] : [keyOf(router), router.file])
         if (!mounts.has(key)) mounts.set(key, { file, prefix, ...(on && { name: on }) })
     }
   }
 
-  const above = (router: Router, levels = MOST_LEVELS): string => {
-    const mount = levels > 0 ? (mounts.get(keyOf(router)) ?? mounts.get(router.file)) : undefined
-    return joinPath(mount ? joinPath(above(mount, levels - 1), mount.prefix) : '', own.get(keyOf(router)) ?? '')
+  const above = (router: Router, below: readonly Mount[] = []): string => {
+    const mount = mounts.get(keyOf(router)) ?? mounts.get(router.file)
+    const known = mount && below.length < MOST_LEVELS && !below.includes(mount)
+    return joinPath(known ? joinPath(above(mount, [...below, mount]), mount.prefix) : '', own.get(keyOf(router)) ?? '')
   }
   const programOf = (file: string): Program | undefined => {
     for (let folder = dirname(file); ; folder = dirname(folder)) {

@@ -12,6 +12,10 @@ test.each([
   ['r.With(auth, only("admin")).Get("/me", h.Me)', 'GET /me h.Me'],
   ['router.Handle("GET", "/orders/:id", h.Get)', 'GET /orders/:id h.Get'],
   ['r.Any("/ping", h.Ping)', 'ALL /ping h.Ping'],
+  ['r.HandleFunc("/years/{year:[0-9]{4}}", h.Year).Methods(http.MethodGet)', 'GET /years/:year h.Year'],
+  ['mux.HandleFunc("GET /orders/{$}", h.List)', 'GET /orders h.List'],
+  ['r.Path("/orders").Methods("GET").HandlerFunc(h.List)', 'GET /orders h.List'],
+  ['g.Group("/user").Use(auth).POST("", h.Add)', 'POST /user h.Add'],
   ['r.Get("/orders/", auth, http.HandlerFunc(h.List))', 'GET /orders h.List'],
   ['r.Get("/", orders.Create(db, opts(1)))', 'GET / orders.Create'],
   ['r.Post("/x", &handler)', 'POST /x handler'],
@@ -49,6 +53,53 @@ func registerOrders(r chi.Router) {
     'GET /shops/:id h.Shop',
     'GET /after h.After',
     'POST /api/refund h.Refund',
+  ])
+})
+
+test('knows each router where it is named', () => {
+  const text = `
+func Load(e *gin.Engine, auth gin.HandlerFunc) {
+	orders := e.Group("/orders")
+	{
+		orders.GET("", h.List)
+		orders := orders.Group("/:id").Use(auth)
+		orders.GET("", h.Show)
+	}
+	orders.POST("", h.Place)
+	items(auth, orders.Group("/items"))
+	admin := chi.NewRouter()
+	admin.Get("/", h.Admin)
+	e.Mount("/admin", admin)
+	s.api = e.Group("/api")
+}
+
+func (s *Server) routes() {
+	s.api.GET("/health", h.Health)
+}
+
+func items(auth gin.HandlerFunc, r *gin.RouterGroup) {
+	r.GET("/new", h.New)
+}
+
+func New() {
+	r := chi.NewRouter()
+	r.Mount("/shops", shops{}.Routes())
+}
+
+func (s shops) Routes() chi.Router {
+	r := chi.NewRouter()
+	r.Get("/{id}", s.Show)
+	return r
+}
+`
+  expect(routes(text)).toEqual([
+    'GET /orders h.List',
+    'GET /orders/:id h.Show',
+    'POST /orders h.Place',
+    'GET /admin h.Admin',
+    'GET /api/health h.Health',
+    'GET /orders/items/new h.New',
+    'GET /shops/:id s.Show',
   ])
 })
 

@@ -2,6 +2,7 @@ import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
 import { joinPath } from '../../shared/http.ts'
 import { chi, echo, fiber, gin, gorilla, nethttp } from '../examples/api.ts'
 import { handlerRef } from '../handler-ref.ts'
+import { bare, CHAIN, count, type Routers, routersOf, withoutComment } from './routers.ts'
 
 const LIBRARIES = {
   'github.com/go-chi/chi': ['chi', 'framework'],
@@ -24,122 +25,69 @@ const METHOD = 'GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|CONNECT|TRACE'
 const VERB = 'Any|Get|Post|Put|Patch|Delete|Head|Options|Connect|Trace|All'
 const ANY_METHOD = /^(?:any|all|handle|handlefunc)$/i
 
-/** `r.Get("/orders", …)`, with or without middleware of its own. */
-const BY_CALL = new RegExp(
-  String.raw`\b(\w+)(?:\.With\((?:[^()]|\([^()]*\))*\))?\.(${METHOD}|${VERB})\(\s*"(/[^"]*)"\s*,`,
-)
-/** `router.Handle("GET", "/orders", …)` */
-const BY_STRING = new RegExp(
-  String.raw`\b(\w+)\.(?:Handle|HandleFunc|Handler|HandlerFunc|Add|Method|MethodFunc)\(\s*"(${METHOD})"\s*,\s*"(/[^"]*)"\s*,`,
-)
-/** `mux.HandleFunc("GET example.com/orders", …)` */
-const BY_PATTERN = /\b(\w+)\.(HandleFunc|Handle)\(\s*"((?:[A-Z]+\s+)?[^\s"]*\/[^\s"]*)"\s*,/
+const ON = String.raw`\b(?<router>\w+)(?<chain>${CHAIN})`
+const REGISTRATIONS = [
+  // `r.Get("/orders", …)`, with or without middleware of its own; `g.GET("", …)`
+  String.raw`${ON}\.(?<method>${METHOD}|(?:${VERB})(?=\(\s*"/))\(\s*"(?<path>(?!\w+://)[^"]*)"\s*,`,
+  // `router.Handle("GET", "/orders", …)`
+  String.raw`${ON}\.(?:Handle|Add|Method)r?(?:Func)?\(\s*(?:"|http\.Method)(?<method>${METHOD}|${VERB})"?\s*,\s*"(?<path>/[^"]*)"\s*,`,
+  // `mux.HandleFunc("GET example.com/orders", …)`
+  String.raw`${ON}\.(?<method>HandleFunc|Handle)\(\s*"(?<path>(?:[A-Z]+\s+)?[^\s"]*/[^\s"]*)"\s*,(?!\s*http\.StripPrefix\()`,
+  // `router.Path("/orders").Methods("GET").HandlerFunc(…)`
+  String.raw`${ON}\.Path\(\s*"(?<path>[^"]*)"\s*\)${CHAIN}\.(?<method>Handle)r(?:Func)?\(`,
+].map((form) => new RegExp(form))
 
-const registration = (line: string) => BY_CALL.exec(line) ?? BY_STRING.exec(line) ?? BY_PATTERN.exec(line)
+function registration(
+  line: string,
+): { router: string; chain: string; method: string; path: string; rest: string } | undefined {
+  for (const form of REGISTRATIONS) {
+    const found = form.exec(line)
+    const { router = '', chain = '', method = '', path = '' } = found?.groups ?? {}
+    if (found) return { router, chain, method, path, rest: line.slice(found.index + found[0].length) }
+  }
+  return undefined
+}
 
 const METHOD_IN_PATTERN = new RegExp(String.raw`^(${METHOD})\s+(.+)$`)
-const CHAINED_METHODS = /\.\s*Methods\(\s*"([A-Z]+)"/
+const CHAINED_METHODS = /\.\s*Methods\(\s*(?:"([A-Z]+)"|http\.Method(\w+))/
 
-// A router may be a field: `s.router.Group("/api")` goes by its last name.
-const ROUTER = String.raw`(?:\w+\.)*(\w+)`
-const assignedGroup = (calls: string) =>
-  String.raw`\b(\w+)\s*:?=\s*${ROUTER}(?:\.\w+\([^()]*\))*\.(?:${calls})\(\s*"([^"]*)"`
-const GROUP = new RegExp(assignedGroup('Group|PathPrefix|Route|Party'))
-const GROUPS_IN_PLACE = new RegExp(assignedGroup('Group|PathPrefix'), 'g')
+const GROUPS_IN_PLACE = /=\s*[\w.]+(?:\.\w+\([^()]*\))*\.(?:Group|PathPrefix)\(\s*"([^"]*)"/g
 const CLOSURES_IN_PLACE = /\.Route\(\s*"([^"]*)"\s*,\s*func\s*\(/g
-const MOUNTED_VARIABLE = /\b(\w+)\.Mount\(\s*"([^"]*)"\s*,\s*(\w+)\s*\)/
-const MOUNTED_CALL = /\b(\w+)\.Mount\(\s*"([^"]*)"\s*,\s*([\w.]+)\(/g
-const HANDED_OVER = new RegExp(
-  String.raw`(?<![\w.])([A-Za-z_][\w.]*)\(\s*(?:${ROUTER}\.(?:Group|PathPrefix)\(\s*"([^"]*)"\s*\)|(\w+)\s*[,)])`,
-  'g',
-)
-const NO_FUNCTION = /^(?:func|if|for|switch|return|make|len|append|new|go|defer|panic|print|println)$/
-
-const FUNCTION = /^func\s+(?:\([^)]*\)\s*)?(\w+)\s*\(\s*(\w*)/
-const CLOSURE = /\b(\w+)\.(?:Route\(\s*"([^"]*)"\s*,|Group\()\s*func\s*\(\s*(\w+)/
 
 const ADAPTED =
   /^(?:http\.HandlerFunc|http\.Handler|echo\.WrapHandler|gin\.Wrap[FH]|adaptor\.HTTPHandlerFunc)\(([\s\S]*)\)$/
 
-const withoutComment = (line: string) => line.replace(/\/\/.*/, '')
-/** The line without what its strings hold, for counting brackets. */
-const bare = (line: string) => withoutComment(line).replace(/`[^`]*`|"(?:\\.|[^"\\])*"/g, '""')
-const count = (text: string, character: string) => text.split(character).length - 1
-
-/** `{id}`, `{id:[0-9]+}` and `{rest...}` become `:id` and `:rest`. */
-const params = (path: string) => path.replace(/\{(\w+)(?:[:.][^}]*)?\}/g, ':$1')
-
-type HandedOver = { fn: string; prefix: string }
-
-/** Which path each router variable stands for, and which functions are given one that has a path. */
-function prefixes(lines: readonly string[]) {
-  const routers = new Map<string, string>()
-  const handedOver: HandedOver[] = []
-  const under = (router = '', path = '') => joinPath(routers.get(router) ?? '', path)
-  for (const line of lines.map(withoutComment)) {
-    const [, group, parent, path] = GROUP.exec(line) ?? []
-    if (group) routers.set(group, under(parent, path))
-    const [, router, mountPath, mounted] = MOUNTED_VARIABLE.exec(line) ?? []
-    if (mounted) routers.set(mounted, under(router, mountPath))
-    for (const [, fn = '', receiver, groupPath, variable = ''] of line.matchAll(HANDED_OVER)) {
-      const prefix = receiver ? under(receiver, groupPath) : routers.get(variable)
-      if (prefix !== undefined && !NO_FUNCTION.test(fn)) handedOver.push({ fn, prefix })
-    }
-  }
-  return { routers, handedOver, under }
-}
+/** `{id}`, `{id:[0-9]{2}}` and `{rest...}` become `:id` and `:rest`; `{$}` only ends a path. */
+const params = (path: string) =>
+  path.replace(/(?<=.)\/\{\$\}$|\{\$\}$/, '').replace(/\{(\w+)(?:[:.](?:[^{}]|\{[^{}]*\})*)?\}/g, ':$1')
 
 function routesIn(text: string): EntryDefinition[] {
   // One changed line can't show its imports.
   if (text.includes('\n') && !ROUTERS.test(text)) return []
   const lines = text.split('\n')
   const open = openAfter(lines)
-  const { routers, handedOver } = prefixes(lines)
-  const scopes: { router: string; prefix: string; depth: number }[] = []
-  let fn: { name: string; parameter: string } | undefined
-  let depth = 0
-
-  const prefixOf = (router: string): string => {
-    const known = scopes.findLast((scope) => scope.router === router)?.prefix ?? routers.get(router)
-    if (known !== undefined || !fn || router !== fn.parameter) return known ?? ''
-    const { name } = fn
-    return handedOver.find((call) => call.fn === name || call.fn.endsWith(`.${name}`))?.prefix ?? ''
-  }
-
-  return lines.flatMap((raw, index) => {
-    const line = withoutComment(raw)
-    const header = FUNCTION.exec(raw)
-    if (header) fn = { name: header[1] ?? '', parameter: header[2] ?? '' }
-    const route = routeAt(lines, index, prefixOf)
-    const [, outer = '', path = '', router] = CLOSURE.exec(line) ?? []
-    const closure = router && { router, prefix: joinPath(prefixOf(outer), path), depth: depth + 1 }
-    const code = bare(raw)
-    depth += count(code, '{') - count(code, '}')
-    if (closure) scopes.push(closure)
-    while (depth < (scopes.at(-1)?.depth ?? Number.NEGATIVE_INFINITY)) scopes.pop()
-    if (depth === 0 && !header) fn = undefined
+  const routers = routersOf(lines)
+  return lines.flatMap((_, index) => {
+    const route = routeAt(lines, index, routers)
     return route ? [{ ...route, end: statementEnd(open, index) }] : []
   })
 }
 
-function routeAt(
-  lines: readonly string[],
-  index: number,
-  prefixOf: (router: string) => string,
-): EntryDefinition | undefined {
-  const line = withoutComment(lines[index] ?? '')
-  const found = registration(line)
+function routeAt(lines: readonly string[], index: number, routers: Routers): EntryDefinition | undefined {
+  const found = registration(withoutComment(lines[index] ?? ''))
   if (!found) return undefined
-  const [call, router = '', method = '', pattern = ''] = found
+  const { router, chain, method, path: pattern, rest } = found
   const [, ownMethod = method, path = pattern] = METHOD_IN_PATTERN.exec(pattern) ?? []
-  const handler = handlerOf(restOfCall(lines, index, line.slice(found.index + call.length)))
+  const handler = handlerOf(restOfCall(lines, index, rest))
+  const { prefix, on } = routers.at(index, router, chain)
   return {
     api: 'http',
     root: ANY_METHOD.test(ownMethod) ? (chainedMethod(lines, index) ?? 'ALL') : ownMethod.toUpperCase(),
-    // What stands before the first slash is a host.
-    field: params(joinPath(prefixOf(router), path.slice(path.indexOf('/')))),
+    // What stands before the first slash of a pattern is a host.
+    field: params(joinPath(prefix, method.startsWith('Handle') ? path.slice(Math.max(0, path.indexOf('/'))) : path)),
     line: index + 1,
     ...(handler && { handler }),
+    ...(on && { on }),
   }
 }
 
@@ -158,7 +106,8 @@ function chainedMethod(lines: readonly string[], index: number): string | undefi
   const below = lines.slice(index + 1, index + 3)
   const next = below.findIndex((line) => registration(withoutComment(line)))
   const own = [lines[index], ...(next === -1 ? below : below.slice(0, next))]
-  return CHAINED_METHODS.exec(own.join('\n'))?.[1]
+  const [, method, constant] = CHAINED_METHODS.exec(own.join('\n')) ?? []
+  return method ?? constant?.toUpperCase()
 }
 
 function handlerOf(rest: string): string | undefined {
@@ -198,13 +147,13 @@ function statementEnd(open: readonly number[], start: number): number {
 }
 
 function mounts(text: string): MountPrefix[] {
-  const { handedOver, under } = prefixes(text.split('\n'))
+  const { calls } = routersOf(text.split('\n'))
   const found: MountPrefix[] = [
-    ...[...text.matchAll(MOUNTED_CALL)].map(([, router, path, name = '']) => ({ prefix: under(router, path), name })),
-    ...handedOver.filter(({ prefix }) => prefix !== '/').map(({ fn, prefix }) => ({ prefix, name: fn })),
-    ...[...text.matchAll(GROUPS_IN_PLACE)].map(([, , , prefix = '']) => ({ prefix })),
-    ...[...text.matchAll(CLOSURES_IN_PLACE)].map(([, prefix = '']) => ({ prefix })),
-  ]
+    ...calls.filter(({ mounted }) => mounted),
+    ...calls.filter(({ mounted, prefix, on }) => !mounted && (on || prefix !== '/')),
+  ].map(({ fn, prefix, on }) => ({ prefix, name: fn, ...(on && { on }) }))
+  found.push(...Array.from(text.matchAll(GROUPS_IN_PLACE), ([, prefix = '']) => ({ prefix })))
+  found.push(...Array.from(text.matchAll(CLOSURES_IN_PLACE), ([, prefix = '']) => ({ prefix })))
   return found.map((mount) => ({ ...mount, prefix: params(mount.prefix) }))
 }
 
@@ -218,7 +167,7 @@ export const goRoutes: Pack = {
   libraries: LIBRARIES,
   roles: [{ layer: 'entry', registers: REGISTERS, imports: new RegExp(`^${ROUTER_MODULE}`) }],
   entries: routesIn,
-  entriesEre: `\\.(${METHOD}|Get|Post|Put|Patch|Delete|Any|All|HandleFunc|Handle|Mount|Route)\\([[:space:]]*"`,
-  mounts: { ere: '\\.(Group|PathPrefix|Mount|Route)\\(', find: mounts },
+  entriesEre: `\\.(${METHOD}|Get|Post|Put|Patch|Delete|Any|All|HandleFunc|Handle|Mount|Route|Path)\\([[:space:]]*"`,
+  mounts: { ere: '\\.(Group|PathPrefix|Mount|Route)\\(|(gin|echo|chi|fiber|mux)\\.Router|echo\\.Group', find: mounts },
   example: { api: [nethttp, chi, gin, echo, fiber, gorilla] },
 }

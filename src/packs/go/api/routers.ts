@@ -1,0 +1,201 @@
+import { joinPath } from '../../shared/http.ts'
+
+const ARGUMENTS = String.raw`\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\)`
+/** Calls in a chain, such as `.Use(auth)`. */
+export const CHAIN = String.raw`(?:\.\w+${ARGUMENTS})*`
+// A router may be a field: `s.router.Group("/api")` goes by its last name.
+const ROUTER = String.raw`(?:\w+\.)*(\w+)`
+const GROUPS = 'Group|PathPrefix|Path|Route|Party'
+// What stands before the last text, such as a setting, isn't known here.
+const PATH = String.raw`\(\s*(?:[\w.]+\s*\+\s*)?"([^"]*)"`
+
+const GROUP = new RegExp(String.raw`\b(\w+)\s*:?=\s*${ROUTER}(${CHAIN})\.(?:${GROUPS})${PATH}`)
+// `admin := api.With(auth)`
+const SAME = new RegExp(
+  String.raw`\b(\w+)\s*:?=\s*${ROUTER}((?:\.(?:With|Use|NewRoute|Subrouter|Group|Host)${ARGUMENTS})+)()\s*$`,
+)
+const CLOSURE = new RegExp(String.raw`\b(\w+)(${CHAIN})\.(?:Route\(\s*"([^"]*)"\s*,|Group\()\s*func\s*\(\s*(\w+)`)
+const MOUNT = String.raw`\b(\w+)\.(?:Mount\(\s*"([^"]*)"|Handle\(\s*"([^"]*)"\s*,\s*http\.StripPrefix\(\s*"[^"]*")\s*,\s*`
+const MOUNTED_VARIABLE = new RegExp(String.raw`${MOUNT}(\w+)\s*\)`)
+const MOUNTED_CALL = new RegExp(String.raw`${MOUNT}(?!http\.)(\w+)(?:\{\})?((?:\.\w+)*)\(`)
+const CHAINED_GROUP = new RegExp(String.raw`\.(?:${GROUPS})${PATH}`, 'g')
+
+const CALL = new RegExp(String.raw`(?<![\w.])([A-Za-z_][\w.]*)(?=(${ARGUMENTS}))`, 'g')
+// `api`, `s.router.Group("/orders", auth)`
+const GIVEN = new RegExp(String.raw`^${ROUTER}(${CHAIN}\.(?:Group|PathPrefix)${ARGUMENTS})?$`)
+const NO_FUNCTION = /^(?:func|if|for|switch|return|make|len|append|new|go|defer|panic|print|println)$/
+
+const FUNCTION = /^func\s+(?:\(\s*(?:\w+\s+)?\*?(\w+)[^)]*\)\s*)?(\w+)\s*(?:\[[^\]]*\]\s*)?\(\s*(\w*)/
+const ROUTER_TYPE =
+  /\b(\w+)\s+\*?(?:chi|mux|gin|echo|fiber|http|httprouter|iris)\.(?:I?Router|IRoutes|RouterGroup|Group|Engine|Echo|ServeMux|Mux|App|Party)\b/g
+const MOST_PARAMETER_LINES = 12
+const LOCAL = /\b(\w+)(?:\s*,\s*\w+)*\s*:=|\bvar\s+(\w+)/
+const IMPORT = /^\s*(?:import\s+)?(?:(\w+)\s+)?"(?:[^"]*\/)?([\w.-]+?)(?:\/v\d+)?"\s*$/
+
+export const withoutComment = (line: string): string => line.replace(/\/\/.*/, '')
+/** The line without what its strings hold, for counting brackets. */
+export const bare = (line: string): string => withoutComment(line).replace(/`[^`]*`|"(?:\\.|[^"\\])*"/g, '""')
+export const count = (text: string, character: string): number => text.split(character).length - 1
+
+/** A path, and the function whose caller says where that lies. */
+export interface Place {
+  prefix: string
+  on?: string
+}
+
+/** A path on a router that goes by a name in a function. */
+interface Path {
+  name: string
+  fn?: string
+  prefix: string
+  /** The function is given the router. */
+  given?: true
+  /** The function doesn't say what it is. */
+  free?: true
+}
+
+/** A function that puts routes on a path: it is given a router there, or makes the one that is mounted there. */
+interface Call {
+  fn: string
+  path: Path
+  mounted?: true
+}
+
+interface Binding {
+  name: string
+  path: Path
+  from: number
+  to: number
+  depth: number
+}
+
+/** What the names of routers mean from line to line. */
+class Scopes {
+  readonly #all: Binding[] = []
+  readonly #open: Binding[] = []
+
+  /** Lines have their index; the depth is that of the braces around. */
+  bind(name: string, path: Path, from: number, depth: number): void {
+    const binding = { name, path, from, to: Number.POSITIVE_INFINITY, depth }
+    this.#all.push(binding)
+    this.#open.push(binding)
+  }
+
+  close(depth: number, line: number): void {
+    while (depth < (this.#open.at(-1)?.depth ?? Number.NEGATIVE_INFINITY)) this.#open.pop()!.to = line
+  }
+
+  find(name: string, line: number): Path | undefined {
+    return this.#all.findLast((each) => each.name === name && each.from <= line && line <= each.to)?.path
+  }
+}
+
+/** What a file does with its routers. */
+export interface Routers {
+  /** Where a router lies that a line names, with the groups that are chained to it there. */
+  at(index: number, name: string, chain?: string): Place
+  calls: readonly (Place & Pick<Call, 'fn' | 'mounted'>)[]
+}
+
+const chained = (chain: string) => joinPath(...Array.from(chain.matchAll(CHAINED_GROUP), ([, path = '']) => path))
+const lastPart = (name: string) => name.slice(name.lastIndexOf('.') + 1)
+
+export function routersOf(lines: readonly string[]): Routers {
+  const scopes = new Scopes()
+  /** Groups by their names alone: a field is set in one function and used in another. */
+  const fields = new Map<string, Path>()
+  const mounted = new Map<string, Path>()
+  const calls: Call[] = []
+  let fn: string | undefined
+  let depth = 0
+
+  const pathAt = (line: number, name: string, ...parts: readonly string[]): Path => {
+    const path = scopes.find(name, line) ?? fields.get(name) ?? { name, fn, prefix: '', free: true }
+    return { ...path, prefix: joinPath(path.prefix, ...parts) }
+  }
+  const readFunction = (index: number, [, type, name, first]: RegExpExecArray) => {
+    fn = type ? `${type}.${name}` : name
+    if (first) scopes.bind(first, { name: first, fn, prefix: '' }, index, depth + 1)
+    for (const router of routersGiven(lines, index))
+      scopes.bind(router, { name: router, fn, prefix: '', given: true }, index, depth + 1)
+  }
+  const readMount = (index: number, line: string) => {
+    const [, on = '', path = '', stripped = '', variable] = MOUNTED_VARIABLE.exec(line) ?? []
+    if (variable) mounted.set(`${fn}#${variable}`, pathAt(index, on, path, stripped))
+    const [, onto = '', callPath = '', strippedPath = '', maker, method = ''] = MOUNTED_CALL.exec(line) ?? []
+    if (maker) calls.push({ fn: maker + method, mounted: true, path: pathAt(index, onto, callPath, strippedPath) })
+  }
+  const readVariable = (index: number, line: string) => {
+    const [, group, parent = '', chain = '', path = ''] = GROUP.exec(line) ?? SAME.exec(line) ?? []
+    const [, local = '', declared = local] = LOCAL.exec(line) ?? []
+    const found = group ? pathAt(index, parent, chained(chain), path) : { name: declared, fn, prefix: '' }
+    if (group && parent !== group) fields.set(group, found)
+    if (group || declared) scopes.bind(group ?? declared, found, index + 1, depth)
+  }
+  const readClosure = (index: number, line: string) => {
+    const [, on = '', chain = '', path = '', parameter] = CLOSURE.exec(line) ?? []
+    if (parameter) scopes.bind(parameter, pathAt(index, on, chained(chain), path), index + 1, depth + 1)
+  }
+
+  for (const [index, raw] of lines.entries()) {
+    const line = withoutComment(raw)
+    const header = FUNCTION.exec(line)
+    if (header) readFunction(index, header)
+    else calls.push(...givenIn(line, (name, chain = '') => pathAt(index, name, chained(chain))))
+    readMount(index, line)
+    readVariable(index, line)
+    readClosure(index, line)
+    const code = bare(raw)
+    depth += count(code, '{') - count(code, '}')
+    if (!code.includes('}')) continue
+    scopes.close(depth, index)
+    if (depth === 0) fn = undefined
+  }
+
+  const imported = new Set(lines.flatMap((line) => IMPORT.exec(line)?.slice(1).find(Boolean) ?? []))
+  const callOf = (within = '') =>
+    calls.find(({ fn: called, path }) => {
+      // A method is called on something that isn't a package.
+      const isOwn = within.includes('.')
+        ? called.includes('.') && !imported.has(called.replace(/\..*/, ''))
+        : called === within
+      return within && path.fn !== within && isOwn && lastPart(called) === lastPart(within)
+    })?.path
+
+  /** Where a path lies, by what the rest of the file does with its router. */
+  function placeOf({ name, fn: within, prefix, free }: Path, levels = 6): Place {
+    const outer = mounted.get(`${within}#${name}`) ?? (free ? fields.get(name) : undefined) ?? callOf(within)
+    if (!outer || levels === 0) return { prefix, ...(within && { on: within }) }
+    const place = placeOf(outer, levels - 1)
+    return { ...place, prefix: joinPath(place.prefix, prefix) }
+  }
+  return {
+    at: (index, name, chain = '') => placeOf(pathAt(index, name, chained(chain))),
+    calls: calls.map(({ path, ...call }) => ({ ...call, ...placeOf(path) })),
+  }
+}
+
+/** The parameters of the function that begins on a line which are routers. */
+function routersGiven(lines: readonly string[], index: number): string[] {
+  const [parameters = ''] = lines
+    .slice(index, index + MOST_PARAMETER_LINES)
+    .join('\n')
+    .split('{', 1)
+  return Array.from(parameters.matchAll(ROUTER_TYPE), ([, name = '']) => name)
+}
+
+/** The functions that a line gives a router, if one has a path that one, else one that comes from elsewhere. */
+function givenIn(line: string, pathOf: (name: string, chain?: string) => Path): Call[] {
+  return [...line.matchAll(CALL)].flatMap(([, fn = '', list = '']): Call[] => {
+    if (NO_FUNCTION.test(fn)) return []
+    const paths = list
+      .slice(1, -1)
+      .split(/,(?![^()]*\))/)
+      .flatMap((argument) => {
+        const [, router, chain] = GIVEN.exec(argument.trim()) ?? []
+        return router ? [pathOf(router, chain)] : []
+      })
+    const path = paths.find(({ prefix }) => prefix !== '/') ?? paths.find(({ given }) => given)
+    return path ? [{ fn, path }] : []
+  })
+}
