@@ -1,15 +1,15 @@
-import { createWriteStream, mkdirSync } from 'node:fs'
+import { createWriteStream } from 'node:fs'
 import { createServer } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { DEFAULT_PORT } from '../common/engine-port.ts'
 import { findEngine, getFromEngine, type RunningEngine } from '../src/base/engine-client.ts'
 import { home, PKG_ROOT } from '../src/base/home.ts'
 import { describe, noteEvent, readPrefs, writePrefs } from './prefs.ts'
 import type { Child, Shell } from './shell.ts'
 
 const ENGINE = join(PKG_ROOT, 'dist/bin/quillmap.js')
-const DEFAULT_PORT = 4317
 const TRIES = 200
 
 /** The engine that the app shows: one that was running, or a child of its own that it keeps alive. */
@@ -26,16 +26,17 @@ export interface EngineChild {
 
 /** `quitting` tells whether an engine that ends may stay ended. */
 export function createEngineChild(shell: Shell, quitting: () => boolean): EngineChild {
-  let child: Child | undefined
+  let own: { child: Child; port: number } | undefined
   let underWay: Promise<number> | undefined
 
   async function startEngine(): Promise<number> {
     const found = findEngine()
     if (found && (await answers(found))) return found.port
     const { port: saved } = readPrefs()
-    const port = saved && (await free(saved)) ? saved : (await free(DEFAULT_PORT)) ? DEFAULT_PORT : await anyPort()
-    writePrefs({ port })
-    run(port)
+    const chosen = saved && (await free(saved)) ? saved : (await free(DEFAULT_PORT)) ? DEFAULT_PORT : await anyPort()
+    // A restart and a window that lost its engine can come at once: the first one's engine is everybody's.
+    own ??= { child: run(chosen), port: chosen }
+    const { port } = own
     for (let tried = 0; tried < TRIES; tried++) {
       const engine = findEngine()
       if (engine?.port === port && (await answers(engine))) return port
@@ -44,20 +45,19 @@ export function createEngineChild(shell: Shell, quitting: () => boolean): Engine
     throw new Error(`The Quillo engine didn't start; see ${home('server.log')}.`)
   }
 
-  function run(port: number): void {
-    mkdirSync(home(), { recursive: true })
+  function run(port: number): Child {
+    writePrefs({ port })
     const output = createWriteStream(home('server.log'), { flags: 'a' })
     output.on('error', () => {})
-    const started = shell.startChild(ENGINE, ['up', '--port', String(port)], {
+    const child = shell.startChild(ENGINE, ['up', '--port', String(port)], {
       name: 'Quillo engine',
       // It watches the repository it is started in, when it knows none yet.
       cwd: homedir(),
       env: process.env,
       output,
     })
-    child = started
-    started.onExit((code) => {
-      if (child === started) child = undefined
+    child.onExit((code) => {
+      if (own?.child === child) own = undefined
       if (quitting()) return
       const what = `engine exited (${code}); restarting`
       noteEvent(what)
@@ -67,6 +67,7 @@ export function createEngineChild(shell: Shell, quitting: () => boolean): Engine
         if (!quitting()) start().catch((error) => noteEvent(`main process rejection: ${describe(error)}`))
       }, 1000)
     })
+    return child
   }
 
   function start(): Promise<number> {
@@ -82,13 +83,13 @@ export function createEngineChild(shell: Shell, quitting: () => boolean): Engine
   return {
     start,
     join: () => underWay ?? start(),
-    own: () => child !== undefined,
+    own: () => own !== undefined,
     stop() {
-      if (!child) return undefined
-      const ending = child
-      child = undefined
-      const ended = new Promise<void>((resolve) => ending.onExit(() => resolve()))
-      ending.stop()
+      if (!own) return undefined
+      const { child } = own
+      own = undefined
+      const ended = new Promise<void>((resolve) => child.onExit(() => resolve()))
+      child.stop()
       return Promise.race([ended, wait(2500, undefined, { ref: false })])
     },
   }

@@ -35,6 +35,7 @@ const PROGRAMS = {
 
 /** The desktop app's own, by the name they get in desktop/dist/. */
 const DESKTOP_PROGRAMS = {
+  main: 'desktop/main.ts',
   // The app on a machine without a desktop, for tests.
   'stand-in': 'test/support/stand-in/main.ts',
 }
@@ -121,10 +122,22 @@ function buildPrograms(esbuild) {
 }
 
 /** @param {typeof import('esbuild')} esbuild */
-function buildDesktop(esbuild) {
+async function buildDesktop(esbuild) {
   // The shell is there when the app runs, and the browser's driver when a test does.
   const external = ['electron', 'playwright-core']
-  return esbuild.build({ ...FOR_NODE, entryPoints: DESKTOP_PROGRAMS, outdir: desktopMade, external })
+  await Promise.all([
+    esbuild.build({ ...FOR_NODE, entryPoints: DESKTOP_PROGRAMS, outdir: desktopMade, external }),
+    // The page's side of the bridge is loaded into a sandbox, which knows no modules.
+    esbuild.build({
+      entryPoints: { bridge: 'desktop/bridge.ts' },
+      outdir: desktopMade,
+      outExtension: { '.js': '.cjs' },
+      bundle: true,
+      format: 'cjs',
+      external,
+      logLevel: 'warning',
+    }),
+  ])
 }
 
 /** @param {typeof import('esbuild')} esbuild */

@@ -42,24 +42,36 @@ export async function findChromium() {
   ].find((file) => file && existsSync(file))
 }
 
+/** Finds the programs that the desktop app's tests play a Mac's tools with, or installs them. */
+export function prepareTools() {
+  const missing = ['unzip', 'openssl'].filter((tool) => spawnSync(tool, ['-v'], { stdio: 'ignore' }).error)
+  if (missing.length === 0) return
+  if (process.getuid?.() === 0 && isDebian()) installPackages(...missing)
+  else console.warn(`The tests of updates need ${missing.join(' and ')}.`)
+}
+
 /** Finds a Chromium for the browser tests, or installs one. */
 export async function prepareChromium() {
   const found = await findChromium()
   if (found) return found
   console.log('Installing Chromium for the browser tests…')
   if (process.getuid?.() === 0 && isDebian()) {
-    spawnSync('apt-get', ['update', '--quiet'], { stdio: 'ignore' })
-    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-    const install = ['install', '--yes', '--quiet']
-    spawnSync('apt-get', [...install, 'chromium', 'procps'], { stdio: ['ignore', 'ignore', 'inherit'], env })
+    installPackages('chromium', 'procps')
     // What people get as the agents' browser, where the system has it: tests of that one are truer then.
-    spawnSync('apt-get', [...install, 'chromium-headless-shell'], { stdio: 'ignore', env })
+    installPackages('chromium-headless-shell')
   }
   if (!(await findChromium())) {
     const installer = join(root, 'node_modules/playwright-core/cli.js')
     execFileSync(process.execPath, [installer, 'install', 'chromium'], { stdio: 'inherit' })
   }
   return (await findChromium()) ?? fail('No Chromium could be installed. Set QUILLMAP_CHROMIUM to the path of one.')
+}
+
+/** @param {string[]} names */
+function installPackages(...names) {
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+  spawnSync('apt-get', ['update', '--quiet'], { stdio: 'ignore' })
+  spawnSync('apt-get', ['install', '--yes', '--quiet', ...names], { stdio: ['ignore', 'ignore', 'inherit'], env })
 }
 
 function isDebian() {

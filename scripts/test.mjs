@@ -4,9 +4,10 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
 import { check } from './check.mjs'
-import { prepareChromium, preparePackages, root } from './setup.mjs'
+import { prepareChromium, preparePackages, prepareTools, root } from './setup.mjs'
 
 preparePackages()
+prepareTools()
 process.env.QUILLMAP_CHROMIUM = await prepareChromium()
 
 const checks = await check()

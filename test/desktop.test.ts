@@ -6,8 +6,10 @@ import { readJson } from '../src/base/json-file.ts'
 import { type Said, startDesktop } from './support/desktop.ts'
 import { startEngine } from './support/engine.ts'
 import { scratchHome } from './support/scratch.ts'
+import { playUpdateFeed } from './support/update-feed.ts'
 
 const prefs = () => readJson<Record<string, unknown>>(home('desktop.json'), {})
+const phaseOf = ({ value }: Said) => (value as { phase: string }).phase
 const labels = (said: Said) => (said.rows as { label?: string }[]).map(({ label }) => label)
 
 test('starts an engine of its own, keeps it alive, and takes it along when it quits', async () => {
@@ -32,12 +34,12 @@ test('starts an engine of its own, keeps it alive, and takes it along when it qu
   await app.act('bridge', { member: 'setApp', args: [{ keepRunning: false }] })
   await app.act('activate')
   await app.next('window')
-  const last = findEngine()?.pid ?? 0
   await app.act('closeWindow')
   await app.next('quit')
   expect(await app.ended).toBe(0)
   expect(app.said.filter(({ call }) => call === 'notice')).toHaveLength(1)
-  expect(() => process.kill(last, 0)).toThrow('ESRCH')
+  const answers = () => fetch(`http://127.0.0.1:${port}/hello`).then(Boolean, () => false)
+  await expect.poll(answers).toBe(false)
 })
 
 test('shows an engine that runs already, and what it says in the menu bar; other pages are not heard', async () => {
@@ -126,4 +128,63 @@ test('a second start hands its wish over, and a hung page can be loaded afresh',
   expect(await app.act('page', { script: 'document.querySelector("#pane") !== null' })).toBe(true)
   expect(await app.act('bridge', { member: 'capture' })).toMatch(/^data:image\/png;base64,/)
   expect(readFileSync(home('desktop.log'), 'utf8')).toMatch(/window stopped responding\n.*window process gone: killed/)
+})
+
+const SIGNED = { packaged: true, inApplications: true, updateTeams: ['ABCDE12345'], signature: { team: 'ABCDE12345' } }
+
+test('gets a new version, goes on where a download stopped, and installs only when it is asked to', async () => {
+  scratchHome()
+  await startEngine()
+  const feed = await playUpdateFeed()
+  feed.publish('0.2.0')
+  feed.cutAt = 1000
+  const app = startDesktop({ ...SIGNED, delays: { FIRST_CHECK_MS: 1, RETRY_MS: 600_000 } }, { env: feed.env })
+  const { value } = await app.next('push', (said) => phaseOf(said) === 'error')
+  expect(value).toMatchObject({ message: 'Couldn’t reach the update server. Quillo tries again later.' })
+  feed.cutAt = undefined
+  await app.act('window', { focused: false })
+  expect(await app.act('bridge', { member: 'checkUpdate' })).toMatchObject({ phase: 'ready', version: '0.2.0' })
+  expect(await app.next('notice')).toMatchObject({ title: 'Quillo 0.2.0 is ready', action: 'Restart and Update' })
+  expect(existsSync(home('updates'))).toBe(false)
+  await app.act('menu', { path: ['Quillo', 'Restart to Update to 0.2.0'] })
+  await app.next('quit')
+  const steps = app.said.filter(({ call }) => call === 'installer').map(({ step }) => step)
+  expect(steps).toEqual(['feed', 'check', 'downloaded', 'restart'])
+})
+
+test.each([
+  [{ signature: { team: 'ABCDE12345', identifier: 'com.example.other' } }, 'the update is a different app'],
+  [{ updateSignature: { team: 'OTHER12345' } }, "the update is signed by team OTHER12345, which Quillo doesn't trust"],
+  [{ updateSignature: { team: 'ABCDE12345', refused: 'rejected' } }, 'Gatekeeper rejected the update: '],
+])('refuses an update that is not this app: %j', async (facts, reason) => {
+  scratchHome()
+  await startEngine()
+  const feed = await playUpdateFeed()
+  feed.publish('0.2.0')
+  const app = startDesktop({ ...SIGNED, ...facts, delays: { FIRST_CHECK_MS: 1 } }, { env: feed.env })
+  const { value } = await app.next('push', (said) => phaseOf(said) === 'error')
+  expect(value).toMatchObject({ message: expect.stringContaining(`The update was rejected: ${reason}`) })
+  expect(app.said.some(({ call }) => call === 'installer')).toBe(false)
+})
+
+test('a copy that runs from its source never asks the feed; a release for new installs alone is opened outside', async () => {
+  scratchHome()
+  await startEngine()
+  const feed = await playUpdateFeed()
+  const source = startDesktop({ ...SIGNED, packaged: false }, { env: feed.env })
+  expect((await source.next('push')).value).toMatchObject({ phase: 'disabled', message: 'running from source' })
+  await source.act('bridge', { member: 'checkUpdate' })
+  expect(feed.asked).toEqual([])
+  await source.act('quit').catch(() => {})
+  await source.ended
+
+  feed.publish('0.3.0-beta.1', { manualBelow: '0.2.0' })
+  const app = startDesktop(SIGNED, { env: feed.env })
+  await app.next('window')
+  await app.act('bridge', { member: 'setUpdateChannel', args: ['beta'] })
+  await app.next('push', (said) => phaseOf(said) === 'manual')
+  await app.act('menu', { path: ['Quillo', 'Download Quillo 0.3.0-beta.1…'] })
+  expect((await app.next('open')).url).toMatch(/\/app\.dmg$/)
+  expect(feed.asked).toEqual(['/mac/arm64/beta.json', '/mac/arm64/stable.json'])
+  expect(prefs()).toMatchObject({ updateChannel: 'beta' })
 })

@@ -1,0 +1,5 @@
+import { runDesktop } from './app.ts'
+import { createElectronShell } from './electron-shell.ts'
+
+// Not awaited: the desktop is ready only after this module has run.
+void runDesktop(createElectronShell())
