@@ -31,6 +31,7 @@ import { analysisAgain, notices, peakMemory } from './bench/served.ts'
 import { sharing, sharingMemory, waitWhileSharing } from './bench/sharing.ts'
 import { answerMeasured, stateAgain } from './bench/snapshots.ts'
 import { headOfLongFile, laterSnapshots, sentAfterEdit, storyAgain } from './bench/story.ts'
+import { longAnswer, writtenPaths } from './bench/texts.ts'
 import { firstQuestions } from './bench/transcripts.ts'
 import { aliases } from './bench/typescript.ts'
 import { listAgain } from './bench/work-list.ts'
@@ -75,6 +76,8 @@ const ROWS = [
   oneCardMore,
   shortFile,
   minifiedLine,
+  longAnswer,
+  writtenPaths,
   sharing,
   waitWhileSharing,
   headOfLongFile,

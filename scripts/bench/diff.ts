@@ -46,9 +46,9 @@ const SCRIPT = `
   import { html } from './kit/html.ts'
   import { renderTokens, tokenizeLine } from './text/highlight.ts'
   import { openFileAt } from './review/model/selection.ts'
-  import { slots } from './review/model/slots.ts'
+  import { ports } from './core/ports.ts'
 
-  slots.renderThreadCard = (comment) => html\`<p>\${comment.text}</p>\`
+  ports.review.renderThreadCard = (comment) => html\`<p>\${comment.text}</p>\`
   const painted = () =>
     new Promise((done) => {
       const { port1, port2 } = new MessageChannel()

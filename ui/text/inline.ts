@@ -39,14 +39,14 @@ const ATOM_START = /`|!?\[|(?<![^\s(])https?:\/\/[^\s<`]+/g
 /** The code and links of a text, in order. It is gone through once, however many of its marks lead nowhere. */
 function atomsOf(text: string): Atom[] {
   const atoms: Atom[] = []
-  const starts = new RegExp(ATOM_START)
   const linkAt = linkReader(text)
-  for (let found = starts.exec(text); found; found = starts.exec(text)) {
+  ATOM_START.lastIndex = 0
+  for (let found = ATOM_START.exec(text); found; found = ATOM_START.exec(text)) {
     const { 0: start, index: at } = found
     const atom = start === '`' ? codeAt(text, at) : start[0] === 'h' ? webAt(start, at) : linkAt(at, at + start.length)
     if (!atom) continue
     atoms.push(atom)
-    starts.lastIndex = atom.end
+    ATOM_START.lastIndex = atom.end
   }
   return atoms
 }

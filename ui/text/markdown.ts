@@ -168,7 +168,8 @@ const isOrdered = (marker: string) => /^\d/.test(marker)
 
 /** The line begins something of its own, and goes on with no paragraph. */
 function startsBlock(line: string): boolean {
-  return [FENCE, HEADING, QUOTE, ITEM, RULE].some((start) => start.test(line))
+  // Most lines begin with a letter.
+  return /^[\s`~#>\-*+_\d]/.test(line) && [FENCE, HEADING, QUOTE, ITEM, RULE].some((start) => start.test(line))
 }
 
 function list(lines: Lines, from: number, context: Context): Block | undefined {

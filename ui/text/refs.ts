@@ -39,25 +39,25 @@ const FILE_ADDRESS = /^file:\/\//
 /** The places that a text names, in order. Only a path with a line is one: prose that names a file stays prose. */
 export function scanRefs(text: string): RefMatch[] {
   const found: RefMatch[] = []
-  const candidates = new RegExp(CANDIDATE)
-  for (let next = candidates.exec(text); next; next = candidates.exec(text)) {
+  CANDIDATE.lastIndex = 0
+  for (let next = CANDIDATE.exec(text); next; next = CANDIDATE.exec(text)) {
     const { 0: whole, 1: cited, index: at } = next
     if (cited) {
       const ref = refOf(cited, next[2], next[3])
       if (ref) found.push({ at, length: whole.length, ref })
       continue
     }
-    const lines = matchAt(LINE_BEHIND, text, candidates.lastIndex)
+    const lines = matchAt(LINE_BEHIND, text, CANDIDATE.lastIndex)
     if (!lines || text[at - 1] === ':' || !RUNNING_PATH.test(whole)) continue
-    candidates.lastIndex = LINE_BEHIND.lastIndex
+    CANDIDATE.lastIndex = LINE_BEHIND.lastIndex
     const ref = refOf(whole, lines[1] ?? lines[3], lines[2] ?? lines[4])
     if (!ref) continue
-    found.push({ at, length: candidates.lastIndex - at, ref })
-    for (let more = matchAt(MORE_LINES, text, candidates.lastIndex); more; ) {
+    found.push({ at, length: CANDIDATE.lastIndex - at, ref })
+    for (let more = matchAt(MORE_LINES, text, CANDIDATE.lastIndex); more; ) {
       const start = more.index + more[1]!.length
-      candidates.lastIndex = MORE_LINES.lastIndex
-      found.push({ at: start, length: candidates.lastIndex - start, ref: refOf(whole, more[2], more[3])! })
-      more = matchAt(MORE_LINES, text, candidates.lastIndex)
+      CANDIDATE.lastIndex = MORE_LINES.lastIndex
+      found.push({ at: start, length: CANDIDATE.lastIndex - start, ref: refOf(whole, more[2], more[3])! })
+      more = matchAt(MORE_LINES, text, CANDIDATE.lastIndex)
     }
   }
   return found
