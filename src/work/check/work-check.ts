@@ -78,9 +78,10 @@ export class WorkCheck {
     return seen.size
   }
 
-  /** Why a repository can't be read now, if that is so. */
+  /** Why a repository, or one of its worktrees, can't be read now, if that is so. */
   troubleAt(repo: string): string | undefined {
-    return this.#repoReads.reasonAt(repo)
+    const { worktrees = [] } = this.#known.get(repo) ?? {}
+    return this.#repoReads.reasonAt(repo) ?? worktrees.map(({ path }) => this.#looks.reasonAt(path)).find(Boolean)
   }
 
   /** What a check under way still finds is noted no more. */
