@@ -1,16 +1,12 @@
+import { groupBy } from './group-by.ts'
+
 const indexes = new WeakMap<ReadonlySet<string>, ReadonlyMap<string, readonly string[]>>()
 
 /** Files by their names: whoever looks for a path needn't go through them all. A set is read once, and stays as it is. */
 function byName(files: ReadonlySet<string>): ReadonlyMap<string, readonly string[]> {
   const known = indexes.get(files)
   if (known) return known
-  const index = new Map<string, string[]>()
-  for (const file of files) {
-    const name = nameIn(file)
-    const alike = index.get(name)
-    if (alike) alike.push(file)
-    else index.set(name, [file])
-  }
+  const index = groupBy([...files], nameIn)
   indexes.set(files, index)
   return index
 }
