@@ -106,8 +106,8 @@ export type EntryDefinition = {
 }
 
 /**
- * With a module or a name, the routes found there lie under the prefix. With neither, it is the prefix of `on` itself, or the
- * line is wiring alone.
+ * With a module or a name, the routes found there lie under the prefix. With neither, it is the prefix of `on` itself, which
+ * the routes of this file have already, or the line is wiring alone.
  */
 export type MountPrefix = {
   prefix: string

@@ -161,6 +161,85 @@ export class Stub {
     ['GET /api/v2/orders', 'GET /api/v2/orders/all', 'GET /health', 'GET /stub'],
   ],
   [
+    'FastAPI, with a prefix from the settings, a parameter in one, and a program inside another',
+    `
+=== app/main.py
+from app.api import api_router
+from app.core.config import settings
+
+backoffice = FastAPI()
+
+@backoffice.get("/")
+def index():
+    return {}
+
+app = FastAPI()
+app.include_router(api_router, prefix=settings.API_V1_STR)
+app.mount("/backoffice", app=backoffice)
+=== app/core/config.py
+class Settings(BaseSettings):
+    API_V1_STR: str = "/api/v1"
+=== app/api/__init__.py
+from app.api import orders, users
+
+api_router = APIRouter()
+api_router.include_router(orders.router)
+api_router.include_router(
+    users.admin_router,
+    dependencies=[Depends(admin)],
+    prefix="/{shop}/admins",
+)
+=== app/api/orders.py
+router = APIRouter(prefix="/orders")
+items = APIRouter(prefix="/items")
+
+@items.get(
+    "/{id:int}",
+)
+def show(id: int):
+    return {}
+
+router.include_router(items)
+=== app/api/users.py
+router = APIRouter()
+admin_router = APIRouter()
+
+@admin_router.post("")
+def add():
+    return {}
+`,
+    ['GET /api/v1/orders/items/:id', 'GET /backoffice', 'POST /api/v1/:shop/admins'],
+  ],
+  [
+    'Flask, where routes stand beside the blueprint that they are on',
+    `
+=== shop/__init__.py
+def create_app():
+    app = Flask(__name__)
+    from shop.orders import bp as orders_bp
+    app.register_blueprint(orders_bp, url_prefix='/v1')
+    return app
+=== shop/orders/__init__.py
+from flask import Blueprint
+
+bp = Blueprint('orders', __name__, url_prefix='/orders')
+
+from shop.orders import routes
+=== shop/orders/routes.py
+from shop.orders import bp
+
+@bp.route('/<int:id>', methods=['PUT'])
+def edit(id):
+    return {}
+
+def show(id):
+    return {}
+
+bp.add_url_rule('/<int:id>', view_func=show)
+`,
+    ['GET /v1/orders/:id', 'PUT /v1/orders/:id'],
+  ],
+  [
     'Go, where a file has several functions that are given a router',
     `
 === go.mod

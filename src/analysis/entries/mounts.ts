@@ -36,38 +36,47 @@ export function mountsIn(text: string, path: string): MountPrefix[] {
 /** Reads where routers are mounted, and tells with that the whole path of any route; `declared` has those of a file. */
 export function routePaths(run: Run, declared: (file: string) => readonly Pick<EntryDefinition, 'on'>[]): RoutePath {
   const mounts = new Map<string, Mount>()
-  const own = new Map<string, string>()
+  const own = new Map<string, { prefix: string; setting?: string }>()
   const programs = new Map<string, Program>()
+  const routers = routerNames(run)
+
+  function read(file: string, mount: MountPrefix): void {
+    const { on, everywhere, name, module, folder } = mount
+    if (folder !== undefined) {
+      const root = join(dirname(file), folder)
+      for (const path of run.workingFiles)
+        if (path.startsWith(`${root}/`)) put({ file: path }, dirname(path).slice(root.length))
+    }
+    const router = module
+      ? moduleAt(run, file, mount)
+      : name && name !== on
+        ? routers.named(file, name, mount.member)
+        : undefined
+    if (!everywhere && !router && on === undefined) return
+    const prefix = joinPath(mount.setting ? pathOfSetting(run, mount.setting) : '', mount.prefix)
+    if (everywhere) programs.set(dirname(file), { ...everywhere, prefix })
+    if (router) put(router, prefix)
+    else if (on !== undefined && !name) own.set(keyOf({ file, name: on }), { prefix, setting: mount.setting })
+
+    function put(target: Router, under: string) {
+      // Where a file gives its only router, or one that isn't named in it, that stands for all of its routes.
+      const isOne = target.file === file || declared(target.file).some((route) => route.on === target.name)
+      const outer = routers.on(file, on)
+      for (const key of isOne ? [keyOf(target)] : [keyOf(target), target.file])
+        if (!mounts.has(key)) mounts.set(key, { ...outer, prefix: under })
+    }
+  }
+
   for (const file of new Set(mayFit(run, MOUNTS, MOST_FILES))) {
     // A test mounts a router where it likes.
     if (!isSource(file) || roleOf(file, run.config, '') === 'test') continue
-    for (const mount of run.known(file, mountsIn)) {
-      const { on, everywhere, name, module, folder } = mount
-      if (folder !== undefined) {
-        const root = join(dirname(file), folder)
-        for (const path of run.workingFiles)
-          if (path.startsWith(`${root}/`) && !mounts.has(path))
-            mounts.set(path, { file, prefix: joinPath(mount.prefix, dirname(path).slice(root.length)) })
-        continue
-      }
-      const isOwn = on !== undefined && name === undefined && module === undefined
-      const router = mounted(run, file, mount)
-      if (!everywhere && !isOwn && !router) continue
-      const prefix = joinPath(mount.setting ? pathOfSetting(run, mount.setting) : '', mount.prefix)
-      if (everywhere) programs.set(dirname(file), { ...everywhere, prefix })
-      if (isOwn) own.set(keyOf({ file, name: on }), prefix)
-      if (!router) continue
-      // Where a file gives its only router, or one that isn't named in it, that stands for all of its routes.
-      const isOne = router.file === file || declared(router.file).some((route) => route.on === router.name)
-      for (const key of isOne ? [keyOf(router)] : [keyOf(router), router.file])
-        if (!mounts.has(key)) mounts.set(key, { file, prefix, ...(on && { name: on }) })
-    }
+    for (const mount of run.known(file, mountsIn)) read(file, mount)
   }
 
   const above = (router: Router, below: readonly Mount[] = []): string => {
     const mount = mounts.get(keyOf(router)) ?? mounts.get(router.file)
-    const known = mount && below.length < MOST_LEVELS && !below.includes(mount)
-    return joinPath(known ? joinPath(above(mount, [...below, mount]), mount.prefix) : '', own.get(keyOf(router)) ?? '')
+    if (!mount || below.length >= MOST_LEVELS || below.includes(mount)) return ''
+    return joinPath(above(mount, [...below, mount]), own.get(keyOf(mount))?.prefix ?? '', mount.prefix)
   }
   const programOf = (file: string): Program | undefined => {
     for (let folder = dirname(file); ; folder = dirname(folder)) {
@@ -76,41 +85,65 @@ export function routePaths(run: Run, declared: (file: string) => readonly Pick<E
     }
   }
   return (file, { field, on: name, version }) => {
-    const path = joinPath(above({ file, ...(name && { name }) }), field)
+    const router = routers.on(file, name)
+    const itself = own.get(keyOf(router))
+    const isNew = router.file !== file || itself?.setting
+    const path = joinPath(above(router), (isNew && itself?.prefix) || '', field)
     const program = programOf(file)
     if (!program) return path
     const { prefix, except = [], version: sign, defaultVersion = '' } = program
-    const own = version ?? defaultVersion
-    return joinPath(except.includes(path) ? '' : prefix, own && sign !== undefined ? sign + own : '', path)
+    const given = version ?? defaultVersion
+    return joinPath(except.includes(path) ? '' : prefix, given && sign !== undefined ? sign + given : '', path)
   }
 }
 
 const keyOf = ({ file, name = '' }: Router): string => `${file}#${name}`
 
-/** The router that a mount puts under its prefix. */
-function mounted(run: Run, path: string, { name, module, member, on }: MountPrefix): Router | undefined {
-  const { resolve, namedImports, definitionOf, importedFrom } = languageOf(path)
-  // Other files may only pass it on.
-  const given = (file: string, fn = 'default'): Router => {
-    const found = namesOf(run).origin({ file, fn })
-    return found ? { file: found.file, name: found.fn } : { file, name: fn }
+interface RouterNames {
+  /** The router that a file calls by a name; undefined for one of its own that its pack has placed already. */
+  named(file: string, name: string, member?: string): Router | undefined
+  /** The one that a file says its routes and mounts are on. */
+  on(file: string, name: string | undefined): Router
+}
+
+/** Finds routers by their names, also through files that only pass them on. */
+function routerNames(run: Run): RouterNames {
+  const known = new Map<string, Router>()
+  const find = (path: string, name: string, member?: string): Router => {
+    const { namedImports, definitionOf, importedFrom } = languageOf(path)
+    const text = run.textOf(path)
+    const found = definitionOf ?? ((...args) => namedImports(args[0], args[1], args[3]).get(args[2]))
+    const ref = found(path, text, name, run.workingFiles)
+    if (ref) return definitionOf ? { file: ref.file, name: ref.fn } : givenBy(run, ref.file, ref.fn)
+    const file = importedFrom(path, text, name, run.workingFiles)
+    return file ? givenBy(run, file, member) : { file: path, name }
   }
-  if (module) {
-    const file = resolve(path, module, run.workingFiles)
-    return file ? given(file, member) : undefined
+  const at = (file: string, name: string, member?: string) => {
+    const key = [file, name, member].join('\0')
+    const router = known.get(key) ?? find(file, name, member)
+    known.set(key, router)
+    return router
   }
-  if (!name) return undefined
-  const text = run.textOf(path)
-  if (definitionOf) {
-    const found = definitionOf(path, text, name, run.workingFiles)
-    // Its pack knows where a file mounts its own routers.
-    return found && found.file !== path ? { file: found.file, name: found.fn } : undefined
+  return {
+    named(file, name, member) {
+      const router = at(file, name, member)
+      return languageOf(file).definitionOf && router.file === file ? undefined : router
+    },
+    on: (file, name) => {
+      if (name === undefined) return { file }
+      return languageOf(file).definitionOf ? { file, name } : at(file, name)
+    },
   }
-  const found = namedImports(path, text, run.workingFiles).get(name)
-  if (found) return given(found.file, found.fn)
-  const file = importedFrom(path, text, name, run.workingFiles)
-  if (file) return given(file, member)
-  return name === on ? undefined : { file: path, name }
+}
+
+function moduleAt(run: Run, path: string, { module = '', member }: MountPrefix): Router | undefined {
+  const file = languageOf(path).resolve(path, module, run.workingFiles)
+  return file ? givenBy(run, file, member) : undefined
+}
+
+function givenBy(run: Run, file: string, name = 'default'): Router {
+  const found = namesOf(run).origin({ file, fn: name })
+  return found ? { file: found.file, name: found.fn } : { file, name }
 }
 
 /** The path that a setting holds, when only one is written for its name. */

@@ -1,5 +1,5 @@
 import { type EntryDefinition, quoted } from '../contract.ts'
-import { giverIn, type MethodCall, methodCalls } from './method-calls.ts'
+import { giverIn, methodCalls } from './method-calls.ts'
 
 export const METHODS = ['get', 'post', 'put', 'patch', 'delete', 'all', 'head', 'options'] as const
 
@@ -35,13 +35,33 @@ const FUNCTION = /^(?:async\b\s*)?(?:function\b|\(|\w+\s*=>)/
 export const prefixOption = (options: string): string | undefined => /\bprefix:\s*([^\n,}]+)/.exec(options)?.[1]?.trim()
 
 /** Gives the path of the plugins that are written around a place: `app.register((api) => …, { prefix: '/v1' })`. */
-export function pluginsAround(text: string, calls: readonly MethodCall[]): (index: number) => string {
-  const around = calls.flatMap(({ method, args: [plugin = '', options = ''], start, end }) => {
+export function pluginsAround(text: string): (index: number) => string {
+  const around = methodCalls(text).flatMap(({ method, args: [plugin = '', options = ''], start, end }) => {
     const prefix = method === 'register' && FUNCTION.test(plugin) && pathIn(text, prefixOption(options))
     return prefix ? [{ prefix, start, end }] : []
   })
   return (index) =>
     joinPath(...around.flatMap(({ prefix, start, end }) => (start <= index && index < end ? prefix : [])))
+}
+
+const OWN_PATH = /^(?:basePath|prefix)$/
+
+/** The paths that routers of a file say they have: `new Hono().basePath('/api')`, `router.prefix('/api')`. */
+export function ownPaths(text: string): Map<string, string> {
+  const giver = giverIn(text)
+  const calls = methodCalls(text).filter(({ method, args }) => OWN_PATH.test(method) && args.length === 1)
+  return new Map(calls.map(({ args, owner, start }) => [giver(owner, start), pathIn(text, args[0]) ?? '']))
+}
+
+/** Tells where the file itself puts a route that is declared on a router at a place. */
+export function placesIn(text: string): (router: string, index: number) => { on: string; under: string } {
+  const giver = giverIn(text)
+  const around = pluginsAround(text)
+  const own = ownPaths(text)
+  return (router, index) => {
+    const on = giver(router, index)
+    return { on, under: joinPath(own.get(on) ?? '', around(index)) }
+  }
 }
 
 // `/orders/:id(\\d+)/:version?`
@@ -51,10 +71,8 @@ const PATTERN = /(:\w+)(?:\((?:[^()]|\([^()]*\))*\)\??|\?)/g
 export function declaredRoutes(text: string, receiver: RegExp): EntryDefinition[] {
   if (!ROUTE_CALL.test(text)) return []
   const receives = new RegExp(`^(?:${receiver.source})$`, receiver.flags.replace(/[gy]/g, ''))
-  const giver = giverIn(text)
-  const calls = methodCalls(text)
-  const under = pluginsAround(text, calls)
-  return calls.flatMap((call): EntryDefinition[] => {
+  const placeOf = placesIn(text)
+  return methodCalls(text).flatMap((call): EntryDefinition[] => {
     const { method, args, owner, before } = call
     if (!METHOD.test(method) || !receives.test(owner)) return []
     const own = pathIn(text, args[0])
@@ -64,15 +82,9 @@ export function declaredRoutes(text: string, receiver: RegExp): EntryDefinition[
     const path = isPath ? own : pathIn(text, chain?.args[0])
     if (path === undefined) return []
     const { line } = isPath ? call : (chain ?? call)
-    return [
-      {
-        api: 'http',
-        root: method.toUpperCase(),
-        field: joinPath(under(call.start), path.replace(PATTERN, '$1')),
-        line,
-        on: giver(owner, call.start),
-      },
-    ]
+    const { on, under } = placeOf(owner, call.start)
+    const field = joinPath(under, path.replace(PATTERN, '$1'))
+    return [{ api: 'http', root: method.toUpperCase(), field, line, on }]
   })
 }
 

@@ -23,9 +23,17 @@ test.each([
 })
 
 test.each([
-  ['app.include_router(orders.router, prefix="/api")', [{ prefix: '/api', name: 'orders' }]],
-  ['app.register_blueprint(bp, url_prefix="/admin")', [{ prefix: '/admin', name: 'bp' }]],
-  ['api.include_router(orders.router)\nother(prefix="/x")', [{ prefix: '', name: 'orders' }]],
+  [
+    'app.include_router(orders.router, prefix="/api")',
+    [{ prefix: '/api', name: 'orders', member: 'router', on: 'app' }],
+  ],
+  ['app.register_blueprint(bp, url_prefix="/admin")', [{ prefix: '/admin', name: 'bp', on: 'app' }]],
+  ['api.include_router(orders)\nother(prefix="/x")', [{ prefix: '', name: 'orders', on: 'api' }]],
+  ['app.mount("/v2", app=api)', [{ prefix: '/v2', name: 'api', on: 'app' }]],
+  [
+    'api.include_router(\n  orders,\n  dependencies=[Depends(user)],  # for all\n  prefix=f"{settings.API}/{{shop}}",\n)',
+    [{ prefix: '/:shop', setting: 'API', name: 'orders', on: 'api' }],
+  ],
 ])('%s mounts', (text, found) => {
   expect(pythonRoutes.mounts?.find(text)).toEqual(found)
 })

@@ -1,35 +1,66 @@
-import { type EntryDefinition, lineAt, type MountPrefix, type Pack } from '../../contract.ts'
+import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
 import { joinPath } from '../../shared/http.ts'
+import { argumentOf, type Call, callsOf, textIn } from '../calls.ts'
 import { fastapi, flask } from '../examples/routers.ts'
 
-const ROUTER = /^(\w+)\s*=\s*(?:APIRouter|Blueprint)\([^)]*?\b(?:url_)?prefix\s*=\s*['"]([^'"]*)['"]/gm
-const ROUTE =
-  /^[ \t]*@(\w+)\.(get|post|put|patch|delete|head|options|api_route|route|websocket)\(\s*(['"])(.*?)\3(.*)/gm
-// Without a prefix of its own the call still hands on that of the router it mounts on.
-const MOUNT =
-  /\.(?:include_router|register_blueprint)\(\s*(\w+)(?:\.\w+)*\s*(?:,[^)]*?\b(?:url_)?prefix\s*=\s*['"]([^'"]*)['"]|[,)])/g
+const ROUTER = /^(\w+)\s*(?::[^=\n]*)?=\s*\w*(?:APIRouter|Blueprint)\(/gm
+const ROUTE = /^[ \t]*@(?:\w+\.)*(\w+)\.(get|post|put|patch|delete|head|options|api_route|route|websocket)\(/gm
+const ADDED_ROUTE = /^[ \t]*(?:\w+\.)*(\w+)\.add_(api_route|url_rule)\(/gm
+const MOUNT = /\b(\w+)\.(include_router|register_blueprint|mount)\(/g
+const DECLARES = /@(?:\w+\.)+\w+\(|\.add_(?:api_route|url_rule)\(/
+
+type Path = NonNullable<ReturnType<typeof textIn>>
 
 const params = (path: string) => path.replace(/\{(\w+)(?::[^}]*)?\}/g, ':$1').replace(/<(?:[^<>:]+:)?(\w+)>/g, ':$1')
 
-function methodsOf(decorator: string, rest: string): string[] {
+function methodsOf(decorator: string, call: Call): string[] {
   if (decorator === 'websocket') return ['WS']
   if (!decorator.endsWith('route')) return [decorator.toUpperCase()]
-  const list = /\bmethods\s*=\s*[[(]([^\])]*)/.exec(rest)?.[1]
-  return list === undefined ? ['GET'] : (list.toUpperCase().match(/\w+/g) ?? [])
+  return argumentOf(call, 'methods')?.toUpperCase().match(/\w+/g) ?? ['GET']
+}
+
+/** The paths that the routers of a file begin with. */
+function ownPaths(text: string): Map<string, Path> {
+  const found = callsOf(text, ROUTER).flatMap((call): [string, Path][] => {
+    const path = textIn(text, argumentOf(call, '(?:url_)?prefix'))
+    return path ? [[call.names[0] ?? '', path]] : []
+  })
+  return new Map(found)
 }
 
 function entries(text: string): EntryDefinition[] {
-  const prefixes = new Map([...text.matchAll(ROUTER)].map((match) => [match[1], match[2] ?? '']))
-  return [...text.matchAll(ROUTE)].flatMap((match) => {
-    const [, receiver, decorator = '', , path = '', rest = ''] = match
-    const field = joinPath(prefixes.get(receiver) ?? '', params(path))
-    const line = lineAt(text, match.index)
-    return methodsOf(decorator, rest).map((root): EntryDefinition => ({ api: 'http', root, field, line }))
+  if (!DECLARES.test(text)) return []
+  const own = ownPaths(text)
+  const routes = (call: Call, kind: string, more: Partial<EntryDefinition> = {}): EntryDefinition[] => {
+    const on = call.names[0] ?? ''
+    const path = textIn(text, argumentOf(call, 'path|rule', 0))
+    if (!path || path.setting) return []
+    const field = joinPath(params(own.get(on)?.prefix ?? ''), params(path.prefix))
+    return methodsOf(kind, call).map((root) => ({ api: 'http', root, field, line: call.line, on, ...more }))
+  }
+  const decorated = callsOf(text, ROUTE).flatMap((call) => routes(call, call.names[1] ?? ''))
+  const added = callsOf(text, ADDED_ROUTE).flatMap((call) => {
+    const handler = argumentOf(call, 'endpoint|view_func', call.names[1] === 'url_rule' ? 2 : 1)
+    return handler && /^[\w.]+(?:\(.*\))?$/s.test(handler) ? routes(call, 'route', { handler }) : []
   })
+  return [...decorated, ...added].sort((a, b) => a.line - b.line)
 }
 
-const mounts = (text: string): MountPrefix[] =>
-  [...text.matchAll(MOUNT)].map((match) => ({ prefix: match[2] ?? '', name: match[1] ?? '' }))
+// `orders.router`, `app=api`
+const MOUNTED = /^(?:\w+\s*=\s*)?(\w+)(?:\.(\w+))?$/
+
+function mounts(text: string): MountPrefix[] {
+  const own = Array.from(ownPaths(text), ([on, path]): MountPrefix => ({ ...path, prefix: params(path.prefix), on }))
+  const mounted = callsOf(text, MOUNT).flatMap((call): MountPrefix[] => {
+    const { names, args } = call
+    const [on, kind] = names
+    const [, name, member] = MOUNTED.exec(args[kind === 'mount' ? 1 : 0] ?? '') ?? []
+    const given = kind === 'mount' ? args[0] : argumentOf(call, '(?:url_)?prefix')
+    const path = textIn(text, given) ?? { prefix: '' }
+    return name ? [{ ...path, prefix: params(path.prefix), name, ...(member && { member }), on }] : []
+  })
+  return text.includes('\n') ? [...mounted, ...own] : mounted
+}
 
 export const pythonRoutes: Pack = {
   id: 'python/api/routes',
@@ -49,6 +80,6 @@ export const pythonRoutes: Pack = {
     },
   ],
   entries,
-  mounts: { ere: '(include_router|register_blueprint)\\(', find: mounts },
+  mounts: { ere: '(include_router|register_blueprint|APIRouter|Blueprint|\\.mount)\\(', find: mounts },
   example: { api: [fastapi, flask] },
 }

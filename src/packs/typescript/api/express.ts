@@ -1,6 +1,6 @@
 import type { MountPrefix, Pack } from '../../contract.ts'
 import { codeOf } from '../../shared/code.ts'
-import { declaredRoutes, pathIn } from '../../shared/http.ts'
+import { declaredRoutes, ownPaths } from '../../shared/http.ts'
 import { giverIn, type MethodCall, methodCalls } from '../../shared/method-calls.ts'
 import { express as example } from '../examples/servers.ts'
 import { describedRoutes } from './hono.ts'
@@ -31,7 +31,6 @@ function mounts(text: string): MountPrefix[] {
   const on = ({ owner, start }: MethodCall) => ({ on: giver(owner, start) })
   const mounted = calls.flatMap((call): MountPrefix[] => {
     const { method, args } = call
-    if (method === 'basePath' || method === 'prefix') return [{ prefix: pathIn(text, args[0]) ?? '', ...on(call) }]
     if (method !== 'use' && (method !== 'route' || args.length < 2)) return []
     const last = args.at(-1) ?? ''
     const path = args.length > 1 ? prefixIn(text, args[0]) : undefined
@@ -39,7 +38,9 @@ function mounts(text: string): MountPrefix[] {
     const router = requiredIn(last) ?? (name && { name, ...(member && { member }) })
     return router && (path || whole) ? [{ ...(path ?? { prefix: '' }), ...router, ...on(call) }] : []
   })
-  return whole ? [...mounted, ...listed(text, calls), ...handedOver(text, giver)] : mounted
+  if (!whole) return mounted
+  const own = Array.from(ownPaths(text), ([router, prefix]) => ({ prefix, on: router }))
+  return [...own, ...mounted, ...listed(text, calls), ...handedOver(text, giver)]
 }
 
 const FROM_LIST = /^([\w$]+)\.([\w$]+)$/

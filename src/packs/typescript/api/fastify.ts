@@ -1,5 +1,5 @@
 import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
-import { declaredRoutes, joinPath, pathIn, pluginsAround, prefixOption } from '../../shared/http.ts'
+import { declaredRoutes, joinPath, pathIn, placesIn, pluginsAround, prefixOption } from '../../shared/http.ts'
 import { giverIn, methodCalls } from '../../shared/method-calls.ts'
 import { fastify as example } from '../examples/servers.ts'
 import { prefixIn, requiredIn } from './routers.ts'
@@ -21,41 +21,28 @@ function entries(text: string): EntryDefinition[] {
 }
 
 function routeObjects(text: string): EntryDefinition[] {
-  const calls = methodCalls(text)
-  const giver = giverIn(text)
-  const under = pluginsAround(text, calls)
-  return calls.flatMap(({ method: name, args: [options = ''], line, owner, start }): EntryDefinition[] => {
+  const placeOf = placesIn(text)
+  return methodCalls(text).flatMap(({ method: name, args: [options = ''], line, owner, start }): EntryDefinition[] => {
     if (name !== 'route' || !options.startsWith('{')) return []
     const [, method] = METHOD.exec(options) ?? []
     const url = pathIn(text, URL.exec(options)?.[1]?.trim())
     if (!method || url === undefined) return []
-    return [
-      { api: 'http', root: method.toUpperCase(), field: joinPath(under(start), url), line, on: giver(owner, start) },
-    ]
+    const { on, under } = placeOf(owner, start)
+    return [{ api: 'http', root: method.toUpperCase(), field: joinPath(under, url), line, on }]
   })
 }
 
 function mounts(text: string): MountPrefix[] {
-  const calls = methodCalls(text)
   const giver = giverIn(text)
-  const under = pluginsAround(text, calls)
-  return calls.flatMap(({ method, args: [plugin = '', options = ''], owner, start }): MountPrefix[] => {
+  const around = pluginsAround(text)
+  return methodCalls(text).flatMap(({ method, args: [plugin = '', options = ''], owner, start }): MountPrefix[] => {
     if (method !== 'register') return []
     const folder = FOLDER.exec(options)?.[1]
     if (folder) return [{ prefix: '', folder }]
     const router = requiredIn(plugin) ?? (/^[\w$]+$/.test(plugin) && { name: plugin })
     const given = prefixIn(text, prefixOption(options))
     if (!router || !(given || text.includes('\n'))) return []
-    const { prefix, setting } = given ?? { prefix: '' }
-    const outer = under(start)
-    return [
-      {
-        ...(setting && { setting }),
-        prefix: outer === '/' ? prefix : joinPath(outer, prefix),
-        ...router,
-        on: giver(owner, start),
-      },
-    ]
+    return [{ ...given, prefix: joinPath(around(start), given?.prefix ?? ''), ...router, on: giver(owner, start) }]
   })
 }
 

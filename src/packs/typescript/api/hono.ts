@@ -1,7 +1,7 @@
 import { type EntryDefinition, lineAt } from '../../contract.ts'
 import { codeOf } from '../../shared/code.ts'
-import { joinPath } from '../../shared/http.ts'
-import { giverIn, methodCalls } from '../../shared/method-calls.ts'
+import { joinPath, placesIn } from '../../shared/http.ts'
+import { methodCalls } from '../../shared/method-calls.ts'
 
 const CREATED = /(?:([\w$]+)\s*=\s*)?\bcreateRoute\(/g
 const METHOD = /\bmethod:\s*['"`](\w+)['"`]/
@@ -11,7 +11,7 @@ const PATH = /\bpath:\s*(['"`])(.*?)\1/
 export function describedRoutes(text: string): EntryDefinition[] {
   if (!text.includes('createRoute(')) return []
   const { bare, pair } = codeOf(text, 'script')
-  const giver = giverIn(text)
+  const placeOf = placesIn(text)
   const used = methodCalls(text).filter(({ method }) => method === 'openapi')
   return [...bare.matchAll(CREATED)].flatMap(({ 0: call, 1: name, index }): EntryDefinition[] => {
     const start = index + call.length
@@ -20,8 +20,10 @@ export function describedRoutes(text: string): EntryDefinition[] {
     const [, , path] = PATH.exec(description) ?? []
     if (!method || path === undefined) return []
     const use = used.find(({ args, ...each }) => args[0] === name || (each.start <= index && index < each.end))
-    const field = joinPath(path.replace(/\{(\w+)[^}]*\}/g, ':$1'))
-    const place = use ? { line: use.line, on: giver(use.owner, use.start) } : { line: lineAt(text, index) }
-    return [{ api: 'http', root: method.toUpperCase(), field, ...place }]
+    const { on, under = '' } = use ? placeOf(use.owner, use.start) : {}
+    const field = joinPath(under, path.replace(/\{(\w+)[^}]*\}/g, ':$1'))
+    return [
+      { api: 'http', root: method.toUpperCase(), field, line: use?.line ?? lineAt(text, index), ...(on && { on }) },
+    ]
   })
 }
