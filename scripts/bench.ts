@@ -2,6 +2,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { browserTunnel, tabsOfChange, tunnelMemory } from './bench/agents-browser.ts'
 import { helps, hookRuns, pings, replies } from './bench/agents-wait.ts'
 import {
   analysisMemory,
@@ -67,6 +68,8 @@ const ROWS = [
   diffOfLongChange,
   analysisAgain,
   notices,
+  tabsOfChange,
+  browserTunnel,
   listInPage,
   changeInShell,
   treeCursor,
@@ -105,6 +108,7 @@ try {
   console.log(`Scans and analyses take up to ${analysisMemory()} MB`)
   console.log(`The engine with 41 changes, one of 200,000 lines, takes up to ${await peakMemory(input)} MB`)
   console.log(`Sharing the largest walkthrough takes it ${await sharingMemory(input)} MB more`)
+  console.log(`Passing 200 MB on between the browser and an agent takes ${await tunnelMemory()} MB more`)
   const [few, many] = await pageMemory()
   console.log(`The page holds ${many} MB after 1,000 lists of 300 changes, and ${few} MB after 10`)
   const [coloured, plain] = await diffMemory()

@@ -44,9 +44,9 @@ test("an agent's tool does the same through us as on the browser, and its tabs s
     const answers = [
       await tool('tabs', { action: 'new' }),
       await tool('navigate', { url: `${site}?a=1&b=2` }),
+      await tool('take_screenshot'),
       await tool('type', { target: '#name', text: 'Ada' }),
       await tool('click', { target: 'button' }),
-      await tool('take_screenshot'),
       await tool('click', { target: 'input[type=file]' }),
       await tool('file_upload', { paths: [join(folder, 'photo.txt')] }),
       await tool('evaluate', { function: '() => said.textContent' }),

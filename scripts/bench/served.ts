@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { SessionsReply, WorkItem } from '../../common/records/work.ts'
+import { freePort } from './free-port.ts'
 import type { BenchInput } from './input.ts'
 import { longChange } from './long-change.ts'
 import { startEngine } from './own-process.ts'
@@ -10,6 +11,8 @@ import type { Row } from './row.ts'
 
 interface Served {
   ask(path: string, body?: object): Promise<ArrayBuffer>
+  /** The port at which it looks for the agents' browser. */
+  browserPort: number
   /** The change of 200,000 lines. */
   long: WorkItem
   /** The most memory it has used so far, in megabytes. */
@@ -18,12 +21,14 @@ interface Served {
 
 let known: Promise<Served> | undefined
 
-const served = (input: BenchInput) => (known ??= start(input))
+export const served = (input: BenchInput): Promise<Served> => (known ??= start(input))
 
 /** An engine that has read 41 changes, one of them with 200,000 lines. */
 async function start(input: BenchInput): Promise<Served> {
   const long = longChange(input)
-  const engine = startEngine(join(input.folder, 'served'), [input.busy, long])
+  const port = await freePort()
+  const env = { QUILLMAP_BROWSER_PORT: String(port) }
+  const engine = startEngine(join(input.folder, 'served'), [input.busy, long], env)
   const ask = async (path: string, body?: object) =>
     (await engine.ask(path, body && JSON.stringify(body))).arrayBuffer()
   const list = async () => {
@@ -40,7 +45,7 @@ async function start(input: BenchInput): Promise<Served> {
     const item = work.find(({ path }) => path === long)
     if (item && work.length > 40 && work.every(({ version }) => version > 0)) {
       await ask(`/api/analysis?s=${item.id}`)
-      return { ask, long: item, peak: Math.max(peak, engine.memory()) }
+      return { ask, browserPort: port + 1, long: item, peak: Math.max(peak, engine.memory()) }
     }
     await wait(50)
   }
