@@ -21,33 +21,14 @@ export interface ShellPort {
   /** Goes to the next (1) or previous (-1) file in review order. */
   stepFile(step: 1 | -1, unviewedOnly: boolean, markCurrent?: boolean): void
   openFilePicker(): void
-  /** Marks what the find bar looks for in the pane: call it after each drawing of the pane. */
-  highlightFinds(): void
   applyLayout(): void
   /** Has the marks on the gutters placed with the next frame. */
   scheduleMarks(): void
-  /** Shows only the changed files on the map, or all of them again. */
-  toggleChangedOnly(): void
   setTheme(theme: Theme): void
   /** Tells the person outside of the page. A click opens the change; with "#agent" behind its id, at its conversation. */
   notify(title: string, body: string, session: string): void
   /** The page has been open for long enough to know news from old. */
   notificationsOn(): boolean
-  /** The whole table, in its order. */
-  shortcuts(): readonly ShortcutInfo[]
-  /** The chord of a shortcut; empty when there is none of that id. */
-  shortcutKeys(id: string): string
-}
-
-export interface ShortcutInfo {
-  id: string
-  /** The chord, as `keysHtml` takes it. */
-  keys: string
-  label: string
-  group: 'Navigate' | 'Review' | 'Walkthrough' | 'Map'
-  context?: string
-  /** Left out of lists. */
-  hidden?: boolean
 }
 
 export const shellDefaults: ShellPort = {
@@ -60,13 +41,9 @@ export const shellDefaults: ShellPort = {
   copyFilePath() {},
   stepFile() {},
   openFilePicker() {},
-  highlightFinds() {},
   applyLayout() {},
   scheduleMarks() {},
-  toggleChangedOnly() {},
   setTheme() {},
   notify() {},
   notificationsOn: () => false,
-  shortcuts: () => [],
-  shortcutKeys: () => '',
 }

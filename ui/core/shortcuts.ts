@@ -1,4 +1,13 @@
-import type { ShortcutInfo } from './shell-port.ts'
+interface ShortcutInfo {
+  id: string
+  /** The chord, as `keysHtml` takes it. */
+  keys: string
+  label: string
+  group: 'Navigate' | 'Review' | 'Walkthrough' | 'Map'
+  context?: string
+  /** Left out of lists. */
+  hidden?: boolean
+}
 
 /** Every shortcut. Of those that a key could mean, the first that works at the moment gets it. */
 export const shortcuts = [

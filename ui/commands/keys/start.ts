@@ -1,6 +1,5 @@
 import { closeLayer, type Layer, openLayer } from '../../core/layers.ts'
-import { fill, ports } from '../../core/ports.ts'
-import { shortcutKeys, shortcuts } from '../../core/shortcuts.ts'
+import { ports } from '../../core/ports.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
@@ -13,7 +12,6 @@ let sheet: KeySheet | null = null
 
 /** The shortcuts, and the sheet that lists them. `searchCommands` looks elsewhere for what the sheet doesn't have. */
 export function startKeys(searchCommands: (text: string) => void): void {
-  fill('shell', { shortcuts: () => shortcuts, shortcutKeys })
   startInputMode()
   on('click', '#keysBtn, #changeMenu [data-do="keys"]', () => toggleKeySheet())
   on('click', '#keysheet', (scrim, { target }) => (target === scrim ? closeSheet() : 'pass'))

@@ -5,6 +5,7 @@ import { reviewState } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
 import { toggleViewed } from '../../core/viewed.ts'
 import { on } from '../../kit/events.ts'
+import { toggleWide } from '../map/wide.ts'
 import { gotoAttention } from '../model/attention.ts'
 import { changedFileOf, openFileAt, selectedNode, selectNode, setSelectionPath } from '../model/selection.ts'
 import { flowTree, issuesState, paneState } from '../model/state.ts'
@@ -61,11 +62,11 @@ const ACTIONS: Action[] = [
   ['click', '#closeGroup', closeGroup],
   ['click', '#closeSel', stepBack],
   ['click', '#viewedToggle', toggleSelectedViewed],
-  ['click', '#fullToggle', () => ports.review.toggleWide()],
+  ['click', '#fullToggle', toggleWide],
   ['click', '#nodeMenu', () => toggleLayer(nodeMenu)],
   ['click', '#nmEditor', () => fromMenu(ports.shell.requestOpenInEditor)],
   ['click', '#nmCopy', () => fromMenu(ports.shell.copyFilePath)],
-  ['click', '#nmWide', () => fromMenu(ports.review.toggleWide)],
+  ['click', '#nmWide', () => fromMenu(toggleWide)],
   ['click', '#nmTree', () => fromMenu(toggleFlowTree)],
   ['click', '#pane [data-reach]', toggleReach, 'reach'],
 ]

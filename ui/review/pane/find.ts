@@ -1,10 +1,10 @@
-import { ports } from '../../core/ports.ts'
 import { findState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
+import { scrollIntoPane } from '../model/scroll.ts'
 import { markTexts, unmark } from './find-marks.ts'
 
 /** The marks of each found place in the pane, in order, and the place that the person is at. */
@@ -76,5 +76,5 @@ function showPresent(): void {
   if (count) count.textContent = findState.findText && (place ? `${at + 1}/${places.length}` : 'No matches')
   if (!place) return
   for (const mark of place) mark.classList.add('cur')
-  ports.review.scrollIntoPane(place[0]!)
+  scrollIntoPane(place[0]!)
 }

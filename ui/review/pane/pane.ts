@@ -16,6 +16,7 @@ import { nodeDetailState } from '../model/state.ts'
 import { type NodeTab, readyTabs } from '../model/tabs.ts'
 import { placeDrawer } from './drawer.ts'
 import { fileGroupHtml } from './file-group.ts'
+import { highlightFinds } from './find.ts'
 import { handFocus } from './focus.ts'
 import { changeHeadHtml, groupHeadHtml, issueHeadHtml, nodeHeadHtml, trayHeadHtml } from './head.ts'
 import { issueViewHtml } from './issue-view.ts'
@@ -60,7 +61,7 @@ export function renderPane(): void {
   placePopovers()
   ports.shell.scheduleMarks()
   placeDrawer()
-  if (findState.findText) ports.shell.highlightFinds()
+  if (findState.findText) highlightFinds()
   handFocus()
 }
 

@@ -1,4 +1,4 @@
-import { fill, ports } from '../../core/ports.ts'
+import { ports } from '../../core/ports.ts'
 import { redraw, setView } from '../../core/redraw.ts'
 import { changedOnly } from '../../core/review-state.ts'
 import { treeFlags } from '../../core/state.ts'
@@ -18,7 +18,6 @@ import { GENERATED_GROUP } from './tree-rows.ts'
 
 /** The Files tree, and how it shares the sidebar with the changes. */
 export function startFiles(): void {
-  fill('shell', { toggleChangedOnly })
   setView('tree', renderFileTree)
   setView('sidebar', layoutSidebar)
   draw(byId('searchBtn'), html`${icons.search}<span>Search or run…</span>${keysHtml('⌘K')}`)

@@ -2,7 +2,7 @@ import { visibleChanges } from '../../core/changes.ts'
 import { fill } from '../../core/ports.ts'
 import { setView } from '../../core/redraw.ts'
 import { desktop, listFlags, prefsState } from '../../core/state.ts'
-import { onNewList } from '../open/bookkeeping.ts'
+import { onListChange } from '../open/bookkeeping.ts'
 import { notificationsOn } from '../open/old-and-new.ts'
 import { needsYou } from '../open/waiting.ts'
 import { watchAnswers } from './answers.ts'
@@ -13,7 +13,7 @@ import { watchWaiting } from './waiting-changes.ts'
 export function startNotices(): void {
   fill('shell', { notify, notificationsOn })
   setView('badge', drawBadge)
-  onNewList(() => {
+  onListChange(() => {
     const changes = visibleChanges()
     watchFirstAnalyses(changes)
     watchWaiting(changes)

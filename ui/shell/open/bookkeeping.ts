@@ -52,9 +52,16 @@ export async function fetchChanges(): Promise<WorkItem[]> {
 
 let tellNews = () => {}
 
-/** Says what else there is to do with each new list of changes. */
-export function onNewList(run: () => void): void {
+/** Says what else there is to do when other changes are listed, or something is new about them. */
+export function onListChange(run: () => void): void {
   tellNews = run
+}
+
+/** Draws the list, and does what there is to do once for each change of it. */
+export function listChanged(): void {
+  redraw('list')
+  redraw('badge')
+  tellNews()
 }
 
 /**
@@ -77,9 +84,7 @@ export async function applySessions(changes?: WorkItem[]): Promise<void> {
   else if (before === null) openAgain()
   else makeCurrent(firstVisible())
   if (!pageState.sessions.some((change) => change.id === listFlags.listCursor)) listFlags.listCursor = null
-  redraw('list')
-  redraw('badge')
-  tellNews()
+  listChanged()
   ports.aids.refreshPickRows()
   // At first there is nothing to replace: whoever starts the page loads the view.
   if (before !== null && before !== pageState.cur) await loadCurrentView()
@@ -157,8 +162,7 @@ export function archiveChanges(ids: readonly string[]): void {
   }
   void storeArchiveList()
   if (pageState.cur !== null && ids.includes(pageState.cur)) openFirstVisible()
-  else redraw('list')
-  redraw('badge')
+  else listChanged()
   const undo = { label: 'Undo', run: () => restoreChanges(ids) }
   toast(ids.length > 1 ? `Archived ${ids.length} changes` : 'Archived', undo)
 }
@@ -166,14 +170,13 @@ export function archiveChanges(ids: readonly string[]): void {
 /** Opens the first change that the page lists; the Codebase page when there is none. */
 export function openFirstVisible(): void {
   makeCurrent(firstVisible())
-  redraw('list')
+  listChanged()
   void loadCurrentView()
 }
 
 export function restoreChanges(ids: readonly string[]): void {
   for (const id of ids) archivedChanges.delete(id)
   void storeArchiveList()
-  redraw('list')
-  redraw('badge')
+  listChanged()
   if (!exportedPage) void addWork(ids, true)
 }

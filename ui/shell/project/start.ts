@@ -10,7 +10,7 @@ import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { folderName } from '../../kit/text.ts'
-import { chooseProject, openFirstVisible } from '../open/bookkeeping.ts'
+import { chooseProject, listChanged, openFirstVisible } from '../open/bookkeeping.ts'
 import { openChange } from '../open/open-change.ts'
 import { rescan } from '../open/rescan.ts'
 import { loadCurrentView } from '../open/view.ts'
@@ -48,7 +48,6 @@ export function pickProject(repoPath: string): void {
     return
   }
   chooseProject(repoPath)
-  redraw('badge')
   pageState.atlas = null
   ports.aids.forgetAtlasPrefetch()
   if (pageState.cur === 'atlas') void loadCurrentView()
@@ -56,7 +55,7 @@ export function pickProject(repoPath: string): void {
     openFirstVisible()
     return
   }
-  redraw('list')
+  listChanged()
 }
 
 function shownProject(): string | undefined {
