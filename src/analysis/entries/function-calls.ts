@@ -1,10 +1,13 @@
-import type { FunctionRef } from '../../../common/records/map.ts'
+import type { Declared, FunctionRef } from '../../packs/contract.ts'
 import { functionsOf } from '../../packs/registry.ts'
+import { shortName } from '../calls/called-names.ts'
+import { bodiesOf } from '../calls/changed-functions.ts'
 import { callsIn, functionKey, localCalls, type Reach, reachOf } from '../calls/links.ts'
 import { namesOf } from '../calls/names.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
+import { once } from '../reading/once.ts'
 import type { Run } from '../reading/run.ts'
-import { bodyOf } from './handlers.ts'
+import { definitionIn } from './handlers.ts'
 
 /** What single functions call; each is read once. */
 export interface FunctionCalls {
@@ -20,46 +23,70 @@ export interface FunctionCalls {
 
 export function functionCalls(run: Run, registry: ServiceRegistry | null): FunctionCalls {
   const reachAt = keeping((path) => reachOf(path, run.textOf(path), run.workingFiles, registry, namesOf(run)))
-  const functionsAt = keeping((path) => functionsOf(path, run.textOf(path)))
-  const calls = new Map<string, { own: FunctionRef[]; others: FunctionRef[] }>()
+  const functionsAt = keeping((path) => {
+    const text = run.textOf(path)
+    const lines = text.split('\n')
+    return { text, lines, bodies: bodiesOf(lines, functionsOf(path, text)) }
+  })
+  const calls = new Map<string, { own: () => FunctionRef[]; others: () => FunctionRef[] }>()
 
   function callsOf(ref: FunctionRef) {
-    const key = functionKey(ref)
-    const known = calls.get(key)
-    if (known) return known
     const { file, fn } = ref
-    const { body, end } = bodyOf(run, ref) ?? { body: '', end: 0 }
-    const reach = reachAt(file)
-    const near = functionsAt(file).filter(({ name }) => name !== fn)
+    const known = calls.get(functionKey(ref))
+    if (known) return known
+    const { lines, bodies } = functionsAt(file)
+    const body = once(() => {
+      // A handler may be a class.
+      const definition = bodies.find(({ name }) => name === fn) ?? definitionIn(run, ref)
+      return definition ? { text: codeAfterName(lines, { ...definition, name: fn }), end: definition.end } : undefined
+    })
+    const near = () => bodies.filter(({ name }) => name !== fn)
     const found = {
-      own: localCalls(near, body, reach).map((name) => ({ file, fn: name })),
-      others: callsIn(reach, body, end),
+      own: once(() => localCalls(near(), body()?.text ?? '', reachAt(file)).map((name) => ({ file, fn: name }))),
+      others: once(() => callsIn(reachAt(file), body()?.text ?? '', body()?.end)),
     }
-    calls.set(key, found)
+    calls.set(functionKey(ref), found)
     return found
   }
 
   return {
     reachAt,
-    of: (ref) => callsOf(ref).others,
-    callersOf(ref) {
-      const all = functionsAt(ref.file).map(({ name }) => ({ file: ref.file, fn: name }))
-      const found = new Set([ref.fn])
-      for (const fn of found)
-        for (const caller of all) if (callsOf(caller).own.some((called) => called.fn === fn)) found.add(caller.fn)
-      return all.filter(({ fn }) => fn !== ref.fn && found.has(fn))
+    of: (ref) => callsOf(ref).others(),
+    callersOf({ file, fn: changed }) {
+      const { text, bodies } = functionsAt(file)
+      const found = new Set([changed])
+      for (const fn of found) {
+        const name = shortName(fn)
+        if (text.indexOf(name) === text.lastIndexOf(name)) continue
+        for (const caller of bodies)
+          if (
+            callsOf({ file, fn: caller.name })
+              .own()
+              .some((called) => called.fn === fn)
+          )
+            found.add(caller.name)
+      }
+      found.delete(changed)
+      return Array.from(found, (fn) => ({ file, fn }))
     },
     behind(refs, isWanted) {
       const queue = new Map(refs.map((ref) => [functionKey(ref), ref]))
       for (const ref of queue.values()) {
         const { own, others } = callsOf(ref)
-        const wanted = others.find(isWanted)
+        const wanted = others().find(isWanted)
         if (wanted) return wanted
-        for (const called of own) if (!queue.has(functionKey(called))) queue.set(functionKey(called), called)
+        for (const called of own()) if (!queue.has(functionKey(called))) queue.set(functionKey(called), called)
       }
       return undefined
     },
   }
+}
+
+/** What stands in a function behind its name. */
+function codeAfterName(lines: readonly string[], { name, line, end }: Declared & { end: number }): string {
+  const [first = '', ...rest] = lines.slice(line - 1, end - 1)
+  const short = shortName(name)
+  return [first.slice(first.indexOf(short) + short.length), ...rest].join('\n')
 }
 
 function keeping<T>(find: (path: string) => T): (path: string) => T {

@@ -2,7 +2,6 @@ import type { FunctionRef } from '../../../common/records/map.ts'
 import { quoted } from '../../packs/contract.ts'
 import { functionsOf, languageOf, METHOD_HINTS } from '../../packs/registry.ts'
 import { endOfBody } from '../calls/bodies.ts'
-import { shortName } from '../calls/called-names.ts'
 import { isDecorator, isTouched, type Touched } from '../calls/changed-functions.ts'
 import { namesOf } from '../calls/names.ts'
 import type { Run } from '../reading/run.ts'
@@ -44,23 +43,14 @@ export function handlerMethods(run: Pick<Run, 'textOf'>, handler: FunctionRef): 
   return []
 }
 
-/** What stands in a function behind its name, and the line after it. */
-export function bodyOf(run: Pick<Run, 'textOf'>, handler: FunctionRef): { body: string; end: number } | undefined {
-  const definition = definitionIn(run, handler)
-  if (!definition) return undefined
-  const { line, end, lines } = definition
-  const [first = '', ...rest] = lines.slice(line - 1, end - 1)
-  const name = shortName(handler.fn)
-  return { body: [first.slice(first.indexOf(name) + name.length), ...rest].join('\n'), end }
-}
-
 /** Whether the change did something to a handler. */
 export function handlerTouched(run: Pick<Run, 'textOf'>, handler: FunctionRef, touched: Touched): boolean {
   const definition = touched.lines.has(handler.file) ? definitionIn(run, handler) : undefined
   return !!definition && isTouched(touched, handler.file, definition.line, definition.end)
 }
 
-function definitionIn({ textOf }: Pick<Run, 'textOf'>, { file, fn }: FunctionRef): Definition | undefined {
+/** Where a function or a class is defined. */
+export function definitionIn({ textOf }: Pick<Run, 'textOf'>, { file, fn }: FunctionRef): Definition | undefined {
   const text = textOf(file)
   const lines = text.split('\n')
   const defines = definingLine(fn)
