@@ -32,6 +32,9 @@ interface Holder {
 const LOOK_MS = 5000
 const LISTENING = '0A'
 
+/** Who served each port when it was last asked for. */
+const listeners = new Map<number, number>()
+
 /** The id of the user at the other end of a connection; undefined when nobody is seen there. */
 export async function callerUser(connection: Connection): Promise<number | undefined> {
   if (process.platform === 'linux') return (await callerSocket(connection))?.user
@@ -49,7 +52,11 @@ export async function callerProcess(connection: Connection): Promise<number | un
 export async function listeningProcess(port: number): Promise<number | undefined> {
   if (process.platform !== 'linux') return other(await holders(port, 'LISTEN'))
   const end = `:${port}`
-  return processWith((await sockets()).filter(({ isListening, local }) => isListening && local.endsWith(end)))
+  const listening = (await sockets()).filter(({ isListening, local }) => isListening && local.endsWith(end))
+  const pid = await processWith(listening, listeners.get(port))
+  if (pid === undefined) listeners.delete(port)
+  else listeners.set(port, pid)
+  return pid
 }
 
 /** The folder a process works in; undefined when it can't be read. */
@@ -118,19 +125,22 @@ function ipv6(bytes: readonly string[]): string {
 
 const plain = (address: string) => address.replace(/^::ffff:(?=[\d.]+$)/, '')
 
-/** The first process but this one that holds one of the sockets. */
-async function processWith(wanted: readonly TcpSocket[]): Promise<number | undefined> {
+/** The first process but this one that holds one of the sockets. `likely` may spare looking at all of them. */
+async function processWith(wanted: readonly TcpSocket[], likely?: number): Promise<number | undefined> {
   if (wanted.length === 0) return undefined
   const names = new Set(wanted.map(({ inode }) => `socket:[${inode}]`))
-  const pids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name) && Number(name) !== process.pid)
-  for (const pid of pids) {
-    const folder = `/proc/${pid}/fd`
-    // Other people's processes can't be read, and any may end meanwhile.
-    const files = await readdir(folder).catch(() => [])
-    const targets = await Promise.all(files.map((file) => readlink(join(folder, file)).catch(() => '')))
-    if (targets.some((target) => names.has(target))) return Number(pid)
-  }
+  if (likely !== undefined && (await holds(likely, names))) return likely
+  const pids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name)).map(Number)
+  for (const pid of pids) if (pid !== process.pid && (await holds(pid, names))) return pid
   return undefined
+}
+
+async function holds(pid: number, names: ReadonlySet<string>): Promise<boolean> {
+  const folder = `/proc/${pid}/fd`
+  // Other people's processes can't be read, and any may end meanwhile.
+  const files = await readdir(folder).catch(() => [])
+  const targets = await Promise.all(files.map((file) => readlink(join(folder, file)).catch(() => '')))
+  return targets.some((target) => names.has(target))
 }
 
 async function holders(port: number, state: 'ESTABLISHED' | 'LISTEN'): Promise<Holder[]> {

@@ -1,17 +1,18 @@
-import { execFileSync } from 'node:child_process'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { execFileSync, spawn } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { layHeadlessShell } from '../../test/support/headless-shell.ts'
 import { scratchFolder } from '../../test/support/scratch.ts'
+import { home } from '../base/home.ts'
 import { type AgentsBrowser, createAgentsBrowser } from './agents-browser.ts'
-import { MARKER, profileDir } from './program/launch.ts'
+import { launchArguments, MARKER, profileDir } from './program/launch.ts'
 import { browserCurrent, processesOn } from './program/profile-processes.ts'
 import type { Change } from './tabs/placement.ts'
 import { TabSession } from './view/tab-session.ts'
 
-await vi.hoisted(async () => (await import('../../test/support/browser-ports.ts')).takeBrowserPorts())
+const port = await vi.hoisted(async () => (await import('../../test/support/browser-ports.ts')).takeBrowserPorts())
 
 const MINUTE_MS = 60_000
 
@@ -88,6 +89,26 @@ test('a browser of an earlier version is replaced once nobody uses it, with its 
   const [tab] = await browserTabs()
   expect(tabOwner(tab!.id)).toEqual({ dir: folder, pinned: true })
   expect(seen).toEqual([undefined, 'user=ada'])
+})
+
+test("browsers of earlier versions make room, on the agents' port and on the profile from back then", async () => {
+  const program = await layHeadlessShell()
+  const old = home('browser-profile')
+  mkdirSync(old, { recursive: true })
+  const start = (...args: string[]) => {
+    const browser = spawn(program, args, { stdio: 'ignore' })
+    return new Promise((ended) => browser.once('exit', ended))
+  }
+  const ended = [start(...launchArguments(port)), start(`--user-data-dir=${old}`, '--remote-debugging-port=0')]
+  const versionAt = async (at: number) => fetch(`http://127.0.0.1:${at}/json/version`).catch(() => undefined)
+  await expect.poll(() => versionAt(port)).toMatchObject({ status: 200 })
+
+  expect(await makeBrowser().startBrowser()).toMatchObject({ state: 'running', port })
+  await Promise.all(ended)
+  const answer = await versionAt(port)
+  expect(answer?.headers.get('x-quillmap-proxy')).toBe('1')
+  expect(await answer?.json()).toMatchObject({ webSocketDebuggerUrl: expect.stringContaining(`:${port}/`) })
+  expect(existsSync(old)).toBe(false)
 })
 
 test('of many tabs that nobody uses, a change keeps its newest and the one being watched', async () => {

@@ -1,9 +1,13 @@
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { setTimeout as wait } from 'node:timers/promises'
 import { home } from '../../base/home.ts'
 import { runProgram } from '../../base/programs.ts'
 import { MARKER, profileDir } from './launch.ts'
 
 const LIST_MS = 3000
+const END_MS = 250
+const END_TRIES = 20
 
 interface ProfileProcess {
   pid: number
@@ -42,7 +46,10 @@ export async function stopLegacyBrowser(): Promise<number> {
   if (listing === '') return 0
   const running = processesOn(profile, listing)
   for (const { pid } of running) end(pid)
-  rmSync(profile, { recursive: true, force: true, maxRetries: 3 })
+  // They write there until their very end.
+  for (let n = 0; n < END_TRIES && processesOn(profile, await list()).length > 0; n++) await wait(END_MS)
+  // What can't be removed now is at the next start.
+  await rm(profile, { recursive: true, force: true, maxRetries: 5 }).catch(() => {})
   return running.length
 }
 
