@@ -240,6 +240,51 @@ bp.add_url_rule('/<int:id>', view_func=show)
     ['GET /v1/orders/:id', 'PUT /v1/orders/:id'],
   ],
   [
+    'Django, with tables by name, in place and from routers, and a file that explains itself with examples',
+    `
+=== shop/urls.py
+"""Examples:
+    1. Add an import:  from my_app import views
+    2. Add a URL to urlpatterns:  path('', views.home, name='home')
+"""
+from django.urls import include, path, re_path
+from rest_framework.routers import DefaultRouter
+from shop import views
+
+router = DefaultRouter()
+router.register(r'orders', views.OrderViewSet)
+
+item_patterns = [
+    path('<int:pk>/', views.item),
+]
+
+urlpatterns = [
+    re_path(r'^api/', include([
+        path('health/', views.health),
+        path('auth/', include('allauth.headless.urls')),
+        *router.urls,
+        path('users/', include('users.urls', namespace='users')),
+    ])),
+    path('items/', include((item_patterns, 'items'))),
+    # path('old/', views.old),
+]
+=== users/urls.py
+from django.conf.urls import url
+from django.views.decorators.csrf import csrf_exempt
+from . import views
+
+urlpatterns = [
+    url(r'^feed/?$', csrf_exempt(views.feed)),
+    url(r'^(?P<name>[-\\w]+)/photos/$', views.photos),
+]
+=== users/views.py
+@require_POST
+def feed(request):
+    return None
+`,
+    ['ALL /api/health', 'ALL /api/orders', 'ALL /api/users/:name/photos', 'ALL /items/:pk', 'POST /api/users/feed'],
+  ],
+  [
     'Go, where a file has several functions that are given a router',
     `
 === go.mod

@@ -52,11 +52,12 @@ export function routePaths(run: Run, declared: (file: string) => readonly Pick<E
       : name && name !== on
         ? routers.named(file, name, mount.member)
         : undefined
-    if (!everywhere && !router && on === undefined) return
+    const isOwn = on !== undefined && !name && !module
+    if (!everywhere && !router && !isOwn) return
     const prefix = joinPath(mount.setting ? pathOfSetting(run, mount.setting) : '', mount.prefix)
     if (everywhere) programs.set(dirname(file), { ...everywhere, prefix })
     if (router) put(router, prefix)
-    else if (on !== undefined && !name) own.set(keyOf({ file, name: on }), { prefix, setting: mount.setting })
+    else if (isOwn) own.set(keyOf({ file, name: on }), { prefix, setting: mount.setting })
 
     function put(target: Router, under: string) {
       // Where a file gives its only router, or one that isn't named in it, that stands for all of its routes.

@@ -1,27 +1,84 @@
-import { type EntryDefinition, lineAt, type MountPrefix, type Pack } from '../../contract.ts'
+import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
 import { joinPath } from '../../shared/http.ts'
+import { argumentOf, type Call, callsOf, textIn } from '../calls.ts'
 import { django as example } from '../examples/django.ts'
 
-const PATH = '\\b(?:re_)?path\\(\\s*r?([\'"])(.*?)\\1\\s*,\\s*'
-const VIEW = new RegExp(`${PATH}(?!include)([\\w.]+)`, 'g')
-const VIEWSET = /\brouter\.register\(\s*r?(['"])(.*?)\1\s*,\s*([\w.]+)/g
-const INCLUDE = new RegExp(`${PATH}include\\(\\s*\\(?\\s*['"]([\\w.]+)['"]`, 'g')
+const PATH = '\\b(?:(?:re_)?path|url)\\(\\s*r?([\'"])(?:(?!\\1).)*\\1\\s*,\\s*'
+const PATHS = /\b(?:(?:re_)?path|url)\(/g
+const VIEWSETS = /\b(\w*[rR]outer)\.register\(/g
+// `urlpatterns = [`, `urlpatterns += i18n_patterns(`
+const LISTS = /^[ \t]*(\w+)\s*(?::[^=\n]*)?\+?=\s*(?:\w+\(|\[)/gm
 
+const TABLE = /(?:^|\/)urls\.py$/
+const DECLARES = /\burlpatterns\b|[rR]outer\.register\(/
+
+/** A path as Django writes it, or as an expression. */
 const params = (path: string) =>
   path
-    .replace(/\(\?P<(\w+)>[^)]*\)/g, ':$1')
+    .replace(/\(\?P<(\w+)>(?:[^()]|\([^()]*\))*\)/g, ':$1')
     .replace(/<(?:[^<>:]+:)?(\w+)>/g, ':$1')
-    .replace(/^\^|\$$/g, '')
+    .replace(/^\^|\/?\??\$$/g, '')
+    .replace(/\((?:[^()]|\([^()]*\))*\)[*+?]?|\[[^\]]*\][*+?]?/g, '*')
+    .replace(/\\(?=\W)/g, '')
+
+/** An entry of a table: what it leads to stands under a path. */
+interface Row extends Pick<Call, 'line'> {
+  path: string
+  /** The path of the tables that are written around it. */
+  under: string
+  /** The name of its table. */
+  on?: string
+  target: string
+}
+
+// `*router.urls` in a list
+const SPREAD = /\*(\w+\.urls)\b/g
+
+function rowsOf(text: string): Row[] {
+  const lists = callsOf(text, LISTS)
+  const calls = callsOf(text, PATHS).flatMap((call) => {
+    const path = textIn(text, argumentOf(call, 'route|regex', 0))
+    const target = argumentOf(call, 'view', 1)
+    return path && target ? [{ ...call, path: path.prefix, target }] : []
+  })
+  const spread = callsOf(text, SPREAD).map((found) => ({ ...found, path: '', target: found.names[0] ?? '' }))
+  return [...calls, ...spread].map(({ line, start, end, path, target }) => {
+    const isAround = (other: Pick<Call, 'start' | 'end'>) => other.start < start && end < other.end
+    const under = joinPath(...calls.filter(isAround).map((other) => params(other.path)))
+    return { line, path, under, on: lists.findLast(isAround)?.names[0], target }
+  })
+}
+
+const INCLUDED = /^include\(\s*\(?\s*(?:['"]([\w.]+)['"]|(\w+)(?:\.urls)?\s*[,)])/
+const TABLE_GIVEN = /^(\w+)\.urls$/
+const IN_PLACE = /^include\(\s*\(?\s*\[/
+
+/** The table that an entry leads to; undefined when that is a view. */
+function tableOf(target: string): Pick<MountPrefix, 'name' | 'module'> | undefined {
+  const [, module, name = TABLE_GIVEN.exec(target)?.[1]] = INCLUDED.exec(target) ?? []
+  if (module) return { module }
+  return name === undefined ? undefined : { name }
+}
+
+// `views.list`, `ListView.as_view`, and within decorators: `cache_page(60)(views.list)`
+const VIEW = /^(?:\w+(?:\([^()]*\))?\((?=[A-Za-z_]))*([\w.]+)/
 
 function entries(text: string, path: string): EntryDefinition[] {
-  if (!/(^|\/)urls\.py$/.test(path) && !/\burlpatterns\b|\brouter\.register\(/.test(text)) return []
-  return [...text.matchAll(VIEW), ...text.matchAll(VIEWSET)].map((match) => ({
-    api: 'http',
-    root: 'ALL',
-    field: joinPath(params(match[2] ?? '')),
-    line: lineAt(text, match.index),
-    handler: match[3] ?? '',
-  }))
+  if (!TABLE.test(path) && !DECLARES.test(text)) return []
+  const views = rowsOf(text).flatMap(({ line, path: own, under, on, target }): EntryDefinition[] => {
+    const handler = VIEW.exec(target)?.[1]
+    if (!handler || target.startsWith('include(') || tableOf(target)) return []
+    return [{ api: 'http', root: 'ALL', field: joinPath(under, params(own)), line, handler, ...(on && { on }) }]
+  })
+  const viewSets = callsOf(text, VIEWSETS).flatMap((call): EntryDefinition[] => {
+    const own = textIn(text, argumentOf(call, 'prefix', 0))
+    const handler = /^[\w.]+/.exec(argumentOf(call, 'viewset', 1) ?? '')?.[0]
+    if (!own || !handler) return []
+    return [
+      { api: 'http', root: 'ALL', field: joinPath(params(own.prefix)), line: call.line, handler, on: call.names[0] },
+    ]
+  })
+  return [...views, ...viewSets]
 }
 
 function handlerMethods(decorators: readonly string[]): string[] {
@@ -34,7 +91,11 @@ function handlerMethods(decorators: readonly string[]): string[] {
 }
 
 const mounts = (text: string): MountPrefix[] =>
-  [...text.matchAll(INCLUDE)].map((match) => ({ prefix: params(match[2] ?? ''), module: match[3] ?? '' }))
+  rowsOf(text).flatMap(({ path, under, on, target }): MountPrefix[] => {
+    const table = IN_PLACE.test(target) ? undefined : tableOf(target)
+    const prefix = under === '/' ? params(path) : joinPath(under, params(path))
+    return table ? [{ prefix, ...table, ...(on && { on }) }] : []
+  })
 
 export const django: Pack = {
   id: 'python/api/django',
@@ -48,13 +109,13 @@ export const django: Pack = {
     {
       layer: 'entry',
       registers: new RegExp(
-        `${PATH}[\\w.]+(?:\\.as_view\\(\\))?\\s*[,)]|\\brouter\\.register\\(|` +
+        `${PATH}[\\w.]+(?:\\.as_view\\(\\))?\\s*[,)]|[rR]outer\\.register\\(|` +
           '\\bclass\\s+\\w+\\(\\s*[\\w.]*(?:APIView|ViewSet|View)\\s*\\)',
       ),
     },
   ],
   entries,
   handlerMethods,
-  mounts: { ere: 'include\\(', find: mounts },
+  mounts: { ere: 'include\\(|\\.urls[,)]', find: mounts },
   example: { api: [example] },
 }

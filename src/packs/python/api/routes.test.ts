@@ -52,8 +52,8 @@ router.register(r'users', UserViewSet)`
     '7 ALL /users UserViewSet',
   ])
   expect(django.mounts?.find(text)).toEqual([
-    { prefix: 'api/', module: 'shop.urls' },
-    { prefix: 'shop/', module: 'shop.urls' },
+    { prefix: 'api/', module: 'shop.urls', on: 'urlpatterns' },
+    { prefix: 'shop/', module: 'shop.urls', on: 'urlpatterns' },
   ])
   expect(routes(django, "path('x', views.x)", 'views.py')).toEqual([])
 })
