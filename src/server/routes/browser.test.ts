@@ -1,9 +1,9 @@
-import { execFile } from 'node:child_process'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { BrowserInfo } from '../../../common/records/browser.ts'
 import { startEngine, type TestEngine } from '../../../test/support/engine.ts'
 import { layHeadlessShell } from '../../../test/support/headless-shell.ts'
@@ -32,8 +32,12 @@ async function infoOf({ call }: TestEngine, s?: string): Promise<BrowserInfo> {
 /** Opens a page as an agent's tool does that runs in this folder. */
 async function openAsAgent(folder: string, url: string): Promise<string> {
   const script = `fetch('http://127.0.0.1:${port}/json/new?${url}', { method: 'PUT' })
-    .then((answer) => answer.json()).then(({ id }) => setTimeout(() => console.log(id), 200))`
-  return (await promisify(execFile)(process.execPath, ['-e', script], { cwd: folder })).stdout.trim()
+    .then((answer) => answer.json()).then(({ id }) => console.log(id))
+    setInterval(() => {}, 1000)`
+  const tool = spawn(process.execPath, ['-e', script], { cwd: folder, stdio: ['ignore', 'pipe', 'inherit'] })
+  onTestFinished(() => void tool.kill())
+  const [id] = await once(tool.stdout, 'data')
+  return String(id).trim()
 }
 
 test('a change sees its own tabs alone, and can fetch others', async () => {
@@ -49,10 +53,9 @@ test('a change sees its own tabs alone, and can fetch others', async () => {
   const served = await openAsAgent(repo, await startSite(other))
   const elsewhere = await openAsAgent(repo, 'about:blank')
 
-  expect((await infoOf(engine, here)).tabs).toMatchObject([
-    { id: elsewhere },
-    { id: opened, url: encodeURI(decodeURI(url)) },
-  ])
+  const shown = { id: opened, url: encodeURI(decodeURI(url)) }
+  await expect.poll(async () => (await infoOf(engine, here)).tabs).toMatchObject([{ id: elsewhere }, shown])
+  await expect.poll(async () => (await infoOf(engine, there)).tabs).toHaveLength(1)
   const info = await infoOf(engine, there)
   expect(info.tabs).toMatchObject([{ id: served, title: 'Shop' }])
   expect(info.elsewhere).toMatchObject([{ id: elsewhere, where: 'main' }, { id: opened }])
