@@ -13,10 +13,7 @@ const USE_BROWSER =
 /** Has an agent add our hooks to its own settings. */
 export const hooksPrompt = (kind: AgentKind): string => `${hooksStep(kind)}\n\n${SHOW_HOOKS}`
 
-/**
- * Has an agent add the browser tool to its own settings.
- * @public
- */
+/** Has an agent add the browser tool to its own settings. */
 export const browserPrompt = (kind: AgentKind, port: number): string => `${browserStep(kind, port)}\n\n${USE_BROWSER}`
 
 /**

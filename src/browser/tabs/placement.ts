@@ -87,7 +87,7 @@ export function createPlacement({ changes, browserTabs, tabOwner }: PlacementNee
 
   /** Places any number of tabs, and resolves the changes' folders once for all. */
   const placer = () => {
-    const real = changes().map((change) => ({ ...change, path: realPath(change.path) }))
+    const real = changes().map(({ id, path, branch }) => ({ id, path: realPath(path), branch }))
     return (tab: string) => changeOf({ owner: tabOwner(tab), devDir: devByTab.get(tab) }, real)
   }
 

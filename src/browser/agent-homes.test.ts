@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { home } from '../base/home.ts'
+import { writeJson } from '../base/json-file.ts'
+import { createAgentHomes, workDir } from './agent-homes.ts'
+
+const HOUR_MS = 60 * 60 * 1000
+
+test('a tool works where the latest conversation from its folder went, also after a restart', () => {
+  const ago = (hours: number) => Date.now() - hours * HOUR_MS
+  writeJson(home('agent-homes.json'), {
+    '/start': { 'codex:1': { cwd: '/one', at: ago(2) }, 'codex:2': { cwd: '/two', at: ago(1) } },
+    '/old': { 'codex:3': { cwd: '/three', at: ago(7) } },
+    '/broken': { 'codex:4': { cwd: 4, at: ago(1) }, 'codex:5': null },
+  })
+  const homes = createAgentHomes(true)
+  expect([...homes.agentHomes.keys()]).toEqual(['/start'])
+  expect(['/start', '/old', '/none'].map((folder) => workDir(homes, folder))).toEqual(['/two', '/old', '/none'])
+
+  homes.agentHomes.get('/start')?.delete('codex:2')
+  homes.saveHomes()
+  expect(workDir(createAgentHomes(true), '/start')).toBe('/one')
+  expect(workDir(createAgentHomes(false), '/start')).toBe('/start')
+})

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import { changeOf } from './placement.ts'
+
+const changes = [
+  { id: 'shop', path: '/code/shop', branch: 'main' },
+  { id: 'inner', path: '/code/shop/worktrees/a', branch: 'a' },
+  { id: 'other', path: '/code/shop-b', branch: 'b' },
+]
+const guessed = (dir: string) => ({ dir, pinned: false })
+const pinned = (dir: string) => ({ dir, pinned: true })
+
+test.each([
+  ['is nobody’s when nothing tells whose it is', {}, undefined],
+  ['is on the change whose agent opened it', { owner: guessed('/code/shop') }, 'shop'],
+  ['is on the innermost of nested worktrees', { owner: guessed('/code/shop/worktrees/a/ui') }, 'inner'],
+  ['is on the change that serves its page', { owner: guessed('/code/shop'), devDir: '/code/shop-b/ui' }, 'other'],
+  ['is with its agent when no change serves its page', { owner: guessed('/code/shop'), devDir: '/code' }, 'shop'],
+  ['stays where it was put', { owner: pinned('/code/shop'), devDir: '/code/shop-b' }, 'shop'],
+  [
+    'stays where it was put, also when no change is there',
+    { owner: pinned('/code'), devDir: '/code/shop-b' },
+    undefined,
+  ],
+])('a tab %s', (_, known, id) => {
+  expect(changeOf(known, changes)?.id).toBe(id)
+})
