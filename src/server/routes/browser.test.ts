@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -40,6 +40,28 @@ async function openAsAgent(folder: string, url: string): Promise<string> {
   return String(id).trim()
 }
 
+test('an agent is connected, and its settings are as before once it is disconnected', async () => {
+  const file = join(homedir(), '.cursor/mcp.json')
+  playProgram('npx', `console.error('Downloading…\\nThe disk is full.'); process.exit(1)`)
+  const engine = await startEngine({ persist: false })
+  const { call } = engine
+  const before = '{ "mcpServers": {"mine": { "command":"x" } } }\n\n'
+  writeFiles(homedir(), { '.cursor/mcp.json': before })
+  expect(await call('/api/browser/preview?kind=cursor')).toMatchObject([200, { file: '~/.cursor/mcp.json' }])
+  expect(await call('/api/browser/prompt?kind=other')).toEqual([400, { error: 'Unknown agent.' }])
+
+  expect(await call('/api/browser/connect', { kind: 'cursor' })).toMatchObject([200, { connected: { cursor: true } }])
+  expect(readFileSync(file, 'utf8')).toContain(`http://127.0.0.1:${port}`)
+  const status = async () => (await infoOf(engine)).status
+  await expect.poll(status).toEqual({ state: 'missing', installing: false, error: 'The disk is full.' })
+  expect(await call('/api/browser/connect', { kind: 'cursor', remove: true })).toMatchObject([200, { ok: true }])
+  expect(readFileSync(file, 'utf8')).toBe(before)
+
+  writeFiles(homedir(), { '.cursor/mcp.json': '{' })
+  const error = "~/.cursor/mcp.json isn't valid JSON; fix it first"
+  expect(await call('/api/browser/connect', { kind: 'cursor' })).toEqual([400, { error }])
+})
+
 test('a change sees its own tabs alone, and can fetch others', async () => {
   await layHeadlessShell()
   const { engine, repo, other, here, there } = await startWithChanges()
@@ -71,24 +93,4 @@ test('a change sees its own tabs alone, and can fetch others', async () => {
 
   await call('/api/browser/stop', {})
   expect(await infoOf(engine, here)).toMatchObject({ status: { state: 'stopped' }, tabs: [] })
-})
-
-test('an agent is connected, and its settings are as before once it is disconnected', async () => {
-  playProgram('npx', 'process.exit(1)')
-  const { call } = await startEngine({ persist: false })
-  const file = join(homedir(), '.cursor/mcp.json')
-  const before = '{ "mcpServers": {"mine": { "command":"x" } } }\n\n'
-  writeFiles(homedir(), { '.cursor/mcp.json': before })
-  expect(await call('/api/browser/preview?kind=cursor')).toMatchObject([200, { file: '~/.cursor/mcp.json' }])
-  expect(await call('/api/browser/prompt?kind=other')).toEqual([400, { error: 'Unknown agent.' }])
-
-  expect(await call('/api/browser/connect', { kind: 'cursor' })).toMatchObject([200, { connected: { cursor: true } }])
-  expect(readFileSync(file, 'utf8')).toContain(`http://127.0.0.1:${port}`)
-  expect(await call('/api/browser/connect', { kind: 'cursor', remove: true })).toMatchObject([200, { ok: true }])
-  expect(readFileSync(file, 'utf8')).toBe(before)
-
-  writeFiles(homedir(), { '.cursor/mcp.json': '{' })
-  const error = "~/.cursor/mcp.json isn't valid JSON; fix it first"
-  expect(await call('/api/browser/connect', { kind: 'cursor' })).toEqual([400, { error }])
-  expect(existsSync(file)).toBe(true)
 })
