@@ -35,7 +35,11 @@ const PROCEDURES = `router({
     .mutation(create),
   orders: t.procedure.query(list),
   limit: 3,
-})`
+})
+const ownProcedure = protectedProcedure.use(owner)
+export const findOrder = ownProcedure
+  .input(z.object({ id: z.string() }))
+  .query(({ ctx }) => ctx.db.query(find))`
 
 const ACTIONS = `'use server'
 export async function placeOrder() {}
@@ -71,7 +75,7 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [remix, 'app/routes/orders_.$id.edit.tsx', 'export const loader = 1', ['1 GET /orders/:id/edit']],
   [remix, 'app/routes/sitemap[.]xml.tsx', 'export const loader = 1', ['1 GET /sitemap.xml']],
   [remix, 'app/routes/files.[robots.txt].tsx', 'export const loader = 1', ['1 GET /files/robots.txt']],
-  [trpc, 'a.ts', PROCEDURES, ['2 Mutation createOrder', '5 Query orders']],
+  [trpc, 'a.ts', PROCEDURES, ['2 Mutation createOrder', '5 Query orders', '9 Query findOrder']],
   [fileRouters, 'src/routes/orders/[id]/+server.ts', 'export const POST = 1', ['1 POST /orders/:id']],
   [
     fileRouters,

@@ -1,24 +1,26 @@
 import type { EntryDefinition, Pack } from '../../contract.ts'
+import { methodCalls } from '../../shared/method-calls.ts'
 import { trpc as example } from '../examples/trpc.ts'
 import { matchingLines } from '../lines.ts'
 
 const REGISTERS = /[pP]rocedure\b[^;]{0,200}?\.(?:query|mutation|subscription)\(/
-const PROCEDURE = /^\s*([\w$]+)\s*:\s*[\w$.]*[pP]rocedure\b/
-const KIND = /\.(query|mutation|subscription)\s*\(/
+// `createOrder: protectedProcedure`, `export const createOrder = protectedProcedure`
+const PROCEDURE = /^\s*(?:(?:export\s+)?const\s+)?([\w$]+)\s*[:=]\s*[\w$.]*[pP]rocedure\b/
 const ROOTS = new Map([
   ['query', 'Query'],
   ['mutation', 'Mutation'],
   ['subscription', 'Subscription'],
 ])
-// A procedure says what it is after its input, which may be long.
-const REACH = 40
-
 function entries(text: string): EntryDefinition[] {
-  const lines = text.split('\n')
-  return matchingLines(text, PROCEDURE).flatMap(({ match, line }): EntryDefinition[] => {
-    const [, kind = ''] = KIND.exec(lines.slice(line - 1, line - 1 + REACH).join('\n')) ?? []
-    const root = ROOTS.get(kind)
-    return root ? [{ api: 'rpc', root, field: match[1] ?? '', line }] : []
+  const procedures = matchingLines(text, PROCEDURE)
+  if (procedures.length === 0) return []
+  // A procedure says what it is after its input, which may be long.
+  return methodCalls(text).flatMap((call): EntryDefinition[] => {
+    const root = ROOTS.get(call.method)
+    const first = call.before[0] ?? call
+    const procedure = procedures.findLast(({ line }) => line <= first.line)
+    if (!root || !procedure || !/[pP]rocedure$/.test(call.owner)) return []
+    return [{ api: 'rpc', root, field: procedure.match[1] ?? '', line: procedure.line }]
   })
 }
 
