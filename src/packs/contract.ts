@@ -61,6 +61,8 @@ export type LanguageReader = {
     files: FileList,
     gone?: ReadonlyMap<string, ReadonlySet<string>>,
   ): FunctionRef[]
+  /** The functions of its own file that a piece of the text calls; for languages that tell methods of one name apart. */
+  callsWithin?(path: string, text: string, body: string, files: FileList): string[]
   /**
    * The files that a whole file reaches; takes the place of `imports` and `resolve`. `gone` has the names that a file
    * declared at the change's base and no longer declares: they still lead there.

@@ -1,4 +1,4 @@
-import type { Declared } from '../../packs/contract.ts'
+import { type Declared, quoted } from '../../packs/contract.ts'
 import { withoutImports } from './import-lines.ts'
 
 // Each begins where a word does: a text may hold words of a megabyte, and as many of them in a row.
@@ -30,17 +30,20 @@ export interface Piece {
   end: number
 }
 
+/** A function's code without its own name, which would look like a call. */
+export function codeOf(lines: readonly string[], { name, line, end }: Declared & { end: number }): string {
+  const own = new RegExp(`(?<![\\w$])${quoted(shortName(name))}(?![\\w$])`)
+  return [lines[line - 1]?.replace(own, ''), ...lines.slice(line, end - 1)].join('\n')
+}
+
 /** Cuts a file into what stands before its functions, without the imports, and what each function holds. */
 export function piecesOf(content: string, fns: readonly Declared[]): Piece[] {
   const lines = content.split('\n')
   const start = fns[0]?.line ?? lines.length + 1
   const head = withoutImports(lines.slice(0, start - 1)).join('\n')
   const bodies = fns.map(({ name, line }, at) => {
-    // A short function stands whole on its first line.
-    const first = lines[line - 1] ?? ''
-    const [start, short] = [first.indexOf(shortName(name)), shortName(name).length]
     const end = Math.max(line + 1, fns[at + 1]?.line ?? lines.length + 1)
-    return { from: name, piece: [first.slice(start + short), ...lines.slice(line, end - 1)].join('\n'), end }
+    return { from: name, piece: codeOf(lines, { name, line, end }), end }
   })
   return [{ from: null, piece: head, end: start }, ...bodies]
 }

@@ -36,6 +36,8 @@ export interface Reach {
   services(piece: string): FunctionRef[]
   /** What the language's reader sees a piece reach beyond all this. */
   seen(piece: string): FunctionRef[]
+  /** The same within the file, when the reader can tell. */
+  seenWithin?(piece: string): string[]
   /** Whether the function of a call is surely none of this file. */
   isForeign(call: CalledName): boolean
 }
@@ -72,6 +74,7 @@ export function reachOf(
     },
     services: (piece) => serviceCalls(piece, registry),
     seen: (piece) => reader.callsIn?.(path, content, piece, files) ?? [],
+    ...(reader.callsWithin && { seenWithin: (piece) => reader.callsWithin!(path, content, piece, files) }),
     isForeign: (call) => call.owners.length > 0 && (words().has(call.owners.at(-1)!) || meant(call) !== undefined),
   }
 }
@@ -83,7 +86,15 @@ export function callsIn(reach: Reach, piece: string, line?: number): FunctionRef
 }
 
 /** The functions that a piece of their own file calls; what it calls on an import may only be named like them. */
-export function localCalls(fns: readonly { name: string }[], piece: string, { isForeign }: Reach): string[] {
+export function localCalls(
+  fns: readonly { name: string }[],
+  piece: string,
+  { isForeign, seenWithin }: Reach,
+): string[] {
+  if (seenWithin) {
+    const seen = new Set(seenWithin(piece))
+    return [...new Set(fns.map(({ name }) => name))].filter((name) => seen.has(name))
+  }
   const names = new Set(fns.map(({ name }) => shortName(name)))
   const own = calledNames(piece).filter((call) => names.has(call.name) && !isForeign(call))
   const called = new Set(own.map(({ name }) => name))

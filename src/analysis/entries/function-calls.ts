@@ -1,7 +1,7 @@
-import type { Declared, FunctionRef } from '../../packs/contract.ts'
+import type { FunctionRef } from '../../packs/contract.ts'
 import { functionsOf } from '../../packs/registry.ts'
-import { shortName } from '../calls/called-names.ts'
-import { bodiesOf } from '../calls/changed-functions.ts'
+import { codeOf, shortName } from '../calls/called-names.ts'
+import { bodiesOf, isDecorator } from '../calls/changed-functions.ts'
 import { callsIn, functionKey, localCalls, type Reach, reachOf } from '../calls/links.ts'
 import { namesOf } from '../calls/names.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
@@ -38,7 +38,12 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
     const body = once(() => {
       // A handler may be a class.
       const definition = bodies.find(({ name }) => name === fn) ?? definitionIn(run, ref)
-      return definition ? { text: codeAfterName(lines, { ...definition, name: fn }), end: definition.end } : undefined
+      if (!definition) return undefined
+      const { line, end } = definition
+      let start = line
+      while (isDecorator(lines[start - 2] ?? '')) start--
+      const decorators = lines.slice(start - 1, line - 1)
+      return { text: [...decorators, codeOf(lines, { name: fn, line, end })].join('\n'), end }
     })
     const near = () => bodies.filter(({ name }) => name !== fn)
     const found = {
@@ -80,13 +85,6 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
       return undefined
     },
   }
-}
-
-/** What stands in a function behind its name. */
-function codeAfterName(lines: readonly string[], { name, line, end }: Declared & { end: number }): string {
-  const [first = '', ...rest] = lines.slice(line - 1, end - 1)
-  const short = shortName(name)
-  return [first.slice(first.indexOf(short) + short.length), ...rest].join('\n')
 }
 
 function keeping<T>(find: (path: string) => T): (path: string) => T {

@@ -77,13 +77,29 @@ function reachOf(index: GoIndex, path: string, imports: readonly GoImport[]): Re
 }
 
 /** What a piece of a file reaches in other files. */
-export function callsIn(index: GoIndex, path: string, text: string, piece: string): FunctionRef[] {
+export const callsIn = (index: GoIndex, path: string, text: string, piece: string): FunctionRef[] =>
+  reachedFrom(index, path, text, piece).filter(({ file }) => file !== path)
+
+/** What it reaches in its own. */
+export const callsWithin = (index: GoIndex, path: string, text: string, piece: string): string[] =>
+  reachedFrom(index, path, text, piece).flatMap(({ file, fn }) => (file === path ? fn : []))
+
+// Both are asked of the same piece.
+let last: { index: GoIndex; path: string; text: string; piece: string; reached: FunctionRef[] } | undefined
+
+function reachedFrom(index: GoIndex, path: string, text: string, piece: string): FunctionRef[] {
+  const isSame = last?.index === index && last.path === path && last.piece === piece && last.text === text
+  if (!last || !isSame) last = { index, path, text, piece, reached: findReached(index, path, text, piece) }
+  return last.reached
+}
+
+function findReached(index: GoIndex, path: string, text: string, piece: string): FunctionRef[] {
   const file = fileOf(text)
   const code = codeOf(piece)
   const reach = reachOf(index, path, file.imports)
   const reached = new Map<string, FunctionRef>()
   const add = (target: string | undefined, fn: string) => {
-    if (target !== undefined && target !== path) reached.set(`${target}\0${fn}`, { file: target, fn })
+    if (target !== undefined) reached.set(`${target}\0${fn}`, { file: target, fn })
   }
 
   for (const [, alias = '', name = ''] of code.matchAll(QUALIFIED))

@@ -65,6 +65,7 @@ export const goReader: LanguageReader = {
     return importedPackage(indexOf(files), specifier)?.files[0]
   },
   callsIn: (path, text, piece, files, gone) => calls.callsIn(indexWith(files, gone), path, text, piece),
+  callsWithin: (path, text, piece, files) => calls.callsWithin(indexOf(files), path, text, piece),
   links: (path, text, files, gone) => [
     ...new Set(calls.callsIn(indexWith(files, gone), path, text, text).map(({ file }) => file)),
   ],

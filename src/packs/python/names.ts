@@ -17,6 +17,8 @@ const TYPED = new RegExp(
     String.raw`\bclass\s+(\w+)\(\s*((?:\w+\.)*\w+)`,
     String.raw`\bdef\s+(\w+)\([^()]*(?:\([^()]*\)[^()]*)*\)\s*->\s*["']?(${TYPE})`,
     String.raw`\bwith\s+((?:\w+\.)*\w+)\([^()]*\)\s+as\s+(\w+)`,
+    // A property often makes the object it stands for.
+    String.raw`\bdef\s+(\w+)\([^()]*\):\s*return\s+(${TYPE})\(`,
   ].join('|'),
   'g',
 )

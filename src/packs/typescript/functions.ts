@@ -66,7 +66,9 @@ function otherFunctionAt(text: string, start: number, line: string, top: string)
   if (held) return !held[2] || opensBody(/^\s*(?::|=>)/, text, held) ? held[1] : undefined
   const method = at(OTHER_METHOD)
   const name = method?.[1] ?? ''
-  return method && !NO_FUNCTION.has(name) && opensBody(/^\s*(?::[^;]*)?\{\s*$/, text, method) ? name : undefined
+  return method && !NO_FUNCTION.has(name) && opensBody(/^\s*(?::(?:[^;{}]|\{[^{}]*\})*)?\{\s*$/, text, method)
+    ? name
+    : undefined
 }
 
 /** Whether a body comes after the parentheses with which a match ends. */
