@@ -11,14 +11,14 @@ const schemaVerbs: Record<string, string> = { CreateModel: 'CREATE TABLE', Delet
 const ops: OpRule[] = [
   {
     kind: 'write',
-    re: /\b([A-Z]\w*)\.objects\.(create|get_or_create|update_or_create|bulk_create)\(/,
+    re: /\b([A-Z]\w*)\.objects\.a?(create|get_or_create|update_or_create|bulk_create)\(/,
     target: table,
     verb: (match) => (match[2] === 'update_or_create' ? 'UPSERT' : 'INSERT'),
     weak: true,
   },
   {
     kind: 'write',
-    re: /\b([A-Z]\w*)\.objects\b[^#]*\.(update|delete)\(/,
+    re: /\b([A-Z]\w*)\.objects\b[^#]*\.a?(update|delete)\(/,
     target: table,
     verb: (match) => sqlVerb(match[2] ?? ''),
     weak: true,

@@ -4,50 +4,41 @@ import { assignedIn, classesOf } from '../classes.ts'
 import { sqlalchemy as example } from '../examples/sqlalchemy.ts'
 import { assigned, looped, typed } from './rows.ts'
 
+const SESSION = String.raw`\w*[sS]ession|db`
+const MODEL = String.raw`(?:[a-z_]\w*\.)*(?<model>[A-Z]\w*)`
+
+const rule = (kind: 'read' | 'write', form: string): OpRule => ({
+  kind,
+  re: new RegExp(form),
+  target: ({ groups }) => `table:${groups?.model}`,
+  verb({ groups }) {
+    if (kind === 'read') return 'SELECT'
+    const call = groups?.call ?? ''
+    return call === 'update' || call === 'delete' ? sqlVerb(call) : 'INSERT'
+  },
+  weak: true,
+})
+
 const ops: OpRule[] = [
-  {
-    kind: 'write',
-    re: /\b(?:db\.session|session|db|s)\.(?:add|merge)\(\s*(\w+)\(/,
-    target: (match) => `table:${match[1]}`,
-    verb: () => 'INSERT',
-    weak: true,
-  },
-  {
-    kind: 'write',
-    re: /\bsession\.(add|merge|delete)\(\s*([a-z_]\w*)\s*\)/,
-    target: (match) => `table:${match[2]}`,
-    verb: (match) => (match[1] === 'delete' ? 'DELETE' : 'INSERT'),
-    weak: true,
-  },
-  {
-    kind: 'write',
-    re: /\b(insert|update|delete)\(\s*([A-Z]\w*)\s*\)/,
-    target: (match) => `table:${match[2]}`,
-    verb: (match) => sqlVerb(match[1] ?? ''),
-    weak: true,
-  },
-  {
-    kind: 'read',
-    re: /\b(?:select|query)\(\s*([A-Z]\w*)/,
-    target: (match) => `table:${match[1]}`,
-    verb: () => 'SELECT',
-    weak: true,
-  },
-  {
-    kind: 'read',
-    re: /\b([A-Z]\w*)\.query\.(?:filter|filter_by|get|get_or_404|all|first|order_by|paginate)\(/,
-    target: (match) => `table:${match[1]}`,
-    verb: () => 'SELECT',
-    weak: true,
-  },
+  rule('write', String.raw`\b(?:${SESSION}|s)\.(?:(?:add|merge)\(|add_all\(\s*\[)\s*(?:\w+\.)*(?<model>\w+)\(`),
+  rule('write', String.raw`\b(?:${SESSION})\.(?<call>add|merge|delete)\(\s*(?<model>[a-z_]\w*)\s*\)`),
+  rule('write', String.raw`\b(?:\w+_)?(?<call>insert|update|delete)\(\s*${MODEL}\s*\)`),
+  rule('write', String.raw`\bquery\(\s*${MODEL}\b[^#]*\.(?<call>update|delete)\(`),
+  rule('write', String.raw`\b(?<model>[A-Z]\w*)\.query\.[^#]*\.(?<call>update|delete)\(`),
+  rule('read', String.raw`\b(?:select|query)\(\s*${MODEL}`),
+  rule(
+    'read',
+    String.raw`\b(?<model>[A-Z]\w*)\.query\.(?:filter|filter_by|get|get_or_404|all|first|order_by|paginate)\(`,
+  ),
 ]
 
 const snake = (name: string) => name.replace(/([a-z0-9])([A-Z])/g, '$1_$2').toLowerCase()
 
 function tables(text: string): SchemaTable[] {
   const models = classesOf(text).flatMap(({ name, bases, line, body }): SchemaTable[] => {
-    const stored = /\b__tablename__\s*=\s*['"](\w+)['"]/.exec(body)?.[1]
-    if (!stored && !/\bdb\.Model\b|\bSQLModel\b[\s\S]*\btable\s*=\s*True\b/.test(bases)) return []
+    const stored = /\b__tablename__\s*(?::[^=\n]*)?=\s*['"](\w+)['"]/.exec(body)?.[1]
+    // Only SQLModel's tables say so among their bases, which may be classes of the application.
+    if (!stored && !/\bdb\.Model\b|\btable\s*=\s*True\b/.test(bases)) return []
     return [
       {
         name: stored ?? snake(name),
@@ -66,7 +57,7 @@ function tables(text: string): SchemaTable[] {
   return [...models, ...others]
 }
 
-const SELECTED = '[^#]*\\b(?:select|query)\\(\\s*MODEL\\s*\\)'
+const SELECTED = '[^#]*\\b(?:select|query)\\(\\s*(?:[a-z_]\\w*\\.)*MODEL\\s*\\)'
 const QUERIED = 'MODEL\\.query\\.'
 
 export const sqlalchemy: Pack = {

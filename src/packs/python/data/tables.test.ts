@@ -41,13 +41,15 @@ class OrderItem(db.Model):
 class Hero(SQLModel, table=True):
     name: str = Field(index=True)
 class HeroBase(SQLModel):
+class Villain(HeroBase, table=True):
 links = Table("links", metadata, Column("id"))
 `
   expect(tables(sqlalchemy, text)).toEqual([
     { name: 'orders', line: 1, fields: ['id', 'total'], aliases: ['Order'] },
     { name: 'order_item', line: 5, fields: [], aliases: ['OrderItem'] },
     { name: 'hero', line: 6, fields: ['name'], aliases: ['Hero'] },
-    { name: 'links', line: 9 },
+    { name: 'villain', line: 9, fields: [], aliases: ['Villain'] },
+    { name: 'links', line: 10 },
   ])
 })
 
@@ -80,4 +82,21 @@ test.each([
   expect([...names].join(', ')).toBe(bound)
   expect(saves?.('order').test(save)).toBe(true)
   expect(saves?.('order').test('reorder.save()')).toBe(false)
+})
+
+test.each([
+  ['db_session.add(refund)', 'INSERT refund'],
+  ['self.session.merge(models.Order(id=1))', 'INSERT Order'],
+  ['async_session.add_all([Order(id=n) for n in ids])', 'INSERT Order'],
+  ['db.query(models.Order).filter_by(id=1).delete()', 'DELETE Order'],
+  ['Order.query.filter(Order.old).update({"paid": True})', 'UPDATE Order'],
+  ['orders = session.scalars(select(Order.id))', 'SELECT Order'],
+  ['seen.add(order)', ''],
+  ['cache.delete(key)', ''],
+])('SQLAlchemy: %s', (line, effect) => {
+  const found = sqlalchemy.ops?.flatMap(({ re, target, verb }) => {
+    const match = re.exec(line)
+    return match ? `${verb(match)} ${target(match).slice('table:'.length)}` : []
+  })
+  expect(found?.[0] ?? '').toBe(effect)
 })
