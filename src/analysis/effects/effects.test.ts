@@ -67,6 +67,7 @@ test.each([
   ['user := models.Payment{}', 'user'],
   ['var rows []models.Payment', 'rows'],
   ['func Save(db *gorm.DB, p *Payment) {', 'p'],
+  ['func Save(all []*models.Payment) { for _, paid := range all {', 'paid'],
   ['_row = await Payment.create({})', '_row'],
 ])('knows the table behind a name: %s', (line, name) => {
   const profile = { sinks: [{ match: 'store\\((.+?)\\)', target: 'table:$1', verb: 'PUT' }] }

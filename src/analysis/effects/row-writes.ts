@@ -20,7 +20,8 @@ interface Row {
 }
 
 const FIELD = /^\s*(\w+)\.\w+\s*(?:\*\*|\/\/|[-+*/%|&])?=(?!=)/
-const LOOP = /^\s*(?:async\s+)?for\s*\(?\s*(?:const\s+|let\s+|var\s+)?(\w+)\s+(?:in|of)\s+(\w+)\s*\)?\s*[:{]?\s*$/
+const LOOP =
+  /^\s*(?:async\s+)?for\s*\(?\s*(?:const\s+|let\s+|var\s+|\w+\s*,\s*(?=\w+\s*:=))?(\w+)\s+(?:in|of|:=\s*range)\s+(\w+)\s*\)?\s*[:{]?\s*$/
 const REASSIGN = /^\s*(?:const\s+|let\s+|var\s+)?(\w+)\s*(?::[^=]*)?=(?![=>])/
 // Python divides with two slashes.
 const TRAILING_COMMENT = /\s(?:#|\/\/(?!=)).*/

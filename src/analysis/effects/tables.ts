@@ -55,7 +55,8 @@ export function tableRef(name: string, text: string, tables: TableNames): { targ
 }
 
 /** The table behind a variable that holds a model, or a class that reads or writes one. */
-function tableOfVariable(name: string, text: string, { spellings, aliases }: TableNames): string | undefined {
+function tableOfVariable(name: string, text: string, tables: TableNames, levels = 1): string | undefined {
+  const { spellings, aliases } = tables
   const variable = `(?<![\\w$])${quoted(name)}`
   const known = (model = '') => {
     const key = aliases.get(tableKey(model)) ?? tableKey(model)
@@ -63,13 +64,16 @@ function tableOfVariable(name: string, text: string, { spellings, aliases }: Tab
   }
   const type = '(?:[a-z]\\w*\\.)?([A-Z]\\w*)'
   const holds = [
-    `${variable}\\s*:?=\\s*(?:await\\s+)?(?:new\\s+)?&?${type}[.({]`,
+    `${variable}\\s*:?=\\s*(?:await\\s+)?(?:new\\s+)?&?(?:\\[\\])?\\*?${type}[.({]`,
     `\\bvar\\s+${quoted(name)}\\s+(?:\\[\\])?\\*?${type}`,
     `[(,]\\s*${quoted(name)}\\s+(?:\\[\\])?\\*?${type}\\s*[,)]`,
   ]
   const models = /^[a-z_]/.test(name) ? holds.map((pattern) => known(new RegExp(pattern).exec(text)?.[1])) : []
   const accessor = new RegExp(`${variable}(Writer|Reader)\\s*=\\s*new\\s+(\\w+)\\1\\b`).exec(text)?.[2]
-  return models.find(Boolean) ?? known(accessor)
+  // One of a list that a loop goes through.
+  const list = new RegExp(`${variable}\\s*(?::=\\s*range|\\s(?:in|of))\\s+(\\w+)\\s*\\)?\\s*[:{]`).exec(text)?.[1]
+  const listed = list && levels > 0 ? tableOfVariable(list, text, tables, levels - 1) : undefined
+  return models.find(Boolean) ?? known(accessor) ?? listed
 }
 
 /** Whether the schema is known to have the table of a target. */

@@ -76,6 +76,7 @@ type Request struct {
     const loads = (line: string) => gorm.instances?.loads.map((load) => load.exec(line)?.groups?.model).find(Boolean)
     expect(loads('\tvar order models.Order')).toBe('Order')
     expect(loads('func Ship(ctx context.Context, order *models.Order) error {')).toBe('Order')
+    expect(loads('func Ship(orders []*models.Order) error {')).toBe('Order')
     const saves = (line: string) => gorm.instances?.saves('order').test(line)
     expect(saves('db.Save(&order)')).toBe(true)
     expect(saves('db.Save(&orders)')).toBe(false)

@@ -90,9 +90,10 @@ function tables(text: string): SchemaTable[] {
   })
 }
 
+// A list stands for its rows, which a loop takes from it.
 const LOADS = [
-  /^\s*var\s+(?<name>\w+)\s+\*?(?:\w+\.)?(?<model>[A-Z]\w*)\s*$/,
-  /\b(?<name>[a-z]\w*)\s+\*(?:\w+\.)?(?<model>[A-Z]\w*)(?=[,)])/,
+  /^\s*var\s+(?<name>\w+)\s+(?:\[\])?\*?(?:\w+\.)?(?<model>[A-Z]\w*)\s*$/,
+  /\b(?<name>[a-z]\w*)\s+(?:\[\]\*?|\*)(?:\w+\.)?(?<model>[A-Z]\w*)(?=[,)])/,
 ]
 
 export const gorm: Pack = {
