@@ -104,6 +104,7 @@ export const browserTunnel: Row = {
 
 /** How much more memory this process takes at most while messages pass, in megabytes. */
 export async function tunnelMemory(): Promise<number> {
+  await endsOf()
   const before = process.memoryUsage.rss()
   let most = before
   const looking = setInterval(() => {
@@ -123,10 +124,11 @@ async function startBrowser(port: number): Promise<string> {
   const url = `http://127.0.0.1:${port}`
   const profile = mkdtempSync(join(tmpdir(), 'quillmap-bench-browser-'))
   const args = ['--headless', '--no-sandbox', `--remote-debugging-port=${port}`, `--user-data-dir=${profile}`]
-  const chromium = spawn((await findChromium()) ?? '', args, { stdio: 'ignore' })
+  const chromium = spawn((await findChromium()) ?? '', args, { stdio: 'ignore', detached: true })
   chromium.unref()
   process.once('exit', () => {
-    chromium.kill('SIGKILL')
+    // With its helpers, which write to the profile as well.
+    if (chromium.pid) process.kill(-chromium.pid, 'SIGKILL')
     rmSync(profile, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
   })
   while (!(await fetch(`${url}/json/version`).catch(() => undefined))) await wait(50)
