@@ -46,6 +46,12 @@ test.each<[Pack, string, ...string[]]>([
     '3 Workflow pay',
   ],
   [typescriptQueues, 'export async function order() {}'],
+  [
+    typescriptQueues,
+    "@Processor('emails', { concurrency: 2 })\nexport class Emails extends WorkerHost {\n  async process() {}\n}",
+    '2 Job emails',
+  ],
+  [typescriptQueues, '  @Cron(CronExpression.EVERY_HOUR)\n  async renew() {}', '1 Cron renew'],
 ])('$0.name: %s', (pack, text, ...jobs) => {
   const found = pack.entries?.(text, 'jobs')
   expect(

@@ -12,9 +12,13 @@ import { typeorm } from './typeorm.ts'
 test.each<[Pack, line: string, effect: string | undefined]>([
   [prisma, 'await this.prisma.order.updateMany({ data })', 'UPDATE order'],
   [prisma, 'tx.orderItem.findMany()', 'SELECT orderItem'],
+  [prisma, 'this.prismaService.order.delete({ where })', 'DELETE order'],
   [prisma, 'prisma.order.findUniqueOrThrow({ where })', undefined],
   [knex, `knex('orders').where({ id }).del()`, 'DELETE orders'],
   [knex, `knex('orders').where({ id }).first()`, undefined],
+  [knex, `await db('orders').where({ id }).update({ paid })`, 'UPDATE orders'],
+  [knex, `await knex.schema.createTable('orders', (table) => {`, 'CREATE TABLE orders'],
+  [knex, `    .alterTable('orders', (table) => {`, 'ALTER TABLE orders'],
   [typeorm, 'orderRepository.save(order)', 'INSERT order'],
   [typeorm, 'this.orderRepo.softDelete(id)', 'DELETE order'],
   [typeorm, 'this.items.save(); repository.save(order); repo.find()', undefined],
@@ -28,6 +32,8 @@ test.each<[Pack, line: string, effect: string | undefined]>([
   [drizzle, 'db.select().from(orderItems)', 'SELECT orderItems'],
   [drizzle, '    .from(orderSchema)', 'SELECT order'],
   [drizzle, 'Array.from(orders)', undefined],
+  [drizzle, '    .update(schema.orders)', 'UPDATE orders'],
+  [drizzle, 'seen.delete(order)', undefined],
   [kysely, `db.updateTable('orders as o')`, 'UPDATE orders'],
   [kysely, `db.replaceInto('orders')`, 'REPLACE orders'],
   [kysely, `db.selectFrom("orders")`, 'SELECT orders'],
@@ -69,7 +75,8 @@ const DRIZZLE = `export const orders = pgTable('orders', {
 export const notes = sqliteTable("notes", (t) => ({ id: t.int() }))
 const more = {
   other: 1,
-}`
+}
+export const people = pgTable('user', { id: serial('id') })`
 
 const SEQUELIZE = `const Order = sequelize.define('Order', { at: { defaultValue: now() } })
 const Item = sequelize.define('Item', {}, { tableName: 'order_items' })`
@@ -77,7 +84,17 @@ const Item = sequelize.define('Item', {}, { tableName: 'order_items' })`
 const TYPEORM = `@Entity('orders')
 export class Order {}
 @Entity() class Item {}
-@Entity({ name: 'x' }) class Other {}`
+@Entity({ name: 'notes', schema: 'shop' })
+@Index(['id'])
+export class Note {}`
+
+const KNEX = `exports.up = (knex) =>
+  knex.schema.createTable('orders', (table) => {
+    table.increments('id')
+    table.integer('total').notNullable()
+    table.index('total')
+  })
+exports.down = (knex) => knex.schema.dropTable('orders')`
 
 test.each<[Pack, path: string, text: string, tables: object[]]>([
   [
@@ -96,6 +113,7 @@ test.each<[Pack, path: string, text: string, tables: object[]]>([
     [
       { name: 'orders', line: 1, fields: ['id', 'total', 'paid'] },
       { name: 'notes', line: 8, fields: ['id'] },
+      { name: 'user', line: 12, fields: ['id'], aliases: ['people'] },
     ],
   ],
   [
@@ -123,8 +141,10 @@ test.each<[Pack, path: string, text: string, tables: object[]]>([
     [
       { name: 'orders', line: 1, aliases: ['Order'] },
       { name: 'Item', line: 3, aliases: ['Item'] },
+      { name: 'notes', line: 4, aliases: ['Note'] },
     ],
   ],
+  [knex, 'db/migrations/1_orders.js', KNEX, [{ name: 'orders', line: 2, fields: ['id', 'total'] }]],
 ])('$name tables in %s', (pack, path, text, tables) => {
   expect(pack.schema?.files(path)).toBe(true)
   expect(pack.schema?.files('src/main.ts')).toBe(false)

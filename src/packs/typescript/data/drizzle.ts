@@ -5,10 +5,11 @@ import { definitions } from './models.ts'
 
 const tableOf = (variable = '') => `table:${variable.replace(/(?<=.)(?:Table|Schema)$/, '')}`
 
+// A chain often goes on in a line of its own.
 const ops: OpRule[] = [
   {
     kind: 'write',
-    re: /\b(?:db|tx|trx|database|\w+Db)\.(insert|update|delete)\(\s*(\w+)\s*\)/,
+    re: /(?:\b(?:db|tx|trx|database|\w+Db)|^[ \t]*)\.(insert|update|delete)\(\s*(?:\w+\.)?(\w+)\s*\)/m,
     target: (match) => tableOf(match[2]),
     verb: (match) => sqlVerb(match[1] ?? ''),
     weak: true,
@@ -21,8 +22,7 @@ const ops: OpRule[] = [
   },
   {
     kind: 'read',
-    // A chain often goes on in a line of its own.
-    re: /(?:\bselect\([^()]*\)\s*|^[ \t]*)\.from\(\s*(\w+)\s*\)/m,
+    re: /(?:\bselect\([^()]*\)\s*|^[ \t]*)\.from\(\s*(?:\w+\.)?(\w+)\s*\)/m,
     target: (match) => tableOf(match[1]),
     verb: () => 'SELECT',
     weak: true,
@@ -30,7 +30,10 @@ const ops: OpRule[] = [
 ]
 
 const FILES = /(?:^|\/)(?:schema|tables?)(?:\/.+)?\.[jt]s$|\.schema\.[jt]s$/i
-const TABLE = /\b(?:pg|mysql|sqlite)Table\(\s*['"](\w+)['"]\s*,\s*(?:(?:\([^()]*\)|\w+)\s*=>\s*\(?\s*)?\{/g
+const TABLE =
+  /(?:\b([\w$]+)\s*=\s*)?\b(?:pg|mysql|sqlite)Table\(\s*['"](\w+)['"]\s*,\s*(?:(?:\([^()]*\)|\w+)\s*=>\s*\(?\s*)?\{/g
+
+const plain = (name: string) => name.replaceAll('_', '').toLowerCase()
 
 /** The columns alone: their options may have lines of their own. */
 function columns(text: string): string[] {
@@ -45,12 +48,11 @@ function columns(text: string): string[] {
 }
 
 const tables = (text: string): SchemaTable[] =>
-  definitions(text, TABLE).map(({ match, line, body }) => ({
-    name: match[1] ?? '',
-    source: 'Drizzle table',
-    line,
-    fields: columns(body),
-  }))
+  definitions(text, TABLE).map(({ match, line, body }) => {
+    const [, variable = '', name = ''] = match
+    const isOther = variable !== '' && plain(variable) !== plain(name)
+    return { name, source: 'Drizzle table', line, fields: columns(body), ...(isOther && { aliases: [variable] }) }
+  })
 
 export const drizzle: Pack = {
   id: 'typescript/data/drizzle',

@@ -1,19 +1,49 @@
-import type { Pack } from '../../contract.ts'
+import type { OpRule, Pack, SchemaTable } from '../../contract.ts'
 import { sqlVerb } from '../../shared/sql.ts'
 import { knex as example } from '../examples/sql-clients.ts'
+import { definitions } from './models.ts'
+
+const SCHEMA_VERBS = new Map([
+  ['create', 'CREATE TABLE'],
+  ['drop', 'DROP TABLE'],
+])
+
+const ops: OpRule[] = [
+  {
+    kind: 'write',
+    re: /\b(?:knex|db|trx)\(\s*['"](\w+)['"]\s*\)[^;]*?\.(insert|update|del|delete|upsert)\s*\(/,
+    target: (match) => `table:${match[1]}`,
+    verb: (match) => sqlVerb(match[2] ?? ''),
+  },
+  {
+    kind: 'schema',
+    // Kysely and Sequelize call it alike.
+    re: /\.(create|alter|drop|rename)Table(?:IfExists|IfNotExists)?\(\s*['"](\w+)['"]/,
+    target: (match) => `table:${match[2]}`,
+    verb: (match) => SCHEMA_VERBS.get(match[1] ?? '') ?? 'ALTER TABLE',
+    sql: true,
+  },
+]
+
+const MIGRATION = /(?:^|\/)migrations?\/.+\.[jt]s$/
+const TABLE = /\.createTable(?:IfNotExists)?\(\s*['"](\w+)['"]\s*,?/g
+// `table.string('name')`
+const COLUMN = /^\s*\w+\s*\.\s*(?!foreign|index|unique|primary|drop)\w+\(\s*['"](\w+)['"]/gm
+
+const tables = (text: string): SchemaTable[] =>
+  definitions(text, TABLE).map(({ match, line, body }) => ({
+    name: match[1] ?? '',
+    source: 'Migration',
+    line,
+    fields: Array.from(body.matchAll(COLUMN), ([, column = '']) => column),
+  }))
 
 export const knex: Pack = {
   id: 'typescript/data/knex',
   name: 'Knex',
   libraries: { knex: ['Knex', 'orm'] },
   roles: [{ layer: 'data', imports: /^knex$/ }],
-  ops: [
-    {
-      kind: 'write',
-      re: /\bknex\(\s*['"](\w+)['"]\s*\)[^;]*?\.(insert|update|del|delete|upsert)\s*\(/,
-      target: (match) => `table:${match[1]}`,
-      verb: (match) => sqlVerb(match[2] ?? ''),
-    },
-  ],
+  ops,
+  schema: { files: (path) => MIGRATION.test(path), tables },
   example: { data: [example] },
 }

@@ -25,7 +25,7 @@ const ops: OpRule[] = [
   },
 ]
 
-const MODEL = /(?:\b(?:const|let)\s+([\w$]+)\s*=\s*)?\bmongoose\.model(?:<[^<>]*>)?\(\s*['"](\w+)['"]/g
+const MODEL = /(?:\b(?:const|let)\s+([\w$]+)\s*=\s*)?(?:\bmongoose\.|(?<![\w$.]))model(?:<[^()]*>)?\(\s*['"](\w+)['"]/g
 
 const tables = (text: string): SchemaTable[] =>
   Array.from(text.matchAll(MODEL), (match) => {

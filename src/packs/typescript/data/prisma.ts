@@ -2,16 +2,21 @@ import type { OpRule, Pack, SchemaTable } from '../../contract.ts'
 import { sqlVerb } from '../../shared/sql.ts'
 import { prisma as example } from '../examples/prisma.ts'
 
+// `this.prisma.order`, `prismaService.order`
+const CLIENT = String.raw`\b(?:\w*[pP]risma\w*|db|tx|client)\.(\w+)`
+
 const ops: OpRule[] = [
   {
     kind: 'write',
-    re: /\b(?:prisma|db|tx|client)\.(\w+)\.(create|createMany|update|updateMany|upsert|delete|deleteMany)\s*\(/,
+    re: new RegExp(
+      String.raw`${CLIENT}\.(create|createMany|createManyAndReturn|update|updateMany|upsert|delete|deleteMany)\s*\(`,
+    ),
     target: (match) => `table:${match[1]}`,
     verb: (match) => sqlVerb(match[2] ?? ''),
   },
   {
     kind: 'read',
-    re: /\b(?:prisma|db|tx|client)\.(\w+)\.(?:findUnique|findFirst|findMany|count|aggregate|groupBy)\s*\(/,
+    re: new RegExp(String.raw`${CLIENT}\.(?:findUnique|findFirst|findMany|count|aggregate|groupBy)\s*\(`),
     target: (match) => `table:${match[1]}`,
     verb: () => 'SELECT',
   },

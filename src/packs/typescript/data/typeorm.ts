@@ -31,12 +31,14 @@ const ops: OpRule[] = [
   },
 ]
 
-const ENTITY = /@Entity\(\s*(?:['"](\w+)['"]\s*)?\)\s*(?:export\s+)?class\s+(\w+)/g
+// `@Entity('orders')`, `@Entity({ name: 'orders' })`; other decorators may follow.
+const ENTITY =
+  /@Entity\(\s*(?:['"](\w+)['"]|\{(?:[^{}]*\bname:\s*['"](\w+)['"])?[^{}]*\})?[^()]*\)\s*(?:@\w+\((?:[^()]|\([^()]*\))*\)\s*)*(?:export\s+)?class\s+(\w+)/g
 
 const tables = (text: string): SchemaTable[] =>
   Array.from(text.matchAll(ENTITY), (match) => {
-    const [, table, name = ''] = match
-    return { name: table ?? name, source: 'TypeORM entity', line: lineAt(text, match.index), aliases: [name] }
+    const [, table, named = table, name = ''] = match
+    return { name: named ?? name, source: 'TypeORM entity', line: lineAt(text, match.index), aliases: [name] }
   })
 
 export const typeorm: Pack = {

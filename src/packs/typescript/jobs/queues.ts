@@ -1,4 +1,5 @@
 import { type EntryDefinition, lineAt, type Pack } from '../../contract.ts'
+import { codeOf } from '../../shared/code.ts'
 import { bullmq } from '../examples/bullmq.ts'
 
 const QUOTE = '[\'"`]'
@@ -17,6 +18,32 @@ const JOBS = [
 const WORKFLOWS =
   /^[ \t]*export\s+(?:async\s+function\s+(\w+)|const\s+(\w+)\s*=\s*(?:async\s*\(|[\w.]*[wW]orkflow\w*\())/gm
 
+// NestJS has a class for each queue, and a method for each schedule.
+const PROCESSOR =
+  /^[ \t]*@Processor\(\s*(?:\{[^}]*?\bname:\s*)?(?:['"`]([\w:.-]+)['"`]|(?:\w+\.)*(\w+))[\s\S]*?^[ \t]*(?:export\s+)?class\s[^{]*\{/gm
+const SCHEDULED = /^[ \t]*@Cron\((?:[^()]|\([^()]*\))*\)\s*(?:@[\s\S]*?\)\s*)?(?:public\s+)?(?:async\s+)?(\w+)\(/gm
+
+function nestJobs(text: string): EntryDefinition[] {
+  const processors = Array.from(
+    text.matchAll(PROCESSOR),
+    ({ 0: all, 1: queue, 2: constant = '', index }): EntryDefinition => {
+      const open = index + all.length - 1
+      const end = lineAt(text, codeOf(text, 'script').pair.get(open) ?? text.length) + 1
+      return { api: 'job', root: 'Job', field: queue ?? constant, line: lineAt(text, open), end }
+    },
+  )
+  const schedules = Array.from(
+    text.matchAll(SCHEDULED),
+    ({ 0: all, 1: field = '', index }): EntryDefinition => ({
+      api: 'job',
+      root: 'Cron',
+      field,
+      line: lineAt(text, index + all.search(/\S/)),
+    }),
+  )
+  return [...processors, ...schedules]
+}
+
 function entries(text: string): EntryDefinition[] {
   const found = (root: string, match: RegExpExecArray): EntryDefinition => ({
     api: 'job',
@@ -28,6 +55,7 @@ function entries(text: string): EntryDefinition[] {
   return [
     ...JOBS.flatMap((form) => [...text.matchAll(form)].map((match) => found('Job', match))),
     ...workflows.map((match) => found('Workflow', match)),
+    ...nestJobs(text),
   ]
 }
 
@@ -46,7 +74,7 @@ export const typescriptQueues: Pack = {
     {
       layer: 'entry',
       registers:
-        /\bnew\s+Worker\(\s*['"`]|\.work\(\s*['"`]|\bcreateFunction\(|\btask\(\s*\{\s*id\s*:|\.subscribe\(\s*\{\s*topics?\s*:/,
+        /^\s*@(?:Processor|Cron)\(|\bnew\s+Worker\(\s*['"`]|\.work\(\s*['"`]|\bcreateFunction\(|\btask\(\s*\{\s*id\s*:|\.subscribe\(\s*\{\s*topics?\s*:/m,
     },
   ],
   entries,
