@@ -21,15 +21,15 @@ export interface LineEffect {
   weak?: true
 }
 
-// What code calls things that are no tables, though a loose rule may take them for one.
-const NO_TABLES = new Set(
-  (
-    'this it res req ctx item data self map set list form cache tx prisma db object array promise date math json reflect ' +
-    'buffer error number string symbol response request url intl'
-  )
-    .split(' ')
-    .map((name) => `table:${name}`),
-)
+const words = (list: string) => new Set(list.split(' '))
+// What code calls things that are no tables, though a loose rule may take them for one. A class `Item` may well have a table.
+const NO_TABLES = words('this it res req ctx item data self list form cache tx prisma db request response')
+const BUILT_IN = words('map set object array promise date math json reflect buffer error number string symbol url intl')
+
+function isNoTable(target: string): boolean {
+  const name = target.slice('table:'.length)
+  return target.startsWith('table:') && (NO_TABLES.has(name) || BUILT_IN.has(name.toLowerCase()))
+}
 
 /**
  * The op rules that fit a line, in their order, each with its match. A repository's own rule silences the built-in ones of
@@ -58,7 +58,7 @@ export function detectOps(text: string, ops: ConfigOps, language: LanguageId): L
   const effects = new Map<string, LineEffect>()
   for (const { rule, match } of rulesOn(text, ops, language)) {
     const target = rule.target(match)
-    if (effects.has(target) || (rule.weak && NO_TABLES.has(target.toLowerCase()))) continue
+    if (effects.has(target) || (rule.weak && isNoTable(target))) continue
     const { kind, sql, weak } = rule
     effects.set(target, { kind, target, verb: rule.verb(match), ...(!sql && { guessed: true }), ...(weak && { weak }) })
   }
@@ -84,19 +84,23 @@ const reachesTable = ({ kind, target }: EffectOp): boolean =>
 function lineOps({ path, content, layer, fns, hunks }: ChangedFile, rules: ConfigOps, tables: TableNames): EffectOp[] {
   const language = languageOf(path).id
   const refs = new Map<string, ReturnType<typeof tableRef>>()
-  const refOf = (name: string) => {
-    const ref = refs.get(name) ?? tableRef(name, content, tables)
-    refs.set(name, ref)
+  // A variable may be gone together with the line that used it.
+  const removed = hunks.flatMap(({ lines }) => lines.flatMap(({ t, text }) => (t === '-' ? text : []))).join('\n')
+  const texts = { '+': content, '-': `${removed}\n${content}` }
+  const refOf = (name: string, side: keyof typeof texts) => {
+    const ref = refs.get(side + name) ?? tableRef(name, texts[side], tables)
+    refs.set(side + name, ref)
     return ref
   }
   return hunks.flatMap((hunk) =>
     hunk.lines.flatMap((line, at) => {
-      if (line.t === ' ' || line.text.length > LONGEST_LINE) return []
+      const { t } = line
+      if (t === ' ' || line.text.length > LONGEST_LINE) return []
       if (!path.endsWith('.sql') && NO_EFFECT_LINE.test(line.text)) return []
       const effects = detectOps(withArguments(hunk, at), rules, language)
       return effects.flatMap(({ kind, target, verb, guessed, weak }): EffectOp[] => {
         if (layer === 'schema' && kind !== 'env') return []
-        const named = target.startsWith('table:') ? refOf(target.slice('table:'.length)) : { target }
+        const named = target.startsWith('table:') ? refOf(target.slice('table:'.length), t) : { target }
         if (guessed && !isTable(named.target, tables)) return []
         if (weak && !isRealTable(named.target, tables)) return []
         return [{ kind, ...named, verb, file: path, ...placeOf(line, fns), code: quoteLine(line.text) }]
