@@ -7,6 +7,7 @@ const FLOORS = {
   'src/browser': ['program tabs view', 'proxy pointing'],
   'src/agents': ['connect', 'runs', 'transcripts', 'delivery'],
   'src/ai': ['models', 'files', 'cache', 'checks', 'story', 'walks', 'risks'],
+  'src/ai/risks': ['code'],
   ui: ['kit', 'text', 'core', 'review', 'aids', 'shell', 'commands'],
   'ui/review': ['flow', 'model', 'diff', 'map', 'pane', 'embeds', 'issues', 'detail', 'lines', 'talk'],
   'ui/shell': ['open', 'codebase layout notices project', 'changes', 'files', 'header'],

@@ -1,7 +1,7 @@
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import { HIDDEN_FILE, hideInPlace, isSecretFile } from '../../base/secrets.ts'
 import { areasOf, type HunksOf, TOO_LONG } from './patches.ts'
-import { type Area, citeKey, type LinesSent } from './sent.ts'
+import { type Area, citeKey, citeOf, type LinesSent } from './sent.ts'
 
 const BUDGET = 70_000
 const LEAST_SHARE = 1500
@@ -28,7 +28,7 @@ export function numberedPatches(
     const mark = `[H${nth++}]`
     if (left <= 0) return `${mark} ${hunk.header}\n${TOO_LONG}`
     const { lines, length } = fitting(hunk.lines, Math.min(share, left))
-    for (const line of lines) sent.set(citeOf(file, line), line.text.trim())
+    for (const line of lines) sent.set(citeKey(citeOf(file, line)), line.text.trim())
     const rest = hunk.lines.slice(lines.length)
     const note = rest.length > 0 ? [leftOut(rest)] : []
     left -= length + note.join('').length
@@ -61,9 +61,6 @@ export function fairShare(sizes: readonly number[], budget: number): number {
 
 const rowOf = ({ t, text, oldNo, newNo }: DiffLine): string =>
   t === '-' ? `- (${oldNo ?? ''})| ${text}` : `${t} ${`${newNo ?? ''}`.padStart(4)} | ${text}`
-
-const citeOf = (file: string, { t, oldNo = 0, newNo = 0 }: DiffLine): string =>
-  citeKey(t === '-' ? { file, line: oldNo, old: true } : { file, line: newNo })
 
 function fitting(lines: readonly DiffLine[], limit: number): { lines: readonly DiffLine[]; length: number } {
   let length = 0

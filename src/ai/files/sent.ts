@@ -1,4 +1,5 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
+import type { DiffLine } from '../../../common/records/diff.ts'
 import type { RiskCite } from '../../../common/records/risks.ts'
 import type { ChangeContext } from '../../agents/transcripts/change-context.ts'
 import type { Complete } from '../models/model-client.ts'
@@ -26,6 +27,12 @@ export interface Area {
   hunk: number
 }
 
+/** The n of an area's mark as a model repeats it: "[H3]", "H3", "h3" or 3. */
+export function areaNumber(mark: unknown): number | undefined {
+  const digits = /^(?:\[?H)?(\d+)\]?$/i.exec(String(mark).trim())?.[1]
+  return digits === undefined ? undefined : Number(digits)
+}
+
 /** The text, trimmed, of every numbered line that a model was shown, by its cite form. */
 export type LinesSent = Map<string, string>
 
@@ -33,3 +40,7 @@ export type LinesSent = Map<string, string>
 export function citeKey({ file, line, old }: RiskCite): string {
   return old ? `${file}:(${line})` : `${file}:${line}`
 }
+
+/** A line of a file's diff as it is cited: a removed one by its old number. */
+export const citeOf = (file: string, { t, oldNo = 0, newNo = 0 }: DiffLine): RiskCite =>
+  t === '-' ? { file, line: oldNo, old: true } : { file, line: newNo }

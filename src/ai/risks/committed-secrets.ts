@@ -5,7 +5,7 @@ import type { Risk } from '../../../common/records/risks.ts'
 import { hideSecrets, isSecretFile, secretOn } from '../../base/secrets.ts'
 import { hash } from '../cache/cache-keys.ts'
 import { isTestPath } from '../files/shipped.ts'
-import type { ReviewedFiles } from './risk-types.ts'
+import type { ReviewedFiles } from './code/excerpts.ts'
 
 // How documentation writes a key that is none: no real one has such runs of characters.
 const PLACEHOLDER = /example|sample|dummy|fake|placeholder|your[_-]|x{6}|0{8}|redacted|1234567|abcdefg/i

@@ -1,5 +1,5 @@
-import type { AtlasTable } from '../../../common/records/atlas.ts'
-import { notShipped } from '../files/shipped.ts'
+import type { AtlasTable } from '../../../../common/records/atlas.ts'
+import { notShipped } from '../../files/shipped.ts'
 import type { Lead, ReviewedChange } from './excerpts.ts'
 
 const MOST_SOURCES = 2

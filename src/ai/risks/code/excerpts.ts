@@ -1,17 +1,28 @@
-import type { Analysis } from '../../../common/records/analysis.ts'
-import type { Atlas } from '../../../common/records/atlas.ts'
-import { isSecretFile } from '../../base/secrets.ts'
-import { citeKey, type LinesSent } from '../files/sent.ts'
-import { notShipped } from '../files/shipped.ts'
-import { shownLines } from '../files/shown-lines.ts'
+import type { Analysis } from '../../../../common/records/analysis.ts'
+import type { Atlas } from '../../../../common/records/atlas.ts'
+import type { FileKind } from '../../../../common/records/story.ts'
+import { isSecretFile } from '../../../base/secrets.ts'
+import type { HunksOf } from '../../files/patches.ts'
+import { citeKey, type LinesSent } from '../../files/sent.ts'
+import { notShipped } from '../../files/shipped.ts'
+import { shownLines } from '../../files/shown-lines.ts'
 import type { CodeSearch, Lines } from './code-search.ts'
-import type { ReviewedFiles } from './risk-types.ts'
 
 /** Unchanged code for a prompt, and why it is shown. */
 export interface Excerpt extends Lines {
   label: string
   /** The lines to show, where it isn't all of them. */
   only?: readonly number[]
+}
+
+/** The changed files that one review looks at. */
+export interface ReviewedFiles {
+  /** Their paths, in the order a request runs through them. */
+  order: readonly string[]
+  hunks: HunksOf
+  kinds: ReadonlyMap<string, FileKind>
+  /** Those that are new. */
+  added: ReadonlySet<string>
 }
 
 /** What of a change is reviewed, and what is known around it. */

@@ -1,8 +1,14 @@
-import type { Risk } from '../../../common/records/risks.ts'
-import { shortName } from '../../analysis/calls/called-names.ts'
+import type { Risk } from '../../../../common/records/risks.ts'
+import { shortName } from '../../../analysis/calls/called-names.ts'
+import type { LinesSent } from '../../files/sent.ts'
 import type { CodeSearch, Lines, Span } from './code-search.ts'
 import { clamped, type Excerpt, showExcerpt } from './excerpts.ts'
-import type { Evidence } from './risk-types.ts'
+
+/** The unchanged code that decides whether reported risks are real, each line with its number. */
+interface Evidence {
+  text: string
+  sent: LinesSent
+}
 
 type Report = Pick<Risk, 'text' | 'verify' | 'cite'>
 

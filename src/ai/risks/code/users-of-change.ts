@@ -1,9 +1,9 @@
 import { setImmediate as turn } from 'node:timers/promises'
-import type { Impact } from '../../../common/records/findings.ts'
-import { shortName } from '../../analysis/calls/called-names.ts'
-import { functionsOf } from '../../packs/registry.ts'
-import { lineText } from '../files/file-kinds.ts'
-import { notShipped } from '../files/shipped.ts'
+import type { Impact } from '../../../../common/records/findings.ts'
+import { shortName } from '../../../analysis/calls/called-names.ts'
+import { functionsOf } from '../../../packs/registry.ts'
+import { lineText } from '../../files/file-kinds.ts'
+import { notShipped } from '../../files/shipped.ts'
 import { codeFiles, type Lead, type ReviewedChange } from './excerpts.ts'
 
 const AROUND_USE = 6

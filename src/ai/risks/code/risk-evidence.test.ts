@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { runGit, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { runGit, scratchRepo, writeFiles } from '../../../../test/support/scratch.ts'
 import { searchCode } from './code-search.ts'
 import { evidenceFor } from './risk-evidence.ts'
 

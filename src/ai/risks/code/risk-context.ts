@@ -1,9 +1,9 @@
 import { setImmediate as turn } from 'node:timers/promises'
-import { readAhead } from '../../base/read-ahead.ts'
+import { readAhead } from '../../../base/read-ahead.ts'
+import type { LinesSent } from '../../files/sent.ts'
 import { aroundEdits, calledFunctions, registrations, siblingEntries } from './around-change.ts'
 import type { Lines } from './code-search.ts'
 import { clamped, type Lead, type ReviewedChange, showExcerpt } from './excerpts.ts'
-import type { ContextPack } from './risk-types.ts'
 import { droppedColumns, importers, removedFunctions } from './users-of-change.ts'
 import { otherWriters, tableDefinitions } from './written-tables.ts'
 
@@ -12,6 +12,14 @@ const FIRST_LINES = 3
 // Nothing shorter says anything: a mark, a path and a line with its number.
 const LEAST = '[C1]  · a:1-1\n    1  '.length
 const AHEAD = 4
+
+/** Unchanged code around the change, each line with its number. */
+export interface ContextPack {
+  text: string
+  sent: LinesSent
+  /** Cite forms of the lines that use what the change altered. */
+  callers: ReadonlySet<string>
+}
 
 /**
  * The unchanged code that a reviewer of this change would look up, the most telling first, as much of it as the budget holds.

@@ -1,0 +1,168 @@
+import type { Risk } from '../../../common/records/risks.ts'
+import type { WalkPart } from '../../../common/records/walkthrough.ts'
+import type { ChangeContext } from '../../agents/transcripts/change-context.ts'
+import { asObject } from '../../base/as-object.ts'
+import { numberedPatches } from '../files/numbered-patches.ts'
+import { citeKey, type LinesSent } from '../files/sent.ts'
+import type { ReviewedChange, ReviewedFiles } from './code/excerpts.ts'
+import { type ContextPack, riskPack } from './code/risk-context.ts'
+import { evidenceFor } from './code/risk-evidence.ts'
+import { secretRisks } from './committed-secrets.ts'
+import { listOf, riskKey, shapeRisks } from './risk-answers.ts'
+import { checkPrompt, findPrompt } from './risk-prompts.ts'
+import { type FoundRisk, SERIOUS } from './risk-types.ts'
+import { byVerdict, type Grounds, isNear, judgeRisks, saysMust } from './risk-verdicts.ts'
+
+const MOST_FOUND = 5
+const MOST_SHOWN = 3
+const PACK_CHARS = { least: 6000, most: 24_000 }
+const CHECKED_CHARS = 30_000
+const MOST_KNOWN = 12
+const MOST_USES = 2
+
+/** One part of a change, or the whole of one that a single walkthrough holds. */
+export interface PartReview extends ReviewedChange {
+  part?: WalkPart
+  context: ChangeContext
+  /** What the last review of this part left. */
+  last: readonly Risk[]
+  /** Headlines of what the reviewer marked as no problem. */
+  notAProblem: readonly string[]
+  /** Asks a model, and gives the value it answers. */
+  ask(prompt: string): Promise<unknown>
+}
+
+/**
+ * Finds a part's risks: one model reports, a second look tests each report against more code, and a third has to agree before a
+ * new one can hold up a merge. Committed secrets need no model.
+ */
+export async function generateRisks(review: PartReview): Promise<Risk[]> {
+  const { part, context, files, last, ask } = review
+  const { order, hunks } = files
+  const diffs = numberedPatches(order, hunks)
+  const pack = await riskPack(review, Math.min(Math.max(diffs.text.length, PACK_CHARS.least), PACK_CHARS.most))
+  const sent: LinesSent = new Map([...diffs.sent, ...pack.sent])
+  const text = `${diffs.text}\n${pack.text}`
+
+  const prompt = findPrompt({
+    part,
+    context,
+    known: knownAlready(review),
+    diffs: diffs.text,
+    pack: pack.text,
+    shown: order,
+    changed: pathsOf(review),
+  })
+  const reported = shapeRisks(await ask(prompt), { areas: diffs.areas, sent, text, hunks }, MOST_FOUND)
+  const found = withStanding(reported, last, files)
+  const secrets = await secretRisks(files)
+  const judged = found.length > 0 ? await checked(review, found, pack, { text, sent }) : []
+  return capRisks([
+    ...secrets,
+    ...judged.filter((risk) => !secrets.some((secret) => isSameSecret(risk, secret))),
+    // What was reported again has been judged anew, and may have been dropped.
+    ...carriedChecks(last, [...secrets, ...found], sent).map((risk) => stillIn(files, risk)),
+  ])
+}
+
+/** Every "must", then as many others as leave the list short. */
+export function capRisks(risks: readonly Risk[]): Risk[] {
+  const musts = risks.filter(({ tier }) => tier === 'must')
+  const open = musts.filter(({ state }) => state !== 'fixed').length
+  return [...musts, ...risks.filter(({ tier }) => tier === 'check').slice(0, Math.max(MOST_SHOWN - open, 0))]
+}
+
+const pathsOf = ({ analysis }: PartReview) => analysis.files.map(({ path }) => path)
+
+/** What the page tells the reviewer of these files anyway, and what they called no problem. */
+function knownAlready({ analysis, files, notAProblem }: PartReview): string[] {
+  const own = new Set(files.order)
+  const habits = analysis.patterns
+    .filter(({ verdict }) => verdict === 'violates' || verdict === 'check')
+    .filter(({ locations }) => locations.some(({ file }) => own.has(file)))
+  const broken = analysis.impacted.filter(({ uses, impact }) => impact.kind === 'breaks' && own.has(uses))
+  const known = [
+    ...habits.map(({ title, note }) => title || note),
+    ...broken.flatMap(({ file, impact }) =>
+      impact.symbols
+        .slice(0, MOST_USES)
+        .map(({ name }) => `\`${file}\` uses \`${name}\`, which this change removed or changed`),
+    ),
+    ...notAProblem,
+  ]
+  return [...new Set(known)].slice(0, MOST_KNOWN)
+}
+
+/** The reports, and every "must" of the last review: none goes away only because nobody reported it again. */
+function withStanding(reported: readonly FoundRisk[], last: readonly Risk[], files: ReviewedFiles): FoundRisk[] {
+  const standing = last.filter(
+    ({ tier, by, state, file }) => tier === 'must' && !by && state !== 'fixed' && files.order.includes(file),
+  )
+  const again = reported.map((risk): FoundRisk => {
+    const earlier = standing.find(({ key }) => key === risk.key)
+    return earlier ? { ...risk, kind: earlier.kind, standing: true } : risk
+  })
+  const others = standing.filter(({ key }) => !reported.some((risk) => risk.key === key))
+  return [...again, ...others.map((risk): FoundRisk => ({ ...stillIn(files, risk), standing: true }))]
+}
+
+/** The risk without the areas that its file no longer has. */
+const stillIn = ({ hunks }: ReviewedFiles, risk: Risk): Risk => ({
+  ...risk,
+  hunks: risk.hunks.filter((at) => at < (hunks.get(risk.file)?.length ?? 0)),
+})
+
+/** The "check" items of the last review whose line reads as it did. */
+const carriedChecks = (last: readonly Risk[], handled: readonly { key: string }[], sent: LinesSent): Risk[] =>
+  last.filter(({ tier, by, key, cite: [first], ...risk }) => {
+    if (tier !== 'check' || by || !first || handled.some((each) => each.key === key)) return false
+    const code = sent.get(citeKey(first))
+    return code !== undefined && riskKey({ ...risk, code, line: first.line }) === key
+  })
+
+/** Whether a model tells of a secret that is reported already. */
+const isSameSecret = (risk: Risk, secret: Risk) =>
+  risk.file === secret.file && risk.kind === secret.kind && risk.cite.some((cite) => isNear(cite, secret.cite[0]!))
+
+/** Has the reports tested against more code, and judges them. */
+async function checked(
+  review: PartReview,
+  found: readonly FoundRisk[],
+  pack: ContextPack,
+  { text, sent }: Pick<Grounds, 'text' | 'sent'>,
+): Promise<Risk[]> {
+  const { hunks } = review.files
+  const shown = [...new Set(found.map(({ file }) => file))]
+  const diffs = numberedPatches(shown, hunks, CHECKED_CHARS)
+  const evidence = await evidenceFor(review.code, found)
+  const ask = (reports: readonly FoundRisk[], blocks: string) =>
+    review.ask(
+      checkPrompt({ reports, evidence: blocks, diffs: diffs.text, pack: pack.text, shown, changed: pathsOf(review) }),
+    )
+  // The same material in another order: what holds only by the order in which it was read, doesn't hold. Without an answer there
+  // is no vote.
+  const backwards = evidence.text.split('\n\n').reverse().join('\n\n')
+  const askAgain = (reports: readonly FoundRisk[]) => ask(reports, backwards).catch(() => undefined)
+
+  const needsVote = found.some(({ tier, kind, standing }) => tier === 'must' && SERIOUS.has(kind) && !standing)
+  const [check, vote] = await Promise.all([ask(found, evidence.text), needsVote ? askAgain(found) : undefined])
+  const promoted = found.flatMap((risk, at) =>
+    !risk.standing && risk.tier === 'check' && saysMust(byVerdict(check, at)) && !byVerdict(vote, at) ? at : [],
+  )
+  const late = promoted.length > 0 ? await askAgain(promoted.map((at) => found[at]!)) : undefined
+  const lateVerdicts = promoted.flatMap((at, nth) => {
+    const verdict = byVerdict(late, nth)
+    return verdict ? { ...verdict, id: at + 1 } : []
+  })
+  return judgeRisks(
+    found,
+    check,
+    { verdicts: [...listOf(asObject(vote).verdicts), ...lateVerdicts] },
+    {
+      text: [text, diffs.text, evidence.text].join('\n'),
+      sent: new Map([...sent, ...diffs.sent, ...evidence.sent]),
+      callers: pack.callers,
+      hunks,
+    },
+  )
+}

@@ -1,0 +1,126 @@
+import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
+import type { RiskCite, RiskKind } from '../../../common/records/risks.ts'
+import { asObject, type JsonObject } from '../../base/as-object.ts'
+import { hash } from '../cache/cache-keys.ts'
+import { withoutInvented } from '../checks/grounding.ts'
+import type { HunksOf } from '../files/patches.ts'
+import { type Area, areaNumber, citeKey, citeOf, type LinesSent } from '../files/sent.ts'
+import { notShipped } from '../files/shipped.ts'
+import { type FoundCite, type FoundRisk, KINDS, SERIOUS } from './risk-types.ts'
+
+/** How long a risk's texts may get, in characters. */
+const MOST = { headline: 60, text: 240, verify: 120 } as const
+const HEADLINE_OF_TEXT = 50
+const MOST_CITES = 2
+// A number that is off by more names another line.
+const NEARBY = [0, -1, 1, -2, 2]
+// Shorter code stands in many places, such as a closing brace.
+const TELLING_CODE = 12
+
+const CITE = /^(.+?):(\()?(\d+)\)?(?:-\d+)?$/
+
+/** What the first reviewer was shown. */
+interface Shown {
+  text: string
+  sent: LinesSent
+  /** The hunk behind each mark. */
+  areas: readonly Area[]
+  hunks: HunksOf
+}
+
+/** The risks that a model reports, as far as they hold on to lines that it was shown; at most `most`. */
+export function shapeRisks(answer: unknown, { text: shown, sent, areas, hunks }: Shown, most: number): FoundRisk[] {
+  const risks: FoundRisk[] = []
+  for (const entry of listOf(asObject(answer).risks).map(asObject)) {
+    const text = textIn(entry, 'text', shown)
+    const marks = Array.isArray(entry.areas) ? entry.areas : [entry.areas]
+    let cite = readCites(entry.cite, sent)
+    const named = marks.flatMap((mark) => areas[areaNumber(mark) ?? -1] ?? [])
+    const own = named.length > 0 ? named : cite.flatMap((each) => areaWith(hunks, each) ?? [])
+    const file = own[0]?.file
+    if (!text || !file || notShipped(file)) continue
+
+    const kind = isKind(entry.kind) ? entry.kind : 'behavior'
+    let tier: FoundRisk['tier'] = entry.tier === 'must' ? 'must' : 'check'
+    if (cite.length === 0) {
+      if (!SERIOUS.has(kind)) continue
+      cite = firstChange(file, hunks.get(file)?.[own[0]!.hunk])
+      tier = 'check'
+    }
+    const [first] = cite
+    const key = riskKey({ file, kind, code: first && sent.get(citeKey(first)), text, line: first?.line })
+    if (risks.some((earlier) => earlier.key === key || earlier.text === text)) continue
+    const verify = textIn(entry, 'verify', shown) || withoutInvented(clip(entry.unless, MOST.verify), shown)
+    risks.push({
+      tier,
+      kind,
+      headline: textIn(entry, 'headline', shown) || clip(text.replaceAll('`', ''), HEADLINE_OF_TEXT),
+      text,
+      ...(verify && { verify }),
+      cite,
+      file,
+      hunks: [...new Set(own.flatMap((area) => (area.file === file ? area.hunk : [])))],
+      key,
+    })
+    if (risks.length === most) break
+  }
+  return risks
+}
+
+/** One of a risk's texts in an answer, with only names in backticks that the model was shown; '' when it has none. */
+export const textIn = (entry: JsonObject, name: keyof typeof MOST, shown: string): string =>
+  withoutInvented(clip(entry[name], MOST[name]), shown)
+
+/** A text on one line, cut at a word; '' for anything else than a text. */
+export function clip(value: unknown, length: number): string {
+  const text = typeof value === 'string' ? value.trim().replace(/\s+/g, ' ') : ''
+  return text.length <= length ? text : `${text.slice(0, length - 1).replace(/ [^ ]*$/, '')}…`
+}
+
+/** The first two lines that an answer cites, of those that were sent. A number that is off by one or two is mended. */
+export function readCites(value: unknown, sent: LinesSent): FoundCite[] {
+  const cites = new Map<string, FoundCite>()
+  for (const each of typeof value === 'string' ? [value] : listOf(value)) {
+    const [, file, removed, digits] = CITE.exec(String(each).trim().replace(/^`|`$/g, '')) ?? []
+    if (!file) continue
+    const said: RiskCite = { file, line: Number(digits), ...(removed && { old: true }) }
+    const hit = NEARBY.map((by) => ({ ...said, line: said.line + by })).find((near) => sent.has(citeKey(near)))
+    if (!hit || cites.has(citeKey(hit))) continue
+    cites.set(citeKey(hit), { ...hit, ...(hit.line !== said.line && { snapped: true }) })
+    if (cites.size === MOST_CITES) break
+  }
+  return [...cites.values()]
+}
+
+/**
+ * Names a risk by the line that proves it, so that what a reviewer said of it outlives another wording and moved lines; by its
+ * text where there is no such line.
+ */
+export function riskKey(risk: { file: string; kind: RiskKind; code?: string; text: string; line?: number }): string {
+  const { file, kind, code, text, line } = risk
+  const place = code && code.length < TELLING_CODE && line ? `|${line}` : ''
+  return hash(`${file}|${kind}|${code || text}${place}`).slice(0, 16)
+}
+
+export const isKind = (value: unknown): value is RiskKind => KINDS.has(value as RiskKind)
+
+export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+
+/** The cited line in its file's diff. */
+export function diffLine(hunks: HunksOf, cite: RiskCite): { hunk: number; line: DiffLine } | undefined {
+  for (const [hunk, { lines }] of (hunks.get(cite.file) ?? []).entries()) {
+    const line = lines.find(({ t, oldNo, newNo }) => (cite.old ? t === '-' && oldNo : t !== '-' && newNo) === cite.line)
+    if (line) return { hunk, line }
+  }
+  return undefined
+}
+
+function areaWith(hunks: HunksOf, cite: RiskCite): Area | undefined {
+  const found = diffLine(hunks, cite)
+  return found && { file: cite.file, hunk: found.hunk }
+}
+
+function firstChange(file: string, hunk: DiffHunk | undefined): FoundCite[] {
+  const line = hunk?.lines.find(({ t }) => t !== ' ')
+  return line ? [{ ...citeOf(file, line), snapped: true }] : []
+}

@@ -1,0 +1,114 @@
+import type { WalkPart } from '../../../common/records/walkthrough.ts'
+import type { ChangeContext } from '../../agents/transcripts/change-context.ts'
+import { safeStart } from '../../base/secrets.ts'
+import { promptOf, section } from '../files/prompt.ts'
+import { citeKey } from '../files/sent.ts'
+import { RISK_PROMPTS } from './risk-rules.ts'
+import type { FoundRisk } from './risk-types.ts'
+
+const MOST_CHARS = { request: 1500, description: 1500, commits: 1000, agent: 1000 }
+const MOST_PATHS = 150
+
+const FIND_FORMAT = `Return JSON only: {"risks":[{"tier":"must|check","kind":"security|data|money|breaks|behavior","headline":"...","text":"...","verify":"...","areas":["H3"],"cite":["src/a.ts:42"]}]}
+Only what this change introduces. Nothing that counts is a good answer: {"risks":[]}`
+
+const VERIFY_FORMAT = `Return JSON only, one entry per report, in order:
+{"verdicts":[{"id":1,"verdict":"real|not_real|unsure","because":"under 120 characters","because_cite":"path:line or empty","tier":"must|check","kind":"security|data|money|breaks|behavior","headline":"...","text":"...","verify":"...","cite":["path:line"]}]}`
+
+interface CodeShown {
+  /** The numbered diffs. */
+  diffs: string
+  /** The unchanged code around the change. */
+  pack: string
+  /** The files that the diffs are of, and all that the change has. */
+  shown: readonly string[]
+  changed: readonly string[]
+}
+
+/** Asks for the problems that a change, or one part of it, brings in. */
+export function findPrompt({
+  part,
+  context,
+  known,
+  diffs,
+  pack,
+  shown,
+  changed,
+}: CodeShown & {
+  part?: WalkPart
+  context: Pick<ChangeContext, 'commits' | 'prBody' | 'chat'>
+  /** What the reviewer was told already. */
+  known: readonly string[]
+}): string {
+  return promptOf(
+    ...RISK_PROMPTS.find,
+    part &&
+      `\nThis is one part of a larger change, about "${part.title}": ${part.goal}\nOnly this part's diffs are shown. [C] items can come from the rest of the change.`,
+    ...intentLines(context),
+    section('Already shown to the reviewer', known.map((each) => `- ${each}`).join('\n')),
+    section(AROUND, pack),
+    part && restOfChange(changed, shown),
+    section('Diffs, each area marked [H<n>], lines numbered', diffs),
+    FIND_FORMAT,
+  )
+}
+
+/** Asks for a verdict on each report. */
+export function checkPrompt({
+  reports,
+  evidence,
+  diffs,
+  pack,
+  shown,
+  changed,
+}: CodeShown & { reports: readonly FoundRisk[]; evidence: string }): string {
+  return promptOf(
+    ...RISK_PROMPTS.verify,
+    section('Reports', reports.map(reportLine).join('\n')),
+    section('Evidence (unchanged code, numbered)', evidence),
+    section(AROUND, pack),
+    restOfChange(changed, shown),
+    section('Diffs of the reported files, lines numbered', diffs),
+    VERIFY_FORMAT,
+  )
+}
+
+const AROUND = 'Code around the change (unchanged)'
+
+function reportLine({ kind, tier, headline, text, verify, cite, file, standing }: FoundRisk, at: number): string {
+  const cites = cite.map(citeKey).join(', ') || 'nothing'
+  return [
+    `${at + 1}. [${kind}, proposed ${tier}] ${headline}: ${text}`,
+    verify && ` (verify: ${verify})`,
+    ` · cites ${cites} · in ${file}`,
+    standing && ' · from the last version',
+  ]
+    .filter(Boolean)
+    .join('')
+}
+
+function restOfChange(changed: readonly string[], shown: readonly string[]): string {
+  const rest = changed.filter((path) => !shown.includes(path))
+  const more = rest.length > MOST_PATHS ? [`…and ${rest.length - MOST_PATHS} more`] : []
+  const paths = [...rest.slice(0, MOST_PATHS), ...more].join('\n')
+  return section('The rest of this change (files whose diffs are not shown)', paths)
+}
+
+/** What the person asked for, and what others say of the change: two sections, for the second has to be proven. */
+function intentLines({ commits, prBody, chat }: Pick<ChangeContext, 'commits' | 'prBody' | 'chat'>): string[] {
+  const turns = chat.split(/\n(?=(?:Person|Agent): )/).reverse()
+  const saidBy = (name: string, most: number) => {
+    const said = turns.flatMap((turn) => (turn.startsWith(name) ? turn.slice(name.length).trim() : []))
+    return safeStart(said.join('\n'), most)
+  }
+  const agent = saidBy('Agent: ', MOST_CHARS.agent)
+  const claims = [
+    prBody && `PR: ${safeStart(prBody, MOST_CHARS.description)}`,
+    commits && `Commits:\n${safeStart(commits, MOST_CHARS.commits)}`,
+    agent && `The coding agent, latest first:\n${agent}`,
+  ]
+  return [
+    section('What the person asked for', saidBy('Person: ', MOST_CHARS.request)),
+    section('What the change says it does (claims, not evidence)', claims.filter(Boolean).join('\n\n')),
+  ]
+}

@@ -1,0 +1,124 @@
+import type { Risk, RiskCite } from '../../../common/records/risks.ts'
+import { asObject, type JsonObject } from '../../base/as-object.ts'
+import { COMMENT_STYLES } from '../files/comment-styles.ts'
+import type { HunksOf } from '../files/patches.ts'
+import { citeKey, type LinesSent } from '../files/sent.ts'
+import { notForMerge } from '../files/shipped.ts'
+import { diffLine, isKind, listOf, readCites, textIn } from './risk-answers.ts'
+import { type FoundCite, type FoundRisk, SERIOUS } from './risk-types.ts'
+
+// A line so near to the one that is accused is a part of it, and clears nothing.
+const NEAR = 2
+// In files of a kind that the styles don't know.
+const ANY_COMMENT = /^(?:\/\/|#|\/\*|\*|--)/
+
+/** What reports are judged by. */
+export interface Grounds {
+  /** All that the second reviewer was shown, and its numbered lines. */
+  text: string
+  sent: LinesSent
+  /** Cite forms of unchanged lines that use what the change altered. */
+  callers: ReadonlySet<string>
+  hunks: HunksOf
+}
+
+type Verdict = 'real' | 'not_real' | 'unsure'
+
+/** What an answer says of the report at this position, by its number or else by its place in the list. */
+export function byVerdict(answer: unknown, position: number): JsonObject | undefined {
+  const isMeant = ({ id }: JsonObject, at: number) =>
+    id === undefined || id === null ? at === position : /^\d+$/.test(String(id)) && Number(id) === position + 1
+  return listOf(asObject(answer).verdicts).map(asObject).find(isMeant)
+}
+
+export function verdictOf(entry: JsonObject | undefined): Verdict {
+  const said = entry?.verdict
+  if (said === 'real' || said === 'keep') return 'real'
+  return said === 'not_real' || said === 'drop' ? 'not_real' : 'unsure'
+}
+
+/** Whether a reviewer confirms that this has to be known before merging. */
+export const saysMust = (entry: JsonObject | undefined): boolean =>
+  verdictOf(entry) === 'real' && entry?.tier === 'must'
+
+/**
+ * What remains of the reported risks, every "must" first, then the others, the best proven first. A new one is a "must" only when
+ * both answers say so and a line proves it; one that stands from the last version stays until a line shows it fixed.
+ */
+export function judgeRisks(found: readonly FoundRisk[], check: unknown, vote: unknown, grounds: Grounds): Risk[] {
+  const judged = found.flatMap(
+    (risk, at) => judge(risk, byVerdict(check, at) ?? {}, byVerdict(vote, at), grounds) ?? [],
+  )
+  const rank = ({ risk, doubt }: Judged) => (risk.tier === 'must' ? -1 : doubt)
+  return judged.sort((a, b) => rank(a) - rank(b)).map(({ risk }) => risk)
+}
+
+interface Judged {
+  risk: Risk
+  /** 0 when a line of the change proves it, 1 without such a line, 2 when nobody is sure. */
+  doubt: 0 | 1 | 2
+}
+
+function judge(
+  found: FoundRisk,
+  entry: JsonObject,
+  vote: JsonObject | undefined,
+  { text: shown, sent, callers, hunks }: Grounds,
+): Judged | undefined {
+  const { standing, state: _, verify: ownVerify, cite: ownCite, ...risk } = found
+  const verdict = verdictOf(entry)
+  const said = isKind(entry.kind) && SERIOUS.has(entry.kind) ? entry.kind : undefined
+  const isSerious = SERIOUS.has(risk.kind) || said !== undefined
+
+  if (verdict === 'not_real') {
+    const [because] = readCites(entry.because_cite, sent).filter(
+      (cite) =>
+        !cite.snapped && !ownCite.some((own) => isNear(own, cite)) && isCode(cite.file, sent.get(citeKey(cite))!),
+    )
+    if (because && standing) {
+      const fixedAt = { file: because.file, line: because.line }
+      return { risk: { ...risk, tier: 'must', cite: ownCite.map(plain), state: 'fixed', fixedAt }, doubt: 0 }
+    }
+    if (because || !isSerious) return undefined
+  }
+  if (verdict === 'unsure' && !isSerious) return undefined
+
+  const isReal = verdict === 'real'
+  const kind = said && (isReal || !SERIOUS.has(risk.kind)) ? said : risk.kind
+  const corrected = isReal ? readCites(entry.cite, sent) : []
+  const cite = corrected.length > 0 ? corrected : ownCite
+  const isProven = cite.some((each) => !each.snapped && (callers.has(citeKey(each)) || isChanged(hunks, each)))
+  const isMust = saysMust(entry) && isProven && SERIOUS.has(kind) && !notForMerge(risk.file)
+  const stays = standing && !(isReal && entry.tier === 'check')
+  const tier = stays || (isMust && saysMust(vote)) ? 'must' : 'check'
+  const rewritten = (name: 'headline' | 'text') => (verdict !== 'not_real' && textIn(entry, name, shown)) || risk[name]
+  const around = !isReal && cite[0] ? `Check the code around \`${citeKey(cite[0])}\`.` : ''
+  const verify = textIn(entry, 'verify', shown) || ownVerify || around
+  const isUnseen = standing && tier === 'must' && ownCite.some((each) => !sent.has(citeKey(each)))
+  return {
+    risk: {
+      ...risk,
+      tier,
+      kind,
+      headline: rewritten('headline'),
+      text: rewritten('text'),
+      ...(verify && { verify }),
+      cite: cite.map(plain),
+      ...(isUnseen && { state: 'unconfirmed' }),
+    },
+    doubt: isReal ? (isProven ? 0 : 1) : 2,
+  }
+}
+
+/** Whether a line can clear a report: a blank one or a comment can't, whatever it claims. */
+function isCode(file: string, text: string): boolean {
+  const [, comment = ANY_COMMENT] = COMMENT_STYLES.find(([files]) => files.test(file)) ?? []
+  return text !== '' && !comment.test(text)
+}
+
+export const isNear = (a: RiskCite, b: RiskCite): boolean =>
+  a.file === b.file && a.old === b.old && Math.abs(a.line - b.line) <= NEAR
+
+const isChanged = (hunks: HunksOf, cite: RiskCite) => (diffLine(hunks, cite)?.line.t ?? ' ') !== ' '
+
+const plain = ({ snapped: _, ...cite }: FoundCite): RiskCite => cite
