@@ -70,7 +70,7 @@ test('reads each risk once, and nothing of another shape', () => {
 
 test('names a risk by its code, and by its line only where the code could stand anywhere', () => {
   const risk = { file: PAY, kind: 'money', text: 'It fails' } as const
-  const keyAt = (line: number, code: string, text = risk.text) => riskKey({ ...risk, text, code, line })
+  const keyAt = (line: number, code: string, text: string = risk.text) => riskKey({ ...risk, text, code, line })
   expect(keyAt(3, 'charge(order.total)')).toBe(keyAt(9, 'charge(order.total)', 'Worded otherwise'))
   expect(keyAt(3, '}')).not.toBe(keyAt(9, '}'))
   expect(keyAt(3, '')).toBe(riskKey(risk))
