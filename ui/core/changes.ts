@@ -1,3 +1,4 @@
+import type { AgentSession } from '../../common/records/agents.ts'
 import type { WorkItem } from '../../common/records/work.ts'
 import { capitalize } from '../kit/text.ts'
 import { GENERATED } from '../kit/vocabulary.ts'
@@ -36,6 +37,17 @@ function branchWords(branch: string): string {
 /** The open change; none while the Codebase page is open. */
 export function currentChange(): WorkItem | undefined {
   return pageState.sessions.find((change) => change.id === pageState.cur)
+}
+
+/** One that works on a change right now. */
+export const workingAgent = ({ agents }: WorkItem) => agents.find((agent) => agent.state === 'working')
+
+/** The one seen last. */
+export function latestAgent({ agents }: WorkItem): AgentSession | undefined {
+  return agents.reduce<AgentSession | undefined>(
+    (latest, agent) => (latest && latest.lastSeen >= agent.lastSeen ? latest : agent),
+    undefined,
+  )
 }
 
 /** A change is open, and what is on screen is its own analysis. */

@@ -155,8 +155,9 @@ export interface ReviewPort {
   renderUsagesTab(): Html
   renderSchemaTab(): Html
   renderFlowTab(): Html
-  /** Draws the Agent tab into the pane, and keeps what of it is unchanged. */
-  renderAgentTab(): void
+  /** The Agent tab, with an empty list: `drawAgentList` fills it after each drawing of the pane. */
+  renderAgentTab(): Html
+  drawAgentList(): void
 
   // Comments and agents
   addComment(first: boolean): void
@@ -313,7 +314,8 @@ export const reviewDefaults: ReviewPort = {
   renderUsagesTab: nothing,
   renderSchemaTab: nothing,
   renderFlowTab: nothing,
-  renderAgentTab() {},
+  renderAgentTab: nothing,
+  drawAgentList() {},
   addComment() {},
   focusComposer() {},
   startReply() {},

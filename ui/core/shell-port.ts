@@ -13,6 +13,8 @@ export interface ShellPort {
   loadCurrentView(reason?: string): Promise<void>
   /** Puts an analysis and its comments on screen. */
   applyAnalysis(analysis: Analysis, comments: Comment[]): void
+  /** Has the page show a change's comments as they are now. */
+  refreshComments(change: string): Promise<void>
   pickProject(repoPath: string): void
   /** Opens the selected file in the person's editor, else the worktree. */
   requestOpenInEditor(): void
@@ -36,6 +38,7 @@ export const shellDefaults: ShellPort = {
   async applySessions() {},
   async loadCurrentView() {},
   applyAnalysis() {},
+  async refreshComments() {},
   pickProject() {},
   requestOpenInEditor() {},
   copyFilePath() {},

@@ -80,7 +80,7 @@ test('a place that a view leaves empty keeps what was drawn there', async () => 
 
 test('rows: only those that changed are touched, and the others keep their element', async () => {
   const [, kit] = await openKit('<ul id="app"><li>before</li></ul>')
-  const seen = await kit.evaluate(({ drawRows, draw, forget, html }) => {
+  const seen = await kit.evaluate(({ drawRows, draw, html }) => {
     const app = document.getElementById('app')!
     const rows = (text: string) =>
       text.split(' ').map((word) => ({ key: word[0]!, row: html`<li data-s="${word[0]!}">${word}</li>` }))
@@ -96,9 +96,6 @@ test('rows: only those that changed are touched, and the others keep their eleme
     for (const text of ['a b c d', 'a b c d', 'a b c2 d', 'd a b c2', 'a b c2 d', 'b d e', 'e d b']) step(text)
     draw(app, html`<li>none</li>`)
     step('a b')
-    app.replaceChildren()
-    forget(app)
-    step('a b')
     return touched
   })
   expect(seen.map((each) => each.replace(/ \d+$/, ''))).toEqual([
@@ -109,7 +106,6 @@ test('rows: only those that changed are touched, and the others keep their eleme
     'a b c2 d true',
     'b d e true',
     'e d b true',
-    'a b true',
     'a b true',
   ])
   const records = seen.map((each) => Number(each.match(/\d+$/)![0]))

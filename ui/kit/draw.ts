@@ -99,16 +99,11 @@ function arrange(el: Element, rows: Map<string, DrawnRow>): boolean {
   return moved
 }
 
-/** Elements for whoever changes the page by himself; he says so with `forget`. */
+/** Elements for whoever changes a part of the page by himself, as the next drawing would have it. */
 export function fragment(view: Html): DocumentFragment {
   const template = document.createElement('template')
   template.innerHTML = view.text
   return template.content
-}
-
-/** Has the next `draw` look at the element again: its content was changed by other hands. */
-export function forget(el: Element): void {
-  drawnApart.delete(el)
 }
 
 type Field = HTMLInputElement | HTMLTextAreaElement

@@ -9,7 +9,7 @@ import { startEngineNews } from './engine-news.ts'
 import { openEarly } from './notices/notify.ts'
 import { applySessions } from './open/bookkeeping.ts'
 import { startOverlay } from './open/overlay.ts'
-import { applyAnalysis, loadCurrentView } from './open/view.ts'
+import { applyAnalysis, loadCurrentView, refreshComments } from './open/view.ts'
 
 const ACCOUNT_CHECK_MS = 30 * 60_000
 const LOCAL_MODELS_AFTER_MS = 3000
@@ -17,7 +17,7 @@ const LOOK_AGAIN_MS = 300
 
 /** Has the page load what it shows, and follow the engine. */
 export function startLoading(): void {
-  fill('shell', { loadCurrentView, applyAnalysis })
+  fill('shell', { loadCurrentView, applyAnalysis, refreshComments })
   startOverlay()
   startEngineNews()
 }

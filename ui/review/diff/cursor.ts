@@ -102,9 +102,15 @@ export function expandNearestFold(): void {
 /** Opens what the cursor is on: hidden lines, or the issue below a line. */
 export function activateCursorRow(): void {
   const row = cursorRow()
-  const below = row?.nextElementSibling
   if (row?.matches('.exp')) row.querySelector('button')!.click()
-  else if (below?.matches('.below')) below.querySelector<HTMLElement>('[data-bar]')?.click()
+  else cardsUnder(row)?.querySelector<HTMLElement>('[data-bar]')?.click()
+}
+
+/** What can be done with selected lines stands above them. */
+function cardsUnder(row: Element | null): Element | null {
+  let el = row?.nextElementSibling
+  while (el && !el.matches('.below, [data-ck]')) el = el.nextElementSibling
+  return el?.matches('.below') ? el : null
 }
 
 /** Begins a comment on the cursor's line, or on the selected node when there is none to comment on. */

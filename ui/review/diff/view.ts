@@ -58,14 +58,16 @@ export function renderCodeTab(stays: boolean): Html {
   })
   const path = codeFileOf(node)
   const isUnchanged = node.type === 'file' && node.status === 'context'
-  if (path === undefined || isUnchanged) return html`${reaches}${ports.aids.renderImpactDetail(node)}`
+  if (path === undefined || isUnchanged) {
+    return html`${reaches}${path !== undefined && cardsOfFile(path)}${ports.aids.renderImpactDetail(node)}`
+  }
   const { tabs, hunks } = sinceView(path, stays)
   const last = shown?.path === path ? shown : undefined
   const diff = fileDiff(path, hunks, { body: last?.body, source: stays ? last?.source : undefined })
   const above = html`${reaches}${renderAttentionBar(path)}${tabs}`
   if (typeof diff === 'string') {
     shown = undefined
-    return html`${above}${noticeHtml(diff)}`
+    return html`${above}${cardsOfFile(path)}${noticeHtml(diff)}`
   }
   const start = `${above.text}${diff.top.text}`
   const isSame = start === head && last && hasSameRows(last.body, diff.body)
@@ -99,6 +101,13 @@ export function renderFileDiff(path: string, since?: readonly DiffHunk[]): Html 
   )
 }
 
+const commentsOn = (path: string) => pageState.comments.filter((comment) => comment.target.file === path)
+
+/** What stands above the text of a file without lines: there all of it is about the file as a whole. */
+function cardsOfFile(path: string): Html {
+  return cardsOnTop(path, { under: new Map(), outdated: [], loose: commentsOn(path) })
+}
+
 function noticeHtml(text: string): Html {
   return html`<p class="empty">${text}</p>`
 }
@@ -128,8 +137,7 @@ function fileDiff(path: string, since?: readonly DiffHunk[], last?: Partial<File
   if (expandable && !loaded) fetchLines(path, { opened: opened.size > 0 })
   const deletedWhole = diffState.shownDeletedFiles.has(path)
   const parts = diffParts(file, language, { expandable, source, opened, deletedWhole })
-  const own = pageState.comments.filter((comment) => comment.target.file === path)
-  const comments = placeComments(own, parts)
+  const comments = placeComments(commentsOn(path), parts)
   const selection = !since && reviewState.lineSel?.file === path ? reviewState.lineSel : null
   const guides: Guides = since ? { above: new Map(), hunkTops: new Map() } : guidesAtLines(path, hunks)
   const look = { path, language, ...cardsAtLines(path, comments.under, selection), ...guides }

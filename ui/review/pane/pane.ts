@@ -33,8 +33,7 @@ interface PaneView {
   head?: Html
   /** None: the row is hidden. */
   tabs?: readonly NodeTab[]
-  /** "agent" leaves the body to the Agent tab. */
-  body: Html | 'agent'
+  body: Html
   looks?: readonly (typeof LOOKS)[number][]
 }
 
@@ -94,9 +93,8 @@ function changeView(analysis: Analysis): PaneView {
   const { aids } = ports
   const { tour } = aids.state()
   const view = { key: `change ${pageState.cur}`, head: change && changeHeadHtml(change, analysis), tabs: [] }
-  const looks = tour ? [] : (['home'] as const)
-  if (agentTabShown()) return { ...view, key: `agent ${pageState.cur}`, body: 'agent', looks }
-  if (!tour) return { ...view, body: changeOverviewHtml(analysis), looks }
+  if (agentTabShown()) return agentView(view)
+  if (!tour) return { ...view, body: changeOverviewHtml(analysis), looks: ['home'] }
   const step = tour.sub && aids.currentStep()
   const header = (tour.sub || aids.walkSteps().length > 0) && aids.renderWalkHeader()
   return {
@@ -106,6 +104,11 @@ function changeView(analysis: Analysis): PaneView {
   }
 }
 
+/** The conversation about the whole change. */
+function agentView(view: Pick<PaneView, 'head' | 'tabs'>): PaneView {
+  return { ...view, key: `agent ${pageState.cur}`, body: ports.review.renderAgentTab(), looks: ['agenttab'] }
+}
+
 function nodeView(node: MapNode): PaneView {
   const tabs = readyTabs(node)
   if (tabs[0] && !tabs.some(({ tab }) => tab === pageState.tab)) pageState.tab = tabs[0].tab
@@ -113,7 +116,7 @@ function nodeView(node: MapNode): PaneView {
   const { aids } = ports
   const { tour } = aids.state()
   const view = { head: nodeHeadHtml(node), tabs }
-  if (agentTabShown()) return { ...view, key: `agent ${pageState.cur}`, body: 'agent' }
+  if (agentTabShown()) return agentView(view)
   const peeking = nodeDetailState.peek.length > 0
   if (tour && aids.currentStep()) {
     const key = `step ${tour.step}`
@@ -164,13 +167,10 @@ function show({ key, head, tabs, body, looks = [] }: PaneView): void {
   if (tabs) renderPaneTabs(tabs)
   else byId('tabs').hidden = true
   const pane = byId('pane')
-  for (const look of LOOKS)
-    if (look !== 'agenttab' || body !== 'agent') pane.classList.toggle(look, looks.includes(look))
-  if (body === 'agent') ports.review.renderAgentTab()
-  else {
-    if (draw(pane, body)) drawnAnew.push(pane)
-    drawDiff()
-  }
+  for (const look of LOOKS) pane.classList.toggle(look, looks.includes(look))
+  if (draw(pane, body)) drawnAnew.push(pane)
+  drawDiff()
+  ports.review.drawAgentList()
   // From here on the page is measured, which lays it out: once, when all is drawn.
   if (key !== shownKey) pane.scrollTop = overviewTops.get(key) ?? 0
   shownKey = key

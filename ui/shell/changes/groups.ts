@@ -1,5 +1,6 @@
 import type { WorkItem } from '../../../common/records/work.ts'
-import { changedFiles, workingAgent } from './status.ts'
+import { workingAgent } from '../../core/changes.ts'
+import { changedFiles } from './status.ts'
 
 /** In the list's order: what waits for the person comes first. */
 const GROUPS = ['waiting', 'working', 'idle', 'other', 'empty'] as const

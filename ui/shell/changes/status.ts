@@ -1,5 +1,5 @@
-import type { AgentSession } from '../../../common/records/agents.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
+import { latestAgent, workingAgent } from '../../core/changes.ts'
 import { exportedPage } from '../../core/state.ts'
 import { daysAgo, minutesAgo, plural } from '../../kit/text.ts'
 import { ANALYSIS_STEPS, riskKindLabels } from '../../kit/vocabulary.ts'
@@ -35,16 +35,6 @@ export function changeStatus(change: WorkItem, facts: StatusFacts): ChangeStatus
   const status = workStatus(change, facts)
   const isAtRest = status.dot === 'idle' || status.dot === 'done'
   return check && isAtRest ? { ...status, extra: ` · ${check} to check` } : status
-}
-
-export const workingAgent = ({ agents }: WorkItem) => agents.find((agent) => agent.state === 'working')
-
-/** The one seen last. */
-export function latestAgent({ agents }: WorkItem): AgentSession | undefined {
-  return agents.reduce<AgentSession | undefined>(
-    (latest, agent) => (latest && latest.lastSeen >= agent.lastSeen ? latest : agent),
-    undefined,
-  )
 }
 
 /** How many files a change has; before its first analysis, those that aren't committed. */

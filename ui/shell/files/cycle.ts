@@ -1,8 +1,7 @@
-import { visibleChanges } from '../../core/changes.ts'
+import { visibleChanges, workingAgent } from '../../core/changes.ts'
 import { archivedChanges, pageState } from '../../core/state.ts'
 import { toast } from '../../kit/toast.ts'
 import { listOrder } from '../changes/list-order.ts'
-import { workingAgent } from '../changes/status.ts'
 import { openChange } from '../open/open-change.ts'
 import { needsYou } from '../open/waiting.ts'
 

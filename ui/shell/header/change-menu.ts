@@ -31,7 +31,8 @@ const ACTIONS: Record<string, () => void> = {
 
 export function startChangeMenu(): void {
   on('click', '#changeMenuBtn', () => toggleLayer(menu))
-  on('click', '#changeMenu :is(button, a)', ({ dataset }) => {
+  // Sending comments now takes a while, and the menu tells how it goes.
+  on('click', '#changeMenu :is(button, a):not([data-send-now])', ({ dataset }) => {
     closeLayer(menu)
     // Some entries belong to other rooms: those about agents, and the shortcuts.
     const run = ACTIONS[dataset.do ?? '']
