@@ -14,6 +14,7 @@ import {
 } from './bench/analyses.ts'
 import { editShown, idleMinute } from './bench/at-rest.ts'
 import { commentsAtRest } from './bench/comments-at-rest.ts'
+import { appStart, updateDownload } from './bench/desktop.ts'
 import { diffMemory, longFile, minifiedLine, oneCardMore, shortFile } from './bench/diff.ts'
 import { effects } from './bench/effects.ts'
 import { engineStart } from './bench/engine-start.ts'
@@ -90,6 +91,8 @@ const ROWS = [
   sentAfterEdit,
   riskSearches,
   waitDuringReview,
+  appStart,
+  updateDownload,
 ]
 const RUNS = 5
 
