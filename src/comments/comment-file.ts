@@ -14,9 +14,14 @@ const NONE: readonly Comment[] = Object.freeze([])
 /** What `readComments` made of a value that `readJson` gave. */
 const made = new WeakMap<readonly unknown[], readonly Comment[]>()
 
+/** By worktree: each file is looked at every second. */
+const files = new Map<string, string>()
+
 /** The worktree's comment file, whether it is there or not. */
 export function file(worktree: string): string {
-  return join(worktree, '.quillmap', NAME)
+  const path = files.get(worktree) ?? join(worktree, '.quillmap', NAME)
+  files.set(worktree, path)
+  return path
 }
 
 /** The worktree's comments, oldest first, as a copy that the caller may alter. */

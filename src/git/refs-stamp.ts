@@ -4,7 +4,7 @@ import { gitFolder } from './git-folder.ts'
 
 interface Folder {
   time: bigint
-  /** The names of the folders in it. */
+  /** The folders in it. */
   inner: string[]
 }
 
@@ -33,11 +33,11 @@ function timesIn(path: string, levels = Number.POSITIVE_INFINITY): bigint[] {
   if (levels === 0) return [time]
   let known = folders.get(path)
   if (known?.time !== time) {
-    const inner = readdirSync(path, { withFileTypes: true }).flatMap((entry) => (entry.isDirectory() ? entry.name : []))
-    known = { time, inner }
+    const entries = readdirSync(path, { withFileTypes: true })
+    known = { time, inner: entries.flatMap((entry) => (entry.isDirectory() ? join(path, entry.name) : [])) }
     folders.set(path, known)
   }
-  return [time, ...known.inner.flatMap((name) => timesIn(join(path, name), levels - 1))]
+  return [time, ...known.inner.flatMap((folder) => timesIn(folder, levels - 1))]
 }
 
 /** A linked worktree's git folder names the one that all of the repository's worktrees share. */

@@ -14,21 +14,25 @@ export function createCommentPoll(
 ): () => Promise<void> {
   const stamps = new Map<string, string>()
 
-  const look = async ({ id, path, base }: WorktreeSession) => {
+  const look = ({ id, path, base }: WorktreeSession) => {
     const before = stamps.get(id)
     // Every write makes a new file, so two within one tick of the clock differ as well.
     const now = stampOf(file(path))
-    if (before === now) return
+    if (before === now) return []
     stamps.set(id, now)
+    return note(id, path, base, before !== undefined)
+  }
+
+  const note = async (id: string, path: string, base: string, isNews: boolean) => {
     try {
       // At first sight too: an agent may have answered while no engine ran.
       await noteChanges(path, base)
     } finally {
-      if (before !== undefined) tellComments(host, id)
+      if (isNews) tellComments(host, id)
     }
   }
 
   return async () => {
-    await Promise.all([...host.ws.sessions.values()].filter((session) => session.active).map(look))
+    await Promise.all([...host.ws.sessions.values()].filter((session) => session.active).flatMap(look))
   }
 }

@@ -1,3 +1,4 @@
+import { AGENT_NAMES } from '../../common/agent-kinds.ts'
 import type { AgentEvent } from '../../common/records/agent-events.ts'
 import type { AgentKind, AgentSession } from '../../common/records/agents.ts'
 import { home } from '../base/home.ts'
@@ -16,8 +17,6 @@ export interface AgentWorktree {
   worktreeId: string
 }
 
-/** What people call them. */
-export const AGENT_NAMES: Record<AgentKind, string> = { claude: 'Claude Code', codex: 'Codex', cursor: 'Cursor' }
 const RECENT_MS = 24 * 60 * 60 * 1000
 
 type Stored = Record<string, AgentSession[]>

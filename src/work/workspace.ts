@@ -304,7 +304,9 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
   }
 
   #sort(): void {
-    const work = [...this.sessions.values()].map((session) => ({ ...session, agents: this.agentsIn(session.id) }))
+    const work = [...this.sessions.values()].map(({ id, repo, active, review, touchedAt, workKey }) => {
+      return { id, repo, active, review, touchedAt, workKey, agents: active ? this.agentsIn(id) : [] }
+    })
     if (this.#load.sort(work, this.focused)) this.emit('sessions')
   }
 

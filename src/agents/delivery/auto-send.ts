@@ -48,8 +48,9 @@ export function createAutoSend(
   function autoSend(): void {
     delivery.retry()
     for (const session of ws.sessions.values()) {
+      const isEmpty = !state.staleSends.has(session.id) && readComments(session.path).length === 0
       // There is another pass in a second.
-      if (!session.active || isBeingWritten(session.path)) continue
+      if (!session.active || isEmpty || isBeingWritten(session.path)) continue
       try {
         delivery.readdressGone(session)
         markStale(session, sendDue(session) === 'stale')

@@ -30,18 +30,22 @@ export interface WorkCheckNeeds extends LooksNeeds {
 const AT_ONCE = 4
 /** A repository that takes longer is read beside the others, which no longer wait for it. */
 const PATIENCE_MS = 20_000
-/** What its worktrees have in common is read this often at least. */
-const FACTS_MS = 30_000
+/** The worktrees of a repository at rest are still gone through this often. */
+const AT_REST_MS = 30_000
+/** How long it may go unasked what git knows of a repository, although its files don't move: the longer it has been so. */
+const FIRST_PAUSE_MS = 30_000
+const LONGEST_PAUSE_MS = 10 * 60_000
 
 interface KnownRepo {
   facts: RepoFacts
   /** Those of its worktrees that are looked at. */
   worktrees: readonly Worktree[]
-  /** How git's own files stood when that was read, and when it was. */
+  /** How git's own files stood when that was read, and until when it holds. */
   stamp: string
-  at: number
-  /** Every worktree was looked at since. */
-  isSeen?: true
+  pause: number
+  until: number
+  /** When every worktree was last gone through since. */
+  seenAt?: number
 }
 
 /** Looks at the worktrees of every watched repository, and keeps a session for each. */
@@ -95,7 +99,7 @@ export class WorkCheck {
       const known = await this.#repoReads.at(repo, () => this.#read(repo))
       if (!known || this.#isAtRest(known)) return
       await this.#lookAround(known)
-      known.isSeen = true
+      known.seenAt = performance.now()
     } finally {
       this.#running.delete(repo)
     }
@@ -105,21 +109,23 @@ export class WorkCheck {
   async #read(repo: string): Promise<KnownRepo> {
     const known = this.#known.get(repo)
     const stamp = refsStamp(repo)
-    const at = performance.now()
-    const isRecent = known?.stamp === stamp && at < known.at + FACTS_MS
-    if (isRecent && known.worktrees.length === watchedIn(known.facts).length) return known
+    const now = performance.now()
+    const isSame = known?.stamp === stamp && known.worktrees.length === watchedIn(known.facts).length
+    if (isSame && now < known.until) return known
     const facts = await readRepo(repo)
-    const found = { facts, worktrees: watchedIn(facts), stamp, at }
+    const pause = isSame ? Math.min(LONGEST_PAUSE_MS, 2 * known.pause) : FIRST_PAUSE_MS
+    const found = { facts, worktrees: watchedIn(facts), stamp, pause, until: now + pause }
     this.#known.set(repo, found)
     return found
   }
 
   /** Whether nothing can have happened in a repository that its worktrees' watches don't tell. */
-  #isAtRest({ facts, worktrees, isSeen }: KnownRepo): boolean {
+  #isAtRest({ facts, worktrees, seenAt = Number.NEGATIVE_INFINITY }: KnownRepo): boolean {
+    if (performance.now() > seenAt + AT_REST_MS) return false
     const { sessions, watch } = this.#needs
-    const own = isSeen ? [...sessions.values()].filter(({ repo }) => repo === facts.repo) : []
+    const own = [...sessions.values()].filter(({ repo }) => repo === facts.repo)
     const isQuietHere = (session: WorktreeSession) => watch.isWatched(session.path) && isQuiet(this.#needs, session)
-    return own.length > 0 && own.length === worktrees.length && own.every(isQuietHere)
+    return own.length === worktrees.length && own.every(isQuietHere)
   }
 
   async #lookAround({ facts, worktrees }: KnownRepo): Promise<void> {
