@@ -41,7 +41,7 @@ export function findPrompt({
   known: readonly string[]
 }): string {
   return promptOf(
-    ...RISK_PROMPTS.find,
+    RISK_PROMPTS.find.join('\n\n'),
     part &&
       `\nThis is one part of a larger change, about "${part.title}": ${part.goal}\nOnly this part's diffs are shown. [C] items can come from the rest of the change.`,
     ...intentLines(context),
@@ -63,7 +63,7 @@ export function checkPrompt({
   changed,
 }: CodeShown & { reports: readonly FoundRisk[]; evidence: string }): string {
   return promptOf(
-    ...RISK_PROMPTS.verify,
+    RISK_PROMPTS.verify.join('\n\n'),
     section('Reports', reports.map(reportLine).join('\n')),
     section('Evidence (unchanged code, numbered)', evidence),
     section(AROUND, pack),

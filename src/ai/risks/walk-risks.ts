@@ -1,0 +1,92 @@
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { Atlas } from '../../../common/records/atlas.ts'
+import type { RiskSet } from '../../../common/records/risks.ts'
+import type { WalkPart } from '../../../common/records/walkthrough.ts'
+import { oncePer } from '../../base/once-per.ts'
+import { cached, store } from '../cache/cache.ts'
+import { type CacheKey, keyOf } from '../cache/cache-keys.ts'
+import type { WriteOptions } from '../files/sent.ts'
+import { askJson } from '../models/answer.ts'
+import { openrouter } from '../models/model-client.ts'
+import type { ModelSettings } from '../models/model-settings.ts'
+import { type WalkedFiles, walkedFiles } from '../walks/walked-files.ts'
+import { type CodeSearch, searchCode } from './code/code-search.ts'
+import type { ReviewedFiles } from './code/excerpts.ts'
+import { generateRisks } from './part-review.ts'
+import { RISK_PROMPTS } from './risk-rules.ts'
+
+export interface RiskOptions extends WriteOptions {
+  /** Whether a model may be asked; without it, only what was written for these very diffs is given. */
+  generate: boolean
+  atlas: Atlas | null
+  /** Headlines of the risks that the reviewer marked as no problem. */
+  notAProblem: readonly string[]
+}
+
+interface WalkRiskOptions extends RiskOptions {
+  /** The part of the change that is walked through; the whole change when there is none. */
+  part?: WalkPart
+  /** Passes over the risks that there are for these very diffs. */
+  force?: boolean
+}
+
+/**
+ * The risks of one walkthrough. Null when it has no files, or when nobody may be asked and nothing is written. The parts of a
+ * change share the `code` they are reviewed with.
+ */
+export async function walkRisks(
+  options: WalkRiskOptions,
+  code: CodeSearch = searchCode(options.worktree),
+): Promise<RiskSet | null> {
+  const { repo, worktree, analysis, settings, part, generate, force, complete = openrouter } = options
+  const walked = await walkedFiles(options)
+  const order = part ? walked.order.filter((path) => part.files.includes(path)) : walked.order
+  if (order.length === 0) return null
+  const model = riskModelOf(settings)
+  const key = keyFor(analysis, model, order, walked)
+  const known = force ? undefined : cached(repo, key)
+  if (known || !generate) return known ?? null
+
+  const lastKey = keyOf.lastRisks(worktree, part?.title)
+  const risks = await generateRisks({
+    ...options,
+    code,
+    files: reviewed(order, walked),
+    context: await options.context(),
+    last: cached(repo, lastKey)?.risks ?? [],
+    ask: (prompt) => askJson(() => complete({ ...settings, feature: 'risks' }, prompt, model)),
+  })
+  const set = { risks, model, at: Date.now() }
+  store(repo, key, set)
+  store(repo, lastKey, set)
+  return set
+}
+
+export const riskModelOf = ({ riskModel, model }: ModelSettings) => riskModel || model
+
+const keysOf = oncePer((_: Analysis) => new Map<string, CacheKey<RiskSet>>())
+
+/** What these files' risks are kept by. It takes all that the change has, so it is made once: every look asks for it. */
+function keyFor(analysis: Analysis, model: string, order: readonly string[], { byPath }: WalkedFiles) {
+  const keys = keysOf(analysis)
+  const name = [model, ...order].join('\0')
+  const key =
+    keys.get(name) ??
+    keyOf.risks(
+      model,
+      RISK_PROMPTS,
+      order.map((path) => [path, byPath.get(path)!.hunks] as const),
+    )
+  keys.set(name, key)
+  return key
+}
+
+function reviewed(order: readonly string[], { byPath, kinds }: WalkedFiles): ReviewedFiles {
+  const files = order.map((path) => byPath.get(path)!)
+  return {
+    order,
+    hunks: new Map(files.map(({ path, hunks }) => [path, hunks])),
+    kinds,
+    added: new Set(files.flatMap(({ path, status }) => (status === 'added' ? path : []))),
+  }
+}
