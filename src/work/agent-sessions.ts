@@ -1,6 +1,6 @@
 import { AGENT_NAMES } from '../../common/agent-kinds.ts'
 import type { AgentEvent } from '../../common/records/agent-events.ts'
-import type { AgentKind, AgentSession } from '../../common/records/agents.ts'
+import type { AgentSession } from '../../common/records/agents.ts'
 import { home } from '../base/home.ts'
 import { readJson, writeJson } from '../base/json-file.ts'
 

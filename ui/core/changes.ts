@@ -43,7 +43,7 @@ export function currentChange(): WorkItem | undefined {
 export const workingAgent = ({ agents }: WorkItem) => agents.find((agent) => agent.state === 'working')
 
 /** The one seen last. */
-export function latestAgent({ agents }: WorkItem): AgentSession | undefined {
+export function latestAgent({ agents }: Pick<WorkItem, 'agents'>): AgentSession | undefined {
   return agents.reduce<AgentSession | undefined>(
     (latest, agent) => (latest && latest.lastSeen >= agent.lastSeen ? latest : agent),
     undefined,

@@ -6,16 +6,21 @@ afterEach(() => vi.unstubAllGlobals())
 test.each<[what: string, answer: () => Response, reply: object]>([
   ['a success', () => Response.json({ editor: 'Zed' }), { ok: true, status: 200, editor: 'Zed' }],
   ['an error in a success', () => Response.json({ error: 'Busy.' }), { ok: false, status: 200, error: 'Busy.' }],
-  ['a refusal', () => Response.json({}, { status: 400, statusText: 'Bad' }), { ok: false, status: 400, error: 'Bad' }],
-  ['a page in place of JSON', () => new Response('<p>'), { ok: false, status: 200, error: "Couldn't reach Quillo" }],
+  ['a refusal', () => Response.json({ error: 'Busy.' }, { status: 409 }), { ok: false, status: 409, error: 'Busy.' }],
+  [
+    'a refusal without words',
+    () => new Response('not found', { status: 404 }),
+    { ok: false, status: 404, error: 'No.' },
+  ],
+  ['a page in place of JSON', () => new Response('<p>'), { ok: false, status: 200, error: 'No.' }],
   [
     'no answer',
     () => {
       throw new TypeError('fetch failed')
     },
-    { ok: false, status: 0, error: "Couldn't reach Quillo" },
+    { ok: false, status: 0, error: 'No.' },
   ],
 ])('%s', async (_, answer, reply) => {
   vi.stubGlobal('fetch', async () => answer())
-  expect(await postJson('/api/open')).toEqual(reply)
+  expect(await postJson('/api/open', {}, 'No.')).toEqual(reply)
 })

@@ -1,33 +1,51 @@
-/** What the person is told when no engine answers. */
+/** What the person is told when no engine answers, or one that doesn't say what is wrong. */
 export const UNREACHABLE = "Couldn't reach Quillo"
 
 /** The engine's answer to a GET. Rejects with a sentence for the person unless it is a success. */
 export async function getJson<T>(path: string): Promise<T> {
+  return (await get(path)).json()
+}
+
+/** The same for an answer in plain text. */
+export async function getText(path: string): Promise<string> {
+  return (await get(path)).text()
+}
+
+async function get(path: string): Promise<Response> {
   const answer = await fetch(path).catch(() => {
     throw new Error(UNREACHABLE)
   })
-  if (answer.ok) return answer.json()
+  if (answer.ok) return answer
   const { error } = await answer.json().catch(() => ({}))
-  throw new Error(error || answer.statusText)
+  throw new Error(error || UNREACHABLE)
 }
 
 /** `ok` when what was asked is done; if not, `error` is a sentence for the person, and `status` is 0 without an answer. */
 export type PostReply<T> = Partial<T> & { ok: boolean; status: number; error?: string }
 
-/** Sends JSON to the engine. Never rejects. */
-export async function postJson<T>(path: string, body: unknown = {}): Promise<PostReply<T>> {
+/** Sends JSON to the engine. Never rejects. `failed` is the error where the engine has no sentence of its own. */
+export async function postJson<T>(path: string, body: unknown = {}, failed = UNREACHABLE): Promise<PostReply<T>> {
+  return send(
+    path,
+    { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) },
+    failed,
+  )
+}
+
+/** Has the engine remove something. Never rejects. */
+export function sendDelete(path: string): Promise<PostReply<object>> {
+  return send(path, { method: 'DELETE' })
+}
+
+async function send<T>(path: string, request: RequestInit, failed = UNREACHABLE): Promise<PostReply<T>> {
   try {
-    const answer = await fetch(path, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify(body),
-    })
-    const { status, statusText } = answer
-    const reply = await answer.json().catch(() => ({ error: UNREACHABLE }))
-    const error: string | undefined = reply.error || (answer.ok ? undefined : statusText || UNREACHABLE)
+    const answer = await fetch(path, request)
+    const { status } = answer
+    const reply = await answer.json().catch(() => ({ error: failed }))
+    const error: string | undefined = reply.error || (answer.ok ? undefined : failed)
     return { ...reply, ok: !error, status, ...(error && { error }) }
   } catch {
-    return { ok: false, status: 0, error: UNREACHABLE } as PostReply<T>
+    return { ok: false, status: 0, error: failed } as PostReply<T>
   }
 }
 

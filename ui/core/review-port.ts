@@ -191,9 +191,8 @@ export interface ReviewPort {
   newConversationToast(kind: AgentKind, queued: boolean, suffix?: string): string
   /** How an agent can be asked to fix something in this change. */
   fixAction(): { label: string; mode: 'ask' | 'copy' }
-  /** Texts not yet sent, by key. */
-  drafts: Map<string, string>
-  draftKey(): string
+  /** Puts a prepared request into the composer of a place, behind what was begun there. Neither opens nor sends it. */
+  addRequest(request: string, place: { file: string; line?: number }): void
   renderComposer(options?: { label?: string }): Html
 
   // Issues
@@ -341,8 +340,7 @@ export const reviewDefaults: ReviewPort = {
   freshConversationKind: none,
   newConversationToast: () => '',
   fixAction: () => ({ label: 'Copy fix prompt', mode: 'copy' }),
-  drafts: new Map(),
-  draftKey: () => '',
+  addRequest() {},
   renderComposer: nothing,
   collectIssues: () => [],
   fileIssues: () => [],

@@ -48,6 +48,7 @@ export const icons = {
   flow: iconSvg('<circle cx="3.75" cy="4" r="2"/><circle cx="12.25" cy="12" r="2"/><path d="M5.75 4H8v8h2.25"/>'),
   rule: iconSvg('<rect x="2.25" y="2.25" width="11.5" height="11.5" rx="2"/><path d="m5.25 8.25 2 2 3.5-4"/>'),
   message: iconSvg('<path d="M2 3h12v8.5H7.5L4.5 14v-2.5H2z"/>'),
+  first: iconSvg('<path d="M3.5 2.5h9M8 13.5v-8M4.5 8.75 8 5.25l3.5 3.5"/>'),
   pencil: iconSvg('<path d="m2.5 13.5.75-3.25 7.5-7.5 2.5 2.5-7.5 7.5zM9 4.5 11.5 7"/>'),
   lock: iconSvg('<rect x="3" y="7" width="10" height="7" rx="1.5"/><path d="M5.25 7V4.75a2.75 2.75 0 0 1 5.5 0V7"/>'),
   close: iconSvg('<path d="m4 4 8 8M12 4l-8 8"/>'),

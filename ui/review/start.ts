@@ -3,6 +3,7 @@ import { startEmbeds } from './embeds/start.ts'
 import { startMap } from './map/start.ts'
 import { fillPort } from './model/port.ts'
 import { startPane } from './pane/start.ts'
+import { startTalk } from './talk/start.ts'
 
 /** Puts map, pane and diff in place. Draws nothing. */
 export function startReview(): void {
@@ -11,4 +12,5 @@ export function startReview(): void {
   startDiff()
   startPane()
   startEmbeds()
+  startTalk()
 }

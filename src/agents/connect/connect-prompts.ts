@@ -1,5 +1,5 @@
+import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
 import type { AgentKind } from '../../../common/records/agents.ts'
-import { AGENT_NAMES } from '../../work/agent-sessions.ts'
 import { settingsText, tilde } from './agent-settings.ts'
 import { previewBrowser } from './connect-browser.ts'
 import { hookTargets } from './connect-hooks.ts'

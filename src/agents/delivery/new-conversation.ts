@@ -1,7 +1,7 @@
+import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import { deliveryPrompt, pickupIntro } from '../../comments/agent-texts.ts'
 import { readdress } from '../../comments/comments.ts'
-import { AGENT_NAMES } from '../../work/agent-sessions.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 import { agentEnvironment, newConversationCommand } from '../runs/agent-commands.ts'
 import { RunLog } from '../runs/agent-run.ts'
