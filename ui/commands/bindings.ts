@@ -1,9 +1,11 @@
 import { canWalk, changeOpen, currentChange } from '../core/changes.ts'
 import { offers, ports } from '../core/ports.ts'
 import { reviewState } from '../core/review-state.ts'
+import { stepCheckRisks } from '../core/risk-model.ts'
 import type { ShortcutId } from '../core/shortcuts.ts'
 import { desktop, exportedPage, pageState } from '../core/state.ts'
 import { toggleViewed } from '../core/viewed.ts'
+import { currentStep, tourState } from '../core/walk-model.ts'
 import { openFind } from '../review/pane/find.ts'
 import { choosePlace } from '../review/pane/tab-row.ts'
 import { openReviewForm } from '../shell/changes/review-form.ts'
@@ -60,7 +62,7 @@ const inCodebase = () => pageState.cur === 'atlas'
 const inChange = () => currentChange() !== undefined
 const selected = () => (pageState.sel === null ? undefined : review.nodeById(pageState.sel))
 const noIssue = () => reviewState.issueSel === null
-const walking = () => aids.state().tour !== null && changeOpen()
+const walking = () => tourState.tour !== null && changeOpen()
 const walkingOffButtons = () => walking() && !onButton()
 const explaining = () => aids.state().explainOpen !== null
 const down = ({ key }: KeyboardEvent) => (/^(j|ArrowDown)$/i.test(key) ? 1 : -1)
@@ -159,12 +161,12 @@ export const bindings: Record<ShortcutId, Binding> = {
   tourNext: {
     key: anyOf(walkArrow('ArrowRight'), alone(' ')),
     when: walkingOffButtons,
-    run: () => aids.goToStep(aids.state().tour!.step + 1),
+    run: () => aids.goToStep(tourState.tour!.step + 1),
   },
   tourPrev: {
     key: anyOf(walkArrow('ArrowLeft'), shifted(' ')),
     when: walkingOffButtons,
-    run: () => aids.goToStep(aids.state().tour!.step - 1),
+    run: () => aids.goToStep(tourState.tour!.step - 1),
   },
   tourFileNext: { key: nextBracket, when: walking, run: () => aids.stepToOtherFile(1) },
   tourFilePrev: { key: previousBracket, when: walking, run: () => aids.stepToOtherFile(-1) },
@@ -176,7 +178,7 @@ export const bindings: Record<ShortcutId, Binding> = {
   },
   tourComment: {
     key: alone('a', 'c'),
-    when: () => walking() && aids.currentStep() !== undefined && !pageState.target && !focusedCheck(),
+    when: () => walking() && currentStep() !== undefined && !pageState.target && !focusedCheck(),
     run: () => aids.commentOnStep(),
   },
   tourSwitch: { key: plain('W'), when: () => walking() && aids.hasCommentWalks(), run: toggleWalkSwitch },
@@ -255,7 +257,7 @@ export const bindings: Record<ShortcutId, Binding> = {
   },
   tourCheck: {
     key: plain('e'),
-    when: () => walking() && !focusedCard() && !listFocused() && aids.stepCheckRisks().length > 0,
+    when: () => walking() && !focusedCard() && !listFocused() && stepCheckRisks().length > 0,
     run: () => aids.toggleStepChecks(),
   },
   resolve: { key: plain('e'), when: () => focusedCard() !== null, run: () => toggleResolved(focusedCard()!) },

@@ -1,12 +1,11 @@
 import type { LocalServer } from '../../common/records/ai.ts'
 import type { Comment, CommentTurn } from '../../common/records/comments.ts'
 import type { MapNode } from '../../common/records/map.ts'
-import type { Risk, RiskMark } from '../../common/records/risks.ts'
+import type { RiskMark } from '../../common/records/risks.ts'
 import type { SetupInfo } from '../../common/records/setup.ts'
 import type { ShareLink } from '../../common/records/shares.ts'
 import type { Story, StoryFile } from '../../common/records/story.ts'
 import type { UpdateState } from '../../common/records/updates.ts'
-import type { WalkPlan, WalkStep } from '../../common/records/walkthrough.ts'
 import { type Html, html } from '../kit/html.ts'
 import { type Closable, neverOpen } from './closable.ts'
 
@@ -35,24 +34,12 @@ export interface CommentWalkRef {
   at: string
 }
 
-/** The open walkthrough. */
-export interface Tour {
-  /** The change's id. */
-  at: string
-  /** 0 is the intro, 1 the first step; the end comes after the last. */
-  step: number
-  sub?: CommentWalkRef
-  /** A part of the change's walk plan. */
-  part?: number
-}
-
 export type SetupStep = 'welcome' | 'project' | 'agents'
 export type SettingsSection = 'general' | 'agents' | 'ai' | 'shortcuts' | 'about' | (string & {})
 
 /** What is open and known in the reading aids. */
 export interface AidsState {
   mainView: 'map' | 'browser'
-  tour: Tour | null
   /** The walkthrough's menus: another walkthrough, and the rest of a step's text. */
   tourSwitch: boolean
   tourMore: boolean
@@ -66,8 +53,6 @@ export interface AidsState {
   aiDisabled: boolean
   /** What the explain sheet is about: a file, or null for the change. */
   explainOpen: { file: string | null } | null
-  /** Keys of the risks that were told, by change id. */
-  notifiedMustRisks: ReadonlyMap<string, ReadonlySet<string>>
   /** By walk key. */
   shares: Readonly<Record<string, ShareLink>>
 }
@@ -134,12 +119,7 @@ export interface AidsPort {
   loadRisks(change: string, options?: { go?: boolean; force?: boolean }): Promise<void>
   /** Risks that are there already are no news. */
   seedMustRisks(): void
-  /** The open change's, neither marked nor fixed. */
-  openMustRisks(): Risk[]
   markRisk(key: string, mark: RiskMark | null, options?: { undoable?: boolean }): void
-  /** Those of the walkthrough's step that aren't fixed. */
-  stepRisks(): Risk[]
-  stepCheckRisks(): Risk[]
   toggleStepChecks(): void
   markNextStepRisk(): void
   renderMustRisks(): Html
@@ -156,11 +136,8 @@ export interface AidsPort {
   commentOnStep(): void
   /** Hands a text, or the place of the current step, to the box in which the person writes to the agent. */
   askAgentAboutStep(text?: string): void
-  walkSteps(): WalkStep[]
-  currentStep(): WalkStep | undefined
   /** The change has walkthroughs of answers to comments. */
   hasCommentWalks(): boolean
-  walkPlan(change: string): WalkPlan | undefined
   loadWalkPlan(change: string, options?: { go?: boolean; force?: boolean }): Promise<void>
   prefetchWalkthrough(change: string): Promise<void>
   /** The walkthrough's tile in the overview, and its tab's name. */
@@ -186,7 +163,6 @@ export interface AidsPort {
 
 const START: AidsState = {
   mainView: 'map',
-  tour: null,
   tourSwitch: false,
   tourMore: false,
   stripMore: false,
@@ -195,7 +171,6 @@ const START: AidsState = {
   storyOff: false,
   aiDisabled: false,
   explainOpen: null,
-  notifiedMustRisks: new Map(),
   shares: {},
 }
 
@@ -238,10 +213,7 @@ export const aidsDefaults: AidsPort = {
   forgetAtlasPrefetch() {},
   loadRisks: later,
   seedMustRisks() {},
-  openMustRisks: () => [],
   markRisk() {},
-  stepRisks: () => [],
-  stepCheckRisks: () => [],
   toggleStepChecks() {},
   markNextStepRisk() {},
   renderMustRisks: nothing,
@@ -254,10 +226,7 @@ export const aidsDefaults: AidsPort = {
   stepToOtherFile() {},
   commentOnStep() {},
   askAgentAboutStep() {},
-  walkSteps: () => [],
-  currentStep: none,
   hasCommentWalks: () => false,
-  walkPlan: none,
   loadWalkPlan: later,
   prefetchWalkthrough: later,
   renderWalkTile: nothing,

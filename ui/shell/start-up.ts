@@ -3,6 +3,7 @@ import { usageEvent } from '../core/page-api.ts'
 import { fill, offers, ports } from '../core/ports.ts'
 import { keepScroll, redraw } from '../core/redraw.ts'
 import { desktop, exportedPage, fixturesMode, listFlags, pageState, prefsState } from '../core/state.ts'
+import { tourState } from '../core/walk-model.ts'
 import { byId } from '../kit/elements.ts'
 import { toast } from '../kit/toast.ts'
 import { startEngineNews } from './engine-news.ts'
@@ -80,7 +81,7 @@ async function showFixtures(): Promise<void> {
 async function loadExtras(): Promise<void> {
   setTimeout(() => void ports.aids.lookForLocalServers(), LOCAL_MODELS_AFTER_MS)
   void ports.aids.fetchShares().then(() => {
-    if (ports.aids.state().tour) keepScroll(() => redraw('pane'))
+    if (tourState.tour) keepScroll(() => redraw('pane'))
   })
   const info = await ports.aids.loadSetupInfo()
   if (info) prefsState.prefs = info.prefs

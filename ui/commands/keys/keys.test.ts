@@ -5,6 +5,8 @@ import { sampleChange } from '../../../test/support/sample-change.ts'
 import { workItem } from '../../../test/support/work-item.ts'
 import type { ports as Ports } from '../../core/ports.ts'
 import type { reviewState as ReviewState } from '../../core/review-state.ts'
+import type * as RiskModel from '../../core/risk-model.ts'
+import type * as WalkModel from '../../core/walk-model.ts'
 
 /** What is open and has the focus, the key, and the call that it leads to. */
 interface Case {
@@ -13,11 +15,11 @@ interface Case {
   focus?: string
   aids?: object
   review?: object
+  walks?: true
   calls?: unknown[]
 }
 
 const cmd = { metaKey: true }
-const walk = { tour: { at: 'a', step: 1 } }
 const lines = { lineSel: { file: 'x', anchor: 1, from: 1, to: 1 } }
 const NEXT_FILE = ['openFileAt', 'src/repositories/giftCardRepository.ts', undefined, { compose: false }]
 
@@ -28,30 +30,31 @@ const CASES: Case[] = [
   {
     does: 'asks about selected lines first',
     key: { key: 'a' },
-    aids: walk,
+    walks: true,
     review: lines,
     calls: ['composeOnSelection'],
   },
-  { does: 'asks about the step', key: { key: 'a' }, aids: walk, calls: ['commentOnStep'] },
+  { does: 'asks about the step', key: { key: 'a' }, walks: true, calls: ['commentOnStep'] },
   {
     does: 'asks about the point that has the focus',
     key: { key: 'a' },
     focus: '#point',
-    aids: { ...walk, explainOpen: { file: 'x' } },
+    aids: { explainOpen: { file: 'x' } },
+    walks: true,
     calls: ['askAboutChecks', 'x', [2]],
   },
   { does: 'goes to the next file', key: { key: ']' }, calls: NEXT_FILE },
-  { does: 'goes to the next file of the walk', key: { key: ']' }, aids: walk, calls: ['stepToOtherFile', 1] },
-  { does: 'goes on with the walk', key: { key: 'ArrowRight' }, aids: walk, calls: ['goToStep', 2] },
+  { does: 'goes to the next file of the walk', key: { key: ']' }, walks: true, calls: ['stepToOtherFile', 1] },
+  { does: 'goes on with the walk', key: { key: 'ArrowRight' }, walks: true, calls: ['goToStep', 2] },
   {
     does: 'moves on the map in spite of a walk',
     key: { key: 'ArrowLeft' },
     focus: '#map',
-    aids: walk,
+    walks: true,
     calls: ['setSelectionPath', ['file:src/handlers/placeOrder.ts']],
   },
-  { does: 'leaves Space to a button', key: { key: ' ' }, focus: '#keysBtn', aids: walk },
-  { does: 'opens or folds the risks of a step', key: { key: 'e' }, aids: walk, calls: ['toggleStepChecks'] },
+  { does: 'leaves Space to a button', key: { key: ' ' }, focus: '#keysBtn', walks: true },
+  { does: 'opens or folds the risks of a step', key: { key: 'e' }, walks: true, calls: ['toggleStepChecks'] },
   {
     does: 'knows ⌥] of a Mac by its place',
     key: { key: '‘', code: 'BracketRight', altKey: true },
@@ -75,7 +78,7 @@ const CASES: Case[] = [
 ]
 
 test('a key does what fits the moment', async () => {
-  const { page } = await playWithPorts([workItem('a')])
+  const { page } = await playWithPorts([workItem('a')], { files: ['core/risk-model.ts', 'core/walk-model.ts'] })
   await page.locator('#pane').getByText('OrderService.ts').first().click()
   await page.locator('#pane .diff').waitFor()
   await page.evaluate(standIn)
@@ -89,6 +92,7 @@ interface Stage {
   reviewState: typeof ReviewState
   calls: unknown[]
   open: object
+  modules: typeof RiskModel & typeof WalkModel
 }
 
 /** Has the ports tell what is called in place of doing it. Runs in the page. */
@@ -111,19 +115,25 @@ function standIn(): void {
   const state = aids.state()
   Object.assign(aids, Object.fromEntries(told.aids.map(tell)), {
     state: () => ({ ...state, ...stage.open }),
-    currentStep: () => (aids.state().tour ? {} : undefined),
-    stepCheckRisks: () => [{}],
   })
+  const { keepRisks, walkthroughCache } = stage.modules
+  const file = 'src/services/OrderService.ts'
+  const made = { model: '', at: 0 }
+  const steps = [{ file, hunks: [0], text: '' }]
+  walkthroughCache.set('a', { state: 'ready', walkthrough: { ...made, intro: '', steps, leftOut: 0 } })
+  const risk = { key: '1', tier: 'check', kind: 'data', headline: '', text: '', file } as const
+  keepRisks('a', { state: 'ready', risks: { ...made, risks: [{ ...risk, cite: [], hunks: [0] }] }, marks: {} })
   Object.assign(review, Object.fromEntries(told.review.map(tell)))
   const fields = document.createElement('div')
   fields.innerHTML = '<textarea id="ctext"></textarea><p id="point" data-xi="2" tabindex="0"></p>'
   document.body.append(fields)
 }
 
-function pressIn({ key, focus, aids = {}, review = {} }: Omit<Case, 'does' | 'calls'>): unknown[] {
+function pressIn({ key, focus, aids = {}, review = {}, walks }: Omit<Case, 'does' | 'calls'>): unknown[] {
   const stage = globalThis as unknown as Stage
   stage.calls = []
   stage.open = aids
+  stage.modules.tourState.tour = walks ? { at: 'a', step: 1 } : null
   Object.assign(stage.reviewState, { lineSel: null }, review)
   ;(document.activeElement as HTMLElement).blur()
   if (focus) document.querySelector<HTMLElement>(focus)!.focus()

@@ -1,5 +1,6 @@
 import { closeLayer, type Layer, openLayer } from '../../core/layers.ts'
 import { ports } from '../../core/ports.ts'
+import { tourState } from '../../core/walk-model.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
@@ -78,7 +79,7 @@ function drawSheet(shown: KeySheet): void {
 
 /** The group with the keys for what the person is doing. */
 function fittingGroup(): string | undefined {
-  if (ports.aids.state().tour) return 'Walkthrough'
+  if (tourState.tour) return 'Walkthrough'
   const focused = document.activeElement?.id
   if (focused === 'map') return 'Map'
   if (focused === 'sessions' || focused === 'ftree') return 'Files & tree'

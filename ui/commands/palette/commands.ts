@@ -2,6 +2,7 @@ import { changeOpen, currentChange, currentRepo } from '../../core/changes.ts'
 import { offers, ports } from '../../core/ports.ts'
 import { postJson } from '../../core/requests.ts'
 import { changedOnly, minimapOn, wideMode } from '../../core/review-state.ts'
+import { stepCheckRisks, stepRisks } from '../../core/risk-model.ts'
 import { shortcutKeys } from '../../core/shortcuts.ts'
 import {
   archivedChanges,
@@ -62,14 +63,14 @@ function walkthroughCommands(): Command[] {
       label: 'Open or fold what to check',
       key: shortcutKeys('tourCheck'),
       keywords: 'risk worth checking details',
-      when: aids.stepCheckRisks().length > 0,
+      when: stepCheckRisks().length > 0,
       run: () => aids.toggleStepChecks(),
     },
     {
       id: 'tourMark',
       label: 'Mark checked',
       keywords: 'risk worth checking before merge',
-      when: aids.stepRisks().length > 0,
+      when: stepRisks().length > 0,
       run: () => aids.markNextStepRisk(),
     },
   ]

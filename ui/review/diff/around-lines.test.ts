@@ -7,12 +7,14 @@ import { fill, ports } from '../../core/ports.ts'
 import type { Issue } from '../../core/review-port.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
+import { tourState, walkthroughCache } from '../../core/walk-model.ts'
 import { html } from '../../kit/html.ts'
 import { renderFileDiff } from './view.ts'
 
 const FILE = 'src/a.ts'
 const hunks = [hunk(1, 1, '-a\n+b\n c'), hunk(40, 40, '+d\n e')]
 const sample = sampleChange()
+Object.assign(pageState, { cur: 'a', shown: 'a' })
 pageState.A = { ...sample, files: [{ ...sample.files[0]!, path: FILE, status: 'modified', hunks }] }
 
 const before = { ...ports.review }
@@ -21,6 +23,7 @@ afterEach(() => {
   fill('aids', aidsDefaults)
   Object.assign(pageState, { comments: [], target: null })
   reviewState.lineSel = null
+  tourState.tour = null
 })
 
 /** The diff's rows by their keys, and what stands among them in square brackets. */
@@ -51,12 +54,10 @@ test('cards stand under their lines, and above all others those without one', ()
 test('a walkthrough marks its steps and dims the rest', () => {
   const step: WalkStep = { file: FILE, hunks: [1], text: 'Look' }
   const asked: WalkStep = { file: FILE, hunks: [0], text: 'Why?', lines: [2, 2] }
-  const tour = { at: 'a', step: 1 }
-  let current = step
+  const walkthrough = { intro: '', steps: [step, asked], leftOut: 0, model: '', at: 0 }
+  walkthroughCache.set('a', { state: 'ready', walkthrough })
+  tourState.tour = { at: 'a', step: 1 }
   fill('aids', {
-    state: () => ({ ...aidsDefaults.state(), tour }),
-    walkSteps: () => [step, asked],
-    currentStep: () => current,
     stepMarkHtml: (_, at) => (at === 1 ? card('◆ 1') : html``),
     userStepMarkHtml: () => card('◇ 2'),
     riskCardsForFile: (_, at, count, lines) => new Map([[at ? 0 : 2, card(`risk ${count} ${lines}`)]]),
@@ -65,7 +66,7 @@ test('a walkthrough marks its steps and dims the rest', () => {
   const lit = () =>
     [...renderFileDiff(FILE).text.matchAll(/class="ln[^"]* tw" data-ck="([^"]*)"/g)].map(([, key]) => key)
   expect(lit()).toEqual(['l:40', 'l:41'])
-  current = asked
+  tourState.tour.step = 2
   expect(lit()).toEqual(['l:2'])
   expect(told(hunks)).toBe('o:1 l:1 l:2 l:40 l:41')
 })

@@ -3,6 +3,7 @@ import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import { ports } from '../../core/ports.ts'
 import type { LineSelection } from '../../core/review-state.ts'
 import { layoutState, pageState } from '../../core/state.ts'
+import { currentStep, tourState, walkSteps } from '../../core/walk-model.ts'
 import { type Html, html } from '../../kit/html.ts'
 import type { DiffLook } from './markup.ts'
 import type { PlacedComments } from './rows.ts'
@@ -55,7 +56,7 @@ export type Guides = Pick<DiffLook, 'above' | 'hunkTops' | 'classOf'>
 
 export function guidesAtLines(path: string, hunks: readonly DiffHunk[]): Guides {
   const { aids } = ports
-  const { tour } = aids.state()
+  const { tour } = tourState
   const walk = tour && !tour.sub
   const above = new Map<number, Html>()
   const hunkTops = new Map<number, Html>()
@@ -66,12 +67,12 @@ export function guidesAtLines(path: string, hunks: readonly DiffHunk[]): Guides 
     const mark = walk ? aids.stepMarkHtml(path, at) : undefined
     if (top || mark?.text) hunkTops.set(at, html`${mark}${top}`)
   }
-  for (const { file, lines } of walk ? aids.walkSteps() : []) {
+  for (const { file, lines } of walk ? walkSteps() : []) {
     if (file !== path || !lines) continue
     const [from] = lines
     above.set(from, html`${aids.userStepMarkHtml(path, from)}${above.get(from)}`)
   }
-  const step = walk ? aids.currentStep() : undefined
+  const step = walk ? currentStep() : undefined
   if (step?.file !== path) return { above, hunkTops }
   const look = step.text && !step.extra ? ' tw' : ' tw tx'
   const isInStep = ({ newNo = 0 }: DiffLine, hunk: number) =>

@@ -1,10 +1,10 @@
 import type { WalkPart } from '../../../common/records/walkthrough.ts'
-import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import type { Chapter } from '../../core/review-state.ts'
 import { changedOnly, reviewState } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
 import { readJson, writeJson } from '../../core/storage.ts'
+import { tourState, walkPlanCache } from '../../core/walk-model.ts'
 import { nodeById } from '../model/selection.ts'
 import { type ChangeKind, mapFilters } from '../model/state.ts'
 import { changeKind } from './graph.ts'
@@ -44,8 +44,8 @@ export function toggleKind(kind: ChangeKind): void {
 /** The part of the change's walk plan that the map can be narrowed to, while nothing else is being walked through. */
 export function openChapter(): (Chapter & { parts: readonly WalkPart[] }) | null {
   const { chapter } = reviewState
-  const { tour } = ports.aids.state()
-  const parts = (chapter && ports.aids.walkPlan(chapter.at)?.parts) ?? []
+  const { tour } = tourState
+  const parts = (chapter && walkPlanCache.get(chapter.at)?.plan?.parts) ?? []
   if (!chapter || chapter.at !== pageState.cur || !parts[chapter.part]) return null
   return tour && (tour.sub || tour.part !== chapter.part) ? null : { ...chapter, parts }
 }

@@ -6,7 +6,9 @@ import { ports } from '../../core/ports.ts'
 import { renderAll } from '../../core/redraw.ts'
 import type { RouteGraph } from '../../core/review-port.ts'
 import { changedOnly, mapLayout, minimapOn, reviewState } from '../../core/review-state.ts'
+import { openMustRisks } from '../../core/risk-model.ts'
 import { pageState, treeFlags } from '../../core/state.ts'
+import { tourState, walkSteps } from '../../core/walk-model.ts'
 import { byId } from '../../kit/elements.ts'
 import { edgeKind, riskKindLabels } from '../../kit/vocabulary.ts'
 import { graphOfNodes, pathEdges, pathFocus } from '../flow/focus.ts'
@@ -123,8 +125,8 @@ function clearSelection(): void {
 
 /** The files that the open walkthrough goes through, and those it has come by. */
 function walkedFiles(): Pick<BoxLights, 'steps' | 'walked'> {
-  const { tour } = ports.aids.state()
-  const files = tour && !tour.sub ? ports.aids.walkSteps().map((step) => step.file) : []
+  const { tour } = tourState
+  const files = tour && !tour.sub ? walkSteps().map((step) => step.file) : []
   return { steps: new Set(files), walked: new Set(files.slice(0, Math.max(0, (tour?.step ?? 0) - 1))) }
 }
 
@@ -187,7 +189,7 @@ function answeredNodes(comments: readonly Comment[]): Set<string> {
 /** What the first risk of each file says that should be settled before merging. */
 function mustRisksByFile(): Map<string, string> {
   const texts = new Map<string, string>()
-  for (const { file, also = [], kind, headline } of ports.aids.openMustRisks()) {
+  for (const { file, also = [], kind, headline } of openMustRisks()) {
     const text = `Before you merge · ${riskKindLabels[kind]} · ${headline.replaceAll('`', '')}`
     for (const place of [file, ...also.map((other) => other.file)]) if (!texts.has(place)) texts.set(place, text)
   }

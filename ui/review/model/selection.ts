@@ -5,6 +5,7 @@ import { ports } from '../../core/ports.ts'
 import { renderAll } from '../../core/redraw.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { layoutState, type PanelTab, pageState } from '../../core/state.ts'
+import { tourState, walkSteps } from '../../core/walk-model.ts'
 import { toast } from '../../kit/toast.ts'
 import { edgesOut, findNode } from '../flow/analysis-index.ts'
 import { pathFocus } from '../flow/focus.ts'
@@ -89,8 +90,8 @@ export function selectNode(id: string, tab?: PanelTab): void {
 /** The walkthrough's first step in a node's file, from 1; 0 for none. */
 function walkStepIn(node: MapNode | undefined): number {
   const file = node && ownFile(node)
-  if (!file || !ports.aids.state().tour) return 0
-  return ports.aids.walkSteps().findIndex((step) => step.file === file) + 1
+  if (!file || !tourState.tour) return 0
+  return walkSteps().findIndex((step) => step.file === file) + 1
 }
 
 /** A file without a box may hold an entry point, which then stands for it. An effect without one changes nothing. */

@@ -14,6 +14,7 @@ import type { Issue } from '../../core/review-port.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { marks, pageState } from '../../core/state.ts'
 import { viewedState } from '../../core/viewed.ts'
+import { tourState, walkSteps } from '../../core/walk-model.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { severityDot } from '../../kit/icons.ts'
 import { panelSectionHtml } from '../../kit/sections.ts'
@@ -38,7 +39,7 @@ export function changeOverviewHtml(analysis: Analysis): Html {
   }
   const { aids } = ports
   return html`${sectionHtml('risks', aids.renderMustRisks())}${needsSection()}${aids.renderWorthChecking()}${sectionHtml('issues', needsReview())}${
-    !aids.state().tour && aids.renderWalkTile()
+    !tourState.tour && aids.renderWalkTile()
   }${sectionHtml('files', readingOrder(analysis))}${effects(analysis)}${comments()}${aids.renderNotAProblem()}`
 }
 
@@ -87,7 +88,7 @@ function dismissedHtml(keys: readonly string[]): Html {
 
 function readingOrder(analysis: Analysis): Html {
   const files = filesByPath(analysis)
-  const walked = ports.aids.walkSteps().map((step) => step.file)
+  const walked = walkSteps().map((step) => step.file)
   return readingOrderHtml({
     analysis,
     files: unique([...walked, ...reviewFileOrder()]).filter((path) => files.has(path)),

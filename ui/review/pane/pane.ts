@@ -6,6 +6,7 @@ import { redraw } from '../../core/redraw.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { findState, pageState } from '../../core/state.ts'
 import { markViewed, viewedState } from '../../core/viewed.ts'
+import { currentStep, tourState, walkSteps } from '../../core/walk-model.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { fitNames } from '../../kit/fit-names.ts'
@@ -69,7 +70,7 @@ function dropStrayLines(): void {
   const { lineSel } = reviewState
   if (!lineSel) return
   const node = selectedNode()
-  const codeShown = pageState.tab === 'code' || ports.aids.state().tour !== null
+  const codeShown = pageState.tab === 'code' || tourState.tour !== null
   if (!node || codeFileOf(node) !== lineSel.file || !codeShown || agentTabShown()) reviewState.lineSel = null
 }
 
@@ -91,12 +92,12 @@ function chooseView(): PaneView {
 function changeView(analysis: Analysis): PaneView {
   const change = currentChange()
   const { aids } = ports
-  const { tour } = aids.state()
+  const { tour } = tourState
   const view = { key: `change ${pageState.cur}`, head: change && changeHeadHtml(change, analysis), tabs: [] }
   if (agentTabShown()) return agentView(view)
   if (!tour) return { ...view, body: changeOverviewHtml(analysis), looks: ['home'] }
-  const step = tour.sub && aids.currentStep()
-  const header = (tour.sub || aids.walkSteps().length > 0) && aids.renderWalkHeader()
+  const step = tour.sub && currentStep()
+  const header = (tour.sub || walkSteps().length > 0) && aids.renderWalkHeader()
   return {
     ...view,
     key: `walk ${tour.step}`,
@@ -114,11 +115,11 @@ function nodeView(node: MapNode): PaneView {
   if (tabs[0] && !tabs.some(({ tab }) => tab === pageState.tab)) pageState.tab = tabs[0].tab
   markViewedOnce(node)
   const { aids } = ports
-  const { tour } = aids.state()
+  const { tour } = tourState
   const view = { head: nodeHeadHtml(node), tabs }
   if (agentTabShown()) return agentView(view)
   const peeking = nodeDetailState.peek.length > 0
-  if (tour && aids.currentStep()) {
+  if (tour && currentStep()) {
     const key = `step ${tour.step}`
     const step = tour.sub ? aids.renderCommentWalkStep() : renderCodeTab(key === shownKey)
     return {

@@ -3,6 +3,7 @@ import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { type PanelTab, pageState } from '../../core/state.ts'
+import { tourState } from '../../core/walk-model.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { type Html, html } from '../../kit/html.ts'
@@ -62,8 +63,8 @@ function tabHtml({ tab, label }: RowEntry, at: number): Html {
 function isOn(tab: RowTab): boolean {
   const agent = agentTabShown()
   if (tab === 'agent') return agent
-  if (tab === 'walk') return !agent && ports.aids.state().tour !== null
-  return !agent && !ports.aids.state().tour && (tab === 'review' || tab === pageState.tab)
+  if (tab === 'walk') return !agent && tourState.tour !== null
+  return !agent && !tourState.tour && (tab === 'review' || tab === pageState.tab)
 }
 
 export function agentTabShown(): boolean {
@@ -76,7 +77,7 @@ export function chooseTab(tab: RowTab): void {
     return
   }
   // Leaving the walkthrough draws the page and goes back to the code, so the tab is set after it.
-  if (ports.aids.state().tour) ports.aids.leaveWalkthrough()
+  if (tourState.tour) ports.aids.leaveWalkthrough()
   if (tab === 'agent') {
     ports.review.openAgentTab(false)
     return

@@ -3,6 +3,7 @@ import type { WorkItem } from '../../../common/records/work.ts'
 import { changeOpen, latestAgent, workingAgent } from '../../core/changes.ts'
 import { ports } from '../../core/ports.ts'
 import { reviewState } from '../../core/review-state.ts'
+import { openMustRisks } from '../../core/risk-model.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
 import { viewedState } from '../../core/viewed.ts'
 import { on } from '../../kit/events.ts'
@@ -80,7 +81,7 @@ function agentFact(change: WorkItem): Html | undefined {
 }
 
 function risksFact(): Html | undefined {
-  const risks = ports.aids.openMustRisks()
+  const risks = openMustRisks()
   const [first] = risks
   if (!first) return undefined
   const tip = `Before you merge · ${riskKindLabels[first.kind]} · ${first.headline.replaceAll('`', '')}`

@@ -1,0 +1,194 @@
+import type { AiOffState } from '../../common/records/ai.ts'
+import type { MapNode } from '../../common/records/map.ts'
+import type { Risk, RiskMark, RiskMarks, RiskSet, RisksReply } from '../../common/records/risks.ts'
+import type { WalkStep } from '../../common/records/walkthrough.ts'
+import { filesByPath } from './change-index.ts'
+import { shortPath } from './change-words.ts'
+import { changeOpen } from './changes.ts'
+import { perAnalysis, perRecord } from './per-analysis.ts'
+import { ports } from './ports.ts'
+import { pageState } from './state.ts'
+import { currentStep, firstLine, onSplitOverview, tourState, walkSteps } from './walk-model.ts'
+
+/** What is known of a change's risks. */
+export interface KeptRisks {
+  state: (RisksReply | AiOffState)['state']
+  risks?: RiskSet
+  marks?: RiskMarks
+  /** The risks are those of an earlier version of the change. */
+  stale?: true
+  error?: string
+}
+
+const kept = new Map<string, KeptRisks>()
+
+/** By change id. */
+export const riskCache: ReadonlyMap<string, KeptRisks> = kept
+
+/** Takes the engine's answer. What was found before stays while it looks again, and when that failed. True: it is news. */
+export function keepRisks(change: string, answer: RisksReply | AiOffState): boolean {
+  const before = kept.get(change)
+  const isNone = answer.state === 'working' || answer.state === 'error'
+  const now: KeptRisks = isNone && before?.risks ? { ...before, error: undefined, ...answer } : answer
+  if (JSON.stringify(now) === JSON.stringify(before)) return false
+  kept.set(change, now)
+  return true
+}
+
+/** Marks a risk on this page; null takes the mark away. */
+export function keepMark(change: string, key: string, mark: RiskMark | null): void {
+  const { [key]: _, ...marks } = kept.get(change)?.marks ?? {}
+  kept.set(change, { ...kept.get(change)!, marks: mark ? { ...marks, [key]: mark } : marks })
+}
+
+/** Of the open change. */
+export function riskState(): KeptRisks | undefined {
+  return riskCache.get(pageState.cur ?? '')
+}
+
+export function riskMark(key: string): RiskMark | undefined {
+  return riskState()?.marks?.[key]
+}
+
+/** An unchanged file that the change breaks, which the overview lists by itself. */
+interface ListedIssue {
+  /** The unchanged file, and the changed one that it uses. */
+  files: [unchanged: string, changed: string]
+  /** The lines that break. */
+  from: number
+  to: number
+  names: string[]
+}
+
+function listedIssues(nodes: readonly MapNode[]): ListedIssue[] {
+  return nodes.flatMap((node) => {
+    const impact = node.type === 'file' && node.impact?.kind === 'breaks' && node.impact
+    if (!impact || impact.symbols.length === 0) return []
+    const lines = impact.symbols.map((symbol) => symbol.line)
+    return {
+      files: [node.file, impact.uses],
+      from: Math.min(...lines),
+      to: Math.max(...lines),
+      names: impact.symbols.map((symbol) => symbol.name),
+    }
+  })
+}
+
+function repeatsIssue({ cite, file, headline, text }: Risk, issues: readonly ListedIssue[]): boolean {
+  const code = [...`${headline} ${text}`.matchAll(/`([^`]+)`/g)].map(([, name]) => name!.replace(/\(\)$/, ''))
+  return issues.some(
+    ({ files, from, to, names }) =>
+      cite.some((at) => !at.old && at.file === files[0] && at.line >= from && at.line <= to) ||
+      (files.includes(file) && names.some((name) => code.includes(name))),
+  )
+}
+
+const risksToShow = perAnalysis(({ nodes }) => {
+  const issues = listedIssues(nodes)
+  return perRecord(({ risks, marks }: KeptRisks): readonly Risk[] =>
+    (risks?.risks ?? []).filter(
+      (risk) => marks?.[risk.key] !== 'wrong' && !(risk.tier === 'check' && repeatsIssue(risk, issues)),
+    ),
+  )
+})
+
+/** The open change's risks, those to settle before merging first, without what is no problem or listed elsewhere. */
+export function shownRisks(): readonly Risk[] {
+  const state = riskState()
+  return state && changeOpen() && !ports.aids.state().aiDisabled ? risksToShow(pageState.A!)(state) : []
+}
+
+/** Neither marked nor fixed. */
+export function isOpenRisk({ key, state }: Risk): boolean {
+  return state !== 'fixed' && !riskMark(key)
+}
+
+/** What the open change needs settled before merging. */
+export function openMustRisks(): Risk[] {
+  return shownRisks().filter((risk) => risk.tier === 'must' && isOpenRisk(risk))
+}
+
+export interface RiskPlace {
+  file: string
+  /** Positions in the file's list of hunks. */
+  hunks: number[]
+}
+
+/** Where a risk lies, its own place first. */
+export function riskPlaces({ file, hunks, also = [] }: Risk): RiskPlace[] {
+  return [{ file, hunks }, ...also]
+}
+
+/** The line that a risk is about. */
+export function riskLine(risk: Risk): number | undefined {
+  return risk.cite.find((at) => at.file === risk.file && !at.old)?.line ?? firstChangedLine(risk)
+}
+
+export function firstChangedLine({ file, hunks }: RiskPlace): number | undefined {
+  const diff = pageState.A && filesByPath(pageState.A).get(file)
+  return diff ? firstLine(hunks, (at) => diff.hunks[at]) : undefined
+}
+
+/** A link to a place. */
+export interface PlaceLink {
+  file: string
+  line?: number
+  label: string
+}
+
+export function placeLink(file: string, line?: number): PlaceLink {
+  return { file, line, label: shortPath(file) + (line ? `:${line}` : '') }
+}
+
+/** Where a risk's card leads. */
+export interface RiskLink {
+  label: string
+  tip: string
+  /** Out of the open walkthrough. */
+  out?: true
+}
+
+export function riskFileLink(risk: Risk): RiskLink {
+  return { label: shortPath(risk.file), tip: `Open ${placeLink(risk.file, riskLine(risk)).label}` }
+}
+
+/** The same within a walkthrough, where it leads to the risk's step. */
+export function riskWalkLink(risk: Risk): RiskLink {
+  if (walkSteps().length === 0) return riskFileLink(risk)
+  const path = shortPath(risk.file)
+  const step = riskStepIndex(risk)
+  if (step === 0) return { label: path, tip: `Not in this walkthrough · opens ${path}`, out: true }
+  return { label: `Step ${step}`, tip: `Go to step ${step} · ${path}` }
+}
+
+export function stepCoversRisk({ file, hunks }: WalkStep, risk: Risk): boolean {
+  return riskPlaces(risk).some(
+    (place) => place.file === file && (place.hunks.length === 0 || place.hunks.some((at) => hunks.includes(at))),
+  )
+}
+
+/** The first step that covers a risk, from 1; 0 for none. */
+export function riskStepIndex(risk: Risk): number {
+  return walkSteps().findIndex((step) => stepCoversRisk(step, risk)) + 1
+}
+
+/** The risks that the open walkthrough comes by, in the order of its steps, then those that no step covers. */
+export function tourRisks(): Risk[] {
+  const { tour } = tourState
+  if (!tour || tour.sub || onSplitOverview()) return []
+  return shownRisks()
+    .filter((risk) => tour.part === undefined || risk.part === tour.part)
+    .map((risk) => ({ risk, step: riskStepIndex(risk) || Number.POSITIVE_INFINITY }))
+    .sort((a, b) => (a.step === b.step ? 0 : a.step - b.step))
+    .map(({ risk }) => risk)
+}
+
+/** Those that a step covers and that aren't fixed. */
+export function stepRisks(step = currentStep()): Risk[] {
+  return step ? tourRisks().filter((risk) => risk.state !== 'fixed' && stepCoversRisk(step, risk)) : []
+}
+
+/** Those worth checking on the current step. */
+export function stepCheckRisks(): Risk[] {
+  return stepRisks().filter((risk) => risk.tier === 'check')
+}
