@@ -196,17 +196,15 @@ export interface ReviewPort {
   renderComposer(options?: { label?: string }): Html
 
   // Issues
-  collectIssues(file?: string, includeDismissed?: boolean): Issue[]
+  collectIssues(includeDismissed?: boolean): readonly Issue[]
   /** Without those that are only new. */
-  fileIssues(file: string): Issue[]
-  nodeIssues(node: MapNode): Issue[]
+  fileIssues(file: string): readonly Issue[]
+  nodeIssues(node: MapNode): readonly Issue[]
   /** By the line that each has a place on. */
-  issuesByLine(file: string): ReadonlyMap<number, Issue[]>
+  issuesByLine(file: string): ReadonlyMap<number, readonly Issue[]>
   issueByKey(key: string): Issue | undefined
-  issueCounts(change: string, summary: AnalysisSummary | null): Record<Severity, number>
+  issueCounts(change: string, summary: AnalysisSummary | null): { bad: number; warn: number }
   issueTitle(issue: Issue): string
-  firstRulePlace(issue: Issue): string
-  repoUsuallyText(issue: Issue): string
   /** `count` is how many places the row speaks of; all of them, unless given. */
   issueRowHtml(issue: Issue, count?: number): Html
   /** The card under a line. */
@@ -347,10 +345,8 @@ export const reviewDefaults: ReviewPort = {
   nodeIssues: () => [],
   issuesByLine: () => new Map(),
   issueByKey: none,
-  issueCounts: () => ({ bad: 0, warn: 0, info: 0 }),
+  issueCounts: () => ({ bad: 0, warn: 0 }),
   issueTitle: (issue) => issue.note,
-  firstRulePlace: () => '',
-  repoUsuallyText: () => '',
   issueRowHtml: nothing,
   issueCardHtml: nothing,
   fixButtonHtml: nothing,

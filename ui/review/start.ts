@@ -1,5 +1,6 @@
 import { startDiff } from './diff/start.ts'
 import { startEmbeds } from './embeds/start.ts'
+import { startIssues } from './issues/start.ts'
 import { startMap } from './map/start.ts'
 import { fillPort } from './model/port.ts'
 import { startPane } from './pane/start.ts'
@@ -12,5 +13,6 @@ export function startReview(): void {
   startDiff()
   startPane()
   startEmbeds()
+  startIssues()
   startTalk()
 }

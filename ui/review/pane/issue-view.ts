@@ -35,11 +35,14 @@ function placesHtml({ locations }: Issue): Html {
   })}`
 }
 
-/** How the repository does it otherwise: "fetch ×1,204, axios ×3". */
-function usually({ baseline, variant }: Issue): string {
-  return baseline
-    .filter((entry) => entry.label !== variant)
-    .sort((a, b) => b.count - a.count)
+/** How the repository does it otherwise, the most used way first. */
+export function otherBaseline({ baseline, variant }: Issue): Issue['baseline'] {
+  return baseline.filter((entry) => entry.label !== variant).sort((a, b) => b.count - a.count)
+}
+
+/** "fetch ×1,204, axios ×3" */
+function usually(issue: Issue): string {
+  return otherBaseline(issue)
     .slice(0, 2)
     .map(({ label, count }) => `${label} ×${grouped(count)}`)
     .join(', ')

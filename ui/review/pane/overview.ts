@@ -79,7 +79,7 @@ function needsReview(): Html {
 
 function dismissedHtml(keys: readonly string[]): Html {
   const shown = reviewState.showDismissed
-  const issues = shown ? ports.review.collectIssues(undefined, true).filter((issue) => keys.includes(issue.key)) : []
+  const issues = shown ? ports.review.collectIssues(true).filter((issue) => keys.includes(issue.key)) : []
   return html`<button id="showDismissed" class="more" aria-expanded="${String(shown)}">${keys.length} dismissed · ${shown ? 'Hide' : 'Show'}</button>${issues.map(
     (issue) =>
       html`<div class="gone">${ports.review.issueRowHtml(issue)}<button class="link" data-restore="${issue.key}">Restore</button></div>`,

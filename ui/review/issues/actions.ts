@@ -1,0 +1,49 @@
+import { ports } from '../../core/ports.ts'
+import { redraw, renderAll } from '../../core/redraw.ts'
+import { postJson } from '../../core/requests.ts'
+import { reviewState } from '../../core/review-state.ts'
+import { exportedPage, marks, pageState } from '../../core/state.ts'
+import { writeJson } from '../../core/storage.ts'
+import { copyText, toast } from '../../kit/toast.ts'
+import { codeFileOf, openFileAt, selectedNode } from '../model/selection.ts'
+import { issueByKey } from './collect.ts'
+import { fixPrompt } from './words.ts'
+
+/** Puts an issue of the open change away until the person wants it back. */
+export function dismissIssue(key: string): void {
+  const { cur } = pageState
+  if (!cur) return
+  if (reviewState.issueSel === key) reviewState.issueSel = null
+  void setDismissed(cur, key, true)
+  toast('Dismissed', { label: 'Undo', run: () => void setDismissed(cur, key, false) })
+}
+
+export function restoreIssue(key: string): void {
+  if (pageState.cur) void setDismissed(pageState.cur, key, false)
+}
+
+async function setDismissed(session: string, key: string, on: boolean): Promise<void> {
+  const others = (marks.dismissed[session] ?? []).filter((other) => other !== key)
+  const keys = on ? [...others, key] : others
+  marks.dismissed = { ...marks.dismissed, [session]: keys }
+  renderAll()
+  redraw('list')
+  if (exportedPage) writeJson('quillmap-dismissed', marks.dismissed)
+  else if (!(await postJson('/api/dismissed', { session, keys })).ok) toast("Couldn't save that")
+}
+
+/** Writes the request to fix an issue into the composer at its place, or copies it when no agent can be asked. */
+export function askToFix(key: string): void {
+  const issue = issueByKey(key)
+  if (!issue) return
+  const node = selectedNode()
+  const file = node && codeFileOf(node)
+  const request = fixPrompt(issue, file)
+  if (ports.review.fixAction().mode === 'copy') {
+    void copyText(request, 'Copied')
+    return
+  }
+  const place = issue.locations.find((at) => at.file === file) ?? issue.locations[0]!
+  ports.review.addRequest(request, place)
+  openFileAt(place.file, place.line)
+}

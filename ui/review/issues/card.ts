@@ -1,0 +1,59 @@
+import { offers, ports } from '../../core/ports.ts'
+import type { Issue } from '../../core/review-port.ts'
+import { exportedPage } from '../../core/state.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { severityDot } from '../../kit/icons.ts'
+import { capitalize, fileName, grouped } from '../../kit/text.ts'
+import { lineMarkdown } from '../embeds/agent-text.ts'
+import { issuesState } from '../model/state.ts'
+import { issueByKey } from './collect.ts'
+import { issueTitle, repoUsuallyText } from './words.ts'
+
+/** An issue in a list. `count` is how many places the row speaks of. */
+export function issueRowHtml(issue: Issue, count = issue.locations.length): Html {
+  const title = issueTitle(issue)
+  return html`<button class="irow hrow" data-issue="${issue.key}" title="${title}">${severityDot(issue.sev)}<span class="text cut">${title}</span><span class="end">${count > 1 && `${grouped(count)}× `}▸</span></button>`
+}
+
+/** An issue under its line, or with line 0 above all lines: a bar that opens into a card. */
+export function issueCardHtml(issue: Issue, file: string, line: number): Html {
+  const key = `${issue.key}@${line}`
+  const open = issuesState.openIssueCards.has(key)
+  const bar = html`<button class="ibar" data-bar="${key}" aria-expanded="${String(open)}">${severityDot(issue.sev)}<span class="cut">${issueTitle(issue)}</span><span class="end">${open ? '▾' : '▸'}</span></button>`
+  if (!open) return bar
+  const usually = repoUsuallyText(issue)
+  return html`<div class="icard" data-card="${key}">${bar}${ruleHtml(issue)}${usually && html`<p>${capitalize(usually)}</p>`}${alsoHtml(issue, file, line)}<div class="acts">${fixButtonHtml(issue.key)}<button class="link" data-dismiss="${issue.key}">Dismiss</button></div></div>`
+}
+
+function ruleHtml({ rules: [rule] }: Issue): Html | undefined {
+  if (!rule) return undefined
+  const { file, line, text } = rule
+  const place = `${fileName(file)}:${line}`
+  return html`<p>${
+    offers('review', 'renderPeek')
+      ? html`<button class="link" data-rule="${file}|${line}" title="${file}">${place} ↗</button>`
+      : place
+  }</p><blockquote class="clamp">${lineMarkdown(text)}</blockquote>`
+}
+
+/** The issue's other places. The card may know those in its own file alone. */
+function alsoHtml(issue: Issue, file: string, line: number): Html | false {
+  const { locations } = issueByKey(issue.key) ?? issue
+  const here = locations.filter((place) => place.file === file)
+  const others = new Set(here.map((place) => place.line).filter((other) => other !== line))
+  const elsewhere = locations.length - here.length
+  return (
+    others.size + elsewhere > 0 &&
+    html`<p class="also">Also at ${[...others].map((other) => html`<button class="link" data-goto="${other}">:${other}</button> `)}${
+      elsewhere > 0 &&
+      html`<button class="link" data-issue="${issue.key}">+${grouped(elsewhere)} in other file${elsewhere > 1 && 's'}</button>`
+    }</p>`
+  )
+}
+
+/** Has an agent fix an issue, or copies the request for one that isn't connected. */
+export function fixButtonHtml(key: string): Html {
+  const { label, mode } = ports.review.fixAction()
+  const connects = mode === 'copy' && !exportedPage && offers('aids', 'openSetup')
+  return html`<button class="btn" data-fix="${key}">${label}</button>${connects && html`<button class="link" data-connect>Connect an agent</button>`}`
+}

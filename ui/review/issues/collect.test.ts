@@ -1,0 +1,86 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { PatternFinding } from '../../../common/records/findings.ts'
+import { sampleChange } from '../../../test/support/sample-change.ts'
+import { marks, pageState } from '../../core/state.ts'
+import { collectIssues, fileIssues, issueByKey, issueCounts, issuesByLine, nodeIssues } from './collect.ts'
+
+const CARDS = 'src/services/GiftCardService.ts'
+const HANDLER = 'src/handlers/redeemGiftCard.ts'
+
+const rule = (file: string, line: number) => ({ file, line }) as NonNullable<PatternFinding['rules']>[number]
+
+/** Places are written as "file:line". */
+function finding(concern: string, places: string[], more: Partial<PatternFinding> = {}): PatternFinding {
+  const locations = places.map((place) => {
+    const [file, line] = place.split(':')
+    return { file: file!, line: Number(line), code: '' }
+  })
+  return { id: '', concern, variant: '', verdict: 'check', note: '', locations, baseline: [], title: '', ...more }
+}
+
+function show(...patterns: PatternFinding[]): void {
+  Object.assign(pageState, { cur: 'a', shown: 'a', A: { ...sampleChange(), patterns } })
+}
+
+beforeEach(() => {
+  marks.dismissed = {}
+})
+
+test('findings that say the same are one issue, as bad as the worst of them', () => {
+  const note = 'AGENTS.md:5 says so'
+  show(
+    finding('Logs', [`${CARDS}:1`, `${CARDS}:2`, `${HANDLER}:3`]),
+    finding('HTTP', [`${CARDS}:7`], { note, rules: [rule('docs.md', 1)] }),
+    finding('Names', [`${CARDS}:9`], { verdict: 'follows' }),
+    finding('HTTP', [`${HANDLER}:1`], {
+      note,
+      verdict: 'violates',
+      rules: [rule('AGENTS.md', 5), rule('docs.md', 1)],
+    }),
+    finding('Folders', [`${CARDS}:1`, `${CARDS}:4`], { verdict: 'new' }),
+    finding('Dates', [`${CARDS}:1`]),
+  )
+  expect(collectIssues().map(({ concern, sev }) => `${concern} ${sev}`)).toEqual([
+    'HTTP bad',
+    'Logs warn',
+    'Dates warn',
+    'Folders info',
+  ])
+  const [http] = collectIssues()
+  expect(http!.locations.map(({ file, line }) => `${file}:${line}`)).toEqual([`${CARDS}:7`, `${HANDLER}:1`])
+  expect(http!.rules.map(({ file }) => file)).toEqual(['AGENTS.md', 'docs.md'])
+
+  // Here it only drifts, and what is new isn't shown at its lines.
+  expect(fileIssues(CARDS).map(({ concern, sev }) => `${concern} ${sev}`)).toEqual([
+    'Logs warn',
+    'HTTP warn',
+    'Dates warn',
+  ])
+  expect([...issuesByLine(CARDS)].map(([line, issues]) => `${line} ${issues.map((issue) => issue.concern)}`)).toEqual([
+    '1 Logs,Dates',
+    '2 Logs',
+    '7 HTTP',
+  ])
+  const entry = pageState.A!.nodes.find((node) => node.type === 'entry')!
+  expect(nodeIssues(entry)).toEqual(fileIssues(HANDLER))
+})
+
+test('a dismissed issue is gone from everywhere, and can be found to restore it', () => {
+  show(finding('HTTP', [`${CARDS}:7`], { verdict: 'violates' }), finding('Logs', [`${CARDS}:7`]))
+  const { key } = collectIssues()[0]!
+  marks.dismissed = { a: [key], b: [] }
+  const left = [collectIssues(), fileIssues(CARDS), issuesByLine(CARDS).get(7)!]
+  expect(left.map((issues) => issues.map(({ concern }) => concern))).toEqual([['Logs'], ['Logs'], ['Logs']])
+  expect(issueCounts('a', null)).toEqual({ bad: 0, warn: 1 })
+  expect([collectIssues(true).length, issueByKey(key)!.concern]).toEqual([2, 'HTTP'])
+})
+
+test.each([
+  [0, { bad: 2, warn: 3 }],
+  [1, { bad: 1, warn: 3 }],
+  [3, { bad: 0, warn: 2 }],
+  [9, { bad: 0, warn: 0 }],
+])('of another change only the numbers are known: %i dismissed', (dismissed, counts) => {
+  marks.dismissed = { other: Array.from({ length: dismissed }, String) }
+  expect(issueCounts('other', { ...sampleChange().summary, violations: 2, toCheck: 3 })).toEqual(counts)
+})

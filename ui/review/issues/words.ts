@@ -1,0 +1,58 @@
+import type { PatternFinding } from '../../../common/records/findings.ts'
+import type { Issue } from '../../core/review-port.ts'
+import { fileName, grouped } from '../../kit/text.ts'
+import { otherBaseline } from '../pane/issue-view.ts'
+
+const STANCE_WORDS = { prefers: 'prefers', forbids: 'forbids', conditional: 'sometimes allows' }
+
+const PLACES_IN_PROMPT = 4
+const MOST_IN_PROMPT = 200
+
+export function issueTitle(issue: Issue): string {
+  const { patterns, variant, concern, rules } = issue
+  if (patterns[0]?.title) return patterns[0].title
+  const [rule] = rules
+  const usual = repoUsualLabel(issue)
+  const fallback = concern.toLowerCase()
+  if (!rule) return `Uses ${variant} · ${usual ? `repo usually ${usual}` : fallback}`
+  const { file, stance } = rule
+  const what = rule.variant ?? (stance === 'forbids' ? variant : usual || fallback)
+  return `Uses ${variant} · ${fileName(file)} ${STANCE_WORDS[stance] ?? 'prefers'} ${what}`
+}
+
+/** What the repository does most in such a place; empty when it has no other way. */
+export function repoUsualLabel(issue: Issue): string {
+  return otherBaseline(issue)[0]?.label ?? ''
+}
+
+/** The same with how often: "repo usually axios ×1,204". */
+export function repoUsuallyText(issue: Issue): string {
+  const [usual] = otherBaseline(issue)
+  return usual ? `repo usually ${usual.label} ×${grouped(usual.count)}` : ''
+}
+
+/** "AGENTS.md:5"; empty for an issue that no written rule speaks of. */
+export function firstRulePlace({ rules: [rule] }: Issue): string {
+  return rule ? `${rule.file}:${rule.line}` : ''
+}
+
+/** Asks an agent to mend an issue, beginning with its places in `file`. */
+export function fixPrompt(issue: Issue, file?: string): string {
+  const { locations, rules, variant } = issue
+  const isHere = (place: { file: string }) => place.file === file
+  const places = placesText([...locations.filter(isHere), ...locations.filter((place) => !isHere(place))])
+  const usual = repoUsualLabel(issue)
+  const [rule] = rules
+  const how = rule
+    ? `Follow ${fileName(rule.file)}:${rule.line}${usual && `: use ${usual} instead of ${variant}`}`
+    : `The repo usually uses ${usual || 'another pattern'}`
+  const text = [...`${issueTitle(issue)}. ${how}. Places: ${places}.`]
+  return text.length > MOST_IN_PROMPT ? `${text.slice(0, MOST_IN_PROMPT - 1).join('')}…` : text.join('')
+}
+
+/** "orders.ts:3, :9, cards.ts:12" */
+function placesText(places: PatternFinding['locations']): string {
+  const name = ({ file, line }: { file: string; line: number }, at: number) =>
+    at > 0 && file === places[0]!.file ? `:${line}` : `${fileName(file)}:${line}`
+  return places.slice(0, PLACES_IN_PROMPT).map(name).join(', ')
+}
