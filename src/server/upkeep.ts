@@ -7,7 +7,8 @@ import { prune } from './prune.ts'
 import { safely } from './safely.ts'
 import { keepStateFile } from './state-file.ts'
 
-const DAY_MS = 24 * 60 * 60 * 1000
+const MINUTE = 60
+const DAY = 24 * 60 * MINUTE
 
 /**
  * Starts what the engine does by itself, time and again; gives what ends it. None of it keeps the process alive. The state
@@ -15,25 +16,33 @@ const DAY_MS = 24 * 60 * 60 * 1000
  */
 export function startUpkeep(context: EngineContext, isListening: () => boolean): () => void {
   const { ws, persist, importQuestions, importNarration, autoSend } = context
-  const timers: NodeJS.Timeout[] = []
-  const every = (ms: number, task: () => unknown) => void timers.push(setInterval(safely(task), ms).unref())
-  const after = (ms: number, task: () => unknown) => void timers.push(setTimeout(safely(task), ms).unref())
+  const tasks: { seconds: number; run: () => unknown }[] = []
+  let beat = 0
+  // One rhythm for all: to be woken costs a resting machine more than what there is to do then.
+  const rhythm = setInterval(() => {
+    beat++
+    for (const { seconds, run } of tasks) if (beat % seconds === 0) run()
+  }, 1000)
+  const timers: NodeJS.Timeout[] = [rhythm.unref()]
+  const every = (seconds: number, task: () => unknown) => void tasks.push({ seconds, run: safely(task) })
+  const after = (seconds: number, task: () => unknown) =>
+    void timers.push(setTimeout(safely(task), seconds * 1000).unref())
 
-  every(1000, createCommentPoll(context, context))
-  every(5000, context.fitToLoad)
+  every(1, createCommentPoll(context, context))
+  every(5, context.fitToLoad)
   void safely(stopLegacyBrowser)()
   if (persist) {
     writeLauncher()
-    every(1000, autoSend)
-    every(3000, importQuestions)
-    every(3000, importNarration)
-    every(15_000, () => isListening() && keepStateFile(context))
+    every(1, autoSend)
+    every(3, importQuestions)
+    every(3, importNarration)
+    every(15, () => isListening() && keepStateFile(context))
     if (Object.values(browserConnected()).includes(true)) void safely(context.provideBrowser)()
-    after(30_000, context.tidyBrowser)
-    every(5 * 60_000, context.tidyBrowser)
-    after(60_000, () => importAllShown(context))
-    after(120_000, () => prune(ws))
-    every(DAY_MS, () => prune(ws))
+    after(30, context.tidyBrowser)
+    every(5 * MINUTE, context.tidyBrowser)
+    after(MINUTE, () => importAllShown(context))
+    after(2 * MINUTE, () => prune(ws))
+    every(DAY, () => prune(ws))
   }
   return () => timers.forEach(clearTimeout)
 }
