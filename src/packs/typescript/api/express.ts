@@ -64,8 +64,8 @@ function handedOver(text: string, giver: ReturnType<typeof giverIn>): MountPrefi
   )
 }
 
-// A router may be given to any function, so every file counts that makes one.
-const MOUNTS = `\\.(use|route)\\([[:space:]]*(['"\`]/|[[:alpha:]])|[[:alnum:]]\\((app|router)[,)]|[ .](Router|[[:alpha:]]*Hono)(<.*)?\\(`
+// A router may be given to any function, so every file counts that makes one. Git searches for plainer patterns much faster.
+const MOUNTS = '\\.(use|route)\\(|\\((app|router)[,)]|(Router|Hono)[<(]'
 
 export const express: Pack = {
   id: 'typescript/api/express',
