@@ -1,7 +1,7 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { createServer, IncomingMessage, ServerResponse } from 'node:http'
+import { type AddressInfo, Socket } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { layHeadlessShell } from '../../test/support/headless-shell.ts'
 import { scratchFolder } from '../../test/support/scratch.ts'
@@ -10,7 +10,6 @@ import { type AgentsBrowser, createAgentsBrowser } from './agents-browser.ts'
 import { launchArguments, MARKER, profileDir } from './program/launch.ts'
 import { browserCurrent, processesOn } from './program/profile-processes.ts'
 import type { Change } from './tabs/placement.ts'
-import { TabSession } from './view/tab-session.ts'
 
 const port = await vi.hoisted(async () => (await import('../../test/support/browser-ports.ts')).takeBrowserPorts())
 
@@ -115,7 +114,7 @@ test('of many tabs that nobody uses, a change keeps its newest and the one being
   await layHeadlessShell()
   const path = scratchFolder()
   const browser = makeBrowser([{ id: 'change', path, branch: 'main' }])
-  const { startBrowser, openTab, closeTab, setTabOwner, browserTabs, sessionTabs, tabStreams, tidyBrowser } = browser
+  const { startBrowser, openTab, closeTab, setTabOwner, browserTabs, sessionTabs, watchTab, tidyBrowser } = browser
   await startBrowser()
   const [first] = await browserTabs()
   const opened: string[] = []
@@ -127,13 +126,8 @@ test('of many tabs that nobody uses, a change keeps its newest and the one being
   }
   await closeTab(first!.id)
   const [watched] = opened
-  const session = new TabSession((await browserTabs()).at(-1)!.ws, {
-    onFrame() {},
-    onState() {},
-    onClosed() {},
-    agentLinks: () => 0,
-  })
-  tabStreams.set(watched!, { session, viewers: new Set() })
+  const viewer = new ServerResponse(new IncomingMessage(new Socket()))
+  await watchTab((await browserTabs()).find(({ id }) => id === watched)!, { w: 800, h: 600, dpr: 1 }, viewer)
 
   await tidyBrowser(Date.now() + 5 * MINUTE_MS)
   expect(await sessionTabs('change')).toHaveLength(12)

@@ -1,13 +1,16 @@
 import type { ServerResponse } from 'node:http'
 import type { BrowserTab, ViewSize } from '../../../common/records/browser.ts'
-import { statePacket } from '../../../common/stream-packet.ts'
+import { framePacket, statePacket } from '../../../common/stream-packet.ts'
+import { loadPerProcessor } from '../../base/load.ts'
+import { type LoadLevel, nextLevel } from './load-level.ts'
 import { TabSession, type TabSessionOptions } from './tab-session.ts'
+import { Viewers } from './viewers.ts'
 
 /** A tab that somebody watches. */
-export interface LiveTab {
+interface LiveTab {
   session: TabSession
-  /** The answers that it is streamed to. */
-  viewers: Set<ServerResponse>
+  viewers: Viewers
+  load: LoadLevel
 }
 
 export interface LiveView {
@@ -21,26 +24,51 @@ export interface LiveView {
 
 export function createLiveView({ agentLinks }: Pick<TabSessionOptions, 'agentLinks'>): LiveView {
   const tabStreams: LiveView['tabStreams'] = new Map()
+
+  const open = ({ id, ws }: BrowserTab): LiveTab => {
+    const viewers = new Viewers()
+    const session = new TabSession(ws, {
+      agentLinks,
+      onFrame: (image, w, h) => viewers.show(framePacket(w, h, image)),
+      onState: (state) => viewers.tell(statePacket(state)),
+      onClosed() {
+        if (tabStreams.get(id) === live) tabStreams.delete(id)
+        viewers.end()
+      },
+    })
+    const live = { session, viewers, load: { level: 0, calmSince: Date.now() } }
+    tabStreams.set(id, live)
+    return live
+  }
+
   return {
     tabStreams,
     async watchTab(tab, size, viewer) {
-      const viewers = tabStreams.get(tab.id)?.viewers ?? new Set()
+      // They may have left while their tab was looked up.
+      if (viewer.destroyed) return
+      const known = tabStreams.get(tab.id)
+      const live = known ?? open(tab)
+      const { session, viewers } = live
       viewers.add(viewer)
-      if (viewers.size > 1) return
-      const tell = (packet: Uint8Array) => viewers.forEach((each) => void each.write(packet))
-      const session = new TabSession(tab.ws, {
-        agentLinks,
-        onFrame: () => {},
-        onState: (state) => tell(statePacket(state)),
-        onClosed() {
-          tabStreams.delete(tab.id)
-          for (const each of viewers) each.end()
-        },
+      viewer.once('close', () => {
+        viewers.delete(viewer)
+        if (viewers.size > 0 || tabStreams.get(tab.id) !== live) return
+        tabStreams.delete(tab.id)
+        session.close()
       })
-      tabStreams.set(tab.id, { session, viewers })
-      viewer.on('close', () => session.close())
-      await session.start(size)
+      if (known) {
+        if (session.state.url) viewer.write(statePacket(session.state))
+        return session.resize(size)
+      }
+      // Everybody's stream ends then, and they can try again.
+      await session.start(size).catch(() => session.close())
     },
-    fitToLoad() {},
+    fitToLoad() {
+      const [load, now] = [loadPerProcessor(), Date.now()]
+      for (const live of tabStreams.values()) {
+        live.load = nextLevel(live.load, load, now)
+        void live.session.lighten(live.load.level)
+      }
+    },
   }
 }

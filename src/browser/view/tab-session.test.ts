@@ -1,26 +1,139 @@
-import { expect, test, vi } from 'vitest'
-import { startHeadlessShell } from '../../../test/support/headless-shell.ts'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startHeadlessShell, type TestShell } from '../../../test/support/headless-shell.ts'
+import { Connection } from './connection.ts'
+import { takeInput } from './input.ts'
 import { TabSession } from './tab-session.ts'
 
 const page = (title: string) => `data:text/html,<title>${title}</title>`
 
-test("reads a page's document out of its scripts' reach, also after it went elsewhere", async () => {
-  const shell = await startHeadlessShell()
-  const { ws } = await shell.open(page('one'))
+/** Watches a page in a tab of its own. */
+async function watch(shell: TestShell, url: string, agentLinks = () => 0) {
   const onClosed = vi.fn()
-  const session = new TabSession(ws, { onFrame() {}, onState() {}, onClosed, agentLinks: () => 0 })
-  await session.start({ w: 1280, h: 800, dpr: 2 })
-  const title = async () => {
+  const session = new TabSession((await shell.open(url)).ws, { onFrame() {}, onState() {}, onClosed, agentLinks })
+  await session.start({ w: 800, h: 600, dpr: 2 })
+  await expect.poll(() => session.state).toMatchObject({ url, loading: false })
+  const evaluate = async (expression: string) => {
     const contextId = await session.isolated()
-    return (await session.call('Runtime.evaluate', { expression: 'document.title', contextId }))?.result.value
+    return (await session.call('Runtime.evaluate', { expression, contextId }))?.result.value
   }
+  return { session, onClosed, evaluate }
+}
+
+/** Serves a page, and gives its address with the programs that asked for it. */
+async function serve(html: string) {
+  const visitors: string[] = []
+  const server = createServer((request, response) => {
+    if (request.url === '/') visitors.push(request.headers['user-agent']!)
+    response.setHeader('content-type', 'text/html').end(html)
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => {
+    server.close()
+    server.closeAllConnections()
+  })
+  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`, visitors }
+}
+
+test("reads a page's document out of its scripts' reach, also after it went elsewhere and back", async () => {
+  const { session, onClosed, evaluate } = await watch(await startHeadlessShell(), page('one'))
+  const title = () => evaluate('document.title')
   await expect.poll(title).toBe('one')
   const { document } = session
-  await session.call('Page.navigate', { url: page('two') })
+  const go = async (to: string) => {
+    // Only a page that somebody used can be gone back to.
+    await takeInput(session, { type: 'mouse', x: 10, y: 10 })
+    await session.call('Page.navigate', { url: to })
+  }
+  await go(page('two'))
   await expect.poll(title).toBe('two')
-  expect(session.state.url).toBe(page('two'))
+  expect(session.state).toMatchObject({ url: page('two') })
   expect(session.document).not.toBe(document)
+  await expect.poll(() => session.state).toMatchObject({ back: true, forward: false })
+  await takeInput(session, { type: 'nav', to: 'back' })
+  await expect.poll(() => session.state).toMatchObject({ url: page('one'), back: false, forward: true })
   session.close()
   expect(await session.call('Page.reload')).toBeUndefined()
   await expect.poll(() => onClosed.mock.calls).toHaveLength(1)
+})
+
+test('shows a page as a phone, for which it is served once more, and as a desktop again', async () => {
+  const { url, visitors } = await serve('<meta name="viewport" content="width=device-width"><title>Shop</title>')
+  const { session, evaluate } = await watch(await startHeadlessShell(), url)
+  const size = () => evaluate('[innerWidth, innerHeight, devicePixelRatio, navigator.maxTouchPoints].join()')
+  await expect.poll(size).toBe('800,600,2,0')
+  const phone = { type: 'size', w: 393, h: 852, dpr: 3, device: 'iphone' }
+  await Promise.all([takeInput(session, phone), takeInput(session, phone)])
+  await expect.poll(size).toBe('393,852,3,5')
+  await takeInput(session, { type: 'size', w: 800, h: 600, dpr: 1 })
+  await expect.poll(size).toBe('800,600,1,0')
+  expect(visitors).toEqual([
+    expect.stringContaining('HeadlessChrome/'),
+    expect.stringContaining('iPhone'),
+    expect.stringMatching(/^(?!.*Headless).* Chrome\//),
+  ])
+})
+
+test("answers what a page asks, unless it may be an agent's to answer", async () => {
+  const shell = await startHeadlessShell()
+  const asking = '<button onclick="document.title = confirm()" style="position: fixed; inset: 0">Delete</button>'
+  const { url, visitors } = await serve(asking)
+  const click = { type: 'mouse', x: 10, y: 10 }
+
+  const { session, evaluate } = await watch(shell, url, () => 1)
+  const askedTo = async () => {
+    // A page that was never painted has nothing to click on.
+    await takeInput(session, click)
+    return evaluate('document.title')
+  }
+  await expect.poll(askedTo).toBe('false')
+  session.close()
+
+  const tab = await shell.open(url)
+  const heard: string[] = []
+  const agent = new Connection(tab.ws, { onEvent: ({ method }) => void heard.push(method), onClosed() {} })
+  await agent.opened()
+  await agent.call('Page.enable')
+  const ask = async () => {
+    const answer = agent.call('Runtime.evaluate', { expression: 'confirm()' })
+    await expect.poll(() => heard.splice(0)).toContain('Page.javascriptDialogOpening')
+    return async () => (await answer)?.result.value
+  }
+  const accept = () => agent.call('Page.handleJavaScriptDialog', { accept: true })
+  const reload = { type: 'nav', to: 'reload' }
+  visitors.length = 0
+
+  const beforeWeCame = await ask()
+  const late = new TabSession(tab.ws, { onFrame() {}, onState() {}, onClosed() {}, agentLinks: () => 1 })
+  const starting = late.start({ w: 800, h: 600, dpr: 2 })
+  await takeInput(late, reload)
+  await accept()
+  expect(await beforeWeCame()).toBe(true)
+  await starting
+  const forTheAgent = await ask()
+  await accept()
+  expect(await forTheAgent()).toBe(true)
+  const leftToUs = await ask()
+  await takeInput(late, reload)
+  expect(await leftToUs()).toBe(false)
+  await expect.poll(() => visitors).toHaveLength(1)
+  agent.close()
+})
+
+test('copies what is selected on the page or in its focused field, but no password', async () => {
+  const html =
+    '<p>Some text<input value="in a field"><input type="email" value="a@b"><input type="password" value="pw">'
+  const { session, evaluate } = await watch(await startHeadlessShell(), `data:text/html,${html}`)
+  const copy = async (select: string) => {
+    await evaluate(select)
+    return takeInput(session, { type: 'copy' })
+  }
+  expect(await copy('0')).toBe('')
+  expect(await copy('getSelection().selectAllChildren(document.querySelector("p"))')).toBe('Some text')
+  expect(
+    await copy('document.querySelector("input").setSelectionRange(3, 4), document.querySelector("input").focus()'),
+  ).toBe('a')
+  expect(await copy('document.querySelector("[type=email]").select()')).toBe('a@b')
+  expect(await copy('document.querySelector("[type=password]").select()')).toBe('')
 })

@@ -1,11 +1,10 @@
-import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.d.ts'
-import { WebSocket } from 'ws'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Protocol } from 'devtools-protocol/types/protocol.d.ts'
 import type { TabState, ViewSize } from '../../../common/records/browser.ts'
-
-type Commands = ProtocolMapping.Commands
-export type Command = keyof Commands
-export type Parameters<M extends Command> = Commands[M]['paramsType'][0]
-export type Result<M extends Command> = Commands[M]['returnType']
+import { type Command, Connection, type Parameters, type Result, type TabEvent } from './connection.ts'
+import { Frames } from './frames.ts'
+import { selectedText } from './selected-text.ts'
+import { DEVICE_UA, viewSize } from './view-size.ts'
 
 export interface TabSessionOptions {
   /** Gets each picture of the visible page, a JPEG or PNG of `w` by `h` CSS pixels. */
@@ -18,28 +17,50 @@ export interface TabSessionOptions {
   agentLinks(): number
 }
 
+/** The quality of JPEGs by the level of the machine's load. */
+const QUALITY = [85, 75, 60]
+/** Pictures are at most this much larger than the page, whatever the device. */
+const MOST_SCALE = 2
+/** A question that a page asks this soon after the reviewer did something is about that. */
+const ASKED_MS = 1000
+const HISTORY_TRIES = 6
+const HISTORY_PAUSE_MS = 50
+
 /** The engine's own debugging connection to one tab, for all who watch it. */
 export class TabSession {
   readonly #options: TabSessionOptions
-  readonly #ws: WebSocket
-  readonly #pending = new Map<number, (result: unknown) => void>()
-  #id = 0
+  readonly #connection: Connection
+  readonly #frames: Frames
+  #isStarted = false
   #mainFrame = ''
   #world: Promise<number> | undefined
   #document = {}
   #state: TabState = { url: '', loading: false, back: false, forward: false }
+  /** Stands for the reading of the history that counts: a later one ends those before it. */
+  #reading = {}
+  #size = viewSize({})
+  #device: ViewSize['device']
+  #desktopUa = ''
+  #level = 0
+  /** When the reviewer last did something, in milliseconds. */
+  #inputAt = 0
+  /** What the page asks and waits for. */
+  #question: Protocol.Page.DialogType | undefined
 
   /** `url` is the address of the tab's debugging socket, which is opened at once. */
   constructor(url: string, options: TabSessionOptions) {
     this.#options = options
-    this.#ws = new WebSocket(url, { perMessageDeflate: false, maxPayload: 0 })
-    this.#ws.on('message', (text) => this.#read(String(text)))
-    // The close that follows ends the session.
-    this.#ws.on('error', () => {})
-    this.#ws.on('close', () => {
-      for (const answer of this.#pending.values()) answer(undefined)
-      this.#pending.clear()
-      options.onClosed()
+    this.#frames = new Frames({
+      onFrame: options.onFrame,
+      capture: async () =>
+        (await this.call('Page.captureScreenshot', { format: 'png', captureBeyondViewport: false }))?.data,
+    })
+    this.#connection = new Connection(url, {
+      onEvent: (event) => this.#hear(event),
+      onClosed: () => {
+        this.#frames.stop()
+        options.onClosed()
+      },
     })
   }
 
@@ -55,39 +76,46 @@ export class TabSession {
 
   /** Waits for the connection and begins to send pictures of this size. Rejects when the tab can't be reached. */
   async start(size: ViewSize): Promise<void> {
-    await this.#ready()
+    this.#size = size
+    await this.#connection.opened()
+    // While the page asks something, no answer comes.
     await this.call('Page.enable')
-    const { frame } = (await this.call('Page.getFrameTree'))?.frameTree ?? {}
-    this.#mainFrame = frame?.id ?? ''
-    this.update({ url: frame?.url ?? '' })
-    await this.resize(size)
+    const [tree, browser] = await Promise.all([this.call('Page.getFrameTree'), this.call('Browser.getVersion')])
+    this.#mainFrame = tree?.frameTree.frame.id ?? ''
+    this.#desktopUa = browser?.userAgent.replace('HeadlessChrome', 'Chrome') ?? ''
+    await this.#readHistory()
+    this.#isStarted = true
+    await this.#fit()
   }
 
   /** Shows the page at another size, or as another device; a change of device loads the page again. */
   async resize(size: ViewSize): Promise<void> {
-    await this.call('Emulation.setDeviceMetricsOverride', {
-      width: size.w,
-      height: size.h,
-      deviceScaleFactor: size.dpr,
-      mobile: size.device !== undefined,
-    })
+    this.#size = size
+    if (this.#isStarted) await this.#fit()
   }
 
   /** Sends lighter pictures while the machine is busy: 0 are full ones, 2 the lightest. */
-  async lighten(_level: number): Promise<void> {}
+  async lighten(level: number): Promise<void> {
+    if (level === this.#level) return
+    this.#level = level
+    this.#frames.isSharp = level < 2
+    await this.resize(this.#size)
+  }
 
   /** Sends a command and gives its result: undefined when it fails, and when the connection is closed or closes. */
   call<M extends Command>(method: M, params?: Parameters<M>): Promise<Result<M> | undefined> {
-    return new Promise((resolve) => {
-      const id = this.#send(method, params)
-      if (id === undefined) resolve(undefined)
-      else this.#pending.set(id, resolve as (result: unknown) => void)
-    })
+    return this.#connection.call(method, params)
   }
 
-  /** Sends what the reviewer does, without waiting for a result. */
-  fire<M extends Command>(method: M, params?: Parameters<M>): void {
-    this.#send(method, params)
+  /**
+   * Does what the reviewer wants, after answering what the page asks: they can't see it, and it holds everything back. Until
+   * the page has answered us it may be asking an agent something, and going elsewhere would end the whole browser.
+   */
+  async fire<M extends Command>(method: M, params?: Parameters<M>): Promise<Result<M> | undefined> {
+    if (!this.#isStarted) return undefined
+    this.#inputAt = Date.now()
+    this.#answerQuestion()
+    return this.call(method, params)
   }
 
   /**
@@ -95,17 +123,23 @@ export class TabSession {
    * can be made. Each document has its own: ask again for every read.
    */
   isolated(): Promise<number> {
-    this.#world ??= this.call('Page.createIsolatedWorld', {
-      frameId: this.#mainFrame,
-      worldName: 'Quillo',
-      grantUniveralAccess: false,
-    }).then((result) => result?.executionContextId ?? 0)
+    const world = { frameId: this.#mainFrame, worldName: 'Quillo', grantUniveralAccess: false }
+    this.#world ??= this.call('Page.createIsolatedWorld', world).then((made) => {
+      // The next to ask tries again.
+      if (!made) this.#world = undefined
+      return made?.executionContextId ?? 0
+    })
     return this.#world
   }
 
   /** The text selected on the page, or in its focused field; empty when there is none. */
   async selection(): Promise<string> {
-    return ''
+    this.#answerQuestion()
+    const contextId = await this.isolated()
+    if (!contextId) return ''
+    const expression = `(${selectedText})()`
+    const read = await this.call('Runtime.evaluate', { expression, contextId, returnByValue: true })
+    return String(read?.result.value ?? '')
   }
 
   /** Changes a part of the state, and reports the whole. */
@@ -116,37 +150,88 @@ export class TabSession {
 
   /** Ends the connection; the tab stays. */
   close(): void {
-    this.#ws.close()
+    this.#connection.close()
   }
 
-  #ready(): Promise<void> {
-    return new Promise((resolve, reject) => {
-      if (this.#ws.readyState === WebSocket.OPEN) return resolve()
-      this.#ws.once('open', resolve)
-      this.#ws.once('close', () => reject(new Error("The tab can't be reached.")))
+  #hear({ method, params }: TabEvent): void {
+    switch (method) {
+      case 'Page.screencastFrame':
+        // At once, whatever becomes of it: the browser waits for this.
+        void this.call('Page.screencastFrameAck', { sessionId: params.sessionId })
+        this.#frames.take(params, this.#inputAt)
+        return
+      case 'Page.frameStartedLoading':
+      case 'Page.frameStoppedLoading':
+        if (params.frameId === this.#mainFrame) this.update({ loading: method === 'Page.frameStartedLoading' })
+        return
+      case 'Page.frameNavigated': {
+        const { id, parentId, url, urlFragment = '' } = params.frame
+        if (parentId !== undefined) return
+        this.#mainFrame = id
+        this.#world = undefined
+        this.#document = {}
+        this.#frames.forgetBlinking()
+        return void this.#readHistory(url + urlFragment)
+      }
+      case 'Page.navigatedWithinDocument':
+        if (params.frameId === this.#mainFrame) void this.#readHistory(params.url)
+        return
+      case 'Page.javascriptDialogOpening':
+        this.#question = params.type
+        if (Date.now() - this.#inputAt < ASKED_MS || this.#options.agentLinks() === 0) this.#answerQuestion()
+        return
+      case 'Page.javascriptDialogClosed':
+        this.#question = undefined
+    }
+  }
+
+  /** Answers as the browser does by itself when nobody is connected to the tab. */
+  #answerQuestion(): void {
+    if (!this.#question) return
+    void this.call('Page.handleJavaScriptDialog', { accept: this.#question === 'beforeunload' })
+    this.#question = undefined
+  }
+
+  /** Everything is sent at once, in order, so that what a later call wants holds in the end. */
+  async #fit(): Promise<void> {
+    const { w, h, dpr, device } = this.#size
+    const mobile = device !== undefined
+    this.#frames.expect(this.#size)
+    void this.call('Emulation.setDeviceMetricsOverride', { width: w, height: h, deviceScaleFactor: dpr, mobile })
+    if (device !== this.#device) {
+      this.#device = device
+      const configuration = mobile ? 'mobile' : 'desktop'
+      void this.call('Emulation.setUserAgentOverride', { userAgent: device ? DEVICE_UA[device] : this.#desktopUa })
+      void this.call('Emulation.setTouchEmulationEnabled', { enabled: mobile, maxTouchPoints: mobile ? 5 : 1 })
+      void this.call('Emulation.setEmitTouchEventsForMouse', { enabled: mobile, configuration })
+      // Servers send phones other pages.
+      if (/^https?:/.test(this.#state.url)) void this.fire('Page.reload')
+    }
+    const scale = Math.min(dpr, MOST_SCALE)
+    void this.call('Page.stopScreencast')
+    await this.call('Page.startScreencast', {
+      format: 'jpeg',
+      quality: QUALITY[this.#level],
+      maxWidth: Math.round(w * scale),
+      maxHeight: Math.round(h * scale),
+      everyNthFrame: 1,
     })
   }
 
-  /** The message's id; undefined while the connection isn't open. */
-  #send(method: Command, params: unknown): number | undefined {
-    if (this.#ws.readyState !== WebSocket.OPEN) return undefined
-    this.#id++
-    this.#ws.send(JSON.stringify({ id: this.#id, method, params }))
-    return this.#id
-  }
-
-  #read(text: string): void {
-    const message = JSON.parse(text) as { id?: number; result?: unknown; method?: string; params?: unknown }
-    if (message.id !== undefined) {
-      this.#pending.get(message.id)?.(message.result)
-      this.#pending.delete(message.id)
-    } else if (message.method === 'Page.frameNavigated') {
-      const [{ frame }] = [message.params] as ProtocolMapping.Events['Page.frameNavigated']
-      if (frame.parentId !== undefined) return
-      this.#mainFrame = frame.id
-      this.#world = undefined
-      this.#document = {}
-      this.update({ url: frame.url + (frame.urlFragment ?? '') })
+  /** With the address of a navigation, which the browser's history may not know for a moment. */
+  async #readHistory(address?: string): Promise<void> {
+    const reading = {}
+    this.#reading = reading
+    if (address !== undefined) this.update({ url: address })
+    for (let tried = 1; ; tried++) {
+      const { currentIndex = 0, entries = [] } = (await this.call('Page.getNavigationHistory')) ?? {}
+      if (reading !== this.#reading) return
+      const current = entries[currentIndex]?.url
+      if (address === undefined || address === current || tried === HISTORY_TRIES) {
+        const url = address ?? current ?? this.#state.url
+        return this.update({ url, back: currentIndex > 0, forward: currentIndex < entries.length - 1 })
+      }
+      await wait(tried * HISTORY_PAUSE_MS)
     }
   }
 }

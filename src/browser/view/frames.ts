@@ -1,0 +1,100 @@
+import type { Protocol } from 'devtools-protocol/types/protocol.d.ts'
+
+/** How long the page must stand still before it is shown sharp. */
+const STILL_MS = 350
+/** The same for a page whose caret blinks or whose clock ticks: it would flicker between sharp and blurred. */
+const BLINKING_STILL_MS = 1500
+/** A change this soon after a sharp picture, and without the reviewer's doing, is a blink. */
+const BLINK_MS = 1000
+/** A change this soon after a sharp picture asks for no other. */
+const REST_MS = 400
+/** How long pictures of another size are held back: they come while somebody takes a screenshot of the whole page. */
+const ODD_FRAMES_MS = 1500
+
+interface Size {
+  w: number
+  h: number
+}
+
+interface FramesOptions {
+  onFrame(image: Uint8Array, w: number, h: number): void
+  /** Takes a sharp picture, a PNG in Base64. */
+  capture(): Promise<string | undefined>
+}
+
+/** Chooses which of the browser's pictures are shown, and has a page that stands still shown sharp. */
+export class Frames {
+  readonly #options: FramesOptions
+  /** Whether still pages are shown sharp. */
+  isSharp = true
+  #size: Size = { w: 0, h: 0 }
+  #shown: Size = this.#size
+  #last = ''
+  #oddSince = 0
+  #still = STILL_MS
+  #timer: NodeJS.Timeout | undefined
+  #isCapturing = false
+  #sharpAt = 0
+
+  constructor(options: FramesOptions) {
+    this.#options = options
+  }
+
+  /** Pictures have this size from now on, and the next is shown in any case. */
+  expect({ w, h }: Size): void {
+    this.#size = { w, h }
+    this.#shown = this.#size
+    this.#oddSince = 0
+    this.#last = ''
+  }
+
+  /** Another page may blink less. */
+  forgetBlinking(): void {
+    this.#still = STILL_MS
+  }
+
+  /** `inputAt` is when the reviewer last did something, in milliseconds. */
+  take({ data, metadata }: Protocol.Page.ScreencastFrameEvent, inputAt: number): void {
+    const now = Date.now()
+    const w = Math.round(metadata.deviceWidth || this.#size.w)
+    const h = Math.round(metadata.deviceHeight || this.#size.h)
+    if (Math.abs(w - this.#size.w) > 1 || Math.abs(h - this.#size.h) > 1) {
+      this.#oddSince ||= now
+      if (now - this.#oddSince < ODD_FRAMES_MS) return
+    } else {
+      this.#oddSince = 0
+    }
+    // After a screenshot the browser paints the same picture again, which must not replace a sharp one.
+    if (data === this.#last) return
+    this.#last = data
+    this.#shown = { w, h }
+    this.#options.onFrame(Buffer.from(data, 'base64'), w, h)
+
+    if (this.#isCapturing) return
+    const rested = now - this.#sharpAt
+    if (rested < BLINK_MS && inputAt < this.#sharpAt) this.#still = BLINKING_STILL_MS
+    if (rested > REST_MS) this.#settle()
+  }
+
+  stop(): void {
+    clearTimeout(this.#timer)
+  }
+
+  #settle(): void {
+    clearTimeout(this.#timer)
+    this.#timer = setTimeout(() => void this.#sharpen(), this.#still)
+  }
+
+  async #sharpen(): Promise<void> {
+    if (!this.isSharp) return
+    const last = this.#last
+    this.#isCapturing = true
+    const png = await this.#options.capture()
+    this.#isCapturing = false
+    // The page has changed meanwhile: its old picture would replace the new one, and stay.
+    if (last !== this.#last) return this.#settle()
+    if (png) this.#options.onFrame(Buffer.from(png, 'base64'), this.#shown.w, this.#shown.h)
+    this.#sharpAt = Date.now()
+    this.#still = STILL_MS
+  }
+}

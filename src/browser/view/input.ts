@@ -1,0 +1,112 @@
+import type { Protocol } from 'devtools-protocol/types/protocol.d.ts'
+import type { MouseButton } from '../../../common/records/browser.ts'
+import type { TabSession } from './tab-session.ts'
+import { viewSize } from './view-size.ts'
+
+/** A message of the page as it comes: anything may be missing, or of another type. */
+type Given = Readonly<Record<string, unknown>>
+
+type InputCommand =
+  | ['Input.dispatchMouseEvent', Protocol.Input.DispatchMouseEventRequest]
+  | ['Input.dispatchKeyEvent', Protocol.Input.DispatchKeyEventRequest]
+  | ['Input.insertText', Protocol.Input.InsertTextRequest]
+
+const MOST_TEXT = 2000
+const MOST_COMMANDS = 4
+/** Alt, Control, Meta and Shift. */
+const MODIFIERS = 0b1111
+
+/** Does in a tab what the reviewer does on its picture. Gives the selected text when it is to be copied. */
+export async function takeInput(session: TabSession, input: Given): Promise<string | undefined> {
+  switch (input.type) {
+    case 'copy':
+      return session.selection()
+    case 'size':
+      return void (await session.resize(viewSize(input)))
+    case 'nav':
+      return go(session, textOf(input.to))
+    default:
+      // One after another without a wait: while the page is busy, what comes next must not be lost.
+      for (const [method, params] of inputCommands(input)) void session.fire(method, params)
+  }
+}
+
+async function go(session: TabSession, to: string): Promise<undefined> {
+  if (to === 'reload') await session.fire('Page.reload')
+  else if (to === 'stop') await session.fire('Page.stopLoading')
+  else if (to === 'back' || to === 'forward') await session.fire('Runtime.evaluate', { expression: `history.${to}()` })
+  else if (/^https?:\/\//.test(to)) await session.fire('Page.navigate', { url: to })
+}
+
+/** What a message of the mouse or the keyboard is for the browser. Others are nothing. */
+export function inputCommands(input: Given): InputCommand[] {
+  switch (input.type) {
+    case 'mouse':
+      return mouse(input)
+    case 'wheel': {
+      const deltas = { deltaX: numberOf(input.dx), deltaY: numberOf(input.dy) }
+      return [['Input.dispatchMouseEvent', { type: 'mouseWheel', ...pointOf(input), ...deltas }]]
+    }
+    case 'text':
+      return [['Input.insertText', { text: textOf(input.text, MOST_TEXT) }]]
+    case 'key':
+      return [['Input.dispatchKeyEvent', key(input)]]
+    default:
+      return []
+  }
+}
+
+function mouse(input: Given): InputCommand[] {
+  const at = pointOf(input)
+  const buttons = numberOf(input.buttons)
+  const button = buttonOf(input.button)
+  const send = (type: Protocol.Input.DispatchMouseEventRequest['type'], more: object): InputCommand => [
+    'Input.dispatchMouseEvent',
+    { type, ...at, ...more },
+  ]
+  const clickCount = Math.max(1, numberOf(input.count))
+  switch (input.ev) {
+    case 'move':
+      return [send('mouseMoved', { button: buttons === 0 ? 'none' : button, buttons })]
+    case 'down':
+      return [send('mousePressed', { button, buttons, clickCount })]
+    case 'up':
+      return [send('mouseReleased', { button, buttons, clickCount })]
+    default: {
+      const click = { button: 'left', clickCount: 1 }
+      return [send('mousePressed', click), send('mouseReleased', click)]
+    }
+  }
+}
+
+function key(input: Given): Protocol.Input.DispatchKeyEventRequest {
+  const keyCode = numberOf(input.keyCode)
+  const common = {
+    key: textOf(input.key, 32),
+    code: textOf(input.code, 32),
+    modifiers: numberOf(input.mods) & MODIFIERS,
+    windowsVirtualKeyCode: keyCode,
+    nativeVirtualKeyCode: keyCode,
+    location: numberOf(input.location),
+  }
+  if (input.ev === 'up') return { type: 'keyUp', ...common }
+  const text = textOf(input.text, 8)
+  const commands = (Array.isArray(input.commands) ? input.commands : [])
+    .filter((command): command is string => typeof command === 'string' && /^[a-z]{1,48}:?$/i.test(command))
+    .slice(0, MOST_COMMANDS)
+  return {
+    ...(text ? { type: 'keyDown', text, unmodifiedText: text } : { type: 'rawKeyDown' }),
+    ...common,
+    autoRepeat: input.repeat === true,
+    ...(commands.length > 0 && { commands }),
+  }
+}
+
+const pointOf = (input: Given) => ({ x: numberOf(input.x), y: numberOf(input.y) })
+
+const buttonOf = (value: unknown): MouseButton => (value === 'middle' || value === 'right' ? value : 'left')
+
+const numberOf = (value: unknown): number => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
+
+const textOf = (value: unknown, most = Number.POSITIVE_INFINITY): string =>
+  typeof value === 'string' ? value.slice(0, most) : ''

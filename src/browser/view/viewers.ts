@@ -1,0 +1,43 @@
+import type { Writable } from 'node:stream'
+
+/** The answers that one tab is streamed to. */
+export class Viewers {
+  /** Whether each has yet to get the latest picture: they still read an earlier one. */
+  readonly #behind = new Map<Writable, boolean>()
+  #latest: Uint8Array | undefined
+
+  get size(): number {
+    return this.#behind.size
+  }
+
+  add(viewer: Writable): void {
+    this.#behind.set(viewer, false)
+    viewer.on('drain', () => {
+      if (this.#latest && this.#behind.get(viewer)) this.#send(viewer, this.#latest)
+    })
+  }
+
+  delete(viewer: Writable): void {
+    this.#behind.delete(viewer)
+  }
+
+  tell(packet: Uint8Array): void {
+    for (const viewer of this.#behind.keys()) viewer.write(packet)
+  }
+
+  /** Sends a picture. Who is too slow for it skips it for the latest one, and nobody waits for them. */
+  show(packet: Uint8Array): void {
+    this.#latest = packet
+    for (const viewer of this.#behind.keys()) this.#send(viewer, packet)
+  }
+
+  end(): void {
+    for (const viewer of this.#behind.keys()) viewer.end()
+    this.#behind.clear()
+  }
+
+  #send(viewer: Writable, packet: Uint8Array): void {
+    this.#behind.set(viewer, viewer.writableNeedDrain)
+    if (!viewer.writableNeedDrain) viewer.write(packet)
+  }
+}
