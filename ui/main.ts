@@ -1,4 +1,4 @@
-import { startImpactDetail } from './aids/impact-detail.ts'
+import { startAids } from './aids/start.ts'
 import { dispatchShortcut } from './commands/dispatch.ts'
 import { holdPane, noteKeyboard } from './commands/keys/input-mode.ts'
 import { startKeys } from './commands/keys/start.ts'
@@ -45,7 +45,7 @@ startMoves()
 startPalette()
 startCodebase()
 startReview()
-startImpactDetail()
+startAids()
 
 // The order counts: each may keep a key from those after it.
 for (const run of [noteKeyboard, refKeys, holdPane, dispatchShortcut, trapTab]) onKeys(run)

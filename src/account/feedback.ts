@@ -1,9 +1,8 @@
-import { FEEDBACK_KINDS } from '../../common/feedback-kinds.ts'
+import { FEEDBACK_KINDS, MAX_FEEDBACK } from '../../common/feedback-kinds.ts'
 import type { FeedbackContext, FeedbackReport } from '../../common/records/feedback.ts'
 import { AccountError } from './account-error.ts'
 import { members } from './backend.ts'
 
-const MAX_FEEDBACK = 10_000
 const MAX_SCREENSHOT_BYTES = 4_500_000
 
 type Test = (value: unknown) => boolean

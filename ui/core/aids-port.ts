@@ -3,10 +3,10 @@ import type { Comment, CommentTurn } from '../../common/records/comments.ts'
 import type { MapNode } from '../../common/records/map.ts'
 import type { RiskMark } from '../../common/records/risks.ts'
 import type { SetupInfo } from '../../common/records/setup.ts'
-import type { ShareLink } from '../../common/records/shares.ts'
-import type { Story, StoryFile } from '../../common/records/story.ts'
+import type { StoryFile } from '../../common/records/story.ts'
 import type { UpdateState } from '../../common/records/updates.ts'
 import { type Html, html } from '../kit/html.ts'
+import { type AidsState, aidsState } from './aids-state.ts'
 import { type Closable, neverOpen } from './closable.ts'
 
 /** Waits for the person to be signed in. */
@@ -35,27 +35,7 @@ export interface CommentWalkRef {
 }
 
 export type SetupStep = 'welcome' | 'project' | 'agents'
-export type SettingsSection = 'general' | 'agents' | 'ai' | 'shortcuts' | 'about' | (string & {})
-
-/** What is open and known in the reading aids. */
-export interface AidsState {
-  mainView: 'map' | 'browser'
-  /** The walkthrough's menus: another walkthrough, and the rest of a step's text. */
-  tourSwitch: boolean
-  tourMore: boolean
-  /** The strip's More popover. */
-  stripMore: boolean
-  stripCollapsed: boolean
-  /** The story on the strip; another change's counts as none. */
-  story: (Story & { session: string }) | null
-  storyOff: boolean
-  /** The person turned AI texts off. */
-  aiDisabled: boolean
-  /** What the explain sheet is about: a file, or null for the change. */
-  explainOpen: { file: string | null } | null
-  /** By walk key. */
-  shares: Readonly<Record<string, ShareLink>>
-}
+export type SettingsSection = 'general' | 'projects' | 'agents' | 'ai' | 'shortcuts' | 'about'
 
 type AidsStep = 'explain' | 'more' | 'walkMenu' | 'walk'
 
@@ -161,26 +141,13 @@ export interface AidsPort {
   annotator: { on(): boolean; trayTitle(): string; count(): number; trayHtml(): Html }
 }
 
-const START: AidsState = {
-  mainView: 'map',
-  tourSwitch: false,
-  tourMore: false,
-  stripMore: false,
-  stripCollapsed: false,
-  story: null,
-  storyOff: false,
-  aiDisabled: false,
-  explainOpen: null,
-  shares: {},
-}
-
 const none = () => undefined
 const nothing = () => html``
 const later = async () => {}
 
 export const aidsDefaults: AidsPort = {
-  state: () => START,
-  choose() {},
+  state: () => aidsState,
+  choose: (choices) => void Object.assign(aidsState, choices),
   closing: neverOpen('explain', 'more', 'walkMenu', 'walk'),
   createAccountGate: () => null,
   createFeedback: () => null,

@@ -58,7 +58,10 @@ test('a modal sheet keeps the focus, and gives it back when it closes', async ()
   const [page, focus] = await openModules<Focus>(
     ['core/modal-focus.ts', 'core/layers.ts'],
     `<button id="open">open</button>
-    <div id="sheet" hidden><button id="first">1</button><button disabled>2</button><a id="last" href="#">3</a></div>`,
+    <div id="pop" style="position: fixed; z-index: 40" hidden><input id="note"></div>
+    <div id="sheet" hidden style="position: fixed; z-index: 60; inset: 0">
+      <button id="first">1</button><button disabled>2</button><a id="last" href="#">3</a>
+    </div>`,
   )
   await focus.evaluate(({ startModalFocus, trapTab, layerTakes, openLayer }) => {
     startModalFocus()
@@ -68,6 +71,11 @@ test('a modal sheet keeps the focus, and gives it back when it closes', async ()
     document.getElementById('open')!.onclick = () => {
       sheet.hidden = false
       openLayer(layer)
+    }
+    document.getElementById('first')!.onclick = () => {
+      const pop = document.getElementById('pop')!
+      pop.hidden = false
+      openLayer({ el: () => (pop.hidden ? null : pop), close: () => (pop.hidden = true) })
     }
   })
   const focused = () => page.evaluate(() => document.activeElement?.id)
@@ -80,6 +88,12 @@ test('a modal sheet keeps the focus, and gives it back when it closes', async ()
   expect(await focused()).toBe('first')
   await page.locator('#open').focus()
   expect(await focused()).toBe('first')
+  // What is opened over the sheet lies on top, and can be typed in.
+  await page.locator('#first').click()
+  await page.locator('#note').click()
+  await page.keyboard.press('Tab')
+  expect(await focused()).toBe('note')
+  await page.keyboard.press('Escape')
   await page.keyboard.press('Escape')
   await expect.poll(focused).toBe('open')
 })

@@ -30,6 +30,9 @@ interface OpenLayer {
 /** The one opened last is in front. */
 let open: OpenLayer[] = []
 let hearsClicks = false
+
+/** Above the level that the styles give to sheets. */
+const OVER_SHEETS = 60
 let modalsClosed = () => {}
 
 /**
@@ -47,6 +50,15 @@ export function openLayer(layer: Layer): void {
   }
   open = [...open.filter((other) => other.layer !== layer), { layer, about: layer.about?.() }]
   layer.draw?.()
+  raise(layer)
+}
+
+/** Puts what was opened over a modal sheet in front of it, whatever the styles say of its kind. */
+function raise(layer: Layer): void {
+  const el = layer.el()
+  if (!(el instanceof HTMLElement)) return
+  const isOver = open.some((other) => other.layer !== layer && other.layer.modal && !other.layer.el()?.contains(el))
+  el.style.zIndex = isOver ? String(OVER_SHEETS + open.length) : ''
 }
 
 /** Does nothing when it isn't open. */
@@ -91,6 +103,13 @@ export function frontModal(): Element | undefined {
       .findLast((layer) => layer.modal)
       ?.el() ?? undefined
   )
+}
+
+/** The modal sheet in front and what was opened over it, which alone may hold the focus; nothing without one. */
+export function focusHolders(): Element[] {
+  const layers = openLayers()
+  const modal = layers.findLastIndex((layer) => layer.modal)
+  return modal < 0 ? [] : layers.slice(modal).map((layer) => layer.el()!)
 }
 
 /** Says what happens when no modal sheet is open any more. */

@@ -1,4 +1,4 @@
-import { frontModal, onModalsClosed } from './layers.ts'
+import { focusHolders, frontModal, onModalsClosed } from './layers.ts'
 
 const FOCUSABLE =
   'button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), a[href], [tabindex]:not([tabindex="-1"])'
@@ -15,9 +15,11 @@ function isRendered(el: Element): boolean {
   return !el.closest('[hidden]') && el.getClientRects().length > 0
 }
 
-/** Keeps Tab inside the modal sheet in front. */
+/** Keeps Tab inside the modal sheet in front, or inside what was opened over it. */
 export function trapTab(event: KeyboardEvent): void {
-  const sheet = event.key === 'Tab' ? frontModal() : undefined
+  if (event.key !== 'Tab') return
+  const holders = focusHolders()
+  const sheet = holders.findLast((el) => el.contains(document.activeElement)) ?? holders.at(-1)
   const stops = sheet ? focusables(sheet) : []
   if (!stops.length) return
   const at = stops.indexOf(document.activeElement as HTMLElement)
@@ -30,10 +32,11 @@ export function trapTab(event: KeyboardEvent): void {
 /** Holds the focus inside modal sheets from now on, and gives it back when the last one closes. */
 export function startModalFocus(): void {
   document.addEventListener('focusin', ({ target }) => {
-    const sheet = frontModal()
-    if (!sheet) focusBeforeModal = target as HTMLElement
-    else if (!sheet.contains(target as Node))
-      (focusables(sheet)[0] ?? (sheet as HTMLElement)).focus({ preventScroll: true })
+    const holders = focusHolders()
+    const front = holders.at(-1)
+    if (!front) focusBeforeModal = target as HTMLElement
+    else if (!holders.some((el) => el.contains(target as Node)))
+      (focusables(front)[0] ?? (front as HTMLElement)).focus({ preventScroll: true })
   })
   // Whoever closed it may go on to focus something else.
   onModalsClosed(() => queueMicrotask(giveFocusBack))

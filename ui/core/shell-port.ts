@@ -16,6 +16,10 @@ export interface ShellPort {
   /** Has the page show a change's comments as they are now. */
   refreshComments(change: string): Promise<void>
   pickProject(repoPath: string): void
+  /** Opens the first change that the page lists; the Codebase page when there is none. */
+  openFirstVisible(): void
+  /** Has the engine read a project's code again, and tells the person what came of that. */
+  rescan(repoPath: string): Promise<void>
   /** Opens the selected file in the person's editor, else the worktree. */
   requestOpenInEditor(): void
   /** Copies the path of the selected file. */
@@ -40,6 +44,8 @@ export const shellDefaults: ShellPort = {
   applyAnalysis() {},
   async refreshComments() {},
   pickProject() {},
+  openFirstVisible() {},
+  async rescan() {},
   requestOpenInEditor() {},
   copyFilePath() {},
   stepFile() {},

@@ -10,13 +10,14 @@ export function readText(key: string, start = '', kept: Kept = 'localStorage'): 
   }
 }
 
-/** Undefined takes the key away. */
-export function writeText(key: string, text: string | undefined, kept: Kept = 'localStorage'): void {
+/** Undefined takes the key away. False when it could not be kept: then it lasts as long as the page. */
+export function writeText(key: string, text: string | undefined, kept: Kept = 'localStorage'): boolean {
   try {
     if (text === undefined) globalThis[kept].removeItem(key)
     else globalThis[kept].setItem(key, text)
+    return true
   } catch {
-    // What can't be kept lasts as long as the page.
+    return false
   }
 }
 
@@ -30,9 +31,9 @@ export function readJson<T>(key: string, start: T, kept?: Kept): T {
   }
 }
 
-/** Undefined takes the key away. */
-export function writeJson(key: string, value: unknown, kept?: Kept): void {
-  writeText(key, value === undefined ? undefined : JSON.stringify(value), kept)
+/** The same for any value. */
+export function writeJson(key: string, value: unknown, kept?: Kept): boolean {
+  return writeText(key, value === undefined ? undefined : JSON.stringify(value), kept)
 }
 
 /** A choice that is kept as "1" and "0": setting it stores it. */

@@ -1,4 +1,5 @@
 import type { ArchiveEntry, WorkItem } from '../../../common/records/work.ts'
+import { archiveEntry, workSignature } from '../../core/archive-entry.ts'
 import { changeTitle, currentChange, visibleChanges } from '../../core/changes.ts'
 import { addWork, pageApi } from '../../core/page-api.ts'
 import { forgetOpenChange } from '../../core/per-change.ts'
@@ -9,6 +10,7 @@ import { readJson, readText, writeJson, writeText } from '../../core/storage.ts'
 import { toast } from '../../kit/toast.ts'
 import { storeArchiveList, takeArchiveList } from './archive-list.ts'
 import { lastPlace } from './last-place.ts'
+import { rescan } from './rescan.ts'
 import { loadCurrentView } from './view.ts'
 
 const SEEN_WORK = 'quillmap-seen-work'
@@ -21,12 +23,7 @@ let seenWork: Record<string, string> = {}
 export function startBookkeeping(): void {
   seenWork = readJson(SEEN_WORK, {})
   projectState.project = readText(PROJECT)
-  fill('shell', { applySessions })
-}
-
-/** Changes with every edit and commit of a change; none before its first analysis. */
-export function workSignature({ summary, ahead }: Pick<WorkItem, 'summary' | 'ahead'>): string | undefined {
-  return summary ? [summary.filesChanged, summary.linesAdded, summary.linesRemoved, ahead || 0].join('|') : undefined
+  fill('shell', { applySessions, openFirstVisible, rescan })
 }
 
 /** Work went on after the change was put away. */
@@ -155,10 +152,8 @@ export function hasUnseenWork(change: WorkItem): boolean {
 
 /** Puts changes away until the person or new work brings them back. */
 export function archiveChanges(ids: readonly string[]): void {
-  for (const { id, branch, workKey, ...change } of pageState.sessions) {
-    if (!ids.includes(id)) continue
-    const key = workKey ? { key: workKey } : {}
-    archivedChanges.set(id, { at: Date.now(), sig: workSignature(change) ?? null, branch, ...key })
+  for (const change of pageState.sessions) {
+    if (ids.includes(change.id)) archivedChanges.set(change.id, archiveEntry(change))
   }
   void storeArchiveList()
   if (pageState.cur !== null && ids.includes(pageState.cur)) openFirstVisible()

@@ -1,0 +1,6 @@
+import { startImpactDetail } from './impact-detail.ts'
+
+/** Puts what helps to read a change in place, and settings and setup. */
+export function startAids(): void {
+  startImpactDetail()
+}
