@@ -1,0 +1,82 @@
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { WalkPart, Walkthrough } from '../../../common/records/walkthrough.ts'
+import { contextLines } from '../../agents/transcripts/change-context.ts'
+import { oncePer } from '../../base/once-per.ts'
+import { cached, store } from '../cache/cache.ts'
+import { keyOf } from '../cache/cache-keys.ts'
+import { type MarkedPatches, markedPatches } from '../files/patches.ts'
+import { promptOf } from '../files/prompt.ts'
+import type { WriteOptions } from '../files/sent.ts'
+import { walkedFiles } from './walked-files.ts'
+import { writeWalk } from './write-walk.ts'
+
+export interface WalkOptions extends WriteOptions {
+  /** Whether a model may be asked. */
+  generate: boolean
+  /** Writes it anew. */
+  force?: boolean
+  /** A part of the walk plan; without one, the whole change. */
+  part?: WalkPart
+  onPartial?(walk: Walkthrough): void
+  /** Changes the walkthrough that there is, and stores it. */
+  edit?(walk: Walkthrough): Walkthrough
+}
+
+/** The walkthrough of a change or a part of it; of an earlier version, marked as stale, while there is none of this one. */
+export async function walkthrough(options: WalkOptions): Promise<Walkthrough | null> {
+  const { repo, worktree, settings, context, complete, generate, force, part, onPartial, edit } = options
+  const shown = await diffsOf(options)
+  if (shown.order.length === 0) return null
+  const key = keyOf.walkthrough(settings.model, shown.raw)
+  const lastKey = keyOf.lastWalkthrough(worktree, part?.title)
+
+  // From here to the end of an edit nothing waits: of two quick edits, the second must see the first.
+  const current = force ? undefined : cached(repo, key)
+  if (edit) {
+    const last = current ?? cached(repo, lastKey)
+    if (!last) return null
+    const edited = edit(last)
+    if (current) store(repo, key, edited)
+    store(repo, lastKey, edited)
+    return current ? edited : { ...edited, stale: true }
+  }
+  if (current) return current
+  if (!generate) {
+    const last = cached(repo, lastKey)
+    return last ? { ...last, stale: true } : null
+  }
+
+  const said = contextLines(await context())
+  const walk = await writeWalk({ settings, complete, lead: leadFor(part), said, shown, onPartial })
+  store(repo, key, walk)
+  store(repo, lastKey, walk)
+  return walk
+}
+
+interface PartDiffs extends MarkedPatches {
+  order: readonly string[]
+}
+
+const knownDiffs = oncePer((_: Analysis) => new Map<string, PartDiffs>())
+
+/** The prompt's diffs, worked out once for each part of an analysis: every look at the page asks for them. */
+async function diffsOf({ worktree, analysis, part }: WalkOptions): Promise<PartDiffs> {
+  const known = knownDiffs(analysis)
+  const name = JSON.stringify([worktree, part?.files])
+  const found = known.get(name)
+  if (found) return found
+  const { order, byPath } = await walkedFiles({ worktree, analysis })
+  const own = part ? order.filter((path) => part.files.includes(path)) : order
+  const hunksOf = new Map(own.map((path) => [path, byPath.get(path)!.hunks]))
+  const diffs = { ...markedPatches(own, hunksOf), order: own }
+  known.set(name, diffs)
+  return diffs
+}
+
+const leadFor = (part: WalkPart | undefined): string =>
+  promptOf(
+    `You walk a developer through a code change, like a colleague who shows it on their screen. Write plain language. No hype, no markdown inside strings but backticks around code names.
+Each changed area is marked [H<n>]. Go through the files in the order given, which is the order in which a request runs through them, and cover every area once.`,
+    part && `This is one part of a larger change: ${part.title}. ${part.goal}\nOnly this part's files are shown.`,
+    `intro: 1 to 2 sentences under 240 characters on what ${part ? 'this part' : 'the change'} sets out to do, and the route it takes through the code.`,
+  )

@@ -1,0 +1,58 @@
+import type { Walkthrough } from '../../../common/records/walkthrough.ts'
+import { promptOf, section } from '../files/prompt.ts'
+import { askJson, NotJson, parseJson, partialWalk } from '../models/answer.ts'
+import { type Complete, openrouter } from '../models/model-client.ts'
+import type { ModelSettings } from '../models/model-settings.ts'
+import { type ShownDiffs, shapeWalk } from './walk-answer.ts'
+
+export interface WalkRequest {
+  settings: ModelSettings
+  complete?: Complete
+  /** What is walked through, and for whom. */
+  lead: string
+  /** What was said about it, section by section. */
+  said: readonly string[]
+  shown: ShownDiffs
+  /** Gets the walkthrough so far with each step that was finished. */
+  onPartial?(walk: Walkthrough): void
+}
+
+/** Has a model write a walkthrough. Of an answer that was cut short, what it finished counts. */
+export async function writeWalk(request: WalkRequest): Promise<Walkthrough> {
+  const { settings, complete = openrouter, lead, said, shown, onPartial } = request
+  const { model } = settings
+  const prompt = promptOf(lead, RULES, ...said, section('The diffs, in order', shown.text))
+
+  let reported = 0
+  const tellPartial = (soFar: string) => {
+    const partial = partialWalk(soFar)
+    const finished = (partial?.steps.length ?? 0) + (partial?.intro === undefined ? 0 : 1)
+    if (finished <= reported) return
+    reported = finished
+    onPartial?.(shapeWalk(partial, shown, { model, whole: false }))
+  }
+  const ask = () => complete(settings, prompt, model, undefined, onPartial && tellPartial)
+  return shapeWalk(await askJson<unknown>(ask, readWalk), shown, { model, whole: true })
+}
+
+function readWalk(answer: string): unknown {
+  try {
+    return parseJson(answer)
+  } catch (error) {
+    const partial = error instanceof NotJson ? partialWalk(answer) : undefined
+    if (!partial?.steps.length) throw error
+    return partial
+  }
+}
+
+const RULES = `
+Steps: each covers one or a few neighbouring areas of a single file that serve one purpose, at most 4 steps per file and 24 in all. Merge small neighbouring areas.
+text: 1 to 3 sentences in the present tense, under 280 characters. Say why, not only what, and tie it to the steps before. A test file is one step under 140 characters.
+Put every code name (functions, types, fields, variables, constants, enum values) in backticks, and name only what is in the diffs.
+Fold trivial areas (imports, formatting) into a neighbouring step.
+asks: up to 2 questions of under 40 characters that a reviewer would likely ask here. Leave them out rather than being generic.
+Say what the code does. Never vouch for it: don't call it safe or correct. Never say that a risk is handled; risks are listed apart.
+outro: one sentence under 140 characters on how the pieces fit, never a problem or a risk; or empty.
+
+Answer with JSON only, in this shape:
+{"intro":"...","steps":[{"file":"...","hunks":["H3"],"text":"...","asks":["..."]}],"outro":"..."}`
