@@ -21,6 +21,7 @@ import { engineStart } from './bench/engine-start.ts'
 import { treeCursor } from './bench/files-tree.ts'
 import { goCalls, goIndex, goIndexAgain } from './bench/go.ts'
 import { type BenchInput, makeInput } from './bench/input.ts'
+import { issuesShown } from './bench/issues.ts'
 import { diffOfLongChange } from './bench/long-change.ts'
 import { longLogs } from './bench/long-logs.ts'
 import { changeShown, litMap } from './bench/map.ts'
@@ -81,6 +82,7 @@ const ROWS = [
   oneCardMore,
   shortFile,
   minifiedLine,
+  issuesShown,
   longAnswer,
   writtenPaths,
   sharing,

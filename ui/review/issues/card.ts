@@ -6,7 +6,6 @@ import { severityDot } from '../../kit/icons.ts'
 import { capitalize, fileName, grouped } from '../../kit/text.ts'
 import { lineMarkdown } from '../embeds/agent-text.ts'
 import { issuesState } from '../model/state.ts'
-import { issueByKey } from './collect.ts'
 import { issueTitle, repoUsuallyText } from './words.ts'
 
 /** An issue in a list. `count` is how many places the row speaks of. */
@@ -36,9 +35,8 @@ function ruleHtml({ rules: [rule] }: Issue): Html | undefined {
   }</p><blockquote class="clamp">${lineMarkdown(text)}</blockquote>`
 }
 
-/** The issue's other places. The card may know those in its own file alone. */
-function alsoHtml(issue: Issue, file: string, line: number): Html | false {
-  const { locations } = issueByKey(issue.key) ?? issue
+/** The issue's other places. */
+function alsoHtml({ key, locations }: Issue, file: string, line: number): Html | false {
   const here = locations.filter((place) => place.file === file)
   const others = new Set(here.map((place) => place.line).filter((other) => other !== line))
   const elsewhere = locations.length - here.length
@@ -46,7 +44,7 @@ function alsoHtml(issue: Issue, file: string, line: number): Html | false {
     others.size + elsewhere > 0 &&
     html`<p class="also">Also at ${[...others].map((other) => html`<button class="link" data-goto="${other}">:${other}</button> `)}${
       elsewhere > 0 &&
-      html`<button class="link" data-issue="${issue.key}">+${grouped(elsewhere)} in other file${elsewhere > 1 && 's'}</button>`
+      html`<button class="link" data-issue="${key}">+${grouped(elsewhere)} in other file${elsewhere > 1 && 's'}</button>`
     }</p>`
   )
 }

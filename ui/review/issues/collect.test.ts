@@ -50,16 +50,16 @@ test('findings that say the same are one issue, as bad as the worst of them', ()
   expect(http!.locations.map(({ file, line }) => `${file}:${line}`)).toEqual([`${CARDS}:7`, `${HANDLER}:1`])
   expect(http!.rules.map(({ file }) => file)).toEqual(['AGENTS.md', 'docs.md'])
 
-  // Here it only drifts, and what is new isn't shown at its lines.
+  // What is only new isn't shown at its lines.
   expect(fileIssues(CARDS).map(({ concern, sev }) => `${concern} ${sev}`)).toEqual([
+    'HTTP bad',
     'Logs warn',
-    'HTTP warn',
     'Dates warn',
   ])
   expect([...issuesByLine(CARDS)].map(([line, issues]) => `${line} ${issues.map((issue) => issue.concern)}`)).toEqual([
+    '7 HTTP',
     '1 Logs,Dates',
     '2 Logs',
-    '7 HTTP',
   ])
   const entry = pageState.A!.nodes.find((node) => node.type === 'entry')!
   expect(nodeIssues(entry)).toEqual(fileIssues(HANDLER))

@@ -1,4 +1,3 @@
-import { groupBy } from '../../../common/group-by.ts'
 import type { Analysis, AnalysisSummary } from '../../../common/records/analysis.ts'
 import type { PatternFinding } from '../../../common/records/findings.ts'
 import type { MapNode } from '../../../common/records/map.ts'
@@ -20,113 +19,80 @@ const SEVERITY_OF_VERDICT: Record<PatternFinding['verdict'], Severity | undefine
 }
 const SEVERITY_RANK: Record<Severity, number> = { bad: 0, warn: 1, info: 2 }
 
-type Place = PatternFinding['locations'][number]
-
-/** A finding with those of its places that are asked for. */
-type Found = readonly [finding: PatternFinding, places: readonly Place[]]
-
 /** One issue for all findings about a concern that say the same: the worst first, then those in the most places. */
-function issuesOf(found: readonly Found[]): Issue[] {
+const allIssues = perAnalysis(({ patterns }: Analysis): readonly Issue[] => {
   const issues = new Map<string, Issue>()
-  for (const [finding, places] of found) {
-    const sev = SEVERITY_OF_VERDICT[finding.verdict]
-    if (!sev || places.length === 0) continue
-    const { concern, note, variant, rules = [], baseline } = finding
+  for (const finding of patterns) {
+    const { concern, note, variant, verdict, locations, rules = [], baseline } = finding
+    const sev = SEVERITY_OF_VERDICT[verdict]
+    if (!sev || locations.length === 0) continue
     const key = `${concern}\n${note}`
-    const issue = issues.get(key) ?? {
-      key,
-      concern,
-      note,
-      variant,
-      sev,
-      patterns: [],
-      locations: [],
-      rules: [],
-      baseline: [],
+    const issue = issues.get(key)
+    if (!issue) {
+      const lists = { patterns: [finding], locations: [...locations], rules: [...rules], baseline: [...baseline] }
+      issues.set(key, { key, concern, note, variant, sev, ...lists })
+      continue
     }
-    issues.set(key, issue)
     if (SEVERITY_RANK[sev] < SEVERITY_RANK[issue.sev]) issue.sev = sev
     issue.patterns.push(finding)
-    for (const place of places) issue.locations.push(place)
-    addMissing(issue.rules, rules, (rule) => `${rule.file}:${rule.line}`)
-    addMissing(issue.baseline, baseline, (entry) => entry.label)
+    for (const place of locations) issue.locations.push(place)
+    addMissing(issue.rules, rules, (a, b) => a.file === b.file && a.line === b.line)
+    addMissing(issue.baseline, baseline, (a, b) => a.label === b.label)
   }
-  const sorted = [...issues.values()].sort(
+  for (const { rules, note } of issues.values()) {
+    const isQuoted = (rule: (typeof rules)[number]) => Number(note.includes(`${rule.file}:${rule.line}`))
+    if (rules.length > 1) rules.sort((a, b) => isQuoted(b) - isQuoted(a))
+  }
+  return [...issues.values()].sort(
     (a, b) => SEVERITY_RANK[a.sev] - SEVERITY_RANK[b.sev] || b.locations.length - a.locations.length,
   )
-  for (const { rules, note } of sorted) {
-    const isQuoted = (rule: (typeof rules)[number]) => Number(note.includes(`${rule.file}:${rule.line}`))
-    rules.sort((a, b) => isQuoted(b) - isQuoted(a))
-  }
-  return sorted
+})
+
+function addMissing<T>(list: T[], more: readonly T[], isSame: (a: T, b: T) => boolean): void {
+  for (const item of more) if (!list.some((known) => isSame(known, item))) list.push(item)
 }
 
-function addMissing<T>(list: T[], more: readonly T[], nameOf: (item: T) => string): void {
-  for (const item of more) if (!list.some((known) => nameOf(known) === nameOf(item))) list.push(item)
-}
+const issuesByKey = perAnalysis((analysis) => new Map(allIssues(analysis).map((issue) => [issue.key, issue])))
 
-const foundByFile = perAnalysis(({ patterns }: Analysis): ReadonlyMap<string, Found[]> => {
-  const files = new Map<string, Found[]>()
-  for (const finding of patterns) {
-    for (const [file, places] of groupBy(finding.locations, (place) => place.file)) {
-      const found = files.get(file)
-      if (found) found.push([finding, places])
-      else files.set(file, [[finding, places]])
+/** Those that aren't only new, by the files that they have places in. */
+const issuesByFile = perAnalysis((analysis): ReadonlyMap<string, readonly Issue[]> => {
+  const files = new Map<string, Issue[]>()
+  for (const issue of allIssues(analysis)) {
+    if (issue.sev === 'info') continue
+    for (const { file } of issue.locations) {
+      const known = files.get(file)
+      if (!known) files.set(file, [issue])
+      // An issue's places come one after the other.
+      else if (known.at(-1) !== issue) known.push(issue)
     }
   }
   return files
 })
 
-const allIssues = perAnalysis(({ patterns }) => issuesOf(patterns.map((finding) => [finding, finding.locations])))
-
-const issuesByKey = perAnalysis((analysis) => new Map(allIssues(analysis).map((issue) => [issue.key, issue])))
-
-interface FileIssues {
-  /** Without those that are only new. */
-  issues: Issue[]
-  byLine: ReadonlyMap<number, Issue[]>
-}
-
-const NONE: FileIssues = { issues: [], byLine: new Map() }
+const NONE: readonly Issue[] = []
 
 /** An analysis' issues without those whose keys were dismissed. */
 const collect = perAnalysis((analysis) =>
   perRecord((dismissed: readonly string[]) => {
     const gone = new Set(dismissed)
     const isKept = (issue: Issue) => !gone.has(issue.key)
-    const files = new Map<string, FileIssues>()
+    const files = new Map<string, readonly Issue[]>()
     return {
       issues: allIssues(analysis).filter(isKept),
-      inFile(path: string): FileIssues {
-        const found = foundByFile(analysis).get(path)
-        if (!found) return NONE
-        let own = files.get(path)
-        if (!own) {
-          const issues = issuesOf(found).filter((issue) => issue.sev !== 'info' && isKept(issue))
-          own = { issues, byLine: byLine(issues) }
-          files.set(path, own)
-        }
-        return own
+      inFile(path: string): readonly Issue[] {
+        const kept = files.get(path) ?? issuesByFile(analysis).get(path)?.filter(isKept) ?? NONE
+        files.set(path, kept)
+        return kept
       },
     }
   }),
 )
 
-function byLine(issues: readonly Issue[]): Map<number, Issue[]> {
-  const lines = new Map<number, Issue[]>()
-  for (const issue of issues) {
-    for (const line of new Set(issue.locations.map((place) => place.line))) {
-      if (line) lines.set(line, [...(lines.get(line) ?? []), issue])
-    }
-  }
-  return lines
-}
-
 const NO_KEYS: readonly string[] = []
 
 function collected() {
   const { A, cur } = pageState
-  return A ? collect(A)(marks.dismissed[cur ?? ''] ?? NO_KEYS) : { issues: [], inFile: () => NONE }
+  return A ? collect(A)(marks.dismissed[cur ?? ''] ?? NO_KEYS) : { issues: NONE, inFile: () => NONE }
 }
 
 /** The open change's issues. */
@@ -134,14 +100,23 @@ export function collectIssues(includeDismissed = false): readonly Issue[] {
   return includeDismissed && pageState.A ? allIssues(pageState.A) : collected().issues
 }
 
-/** A file's issues with their places in it, without those that are only new. */
+/** The issues that have a place in a file, without those that are only new. */
 export function fileIssues(path: string): readonly Issue[] {
-  return collected().inFile(path).issues
+  return collected().inFile(path)
 }
 
 /** Those by the line that each has a place on. */
 export function issuesByLine(path: string): ReadonlyMap<number, readonly Issue[]> {
-  return collected().inFile(path).byLine
+  const lines = new Map<number, Issue[]>()
+  for (const issue of fileIssues(path)) {
+    for (const { file, line } of issue.locations) {
+      if (file !== path) continue
+      const there = lines.get(line)
+      if (!there) lines.set(line, [issue])
+      else if (there.at(-1) !== issue) there.push(issue)
+    }
+  }
+  return lines
 }
 
 /** Those that a box of the map stands for. */
