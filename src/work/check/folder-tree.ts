@@ -1,6 +1,7 @@
 import { type Dirent, type FSWatcher, lstatSync, readdirSync, readFileSync, watch } from 'node:fs'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { inTurn } from '../../base/in-turn.ts'
 import { gitFolder } from '../../git/git-folder.ts'
 import { readIgnored } from '../../git/status.ts'
 import { isLeftOut, type WatchFolder } from './watch-folder.ts'
@@ -51,7 +52,8 @@ class FolderTree {
   async #goThrough(): Promise<void> {
     this.#isBusy = true
     try {
-      this.#ignored = await readIgnored(this.#root)
+      // One tree at a time: an engine that starts has dozens of them, and people wait for its list.
+      this.#ignored = await inTurn('ignored', () => readIgnored(this.#root))
       let began = performance.now()
       for (let folder = this.#left.pop(); folder !== undefined && !this.#isClosed; folder = this.#left.pop()) {
         this.#watch(folder)
