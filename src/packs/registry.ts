@@ -113,8 +113,8 @@ export type Tagged<T> = T & { readonly language?: Language }
 export const languageOf = (path: string): LanguageReader =>
   LANGUAGES.find(({ files }) => files.test(path)) ?? typescriptReader
 
-/** Every function of a file, by the line that starts each. */
-export function functionsOf(path: string, text: string): Declared[] {
+/** Every function of a text, by the line that starts each. */
+export function functionsOf(text: string, path: string): Declared[] {
   const { functions, allFunctions = functions } = languageOf(path)
   return allFunctions(text)
 }

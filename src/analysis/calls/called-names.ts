@@ -1,4 +1,4 @@
-import { type Declared, quoted } from '../../packs/contract.ts'
+import type { Declared } from '../../packs/contract.ts'
 import { withoutImports } from './import-lines.ts'
 
 // Each begins where a word does: a text may hold words of a megabyte, and as many of them in a row.
@@ -32,8 +32,13 @@ export interface Piece {
 
 /** A function's code without its own name, which would look like a call. */
 export function codeOf(lines: readonly string[], { name, line, end }: Declared & { end: number }): string {
-  const own = new RegExp(`(?<![\\w$])${quoted(shortName(name))}(?![\\w$])`)
-  return [lines[line - 1]?.replace(own, ''), ...lines.slice(line, end - 1)].join('\n')
+  const first = lines[line - 1] ?? ''
+  const own = shortName(name)
+  let at = first.indexOf(own)
+  while (at !== -1 && /[\w$]/.test((first[at - 1] ?? '') + (first[at + own.length] ?? '')))
+    at = first.indexOf(own, at + 1)
+  const start = at === -1 ? first : first.slice(0, at) + first.slice(at + own.length)
+  return [start, ...lines.slice(line, end - 1)].join('\n')
 }
 
 /** Cuts a file into what stands before its functions, without the imports, and what each function holds. */

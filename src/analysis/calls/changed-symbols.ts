@@ -14,11 +14,11 @@ const GO_RECEIVER = /^func\s*\([^)]*\)/
 
 /** The names of a file that others can use and that a change touched, by its texts before and after. */
 export function changedSymbols(
-  { path, hunks }: Pick<ChangedFile, 'path' | 'hunks'>,
+  { path, hunks, fns }: Pick<ChangedFile, 'path' | 'hunks'> & Partial<Pick<ChangedFile, 'fns'>>,
   before: string,
   after: string,
 ): ChangedSymbols {
-  const [old, now] = [spansOf(path, before), spansOf(path, after)]
+  const [old, now] = [spansOf(path, before), spansOf(path, after, fns)]
   const names = new Set(now.all.map(({ name }) => name))
   const found = new Map<string, ImpactUse['why']>()
   for (const { t, text, oldNo = 0, newNo = 0 } of hunks.flatMap(({ lines }) => lines)) {
@@ -52,9 +52,9 @@ interface Spans {
   isShared(name: string): boolean
 }
 
-function spansOf(path: string, text: string): Spans {
+function spansOf(path: string, text: string, functions = functionsOf(text, path)): Spans {
   const reader = languageOf(path)
-  const [functions, declarations] = [functionsOf(path, text), reader.declarations(text)]
+  const declarations = reader.declarations(text)
   const lines = text.split('\n')
   const [bodies, others] = [bodiesOf(lines, functions), bodiesOf(lines, declarations)]
   const shared = reader.shared && new Set(reader.shared(text))

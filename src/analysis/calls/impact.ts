@@ -102,7 +102,7 @@ function changedModules(run: Run, isGenerated: (path: string) => boolean): Chang
     return [...new Set([oldPath, file.path])].map((path) => {
       const isThere = run.workingFiles.has(path)
       const symbols = new Map(
-        changedSymbols({ path, hunks: isThere ? file.hunks : [] }, before, isThere ? file.content : ''),
+        isThere ? changedSymbols(file, before, file.content) : changedSymbols({ path, hunks: [] }, before, ''),
       )
       // What only moved to another file of its package is still there for those who use it.
       for (const [name, why] of symbols)
@@ -129,7 +129,7 @@ function sharedNames({ reviewed }: Run): Map<string | undefined, Set<string>> {
 }
 
 const declaredNames = (path: string, text: string): string[] =>
-  [...functionsOf(path, text), ...languageOf(path).declarations(text)].map(({ name }) => name)
+  [...functionsOf(text, path), ...languageOf(path).declarations(text)].map(({ name }) => name)
 
 function goneFrom({ workingFiles }: Run, modules: readonly ChangedModule[]): Gone {
   const paths = modules.map(({ path }) => path).filter((path) => !workingFiles.has(path))

@@ -117,7 +117,7 @@ export function callPairs(
   names?: Names,
 ): CallPairs {
   const reach = reachOf(path, content, files, registry, names)
-  const fns = functionsOf(path, content)
+  const fns = names?.functionsAt(path) ?? functionsOf(content, path)
   const byFile = new Map<string, Map<string, CallPair>>()
   const local = new Map<string, string[]>()
   const named = new Set(reach.imported)

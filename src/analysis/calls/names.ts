@@ -1,8 +1,8 @@
 import type { Declared, FileList, FunctionRef, Given, TypedName } from '../../packs/contract.ts'
-import { fileNamed, functionsOf, languageOf } from '../../packs/registry.ts'
+import { fileNamed, languageOf } from '../../packs/registry.ts'
 import { importedNames } from '../reading/imported-names.ts'
 import { once } from '../reading/once.ts'
-import type { Run } from '../reading/run.ts'
+import { functionsAt, type Run } from '../reading/run.ts'
 import { shortName } from './called-names.ts'
 import { importedWords } from './import-lines.ts'
 
@@ -16,6 +16,7 @@ export interface Gone {
 
 /** Follows names through files that pass them on, and methods to the classes of what they are called on. */
 export interface Names {
+  functionsAt(path: string): Declared[]
   /** Whether a file of the change declares something by a name. */
   isChanged(name: string): boolean
   /** Where a function is declared that a file gives to others. */
@@ -29,7 +30,6 @@ export interface Names {
 
 /** What a file says of its names. */
 interface FileNames {
-  functions: string[]
   declared: string[]
   given: Given[]
   types: TypedName[]
@@ -51,7 +51,6 @@ const called = ({ name }: Declared) => name
 export const namesIn = (text: string, path: string): FileNames => {
   const { declarations, given, types } = languageOf(path)
   return {
-    functions: functionsOf(path, text).map(called),
     declared: declarations(text).map(called),
     given: given?.(text) ?? [],
     types: types?.(text) ?? [],
@@ -73,16 +72,15 @@ export function namesOf(run: Run): Names {
 
 /** Reads names as if the files still declared those that are gone. */
 export function readNames(
-  run: Pick<Run, 'known' | 'textOf' | 'workingFiles' | 'reviewed'>,
+  run: Pick<Run, 'known' | 'textOf' | 'workingFiles' | 'reviewed' | 'reviewedAt'>,
   gone: Gone['names'] = new Map(),
 ): Names {
   const changed = once(
     () =>
       new Set(
-        run.reviewed.flatMap(({ path }) => {
-          const { functions, declared } = run.known(path, namesIn)
-          return [...functions, ...declared].map(shortName)
-        }),
+        run.reviewed.flatMap(({ path, fns }) =>
+          [...fns.map(called), ...run.known(path, namesIn).declared].map(shortName),
+        ),
       ),
   )
   const files = new Map<string, ReturnType<typeof open>>()
@@ -93,14 +91,14 @@ export function readNames(
   }
 
   function open(path: string) {
-    const { functions, declared, given, types } = run.known(path, namesIn)
+    const { declared, given, types } = run.known(path, namesIn)
     const { moduleImports, importedFrom, resolveInherited } = languageOf(path)
     const text = () => run.textOf(path)
     const words = once(() => importedWords(text().split('\n')))
     return {
       given,
       types,
-      functions: new Set([...functions, ...(gone.get(path) ?? [])]),
+      functions: new Set([...functionsAt(run, path).map(called), ...(gone.get(path) ?? [])]),
       declared: new Set(declared),
       named: once(() => namesImported(path, text(), run.workingFiles)),
       modules: once(() => moduleImports(path, text(), run.workingFiles)),
@@ -186,6 +184,7 @@ export function readNames(
     return find()
   }
   return {
+    functionsAt: (path) => functionsAt(run, path),
     isChanged: (name) => changed().has(name),
     origin: ({ file, fn }) => fresh(() => givenBy(file, fn)),
     meant: (path, chain, line) =>

@@ -1,8 +1,8 @@
 import type { FunctionRef } from '../../packs/contract.ts'
-import { functionsOf, languageOf } from '../../packs/registry.ts'
+import { languageOf } from '../../packs/registry.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
 import { importedNames } from '../reading/imported-names.ts'
-import type { Run } from '../reading/run.ts'
+import { functionsAt, type Run } from '../reading/run.ts'
 import { bareCode } from './bare-code.ts'
 import { shortName } from './called-names.ts'
 import { REQUIRED, withoutImports } from './import-lines.ts'
@@ -92,7 +92,7 @@ export function usesOf(run: Run, wanted: ReadonlySet<string>, gone: Gone): (path
   function bySight(path: string): Use[] {
     const text = run.textOf(path)
     const lines = bareCode(path, text).split('\n')
-    const starts = [1, ...functionsOf(path, text).map(({ line }) => line), lines.length + 1]
+    const starts = [1, ...functionsAt(run, path).map(({ line }) => line), lines.length + 1]
     return starts.slice(0, -1).flatMap((start, at) => {
       const piece = lines.slice(start - 1, starts[at + 1]! - 1)
       if (!piece.some((line) => line.match(WORD)?.some(isWanted))) return []

@@ -20,8 +20,9 @@ function changed(path: string, lines: string[], more: Partial<ChangedFile> = {})
   return { path, ...counts, layer: 'other', ops: [], fns: [], content, hunks: [hunk(1, 1, text)], ...more }
 }
 
-function effectsOf(files: ChangedFile[], known: object[] = KNOWN, profile: Profile = {}) {
-  const run = { files, reviewed: files, atlas: { tables: known } as Atlas, config: compileConfig(profile), report() {} }
+function effectsOf(files: ChangedFile[], tables: object[] = KNOWN, profile: Profile = {}) {
+  const known: Run['known'] = (path, read) => read(files.find((file) => file.path === path)?.content ?? '', path)
+  const run = { files, reviewed: files, atlas: { tables } as Atlas, config: compileConfig(profile), report() {}, known }
   findEffects(run as unknown as Run, tableNames(run))
   return files.flatMap(({ ops }) =>
     ops.map(({ line, verb, label, target, fn, change }) =>
@@ -109,4 +110,29 @@ test('finds fields set on loaded rows that are saved later', () => {
   // The first field was set before this change.
   const edited = { ...file, ops: [], hunks: [hunk(4, 4, `+${lines[3]}`)] }
   expect(effectsOf([edited])).toEqual(['4 + UPDATE payments in pay'])
+})
+
+test('sees what a statement of several lines does when only one of them is edited', () => {
+  const content = [
+    'export async function place(db, order) {',
+    '  await db.query(`',
+    'INSERT INTO payments (id,',
+    '  total)`)',
+    '  await db',
+    "    .insertInto('order_items')",
+    '    .values({',
+    '      sku: order.sku,',
+    '    })',
+    '  return order.lines.map((line) => {',
+    '    return line',
+    '  })',
+    '}',
+  ]
+  const edited = (...at: number[]) => {
+    const lines = at.map((line) => hunk(line, line, `-  old\n+${content[line - 1]}`))
+    return effectsOf([changed('a.ts', content, { hunks: lines })])
+  }
+  expect(edited(4)).toEqual(['4 - INSERT payments', '4 + INSERT payments in place'])
+  expect(edited(8)).toEqual(['8 - INSERT order_items', '8 + INSERT order_items in place'])
+  expect(edited(1, 11)).toEqual([])
 })

@@ -7,6 +7,7 @@ import { NO_EFFECT_LINE } from '../reading/comment-lines.ts'
 import type { ConfigOp, ConfigOps } from '../reading/config.ts'
 import { type ChangedFile, enclosingFn, LONGEST_LINE, quoteLine, type Run } from '../reading/run.ts'
 import { fieldWrites } from './row-writes.ts'
+import { editedStatements } from './statements.ts'
 import { isKnownTable, isTable, type TableNames, tableRef } from './tables.ts'
 
 /** What one line does to the world outside the code. */
@@ -68,10 +69,11 @@ export function detectOps(text: string, ops: ConfigOps, language: LanguageId): L
 /** Gives every reviewed file its functions and side effects; files that then turn out to reach tables get the layer "data". */
 export function findEffects(run: Run, tables: TableNames): void {
   for (const [at, file] of run.reviewed.entries()) {
-    file.fns = functionsOf(file.path, file.content)
+    file.fns = run.known(file.path, functionsOf)
     if (!isProse(file.path)) {
       file.ops.push(...lineOps(file, run.config.ops, tables))
       file.ops.push(...rowOps(file, tables))
+      file.ops.push(...statementOps(file, run.config.ops, tables))
     }
     if (file.layer === 'other' && file.ops.some(reachesTable)) file.layer = 'data'
     run.report({ step: 1, done: at + 1, total: run.reviewed.length })
@@ -125,6 +127,37 @@ function placeOf({ t, newNo, oldNo }: DiffLine, fns: ChangedFile['fns']): Pick<E
 
 const isRealTable = (target: string, tables: TableNames): boolean =>
   isKnownTable(target, tables) || tables.created.has(target)
+
+/** What statements of several lines do to tables, where the lines that the change edits don't show it themselves. */
+function statementOps(
+  { path, content, layer, fns, hunks, ops }: ChangedFile,
+  rules: ConfigOps,
+  tables: TableNames,
+): EffectOp[] {
+  if (layer === 'schema' || !content || path.endsWith('.sql')) return []
+  const found: EffectOp[] = []
+  for (const { text, wasThere, line, oldLine, code } of editedStatements(content, hunks)) {
+    for (const { kind, target, verb, guessed } of detectOps(text, rules, languageOf(path).id)) {
+      if (!target.startsWith('table:')) continue
+      const op = {
+        kind,
+        ...tableRef(target.slice('table:'.length), content, tables),
+        verb,
+        file: path,
+        code: quoteLine(code),
+      }
+      if (guessed && !isRealTable(op.target, tables)) continue
+      const add = (place: Pick<EffectOp, 'line' | 'fn' | 'change'>) => {
+        const isSame = (each: EffectOp) =>
+          each.change === place.change && each.verb === verb && each.target === op.target && each.fn === place.fn
+        if (![...ops, ...found].some(isSame)) found.push({ ...op, ...place })
+      }
+      if (wasThere) add({ line: oldLine, fn: null, change: 'removed' })
+      add({ line, fn: enclosingFn(fns, line) ?? null, change: 'added' })
+    }
+  }
+  return found
+}
 
 /** The added lines that set a field of a loaded row. */
 function rowOps({ path, content, layer, fns, hunks, ops }: ChangedFile, tables: TableNames): EffectOp[] {

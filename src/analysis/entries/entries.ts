@@ -1,14 +1,14 @@
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import type { FunctionRef } from '../../../common/records/map.ts'
 import type { EntryDefinition } from '../../packs/contract.ts'
-import { appliesTo, ENTRIES, functionsOf, languageOf } from '../../packs/registry.ts'
+import { appliesTo, ENTRIES, languageOf } from '../../packs/registry.ts'
 import { sdlFields } from '../../packs/shared/graphql.ts'
 import { shortName } from '../calls/called-names.ts'
 import { isTouched, type Touched, touchedBy } from '../calls/changed-functions.ts'
 import { eachOnce, functionKey } from '../calls/links.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
 import { once } from '../reading/once.ts'
-import type { ChangedFile, Run } from '../reading/run.ts'
+import { type ChangedFile, functionsAt, type Run } from '../reading/run.ts'
 import { bodyCalls, bodyEnd, codeEnd, type DeclaringFile } from './entry-body.ts'
 import { entryFiles } from './entry-files.ts'
 import { type FunctionCalls, functionCalls } from './function-calls.ts'
@@ -132,7 +132,7 @@ function readFile(found: Found, change: Change, path: string): void {
   const definitions = declared.map((definition) =>
     definition.api === 'http' ? { ...definition, field: pathOf(path, definition) } : definition,
   )
-  const file = { path, lines: text.split('\n'), fns: functionsOf(path, text), definitions }
+  const file = { path, lines: text.split('\n'), fns: functionsAt(run, path), definitions }
   for (const definition of definitions) place(found, change, file, definition)
 }
 

@@ -1,12 +1,11 @@
 import type { FunctionRef } from '../../packs/contract.ts'
-import { functionsOf } from '../../packs/registry.ts'
 import { codeOf, shortName } from '../calls/called-names.ts'
 import { bodiesOf, isDecorator } from '../calls/changed-functions.ts'
 import { callsIn, functionKey, localCalls, type Reach, reachOf } from '../calls/links.ts'
 import { namesOf } from '../calls/names.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
 import { once } from '../reading/once.ts'
-import type { Run } from '../reading/run.ts'
+import { functionsAt, type Run } from '../reading/run.ts'
 import { definitionIn } from './handlers.ts'
 
 /** What single functions call; each is read once. */
@@ -23,10 +22,9 @@ export interface FunctionCalls {
 
 export function functionCalls(run: Run, registry: ServiceRegistry | null): FunctionCalls {
   const reachAt = keeping((path) => reachOf(path, run.textOf(path), run.workingFiles, registry, namesOf(run)))
-  const functionsAt = keeping((path) => {
-    const text = run.textOf(path)
-    const lines = text.split('\n')
-    return { text, lines, bodies: bodiesOf(lines, functionsOf(path, text)) }
+  const bodiesAt = keeping((path) => {
+    const lines = run.textOf(path).split('\n')
+    return { lines, bodies: bodiesOf(lines, functionsAt(run, path)) }
   })
   const calls = new Map<string, { own: () => FunctionRef[]; others: () => FunctionRef[] }>()
 
@@ -34,7 +32,7 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
     const { file, fn } = ref
     const known = calls.get(functionKey(ref))
     if (known) return known
-    const { lines, bodies } = functionsAt(file)
+    const { lines, bodies } = bodiesAt(file)
     const body = once(() => {
       // A handler may be a class.
       const definition = bodies.find(({ name }) => name === fn) ?? definitionIn(run, ref)
@@ -58,18 +56,20 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
     reachAt,
     of: (ref) => callsOf(ref).others(),
     callersOf({ file, fn: changed }) {
-      const { text, bodies } = functionsAt(file)
+      const { lines, bodies } = bodiesAt(file)
       const found = new Set([changed])
       for (const fn of found) {
-        const name = shortName(fn)
-        if (text.indexOf(name) === text.lastIndexOf(name)) continue
-        for (const caller of bodies)
+        const at = lines.flatMap((line, index) => (line.includes(shortName(fn)) ? index + 1 : []))
+        for (const { name, line, end } of bodies) {
+          const mayCall = !found.has(name) && at.some((each) => each >= line && each < end)
           if (
-            callsOf({ file, fn: caller.name })
+            mayCall &&
+            callsOf({ file, fn: name })
               .own()
               .some((called) => called.fn === fn)
           )
-            found.add(caller.name)
+            found.add(name)
+        }
       }
       found.delete(changed)
       return Array.from(found, (fn) => ({ file, fn }))

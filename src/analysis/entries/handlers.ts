@@ -1,10 +1,10 @@
 import type { FunctionRef } from '../../../common/records/map.ts'
 import { quoted } from '../../packs/contract.ts'
-import { functionsOf, languageOf, METHOD_HINTS } from '../../packs/registry.ts'
-import { endOfBody } from '../calls/bodies.ts'
+import { languageOf, METHOD_HINTS } from '../../packs/registry.ts'
 import { isDecorator, isTouched, type Touched } from '../calls/changed-functions.ts'
 import { namesOf } from '../calls/names.ts'
-import type { Run } from '../reading/run.ts'
+import { endOfBody } from '../reading/bodies.ts'
+import { functionsAt, type Run } from '../reading/run.ts'
 
 /** The function that a route table means by a handler's name. */
 export function handlerOf(run: Run, file: string, handler: string): FunctionRef | undefined {
@@ -17,7 +17,7 @@ export function handlerOf(run: Run, file: string, handler: string): FunctionRef 
   const [first = '', last = first] = [parts[0], parts.at(-1)]
   const from = importedFrom(file, content, first, run.workingFiles)
   if (from) return { file: from, fn: last }
-  const own = [...functionsOf(file, content), ...declarations(content)].some(({ name }) => name === first)
+  const own = [...functionsAt(run, file), ...declarations(content)].some(({ name }) => name === first)
   return own ? { file, fn: first } : undefined
 }
 
@@ -31,7 +31,7 @@ interface Definition {
 }
 
 /** The HTTP methods that a handler's decorators allow; none when they don't say. */
-export function handlerMethods(run: Pick<Run, 'textOf'>, handler: FunctionRef): string[] {
+export function handlerMethods(run: Run, handler: FunctionRef): string[] {
   const { line, lines } = definitionIn(run, handler) ?? { line: 1, lines: [] }
   let start = line - 1
   while (isDecorator(lines[start - 1] ?? '')) start--
@@ -44,18 +44,18 @@ export function handlerMethods(run: Pick<Run, 'textOf'>, handler: FunctionRef): 
 }
 
 /** Whether the change did something to a handler. */
-export function handlerTouched(run: Pick<Run, 'textOf'>, handler: FunctionRef, touched: Touched): boolean {
+export function handlerTouched(run: Run, handler: FunctionRef, touched: Touched): boolean {
   const definition = touched.lines.has(handler.file) ? definitionIn(run, handler) : undefined
   return !!definition && isTouched(touched, handler.file, definition.line, definition.end)
 }
 
 /** Where a function or a class is defined. */
-export function definitionIn({ textOf }: Pick<Run, 'textOf'>, { file, fn }: FunctionRef): Definition | undefined {
-  const text = textOf(file)
+export function definitionIn(run: Run, { file, fn }: FunctionRef): Definition | undefined {
+  const text = run.textOf(file)
   const lines = text.split('\n')
   const defines = definingLine(fn)
   const at = lines.findIndex((line) => defines.test(line))
-  const line = at === -1 ? functionsOf(file, text).find(({ name }) => name === fn)?.line : at + 1
+  const line = at === -1 ? functionsAt(run, file).find(({ name }) => name === fn)?.line : at + 1
   return line === undefined ? undefined : { line, end: endOfBody(lines, line), lines }
 }
 

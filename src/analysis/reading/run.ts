@@ -7,7 +7,7 @@ import type { CallPair, MapEdge, MapNode } from '../../../common/records/map.ts'
 import type { Layer } from '../../../common/records/profile.ts'
 import type { ReadFile } from '../../git/known-files.ts'
 import type { Declared, FileList } from '../../packs/contract.ts'
-import { LANGUAGES } from '../../packs/registry.ts'
+import { functionsOf, LANGUAGES } from '../../packs/registry.ts'
 import type { AnalysisConfig } from './config.ts'
 
 /** A file of the change, with what the steps find out about it. */
@@ -106,6 +106,10 @@ export class Edges implements Iterable<MapEdge> {
     return this.#byEnds.values()
   }
 }
+
+/** Every function of a file, by the line that starts each. */
+export const functionsAt = ({ reviewedAt, known }: Pick<Run, 'reviewedAt' | 'known'>, path: string): Declared[] =>
+  reviewedAt.get(path)?.fns ?? known(path, functionsOf)
 
 /** Adds to a list what isn't in it yet. */
 export function addOnce<T>(list: T[], ...items: readonly T[]): void {

@@ -62,7 +62,7 @@ export const isCalled = (name: string, text: string): boolean =>
 /** The functions of a text: each goes on until the next one begins. */
 export function spans(path: string, text: string): Span[] {
   const lines = text.split('\n')
-  return functionsOf(path, text).map(({ name, line: from }, at, all) => {
+  return functionsOf(text, path).map(({ name, line: from }, at, all) => {
     let to = (all[at + 1]?.line ?? lines.length + 1) - 1
     while (to > from && !lines[to - 1]!.trim()) to--
     return { name, from, to }

@@ -89,7 +89,7 @@ export async function removedFunctions({ code, files }: ReviewedChange): Promise
     if (removed.size >= MOST_REMOVED) break
     await turn()
     const gone = (files.hunks.get(path) ?? [])
-      .flatMap((hunk) => functionsOf(path, lineText({ hunks: [hunk] }, '-').join('\n')))
+      .flatMap((hunk) => functionsOf(lineText({ hunks: [hunk] }, '-').join('\n'), path))
       .map(({ name }) => shortName(name))
       .filter((name) => name.length >= SHORTEST_REMOVED)
     if (gone.length === 0) continue

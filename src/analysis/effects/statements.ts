@@ -1,0 +1,87 @@
+import type { DiffHunk } from '../../../common/records/diff.ts'
+import { lineCounter } from '../../packs/shared/line-counter.ts'
+import { endOfBody } from '../reading/bodies.ts'
+import { LONGEST_LINE } from '../reading/run.ts'
+
+/** A statement of several lines, or the query that one holds, of which the change edits a line. */
+export interface EditedStatement {
+  /** On one line. */
+  text: string
+  /** Whether it was there before. */
+  wasThere: boolean
+  /** The first edited line, as it is now and as it was. */
+  line: number
+  oldLine: number
+  code: string
+}
+
+interface Span {
+  start: number
+  /** The line after it. */
+  end: number
+  text: string
+}
+
+const MOST_LINES = 60
+const LONG_STRING = /`[^`]*`|"""[\s\S]*?"""|'''[\s\S]*?'''/g
+// An object or a list may be part of a statement, but not a block of others.
+const OPENS_VALUE = /(?:[(=:[,?]\s*|\breturn\s*|[\w\]])\{\s*$/
+const opensBlock = (line: string): boolean => /[{:]\s*$|=>\s*$/.test(line) && !OPENS_VALUE.test(line)
+
+/** Each edited statement once, in the order of the lines. */
+export function editedStatements(content: string, hunks: readonly DiffHunk[]): EditedStatement[] {
+  const lines = content.split('\n')
+  const strings = longStrings(content)
+  const added = new Set(
+    hunks.flatMap((hunk) => hunk.lines.flatMap(({ t, newNo }) => (t === '+' && newNo ? newNo : []))),
+  )
+  const found = new Map<number, EditedStatement>()
+  for (const hunk of hunks) {
+    let [line, oldLine] = [hunk.newStart, hunk.oldStart]
+    for (const { t, text } of hunk.lines) {
+      const span =
+        t === ' ' || !text.trim() ? undefined : (strings.find(within(line)) ?? statementAt(lines, strings, line))
+      if (span && span.end - span.start > 1 && !found.has(span.start))
+        found.set(span.start, { text: joined(span.text), wasThere: !added.has(span.start), line, oldLine, code: text })
+      if (t !== '-') line++
+      if (t !== '+') oldLine++
+    }
+  }
+  return [...found.values()]
+}
+
+const within = (line: number) => (span: Span) => span.start <= line && line < span.end
+
+function longStrings(content: string): Span[] {
+  const lineOf = lineCounter(content)
+  return Array.from(content.matchAll(LONG_STRING), ({ 0: text, index }) => {
+    const start = lineOf(index)
+    return { start, end: start + text.split('\n').length, text }
+  }).filter(({ start, end }) => end - start > 1)
+}
+
+/** The whole statement that a line belongs to, by the indentation. */
+function statementAt(lines: readonly string[], strings: readonly Span[], line: number): Span | undefined {
+  const indentOf = (at: number) => (lines[at - 1] ?? '').search(/\S|$/)
+  let start = line
+  for (let at = line - 1; at > 0 && line - at < MOST_LINES && indentOf(start) > 0; at--) {
+    // Text stands as far to the left as it likes.
+    at = strings.find(within(at))?.start ?? at
+    const text = lines[at - 1] ?? ''
+    if (!text.trim() || indentOf(at) >= indentOf(start)) continue
+    if (opensBlock(text)) break
+    start = at
+  }
+  const end = endOfBody(lines, start)
+  const own = lines.slice(start - 1, end - 1)
+  // A function that is handed over does what it does at another time.
+  const block = own.findIndex(opensBlock)
+  if (end <= line || own.length > MOST_LINES || block === 0) return undefined
+  return { start, end, text: own.slice(0, block === -1 ? undefined : block + 1).join('\n') }
+}
+
+const joined = (text: string): string =>
+  text
+    .replace(/\s+/g, ' ')
+    .replace(/ (?=\.)|(?<=[(`]) /g, '')
+    .slice(0, LONGEST_LINE)
