@@ -25,9 +25,14 @@ export function worktreeFolder({ path, repo }: WorkItem): string {
   return folder === repo ? above : folder
 }
 
+/** A branch's name without its folders. */
+export function branchEnd({ branch }: Pick<WorkItem, 'branch'>): string {
+  return branch.slice(branch.lastIndexOf('/') + 1)
+}
+
 /** "feature/add-invoice-pdf-4f2a9c" reads "Add invoice pdf". */
 function branchWords(branch: string): string {
-  const name = branch.slice(branch.lastIndexOf('/') + 1) || branch
+  const name = branchEnd({ branch }) || branch
   const words = name.split(/[-_]+/).filter(Boolean)
   // Agents end the names of their branches with random letters and digits.
   if (words.length > 1 && /^(?=.*\d)(?=.*[a-z])[a-z\d]{4,}$/i.test(words.at(-1)!)) words.pop()

@@ -2,6 +2,7 @@ import type { AiOffState } from '../../common/records/ai.ts'
 import type { MapNode } from '../../common/records/map.ts'
 import type { Risk, RiskMark, RiskMarks, RiskSet, RisksReply } from '../../common/records/risks.ts'
 import type { WalkStep } from '../../common/records/walkthrough.ts'
+import { riskKindLabels } from '../kit/vocabulary.ts'
 import { filesByPath } from './change-index.ts'
 import { shortPath } from './change-words.ts'
 import { changeOpen } from './changes.ts'
@@ -106,6 +107,11 @@ export function isOpenRisk({ key, state }: Risk): boolean {
 /** What the open change needs settled before merging. */
 export function openMustRisks(): Risk[] {
   return shownRisks().filter((risk) => risk.tier === 'must' && isOpenRisk(risk))
+}
+
+/** "Data loss · Orders are saved twice", where no markup can be shown. */
+export function riskSummary({ kind, headline }: Risk): string {
+  return `${riskKindLabels[kind]} · ${headline.replaceAll('`', '')}`
 }
 
 export interface RiskPlace {

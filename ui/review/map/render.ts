@@ -6,11 +6,11 @@ import { ports } from '../../core/ports.ts'
 import { renderAll } from '../../core/redraw.ts'
 import type { RouteGraph } from '../../core/review-port.ts'
 import { changedOnly, mapLayout, minimapOn, reviewState } from '../../core/review-state.ts'
-import { openMustRisks } from '../../core/risk-model.ts'
+import { openMustRisks, riskPlaces, riskSummary } from '../../core/risk-model.ts'
 import { pageState, treeFlags } from '../../core/state.ts'
 import { tourState, walkSteps } from '../../core/walk-model.ts'
 import { byId } from '../../kit/elements.ts'
-import { edgeKind, riskKindLabels } from '../../kit/vocabulary.ts'
+import { edgeKind } from '../../kit/vocabulary.ts'
 import { graphOfNodes, pathEdges, pathFocus } from '../flow/focus.ts'
 import type { Fold, MapLink, ViewEdge, ViewGraph } from '../model/map-records.ts'
 import { entryFile, selectNode, setSelectionPath } from '../model/selection.ts'
@@ -189,9 +189,9 @@ function answeredNodes(comments: readonly Comment[]): Set<string> {
 /** What the first risk of each file says that should be settled before merging. */
 function mustRisksByFile(): Map<string, string> {
   const texts = new Map<string, string>()
-  for (const { file, also = [], kind, headline } of openMustRisks()) {
-    const text = `Before you merge · ${riskKindLabels[kind]} · ${headline.replaceAll('`', '')}`
-    for (const place of [file, ...also.map((other) => other.file)]) if (!texts.has(place)) texts.set(place, text)
+  for (const risk of openMustRisks()) {
+    const text = `Before you merge · ${riskSummary(risk)}`
+    for (const { file } of riskPlaces(risk)) if (!texts.has(file)) texts.set(file, text)
   }
   return texts
 }

@@ -3,14 +3,13 @@ import type { WorkItem } from '../../../common/records/work.ts'
 import { changeOpen, latestAgent, workingAgent } from '../../core/changes.ts'
 import { ports } from '../../core/ports.ts'
 import { reviewState } from '../../core/review-state.ts'
-import { openMustRisks } from '../../core/risk-model.ts'
+import { openMustRisks, riskSummary } from '../../core/risk-model.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
 import { viewedState } from '../../core/viewed.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { DOT_SEP, lineChangesHtml } from '../../kit/sections.ts'
 import { grouped, plural } from '../../kit/text.ts'
-import { riskKindLabels } from '../../kit/vocabulary.ts'
 import { listStatus } from '../changes/status.ts'
 import { openFile } from '../files/file-steps.ts'
 import { reveal } from '../layout/start.ts'
@@ -84,7 +83,7 @@ function risksFact(): Html | undefined {
   const risks = openMustRisks()
   const [first] = risks
   if (!first) return undefined
-  const tip = `Before you merge · ${riskKindLabels[first.kind]} · ${first.headline.replaceAll('`', '')}`
+  const tip = `Before you merge · ${riskSummary(first)}`
   return html`<button class="bad" data-section="risks" data-tip="${tip}">${grouped(risks.length)} before merge</button>`
 }
 

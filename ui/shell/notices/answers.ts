@@ -1,11 +1,11 @@
 import type { WorkItem } from '../../../common/records/work.ts'
+import { batch, isWatched } from '../../core/notices.ts'
 import { pageApi } from '../../core/page-api.ts'
 import { ports } from '../../core/ports.ts'
 import { prefsState } from '../../core/state.ts'
 import { stripAgentTags } from '../../text/agent-tags.ts'
 import { notificationsOn } from '../open/old-and-new.ts'
-import { batch } from './batch.ts'
-import { isWatched, notify } from './notify.ts'
+import { notify } from './notify.ts'
 import { type Answer, answerNotice } from './texts.ts'
 
 /** How many new answers each change had, by its id. */

@@ -1,8 +1,8 @@
 import type { WorkItem } from '../../../common/records/work.ts'
 import { changeTitle } from '../../core/changes.ts'
+import { batch, mayNotify } from '../../core/notices.ts'
 import { isNew, isRead } from '../open/old-and-new.ts'
-import { batch } from './batch.ts'
-import { mayNotify, notify } from './notify.ts'
+import { notify } from './notify.ts'
 import { readyNotice } from './texts.ts'
 
 const awaitingFirstAnalysis = new Set<string>()

@@ -1,17 +1,8 @@
 import { ports } from '../../core/ports.ts'
 import { renderAll } from '../../core/redraw.ts'
-import { desktop, pageState, prefsState } from '../../core/state.ts'
+import { desktop, pageState } from '../../core/state.ts'
 import { openChange } from '../open/open-change.ts'
 import { loadCurrentView } from '../open/view.ts'
-
-/** The person wants notices, and doesn't have this change before their eyes. */
-export function mayNotify(id: string): boolean {
-  return prefsState.prefs.notifications && !isWatched(id)
-}
-
-export function isWatched(id: string): boolean {
-  return document.hasFocus() && pageState.cur === id
-}
 
 /** Tells the person outside of the page. In a browser `shown` runs once a click has opened the change. */
 export function notify(title: string, body: string, session: string, shown?: () => void): void {

@@ -1,6 +1,6 @@
 import type { Comment, CommentTurn } from '../../../common/records/comments.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
-import { changeTitle } from '../../core/changes.ts'
+import { branchEnd, changeTitle } from '../../core/changes.ts'
 import { fileName, plural } from '../../kit/text.ts'
 
 export interface Notice {
@@ -8,7 +8,6 @@ export interface Notice {
   body: string
 }
 
-const branchEnd = ({ branch }: WorkItem) => branch.slice(branch.lastIndexOf('/') + 1)
 const branchEnds = (changes: readonly WorkItem[]) => changes.map(branchEnd).join(', ')
 
 /** Changes had their first analysis. */

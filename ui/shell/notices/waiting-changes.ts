@@ -1,8 +1,8 @@
 import type { WorkItem } from '../../../common/records/work.ts'
+import { batch, mayNotify } from '../../core/notices.ts'
 import { notificationsOn } from '../open/old-and-new.ts'
 import { reviewAsked, waitingForYou } from '../open/waiting.ts'
-import { batch } from './batch.ts'
-import { mayNotify, notify } from './notify.ts'
+import { notify } from './notify.ts'
 import { waitingNotice } from './texts.ts'
 
 const AGAIN_AFTER_MS = 120_000
