@@ -84,8 +84,6 @@ export interface AidsPort {
   /** What the story says of a file of the open change. */
   storyFile(path: string): StoryFile | undefined
   loadImpacts(): Promise<void>
-  /** What the change means for an unchanged file, in markdown. */
-  impactLine(node: MapNode): string
   /** The Code tab of an unchanged file. */
   renderImpactDetail(node: MapNode): Html
   /** Says something to people who use a screen reader. */
@@ -118,8 +116,6 @@ export interface AidsPort {
   askAgentAboutStep(text?: string): void
   /** The change has walkthroughs of answers to comments. */
   hasCommentWalks(): boolean
-  loadWalkPlan(change: string, options?: { go?: boolean; force?: boolean }): Promise<void>
-  prefetchWalkthrough(change: string): Promise<void>
   /** The walkthrough's tile in the overview, and its tab's name. */
   renderWalkTile(): Html
   walkthroughTabTitle(): Html
@@ -131,11 +127,13 @@ export interface AidsPort {
   stepMarkHtml(path: string, hunk: number): Html
   userStepMarkHtml(path: string, line: number): Html
   commentWalkLinkHtml(comment: Comment, turn: CommentTurn): Html
+  /** Fits the routes of steps that were drawn in an element to its width. */
+  fitRoutes(el: Element): void
 
   // Live browser
   switchMainView(view: 'map' | 'browser'): void
-  /** Agents' tabs that changed a moment ago. */
-  agentBrowsing(): { url: string; title: string }[]
+  /** A tab of the change's agents changed a moment ago. */
+  agentBrowsing(): boolean
   refreshBrowser(): void
   /** Placing notes on a page: meanwhile the pane shows their tray. */
   annotator: { on(): boolean; trayTitle(): string; count(): number; trayHtml(): Html }
@@ -173,7 +171,6 @@ export const aidsDefaults: AidsPort = {
   loadStory: later,
   storyFile: none,
   loadImpacts: later,
-  impactLine: () => '',
   renderImpactDetail: nothing,
   announce() {},
   showLanded() {},
@@ -194,8 +191,6 @@ export const aidsDefaults: AidsPort = {
   commentOnStep() {},
   askAgentAboutStep() {},
   hasCommentWalks: () => false,
-  loadWalkPlan: later,
-  prefetchWalkthrough: later,
   renderWalkTile: nothing,
   walkthroughTabTitle: () => html`Walkthrough`,
   renderWalkHeader: nothing,
@@ -204,8 +199,9 @@ export const aidsDefaults: AidsPort = {
   stepMarkHtml: nothing,
   userStepMarkHtml: nothing,
   commentWalkLinkHtml: nothing,
+  fitRoutes() {},
   switchMainView() {},
-  agentBrowsing: () => [],
+  agentBrowsing: () => false,
   refreshBrowser() {},
   annotator: { on: () => false, trayTitle: () => '', count: () => 0, trayHtml: nothing },
 }

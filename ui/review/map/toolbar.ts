@@ -57,7 +57,7 @@ function toolbarHtml(level: number): Html {
 
 function viewsHtml(): Html {
   const { mainView } = ports.aids.state()
-  const active = mainView === 'map' && ports.aids.agentBrowsing().length > 0
+  const active = mainView === 'map' && ports.aids.agentBrowsing()
   const tip = 'Watch the agent test in Quillo’s browser'
   const view = (id: string, name: 'map' | 'browser', label: Html) =>
     html`<button id="${id}" role="tab" class="${mainView === name && 'on'}" aria-selected="${String(mainView === name)}" data-tip="${name === 'browser' && tip}">${label}</button>`

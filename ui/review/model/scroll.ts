@@ -20,7 +20,7 @@ export function cursorRow(): HTMLElement | null {
 export function scrollIntoPane(el: Element): void {
   const pane = byId('pane')
   const box = pane.getBoundingClientRect()
-  const stuck = [...pane.children].filter((strip) => strip.matches('.reaches, .attn'))
+  const stuck = [...pane.children].filter((strip) => strip.matches('.walkhead, .reaches, .attn'))
   const top = box.top + stuck.reduce((sum, strip) => sum + strip.clientHeight, 0) + MARGIN
   const bottom = box.bottom - MARGIN
   const at = el.getBoundingClientRect()

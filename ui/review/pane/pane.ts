@@ -175,5 +175,8 @@ function show({ key, head, tabs, body, looks = [] }: PaneView): void {
   // From here on the page is measured, which lays it out: once, when all is drawn.
   if (key !== shownKey) pane.scrollTop = overviewTops.get(key) ?? 0
   shownKey = key
-  for (const el of drawnAnew) fitNames(el)
+  for (const el of drawnAnew) {
+    fitNames(el)
+    ports.aids.fitRoutes(el)
+  }
 }

@@ -17,7 +17,10 @@ export function startPane(): void {
   setView('pane', renderPane)
   startActions()
   const refit = new ResizeObserver((seen) => {
-    for (const { target } of seen) fitNames(target)
+    for (const { target } of seen) {
+      fitNames(target)
+      ports.aids.fitRoutes(target)
+    }
   })
   for (const id of ['phead', 'pane']) refit.observe(byId(id))
   byId('pane').addEventListener('scroll', noteScroll, { passive: true })

@@ -24,7 +24,7 @@ const MENU_WIDTH = 240
 export function startHeader(): void {
   fill('shell', { requestOpenInEditor, copyFilePath })
   setView('header', drawHeader)
-  on('click', '#walkBtn', () => ports.aids.openWalkthrough())
+  on('click', '#walkBtn', () => ports.aids.openWalkthrough(undefined, { start: true }))
   on('click', '#messageBtn', () => ports.review.openAgentTab())
   startChangeMenu()
   startBaseMenu()
