@@ -19,7 +19,7 @@ export function createContext(options: EngineOptions): EngineContext {
   const answersSince = startOfAnswers(options.persist ?? true)
   const host = createHost(options, () => workList(host.ws.list(), { ...bridge, ...texts, answersSince }))
   const bridge: AgentBridge = createAgentBridge(host, { answersSince, pickupMs: options.pickupMs })
-  const texts: AiTexts = createAiTexts(host)
+  const texts: AiTexts = createAiTexts(host, options)
   host.account.onSignedOut(() => host.send('account', {}))
   useHostedAI(hostedAI(host.account))
   connectEvents(host, texts)

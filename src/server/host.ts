@@ -5,12 +5,13 @@ import type { PendingReview, ReviewEvent } from '../../common/records/reviews.ts
 import type { WorkItem } from '../../common/records/work.ts'
 import { Account } from '../account/account.ts'
 import { UsageEvents } from '../account/usage-events.ts'
+import type { AiTextsOptions } from '../ai/texts.ts'
 import { home } from '../base/home.ts'
 import { Workspace } from '../work/workspace.ts'
 import { isAllowed, loopbackHosts } from './access.ts'
 import { createSender, type Send } from './events.ts'
 
-export interface EngineOptions {
+export interface EngineOptions extends AiTextsOptions {
   /** Repositories to watch besides the saved ones. */
   repos?: readonly string[]
   /** 0 lets the system pick one. */

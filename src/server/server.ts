@@ -104,6 +104,7 @@ export function serve(options: EngineOptions = {}): Engine {
       endUpkeep()
       ws.stop()
       context.leaveBrowser()
+      context.endStories()
       for (const client of clients) client.end()
       // An event that is already on its way must not be written to a stream that has ended.
       clients.clear()

@@ -30,6 +30,8 @@ export function startUpkeep(context: EngineContext, isListening: () => boolean):
 
   every(1, createCommentPoll(context, context))
   every(5, context.fitToLoad)
+  const { riskIdleMs } = context
+  if (riskIdleMs !== undefined) every(Math.max(1, Math.floor(Math.min(15_000, riskIdleMs) / 1000)), context.idleRisks)
   void safely(stopLegacyBrowser)()
   if (persist) {
     writeLauncher()

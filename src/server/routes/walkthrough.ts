@@ -1,4 +1,106 @@
+import type {
+  CommentWalk,
+  CommentWalkReply,
+  WalkPlanReply,
+  WalkthroughReply,
+} from '../../../common/records/walkthrough.ts'
+import { storySettings } from '../../ai/models/model-settings.ts'
+import { NO_CONTEXT } from '../../ai/texts.ts'
+import { commentWalk, commentWalks } from '../../ai/walks/comment-walk.ts'
+import { walkEdit } from '../../ai/walks/walk-edit.ts'
+import { walkPlan } from '../../ai/walks/walk-plan.ts'
+import { walkthrough } from '../../ai/walks/walkthrough.ts'
+import { readOrWrite, type WriteReply } from '../../ai/write-run.ts'
+import { readComments } from '../../comments/comment-file.ts'
+import { body, json } from '../http.ts'
 import { type ChangeRouteGroup, NEXT } from '../route.ts'
+import { partAt, type TextRequest, textRoutes } from './ai-texts.ts'
 
 /** Walkthroughs of a change and of a comment's answer: `/api/walkthrough` and others. */
-export const walkthroughRoutes: ChangeRouteGroup = () => NEXT
+export const walkthroughRoutes: ChangeRouteGroup = async (...given) => {
+  const [context, request, response, url, , session, analysis] = given
+  const { pathname, searchParams } = url
+  if (pathname === '/api/comment-walks') return json(response, { walks: commentWalks(session.repo, session.path) })
+  if (pathname === '/api/comment-walk' && storySettings()) {
+    const isThere = readComments(session.path).some(({ id }) => id === searchParams.get('id'))
+    if (!isThere) return json(response, { error: 'No such comment.' }, 404)
+  }
+  if (pathname !== '/api/walkthrough/edit') return readWalks(...given)
+  if (request.method !== 'POST') return NEXT
+
+  const edit = await body(request)
+  const settings = storySettings()
+  const written = settings && context.writeOptions(session, settings)
+  const options = written && { ...written, context: NO_CONTEXT, generate: false }
+  const part = options && typeof edit.part === 'number' ? await partAt(options, edit.part) : undefined
+  const edited = options && (await walkthrough({ ...options, part, edit: walkEdit(edit, analysis) }))
+  if (edited) json(response, { ok: true, walkthrough: edited })
+  else json(response, { error: 'No walkthrough.' }, 400)
+}
+
+const readWalks = textRoutes({
+  '/api/walk-plan': async ({ context, session, written, go, force }): Promise<WalkPlanReply> => {
+    const reply = await readOrWrite(context.walking, `plan|${session.id}`, {
+      read: () => walkPlan({ ...written, generate: false }),
+      write: () => walkPlan({ ...written, generate: true, force }),
+      isFinal: (plan) => plan === 'small',
+      go,
+      force,
+      orLast: true,
+    })
+    if (reply.state !== 'ready') return reply.state === 'working' ? { state: 'working' } : reply
+    return reply.text === 'small' ? { state: 'small' } : { state: 'ready', plan: reply.text }
+  },
+
+  '/api/walkthrough': async ({ context, session, url, written, go, force }): Promise<WalkthroughReply> => {
+    const place = url.searchParams.get('part')
+    const part = place ? await partAt(written, place) : undefined
+    if (place && !part) return { state: 'none' }
+    const options = { ...written, part }
+    const reply = await readOrWrite(context.walking, place ? `${session.id}|${place}` : session.id, {
+      read: () => walkthrough({ ...options, generate: false }),
+      isCurrent: ({ stale }) => !stale,
+      write(onPartial) {
+        context.usage.capture('walkthrough written', { kind: 'change' })
+        return walkthrough({ ...options, generate: true, force, onPartial })
+      },
+      go,
+      force,
+      orLast: true,
+    })
+    return withWalk(reply)
+  },
+
+  '/api/comment-walk': async ({
+    context,
+    session,
+    url,
+    settings,
+    go,
+    force,
+  }: TextRequest): Promise<CommentWalkReply> => {
+    const [id, turnAt = ''] = ['id', 'at'].map((name) => url.searchParams.get(name) ?? '')
+    const comment = readComments(session.path).find((one) => one.id === id)!
+    const { repo, path: worktree, base } = session
+    const options = { repo, worktree, base, comment, turnAt, settings }
+    const reply = await readOrWrite(context.walking, `${session.id}|cw|${id}|${turnAt}`, {
+      read: () => commentWalk({ ...options, generate: false }),
+      isFinal: (walk) => walk === 'missing',
+      write(onPartial) {
+        context.usage.capture('walkthrough written', { kind: 'comment' })
+        return commentWalk({ ...options, generate: true, force, onPartial })
+      },
+      go,
+      force,
+    })
+    if (reply.state === 'ready' && reply.text === 'missing') return { state: 'missing' }
+    return withWalk(reply as WriteReply<CommentWalk>)
+  },
+})
+
+/** The reply with its walkthrough under its name. */
+function withWalk<T>(reply: WriteReply<T>) {
+  if (reply.state === 'ready') return { state: reply.state, walkthrough: reply.text }
+  if (reply.state !== 'working') return reply
+  return { state: reply.state, ...(reply.partial && { walkthrough: reply.partial }) }
+}

@@ -1,0 +1,128 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { basename } from 'node:path'
+import type { Story } from '../../../common/records/story.ts'
+import { openrouter } from '../../ai/models/model-client.ts'
+import { devSettings, hostedSettings, type ModelSettings, OPENROUTER_API } from '../../ai/models/model-settings.ts'
+import { writeStory } from '../../ai/story/story.ts'
+import { asObject } from '../../base/as-object.ts'
+import { home } from '../../base/home.ts'
+import { messageOf } from '../../base/message-of.ts'
+import { body, json } from '../http.ts'
+import type { ChangeRouteGroup } from '../route.ts'
+
+const MOST_MODELS = 6
+const MODEL_ID = /^[\w.-]+\/[\w.:-]+$/
+const PRICES_MS = 15_000
+
+/** What a model took for a change's story, and what it wrote. */
+interface CompareResult extends Pick<Story, 'summary' | 'why'> {
+  model: string
+  seconds: number
+  calls: number
+  /** In tokens. */
+  input: number
+  output: number
+  thinking: number
+  /** In dollars; null without a price. */
+  cost: number | null
+  error: string
+  bullets: string[]
+  files: object[]
+}
+
+type Prices = ReadonlyMap<string, { input: number; output: number }>
+
+/** Has several models write the story of a change, one after the other, for whoever chooses the models. */
+export const compareModels: ChangeRouteGroup = async (context, request, response, _url, _s, session) => {
+  const { models } = await body(request)
+  const ids = (Array.isArray(models) ? models : []).filter((id) => typeof id === 'string' && MODEL_ID.test(id))
+  const hosted = hostedSettings()
+  const settings = devSettings() ?? (hosted && { ...hosted, compare: true })
+  if (!settings || ids.length === 0) {
+    const error =
+      'Needs Quillo AI (signed in as an admin) or OPENROUTER_API_KEY, an analyzed change and { models: [...] }.'
+    return json(response, { error }, 400)
+  }
+  const written = context.writeOptions(session, settings)!
+  const prices = await readPrices(devSettings()?.baseUrl ?? OPENROUTER_API)
+  const results: CompareResult[] = []
+  for (const model of ids.slice(0, MOST_MODELS)) results.push(await tryModel(model, settings, prices, written))
+
+  const report = { at: new Date().toISOString(), change: session.review?.label ?? session.branch, results }
+  mkdirSync(home('compare'), { recursive: true })
+  writeFileSync(home('compare', `${Date.now()}.json`), JSON.stringify(report, null, 2))
+  json(response, report)
+}
+
+async function tryModel(
+  model: string,
+  settings: ModelSettings,
+  prices: Prices,
+  written: Omit<Parameters<typeof writeStory>[0], 'settings'>,
+): Promise<CompareResult> {
+  const used = { calls: 0, input: 0, output: 0, thinking: 0 }
+  const start = performance.now()
+  let story: Story | undefined
+  let error = ''
+  try {
+    story = await writeStory({
+      ...written,
+      settings: { ...settings, model, fileModel: model },
+      // Its last part names the folder of what is kept: the change's own texts stay as they are.
+      repo: `compare/${basename(written.repo)}-${model.replace(/\W/g, '_')}`,
+      summarize: true,
+      force: true,
+      complete: (by, prompt, id, _onUsage, onText) =>
+        openrouter(
+          by,
+          prompt,
+          id,
+          ({ input, output, thinking }) => {
+            used.calls++
+            used.input += input
+            used.output += output
+            used.thinking += thinking
+          },
+          onText,
+        ),
+    })
+    error = story.error ?? ''
+  } catch (failure) {
+    error = messageOf(failure)
+  }
+  const price = prices.get(model)
+  return {
+    model,
+    seconds: (performance.now() - start) / 1000,
+    ...used,
+    cost: price ? used.input * price.input + used.output * price.output : null,
+    error,
+    summary: story?.summary ?? '',
+    why: story?.why ?? '',
+    bullets: (story?.bullets ?? []).map(({ text }) => text),
+    files: (story?.files ?? []).map(({ path, kind, role, change, why, whyLink, failed }) => ({
+      path,
+      kind,
+      role,
+      change,
+      why: why ?? whyLink,
+      failed,
+    })),
+  }
+}
+
+/** What each model takes for a token, in dollars; nothing when the list can't be read. */
+async function readPrices(api: string): Promise<Prices> {
+  try {
+    const answer = await fetch(`${api}/models`, { signal: AbortSignal.timeout(PRICES_MS) })
+    const { data } = asObject(await answer.json())
+    return new Map(
+      (data as unknown[]).map(asObject).map(({ id, pricing }) => {
+        const { prompt, completion } = asObject(pricing)
+        return [String(id), { input: Number(prompt), output: Number(completion) }]
+      }),
+    )
+  } catch {
+    return new Map()
+  }
+}

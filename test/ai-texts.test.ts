@@ -1,0 +1,135 @@
+import { expect, test } from 'vitest'
+import type { Story } from '../common/records/story.ts'
+import { updateConfig } from '../src/base/settings.ts'
+import { startEngine, type TestEngine } from './support/engine.ts'
+import { playModels, useKey } from './support/models.ts'
+import { runGit, scratchHome, scratchRepo, writeFiles } from './support/scratch.ts'
+
+const BEFORE = {
+  'src/orders.ts': 'export function totalOf(order: number[]) {\n  return order.length\n}\n',
+  'src/pay.ts':
+    "import { totalOf } from './orders'\nexport function pay(order: number[]) {\n  if (!order.length) return 0\n  return totalOf(order)\n}\n",
+  'src/cart.ts': "import { totalOf } from './orders'\nexport const cart = (order: number[]) => totalOf(order)\n",
+  'src/notes.ts': 'export const a = 1\n',
+  'test/pay.test.ts': 'pay([])\n',
+}
+const AFTER = {
+  'src/fees.ts': 'export const feeOf = (total: number) => total / 100\n',
+  'src/orders.ts': 'export function totalOf(order: number[], credit: number) {\n  return order.length - credit\n}\n',
+  'src/pay.ts':
+    "import { totalOf } from './orders'\nexport function pay(order: number[]) {\n  return totalOf(order, 1)\n}\n",
+  'src/notes.ts': '// What it is.\nexport const a = 1\n',
+  'test/pay.test.ts': 'pay([1])\n',
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: answers of many shapes, of which each test names what it looks at.
+type Reply = Record<string, any>
+
+/** An engine on a change, with the routes of it. */
+async function openChange(options: Parameters<typeof startEngine>[0] = {}) {
+  const repo = scratchRepo(BEFORE)
+  runGit(repo, 'switch', '--quiet', '--create', 'credit')
+  writeFiles(repo, AFTER)
+  const engine = await startEngine({ repos: [repo], ...options })
+  await expect.poll(async () => (await listed(engine))?.version).toBe(1)
+  const { id } = (await listed(engine))!
+  const get = async (path: string): Promise<Reply> => {
+    const [, answer] = await engine.call(`${path}${path.includes('?') ? '&' : '?'}s=${id}`)
+    return answer as Reply
+  }
+  const post = (path: string, data: object) => engine.call(`${path}?s=${id}`, data)
+  /** Asks until it isn't being written any more. */
+  const settled = async (path: string) => {
+    await expect.poll(async () => (await get(path)).state).not.toBe('working')
+    return get(path.replace(/&?go=1/, ''))
+  }
+  return { repo, engine, id, get, post, settled }
+}
+
+const listed = async (engine: TestEngine) => ((await engine.call('/api/sessions'))[1] as Reply).sessions[0]
+
+test('writes what a change does, and keeps it when the models fail', async () => {
+  scratchHome()
+  const models = await playModels()
+  useKey(models)
+  const { repo, engine, get, settled } = await openChange()
+  expect(await get('/api/story')).toMatchObject({ state: 'working', model: 'played/summary' })
+  const story = (await settled('/api/story')) as Story
+  expect(story).toMatchObject({ state: 'ready', summary: expect.any(String), where: 'OpenRouter' })
+  const about = Object.fromEntries(story.files.map(({ path, fixed, change }) => [path, fixed ?? typeof change]))
+  expect(about).toEqual({
+    'src/fees.ts': 'string',
+    'src/orders.ts': 'string',
+    'src/pay.ts': 'string',
+    'src/notes.ts': 'Comments only',
+    'test/pay.test.ts': expect.stringMatching(/test/i),
+  })
+  const sent = models.asked.map(({ prompt }) => prompt).join('\n')
+  expect([sent.includes('order.length - credit'), sent.includes('What it is.')]).toEqual([true, false])
+
+  // Asked for anew while nobody answers: the texts stay, and one sentence says why there are no new ones.
+  models.always(() => ({ status: 402 }))
+  writeFiles(repo, { 'src/pay.ts': `${AFTER['src/pay.ts']}export const more = 1\n` })
+  await expect.poll(async () => (await listed(engine))?.version).toBe(2)
+  await get('/api/story?retry=1')
+  await expect.poll(async () => (await get('/api/story')).error).toMatch(/credit/i)
+  expect(await get('/api/story')).toMatchObject({ summary: story.summary, summaryStale: true })
+
+  updateConfig((config) => ({ ...config, aiOff: true }))
+  const off = { state: 'off', disabled: true }
+  expect([await get('/api/story'), await get('/api/impacts')]).toEqual([off, { ...off, lines: {} }])
+})
+
+test('leads through a change, explains lines and files, and tells what is different for others', async () => {
+  scratchHome()
+  const models = await playModels()
+  useKey(models)
+  const { engine, get, post, settled } = await openChange()
+  expect(await get('/api/walk-plan?go=1')).toEqual({ state: 'small' })
+  expect([await get('/api/walkthrough'), await get('/api/walkthrough?part=3')]).toEqual(
+    Array(2).fill({ state: 'none' }),
+  )
+
+  const held = models.hold(200)
+  expect(await get('/api/walkthrough?go=1')).toEqual({ state: 'working' })
+  await expect.poll(async () => (await get('/api/walkthrough')).walkthrough?.intro).toMatch(/^The change goes/)
+  held.letGo()
+  const { walkthrough } = await settled('/api/walkthrough')
+  expect(walkthrough.steps.map(({ file }: Reply) => file)).toContain('src/orders.ts')
+
+  const step = { file: 'src/orders.ts', hunks: [0], text: 'Look here' }
+  expect(await post('/api/walkthrough/edit', { op: 'add', index: 0, step })).toMatchObject([200, { ok: true }])
+  expect((await get('/api/walkthrough')).walkthrough.steps[0]).toEqual({ ...step, user: true })
+
+  const lines = '/api/why?file=src/orders.ts&from=1&to='
+  expect(await get(`${lines}2&go=1`)).toMatchObject({ state: 'ready', answer: { model: 'played/summary' } })
+  expect([await get(`${lines}401`), await get(`${lines}402`)]).toEqual([
+    { state: 'none' },
+    { error: 'Not a range of lines.' },
+  ])
+  expect(await get('/api/explain?file=src/pay.ts&go=1')).toMatchObject({
+    state: 'ready',
+    explanation: { file: 'src/pay.ts' },
+  })
+  const { lines: impacts } = await settled('/api/impacts')
+  expect(Object.keys(impacts)).toEqual(['src/cart.ts'])
+  expect(await get('/api/comment-walks')).toEqual({ walks: [] })
+  expect((await engine.ask('/api/comment-walk?id=abc')).status).toBe(404)
+})
+
+test('names the risks of a change that has come to rest, and counts those that wait for the reviewer', async () => {
+  scratchHome()
+  const models = await playModels()
+  useKey(models)
+  const { engine, id, get, post, settled } = await openChange({ riskIdleMs: 1 })
+  await expect.poll(async () => (await listed(engine))?.risks).toBeTruthy()
+  const { risks, marks } = await settled('/api/risks')
+  expect(marks).toEqual({})
+  expect((await listed(engine)).risks.must + (await listed(engine)).risks.check).toBe(risks.risks.length)
+  for (const { key } of risks.risks) await post('/api/risk-mark', { key, mark: 'checked' })
+  expect((await listed(engine)).risks).toBeUndefined()
+  expect((await get('/api/risks')).marks[risks.risks[0].key]).toBe('checked')
+  expect((await post('/api/risk-mark', { key: 'k'.repeat(65), mark: null }))[0]).toBe(400)
+  expect(models.asked.every(({ asked }) => asked)).toBe(true)
+  expect(id).toBeTruthy()
+})
