@@ -1,8 +1,8 @@
 import type { ImpactUse } from '../../common/records/findings.ts'
 import type { EntryNode, FileNode, MapNode } from '../../common/records/map.ts'
 import { impactSentence, impactSeverity, shortPath, unique } from '../core/change-words.ts'
-import { fill, ports } from '../core/ports.ts'
-import { pageState } from '../core/state.ts'
+import { fill, offers, ports } from '../core/ports.ts'
+import { exportedPage, pageState } from '../core/state.ts'
 import { type Html, html } from '../kit/html.ts'
 import { apiWord } from '../kit/vocabulary.ts'
 import { plainText } from '../text/inline.ts'
@@ -65,7 +65,10 @@ function fileLink(path: string): Html {
 function lineHtml(file: string, { line, code }: ImpactUse): Html {
   const { highlightLanguage, tokenizeLine, renderTokens } = ports.review
   const { toks } = tokenizeLine(code, highlightLanguage(file), null)
-  return html`<div class="use"><span class="no">${line}</span><span class="c">${renderTokens(toks)}</span></div>`
+  const cells = html`<span class="no">${line}</span><span class="c">${renderTokens(toks)}</span>`
+  return offers('review', 'drawPeek') && !exportedPage
+    ? html`<button class="use" data-ipeek="${line}">${cells}</button>`
+    : html`<div class="use">${cells}</div>`
 }
 
 function calledEntries({ id }: MapNode): EntryNode[] {

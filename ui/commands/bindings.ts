@@ -118,7 +118,12 @@ export const bindings: Record<ShortcutId, Binding> = {
   panelToggle: { key: cmd('KeyB', { alt: true }), inFields: true, when: changeOpen, run: togglePanel },
   review: { key: cmd('n', { shift: true }), when: isLive, run: openReviewForm },
   back: { key: (event) => event.key === 'Escape', run: stepBack },
-  histBack: { key: cmd('['), inFields: true, run: goBack },
+  histBack: {
+    // The browser's own key would leave the page.
+    key: anyOf(cmd('['), (event) => event.altKey && event.key === 'ArrowLeft' && review.closing.peek.isOpen()),
+    inFields: true,
+    run: goBack,
+  },
   histFwd: { key: cmd(']'), inFields: true, run: () => goHistory(1) },
   feedback: {
     key: cmd('KeyF', { alt: true, shift: false }),

@@ -1,9 +1,18 @@
 /** What the person is told when no engine answers, or one that doesn't say what is wrong. */
 export const UNREACHABLE = "Couldn't reach Quillo"
 
-/** The engine's answer to a GET. Rejects with a sentence for the person unless it is a success. */
-export async function getJson<T>(path: string): Promise<T> {
-  return (await get(path)).json()
+/** Why a GET wasn't answered, in a sentence for the person. `status` is 0 without an answer. */
+export class RequestError extends Error {
+  readonly status: number
+  constructor(message: string, status: number) {
+    super(message)
+    this.status = status
+  }
+}
+
+/** The engine's answer to a GET. Rejects with a `RequestError` unless it is a success. */
+export async function getJson<T>(path: string, failed = UNREACHABLE): Promise<T> {
+  return (await get(path, failed)).json()
 }
 
 /** The same for an answer in plain text. */
@@ -11,13 +20,13 @@ export async function getText(path: string): Promise<string> {
   return (await get(path)).text()
 }
 
-async function get(path: string): Promise<Response> {
+async function get(path: string, failed = UNREACHABLE): Promise<Response> {
   const answer = await fetch(path).catch(() => {
-    throw new Error(UNREACHABLE)
+    throw new RequestError(UNREACHABLE, 0)
   })
   if (answer.ok) return answer
   const { error } = await answer.json().catch(() => ({}))
-  throw new Error(error || UNREACHABLE)
+  throw new RequestError(error || failed, answer.status)
 }
 
 /** `ok` when what was asked is done; if not, `error` is a sentence for the person, and `status` is 0 without an answer. */

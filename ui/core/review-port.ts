@@ -151,7 +151,9 @@ export interface ReviewPort {
   goToDefinition(token: HTMLElement, row: HTMLElement): void
 
   // Bodies of the pane
+  /** The file that is looked at, without its lines: `drawPeek` fills them in after each drawing of the pane. */
   renderPeek(): Html
+  drawPeek(): void
   renderUsagesTab(): Html
   renderSchemaTab(): Html
   renderFlowTab(): Html
@@ -237,7 +239,6 @@ export interface ReviewPort {
   /** One line of markdown, without the mark of a heading or list. */
   lineMarkdown(text: string): Html
   inlineMarkdown(text: string): Html
-  linesLabel(from: number, to: number): string
   highlightLanguage(path: string): Language
   tokenizeLine(text: string, language: Language, state: LineState): { toks: Token[]; st: LineState }
   renderTokens(tokens: readonly Token[]): Html
@@ -308,6 +309,7 @@ export const reviewDefaults: ReviewPort = {
   whyCardsHtml: () => new Map(),
   goToDefinition() {},
   renderPeek: nothing,
+  drawPeek() {},
   renderUsagesTab: nothing,
   renderSchemaTab: nothing,
   renderFlowTab: nothing,
@@ -366,7 +368,6 @@ export const reviewDefaults: ReviewPort = {
   renderFileDiff: nothing,
   lineMarkdown: text,
   inlineMarkdown: text,
-  linesLabel: (from, to) => (from === to ? `line ${from}` : `lines ${from}–${to}`),
   highlightLanguage: () => 'plain',
   tokenizeLine: (line, _, state) => ({ toks: [{ t: line, c: '' }], st: state }),
   renderTokens: (tokens) => html`${tokens.map((token) => token.t)}`,

@@ -12,6 +12,11 @@ export function plural(count: number, word: string): string {
   return `${grouped(count)} ${word}${count === 1 ? '' : 's'}`
 }
 
+/** "line 3" or "lines 3–5". */
+export function linesLabel(from: number, to: number): string {
+  return from === to ? `line ${from}` : `lines ${from}–${to}`
+}
+
 /** A path's last part. */
 export function fileName(path: string): string {
   return path.slice(path.lastIndexOf('/') + 1)

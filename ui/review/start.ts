@@ -1,6 +1,8 @@
+import { startDetail } from './detail/start.ts'
 import { startDiff } from './diff/start.ts'
 import { startEmbeds } from './embeds/start.ts'
 import { startIssues } from './issues/start.ts'
+import { startLines } from './lines/start.ts'
 import { startMap } from './map/start.ts'
 import { fillPort } from './model/port.ts'
 import { startPane } from './pane/start.ts'
@@ -13,6 +15,8 @@ export function startReview(): void {
   startDiff()
   startPane()
   startEmbeds()
+  startDetail()
+  startLines()
   startIssues()
   startTalk()
 }

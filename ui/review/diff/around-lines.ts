@@ -1,24 +1,27 @@
 import type { Comment } from '../../../common/records/comments.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import { ports } from '../../core/ports.ts'
-import type { LineSelection } from '../../core/review-state.ts'
+import { reviewState } from '../../core/review-state.ts'
 import { layoutState, pageState } from '../../core/state.ts'
 import { currentStep, tourState, walkSteps } from '../../core/walk-model.ts'
 import { type Html, html } from '../../kit/html.ts'
 import type { DiffLook } from './markup.ts'
 import type { PlacedComments } from './rows.ts'
 
-/** Issues, conversations, explanations and the composer at their lines, and what can be done with selected ones. */
+/**
+ * Issues, conversations, explanations and the composer at their lines, and what can be done with selected ones under
+ * the last of them.
+ */
 export function cardsAtLines(
   path: string,
   comments: ReadonlyMap<number, readonly Comment[]>,
-  selection: LineSelection | null,
+  chipLine: number | undefined,
 ): Pick<DiffLook, 'severities' | 'below'> {
   const issues = ports.review.issuesByLine(path)
   const whys = ports.review.whyCardsHtml(path)
   const { target } = pageState
   const composeAt = target?.file === path ? target.line : undefined
-  const chipAt = selection && selection.from !== composeAt ? selection.to : undefined
+  const chipAt = reviewState.lineSel?.from === composeAt ? undefined : chipLine
   const below = new Map<number, Html>()
   for (const line of new Set([...issues.keys(), ...comments.keys(), ...whys.keys(), composeAt, chipAt])) {
     if (!line) continue

@@ -6,28 +6,36 @@ import { currentDiff, cursorRow, moveCursorTo, scrollIntoPane } from '../model/s
 import { diffState } from '../model/state.ts'
 
 /** The rows that show where comment and selection are: to look for them in a large diff takes long. */
-let marked: HTMLElement[] = []
+let targetRow: HTMLElement | undefined
+let selectedRows: HTMLElement[] = []
 
 /** Shows cursor, selection and the place of a new comment in a diff that was drawn without them. */
 export function markRows(diff: HTMLElement, start: string | undefined): void {
   const path = diff.dataset.diff!
-  for (const row of marked) row.classList.remove('target', 'lsel')
-  marked = []
   moveCursorTo(rowOf(diff, diffState.diffCursors.get(path) ?? start))
   const { target } = pageState
-  if (target?.file === path && target.line) mark(rowOf(diff, `l:${target.line}`), 'target')
+  targetRow?.classList.remove('target')
+  targetRow = (target?.file === path && target.line && rowOf(diff, `l:${target.line}`)) || undefined
+  targetRow?.classList.add('target')
   const { lineSel } = reviewState
-  if (!lineSel || !diff.classList.contains('selecting')) return
-  for (let row = rowOf(diff, `l:${lineSel.from}`); row; row = rowBeside(row, 1)) {
-    mark(row, 'lsel')
-    if (row.dataset.ck === `l:${lineSel.to}`) return
-  }
+  if (lineSel && diff.classList.contains('selecting')) markSelected(diff, lineSel.from, lineSel.to)
+  else markSelected(diff, 0, 0)
 }
 
-function mark(row: HTMLElement | null, name: string): void {
-  if (!row) return
-  row.classList.add(name)
-  marked.push(row)
+/** Shows these lines as selected, and no others; hidden ones may be among them. */
+export function markSelected(diff: HTMLElement, from: number, to: number): void {
+  for (const row of selectedRows) row.classList.remove('lsel')
+  selectedRows = []
+  let first = from
+  while (first < to && !rowOf(diff, `l:${first}`)) first++
+  for (let row = rowOf(diff, `l:${first}`); row && !isBehind(row, to); row = rowBeside(row, 1)) selectedRows.push(row)
+  // Lines that are gone stand above those that took their place.
+  while (selectedRows.at(-1)?.matches('.d, .exp')) selectedRows.pop()
+  for (const row of selectedRows) row.classList.add('lsel')
+}
+
+function isBehind(row: HTMLElement, line: number): boolean {
+  return row.matches('.ln:not(.d)') && Number(row.dataset.line) > line
 }
 
 function rowOf(diff: HTMLElement, key: string | undefined): HTMLElement | null {

@@ -24,6 +24,8 @@ export interface DiffLook {
   hunkTops: ReadonlyMap<number, Html>
   /** Further classes of a row, for diffs in which some have any. */
   classOf?: (line: DiffLine, hunk: number) => string
+  /** The file is only looked at: its lines can't be chosen. */
+  isPeek?: true
 }
 
 /** A file's diff as the rows of its body, each of them one element. */
@@ -124,7 +126,8 @@ function drawBlock(block: Block, look: DiffLook, last: DrawnBlock | undefined): 
     if (line.t !== '-') now = st
     columns = Math.max(columns, columnsOf(text))
     const { above, below, ...own } = extras[at] ?? {}
-    const row = lineHtml(line, look.path, renderTokens(toks.map(withoutSigns), own.mark), own)
+    const code = renderTokens(toks.map(withoutSigns), own.mark)
+    const row = (look.isPeek ? peekLineHtml : lineHtml)(line, look.path, code, own)
     return above || below ? html`${above}${row}${below}` : row
   })
   // Rows have one height, and cards have their own.
@@ -167,6 +170,10 @@ function lineHtml(line: DiffLine, path: string, code: Html, { classes, severity 
   const canSelect = offers('review', 'selectLines')
   const kind = `${KINDS[line.t]}${severity && severity !== 'info' ? ` iss-${severity}` : ''}`
   return html`<div class="ln${kind}${classes}" data-ck="${key}" data-line="${line.newNo}" data-file="${path}"><i class="lp"></i><span class="no" data-tip="${canSelect && 'Select · shift-click or drag for more'}" data-tip-delay="700">${line.newNo}${canSelect && askButton(line.newNo)}</span><i class="idot">${severity && severityDot(severity)}</i><i class="m">${line.t.trim()}</i><span class="c">${code}</span></div>`
+}
+
+function peekLineHtml({ t, newNo }: DiffLine, path: string, code: Html, { classes }: Extras): Html {
+  return html`<div class="ln${KINDS[t]}${classes}" data-line="${newNo}" data-file="${path}"><i class="lp"></i><span class="no">${newNo}</span><i class="idot"></i><i class="m">${t.trim()}</i><span class="c">${code}</span></div>`
 }
 
 function askButton(line: number | undefined): Html {

@@ -34,13 +34,13 @@ const asked = perAnalysis(() => new Set<string>())
  * Loads a file's lines for a drawing that does without them, and draws again when they are there. For `opened` lines,
  * which a new analysis takes away, it tries once.
  */
-export function fetchLines(path: string, { opened }: { opened: boolean }): void {
+export function fetchLines(path: string, { opened, route }: { opened: boolean; route?: 'source' }): void {
   const { A, cur } = pageState
   if (!A) return
   const paths = asked(A)
   if (paths.has(path)) return
   paths.add(path)
-  whileOpen(cur, loadFileLines(path)).then(
+  whileOpen(cur, loadFileLines(path, route)).then(
     (lines) => {
       paths.delete(path)
       if (lines) redraw('pane')

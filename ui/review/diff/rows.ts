@@ -124,6 +124,16 @@ export function barButtons(first: number, last: number): BarButton[] {
   return [...buttons, { label, title, lines: [first, Math.min(last, first + MORE_LINES_STEP - 1)] }]
 }
 
+/** The last of some lines that is shown: others may be hidden. */
+export function lastShown(parts: readonly DiffPart[], { from, to }: { from: number; to: number }): number | undefined {
+  const isMeant = ({ newNo = 0 }: DiffLine) => newNo >= from && newNo <= to
+  for (const part of parts.toReversed()) {
+    const line = part.kind === 'lines' && part.lines.findLast(isMeant)
+    if (line) return line.newNo
+  }
+  return undefined
+}
+
 /** Where a file's comments stand in its diff. */
 export interface PlacedComments {
   /** Under the line whose code they were made on. */

@@ -15,7 +15,7 @@ import { renderFileDiff } from './view.ts'
 /** Puts the diff's handlers and port members in place. */
 export function startDiff(): void {
   const drawPane = () => keepScroll(() => redraw('pane'))
-  on('click', '#pane .ln', (row, event) => diffLineClick(row, event as MouseEvent))
+  on('click', '#pane .ln[data-file]', (row, event) => diffLineClick(row, event as MouseEvent))
   on('click', '#pane [data-exp]', ({ dataset }) => {
     const [from, to] = dataset.exp!.split('|').map(Number)
     void showMoreLines(dataset.expFile!, from!, to!)

@@ -18,7 +18,7 @@ import { markRows } from './cursor.ts'
 import { type DiffBody, diffBody } from './markup.ts'
 import { fetchLines } from './more-lines.ts'
 import { placeInSight, returnTo } from './place.ts'
-import { diffParts, firstChange, placeComments } from './rows.ts'
+import { diffParts, firstChange, lastShown, placeComments } from './rows.ts'
 import { sinceView } from './since.ts'
 
 /** A file's diff, ready to be drawn. */
@@ -140,7 +140,8 @@ function fileDiff(path: string, since?: readonly DiffHunk[], last?: Partial<File
   const comments = placeComments(commentsOn(path), parts)
   const selection = !since && reviewState.lineSel?.file === path ? reviewState.lineSel : null
   const guides: Guides = since ? { above: new Map(), hunkTops: new Map() } : guidesAtLines(path, hunks)
-  const look = { path, language, ...cardsAtLines(path, comments.under, selection), ...guides }
+  const chipAt = selection ? lastShown(parts, selection) : undefined
+  const look = { path, language, ...cardsAtLines(path, comments.under, chipAt), ...guides }
   return {
     path,
     source,

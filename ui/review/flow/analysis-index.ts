@@ -14,6 +14,15 @@ export const edgesIn = perAnalysis(({ edges }) => groupBy([...edges.keys()], (at
 
 export const opsByFile = perAnalysis(({ ops }) => groupBy(ops, (op) => op.file))
 
+/** What called methods of unchanged services do to an effect. A service's group stands for all of its tables. */
+export function serviceOpsOn({ viaServices }: Pick<Analysis, 'viaServices'>, id: string) {
+  return viaServices.flatMap(({ service, ops }) => {
+    const isGroup = id === `sink:group:${service}`
+    const own = ops.filter(({ target }) => (isGroup ? target.startsWith('table:') : `sink:${target}` === id))
+    return own.map((op) => ({ ...op, service, isGroup }))
+  })
+}
+
 export const addedLines = perAnalysis(({ files }): ReadonlyMap<string, readonly DiffLine[]> => {
   const added = files.map(({ path, hunks }) => {
     return [path, hunks.flatMap(({ lines }) => lines.filter((line) => line.t === '+'))] as const

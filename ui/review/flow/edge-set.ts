@@ -1,4 +1,4 @@
-/** Positions of edges, a bit each: large sets are joined in no time. */
+/** Positions in a list, mostly that of edges, a bit each: large sets are joined in no time. */
 export class EdgeSet implements ReadonlySet<number> {
   readonly #words: Uint32Array
 
@@ -12,9 +12,15 @@ export class EdgeSet implements ReadonlySet<number> {
     this.#words[at >> 5]! |= 1 << (at & 31)
   }
 
-  /** Takes in another set of the same size. */
-  join(other: EdgeSet): void {
-    for (let word = 0; word < this.#words.length; word++) this.#words[word]! |= other.#words[word]!
+  /** Takes in another set of the same size. Gives whether it had anything new. */
+  join(other: EdgeSet): boolean {
+    let grown = false
+    for (let word = 0; word < this.#words.length; word++) {
+      const before = this.#words[word]!
+      this.#words[word] = before | other.#words[word]!
+      grown ||= this.#words[word] !== before
+    }
+    return grown
   }
 
   has(at: number): boolean {

@@ -52,7 +52,9 @@ export interface PeekEntry {
   file: string
   line: number
   name: string
-  others: { file: string; line: number }[]
+  others: readonly { file: string; line: number }[]
+  /** The file's. A new analysis forgets them until they are loaded again. */
+  lines: readonly string[]
   /** Where pane and diff were scrolled to before. */
   ret: { y: number; dy: number; dx: number }
 }

@@ -2,6 +2,7 @@ import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapNode } from '../../../common/records/map.ts'
 import { offers } from '../../core/ports.ts'
 import type { PanelTab } from '../../core/state.ts'
+import { serviceOpsOn } from '../flow/analysis-index.ts'
 
 /** What draws the body of a tab that others add. */
 const SLOTS = { flow: 'renderFlowTab', usages: 'renderUsagesTab', schema: 'renderSchemaTab' } as const
@@ -29,11 +30,11 @@ export function readyTabs(node: MapNode): NodeTab[] {
 }
 
 /** The tab that a node opens with: of a table whose rows nothing touches, its schema. */
-export function defaultTab(node: MapNode, { ops, viaServices }: Pick<Analysis, 'ops' | 'viaServices'>): PanelTab {
+export function defaultTab(node: MapNode, analysis: Pick<Analysis, 'ops' | 'viaServices'>): PanelTab {
   const [first] = panelTabs(node)
   if (node.type !== 'sink' || node.sinkKind !== 'table') return first!.tab
   const isUsed =
-    ops.some((op) => op.kind !== 'schema' && `sink:${op.target}` === node.id) ||
-    viaServices.some((service) => service.ops.some((op) => `sink:${op.target}` === node.id))
+    analysis.ops.some((op) => op.kind !== 'schema' && `sink:${op.target}` === node.id) ||
+    serviceOpsOn(analysis, node.id).length > 0
   return isUsed ? 'usages' : 'schema'
 }

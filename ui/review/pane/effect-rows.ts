@@ -17,13 +17,17 @@ export function tableGroupsHtml(writes: readonly TableWrite[], expanded: Readonl
 
 function tableRow({ id, table, parts, locs }: TableWrite, open: boolean): Html {
   const files = new Set(locs.map((loc) => loc.file)).size
-  const tones = { p: 'plus', m: 'minus', '': '' }
-  return html`<div class="wrow2"><button class="erow" data-sel="${id}" data-hover-ids="${id}">${kindGlyph('table')}<span class="name cut">${table}</span><span class="parts cut">${parts.map(
-    ({ text, tone }, at) => html`${at > 0 && ' · '}<span class="${tones[tone]}">${text}</span>`,
-  )}</span></button>${
+  return html`<div class="wrow2"><button class="erow" data-sel="${id}" data-hover-ids="${id}">${kindGlyph('table')}<span class="name cut">${table}</span><span class="parts cut">${writePartsHtml(parts)}</span></button>${
     files > 0 &&
     html`<button class="count" data-wfiles="${table}" aria-expanded="${String(open)}">${plural(files, 'file')}</button>`
   }</div>${open && html`<div class="places">${locs.map(placeHtml)}</div>`}`
+}
+
+const TONES = { p: 'plus', m: 'minus', '': '' }
+
+/** What becomes of a table, each part in the colour of gain or loss. */
+export function writePartsHtml(parts: TableWrite['parts']): Html {
+  return html`${parts.map(({ text, tone }, at) => html`${at > 0 && ' · '}<span class="${TONES[tone]}">${text}</span>`)}`
 }
 
 function placeHtml({ file, line }: { file: string; line: number }): Html {

@@ -45,7 +45,7 @@ test('tabs and buttons are there as soon as somebody has built what they lead to
   const { page } = await playWithPorts([workItem('a')])
   await page.locator('#pane .stop', { hasText: 'GiftCardService.ts' }).click()
   await page.locator('#pane .diff').waitFor()
-  const names = ['Flow', 'Walkthrough', 'Browser', 'Walk me through']
+  const names = ['Walkthrough', 'Browser', 'Walk me through']
   const offered = async () => {
     const all = await page.locator('button').allTextContents()
     return names.filter((name) => all.some((text) => text.replace(/^▶/, '').startsWith(name)))
@@ -54,8 +54,6 @@ test('tabs and buttons are there as soon as somebody has built what they lead to
   await page.evaluate(() => {
     const { ports } = globalThis as unknown as { ports: typeof Ports }
     Object.assign(ports.aids, { openWalkthrough() {}, switchMainView() {} })
-    const text = () => ports.review.inlineMarkdown('')
-    Object.assign(ports.review, { renderFlowTab: text })
     ports.review.selectNode('file:src/services/GiftCardService.ts', 'code')
   })
   expect(await offered()).toEqual(names)

@@ -25,7 +25,7 @@ import { changeOverviewHtml } from './overview.ts'
 import { placePopovers } from './popovers.ts'
 import { agentTabShown, renderPaneTabs } from './tab-row.ts'
 
-const LOOKS = ['home', 'codetab', 'walking', 'agenttab'] as const
+const LOOKS = ['home', 'codetab', 'peeking', 'walking', 'agenttab'] as const
 
 /** What the pane is to show. */
 interface PaneView {
@@ -118,7 +118,7 @@ function nodeView(node: MapNode): PaneView {
   const { tour } = tourState
   const view = { head: nodeHeadHtml(node), tabs }
   if (agentTabShown()) return agentView(view)
-  const peeking = nodeDetailState.peek.length > 0
+  const code = nodeDetailState.peek.length > 0 ? 'peeking' : 'codetab'
   if (tour && currentStep()) {
     const key = `step ${tour.step}`
     const step = tour.sub ? aids.renderCommentWalkStep() : renderCodeTab(key === shownKey)
@@ -126,7 +126,7 @@ function nodeView(node: MapNode): PaneView {
       ...view,
       key,
       body: html`${aids.renderWalkHeader()}${step}`,
-      looks: peeking ? ['walking'] : ['codetab', 'walking'],
+      looks: [code, 'walking'],
     }
   }
   const { cur, tab } = pageState
@@ -141,7 +141,7 @@ function nodeView(node: MapNode): PaneView {
     ...view,
     key,
     body: bodies[tab](),
-    looks: tab === 'code' && !peeking ? ['codetab'] : [],
+    looks: tab === 'code' ? [code] : [],
   }
 }
 
@@ -171,6 +171,7 @@ function show({ key, head, tabs, body, looks = [] }: PaneView): void {
   for (const look of LOOKS) pane.classList.toggle(look, looks.includes(look))
   if (draw(pane, body)) drawnAnew.push(pane)
   drawDiff()
+  ports.review.drawPeek()
   ports.review.drawAgentList()
   // From here on the page is measured, which lays it out: once, when all is drawn.
   if (key !== shownKey) pane.scrollTop = overviewTops.get(key) ?? 0

@@ -1,0 +1,230 @@
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { MapNode, SinkNode } from '../../../common/records/map.ts'
+import { shortPath, unique } from '../../core/change-words.ts'
+import { ports } from '../../core/ports.ts'
+import { pageState } from '../../core/state.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { kindGlyph, severityDot } from '../../kit/icons.ts'
+import { panelSectionHtml } from '../../kit/sections.ts'
+import { plural } from '../../kit/text.ts'
+import { apiWord, type NodeKind, nodeKind } from '../../kit/vocabulary.ts'
+import { findNode } from '../flow/analysis-index.ts'
+import { dataEffectsOfChange, type TableWrite } from '../flow/data-effects.ts'
+import { writePartsHtml } from '../pane/effect-rows.ts'
+import { nodeGlyph } from '../pane/routes.ts'
+import { joinIds } from '../pane/values.ts'
+import type { FlowSteps } from './flow-steps.ts'
+
+/** What the person unfolded. */
+export const flowFolds = {
+  /** Services without effects. */
+  quiet: false,
+  reads: false,
+  /** The other entry points that lead here. */
+  from: false,
+}
+
+/** What became of a node; nothing for an unchanged one. */
+export function statusWord({ status }: MapNode): string {
+  if (status === 'context') return ''
+  if (status === 'added') return 'new'
+  return status === 'deleted' ? 'removed' : 'changed'
+}
+
+/** A file goes by its short path. */
+export function nameOf(node: MapNode): string {
+  return node.type === 'file' ? shortPath(node.file) : node.label
+}
+
+/** What one comes to from a node, and what the change does there. */
+interface Flow {
+  start: MapNode
+  steps: FlowSteps
+  ways: ReadonlyMap<string, readonly string[]>
+  reached: readonly MapNode[]
+  tables: readonly SinkNode[]
+  /** The tables that are written, with the node that stands for each. */
+  writes: readonly { write: TableWrite; node: SinkNode }[]
+  written: ReadonlySet<string>
+}
+
+/** What lies downstream of a node, by what it is; and all of it in a line. */
+export function flowGroups(analysis: Analysis, start: MapNode, steps: FlowSteps, ways: Flow['ways']) {
+  const flow = readFlow(analysis, start, steps, ways)
+  return { summary: summaryHtml(flow), sections: sectionsHtml(flow) }
+}
+
+function readFlow(analysis: Analysis, start: MapNode, steps: FlowSteps, ways: Flow['ways']): Flow {
+  const reached = [...ways.keys()].map((id) => findNode(analysis, id)!)
+  const tables = reached.filter((node) => isTableNode(node))
+  const writes = dataEffectsOfChange(analysis, pageState.atlas).writes.flatMap((write) => {
+    const node = tables.find(({ id }) => id === write.id) ?? tables.find((group) => group.tables?.includes(write.table))
+    return node ? { write, node } : []
+  })
+  writes.sort((a, b) => a.write.table.localeCompare(b.write.table))
+  return { start, steps, ways, reached, tables, writes, written: new Set(writes.map(({ node }) => node.id)) }
+}
+
+function isTableNode(node: MapNode): node is SinkNode {
+  return node.type === 'sink' && node.sinkKind === 'table'
+}
+
+const tableNames = (tables: readonly SinkNode[]) => unique(tables.flatMap((node) => node.tables ?? node.label))
+
+/** How much a node has below it, the most important count first. */
+function countBelow({ steps, written }: Flow, node: MapNode) {
+  const effects = steps.effectsBelow(node.id)
+  const writes = effects.filter(({ id }) => written.has(id)).length
+  return { node, effects: effects.length, writes, reads: effects.filter(isTableNode).length - writes }
+}
+
+type Counted = ReturnType<typeof countBelow>
+
+const byName = (a: Counted, b: Counted) => nameOf(a.node).localeCompare(nameOf(b.node))
+
+function sectionsHtml(flow: Flow): Html {
+  const { reached, tables, writes, written } = flow
+  const others = reached.filter((node) => node.type === 'sink').filter((node) => !isTableNode(node))
+  const reads = tables.filter(({ id }) => !written.has(id))
+  return html`${
+    writes.length > 0 &&
+    panelSectionHtml(
+      'Writes',
+      html`${writes.map(({ write, node }) =>
+        rowHtml(flow, node, { name: write.table, end: writePartsHtml(write.parts), second: viaHtml(flow, node) }),
+      )}`,
+      writes.length,
+    )
+  }${filesSection(flow, 'UI', 'ui')}${filesSection(flow, 'Handlers', 'handler')}${servicesSection(flow)}${filesSection(
+    flow,
+    'Data access',
+    'data',
+  )}${filesSection(flow, 'Other files', 'file')}${
+    others.length > 0 &&
+    panelSectionHtml('Other effects', html`${others.map((node) => effectHtml(flow, node))}`, others.length)
+  }${reads.length > 0 && readsSection(flow, reads)}`
+}
+
+function reachedOfKind({ reached }: Flow, kind: NodeKind): MapNode[] {
+  return reached.filter((node) => node.type !== 'sink' && nodeKind(node) === kind)
+}
+
+function filesSection(flow: Flow, title: string, kind: NodeKind): Html | false {
+  const rows = reachedOfKind(flow, kind)
+    .map((node) => countBelow(flow, node))
+    .sort((a, b) => b.effects - a.effects || byName(a, b))
+  const second = ({ node, effects, writes }: Counted) =>
+    effects > 0 ? [plural(effects, 'effect'), writes > 0 && ` · ${plural(writes, 'write')}`] : viaHtml(flow, node)
+  return (
+    rows.length > 0 &&
+    panelSectionHtml(
+      title,
+      html`${rows.map((row) => rowHtml(flow, row.node, { end: statusWord(row.node), second: html`${second(row)}` }))}`,
+      rows.length,
+    )
+  )
+}
+
+function servicesSection(flow: Flow): Html | false {
+  const all = reachedOfKind(flow, 'service')
+    .map((node) => countBelow(flow, node))
+    .sort((a, b) => b.writes - a.writes || b.effects - a.effects || byName(a, b))
+  if (all.length === 0) return false
+  const quiet = all.filter(({ effects }) => effects === 0)
+  const shown = flowFolds.quiet ? all : all.filter(({ effects }) => effects > 0)
+  const end = ({ writes, reads, effects }: Counted) => {
+    if (writes > 0) return plural(writes, 'write')
+    if (reads > 0) return 'reads'
+    return effects > 0 && plural(effects, 'effect')
+  }
+  const count = quiet.length === all.length ? plural(quiet.length, 'service') : `${quiet.length} more`
+  const names = quiet.slice(0, 2).map(({ node }) => nameOf(node))
+  return panelSectionHtml(
+    'Services',
+    html`${shown.map((row) => rowHtml(flow, row.node, { end: end(row), second: viaHtml(flow, row.node) }))}${
+      quiet.length > 0 &&
+      !flowFolds.quiet &&
+      html`<button id="flowQuiet" class="hrow"><span class="text cut">${count} with no data effects <small>${names.join(', ')}${quiet.length > 2 && '…'}</small></span><span class="end">›</span></button>`
+    }`,
+    all.length,
+  )
+}
+
+function effectHtml(flow: Flow, node: MapNode): Html {
+  const steps = flow.steps.before(node.id).flatMap((id) => flow.steps.next(id))
+  const labels = steps.filter((step) => step.node === node).flatMap(({ edges }) => edges.map(({ label }) => label))
+  const words = unique(labels).filter(Boolean).slice(0, 2)
+  return rowHtml(flow, node, { end: words.join(', '), second: viaHtml(flow, node) })
+}
+
+function readsSection({ ways }: Flow, tables: readonly SinkNode[]): Html {
+  const open = flowFolds.reads
+  return panelSectionHtml(
+    'Reads',
+    html`<button id="flowReads" class="hrow" aria-expanded="${String(open)}"><span>Reads ${plural(tableNames(tables).length, 'table')}</span><span class="end"><span class="chev">›</span></span></button>${
+      open && html`<div class="chips">${tables.map((node) => chainChip(node, ways.get(node.id)!))}</div>`
+    }`,
+  )
+}
+
+function chainChip({ label }: MapNode, way: readonly string[]): Html {
+  const chain = joinIds(way)
+  return html`<button class="tchip" data-chain="${chain}" data-hover="${chain}">${label}</button>`
+}
+
+/** The nodes that lead to one. */
+function viaHtml({ start, steps, ways }: Flow, node: MapNode): Html {
+  const parents = steps.before(node.id).filter((id) => id === start.id || ways.has(id))
+  if (parents.length === 1 && parents[0] === start.id && node.type !== 'sink') {
+    return html`called from ${start.type === 'entry' ? `the ${apiWord(start)}` : nameOf(start)}`
+  }
+  const names = parents.slice(0, 2).map((id) => nameOf(findNode(pageState.A!, id)!))
+  const more = parents.length - names.length
+  return html`via ${names.map((name, at) => [at > 0 && ' · ', html`<b>${name}</b>`])}${more > 0 && ` +${more}`}`
+}
+
+function rowHtml(
+  { ways }: Flow,
+  node: MapNode,
+  { name = nameOf(node), end, second }: { name?: string; end: Html | string | false; second: Html },
+): Html {
+  const chain = joinIds(ways.get(node.id)!)
+  return html`<button class="hrow fit" data-chain="${chain}" data-hover="${chain}" title="${node.type === 'sink' ? node.label : node.file}">${nodeGlyph(node)}<span class="name cut">${name}</span>${issueFlag(node)}<span class="end cut">${end}</span><small class="cut">${second}</small></button>`
+}
+
+/** The worst issue of a changed node. */
+export function issueFlag(node: MapNode): Html | undefined {
+  const issues = node.type === 'file' && node.status === 'context' ? [] : ports.review.nodeIssues(node)
+  if (!issues[0]) return undefined
+  const concerns = issues.map((issue) => issue.concern).join(', ')
+  return html`<span class="flag" title="${plural(issues.length, 'issue')}: ${concerns}">${severityDot(issues[0].sev)}</span>`
+}
+
+/** Singular and plural. */
+const FLOW_NOUNS: Partial<Record<NodeKind, [string, string]>> = {
+  ui: ['UI file', 'UI files'],
+  handler: ['handler', 'handlers'],
+  service: ['service', 'services'],
+  data: ['data', 'data'],
+  ext: ['external call', 'external calls'],
+  event: ['event', 'events'],
+}
+
+/** The whole flow in a line, from screens to effects. */
+function summaryHtml(flow: Flow): Html | undefined {
+  const { reached, tables, writes } = flow
+  const part = (kind: NodeKind, count: number) =>
+    count > 0 ? html`${kindGlyph(kind)}<b>${count}</b> ${FLOW_NOUNS[kind]![count === 1 ? 0 : 1]}` : []
+  const effects = (kind: NodeKind) => reached.filter((node) => node.type === 'sink' && nodeKind(node) === kind).length
+  const named = tableNames(tables).length
+  const parts = [
+    ...(['ui', 'handler', 'service', 'data'] as const).map((kind) => part(kind, reachedOfKind(flow, kind).length)),
+    named > 0
+      ? html`${kindGlyph('table')}<b>${named}</b> ${named === 1 ? 'table' : 'tables'}${writes.length > 0 && `, ${writes.length} written`}`
+      : [],
+    part('ext', effects('ext')),
+    part('event', effects('event')),
+  ].flat()
+  if (parts.length === 0) return undefined
+  return html`<p class="fsum">${parts.map((each, at) => [at > 0 && html`<i>→</i>`, html`<span>${each}</span>`])}</p>`
+}

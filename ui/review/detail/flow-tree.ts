@@ -1,0 +1,74 @@
+import type { MapEdge, MapNode } from '../../../common/records/map.ts'
+import { unique } from '../../core/change-words.ts'
+import { reviewState } from '../../core/review-state.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { plural } from '../../kit/text.ts'
+import { edgeKind } from '../../kit/vocabulary.ts'
+import { nodeGlyph } from '../pane/routes.ts'
+import { joinIds } from '../pane/values.ts'
+import { issueFlag } from './flow-groups.ts'
+import type { FlowSteps, NextStep } from './flow-steps.ts'
+
+const MOST_ROWS = 800
+/** With more nodes only the first level is open at first. */
+const MANY_NODES = 60
+const LABELS_SHOWN = 2
+
+/** The Flow tab as a tree, whose branches each follow one way. `size` is how many nodes there are. */
+export function renderFlowTree(start: MapNode, steps: FlowSteps, size: number): Html {
+  const { flowTreeOpen, treeAll } = reviewState
+  const openDepth = size > MANY_NODES ? 1 : 2
+  const isOpen = (key: string, depth: number) => flowTreeOpen.get(key) ?? treeAll ?? depth < openDepth
+  let rows = 0
+  const branches = (from: MapNode, way: readonly string[]): Html[] =>
+    steps.next(from.id).flatMap((step) => (rows > MOST_ROWS ? [] : branch(step, way)))
+  const branch = (step: NextStep, before: readonly string[]): Html | [] => {
+    rows++
+    if (rows > MOST_ROWS) return []
+    const { node } = step
+    const way = [...before, node.id]
+    // Whoever comes by it again has gone in a circle.
+    const isRound = node === start || before.includes(node.id)
+    const count = isRound ? 0 : steps.next(node.id).length
+    const key = joinIds(way)
+    const row = rowHtml(step, key, count, node.type === 'sink' ? 0 : steps.effectsBelow(node.id).length)
+    if (count === 0) return html`<div class="leaf">${row}</div>`
+    const open = isOpen(key, before.length)
+    return html`<details data-branch="${key}" open="${open && ''}"><summary>${row}</summary>${
+      open && html`<div class="kids">${branches(node, way)}</div>`
+    }</details>`
+  }
+  const tree = branches(start, [])
+  return html`<div class="treebar"><button class="link" data-tree="open">Expand all</button><button class="link" data-tree="close">Collapse</button></div><div class="tree flowtree">${tree}</div>${
+    rows > MOST_ROWS && html`<p class="empty">Tree truncated. Follow a branch to see the rest.</p>`
+  }`
+}
+
+function rowHtml({ node, edges }: NextStep, chain: string, next: number, effects: number): Html {
+  const name = node.type === 'sink' ? node.label : node.file
+  return html`<i class="caret">${next > 0 && '›'}</i>${nodeGlyph(node)}<button class="name cut" data-chain="${chain}" data-hover="${chain}" title="${name} — click to follow">${node.label}</button>${issueFlag(node)}${pillsHtml(edges)}${
+    effects > 0 &&
+    html`<span class="end" title="${plural(next, 'next step')}, ${plural(effects, 'effect')} below">${plural(effects, 'effect')}</span>`
+  }`
+}
+
+/** What the edges to a node do, beside calling it. */
+function pillsHtml(edges: readonly MapEdge[]): Html {
+  const labelled = edges.filter(({ kind, label }) => kind !== 'call' && label)
+  const labels = unique(labelled.map((edge) => edge.label!))
+  const rest = labels.slice(LABELS_SHOWN)
+  const kindOf = (label: string) => edgeKind(labelled.find((edge) => edge.label === label)!.kind)
+  return html`${labels.slice(0, LABELS_SHOWN).map((label) => html`<span class="epill ${kindOf(label)}">${label}</span>`)}${
+    rest.length > 0 && html`<span class="epill" title="${rest.join(', ')}">+${rest.length}</span>`
+  }`
+}
+
+/** Opens or closes a branch, which `open` says how it stands. */
+export function toggleBranch(key: string, open: boolean): void {
+  reviewState.flowTreeOpen.set(key, !open)
+}
+
+export function openWholeTree(open: boolean): void {
+  reviewState.flowTreeOpen.clear()
+  reviewState.treeAll = open
+}

@@ -1,0 +1,101 @@
+import { shortPath } from '../../core/change-words.ts'
+import { fill, ports } from '../../core/ports.ts'
+import { redraw, renderAll } from '../../core/redraw.ts'
+import { reviewState } from '../../core/review-state.ts'
+import { exportedPage, pageState } from '../../core/state.ts'
+import { on } from '../../kit/events.ts'
+import { fileName } from '../../kit/text.ts'
+import { openFileAt, selectedNode, selectNode, setSelectionPath } from '../model/selection.ts'
+import { nodeDetailState } from '../model/state.ts'
+import { splitIds, splitPlace } from '../pane/values.ts'
+import { renderFlowTab } from './flow.ts'
+import { flowFolds } from './flow-groups.ts'
+import { openWholeTree, toggleBranch } from './flow-tree.ts'
+import { goToDefinition, openPeek, peekBack, peekElement, showOther } from './peek.ts'
+import { drawPeek, renderPeek } from './peek-view.ts'
+import { renderSchemaTab } from './schema.ts'
+import { renderUsagesTab } from './usages.ts'
+
+/** Puts definitions, usages, schemas and flows in place. */
+export function startDetail(): void {
+  startPeeks()
+  startFlow()
+  on('click', '#pane [data-usage]', ({ dataset }) => openUsage(splitPlace(dataset.usage!)))
+  fill('review', {
+    goToDefinition: (token, row) => void goToDefinition(token, row),
+    renderPeek,
+    drawPeek,
+    renderUsagesTab,
+    renderSchemaTab,
+    renderFlowTab,
+  })
+  ports.review.closing.peek = { isOpen: () => peekElement() !== null, close: peekBack }
+}
+
+function startPeeks(): void {
+  on('click', '#peekBack', peekBack)
+  on('click', '#peekMap', () => selectNode(`file:${nodeDetailState.peek.at(-1)!.file}`, 'code'))
+  on('click', '#pane [data-other]', ({ dataset }) => void showOther(splitPlace(dataset.other!)))
+  on('click', ':is(#pane, #phead) [data-rule]', ({ dataset }) => {
+    const place = splitPlace(dataset.rule!)
+    void openPeek({ ...place, name: fileName(place.file) })
+  })
+  on('click', '#pane [data-ipeek]', ({ dataset }) => {
+    const node = selectedNode()
+    if (node?.type === 'file') openInPeek(node.file, Number(dataset.ipeek))
+  })
+}
+
+function openInPeek(file: string, line: number): void {
+  void openPeek({ file, line, name: shortPath(file) })
+}
+
+function openUsage({ file, line }: { file: string; line: number }): void {
+  reviewState.issueSel = null
+  openFileAt(file, line, { compose: false })
+  // A file that the change doesn't touch has no diff to show the line in.
+  const node = selectedNode()
+  if (node?.type === 'file' && node.file === file && node.status === 'context' && !exportedPage) openInPeek(file, line)
+}
+
+function startFlow(): void {
+  const select = (ids: string[]) => {
+    setSelectionPath(ids)
+    renderAll()
+  }
+  on('click', '#pane [data-chain]', ({ dataset }, event) => {
+    // In a tree it stands on what opens its branch.
+    event.preventDefault()
+    select([...pageState.path, ...splitIds(dataset.chain!)])
+  })
+  on('click', '#pane [data-upstream]', ({ dataset }) => select([dataset.upstream!, ...pageState.path]))
+  const then = (run: () => void) => () => {
+    run()
+    redraw('pane')
+  }
+  on(
+    'click',
+    '#flowQuiet',
+    then(() => (flowFolds.quiet = true)),
+  )
+  on(
+    'click',
+    '#flowReads',
+    then(() => (flowFolds.reads = !flowFolds.reads)),
+  )
+  on(
+    'click',
+    '#flowFrom',
+    then(() => (flowFolds.from = !flowFolds.from)),
+  )
+  on('click', '.flowtree summary', (summary, event) => {
+    event.preventDefault()
+    const branch = summary.parentElement as HTMLDetailsElement
+    toggleBranch(branch.dataset.branch!, branch.open)
+    redraw('pane')
+  })
+  on('click', '#pane [data-tree]', ({ dataset }) => {
+    openWholeTree(dataset.tree === 'open')
+    redraw('pane')
+  })
+}

@@ -1,0 +1,64 @@
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { EffectOp, ServiceOp } from '../../../common/records/findings.ts'
+import { pageState } from '../../core/state.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { panelSectionHtml } from '../../kit/sections.ts'
+import { fileName } from '../../kit/text.ts'
+import { addedLines, serviceOpsOn } from '../flow/analysis-index.ts'
+import { selectedNode } from '../model/selection.ts'
+
+/** A place in the code that touches an effect. */
+interface Usage extends Pick<ServiceOp, 'verb' | 'file' | 'line' | 'code'> {
+  fn: string | null
+  /** The service whose method does it. */
+  service?: string
+  /** Where the effect stands for several tables, the one that is meant. */
+  table?: string
+  /** The change took it out. */
+  gone?: boolean
+}
+
+/** What code touches the selected effect. */
+export function renderUsagesTab(): Html {
+  const { A } = pageState
+  const node = selectedNode()
+  if (!A || !node) return html``
+  const direct = A.ops.filter((op) => op.kind !== 'schema' && `sink:${op.target}` === node.id)
+  const changed = direct.filter((op) => isChanged(A, op))
+  const services = serviceOpsOn(A, node.id).map((op) => ({ ...op, ...(op.isGroup && { table: op.label }) }))
+  if (direct.length + services.length === 0) return html`<p class="empty">No changed code touches it directly.</p>`
+  return html`${section('Changed in this change', changed.map(asUsage))}${section(
+    'Already there',
+    direct.filter((op) => !changed.includes(op)).map(asUsage),
+    'in files this change touches',
+  )}${section('Through existing services', services, "code this change didn't touch")}`
+}
+
+/** A removed line has its old number, which tells nothing of the lines that are there now. */
+function isChanged(analysis: Analysis, { change, file, line }: EffectOp): boolean {
+  return (
+    change === 'removed' ||
+    (addedLines(analysis)
+      .get(file)
+      ?.some(({ newNo }) => newNo === line) ??
+      false)
+  )
+}
+
+function asUsage(op: EffectOp): Usage {
+  return { ...op, gone: op.change === 'removed' }
+}
+
+function section(title: string, usages: readonly Usage[], note?: string): Html | false {
+  return (
+    usages.length > 0 &&
+    panelSectionHtml(title, html`${note && html`<p class="note">${note}</p>`}${usages.map(rowHtml)}`, usages.length)
+  )
+}
+
+function rowHtml({ verb, fn, service, table, gone, file, line, code }: Usage): Html {
+  const runs = fn ? `${service ? `services.${service}.` : ''}${fn}()` : '(module)'
+  return html`<button class="urow${gone && ' gone'}" data-usage="${file}|${line}" title="${code}">${
+    table && html`<small class="cut">${table}</small>`
+  }<span class="verb">${verb}</span><span class="name cut">${runs}</span><span class="end">${fileName(file)}:${line}</span></button>`
+}

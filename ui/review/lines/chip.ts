@@ -1,0 +1,32 @@
+import { agentName } from '../../core/change-words.ts'
+import { offers, ports } from '../../core/ports.ts'
+import { type LineSelection, reviewState } from '../../core/review-state.ts'
+import { exportedPage } from '../../core/state.ts'
+import { flag } from '../../core/storage.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { keysHtml } from '../../kit/keys.ts'
+import { isExplained } from './why.ts'
+
+const selTipShown = flag('quillmap-seltip', false)
+
+/** The first selection ever made: the tip stands under it for as long as it is the same. */
+let first: LineSelection | undefined
+
+/** What can be done with the selected lines; nothing while they are being explained. */
+export function selectionChipHtml(): Html {
+  const { lineSel } = reviewState
+  if (!lineSel || isExplained(lineSel)) return html``
+  if (!selTipShown.on) {
+    selTipShown.on = true
+    first = lineSel
+  }
+  const off = ports.aids.state().storyOff
+  const why = off ? 'Needs AI summaries · Turn on' : 'Explain these lines'
+  return html`<div class="selchip"><div class="pop"><div role="toolbar" aria-label="Selected lines">${
+    !exportedPage &&
+    html`<button data-selwhy data-tip="${why}" data-key="${!off && 'y'}">Why?${off && ' · off'}${keysHtml('y')}</button>`
+  }${
+    offers('review', 'renderComposer') &&
+    html`<button data-selask data-tip="Ask a question, or say what to change · queued or sent now" data-key="a">Ask ${agentName() || 'the agent'}${keysHtml('a')}</button>`
+  }<span class="esc">Esc</span></div>${lineSel === first && html`<p>Tip: drag or shift-click line numbers to select more</p>`}</div></div>`
+}

@@ -1,0 +1,120 @@
+import { expect, test } from 'vitest'
+import type { WalkStep, Walkthrough } from '../../../common/records/walkthrough.ts'
+import { playWithPorts } from '../../../test/support/page-with-ports.ts'
+import { workItem } from '../../../test/support/work-item.ts'
+import type * as Walks from '../../core/walk-model.ts'
+
+const SERVICE = 'src/services/GiftCardService.ts'
+
+const answer = (text: string) => ({ state: 'ready', answer: { text, model: 'm', at: 1 } })
+
+async function openService(answers: Record<string, unknown> = {}) {
+  const played = await playWithPorts([workItem('a'), workItem('b')], { answers, files: ['core/walk-model.ts'] })
+  const { page } = played
+  await page.locator('#ftree').getByText('GiftCardService.ts').click()
+  const number = (line: number) => page.locator(`#pane .ln[data-line="${line}"] .no`)
+  const drag = async (from: number, to: number) => {
+    await number(from).hover()
+    await page.mouse.down()
+    await number(to).hover()
+    const marked = await page.locator('.ln.lsel').count()
+    await page.mouse.up()
+    return marked
+  }
+  const asked = () => played.asked.filter((address) => address.startsWith('/api/why'))
+  return {
+    ...played,
+    number,
+    drag,
+    asked,
+    card: page.locator('.whycard'),
+    chip: page.getByRole('toolbar', { name: 'Selected lines' }),
+    selected: () => page.evaluate('reviewState.lineSel && [reviewState.lineSel.from, reviewState.lineSel.to]'),
+  }
+}
+
+test('lines are selected with pointer and keys, and the first time a tip says how', async () => {
+  const { page, number, drag, chip, selected } = await openService()
+  expect(await drag(9, 6)).toBe(4)
+  expect(await selected()).toEqual([6, 9])
+  await chip.getByText('Why?').waitFor()
+  const tip = page.getByText('Tip: drag or shift-click line numbers to select more')
+  await tip.waitFor()
+  const keys: [string, unknown][] = [
+    ['Shift+J', [7, 9]],
+    ['Shift+ArrowDown', [8, 9]],
+    ['Shift+K', [7, 9]],
+    ['Escape', null],
+    ['s', [7, 7]],
+  ]
+  for (const [key, expected] of keys) {
+    await page.keyboard.press(key)
+    expect(await selected()).toEqual(expected)
+  }
+  await number(3).click({ modifiers: ['Shift'] })
+  expect(await selected()).toEqual([3, 7])
+  expect(await page.locator('.ln.lsel').count()).toBe(5)
+  expect(await tip.count()).toBe(0)
+  await number(4).click()
+  await number(4).click()
+  expect(await selected()).toBeNull()
+})
+
+test('why lines are there is asked once for each state of the file', async () => {
+  let reply = (_: unknown) => {}
+  const { page, drag, asked, card, chip, tell, answers } = await openService({
+    '/api/why': () => new Promise((done) => (reply = done)),
+  })
+  await page.locator('#pane .diff').focus()
+  await page.keyboard.press('y')
+  await card.getByText('Why · this area (lines 1–18)').waitFor()
+  await card.getByRole('button', { name: 'Cancel' }).click()
+  reply(answer('The provider must `know` first.'))
+  await page.keyboard.press('y')
+  await card.getByText('The provider must know first.').waitFor()
+  expect(asked()).toHaveLength(1)
+
+  answers['/api/why'] = { error: 'Not a range of lines.' }
+  await drag(4, 5)
+  await chip.getByText('Why?').click()
+  await card.getByText("Couldn't explain these lines · Retry").waitFor()
+  expect(await chip.count()).toBe(0)
+  answers['/api/why'] = answer('Again.')
+  await card.getByText('Retry').click()
+  await card.getByText('Again.').waitFor()
+  await page.keyboard.press('Escape')
+  expect(await card.count()).toBe(1)
+
+  const { sampleChange, hunk } = await import('../../../test/support/sample-change.ts')
+  const change = sampleChange()
+  change.files.find(({ path }) => path === SERVICE)!.hunks = [hunk(0, 1, '+other\n+lines')]
+  answers['/api/analysis'] = { ...change, version: 2 }
+  await tell('analysis', { session: 'a', version: 2, reason: '1 file changed' })
+  await expect.poll(() => page.locator('#pane .ln').count()).toBe(2)
+  expect(await card.count()).toBe(0)
+})
+
+test('an explanation becomes a step of the walkthrough, in its place', async () => {
+  const step = (file: string, hunk = 0): WalkStep => ({ file, hunks: [hunk], text: 'Look' })
+  const walk: Walkthrough = { intro: '', steps: [step('gone.ts'), step(SERVICE)], leftOut: 0, model: 'm', at: 1 }
+  const { page, drag, card, answers } = await openService({ '/api/why': answer('The provider must know first.') })
+  await page.evaluate((walk) => {
+    const { modules, ports, went } = Object.assign(globalThis as never, { went: [] }) as unknown as {
+      modules: typeof Walks
+      ports: { aids: { goToStep(step: number): void } }
+      went: number[]
+    }
+    modules.walkthroughCache.set('a', { state: 'ready', walkthrough: walk })
+    ports.aids.goToStep = (step) => went.push(step)
+  }, walk)
+  await drag(4, 5)
+  await page.keyboard.press('y')
+  const posted = page.waitForRequest('**/api/walkthrough/edit**')
+  const added = { ...step(SERVICE), lines: [4, 5] as [number, number], text: 'The provider must know first.' }
+  answers['/api/walkthrough/edit'] = { ok: true, walkthrough: { ...walk, steps: [...walk.steps, added] } }
+  await card.getByText('Add to walk').click()
+  expect((await posted).postDataJSON()).toEqual({ op: 'add', index: 2, step: added })
+  // The first step's file is no longer in the change.
+  await expect.poll(() => page.evaluate('went')).toEqual([2])
+  expect(await card.count()).toBe(0)
+})

@@ -1,0 +1,81 @@
+import { filesByPath } from '../../core/change-index.ts'
+import { ports } from '../../core/ports.ts'
+import { redraw } from '../../core/redraw.ts'
+import { type LineSelection, reviewState } from '../../core/review-state.ts'
+import { layoutState, pageState } from '../../core/state.ts'
+import { toast } from '../../kit/toast.ts'
+import { moveCursorLine } from '../diff/cursor.ts'
+import { cursorRow } from '../model/scroll.ts'
+import { fileLines } from '../model/worktree-files.ts'
+
+/** Some lines of a file as it is now. */
+export type LineRange = Pick<LineSelection, 'file' | 'from' | 'to'>
+
+const MAX_SELECTED_LINES = 200
+
+/** From one line to another, as far as so many lines can be selected. */
+export function linesBetween(anchor: number, other: number): { from: number; to: number; isCut: boolean } {
+  const most = MAX_SELECTED_LINES - 1
+  return {
+    from: Math.max(Math.min(anchor, other), anchor - most),
+    to: Math.min(Math.max(anchor, other), anchor + most),
+    isCut: Math.abs(other - anchor) > most,
+  }
+}
+
+/** Selects from one line, where the selection began, to another. */
+export function selectLines(file: string, anchor: number, other: number): void {
+  const { from, to, isCut } = linesBetween(anchor, other)
+  if (isCut) toast(`Up to ${MAX_SELECTED_LINES} lines`)
+  reviewState.lineSel = { file, anchor, from, to }
+  pageState.target = null
+  layoutState.composing = false
+  redraw('pane')
+}
+
+export function clearLineSelection(): void {
+  reviewState.lineSel = null
+  redraw('pane')
+}
+
+/** The line of a row, unless the row is no line of the file as it is now. */
+export function rowLine(row: Element | null | undefined): number | undefined {
+  return row instanceof HTMLElement && row.matches('.ln[data-ck]:not(.d)') ? Number(row.dataset.line) : undefined
+}
+
+export function selectCursorLine(): void {
+  const row = cursorRow()
+  const line = rowLine(row)
+  if (line) selectLines(row!.dataset.file!, line, line)
+}
+
+/** Moves the cursor, and the end of the selection with it. */
+export function extendSelection(delta: number): void {
+  const before = rowLine(cursorRow())
+  moveCursorLine(delta)
+  const row = cursorRow()
+  const line = rowLine(row)
+  const file = row?.dataset.file
+  const { lineSel } = reviewState
+  const anchor = lineSel?.file === file ? lineSel?.anchor : before
+  if (file && anchor && line) selectLines(file, anchor, line)
+}
+
+/** Begins a comment on these lines, else on the selected ones. */
+export function composeOnSelection(range: LineRange | null = reviewState.lineSel): void {
+  if (!range) return
+  const { file, from, to } = range
+  pageState.target = { file, line: from, ...(to > from && { endLine: to }), code: codeOf(file, from) }
+  redraw('pane')
+  ports.review.focusComposer()
+}
+
+function codeOf(file: string, line: number): string {
+  const lines = hunksOf(file).flatMap((hunk) => hunk.lines)
+  const text = lines.find(({ newNo }) => newNo === line)?.text ?? fileLines(file)?.[line - 1]
+  return text?.trim() ?? ''
+}
+
+export function hunksOf(file: string) {
+  return (pageState.A && filesByPath(pageState.A).get(file)?.hunks) ?? []
+}
