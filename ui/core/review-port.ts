@@ -1,4 +1,4 @@
-import type { AgentKind, AgentSession } from '../../common/records/agents.ts'
+import type { AgentSession } from '../../common/records/agents.ts'
 import type { AnalysisSummary } from '../../common/records/analysis.ts'
 import type { Comment, CommentTurn } from '../../common/records/comments.ts'
 import type { PatternFinding } from '../../common/records/findings.ts'
@@ -49,8 +49,9 @@ export interface AgentSendAction {
   label: string
   hint: string
   tip: string
-  run?(text: string): Promise<void>
-  alt?: { label: string; run(text: string): Promise<void> }
+  /** Gives whether somebody has the text now. */
+  run?(text: string): Promise<boolean>
+  alt?: { label: string; run(text: string): Promise<boolean> }
 }
 
 type ReviewStep =
@@ -157,9 +158,10 @@ export interface ReviewPort {
   renderUsagesTab(): Html
   renderSchemaTab(): Html
   renderFlowTab(): Html
-  /** The Agent tab, with an empty list: `drawAgentList` fills it after each drawing of the pane. */
+  /** The Agent tab, with an empty list: `drawTalk` fills it. */
   renderAgentTab(): Html
-  drawAgentList(): void
+  /** Brings up to date what of the conversations isn't markup. Call it after each drawing of the pane. */
+  drawTalk(): void
 
   // Comments and agents
   addComment(first: boolean): void
@@ -183,14 +185,9 @@ export interface ReviewPort {
   sendAgentMessage(alt?: boolean): void
   /** The Agents section of a change's menu. */
   renderAgentsMenu(): Html
-  agentsOfChange(): AgentSession[]
-  /** The one seen last. */
-  latestAgent(): AgentSession | undefined
   /** Whom the composer sends to; none for a new conversation. */
   composerAgent(): AgentSession | undefined
-  isReviewChange(): boolean
-  freshConversationKind(): AgentKind | undefined
-  newConversationToast(kind: AgentKind, queued: boolean, suffix?: string): string
+  newConversationToast(kind: 'claude' | 'codex', queued: boolean): string
   /** How an agent can be asked to fix something in this change. */
   fixAction(): { label: string; mode: 'ask' | 'copy' }
   /** Puts a prepared request into the composer of a place, behind what was begun there. Neither opens nor sends it. */
@@ -314,7 +311,7 @@ export const reviewDefaults: ReviewPort = {
   renderSchemaTab: nothing,
   renderFlowTab: nothing,
   renderAgentTab: nothing,
-  drawAgentList() {},
+  drawTalk() {},
   addComment() {},
   focusComposer() {},
   startReply() {},
@@ -333,11 +330,7 @@ export const reviewDefaults: ReviewPort = {
   agentSendAction: () => ({ label: '', hint: '', tip: '' }),
   sendAgentMessage() {},
   renderAgentsMenu: nothing,
-  agentsOfChange: () => [],
-  latestAgent: none,
   composerAgent: none,
-  isReviewChange: () => false,
-  freshConversationKind: none,
   newConversationToast: () => '',
   fixAction: () => ({ label: 'Copy fix prompt', mode: 'copy' }),
   addRequest() {},

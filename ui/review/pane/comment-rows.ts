@@ -59,7 +59,7 @@ export function commentRow(comment: Comment, words: CommentWords): CommentRow {
     time: clock(last?.at ?? comment.createdAt),
     mine: !answered,
     unseen: comment.unseen === true,
-    first: isFirst(comment),
+    first: comment.urgent === true && awaitsAgent(comment),
   }
 }
 
@@ -72,9 +72,9 @@ function stateWord(state: ThreadState, agent: string | undefined, held: boolean)
   return ['wait', held ? 'Not sent' : 'Waiting']
 }
 
-/** It was to go first, and no agent has answered since the person wrote last. */
-function isFirst({ urgent, status, source, turns = [], createdAt }: Comment): boolean {
-  if (!urgent || status !== 'open' || source?.kind === 'share') return false
+/** No agent has answered since the person wrote last. */
+export function awaitsAgent({ status, source, turns = [], createdAt }: Comment): boolean {
+  if (status !== 'open' || source?.kind === 'share') return false
   const written = turns.findLast((turn) => turn.by === 'you')?.at ?? createdAt
   return !turns.some((turn) => turn.by === 'agent' && turn.at >= written)
 }

@@ -172,7 +172,7 @@ function show({ key, head, tabs, body, looks = [] }: PaneView): void {
   if (draw(pane, body)) drawnAnew.push(pane)
   drawDiff()
   ports.review.drawPeek()
-  ports.review.drawAgentList()
+  ports.review.drawTalk()
   // From here on the page is measured, which lays it out: once, when all is drawn.
   if (key !== shownKey) pane.scrollTop = overviewTops.get(key) ?? 0
   shownKey = key

@@ -1,34 +1,75 @@
 import type { AddedComment, Comment, CommentRequest, CommentTurn } from '../../../common/records/comments.ts'
 import { pageComments, sessionQuery } from '../../core/page-api.ts'
 import { ports } from '../../core/ports.ts'
-import { renderAll } from '../../core/redraw.ts'
-import { postJson, sendDelete } from '../../core/requests.ts'
+import { keepScroll, redraw } from '../../core/redraw.ts'
+import { type PostReply, postJson, sendDelete } from '../../core/requests.ts'
 import { exportedPage, layoutState, pageState } from '../../core/state.ts'
+import { plural } from '../../kit/text.ts'
 import { toast } from '../../kit/toast.ts'
 import { codeFileOf, selectedNode } from '../model/selection.ts'
-import { newConversationToast, newKind, recipients, sendToNow } from './agents.ts'
+import {
+  agentByKey,
+  newConversationToast,
+  newKind,
+  type Recipients,
+  recipients,
+  type StartKind,
+  sendToNow,
+} from './agents.ts'
+import { questionAnswers } from './answers.ts'
+import { confirmSendNow } from './confirm.ts'
 import { composerBox, draftIn, dropSent, replyBox } from './drafts.ts'
-import { choice, threadsState, underWay } from './state.ts'
+import { begunAnswers, choice, keepAnswers, openParts, threadsState, underWay } from './state.ts'
+import { agentNameOf, isAsk } from './thread-state.ts'
 
-/**
- * What the person wants of the open change's comments. The engine does it; in a saved page it is done here. Either way
- * the comments are loaded again: nobody changes those on screen by hand.
- */
-async function ask<T extends object>(
-  path: string,
-  body: object,
-  { failed, saved }: { failed?: string; saved?: (comments: Comment[]) => Comment[] },
-) {
-  const { cur } = pageState
-  const address = `/api/comments${path}${sessionQuery()}`
-  const reply = exportedPage ? keepHere<T>(saved) : await postJson<T>(address, body, failed)
-  if (reply.ok) await ports.shell.refreshComments(cur!)
-  return { ...reply, isOpen: pageState.cur === cur }
+interface Wish<T> {
+  body: object
+  /** What the person is told where the engine doesn't say what is wrong. */
+  failed?: string
+  /** The same in a saved page, which has no engine. Without it nothing happens there. */
+  saved?(comments: Comment[]): Comment[]
+  /** It is done, and not drawn yet. `isOpen`: the person still looks at the change that it was about. */
+  done?(reply: PostReply<T>, isOpen: boolean): void
+  /** The change that it is about, if not the open one. */
+  change?: string | null
 }
 
-function keepHere<T>(change?: (comments: Comment[]) => Comment[]) {
+const find = (id: string) => pageState.comments.find((comment) => comment.id === id)
+
+/**
+ * Asks the engine for something about a change's comments, and tells the person when that fails. Either way they are
+ * loaded again: nobody changes those on screen by hand.
+ */
+async function ask<T extends object>(path: string, wish: Wish<T>): Promise<PostReply<T>> {
+  const { body, failed, saved, done, change = pageState.cur } = wish
+  const address = `/api/comments${path}?s=${encodeURIComponent(change!)}`
+  const reply = exportedPage ? keepHere<T>(saved) : await postJson<T>(address, body, failed)
+  if (reply.ok) done?.(reply, pageState.cur === change)
+  else toast(reply.error!)
+  await reload(change!)
+  return reply
+}
+
+function keepHere<T>(change: Wish<T>['saved']): PostReply<T> {
   if (change) pageComments.save(change(structuredClone(pageState.comments)))
-  return { ok: true, status: 200 } as Awaited<ReturnType<typeof postJson<T>>>
+  return { ok: true, status: 200 } as PostReply<T>
+}
+
+async function reload(change: string): Promise<void> {
+  // It draws all that shows comments, if these are others now.
+  await ports.shell.refreshComments(change)
+  if (pageState.cur === change) drawPane()
+}
+
+const drawPane = () => keepScroll(() => redraw('pane'))
+
+/** Keeps a box's text from being sent twice while the engine has it. */
+async function once(box: string, send: () => Promise<unknown>): Promise<void> {
+  if (underWay.boxes.has(box)) return
+  underWay.boxes.add(box)
+  await send()
+  underWay.boxes.delete(box)
+  drawPane()
 }
 
 /** Changes one comment of a saved page. */
@@ -41,36 +82,32 @@ const one = (id: string, change: (comment: Comment) => void) => (comments: Comme
 export async function addComment(first: boolean): Promise<void> {
   const box = composerBox()
   const text = draftIn(box).trim()
-  if (!text || underWay.boxes.has(box)) return
-  const who = recipients()
+  if (!text) return
   const own = choice()
-  const to = sendToNow(own.sendTo, who)
-  const start = newKind(to, who)
   const target = composerTarget()
-  const wish: CommentRequest = {
-    text,
-    target,
-    to: start ? undefined : to || undefined,
-    start,
-    urgent: first || undefined,
-  }
-  underWay.boxes.add(box)
-  const reply = await ask<Pick<AddedComment, 'queued'>>('', wish, {
+  const to = addressOf(own.sendTo, recipients())
+  const body: CommentRequest = { text, target, ...to, urgent: first || undefined }
+  const wish: Wish<Pick<AddedComment, 'queued'>> = {
+    body,
     failed: "Couldn't send it",
-    saved: (all) => [...all, newComment(text, target)],
-  })
-  underWay.boxes.delete(box)
-  if (!reply.ok) {
-    toast(reply.error!)
-    return
+    saved: (comments) => [...comments, newComment(text, target)],
+    done({ queued }, isOpen) {
+      if (to.start) own.sendTo = ''
+      const isSent = dropSent(box, text)
+      if (!isOpen) return
+      if (isSent && composerBox() === box) closeComposer()
+      if (to.start) toast(newConversationToast(to.start, queued === true))
+      else toast(first ? 'Sent · do this first' : 'Sent to the agent')
+    },
   }
-  if (start) own.sendTo = ''
-  const isSent = dropSent(box, text)
-  if (!reply.isOpen) return
-  if (isSent && composerBox() === box) closeComposer()
-  renderAll()
-  if (start) toast(newConversationToast(start, reply.queued === true))
-  else toast(first ? 'Sent · do this first' : 'Sent to the agent')
+  await once(box, () => ask('', wish))
+}
+
+/** A new conversation is started for the comment, an agent gets it, or whoever comes. */
+function addressOf(chosen: string, who: Recipients): Pick<CommentRequest, 'to' | 'start'> {
+  const to = sendToNow(chosen, who)
+  const start = newKind(to, who)
+  return start ? { start } : { to: to || undefined }
 }
 
 /** Takes the composer away. What was written in it stays in its box. */
@@ -104,41 +141,134 @@ export async function sendReply(): Promise<void> {
   if (!replying) return
   const box = replyBox(replying)
   const text = draftIn(box).trim()
-  if (!text || underWay.boxes.has(box)) return
-  underWay.boxes.add(box)
+  if (!text) return
   const turn: CommentTurn = { by: 'you', text, at: new Date().toISOString(), kind: 'message' }
-  const reply = await ask(
-    `/${replying}/reply`,
-    { text },
-    {
-      failed: "Couldn't send the reply",
-      saved: one(replying, (comment) => {
-        comment.turns = [...(comment.turns ?? []), turn]
-        comment.status = 'open'
-        delete comment.delivered
-      }),
+  const wish: Wish<object> = {
+    body: { text },
+    failed: "Couldn't send the reply",
+    saved: one(replying, (comment) => {
+      comment.turns = [...(comment.turns ?? []), turn]
+      comment.status = 'open'
+      delete comment.delivered
+    }),
+    done() {
+      if (dropSent(box, text) && threadsState.replying === replying) threadsState.replying = null
     },
-  )
-  underWay.boxes.delete(box)
-  if (!reply.ok) {
-    toast(reply.error!)
-    return
   }
-  if (dropSent(box, text) && threadsState.replying === replying) threadsState.replying = null
-  if (reply.isOpen) renderAll()
+  await once(box, () => ask(`/${replying}/reply`, wish))
 }
 
-/** Resolves a comment, or opens it again. */
+/** A message about the whole change. Gives whether the engine has it. */
+export async function postAgentMessage(text: string, to: Pick<CommentRequest, 'to' | 'start'>): Promise<boolean> {
+  const own = choice()
+  const body: CommentRequest = { text, target: { label: 'This change' }, ...to, source: { kind: 'message' } }
+  const wish: Wish<Pick<AddedComment, 'queued'>> = {
+    body,
+    failed: "Couldn't send the message",
+    done({ queued }, isOpen) {
+      if (!to.start) return
+      own.agentTabTo = ''
+      if (isOpen) toast(newConversationToast(to.start, queued === true))
+    },
+  }
+  return (await ask('', wish)).ok
+}
+
+/** Resolves a comment, or opens it again. An agent's question is neither: opened, it would go to the agent itself. */
 export async function setCommentStatus(id: string, status: Comment['status']): Promise<void> {
-  const saved = one(id, (comment) => (comment.status = status))
-  const { isOpen } = await ask(`/${id}`, { status, seen: status === 'resolved' }, { saved })
-  if (isOpen) renderAll()
+  const comment = find(id)
+  if (!comment || isAsk(comment)) return
+  const saved = one(id, (own) => {
+    own.status = status
+  })
+  await ask(`/${id}`, { body: { status, seen: status === 'resolved' }, saved })
 }
 
 export async function deleteComment(id: string): Promise<void> {
   const { cur } = pageState
-  if (exportedPage) keepHere((all) => all.filter((comment) => comment.id !== id))
+  if (exportedPage) keepHere((comments) => comments.filter((comment) => comment.id !== id))
   else await sendDelete(`/api/comments/${id}${sessionQuery()}`)
-  await ports.shell.refreshComments(cur!)
-  if (pageState.cur === cur) renderAll()
+  await reload(cur!)
+}
+
+/** Takes back a comment just sent, unless an agent has it by now. */
+export async function withdrawComment(id: string): Promise<void> {
+  const comment = find(id)
+  if (comment?.delivered) toast(`${comment.delivered.name} already has it`)
+  else if (comment) await deleteComment(id)
+}
+
+/** Has the agent do it before all else, or in turn again. */
+export async function toggleUrgent(id: string): Promise<void> {
+  const comment = find(id)
+  if (!comment) return
+  const urgent = !comment.urgent
+  const name = agentNameOf(comment, recipients().agents)
+  const done = () => toast(urgent ? `Sent first · ${name} gets it before other comments` : 'No longer sent first')
+  await ask(`/${id}`, { body: { urgent }, done })
+}
+
+/** The person has seen these answers. They stay unfolded, since they are being read. */
+export async function markCommentsSeen(ids: readonly string[]): Promise<void> {
+  const { cur } = pageState
+  if (ids.length === 0 || exportedPage || cur === null) return
+  for (const id of ids) openParts.threads.add(id)
+  // Nobody asked for it, so nobody is told when it fails.
+  await postJson(`/api/comments/seen${sessionQuery()}`, { ids })
+  await ports.shell.refreshComments(cur)
+}
+
+/** Answers an agent's question with what the person has chosen and written. */
+export async function sendAnswer(id: string): Promise<void> {
+  const comment = find(id)
+  if (!comment || !isAsk(comment)) return
+  const answers = questionAnswers(comment.source, begunAnswers(id))
+  if (!answers.every(Boolean)) return
+  await once(id, async () => {
+    const { cur } = pageState
+    const { ok, status } = await postJson(`/api/comments/${id}/answer${sessionQuery()}`, { answers })
+    if (ok) keepAnswers(id, undefined)
+    else toast(status === 409 ? 'Already answered' : "Couldn't send the answer")
+    await reload(cur!)
+  })
+}
+
+/** Puts a question away, or brings it back. */
+export async function dismissQuestion(id: string, on: boolean, change = pageState.cur): Promise<void> {
+  const done = (_: unknown, isOpen: boolean) => {
+    keepAnswers(id, undefined)
+    const undo = { label: 'Undo', run: () => void dismissQuestion(id, false, change) }
+    if (on && isOpen) toast('Question dismissed', undo)
+  }
+  const failed = on ? "Couldn't dismiss the question" : "Couldn't bring the question back"
+  await ask(`/${id}/dismiss`, { body: { on }, failed, done, change })
+}
+
+/** Has an agent begin a new conversation with what is waiting. */
+export async function startNewConversation(kind: StartKind): Promise<void> {
+  const { cur } = pageState
+  const { error } = await postJson(`/api/agent/start${sessionQuery()}`, { kind }, "Couldn't start it")
+  toast(error ?? newConversationToast(kind, false))
+  await reload(cur!)
+}
+
+/** Sends an agent what waits for it, once the person has confirmed. */
+export async function sendWaitingNow(key: string): Promise<void> {
+  const agent = agentByKey(key, recipients())
+  const { cur } = pageState
+  if (!agent || underWay.sendingTo || !(await confirmSendNow(agent))) return
+  underWay.sendingTo = key
+  drawSending()
+  const address = `/api/comments/send?s=${encodeURIComponent(cur!)}&to=${encodeURIComponent(key)}`
+  const { error, count = 0 } = await postJson<{ count: number }>(address)
+  underWay.sendingTo = ''
+  toast(error ?? `Sent ${plural(count, 'comment')} to ${agent.name}`)
+  drawSending()
+  await reload(cur!)
+}
+
+/** The change's menu shows it too. */
+function drawSending(): void {
+  drawPane()
+  redraw('header')
 }

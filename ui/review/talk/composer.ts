@@ -33,9 +33,9 @@ export function renderComposer({ label }: { label?: string } = {}): Html {
   const name = agentByKey(to, who)?.name ?? (start && AGENT_NAMES[start]) ?? 'the agent'
   const hint = composerHint(to, who)
   const box = composerBox()
-  return html`<div class="composer" id="composer"><p class="chead">Ask ${name} about ${placeHtml(label)}</p><textarea id="ctext" class="field" rows="3" placeholder="Ask a question, or say what to change" aria-label="Your comment">${'\n'}${draftIn(box)}</textarea><div class="cfoot">${
+  return html`<div class="composer" id="composer"><p class="about">Ask ${name} about ${placeHtml(label)}</p><textarea id="ctext" class="field" rows="3" placeholder="Ask a question, or say what to change" aria-label="Your comment">${'\n'}${draftIn(box)}</textarea><div class="cfoot">${
     (who.agents.length > 1 || canStart(who)) && recipientHtml(to, who)
-  }<span class="hint cut" title="${hint}">${hint}</span><button id="cancelComposer" class="link">Esc</button><button id="csendFirst" class="ibtn" aria-label="Do this first" data-tip="Do this first: the agent handles it at its next step, before going on with what it's doing" data-key="⇧⌘↵">${icons.first}</button><button id="csend" class="btn primary" disabled="${underWay.boxes.has(box) && ''}">Send${keysHtml('⌘↵')}</button></div></div>`
+  }<span class="acts"><button id="cancelComposer" class="link">Esc</button><button id="csendFirst" class="ibtn" aria-label="Do this first" data-tip="Do this first: the agent handles it at its next step, before going on with what it's doing" data-key="⇧⌘↵">${icons.first}</button><button id="csend" class="btn primary" disabled="${underWay.boxes.has(box) && ''}">Send${keysHtml('⌘↵')}</button></span></div><p class="hint cut" title="${hint}">${hint}</p></div>`
 }
 
 function placeHtml(label: string | undefined): Html {

@@ -1,30 +1,85 @@
 import { fill, ports } from '../../core/ports.ts'
-import { addComment, deleteComment, sendReply, setCommentStatus } from './actions.ts'
-import { fixAction, recipients, sendToNow } from './agents.ts'
+import * as actions from './actions.ts'
+import {
+  agentSendAction,
+  agentTabAvailable,
+  composerAgent,
+  drawAgentList,
+  openAgentTab,
+  renderAgentTab,
+  sendAgentMessage,
+  startAgentTab,
+} from './agent-tab.ts'
+import { fixAction, newConversationToast, recipients, sendToNow } from './agents.ts'
+import { renderAgentsMenu } from './agents-menu.ts'
+import { aroundNow } from './around.ts'
+import { cancelReply, openThread, startCardControls, startReply } from './card-controls.ts'
 import { cancelComposer, composerOpen, focusComposer, renderComposer, startComposer } from './composer.ts'
+import { startConfirm } from './confirm.ts'
 import { addRequest, composerBox } from './drafts.ts'
 import { copyPrompt, dispatchToAgent, promptLinksHtml, startPrompt } from './prompt.ts'
+import { startQuestionControls } from './question-controls.ts'
+import { watchUnseenCards } from './seen.ts'
 import { choice } from './state.ts'
+import { commentsSummary, threadGlyph, treeCommentMark, unseenCountText } from './summary.ts'
+import { renderThreadCard, threadFolded } from './thread-card.ts'
+import { agentNameOf, isMessage, lastAgentTurn, needsAnswer, threadState } from './thread-state.ts'
+import { renderTurn } from './turns.ts'
 
 /** Puts conversations with agents in place. */
 export function startTalk(): void {
   startComposer()
   startPrompt()
+  startConfirm()
+  startCardControls()
+  startQuestionControls()
+  startAgentTab()
   fill('review', {
-    addComment: (first) => void addComment(first),
+    addComment: (first) => void actions.addComment(first),
     focusComposer,
-    sendReply: () => void sendReply(),
-    setCommentStatus: (id, status) => void setCommentStatus(id, status),
-    deleteComment: (id) => void deleteComment(id),
+    startReply,
+    cancelReply,
+    sendReply: () => void actions.sendReply(),
+    setCommentStatus: (id, status) => void actions.setCommentStatus(id, status),
+    deleteComment: (id) => void actions.deleteComment(id),
+    withdrawComment: actions.withdrawComment,
+    markCommentsSeen: (ids) => void actions.markCommentsSeen(ids),
+    openThread,
+    copyPrompt: () => void copyPrompt(),
+    dispatchToAgent: () => void dispatchToAgent(),
+    sendWaitingNow: (key) => void actions.sendWaitingNow(key),
+    agentTabAvailable,
+    openAgentTab,
+    agentSendAction: () => agentSendAction(),
+    sendAgentMessage: (alt) => void sendAgentMessage(alt),
+    renderAgentsMenu,
+    composerAgent,
+    newConversationToast,
     fixAction() {
       const who = recipients()
       return fixAction(sendToNow(choice().sendTo, who), who)
     },
     addRequest: (request, place) => addRequest(composerBox(place), request),
     renderComposer,
-    copyPrompt: () => void copyPrompt(),
-    dispatchToAgent: () => void dispatchToAgent(),
+    renderAgentTab,
+    drawTalk() {
+      drawAgentList()
+      watchUnseenCards()
+    },
+    isMessage,
+    needsAnswer,
+    lastAgentTurn,
+    agentNameOf: (comment) => agentNameOf(comment, aroundNow().agents),
+    threadState: (comment) => threadState(comment, aroundNow()),
+    threadGlyph,
+    treeCommentMark,
+    commentsSummary,
+    unseenCountText,
+    renderThreadCard: (comment, outdated, look) => renderThreadCard(comment, { ...look, outdated }),
+    threadFolded,
     promptLinksHtml,
+    renderTurn: (comment, turn, fresh, clamp, changesLabel) =>
+      renderTurn(comment, turn, { fresh, clamp, changesLabel }),
   })
   ports.review.closing.composer = { isOpen: composerOpen, close: cancelComposer }
 }

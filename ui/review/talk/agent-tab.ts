@@ -1,0 +1,267 @@
+import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
+import type { AgentSession } from '../../../common/records/agents.ts'
+import { changeOpen, currentChange, latestAgent } from '../../core/changes.ts'
+import { closeLayer, isOpen, toggleLayer } from '../../core/layers.ts'
+import { menuLayer } from '../../core/menu-layer.ts'
+import { offers, ports } from '../../core/ports.ts'
+import { redraw } from '../../core/redraw.ts'
+import type { AgentSendAction } from '../../core/review-port.ts'
+import { reviewState } from '../../core/review-state.ts'
+import { exportedPage, pageState } from '../../core/state.ts'
+import { drawRows } from '../../kit/draw.ts'
+import { on } from '../../kit/events.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { icons } from '../../kit/icons.ts'
+import { keysHtml } from '../../kit/keys.ts'
+import { copyText } from '../../kit/toast.ts'
+import { allShots, shotGridHtml } from '../embeds/shots.ts'
+import { agentMark } from '../pane/comment-rows.ts'
+import { postAgentMessage } from './actions.ts'
+import { agentByKey, defaultSendTo, newKind, type Recipients, recipients, type StartKind } from './agents.ts'
+import { renderAgentsMenu, startAgentsMenu } from './agents-menu.ts'
+import { agentBox, draftIn, dropSent, keepDraft } from './drafts.ts'
+import { agentItemsHtml } from './recipient-items.ts'
+import { choice, underWay } from './state.ts'
+import { renderThreadCard } from './thread-card.ts'
+
+const drawPane = () => redraw('pane')
+
+const moreMenu = menuLayer('agentMoreMenu', 'atMore', drawPane, { about: () => pageState.cur })
+const toMenu = menuLayer('agentToMenu', 'asendMore', drawPane, { about: () => pageState.cur })
+
+/** Where the person is in the list. */
+const list = {
+  change: pageState.cur,
+  /** It was opened, and hasn't been scrolled to what is new. */
+  opened: false,
+  /** At its end, which it follows. */
+  atEnd: true,
+  top: 0,
+}
+const END = 8
+
+export function agentTabAvailable(): boolean {
+  return changeOpen() && !exportedPage
+}
+
+/** Shows the conversation about the whole change, and begins a message unless `focus` is false. */
+export function openAgentTab(focus = true): void {
+  if (!agentTabAvailable()) return
+  if (!reviewState.agentTab) list.opened = true
+  Object.assign(reviewState, { agentTab: true, homeFilter: null, issueSel: null })
+  drawPane()
+  if (focus) focusMessage()
+}
+
+function focusMessage(): void {
+  const field = document.getElementById('atext') as HTMLTextAreaElement | null
+  field?.focus({ preventScroll: true })
+  field?.setSelectionRange(field.value.length, field.value.length)
+}
+
+interface Addressee {
+  agent?: AgentSession
+  /** A new conversation with this one. */
+  start?: StartKind
+}
+
+/** Whom the next message goes to. */
+function addressee(who: Recipients): Addressee {
+  const { agentTabTo } = choice()
+  const start = newKind(agentTabTo, who)
+  if (start) return { start }
+  const agent = agentByKey(agentTabTo, who) ?? latestAgent({ agents: [...who.agents] })
+  return agent ? { agent } : { start: who.review ? newKind(defaultSendTo(who), who) : undefined }
+}
+
+export const composerAgent = () => addressee(recipients()).agent
+
+/** What the send button does, for whom there is to write to. */
+export function agentSendAction(who = recipients()): AgentSendAction {
+  const { agent, start } = addressee(who)
+  const send = (to: { to?: string; start?: StartKind }) => (text: string) => postAgentMessage(text, to)
+  if (start) {
+    const name = AGENT_NAMES[start]
+    const where = who.review ? 'this review’s checkout' : 'this worktree'
+    return {
+      label: 'Start',
+      hint: `Starts in ${where} · it can edit files there`,
+      tip: `${name} starts on this, with anything else waiting`,
+      run: send({ start }),
+    }
+  }
+  if (agent) {
+    const { name, kind, state, key } = agent
+    const run = send({ to: key })
+    if (state === 'idle' && kind !== 'cursor') {
+      const tip = `Wakes ${name} with this and anything else waiting`
+      return { label: 'Send', hint: `${name} is idle · it gets this right away`, tip, run }
+    }
+    const hint =
+      state === 'working'
+        ? `${name} is working · gets it at its next step`
+        : `${name} gets it when it next finishes a step`
+    return { label: 'Send', hint, tip: `Delivered to ${name} at its next step`, run }
+  }
+  if (who.connected) {
+    const tip = 'Kept until an agent starts in this worktree'
+    return { label: 'Queue', hint: 'Delivered when an agent starts here', tip, run: send({}) }
+  }
+  return {
+    label: 'Copy',
+    hint: 'No agent connected · Copy as prompt',
+    tip: 'Copy it to paste into your agent',
+    async run(text) {
+      await copyText(text, 'Copied. Paste it into your agent.')
+      // The box keeps it: nobody has it yet.
+      return false
+    },
+    ...(offers('aids', 'openSetup') && {
+      alt: {
+        label: 'Connect an agent',
+        async run() {
+          ports.aids.openSetup('agents')
+          return false
+        },
+      },
+    }),
+  }
+}
+
+/** Does with the written message what the button says, or the other thing that can be done with it. */
+export async function sendAgentMessage(alt = false): Promise<void> {
+  const box = agentBox()
+  const text = draftIn(box).trim()
+  const action = agentSendAction()
+  const run = alt ? action.alt?.run : action.run
+  if (!text || !run || underWay.boxes.has(box)) return
+  closeLayer(toMenu)
+  underWay.boxes.add(box)
+  const isSent = await run(text)
+  underWay.boxes.delete(box)
+  if (isSent) {
+    dropSent(box, text)
+    list.atEnd = true
+  }
+  if (agentBox() !== box) return
+  drawPane()
+  if (isSent) focusMessage()
+}
+
+/** The Agent tab, with an empty list: `drawAgentList` fills it. */
+export function renderAgentTab(): Html {
+  const who = recipients()
+  const { agent, start } = addressee(who)
+  const shots = allShots().length
+  if (shots === 0) reviewState.agentShots = false
+  const { agentShots } = reviewState
+  const change = currentChange()
+  const about = change?.pr?.title || change?.review?.title || change?.branch || 'this change'
+  const title = agentShots
+    ? `Screenshots · ${shots}`
+    : pageState.path.length > 0
+      ? `About the whole change · ${about}`
+      : 'Conversation'
+  const more = isOpen(moreMenu)
+  return html`<div class="attop"><span class="cut" title="${about}">${title}</span><button id="atMore" class="ibtn" aria-label="More" aria-haspopup="menu" aria-expanded="${String(more)}">${icons.dots}</button>${
+    more &&
+    html`<div id="agentMoreMenu" class="menu" role="menu">${
+      shots > 0 &&
+      html`<button role="menuitemcheckbox" data-only-shots aria-checked="${String(agentShots)}">Screenshots only<span class="end">${agentShots && '✓ '}${shots}</span></button><hr>`
+    }${renderAgentsMenu()}</div>`
+  }</div><div id="atl" tabindex="0" role="group" aria-label="Conversation"></div>${!agentShots && messageBox(who, agent, start)}`
+}
+
+function messageBox(who: Recipients, agent: AgentSession | undefined, start: StartKind | undefined): Html {
+  const action = agentSendAction(who)
+  const box = agentBox()
+  const placeholder = agent
+    ? `Ask or steer ${agent.name} about this change…`
+    : start
+      ? `Tell ${AGENT_NAMES[start]} what to fix…`
+      : 'Message the agent about this change…'
+  return html`<div class="atbox"><textarea id="atext" class="field" rows="3" placeholder="${placeholder}" aria-label="Message">${'\n'}${draftIn(box)}</textarea><div class="cfoot">${pillHtml(who, agent, start, action)}<button id="asend" class="btn primary" data-tip="${action.tip}" disabled="${underWay.boxes.has(box) && ''}">${action.label}${keysHtml('⌘↵')}</button></div><p class="hint cut" title="${action.hint}">${action.hint}</p></div>`
+}
+
+/** Who gets it, and the menu with others. */
+function pillHtml(
+  who: Recipients,
+  agent: AgentSession | undefined,
+  start: StartKind | undefined,
+  { alt }: AgentSendAction,
+): Html {
+  const open = isOpen(toMenu)
+  const name = agent?.name ?? (start && AGENT_NAMES[start])
+  const state = agent?.state ?? 'new conversation'
+  const items = agentItemsHtml(who, agent?.key ?? (start ? `new:${start}` : ''))
+  return html`<span class="to"><button id="asendMore" class="pill" aria-haspopup="menu" aria-expanded="${String(open)}">${
+    name
+      ? html`${agentMark(name)}<i class="dot ${agent?.state === 'working' ? 'work' : 'idle'}"></i>${name} · ${state}`
+      : 'No agent'
+  } ▾</button>${
+    open &&
+    html`<div id="agentToMenu" class="menu" role="menu">${items}${
+      alt && html`<hr><button id="asendAlt" role="menuitem">${alt.label}${keysHtml('⌥⌘↵')}</button>`
+    }</div>`
+  }</span>`
+}
+
+function emptyHtml(who: Recipients): Html {
+  const { agent, start } = addressee(who)
+  const words = start
+    ? `Tell ${AGENT_NAMES[start]} what to fix or check in this change. It starts a new conversation that picks it up.`
+    : `Ask ${agent?.name ?? 'the agent'} anything about this change, or tell it what to do next.`
+  return html`<div class="empty"><p>${words}</p><p class="note">What you ask about specific lines shows here too, with where it's from.</p></div>`
+}
+
+/** Brings the list up to date, a row a conversation, and keeps the person's place in it. */
+export function drawAgentList(): void {
+  const el = document.getElementById('atl')
+  if (!el) return
+  const isNew = !el.firstChild
+  list.opened ||= list.change !== pageState.cur
+  list.change = pageState.cur
+  drawRows(el, listRows())
+  if (list.opened) {
+    list.opened = false
+    const fresh = el.querySelector<HTMLElement>('.tcard.unseen')
+    const top = fresh && fresh.getBoundingClientRect().top - el.getBoundingClientRect().top - END
+    el.scrollTop = top === null ? el.scrollHeight : el.scrollTop + top
+    noteScroll(el)
+  } else if (list.atEnd) el.scrollTop = el.scrollHeight
+  else if (isNew) el.scrollTop = list.top
+}
+
+function listRows(): { key: string; row: Html }[] {
+  if (reviewState.agentShots) return [{ key: 'shots', row: shotGridHtml() }]
+  const { comments } = pageState
+  if (comments.length === 0) return [{ key: 'empty', row: emptyHtml(recipients()) }]
+  return [...comments]
+    .sort((a, b) => (a.createdAt < b.createdAt ? -1 : Number(a.createdAt > b.createdAt)))
+    .map((comment) => ({ key: comment.id, row: renderThreadCard(comment, { loc: true }) }))
+}
+
+function noteScroll(el: HTMLElement): void {
+  list.top = el.scrollTop
+  list.atEnd = el.scrollHeight - el.clientHeight - el.scrollTop < END
+}
+
+export function startAgentTab(): void {
+  startAgentsMenu(() => closeLayer(moreMenu))
+  on('scroll', '#atl', noteScroll)
+  on('input', '#atext', (field) => keepDraft(agentBox(), (field as HTMLTextAreaElement).value))
+  on('click', '#commentChange', () => openAgentTab())
+  on('click', '#asend', () => void sendAgentMessage())
+  on('click', '#asendAlt', () => void sendAgentMessage(true))
+  on('click', '#asendMore', () => toggleLayer(toMenu))
+  on('click', '#atMore', () => toggleLayer(moreMenu))
+  on('click', '#agentMoreMenu [data-only-shots]', () => {
+    reviewState.agentShots = !reviewState.agentShots
+    closeLayer(moreMenu)
+  })
+  on('click', '#agentToMenu [data-to]', ({ dataset }) => {
+    choice().agentTabTo = dataset.to!
+    closeLayer(toMenu)
+    focusMessage()
+  })
+}

@@ -1,0 +1,67 @@
+import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
+import type { AgentSession } from '../../../common/records/agents.ts'
+import { changeOpen } from '../../core/changes.ts'
+import { offers, ports } from '../../core/ports.ts'
+import { exportedPage, pageState } from '../../core/state.ts'
+import { on } from '../../kit/events.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { minutesAgo, plural } from '../../kit/text.ts'
+import { sendWaitingNow, startNewConversation } from './actions.ts'
+import { recipients, type StartKind, shortSessionId } from './agents.ts'
+import { underWay } from './state.ts'
+
+/** How many comments wait; with an agent, how many of them it would get. */
+function waitingCount(agent?: AgentSession): number {
+  return pageState.comments.filter(
+    ({ status, delivered, to }) => status === 'open' && !delivered && (!agent || !to || to === agent.key),
+  ).length
+}
+
+/** The agents of the open change as a section of a menu, with what can be sent to them at once. */
+export function renderAgentsMenu(): Html {
+  if (exportedPage || !changeOpen()) return html``
+  const who = recipients()
+  const waiting = waitingCount()
+  const none = who.connected
+    ? who.review
+      ? 'No agent on this review yet'
+      : 'Waiting for an agent to start here'
+    : 'No agent connected'
+  return html`<h4>Agents</h4>${who.agents.map(agentRow)}${who.agents.length === 0 && html`<p class="note">${none}</p>`}${
+    waiting > 0 &&
+    !underWay.sendingTo &&
+    who.kinds.map(
+      (kind) =>
+        html`<button role="menuitem" data-start="${kind}">Send ${plural(waiting, 'comment')} to a new ${AGENT_NAMES[kind]} conversation</button>`,
+    )
+  }${
+    who.agents.length === 0 &&
+    offers('aids', 'openSetup') &&
+    html`<button role="menuitem" data-setup="agents">Connect an agent…</button>`
+  }`
+}
+
+function agentRow(agent: AgentSession): Html {
+  const { key, name, kind, state, lastSeen, sessionId, elsewhere } = agent
+  const isIdle = state === 'idle'
+  const words = isIdle ? `idle ${minutesAgo(lastSeen).replace(/ ago$/, '')}` : 'working'
+  const waiting = isIdle && kind !== 'cursor' ? waitingCount(agent) : 0
+  const tip = `${shortSessionId(sessionId)}${elsewhere ? ` · now in ${elsewhere}` : ''}`
+  return html`<div class="agentrow" title="${tip}"><i class="dot ${isIdle ? 'idle' : 'work'}"></i><span class="cut">${name} · ${words}</span>${
+    waiting > 0 &&
+    html`<button class="link" data-send-now="${key}" disabled="${underWay.sendingTo !== '' && ''}">${underWay.sendingTo === key ? 'Sending…' : `Send ${waiting} now`}</button>`
+  }</div>`
+}
+
+/** Wherever agents are listed. `closeMenu` closes the Agent tab's own. */
+export function startAgentsMenu(closeMenu: () => void): void {
+  on('click', '[data-send-now]', ({ dataset }) => void sendWaitingNow(dataset.sendNow!))
+  on('click', '[data-start]', ({ dataset }) => {
+    closeMenu()
+    void startNewConversation(dataset.start as StartKind)
+  })
+  on('click', '[data-setup="agents"]', () => {
+    closeMenu()
+    ports.aids.openSetup('agents')
+  })
+}

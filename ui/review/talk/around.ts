@@ -1,0 +1,30 @@
+import { currentChange } from '../../core/changes.ts'
+import { keepScroll, redraw } from '../../core/redraw.ts'
+import { exportedPage, marks } from '../../core/state.ts'
+import type { Around } from './thread-state.ts'
+
+/** What the open change's conversations depend on, now. */
+export function aroundNow(): Around {
+  const change = exportedPage ? undefined : currentChange()
+  return {
+    saved: exportedPage,
+    agents: change?.agents ?? [],
+    hooks: marks.hooks,
+    held: change?.sendHeld === true,
+    now: Date.now(),
+  }
+}
+
+let refresh: { timer: ReturnType<typeof setTimeout>; due: number } | undefined
+
+/** Has the pane drawn again when a line of it says something else by itself. One timer does for all of them. */
+export function redrawAt(due: number): void {
+  if (exportedPage || (refresh && refresh.due <= due)) return
+  clearTimeout(refresh?.timer)
+  const wait = Math.max(1000, due - Date.now() + 50)
+  const timer = setTimeout(() => {
+    refresh = undefined
+    keepScroll(() => redraw('pane'))
+  }, wait)
+  refresh = { timer, due }
+}

@@ -1,0 +1,149 @@
+import type { Comment } from '../../../common/records/comments.ts'
+import { filesByPath } from '../../core/change-index.ts'
+import { closeLayer, type Layer, openLayer } from '../../core/layers.ts'
+import { keepScroll, redraw, renderAll } from '../../core/redraw.ts'
+import { reviewState } from '../../core/review-state.ts'
+import { pageState } from '../../core/state.ts'
+import { byId } from '../../kit/elements.ts'
+import { on } from '../../kit/events.ts'
+import { copyText } from '../../kit/toast.ts'
+import { stripAgentTags } from '../../text/agent-tags.ts'
+import { scrollIntoPane } from '../model/scroll.ts'
+import { nodeById, openFileAt, setSelectionPath } from '../model/selection.ts'
+import { deleteComment, markCommentsSeen, sendReply, setCommentStatus, toggleUrgent } from './actions.ts'
+import { openAgentTab } from './agent-tab.ts'
+import { keepDraft, replyBox } from './drafts.ts'
+import { openParts, threadsState, toggle } from './state.ts'
+import { threadText } from './thread-card.ts'
+import { isAsk, isMessage } from './thread-state.ts'
+
+const drawPane = () => keepScroll(() => redraw('pane'))
+
+const find = (id: string) => pageState.comments.find((comment) => comment.id === id)
+
+const cardOf = (id: string) => byId('pane').querySelector<HTMLElement>(`.tcard[data-cid="${CSS.escape(id)}"]`)
+
+/** Opens the box for a reply under a conversation. */
+export function startReply(id: string): void {
+  const comment = find(id)
+  // A question has answers, which go another way.
+  if (!comment || isAsk(comment)) return
+  openParts.threads.add(id)
+  threadsState.replying = id
+  threadsState.cardMenu = null
+  drawPane()
+  const field = document.getElementById('rtext') as HTMLTextAreaElement | null
+  if (!field) return
+  field.focus({ preventScroll: true })
+  field.setSelectionRange(field.value.length, field.value.length)
+  scrollIntoPane(field.closest('.reply')!)
+}
+
+export function cancelReply(): void {
+  const { replying } = threadsState
+  threadsState.replying = null
+  drawPane()
+  if (replying) cardOf(replying)?.focus({ preventScroll: true })
+}
+
+/** Shows a conversation where it belongs, and goes there. */
+export function openThread(id: string): void {
+  const comment = find(id)
+  if (!comment) return
+  openParts.threads.add(id)
+  showPlace(comment)
+  const card = cardOf(id)
+  if (!card) return
+  scrollIntoPane(card)
+  card.focus({ preventScroll: true })
+}
+
+function showPlace(comment: Comment): void {
+  const { file, line } = comment.target
+  if (isMessage(comment)) openAgentTab(false)
+  else if (file && (nodeById(`file:${file}`) || (pageState.A && filesByPath(pageState.A).has(file)))) {
+    openFileAt(file, line, { compose: false })
+  } else {
+    setSelectionPath([])
+    reviewState.agentTab = false
+    reviewState.homeFilter = 'comments'
+    renderAll()
+  }
+}
+
+/** The ⋯ of a card. */
+const cardMenu: Layer = {
+  el: () => document.getElementById('cardMenu'),
+  button: '[data-cmenu]',
+  close(why) {
+    const { cardMenu: id } = threadsState
+    Object.assign(threadsState, { cardMenu: null, confirmDelete: false })
+    drawPane()
+    if (why === 'escape' && id) cardOf(id)?.focus({ preventScroll: true })
+  },
+}
+
+function openCardMenu(id: string): void {
+  if (!id) {
+    closeLayer(cardMenu)
+    return
+  }
+  Object.assign(threadsState, { cardMenu: id, confirmDelete: false })
+  drawPane()
+  openLayer(cardMenu)
+}
+
+const foldings: [attribute: string, set: Set<string>][] = [
+  ['thread', openParts.threads],
+  ['turns', openParts.turns],
+  ['progress', openParts.progress],
+  ['chgopen', openParts.changeLists],
+]
+
+/** What can be done with a conversation, wherever its card is drawn. */
+export function startCardControls(): void {
+  for (const [name, set] of foldings) {
+    on('click', `[data-${name}]`, ({ dataset }) => {
+      toggle(set, dataset[name]!)
+      drawPane()
+    })
+  }
+  on('click', '[data-open-thread]', ({ dataset }) => openThread(dataset.openThread!))
+  on('click', '#markAllSeen', (_, event) => {
+    // It stands in the title of what folds.
+    event.preventDefault()
+    void markCommentsSeen(pageState.comments.flatMap(({ id, unseen }) => (unseen ? id : [])))
+  })
+
+  on('input', '#rtext', (field) => {
+    const { replying } = threadsState
+    if (replying) keepDraft(replyBox(replying), (field as HTMLTextAreaElement).value)
+  })
+  on('click', '[data-reply]', ({ dataset }) => startReply(dataset.reply!))
+  on('click', '#rcancel', cancelReply)
+  on('click', '#rsend', () => void sendReply())
+
+  on('click', '[data-status]', ({ dataset }) => {
+    void setCommentStatus(dataset.status!, dataset.to as Comment['status'])
+  })
+  on('click', '[data-urgent]', ({ dataset }) => void toggleUrgent(dataset.urgent!))
+  on('click', '[data-tcopy]', ({ dataset }) => {
+    const [id, at] = dataset.tcopy!.split('|')
+    const turn = find(id!)?.turns?.find((each) => each.at === at)
+    if (turn) void copyText(stripAgentTags(turn.text).trim(), 'Copied')
+  })
+  on('click', '[data-cmenu]', ({ dataset }) => openCardMenu(dataset.cmenu!))
+  on('click', '[data-ccopy]', ({ dataset }) => {
+    const comment = find(dataset.ccopy!)
+    closeLayer(cardMenu)
+    if (comment) void copyText(threadText(comment), 'Copied')
+  })
+  on('click', '[data-cdelask]', () => {
+    threadsState.confirmDelete = true
+    drawPane()
+  })
+  on('click', '[data-cdel]', ({ dataset }) => {
+    closeLayer(cardMenu)
+    void deleteComment(dataset.cdel!)
+  })
+}
