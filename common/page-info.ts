@@ -1,4 +1,8 @@
-import type { PageInfo } from './records/page-notes.ts'
+import { finite } from './finite.ts'
+import type { PageAnchor, PageBox, PageInfo } from './records/page-notes.ts'
+
+const KINDS: readonly PageInfo['kind'][] = ['element', 'text', 'area']
+const MOST_STYLES = 20
 
 /** How a note names the place on the page that it points at. */
 export function pageLabel({ kind, component, tag, quote = '' }: PageInfo): string {
@@ -7,3 +11,64 @@ export function pageLabel({ kind, component, tag, quote = '' }: PageInfo): strin
   const element = name ? `<${name}>` : 'the page'
   return kind === 'area' ? `Area around ${element}` : element
 }
+
+/** What a value, from a page or a request, tells of a place, within its limits; null when it tells of none. */
+export function cleanPage(value: unknown): PageInfo | null {
+  const given = fieldsOf(value)
+  const kind = KINDS.find((each) => each === given.kind)
+  if (!kind || typeof given.url !== 'string') return null
+  const { w, h } = cleanBox(given.viewport)
+  return {
+    kind,
+    url: given.url.slice(0, 2000),
+    viewport: { w, h },
+    tag: cut(given.tag, 40),
+    component: componentName(given.component),
+    selector: cut(given.selector, 300),
+    role: cut(given.role, 40),
+    text: cut(given.text, 200),
+    quote: cut(given.quote, 500),
+    html: cut(given.html, 800),
+    styles: cleanStyles(given.styles),
+    file: cut(given.file, 400),
+    line: finite(given.line) || undefined,
+    changed: given.changed === true || undefined,
+    anchor: cleanAnchor(given.anchor),
+    box: cleanBox(given.box),
+  }
+}
+
+export function cleanAnchor(value: unknown): PageAnchor {
+  const { node, selector, dx, dy, w, h } = fieldsOf(value)
+  return {
+    node: finite(node),
+    selector: cut(selector, 300),
+    dx: finite(dx),
+    dy: finite(dy),
+    w: finite(w),
+    h: finite(h),
+  }
+}
+
+export function cleanBox(value: unknown): PageBox {
+  const { x, y, w, h } = fieldsOf(value)
+  return { x: finite(x), y: finite(y), w: finite(w), h: finite(h) }
+}
+
+/** A component's name, unless a build has shortened it to nothing that anybody knows. */
+export function componentName(value: unknown): string | undefined {
+  return typeof value === 'string' && /^[a-z_$][\w$.]{2,}$/i.test(value) ? value.slice(0, 80) : undefined
+}
+
+function cleanStyles(value: unknown): Record<string, string> | undefined {
+  const styles = Object.entries(fieldsOf(value)).flatMap(([name, style]) =>
+    typeof style === 'string' && /^\w+$/.test(name) ? [[name, style.slice(0, 120)]] : [],
+  )
+  return styles.length > 0 ? Object.fromEntries(styles.slice(0, MOST_STYLES)) : undefined
+}
+
+const fieldsOf = (value: unknown): Record<string, unknown> =>
+  (Object(value) === value ? (value as object) : {}) as Record<string, unknown>
+
+const cut = (value: unknown, most: number): string | undefined =>
+  typeof value === 'string' && value !== '' ? value.slice(0, most) : undefined

@@ -1,4 +1,5 @@
 import type { Protocol } from 'devtools-protocol/types/protocol.d.ts'
+import { finite } from '../../../common/finite.ts'
 import type { MouseButton } from '../../../common/records/browser.ts'
 import type { TabSession } from './tab-session.ts'
 import { viewSize } from './view-size.ts'
@@ -44,7 +45,7 @@ export function inputCommands(input: Given): InputCommand[] {
     case 'mouse':
       return mouse(input)
     case 'wheel': {
-      const deltas = { deltaX: numberOf(input.dx), deltaY: numberOf(input.dy) }
+      const deltas = { deltaX: finite(input.dx), deltaY: finite(input.dy) }
       return [['Input.dispatchMouseEvent', { type: 'mouseWheel', ...pointOf(input), ...deltas }]]
     }
     case 'text':
@@ -58,13 +59,13 @@ export function inputCommands(input: Given): InputCommand[] {
 
 function mouse(input: Given): InputCommand[] {
   const at = pointOf(input)
-  const buttons = numberOf(input.buttons)
+  const buttons = finite(input.buttons)
   const button = buttonOf(input.button)
   const send = (type: Protocol.Input.DispatchMouseEventRequest['type'], more: object): InputCommand => [
     'Input.dispatchMouseEvent',
     { type, ...at, ...more },
   ]
-  const clickCount = Math.max(1, numberOf(input.count))
+  const clickCount = Math.max(1, finite(input.count))
   switch (input.ev) {
     case 'move':
       return [send('mouseMoved', { button: buttons === 0 ? 'none' : button, buttons })]
@@ -80,14 +81,14 @@ function mouse(input: Given): InputCommand[] {
 }
 
 function key(input: Given): Protocol.Input.DispatchKeyEventRequest {
-  const keyCode = numberOf(input.keyCode)
+  const keyCode = finite(input.keyCode)
   const common = {
     key: textOf(input.key, 32),
     code: textOf(input.code, 32),
-    modifiers: numberOf(input.mods) & MODIFIERS,
+    modifiers: finite(input.mods) & MODIFIERS,
     windowsVirtualKeyCode: keyCode,
     nativeVirtualKeyCode: keyCode,
-    location: numberOf(input.location),
+    location: finite(input.location),
   }
   if (input.ev === 'up') return { type: 'keyUp', ...common }
   const text = textOf(input.text, 8)
@@ -102,11 +103,9 @@ function key(input: Given): Protocol.Input.DispatchKeyEventRequest {
   }
 }
 
-const pointOf = (input: Given) => ({ x: numberOf(input.x), y: numberOf(input.y) })
+const pointOf = (input: Given) => ({ x: finite(input.x), y: finite(input.y) })
 
 const buttonOf = (value: unknown): MouseButton => (value === 'middle' || value === 'right' ? value : 'left')
-
-const numberOf = (value: unknown): number => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 
 const textOf = (value: unknown, most = Number.POSITIVE_INFINITY): string =>
   typeof value === 'string' ? value.slice(0, most) : ''

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol/types/protocol.d.ts'
 import type { TabState, ViewSize } from '../../../common/records/browser.ts'
 import { type Command, Connection, type Parameters, type Result, type TabEvent } from './connection.ts'
+import { evaluate } from './evaluate.ts'
 import { Frames } from './frames.ts'
 import { selectedText } from './selected-text.ts'
 import { DEVICE_UA, viewSize } from './view-size.ts'
@@ -135,11 +136,7 @@ export class TabSession {
   /** The text selected on the page, or in its focused field; empty when there is none. */
   async selection(): Promise<string> {
     this.#answerQuestion()
-    const contextId = await this.isolated()
-    if (!contextId) return ''
-    const expression = `(${selectedText})()`
-    const read = await this.call('Runtime.evaluate', { expression, contextId, returnByValue: true })
-    return String(read?.result.value ?? '')
+    return (await evaluate(this, selectedText)) ?? ''
   }
 
   /** Changes a part of the state, and reports the whole. */

@@ -1,4 +1,68 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { finite } from '../../../common/finite.ts'
+import { cleanAnchor, cleanBox } from '../../../common/page-info.ts'
+import { workingFiles } from '../../analysis/definition.ts'
+import { type CaptureRequest, capture, elementAt, locate, textBetween } from '../../browser/pointing/annotate.ts'
+import type { FileOf } from '../../browser/pointing/component.ts'
+import { repoFile } from '../../browser/repo-file.ts'
+import type { TabSession } from '../../browser/view/tab-session.ts'
+import { body, json, record } from '../http.ts'
 import { NEXT, type RouteGroup } from '../route.ts'
+import { watchedTab } from '../watched-tab.ts'
+
+interface Asked {
+  tab: TabSession
+  given: Readonly<Record<string, unknown>>
+  fileOf: FileOf
+}
+
+/** An answer, or why there is none. */
+type Reply = object | string
+
+/** A page that hangs answers nothing. */
+const PATIENCE_MS = 5000
+
+const OPS = new Map<unknown, (asked: Asked) => Promise<Reply>>([
+  [
+    'hover',
+    async ({ tab, given: { x, y }, fileOf }) => ({ hit: await inTime(elementAt(tab, finite(x), finite(y), fileOf)) }),
+  ],
+  ['text', async ({ tab, given }) => ({ hit: await inTime(textBetween(tab, endsOf(given))) })],
+  ['locate', find],
+  ['element', (asked) => note(asked, { kind: 'element', x: finite(asked.given.x), y: finite(asked.given.y) })],
+  ['area', (asked) => note(asked, { kind: 'area', ...cleanBox(asked.given) })],
+  ['quote', (asked) => note(asked, { kind: 'text', ...endsOf(asked.given) }, 'No text there')],
+])
 
 /** What lies under a point of a watched tab's page: `/api/browser/annotate`. */
-export const annotateRoutes: RouteGroup = () => NEXT
+export const annotateRoutes: RouteGroup = async (context, request, response, url, s, session) => {
+  if (url.pathname !== '/api/browser/annotate' || request.method !== 'POST') return NEXT
+  const given = await body(request)
+  const tab = watchedTab(context, response, session && s, given.tab)
+  if (!tab || !session) return
+  const answer = OPS.get(given.op)
+  if (!answer) return json(response, { error: 'Unknown request.' }, 400)
+  const files = await workingFiles(session)
+  const reply = await answer({ tab, given, fileOf: (written) => repoFile(written, session.path, files) })
+  if (typeof reply === 'string') json(response, { error: reply }, 422)
+  else json(response, reply)
+}
+
+async function find({ tab, given }: Asked): Promise<Reply> {
+  const anchors = Object.entries(record(given.anchors) ?? {}).map(([key, anchor]) => [key, cleanAnchor(anchor)])
+  return { at: (await inTime(locate(tab, Object.fromEntries(anchors)))) ?? {}, url: tab.state.url }
+}
+
+async function note({ tab, fileOf }: Asked, place: CaptureRequest, refusal = 'Nothing to note there'): Promise<Reply> {
+  return (await inTime(capture(tab, place, fileOf))) ?? refusal
+}
+
+const endsOf = ({ x0, y0, x1, y1 }: Asked['given']) => ({
+  x0: finite(x0),
+  y0: finite(y0),
+  x1: finite(x1),
+  y1: finite(y1),
+})
+
+const inTime = <T>(answer: Promise<T>): Promise<T | null> =>
+  Promise.race([answer, wait(PATIENCE_MS, null, { ref: false })])

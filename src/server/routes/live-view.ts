@@ -1,7 +1,8 @@
 import { takeInput } from '../../browser/view/input.ts'
 import { viewSize } from '../../browser/view/view-size.ts'
-import { body, json, str } from '../http.ts'
+import { body, json } from '../http.ts'
 import { NEXT, type RouteGroup } from '../route.ts'
+import { watchedTab } from '../watched-tab.ts'
 
 const STREAM = {
   'content-type': 'application/octet-stream',
@@ -21,10 +22,8 @@ export const liveViewRoutes: RouteGroup = async (context, request, response, url
   }
   if (url.pathname !== '/api/browser/input' || request.method !== 'POST') return NEXT
   const input = await body(request)
-  const tab = str(input.tab)
-  if (!s || !tab || context.tabSession(tab) !== s) return json(response, { error: 'Not this review’s tab.' }, 403)
-  const live = context.tabStreams.get(tab)
-  if (!live) return json(response, { error: 'Not streaming that tab.' }, 400)
-  const text = await takeInput(live.session, input)
+  const tab = watchedTab(context, response, s, input.tab)
+  if (!tab) return
+  const text = await takeInput(tab, input)
   json(response, text === undefined ? { ok: true } : { text })
 }

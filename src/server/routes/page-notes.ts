@@ -1,4 +1,62 @@
+import { cleanPage } from '../../../common/page-info.ts'
+import type { PageNote } from '../../../common/records/page-notes.ts'
+import { tellComments } from '../../agents/runs/bridge-host.ts'
+import { whenWritten } from '../../comments/comment-file.ts'
+import { addNote, loadNotes, removeNote, sendNotes, updateNote } from '../../comments/page-notes.ts'
+import type { WorktreeSession } from '../../work/session/worktree-session.ts'
+import type { EngineContext } from '../context.ts'
+import { body, json, str, WITH_PICTURE } from '../http.ts'
 import { NEXT, type RouteGroup } from '../route.ts'
 
+type Body = Readonly<Record<string, unknown>>
+
+/** What was done, or why not. */
+type Reply = PageNote | { ok: true; count?: number } | { error: string }
+
+const NO_TEXT: Reply = { error: 'Write a note first.' }
+
 /** The notes on pages that wait to be sent: `/api/notes`. */
-export const pageNotesRoutes: RouteGroup = () => NEXT
+export const pageNotesRoutes: RouteGroup = async (context, request, response, url, _s, session) => {
+  const [known, id] = /^\/api\/notes(?:\/(\w+))?$/.exec(url.pathname) ?? []
+  if (!known) return NEXT
+  if (request.method === 'GET' && !id) return json(response, session ? loadNotes(session.path) : [])
+  if (request.method === 'DELETE' && id) {
+    if (session) removeNote(session.path, id)
+    return json(response, { ok: true })
+  }
+  if (request.method !== 'POST') return NEXT
+  const given = await body(request, WITH_PICTURE)
+  const reply = session ? await change(context, session, id, given) : { error: 'No such review.' }
+  json(response, reply, 'error' in reply ? 400 : 200)
+}
+
+async function change(
+  context: EngineContext,
+  session: WorktreeSession,
+  id: string | undefined,
+  given: Body,
+): Promise<Reply> {
+  if (id === 'send') return send(context, session, str(given.to))
+  const text = str(given.text)?.trim()
+  if (!text) return NO_TEXT
+  if (id) return updateNote(session.path, id, text)
+  const page = cleanPage(given.page)
+  return page ? addNote(session.path, { text, page, crop: pngOf(given.crop) }) : NO_TEXT
+}
+
+/** Turns all notes into comments, which reach the agent in one message. */
+async function send(context: EngineContext, session: WorktreeSession, to: string | undefined): Promise<Reply> {
+  await whenWritten(session.path)
+  const { length: count } = sendNotes(session.path, to)
+  if (count === 0) return { error: 'No notes to send.' }
+  context.heldSends.delete(session.id)
+  tellComments(context, session.id)
+  context.sendSoon()
+  context.usage.capture('comment sent', { from: 'browser', on: 'page', comments: count })
+  return { ok: true, count }
+}
+
+function pngOf(value: unknown): Buffer | undefined {
+  const [, data] = /^data:image\/png;base64,([a-z\d+/=]+)$/i.exec(str(value) ?? '') ?? []
+  return data === undefined ? undefined : Buffer.from(data, 'base64')
+}

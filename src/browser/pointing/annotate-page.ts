@@ -1,0 +1,222 @@
+import type { PageBox } from '../../../common/records/page-notes.ts'
+import type { PageDocument, PageElement, PageNode } from './page-types.ts'
+
+// These run inside a page, sent there as text. So each can use nothing from outside itself but what the page has.
+
+declare const document: PageDocument
+declare const innerWidth: number
+declare const innerHeight: number
+declare const getComputedStyle: (element: PageElement) => Record<string, string>
+
+/** What a note keeps of an element. */
+export interface Description {
+  /** It is of the document that the function ran in, not of an inner frame's. */
+  isOwn: boolean
+  tag: string
+  selector: string
+  role: string
+  text: string
+  html: string
+  styles: Record<string, string>
+}
+
+/** What is known of elements in general, for the page to use. */
+export interface Known {
+  /** The pattern of attributes that may hold what somebody typed, or a secret. */
+  sensitive: string
+  /** Roles by tag. */
+  roles: Record<string, string>
+  /** The styles worth telling. */
+  styles: readonly string[]
+}
+
+export const viewportOf = (): { w: number; h: number } => ({ w: innerWidth, h: innerHeight })
+
+export const elementBy = (selector: string): PageElement | null => document.querySelector(selector)
+
+export function tagOf(node: PageNode): string {
+  const element = node.nodeType === 1 ? (node as PageElement) : node.parentElement
+  return element ? element.tagName.toLowerCase() : ''
+}
+
+export function describe(node: PageNode, { sensitive, roles, styles }: Known): Description | undefined {
+  const element = node.nodeType === 1 ? (node as PageElement) : node.parentElement
+  if (!element) return undefined
+  const tag = element.tagName.toLowerCase()
+  const read = (name: string) => element.getAttribute(name) ?? ''
+
+  const steps: string[] = []
+  const isName = /^[a-z][\w-]*$/i
+  for (let each: PageElement | null = element; each && steps.length < 5; each = each.parentElement) {
+    const { tagName, parentElement } = each
+    // A form's own `id` may be the field of that name.
+    const id = each.getAttribute('id') ?? ''
+    if (isName.test(id)) {
+      steps.unshift(`#${id}`)
+      break
+    }
+    // Generated names are others after the next build.
+    const isWritten = (name: string) => isName.test(name) && !/\d{3}|^css-|^sc-/.test(name)
+    const classes = [...each.classList].filter(isWritten).slice(0, 2)
+    const alike = parentElement ? [...parentElement.children].filter((other) => other.tagName === tagName) : []
+    const place = alike.length > 1 ? `:nth-of-type(${alike.indexOf(each) + 1})` : ''
+    steps.unshift([tagName.toLowerCase(), ...classes].join('.') + place)
+  }
+
+  // In a document of its own, where nothing of it is loaded or run.
+  const copy = document.implementation.createHTMLDocument('').importNode(element, element.outerHTML.length <= 6000)
+  const secret = new RegExp(sensitive, 'i')
+  for (const each of [copy, ...copy.querySelectorAll('*')]) {
+    for (const { name } of [...each.attributes]) if (secret.test(name)) each.removeAttribute(name)
+    if (/^(?:textarea|script|style|template)$/i.test(each.tagName)) each.innerHTML = ''
+    if (/^option$/i.test(each.tagName)) each.removeAttribute('selected')
+  }
+
+  // biome-ignore lint/performance/useDomNodeTextContent: what is hidden isn't what the reviewer points at
+  const { innerText = '' } = element
+  const isField = /^(?:input|textarea|select)$/.test(tag)
+  const text = read('aria-label') || (isField ? read('placeholder') : innerText.trim() || copy.textContent || '')
+  const computed = getComputedStyle(element)
+  const isPlain = (style: string) => ['', 'none', 'normal', '0px', 'rgba(0, 0, 0, 0)'].includes(style)
+  return {
+    isOwn: element.ownerDocument === document,
+    tag,
+    selector: steps.join(' > '),
+    role: read('role') || (roles[tag] ?? ''),
+    text: text.trim().replace(/\s+/g, ' '),
+    html: copy.outerHTML,
+    styles: Object.fromEntries(
+      styles.map((name) => [name, computed[name] ?? '']).filter(([, style = '']) => !isPlain(style)),
+    ),
+  }
+}
+
+/** The text between two points in whole words, and the boxes of its lines. */
+export function textRange(
+  x0: number,
+  y0: number,
+  x1: number,
+  y1: number,
+): { quote: string; rects: PageBox[] } | undefined {
+  const range = document.caretRangeFromPoint(x0, y0)
+  const other = document.caretRangeFromPoint(x1, y1)
+  if (!range || !other) return undefined
+  const { startContainer: first, startOffset: offset } = range
+  range.setEnd(other.startContainer, other.startOffset)
+  // An end before the start takes the start along: the drag went backwards.
+  if (range.collapsed) range.setEnd(first, offset)
+
+  const isWord = (text: string, at: number) => /[\p{L}\p{N}$%_-]/u.test(text.charAt(at))
+  const grow = (node: PageNode, at: number, step: -1 | 1) => {
+    const text = node.nodeType === 3 ? (node.nodeValue ?? '') : ''
+    let to = at
+    while (isWord(text, step < 0 ? to - 1 : to)) to += step
+    return to
+  }
+  range.setStart(range.startContainer, grow(range.startContainer, range.startOffset, -1))
+  range.setEnd(range.endContainer, grow(range.endContainer, range.endOffset, 1))
+
+  const around = range.commonAncestorContainer
+  const inside = around.nodeType === 1 ? (around as PageElement) : around.parentElement
+  if (inside?.closest('input, textarea, select, [type=password]')) return undefined
+
+  const blockOf = (node: PageNode) => {
+    let element = node.parentElement
+    while (element && getComputedStyle(element).display?.startsWith('inline')) element = element.parentElement
+    return element
+  }
+  let quote = ''
+  let block: PageElement | null = null
+  const texts = document.createNodeIterator(around, 4)
+  for (let node = texts.nextNode(); node && quote.length < 2000; node = texts.nextNode()) {
+    if (!range.intersectsNode(node) || node.parentElement?.closest('textarea, select, script, style')) continue
+    // Words of two paragraphs would run into one.
+    if (block !== blockOf(node)) quote += ' '
+    block = blockOf(node)
+    const end = node === range.endContainer ? range.endOffset : undefined
+    quote += (node.nodeValue ?? '').slice(node === range.startContainer ? range.startOffset : 0, end)
+  }
+  quote = quote.trim().replace(/\s+/g, ' ')
+  if (!quote) return undefined
+  const rects = [...range.getClientRects()].filter(({ width, height }) => width > 0 && height > 0).slice(0, 40)
+  return { quote, rects: rects.map(({ left, top, width, height }) => ({ x: left, y: top, w: width, h: height })) }
+}
+
+/** The smallest element that holds a whole box, of those at its middle. */
+export function holderOf({ x, y, w, h }: PageBox): PageElement {
+  let element = document.elementFromPoint(x + w / 2, y + h / 2) ?? document.documentElement
+  for (;;) {
+    const { left, top, right, bottom } = element.getBoundingClientRect()
+    const holds = left <= x && top <= y && right >= x + w && bottom >= y + h
+    if (holds || !element.parentElement) return element
+    element = element.parentElement
+  }
+}
+
+/** What React, a framework that many pages are made with, tells of an element: the page may also lie. */
+export interface Fiber {
+  component: unknown
+  /** Of the element's creation. */
+  stack: unknown
+  file: unknown
+  line: unknown
+}
+
+/** A component's function, or the object that wraps one. */
+interface Component {
+  displayName?: string
+  name?: string
+  render?: Component
+  type?: Component
+}
+
+interface OwnFiber {
+  /** An element's is the name of its tag. */
+  type?: unknown
+  return?: OwnFiber | null
+  _debugSource?: { fileName?: unknown; lineNumber?: unknown } | null
+  _debugStack?: { stack?: unknown } | null
+}
+
+export function fiberOf(node: PageNode): Fiber | undefined {
+  let fiber: OwnFiber | undefined
+  for (let each = node.nodeType === 1 ? (node as PageElement) : node.parentElement; each; each = each.parentElement) {
+    const key = Object.getOwnPropertyNames(each).find((name) => /^__react(?:Fiber|InternalInstance)\$/.test(name))
+    if (key) fiber = (each as unknown as Record<string, OwnFiber>)[key]
+    if (fiber) break
+  }
+  if (!fiber) return undefined
+  const nameOf = (component: unknown) => {
+    const { displayName, name, render, type } = Object(component) as Component
+    const inner = typeof component === 'function' ? { displayName, name } : (render ?? type)
+    return displayName || inner?.displayName || inner?.name
+  }
+  let component: string | undefined = ''
+  for (let each: OwnFiber | null | undefined = fiber; each && !component; each = each.return)
+    component = nameOf(each.type)
+  const { fileName, lineNumber } = fiber._debugSource ?? {}
+  return { component, stack: fiber._debugStack?.stack, file: fileName, line: lineNumber }
+}
+
+/** What is needed of a source map to find a line. */
+export interface RawMap {
+  sources: unknown
+  sourceRoot: unknown
+  mappings: unknown
+}
+
+/** The source map that a script names. The page itself asks for both, so that nothing is reached that it can't reach. */
+export async function readMap(script: string, patience: number): Promise<RawMap | undefined> {
+  const read = async (address: string) => {
+    const answer = await fetch(address, { signal: AbortSignal.timeout(patience) })
+    return answer.ok ? answer.text() : ''
+  }
+  const [, reference] = /.*[#@] sourceMappingURL=(\S+)/s.exec(await read(script)) ?? []
+  if (!reference) return undefined
+  const [, data] = /^data:[^,]*;base64,(.*)/s.exec(reference) ?? []
+  const text = data
+    ? new TextDecoder().decode(Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0)))
+    : await read(new URL(reference, script).href)
+  const { sources, sourceRoot, mappings } = JSON.parse(text) as RawMap
+  return { sources, sourceRoot, mappings }
+}

@@ -1,0 +1,120 @@
+import { readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { build } from 'esbuild'
+import { expect, onTestFinished, test } from 'vitest'
+import { root } from '../../../scripts/setup.mjs'
+import { startHeadlessShell } from '../../../test/support/headless-shell.ts'
+import { scratchFolder, writeFiles } from '../../../test/support/scratch.ts'
+import { repoFile } from '../repo-file.ts'
+import { TabSession } from '../view/tab-session.ts'
+import { capture, elementAt, locate, textBetween } from './annotate.ts'
+
+async function watch(url: string): Promise<TabSession> {
+  const options = { onFrame() {}, onState() {}, onClosed() {}, agentLinks: () => 0 }
+  const session = new TabSession((await (await startHeadlessShell()).open(url)).ws, options)
+  await session.start({ w: 800, h: 600, dpr: 2 })
+  return session
+}
+
+const PAGE = `<!doctype html><style>* { margin: 0; padding: 0; font: 20px/20px monospace } body { height: 3000px } body > * { position: absolute }</style>
+  <ul class="css-1k2 item123 list wide tall" style="top: 1000px"><li>One</li>
+    <li data-auth-state="signed" data-id="7">Second <input type="password" value="hunter2" placeholder="PIN"></li></ul>
+  <p style="top: 1100px">Two quick</p><p style="top: 1120px">words</p>
+  <textarea style="top: 1200px; width: 300px">A draft</textarea>
+  <iframe style="top: 1300px; left: 500px; border: 0" srcdoc="<button>Inside</button>"></iframe>`
+
+test('tells what lies under a point, never what was typed, and finds it again', async () => {
+  const session = await watch(`data:text/html,${encodeURIComponent(PAGE)}`)
+  const run = (expression: string) => session.call('Runtime.evaluate', { expression })
+  const noFile = () => undefined
+  const tagAt = async (x: number, y: number) => {
+    await run('scrollTo(0, 1000)')
+    return (await elementAt(session, x, y, noFile))?.tag
+  }
+  await expect.poll(() => tagAt(510, 310)).toBe('button')
+
+  const item = await capture(session, { kind: 'element', x: 5, y: 30 }, noFile)
+  expect(item).toMatchObject({
+    clip: { x: 0, y: 0 },
+    page: {
+      kind: 'element',
+      viewport: { w: 800, h: 600 },
+      selector: 'html > body > ul.list.wide > li:nth-of-type(2)',
+      role: 'listitem',
+      text: 'Second',
+      html: '<li data-id="7">Second <input type="password" placeholder="PIN"></li>',
+      styles: { display: 'list-item', fontSize: '20px' },
+    },
+  })
+  const field = await capture(session, { kind: 'element', x: 100, y: 30 }, noFile)
+  expect(field?.page).toMatchObject({ tag: 'input', role: 'textbox', text: 'PIN' })
+  const inside = await capture(session, { kind: 'element', x: 510, y: 310 }, noFile)
+  expect(inside).toMatchObject({ clip: { x: 476 }, page: { text: 'Inside', viewport: { w: 800 } } })
+  expect(inside?.page.anchor.selector).toBeUndefined()
+  expect(await capture(session, { kind: 'area', x: 900, y: 0, w: 9, h: 9 }, noFile)).toBeNull()
+
+  const drag = { x0: 80, y0: 110, x1: 30, y1: 130 }
+  const text = await textBetween(session, drag)
+  expect(text).toMatchObject({ quote: 'quick words', rects: [{ x: expect.any(Number) }, { x: 0 }] })
+  expect(await textBetween(session, { x0: 30, y0: 130, x1: 80, y1: 110 })).toEqual(text)
+  expect(await textBetween(session, { x0: 30, y0: 130, x1: 30, y1: 130 })).toMatchObject({ quote: 'words' })
+  expect(await textBetween(session, { x0: 10, y0: 210, x1: 60, y1: 210 })).toBeNull()
+  const quote = await capture(session, { kind: 'text', ...drag }, noFile)
+  expect(quote).toMatchObject({ rects: text!.rects, page: { tag: 'body', quote: 'quick words', box: { x: 0 } } })
+
+  await run('document.querySelector("ul").outerHTML += ""; document.querySelector("iframe").remove(); scrollTo(0, 990)')
+  const anchors = { item: item!.page.anchor, quote: quote!.page.anchor, inside: inside!.page.anchor }
+  const { box } = quote!.page
+  const at = await locate(session, anchors)
+  expect(at).toMatchObject({ item: { box: { y: 30 } }, quote: { box: { ...box, y: box.y + 10 } }, inside: null })
+  expect(at.item!.node).not.toBe(anchors.item.node)
+})
+
+test('names the component that drew an element, and its line also after it has moved', async () => {
+  const folder = scratchFolder()
+  const written = `export const Greeting = () => (
+    <button>Hello</button>
+  )`
+  const make = async (greeting: string) => {
+    const main = `import { createRoot } from 'react-dom/client'
+      import { Greeting } from './greeting.tsx'
+      createRoot(document.body).render(<Greeting />)`
+    writeFiles(folder, { 'src/main.tsx': main, 'src/greeting.tsx': greeting })
+    await build({
+      entryPoints: [join(folder, 'src/main.tsx')],
+      outfile: join(folder, 'app.js'),
+      nodePaths: [join(root, 'node_modules')],
+      bundle: true,
+      sourcemap: true,
+      jsx: 'automatic',
+      jsxDev: true,
+    })
+  }
+  await make(written)
+  const asked: string[] = []
+  const server = createServer(({ url = '/' }, response) => {
+    asked.push(url)
+    if (url !== '/') return void response.end(readFileSync(join(folder, url)))
+    response.setHeader('content-type', 'text/html').end('<body><script src="/app.js" defer></script>')
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => {
+    server.close()
+    server.closeAllConnections()
+  })
+  const session = await watch(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`)
+  const fileOf = (path: string) => repoFile(path, folder, new Set(['src/main.tsx', 'src/greeting.tsx']))
+  const buttonAt = async () => (await capture(session, { kind: 'element', x: 20, y: 20 }, fileOf))?.page
+
+  const found = { tag: 'button', component: 'Greeting', file: 'src/greeting.tsx' }
+  await expect.poll(buttonAt).toMatchObject({ ...found, line: 2 })
+  asked.length = 0
+  expect(await elementAt(session, 20, 20, fileOf)).toMatchObject(found)
+  expect(asked).toEqual([])
+
+  await make('\n'.repeat(10) + written)
+  await session.fire('Page.reload')
+  await expect.poll(buttonAt).toMatchObject({ ...found, line: 12 })
+})

@@ -1,0 +1,183 @@
+import { cleanBox, cleanPage } from '../../../common/page-info.ts'
+import type { AnnotateReplies, CaptureResult, HoverHit, TextHit } from '../../../common/records/browser.ts'
+import type { PageAnchor, PageBox } from '../../../common/records/page-notes.ts'
+import { evaluate } from '../view/evaluate.ts'
+import type { TabSession } from '../view/tab-session.ts'
+import { describe, elementBy, holderOf, type Known, tagOf, textRange, viewportOf } from './annotate-page.ts'
+import { type FileOf, readFiber } from './component.ts'
+import { boxOf, callOn, findNode, nodeAt, scrollOf, withObject } from './nodes.ts'
+
+/** The two ends of a drag across text. */
+export interface TextEnds {
+  x0: number
+  y0: number
+  x1: number
+  y1: number
+}
+
+/** What a note is made of. */
+export type CaptureRequest =
+  { kind: 'element'; x: number; y: number } | ({ kind: 'area' } & PageBox) | ({ kind: 'text' } & TextEnds)
+
+const KNOWN: Known = {
+  sensitive: '^(?:value|checked|defaultvalue|srcdoc)$|token|secret|passw|auth|session|csrf|api.?key',
+  roles: {
+    a: 'link',
+    button: 'button',
+    input: 'textbox',
+    textarea: 'textbox',
+    select: 'combobox',
+    img: 'img',
+    nav: 'navigation',
+    main: 'main',
+    header: 'banner',
+    footer: 'contentinfo',
+    form: 'form',
+    ul: 'list',
+    ol: 'list',
+    li: 'listitem',
+    h1: 'heading',
+    h2: 'heading',
+    h3: 'heading',
+    h4: 'heading',
+    table: 'table',
+    dialog: 'dialog',
+  },
+  styles: [
+    'display',
+    'position',
+    'width',
+    'height',
+    'color',
+    'backgroundColor',
+    'fontFamily',
+    'fontSize',
+    'fontWeight',
+    'lineHeight',
+    'padding',
+    'margin',
+    'gap',
+    'border',
+    'borderRadius',
+  ],
+}
+
+const MOST_QUOTE = 500
+const MOST_PLACES = 100
+/** How much of the page around a place its picture shows, in CSS pixels. */
+const AROUND = 32
+
+/** The element at a point. */
+export async function elementAt(session: TabSession, x: number, y: number, fileOf: FileOf): Promise<HoverHit | null> {
+  const place = await placeOf(session, await nodeAt(session, x, y))
+  if (!place) return null
+  const read = await withObject(session, place.node, async (object) => {
+    const [tag = '', written] = await Promise.all([callOn(session, object, tagOf), readFiber(session, object, fileOf)])
+    return { tag, component: written.component, file: written.file }
+  })
+  return { ...place, tag: '', ...read }
+}
+
+/** The text between two points, in whole words. */
+export async function textBetween(session: TabSession, { x0, y0, x1, y1 }: TextEnds): Promise<TextHit | null> {
+  const found = await evaluate(session, textRange, x0, y0, x1, y1)
+  return found ? { quote: found.quote.slice(0, MOST_QUOTE), rects: found.rects.map(cleanBox) } : null
+}
+
+/** All that a note keeps of a place, with its picture. */
+export async function capture(
+  session: TabSession,
+  asked: CaptureRequest,
+  fileOf: FileOf,
+): Promise<CaptureResult | null> {
+  const text = asked.kind === 'text' ? await textBetween(session, asked) : undefined
+  const place =
+    asked.kind === 'element'
+      ? await placeOf(session, await nodeAt(session, asked.x, asked.y))
+      : await placeAround(session, asked.kind === 'area' ? [cleanBox(asked)] : (text?.rects ?? []))
+  if (!place) return null
+  const { node, box } = place
+  const describeIn = (world?: number) =>
+    withObject(session, node, (object) => callOn(session, object, describe, KNOWN), world)
+  const [viewport, described, written, holder = box] = await Promise.all([
+    evaluate(session, viewportOf),
+    session.isolated().then(describeIn),
+    withObject(session, node, (object) => readFiber(session, object, fileOf)),
+    boxOf(session, node),
+  ])
+  // An inner frame's document can't be seen from there.
+  const description = described ?? (await describeIn())
+  const shown = viewport && description && (await cropOf(session, box, viewport))
+  if (!shown) return null
+  // In the main document, an inner frame's selector would find another element.
+  const selector = described?.isOwn ? described.selector : undefined
+  const page = cleanPage({
+    ...description,
+    ...written,
+    kind: asked.kind,
+    url: session.state.url,
+    viewport,
+    quote: text?.quote,
+    anchor: { node, selector, dx: box.x - holder.x, dy: box.y - holder.y, w: box.w, h: box.h },
+    box,
+  })
+  return page && { page, ...shown, rects: text?.rects ?? [] }
+}
+
+/** Where the places of notes are now, null for those that are gone. */
+export async function locate(
+  session: TabSession,
+  anchors: Readonly<Record<string, PageAnchor>>,
+): Promise<AnnotateReplies['locate']['at']> {
+  const places = Object.entries(anchors)
+    .slice(0, MOST_PLACES)
+    .map(async ([key, { node, selector, dx, dy, w, h }]) => {
+      const holder =
+        (await placeOf(session, node)) ??
+        (selector && (await placeOf(session, await findNode(session, elementBy, selector))))
+      return [key, holder ? { node: holder.node, box: { x: holder.box.x + dx, y: holder.box.y + dy, w, h } } : null]
+    })
+  return Object.fromEntries(await Promise.all(places))
+}
+
+interface Place {
+  node: number
+  box: PageBox
+}
+
+async function placeOf(session: TabSession, node: number | undefined): Promise<Place | undefined> {
+  const box = node && (await boxOf(session, node))
+  return box ? { node, box } : undefined
+}
+
+/** An area, or the lines of a text, with the smallest element around them. */
+async function placeAround(session: TabSession, boxes: readonly PageBox[]): Promise<Place | undefined> {
+  const box = hullOf(boxes)
+  const node = box && (await findNode(session, holderOf, box))
+  return node ? { node, box } : undefined
+}
+
+function hullOf(boxes: readonly PageBox[]): PageBox | undefined {
+  if (boxes.length === 0) return undefined
+  const x = Math.min(...boxes.map((box) => box.x))
+  const y = Math.min(...boxes.map((box) => box.y))
+  const right = Math.max(...boxes.map((box) => box.x + box.w))
+  const bottom = Math.max(...boxes.map((box) => box.y + box.h))
+  return { x, y, w: right - x, h: bottom - y }
+}
+
+/** A picture of a place and some of the page around it, as far as that is visible. */
+async function cropOf(
+  session: TabSession,
+  { x, y, w, h }: PageBox,
+  viewport: { w: number; h: number },
+): Promise<Pick<CaptureResult, 'crop' | 'clip'> | undefined> {
+  const [left, top] = [Math.max(0, x - AROUND), Math.max(0, y - AROUND)]
+  const width = Math.min(viewport.w, x + w + AROUND) - left
+  const height = Math.min(viewport.h, y + h + AROUND) - top
+  if (width < 1 || height < 1) return undefined
+  const scroll = await scrollOf(session)
+  const clip = { x: left + scroll.x, y: top + scroll.y, width, height, scale: 1 }
+  const picture = await session.call('Page.captureScreenshot', { format: 'png', clip, captureBeyondViewport: false })
+  return picture && { crop: picture.data, clip: { x: left, y: top, w: width, h: height } }
+}

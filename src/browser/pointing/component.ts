@@ -1,0 +1,61 @@
+import { finite } from '../../../common/finite.ts'
+import { componentName } from '../../../common/page-info.ts'
+import type { TabSession } from '../view/tab-session.ts'
+import { fiberOf } from './annotate-page.ts'
+import { callOn } from './nodes.ts'
+import { lookupSource, mapFor } from './source-map.ts'
+
+/** The worktree's file that a path in a page means, if any. */
+export type FileOf = (written: string) => string | undefined
+
+/** Who rendered an element, and where that is written. */
+export interface Written {
+  component?: string
+  file?: string
+  /** From 1. */
+  line?: number
+}
+
+export interface StackFrame {
+  url: string
+  line: number
+  column: number
+}
+
+/** A page may say anything, of any length. */
+const MOST_STACK = 10_000
+const FRAME = /((?:https?|file|webpack-internal|webpack):[^\s()]*):(\d+):(\d+)\)?\s*$/
+/** What called the component: React itself, and whoever had the page drawn. */
+const BOTTOM = /react[-_]stack[-_]bottom[-_]frame/
+/** Frameworks, packages and development servers. */
+const NOT_THE_APP =
+  /\/\.vite\/|\/node_modules\/|\/@react-refresh|react-stack-top-frame|\/_next\/static\/chunks\/(?:main|webpack|react)/
+
+/** `objectId` is the element in its page's own world: the framework leaves its marks there. */
+export async function readFiber(session: TabSession, objectId: string, fileOf: FileOf): Promise<Written> {
+  const fiber = await callOn(session, objectId, fiberOf)
+  if (!fiber) return {}
+  const component = componentName(fiber.component)
+  const file = typeof fiber.file === 'string' ? fileOf(fiber.file) : undefined
+  if (file) return { component, file, line: finite(fiber.line) || undefined }
+
+  for (const { url, line, column } of appFrames(fiber.stack)) {
+    const map = await mapFor(session, url)
+    const place = map && lookupSource(map, line, column)
+    const source = place && fileOf(place.file)
+    if (source) return { component, file: source, line: place.line }
+  }
+  return { component }
+}
+
+/**
+ * The calls of the app's own code that led to an element, the innermost first. Where a bundle holds packages too, theirs are
+ * among them, and only the source map tells them apart.
+ */
+export function appFrames(stack: unknown): StackFrame[] {
+  const [own = ''] = typeof stack === 'string' ? stack.slice(0, MOST_STACK).split(BOTTOM) : []
+  return own.split('\n').flatMap((text) => {
+    const [, url, line, column] = FRAME.exec(text) ?? []
+    return url && !NOT_THE_APP.test(url) ? [{ url, line: Number(line), column: Number(column) }] : []
+  })
+}

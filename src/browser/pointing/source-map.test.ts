@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { lookupSource, parseMap } from './source-map.ts'
+
+// Line 1 has two places of one file, line 2 nothing, line 3 one of the other file after an unmapped segment.
+const mappings = 'EAEA,QACEA;;G,IC4BJ'
+const sources = ['src/app.tsx', '/src/button.tsx']
+
+test.each([
+  [{ mappings, sources }, 1, 1, { file: 'src/app.tsx', line: 3 }],
+  [{ mappings, sources }, 1, 10, { file: 'src/app.tsx', line: 3 }],
+  [{ mappings, sources }, 1, 11, { file: 'src/app.tsx', line: 4 }],
+  [{ mappings, sources }, 2, 1, undefined],
+  [{ mappings, sources }, 3, 1, { file: '/src/button.tsx', line: 32 }],
+  [{ mappings, sources }, 4, 1, undefined],
+  [{ mappings, sources: [1] }, 1, 1, undefined],
+  [{ mappings, sources, sourceRoot: '/work/shop/' }, 1, 1, { file: '/work/shop/src/app.tsx', line: 3 }],
+  [{ mappings, sources, sourceRoot: 'https://cdn' }, 1, 1, { file: 'src/app.tsx', line: 3 }],
+  [{ mappings: 'AAAA!AAAA,', sources }, 1, 1, { file: 'src/app.tsx', line: 1 }],
+  [{ mappings, sources: 'none' }, 1, 1, undefined],
+])('%j has for line %i, column %i: %j', (raw, line, column, place) => {
+  const map = parseMap({ sourceRoot: undefined, ...raw })
+  expect(map && lookupSource(map, line, column)).toEqual(place)
+})
+
+test('a map of maps is none', () => {
+  expect(parseMap({ sources: [], sourceRoot: '', mappings: undefined })).toBeUndefined()
+})
