@@ -1,23 +1,36 @@
-interface Job {
+interface Job<Rest> {
   done: Promise<void>
-  next?: Promise<void>
+  next?: { done: Promise<void>; rest: Rest }
 }
 
 /**
  * Has one job run at a time for each id. However often more is asked for meanwhile, one more job runs after it: it finds
- * everything that was news.
+ * everything that was news. `join` makes one wish of two; without it the first that waits stands for all.
  */
-export function oneAtATime<Rest extends unknown[]>(run: (id: string, ...rest: Rest) => Promise<void>) {
-  const jobs = new Map<string, Job>()
+export function oneAtATime<Rest extends unknown[]>(
+  run: (id: string, ...rest: Rest) => Promise<void>,
+  join = (first: Rest, _more: Rest) => first,
+) {
+  const jobs = new Map<string, Job<Rest>>()
   const ask = (id: string, ...rest: Rest): Promise<void> => {
     const job = jobs.get(id)
     if (job) {
-      job.next ??= job.done.catch(() => {}).then(() => ask(id, ...rest))
-      return job.next
+      if (job.next) job.next.rest = join(job.next.rest, rest)
+      else {
+        const next = { rest, done: job.done.catch(() => {}).then(() => ask(id, ...next.rest)) }
+        job.next = next
+      }
+      return job.next.done
     }
     const done = run(id, ...rest).finally(() => jobs.delete(id))
     jobs.set(id, { done })
     return done
   }
   return Object.assign(ask, { runs: (id: string) => jobs.has(id) })
+}
+
+/** For `oneAtATime`: what one of two callers wishes for is wished for. */
+export function joinWishes<Wishes extends object>([first]: [Wishes], [more]: [Wishes]): [Wishes] {
+  const wished = [first, more].flatMap((wishes) => Object.entries(wishes).filter(([, on]) => on))
+  return [Object.fromEntries(wished) as Wishes]
 }
