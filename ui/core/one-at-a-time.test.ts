@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { oneAtATime } from './one-at-a-time.ts'
+import { joinWishes, oneAtATime } from './one-at-a-time.ts'
 
 test('what is asked for during a job is done by one more, with all wishes', async () => {
   const runs: unknown[][] = []
@@ -7,18 +7,18 @@ test('what is asked for during a job is done by one more, with all wishes', asyn
   const letGo = () => {
     for (const done of held.splice(0)) done()
   }
-  const load = oneAtATime(async (id, go?: boolean, force?: boolean) => {
-    runs.push([id, go, force])
+  const load = oneAtATime(async (id, wishes: { go?: boolean; force?: boolean }) => {
+    runs.push([id, wishes])
     await new Promise<void>((done) => held.push(done))
-  })
-  const first = load('a')
-  const later = [load('a', true), load('a'), load('a', false, true)]
-  const other = load('b')
+  }, joinWishes)
+  const first = load('a', {})
+  const later = [load('a', { go: true }), load('a', {}), load('a', { go: false, force: true })]
+  const other = load('b', {})
   expect(runs.map(([id]) => id)).toEqual(['a', 'b'])
   letGo()
   await Promise.all([first, other])
   await expect.poll(() => held.length).toBe(1)
   letGo()
   await Promise.all(later)
-  expect(runs.slice(2)).toEqual([['a', true, true]])
+  expect(runs.slice(2)).toEqual([['a', { go: true, force: true }]])
 })

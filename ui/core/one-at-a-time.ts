@@ -14,13 +14,14 @@ export function oneAtATime<Rest extends unknown[]>(
   const jobs = new Map<string, Job<Rest>>()
   const ask = (id: string, ...rest: Rest): Promise<void> => {
     const job = jobs.get(id)
-    if (job) {
-      if (job.next) job.next.rest = join(job.next.rest, rest)
-      else {
-        const next = { rest, done: job.done.catch(() => {}).then(() => ask(id, ...next.rest)) }
-        job.next = next
-      }
+    if (job?.next) {
+      job.next.rest = join(job.next.rest, rest)
       return job.next.done
+    }
+    if (job) {
+      const done = job.done.catch(() => {}).then(() => ask(id, ...job.next!.rest))
+      job.next = { done, rest }
+      return done
     }
     const done = run(id, ...rest).finally(() => jobs.delete(id))
     jobs.set(id, { done })
