@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { BrowserInfo } from '../common/records/browser.ts'
+import type { AnnotateReplies, BrowserInfo, CaptureResult } from '../common/records/browser.ts'
 import { SELF_PATH } from '../src/agents/connect/launcher.ts'
 import { findEngine, getFromEngine, postToEngine } from '../src/base/engine-client.ts'
 import { home } from '../src/base/home.ts'
@@ -25,6 +25,14 @@ const PAGE = `<title>Shop</title>
   <a href="?second" target="_blank">Open</a>
   <input type="file" onchange="said.textContent = this.files[0].name + ' ' + this.files[0].size">
   <p id="said"></p>`
+
+/** Starts an engine from the built program. */
+async function startBuilt(repo: string) {
+  const engine = spawn(process.execPath, [SELF_PATH, 'up', repo, '--port', '0'], { stdio: 'ignore' })
+  onTestFinished(() => void engine.kill('SIGKILL'))
+  await expect.poll(() => findEngine()?.pid).toBe(engine.pid)
+  return { engine, ...findEngine()! }
+}
 
 test("an agent's tool does the same through us as on the browser, and its tabs show on its change", async () => {
   await layHeadlessShell()
@@ -82,18 +90,12 @@ test('the browser is installed, opens a page, and outlives an engine that is kil
     }, 20)`,
   )
   const repo = scratchRepo({ 'a.txt': 'a' })
-  const start = async () => {
-    const engine = spawn(process.execPath, [SELF_PATH, 'up', repo, '--port', '0'], { stdio: 'ignore' })
-    onTestFinished(() => void engine.kill('SIGKILL'))
-    await expect.poll(() => findEngine()?.pid).toBe(engine.pid)
-    return engine
-  }
   const info = async () => {
     const { text } = await getFromEngine(findEngine()!, `/api/browser?s=${sessionId(repo)}`, WAIT_MS)
     return JSON.parse(text) as BrowserInfo
   }
 
-  const engine = await start()
+  const { engine } = await startBuilt(repo)
   expect(await info()).toMatchObject({ status: { state: 'missing', installing: false }, npx: true })
   await postToEngine(findEngine()!, '/api/browser/install', {}, WAIT_MS)
   expect(await info()).toMatchObject({ status: { state: 'missing', installing: true } })
@@ -110,6 +112,50 @@ test('the browser is installed, opens a page, and outlives an engine that is kil
 
   await expect.poll(() => readFileSync(home('browser-tabs.json'), 'utf8')).toContain(tabs[0]!.id)
   engine.kill('SIGKILL')
-  await start()
+  await startBuilt(repo)
   await expect.poll(async () => (await info()).tabs).toEqual(tabs)
+})
+
+test('what runs in a watched page also does so when it comes from the built program', async () => {
+  await layHeadlessShell()
+  const repo = scratchRepo({ 'greeting.tsx': 'a' })
+  writeFiles(repo, { 'b.txt': 'b' })
+  const { port: at, token } = await startBuilt(repo)
+  const s = `s=${sessionId(repo)}`
+  const ask = (path: string, init: RequestInit) =>
+    fetch(`http://127.0.0.1:${at}/api/browser/${path}`, { ...init, headers: { 'x-quillmap-token': token } })
+  const call = async <T>(path: string, data: object) =>
+    (await ask(`${path}?${s}`, { method: 'POST', body: JSON.stringify(data) })).json() as Promise<T>
+  await call('start', {})
+  const map = Buffer.from(JSON.stringify({ sources: ['greeting.tsx'], mappings: 'AAEA' })).toString('base64')
+  const page = `<!doctype html><button style="position: fixed; top: 0; left: 0">Say hello</button>
+    <script>
+      const stack = 'at Greeting (' + location.href + 'app.js:1:1)'
+      document.querySelector('button').__reactFiber$1 = { type: function Greeting() {}, _debugStack: { stack } }
+      getSelection().selectAllChildren(document.querySelector('button'))
+    </script>
+    //${'#'} sourceMappingURL=data:application/json;base64,${map} `
+  // The site answers with the same text for the script.
+  const { id: tab } = await call<{ id: string }>('new', { url: await startSite(scratchFolder(), page) })
+  const leaving = new AbortController()
+  await ask(`stream?${s}&tab=${tab}`, { signal: leaving.signal })
+
+  const point = { x: 12, y: 12 }
+  const written = { component: 'Greeting', file: 'greeting.tsx' }
+  const hit = { tag: 'button', ...written }
+  await expect.poll(() => call('annotate', { tab, op: 'hover', ...point })).toMatchObject({ hit })
+  const note = await call<CaptureResult>('annotate', { tab, op: 'element', ...point })
+  expect(note).toMatchObject({ page: { ...hit, line: 3, html: expect.stringContaining('Say hello') } })
+  const ends = { x0: 12, y0: 12, x1: 12, y1: 12 }
+  expect(await call('annotate', { tab, op: 'text', ...ends })).toMatchObject({ hit: { quote: 'Say' } })
+  expect(await call('annotate', { tab, op: 'quote', ...ends })).toMatchObject({ page: { kind: 'text', tag: 'button' } })
+  const anchors = { known: note.page.anchor, drawnAgain: { ...note.page.anchor, node: 0 } }
+  const { at: places } = await call<AnnotateReplies['locate']>('annotate', { tab, op: 'locate', anchors })
+  expect(places).toEqual({ known: places.known, drawnAgain: places.known })
+  expect(await call('annotate', { tab, op: 'area', x: 9000, y: 0, w: 1, h: 1 })).toEqual({
+    error: 'Nothing to note there',
+  })
+  expect(await call('annotate', { tab, op: 'other' })).toEqual({ error: 'Unknown request.' })
+  expect(await call('input', { tab, type: 'copy' })).toEqual({ text: 'Say hello' })
+  leaving.abort()
 })

@@ -25,3 +25,11 @@ test.each([
 test('a map of maps is none', () => {
   expect(parseMap({ sources: [], sourceRoot: '', mappings: undefined })).toBeUndefined()
 })
+
+test('finds each place of a long line, and of the one after it', () => {
+  const map = parseMap({ sources, sourceRoot: '', mappings: `${'CACA,'.repeat(5000)};${'CACA,'.repeat(5000)}` })!
+  const lineAt = (line: number, column: number) => lookupSource(map, line, column)?.line
+  const columns = [1, 2, 3, 400, 401, 402, 4999, 5000, 9000]
+  expect(columns.map((column) => lineAt(1, column))).toEqual([2, 2, 3, 400, 401, 402, 4999, 5000, 5001])
+  expect(columns.map((column) => lineAt(2, column))).toEqual([5002, 5002, 5003, 5400, 5401, 5402, 9999, 10_000, 10_001])
+})

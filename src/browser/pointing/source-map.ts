@@ -7,10 +7,21 @@ export interface SourceMap {
   sources: readonly unknown[]
   /** What comes before sources that aren't absolute. */
   root: string
-  /** Where each line of the script begins in `segments`, and the end. */
-  lines: Int32Array
-  /** Three numbers each: the column in the script, the source, and its line, all from 0. */
-  segments: Int32Array
+  /** From where each place of the script was written, in a form of its own. */
+  mappings: string
+  /** Where one can begin to read them, in order. */
+  marks: readonly Mark[]
+}
+
+/** A place between two segments of the mappings, and all that was added up until there. Numbers count from 0. */
+interface Mark {
+  at: number
+  line: number
+  column: number
+  source: number
+  sourceLine: number
+  /** The line has had a segment with a source. */
+  isMapped: boolean
 }
 
 export interface SourcePlace {
@@ -23,14 +34,21 @@ export interface SourcePlace {
 const PATIENCE_MS = 3000
 const MOST_MAPS = 61
 
-const COMMA = 44
-const SEMICOLON = 59
-const NO_DIGIT = 64
-/** The value of each base 64 digit by its character code. */
-const DIGITS = Uint8Array.from({ length: 128 }, (_, code) => {
-  const value = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/'.indexOf(String.fromCharCode(code))
-  return value < 0 ? NO_DIGIT : value
-})
+/** How many characters lie between two marks. */
+const APART = 2000
+const START: Mark = { at: 0, line: 0, column: 0, source: 0, sourceLine: 0, isMapped: false }
+/** Further than any map goes. */
+const END = { line: 2 ** 30, column: 0 }
+const OTHER = 64
+const COMMA = 65
+const SEMICOLON = 66
+/** The value of each digit by its character code, or else what the character does. */
+const DIGITS = new Uint8Array(2 ** 16).fill(OTHER)
+DIGITS[','.charCodeAt(0)] = COMMA
+DIGITS[';'.charCodeAt(0)] = SEMICOLON
+for (const [value, letter] of [...'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/'].entries()) {
+  DIGITS[letter.charCodeAt(0)] = value
+}
 
 /** By the document that loaded the scripts: the next may have changed ones under the same addresses. */
 const maps = new WeakMap<object, Map<string, Promise<SourceMap | undefined>>>()
@@ -50,75 +68,86 @@ export function parseMap(raw: RawMap | undefined): SourceMap | undefined {
   const { sources, sourceRoot, mappings } = raw ?? {}
   if (typeof mappings !== 'string') return undefined
   const isPath = typeof sourceRoot === 'string' && sourceRoot !== '' && !/^https?:/.test(sourceRoot)
+  const marks = [START]
+  read(mappings, START, END, (mark) => marks.push(mark))
   return {
     sources: Array.isArray(sources) ? sources : [],
     root: isPath ? `${sourceRoot.replace(/\/$/, '')}/` : '',
-    ...decoded(mappings),
+    mappings,
+    marks,
   }
 }
 
 /** Where a place of the script was written; line and column from 1. */
-export function lookupSource(map: SourceMap, line: number, column: number): SourcePlace | undefined {
-  const { sources, root, lines, segments } = map
-  const [first, end] = [lines[line - 1], lines[line]]
-  if (first === undefined || end === undefined || first === end) return undefined
-  // The last segment that begins before the column, or else the line's first.
-  let [found, beyond] = [first, end]
+export function lookupSource(
+  { sources, root, mappings, marks }: SourceMap,
+  line: number,
+  column: number,
+): SourcePlace | undefined {
+  const wanted = { line: line - 1, column }
+  let [found, beyond] = [0, marks.length]
   while (beyond - found > 1) {
     const middle = (found + beyond) >> 1
-    if (segments[middle * 3]! < column) found = middle
+    const mark = marks[middle]!
+    if (mark.line < wanted.line || (mark.line === wanted.line && mark.column < column)) found = middle
     else beyond = middle
   }
-  const source = sources[segments[found * 3 + 1]!]
-  if (typeof source !== 'string') return undefined
-  return { file: source.startsWith('/') ? source : root + source, line: segments[found * 3 + 2]! + 1 }
+  const place = read(mappings, marks[found]!, wanted)
+  const source = sources[place.source]
+  if (place.line !== wanted.line || !place.isMapped || typeof source !== 'string') return undefined
+  return { file: source.startsWith('/') ? source : root + source, line: place.sourceLine + 1 }
 }
 
 /**
- * Reads all mappings in one go. A segment is a run of numbers, written five bits a digit and the lowest first. They count
- * from the segment before: the column, and in mapped segments the source, its line, and more that isn't needed here.
+ * Reads from a mark up to the last segment with a source that begins before a column, or else the line's first one. A segment
+ * is a run of numbers, written five bits a digit and the lowest first. They count from the segment before: the column, and
+ * where there is a source its number, its line, and more that isn't needed here.
  */
-function decoded(mappings: string): Pick<SourceMap, 'lines' | 'segments'> {
-  // A mapped segment takes four digits at least, and a mark after them.
-  const segments = new Int32Array(3 * Math.ceil((mappings.length + 1) / 5))
-  const lines = [0]
-  let size = 0
-  let [column, source, sourceLine] = [0, 0, 0]
-  let [sourceStep, lineStep] = [0, 0]
-  let [numbers, value, shift] = [0, 0, 0]
-  for (let at = 0; at <= mappings.length; at++) {
-    const code = at < mappings.length ? mappings.charCodeAt(at) : SEMICOLON
-    if (code === COMMA || code === SEMICOLON) {
-      if (numbers >= 4) {
-        source += sourceStep
-        sourceLine += lineStep
-        segments[size] = column
-        segments[size + 1] = source
-        segments[size + 2] = sourceLine
-        size += 3
-      }
-      numbers = value = shift = 0
-      if (code === SEMICOLON) {
-        lines.push(size / 3)
-        column = 0
-      }
+function read(mappings: string, from: Mark, until: Pick<Mark, 'line' | 'column'>, onMark?: (mark: Mark) => void): Mark {
+  let { at, line, column, source, sourceLine, isMapped } = from
+  const end = mappings.length
+  let nextMark = onMark ? at + APART : end + 1
+  let sourceStep = 0
+  let lineStep = 0
+  let numbers = 0
+  let value = 0
+  let shift = 0
+  for (; at <= end; at++) {
+    const digit = at < end ? DIGITS[mappings.charCodeAt(at)]! : SEMICOLON
+    if (digit < OTHER) {
+      value |= (digit & 31) << shift
+      shift += 5
+      if (digit & 32) continue
+      const step = value & 1 ? -(value >>> 1) : value >>> 1
+      if (numbers === 0) column += step
+      else if (numbers === 1) sourceStep = step
+      else if (numbers === 2) lineStep = step
+      numbers++
+      value = shift = 0
       continue
     }
-    const digit = DIGITS[code] ?? NO_DIGIT
-    if (digit === NO_DIGIT) {
+    if (digit === OTHER) {
       // Ends the segment.
-      while (at + 1 < mappings.length && !/[,;]/.test(mappings.charAt(at + 1))) at++
+      while (at + 1 < end && !/[,;]/.test(mappings.charAt(at + 1))) at++
       continue
     }
-    value |= (digit & 31) << shift
-    shift += 5
-    if (digit & 32) continue
-    const step = value & 1 ? -(value >>> 1) : value >>> 1
-    if (numbers === 0) column += step
-    else if (numbers === 1) sourceStep = step
-    else if (numbers === 2) lineStep = step
-    numbers++
-    value = shift = 0
+    if (numbers >= 4) {
+      if (isMapped && line === until.line && column >= until.column) break
+      source += sourceStep
+      sourceLine += lineStep
+      isMapped = true
+    }
+    numbers = value = shift = 0
+    if (digit === SEMICOLON) {
+      if (line === until.line) break
+      line++
+      column = 0
+      isMapped = false
+    }
+    if (at >= nextMark) {
+      onMark?.({ at: at + 1, line, column, source, sourceLine, isMapped })
+      nextMark = at + APART
+    }
   }
-  return { lines: Int32Array.from(lines), segments: segments.slice(0, size) }
+  return { at, line, column, source, sourceLine, isMapped }
 }
