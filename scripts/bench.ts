@@ -15,7 +15,7 @@ import {
 import { editShown, idleMinute } from './bench/at-rest.ts'
 import { commentsAtRest } from './bench/comments-at-rest.ts'
 import { appStart, updateDownload } from './bench/desktop.ts'
-import { diffMemory, longFile, minifiedLine, oneCardMore, shortFile } from './bench/diff.ts'
+import { diffMemory, longFile, longPeek, minifiedLine, oneCardMore, shortFile } from './bench/diff.ts'
 import { effects } from './bench/effects.ts'
 import { engineStart } from './bench/engine-start.ts'
 import { treeCursor } from './bench/files-tree.ts'
@@ -79,6 +79,7 @@ const ROWS = [
   changeShown,
   litMap,
   longFile,
+  longPeek,
   oneCardMore,
   shortFile,
   minifiedLine,

@@ -35,8 +35,10 @@ interface DiffPage {
   openFileAt(path: string): void
   addComment(comment: Comment): void
   colour(line: string): void
+  openPeek(place: { file: string; line: number; name: string }): Promise<void>
+  loadFileLines(path: string, route: 'source'): Promise<unknown>
   /** How long something takes until it is on screen, in milliseconds. */
-  timed(run: () => void): Promise<number>
+  timed(run: () => unknown): Promise<number>
 }
 
 const SCRIPT = `
@@ -46,6 +48,8 @@ const SCRIPT = `
   import { html } from './kit/html.ts'
   import { renderTokens, tokenizeLine } from './text/highlight.ts'
   import { openFileAt } from './review/model/selection.ts'
+  import { loadFileLines } from './review/model/worktree-files.ts'
+  import { openPeek } from './review/detail/peek.ts'
   import { ports } from './core/ports.ts'
 
   ports.review.renderThreadCard = (comment) => html\`<p>\${comment.text}</p>\`
@@ -57,6 +61,8 @@ const SCRIPT = `
     })
   Object.assign(globalThis, {
     openFileAt,
+    openPeek,
+    loadFileLines,
     addComment(comment) {
       pageState.comments = [...pageState.comments, comment]
       redraw('pane')
@@ -65,7 +71,7 @@ const SCRIPT = `
     async timed(run) {
       await painted()
       const start = performance.now()
-      run()
+      await run()
       await painted()
       return performance.now() - start
     },
@@ -82,7 +88,7 @@ async function inDiff<T>(run: (page: Page) => Promise<T>): Promise<T> {
   const browser = await launchChromium()
   try {
     const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
-    const answers = { '/api/analysis': changeWithLongFile() }
+    const answers = { '/api/analysis': changeWithLongFile(), '/api/source': { lines: linesOf(20_000) } }
     await playEngineIn(page, [workItem('a')], { script: outputFiles[0]!.text, answers })
     await page.locator('.react-flow__node').first().waitFor()
     // Whatever comes first also warms up the compiler.
@@ -122,6 +128,21 @@ export const longFile: Row = {
   measure: openLongFile,
   against: 'as many plain rows',
   unavoidable: () => inDiff(showPlainRows),
+}
+
+export const longPeek: Row = {
+  name: 'a peek into 20,000 lines',
+  measure: () =>
+    inDiff((page) =>
+      page.evaluate(async () => {
+        const { timed, openPeek, loadFileLines } = globalThis as unknown as DiffPage
+        const file = 'lib/long.ts'
+        await loadFileLines(file, 'source')
+        return timed(() => openPeek({ file, line: 9000, name: 'load' }))
+      }),
+    ),
+  against: 'opening a diff of as many',
+  unavoidable: openLongFile,
 }
 
 export const oneCardMore: Row = {

@@ -2,7 +2,7 @@ import type { WalkEdit, WalkEditReply, WalkStep } from '../../../common/records/
 import { sessionQuery } from '../../core/page-api.ts'
 import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
-import { postJson } from '../../core/requests.ts'
+import { postJson, UNREACHABLE } from '../../core/requests.ts'
 import { pageState } from '../../core/state.ts'
 import {
   currentStep,
@@ -24,7 +24,7 @@ async function editWalk(edit: WalkEdit): Promise<boolean> {
   const { part } = tourState.tour ?? {}
   const reply = await postJson<WalkEditReply>(`/api/walkthrough/edit${sessionQuery()}`, { ...edit, part }, FAILED)
   if (reply.walkthrough) walkthroughCache.set(key, { state: 'ready', walkthrough: reply.walkthrough })
-  else toast(reply.error ?? FAILED)
+  else toast(reply.status === 0 ? UNREACHABLE : (reply.error ?? FAILED))
   return reply.walkthrough !== undefined && walkKey() === key
 }
 
