@@ -7,7 +7,10 @@ import { PKG_ROOT } from '../../src/base/home.ts'
 import { sampleChange } from './sample-change.ts'
 import { listReply } from './work-item.ts'
 
-/** What the engine answers, by the path of the address; a function gets the whole address. Others get a 404. */
+/**
+ * What the engine answers, by the path of the address; a function gets the whole address and, for all but a GET, what
+ * was sent. A `Response` is taken as it is, also with a status that refuses. Other addresses get a 404.
+ */
 type Answers = Record<string, unknown>
 
 export interface PlayedEngine {
@@ -57,7 +60,9 @@ export async function playEngineIn(page: Page, changes: WorkItem[], options: Pla
     const method = route.request().method()
     asked.push((method === 'GET' ? '' : `${method} `) + url.pathname + url.search)
     const known = answers[url.pathname]
-    const json = await (typeof known === 'function' ? known(url) : known)
+    const sent = method === 'GET' ? undefined : (route.request().postDataJSON() ?? {})
+    const json = await (typeof known === 'function' ? known(url, sent) : known)
+    if (json instanceof Response) return route.fulfill({ status: json.status, body: await json.text() })
     return json === undefined ? route.fulfill({ status: 404, json: { error: 'Not played' } }) : route.fulfill({ json })
   })
   await page.addInitScript(playBrowser, options.desktop)

@@ -37,11 +37,20 @@ export function cardsAtLines(
   return { below, severities: new Map([...issues].map(([line, [first]]) => [line, first!.sev])) }
 }
 
-/** What stands above all lines: what is about the file as a whole, or about code that isn't there any more. */
-export function cardsOnTop(path: string, { loose, outdated }: PlacedComments): Html {
+/**
+ * What stands above all lines: what is about the file as a whole, or about code that isn't there any more. `isShown`
+ * tells which lines the diff has.
+ */
+export function cardsOnTop(
+  path: string,
+  { loose, outdated }: PlacedComments,
+  isShown: (line: number) => boolean,
+): Html {
   const issues = ports.review
     .fileIssues(path)
     .filter((issue) => !issue.locations.some((at) => at.file === path && at.line))
+  const { target } = pageState
+  const composeAt = target?.file === path ? target.line : undefined
   const groups = [
     issues.length > 0 &&
       html`<div class="tgroup">${issues.map((issue) => ports.review.issueCardHtml(issue, path, 0))}</div>`,
@@ -49,7 +58,7 @@ export function cardsOnTop(path: string, { loose, outdated }: PlacedComments): H
       html`<div class="tgroup">${loose.map((comment) => ports.review.renderThreadCard(comment))}</div>`,
     outdated.length > 0 &&
       html`<details class="tgroup outdated" open><summary>Outdated · ${outdated.length}</summary>${outdated.map((comment) => ports.review.renderThreadCard(comment, true))}</details>`,
-    layoutState.composing && !pageState.target?.line && ports.review.renderComposer(),
+    (composeAt ? !isShown(composeAt) : layoutState.composing) && ports.review.renderComposer(),
   ].filter((group) => group && group.text !== '')
   return groups.length > 0 ? html`<div class="dtop">${groups}</div>` : html``
 }

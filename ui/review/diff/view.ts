@@ -105,7 +105,7 @@ const commentsOn = (path: string) => pageState.comments.filter((comment) => comm
 
 /** What stands above the text of a file without lines: there all of it is about the file as a whole. */
 function cardsOfFile(path: string): Html {
-  return cardsOnTop(path, { under: new Map(), outdated: [], loose: commentsOn(path) })
+  return cardsOnTop(path, { under: new Map(), outdated: [], loose: commentsOn(path) }, () => false)
 }
 
 function noticeHtml(text: string): Html {
@@ -146,7 +146,7 @@ function fileDiff(path: string, since?: readonly DiffHunk[], last?: Partial<File
     path,
     source,
     language,
-    top: html`${file.cut && !since && noticeHtml(CUT)}${cardsOnTop(path, comments)}`,
+    top: html`${file.cut && !since && noticeHtml(CUT)}${cardsOnTop(path, comments, (line) => lastShown(parts, { from: line, to: line }) === line)}`,
     body: diffBody(parts, look, last?.body),
     classes: `${guides.classOf ? ' touring' : ''}${selection ? ' selecting' : ''}`,
     start: firstChange(hunks),

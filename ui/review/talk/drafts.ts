@@ -26,6 +26,17 @@ export function keepDraft(box: string, text: string): void {
   else drafts.delete(box)
 }
 
+/** Takes the texts about lines of the open change to where these lines are now, but for some boxes. */
+export function moveDrafts(moved: (file: string, line: number) => number, but: ReadonlySet<string>): void {
+  const found = [...drafts].flatMap(([box, text]) => {
+    const [, file, line] =
+      box.startsWith(boxOf('')) && !but.has(box) ? (/^(.+):(\d+)$/s.exec(box.slice(boxOf('').length)) ?? []) : []
+    return file && !file.startsWith('node:') ? { box, text, to: boxOf(`${file}:${moved(file, Number(line))}`) } : []
+  })
+  for (const { box } of found) drafts.delete(box)
+  for (const { to, text } of found) addRequest(to, text)
+}
+
 /** What was in a box has reached its agent. Gives false when something else has been written there meanwhile. */
 export function dropSent(box: string, sent: string): boolean {
   if (draftIn(box).trim() !== sent) return false

@@ -158,8 +158,8 @@ export function deliveryLine(comment: Comment, around: Around): DeliveryLine | u
   const agent = agents.find(({ key }) => key === to) ?? latestAgent({ agents: [...agents] })
   if (saved || !agent || agent.kind === 'cursor' || to?.startsWith('new:')) return { text: 'Waiting to be delivered' }
   const { name, state } = agent
+  if (state === 'working') return { text: `${name} gets it at its next step` }
   const due = Date.parse(written) + SENDING_MS
-  if (state === 'working') return { text: `${name} gets it at its next step`, ...(now < due && { due }) }
   if (now < due) return { text: `Sending to ${name}…`, due }
   return { text: held ? `Didn't reach ${name}` : 'Not sent yet', sendTo: agent }
 }

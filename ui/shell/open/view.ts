@@ -11,6 +11,7 @@ import { byId } from '../../kit/elements.ts'
 import { plural } from '../../kit/text.ts'
 import { toast } from '../../kit/toast.ts'
 import { applyWide } from '../../review/map/wide.ts'
+import { followLines } from '../../review/talk/follow-lines.ts'
 import { showLoadingOverlay } from './overlay.ts'
 
 /** The change that was last reported as opened. */
@@ -151,6 +152,7 @@ function tellLanded(before: Analysis, after: Analysis): void {
 /** Puts an analysis and its comments on screen. */
 export function applyAnalysis(analysis: Analysis, comments: Comment[]): void {
   const id = pageState.cur ?? ''
+  if (changeOpen()) followLines(pageState.A!, analysis)
   Object.assign(pageState, { A: analysis, shown: id })
   ports.review.forgetFileLines()
   pageState.comments = comments

@@ -1,0 +1,296 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import type { AgentSession } from '../../../common/records/agents.ts'
+import type { Comment, CommentRequest } from '../../../common/records/comments.ts'
+import { openSavedPage, playEngine } from '../../../test/support/page.ts'
+import { hunk, sampleChange } from '../../../test/support/sample-change.ts'
+import { listReply, workItem } from '../../../test/support/work-item.ts'
+
+const ORDERS = 'src/services/OrderService.ts'
+/** The clock of a played page stands there at first. */
+const START = '2026-01-05T10:00:00.000Z'
+const later = (seconds: number) => new Date(Date.parse(START) + seconds * 1000).toISOString()
+
+const codex: AgentSession = {
+  key: 'codex:1',
+  kind: 'codex',
+  name: 'Codex',
+  sessionId: '1',
+  state: 'idle',
+  lastSeen: Date.parse(START) - 60_000,
+}
+
+/** An engine that keeps the comments of one change, as far as these tests need it. */
+async function playComments(comments: Comment[], { agents = [codex], clock = false } = {}) {
+  const changes = [workItem('a', { agents }), workItem('b', { agents })]
+  const posted: CommentRequest[] = []
+  const hooks = { claude: false, codex: agents.length > 0, cursor: false }
+  const played = await playEngine(changes, {
+    clock,
+    answers: {
+      '/api/sessions': listReply(changes, { hooks }),
+      '/api/comments': (url: URL, sent?: CommentRequest) => {
+        if (!sent) return url.searchParams.get('s') === 'a' ? comments : []
+        posted.push(sent)
+        const { text, target = {}, source } = sent
+        comments.push({ id: `new${posted.length}`, text, target, status: 'open', createdAt: later(0), source })
+        return comments.at(-1)
+      },
+    },
+  })
+  return { ...played, posted }
+}
+
+const openFile = (page: Page, name: string) => page.locator('#ftree').getByText(name).click()
+const openChange = (page: Page, id: string) => page.locator(`#sessions [data-s=${id}]`).click()
+const toast = (page: Page, text: string) => page.locator('#toast').getByText(text).waitFor()
+
+test('what was begun on a line stays with it, and is sent once to its agent', async () => {
+  const { page, posted, answers, tell } = await playComments([])
+  const accept = answers['/api/comments'] as (...given: unknown[]) => unknown
+  const box = page.locator('#ctext')
+  await openFile(page, 'OrderService.ts')
+  await page.locator('[data-ck="l:14"] .c').click()
+  await page.keyboard.press('c')
+  await box.pressSequentially('Why not 0?')
+  await openChange(page, 'b')
+  await page.getByRole('heading', { name: 'Change b' }).waitFor()
+  await openFile(page, 'OrderService.ts')
+  await page.locator('[data-ck="l:14"] .c').click()
+  await page.keyboard.press('c')
+  expect(await box.inputValue()).toBe('')
+  await openChange(page, 'a')
+  await page.getByRole('heading', { name: 'Change a' }).waitFor()
+  await openFile(page, 'OrderService.ts')
+  await page.locator('[data-ck="l:14"] .c').click()
+  await page.keyboard.press('c')
+  expect(await box.inputValue()).toBe('Why not 0?')
+
+  // An agent writes two lines above.
+  const edited = sampleChange()
+  const file = edited.files.find(({ path }) => path === ORDERS)!
+  file.hunks = [hunk(2, 2, '+// One\n+// Two'), { ...file.hunks[0]!, newStart: 14 }]
+  for (const line of file.hunks[1]!.lines) if (line.newNo) line.newNo += 2
+  answers['/api/analysis'] = { ...edited, version: 2 }
+  await tell('analysis', { session: 'a', version: 2, reason: 'edited' })
+  await page.locator('[data-ck="l:16"].target').waitFor()
+  expect(await page.locator('.composer').innerText()).toContain('about OrderService.ts:16')
+  expect(await box.inputValue()).toBe('Why not 0?')
+
+  answers['/api/comments'] = (url: URL, sent?: unknown) =>
+    sent ? Response.json({ error: 'The disk is full.' }, { status: 500 }) : accept(url)
+  await box.press('ControlOrMeta+Enter')
+  await toast(page, 'The disk is full.')
+  expect(await box.inputValue()).toBe('Why not 0?')
+
+  let answer = () => {}
+  const held = new Promise<void>((resolve) => (answer = resolve))
+  answers['/api/comments'] = (url: URL, sent?: unknown) => (sent ? held.then(() => accept(url, sent)) : accept(url))
+  await box.press('ControlOrMeta+Enter')
+  await box.press('ControlOrMeta+Enter')
+  answer()
+  await toast(page, 'Sent to the agent')
+  await box.waitFor({ state: 'detached' })
+  expect(posted).toEqual([
+    {
+      text: 'Why not 0?',
+      target: {
+        nodeId: `file:${ORDERS}`,
+        label: 'OrderService.ts',
+        file: ORDERS,
+        line: 16,
+        code: 'const sum = order.items.reduce((sum, item) => sum + item.price, 0)',
+      },
+      to: 'codex:1',
+    },
+  ])
+  await page.locator('.below[data-under="16"] .tcard').getByText('Why not 0?').waitFor()
+})
+
+test('a card tells by itself where the comment is, and counts as read after a moment', async () => {
+  const target = { file: ORDERS, line: 14 }
+  const waiting: Comment = { id: 'c1', text: 'Why?', target, status: 'open', createdAt: START }
+  const { page, answers, asked, tell } = await playComments([waiting], { clock: true })
+  await openFile(page, 'OrderService.ts')
+  const card = page.locator('.tcard')
+  await card.getByText('Sending to Codex…').waitFor()
+  await page.clock.runFor(16_000)
+  await card.getByText('Not sent yet').waitFor()
+
+  const answer = { by: 'agent', name: 'Codex', text: 'It can’t be less.', at: later(20), kind: 'resolve' } as const
+  const changes = [{ file: ORDERS, added: 1, removed: 0 }]
+  const settled: Comment = { ...waiting, status: 'resolved', resolvedBy: 'agent', turns: [{ ...answer, changes }] }
+  let seen = false
+  answers['/api/comments'] = () => [{ ...settled, unseen: seen ? undefined : true }]
+  answers['/api/comments/seen'] = () => {
+    seen = true
+    return { seen: 1 }
+  }
+  await tell('comments', { session: 'a' })
+  await card.locator('.fresh').getByText('It can’t be less.').waitFor()
+  await page.locator('#ftree .cmark').getByText('✓').waitFor()
+  await page.clock.runFor(500)
+  expect(asked).not.toContain('POST /api/comments/seen?s=a')
+  await page.clock.runFor(1000)
+  await page.locator('.fresh').waitFor({ state: 'detached' })
+  expect(await page.locator('#ftree .cmark').count()).toBe(0)
+
+  // It was read here, so it stays open until it is folded.
+  await card.getByRole('button', { name: 'Collapse' }).click()
+  const line = page.locator('.tline')
+  expect(await line.innerText()).toMatch(/✓\s*Resolved · OrderService.ts:14 · It can’t be less.\s*1 file/)
+  await line.click()
+  await card.getByRole('button', { name: 'Changed 1 file' }).click()
+  await card.locator('.stop').getByText('OrderService.ts').waitFor()
+})
+
+test('the list of messages stays where the person reads, and follows at its end', async () => {
+  const comments = Array.from(
+    { length: 30 },
+    (_, at): Comment => ({
+      id: `m${at}`,
+      text: `Message ${at}`,
+      target: {},
+      status: 'open',
+      createdAt: later(at),
+      source: { kind: 'message' },
+    }),
+  )
+  const { page, posted, tell } = await playComments(comments)
+  const list = page.locator('#atl')
+  const place = () => list.evaluate((el) => [el.scrollTop, el.scrollHeight - el.clientHeight - el.scrollTop])
+  await page.keyboard.press('ControlOrMeta+j')
+  await list.getByText('Message 29').waitFor()
+  expect((await place())[1]).toBeLessThan(1)
+  await page.locator('#atext').fill('Next')
+  await page.keyboard.press('ControlOrMeta+Enter')
+  await list.getByText('Next').waitFor()
+  expect(posted).toEqual([
+    { text: 'Next', target: { label: 'This change' }, to: 'codex:1', source: { kind: 'message' } },
+  ])
+  await expect.poll(async () => (await place())[1]).toBeLessThan(1)
+  expect(await page.locator('#atext').inputValue()).toBe('')
+
+  await list.evaluate((el) => el.scrollTo(0, 300))
+  await expect.poll(place).toContain(300)
+  comments.push({ ...comments[0]!, id: 'm99', text: 'Late', createdAt: later(99) })
+  await tell('comments', { session: 'a' })
+  await list.getByText('Late').waitFor()
+  expect((await place())[0]).toBe(300)
+})
+
+test('waiting comments are sent after a yes, and without an agent a message is copied', async () => {
+  const waiting: Comment = { id: 'c1', text: 'Why?', target: {}, status: 'open', createdAt: later(-60) }
+  const { page, answers, asked } = await playComments([waiting])
+  const send = 'POST /api/comments/send?s=a&to=codex%3A1'
+  let answer = () => {}
+  const held = new Promise<void>((resolve) => (answer = resolve))
+  answers['/api/comments/send'] = () => held.then(() => ({ ok: true, count: 1 }))
+  await page.locator('#changeMenuBtn').click()
+  const button = page.locator('#changeMenu [data-send-now]')
+  await button.click()
+  await page.getByRole('alertdialog').getByText('Send the waiting comments to Codex now?').waitFor()
+  await page.keyboard.press('Escape')
+  expect(await page.getByRole('alertdialog').count()).toBe(0)
+  await button.click()
+  await page.getByLabel("Don't ask again").check()
+  await page.getByRole('button', { name: 'Send now' }).click()
+  await button.getByText('Sending…').waitFor()
+  answer()
+  await toast(page, 'Sent 1 comment to Codex')
+  await button.click()
+  await expect.poll(() => asked.filter((address) => address === send).length).toBe(2)
+
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  answers['/api/sessions'] = listReply([workItem('a')])
+  await page.reload()
+  await page.locator('#messageBtn').click()
+  await page.locator('#atext').fill('Do it')
+  await page.getByRole('button', { name: /^Copy/ }).click()
+  await toast(page, 'Copied. Paste it into your agent.')
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('Do it')
+  expect(await page.locator('#atext').inputValue()).toBe('Do it')
+})
+
+test('an agent’s questions are answered once all of them are, and come back when they were put away', async () => {
+  const options = ['Postgres', 'Redis'].map((label) => ({ label }))
+  const ask = (id: string, questions: Extract<Comment['source'], { kind: 'ask' }>['questions']): Comment => ({
+    id,
+    text: '',
+    target: {},
+    status: 'resolved',
+    createdAt: START,
+    source: { kind: 'ask', via: 'cli', questions },
+    turns: [{ by: 'agent', name: 'Codex', text: 'Where?', at: START, kind: 'message' }],
+  })
+  const one = ask('c1', [{ text: 'Where?', options }])
+  const two = ask('c2', [
+    { text: 'Which?', options },
+    { text: 'Why?', options: [] },
+  ])
+  const { page, answers, asked } = await playComments([one, two])
+  const sent: unknown[] = []
+  const cards = page.locator('#pane .needs .tcard')
+  const first = cards.first()
+  answers['/api/comments/c1/answer'] = () => Response.json({ error: 'Already answered.' }, { status: 409 })
+  await first.focus()
+  // They would hand the agent its own question.
+  for (const key of ['e', 'r', '2']) await page.keyboard.press(key)
+  await toast(page, 'Already answered')
+  expect(asked.filter((address) => address.startsWith('POST /api/comments'))).toEqual([
+    'POST /api/comments/c1/answer?s=a',
+  ])
+
+  answers['/api/comments/c2/answer'] = (_: URL, body: unknown) => {
+    sent.push(body)
+    two.turns!.push({ by: 'you', text: 'Redis', at: START, kind: 'message' })
+    return two
+  }
+  const second = cards.nth(1)
+  const button = second.getByRole('button', { name: /^Answer/ })
+  await second.getByRole('radio', { name: 'Redis' }).click()
+  expect(await button.isDisabled()).toBe(true)
+  await second.getByRole('button', { name: 'Write an answer…' }).click()
+  await page.keyboard.type('It is fast')
+  expect(await button.isDisabled()).toBe(false)
+  await page.keyboard.press('ControlOrMeta+Enter')
+  await expect.poll(() => cards.count()).toBe(1)
+  expect(sent).toEqual([{ answers: ['Redis', 'It is fast'] }])
+
+  answers['/api/comments/c1/dismiss'] = (_: URL, { on }: { on: boolean }) => {
+    Object.assign(one.source!, { dismissed: on ? { at: START } : undefined })
+    return one
+  }
+  await first.getByRole('button', { name: 'Dismiss' }).click()
+  await expect.poll(() => cards.count()).toBe(0)
+  await page.locator('#toast').getByRole('button', { name: 'Undo' }).click()
+  await first.getByRole('radio', { name: 'Postgres' }).waitFor()
+})
+
+test('a saved page keeps its comments, and makes a prompt of them', async () => {
+  const page = await openSavedPage({ ...sampleChange(), comments: [] })
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await openFile(page, 'OrderService.ts')
+  await page.locator('[data-ck="l:14"] .c').click()
+  await page.keyboard.press('c')
+  await page.locator('#ctext').fill('Why not 0?')
+  await page.getByRole('button', { name: /^Send/ }).click()
+  await page.locator('.tcard').getByText('Waiting to be delivered').waitFor()
+  await page.reload()
+  await page.getByRole('button', { name: 'Step back' }).click()
+  await page.locator('#copyPrompt').click()
+  await toast(page, 'Prompt copied. Paste it into your agent.')
+  const prompt = await page.evaluate(() => navigator.clipboard.readText())
+  expect(prompt.replace(/\[[\da-f]{6}\]/, '[id]')).toBe(`# Review comments
+
+A reviewer left 1 comment on your uncommitted changes. Address each one, then mark it resolved with \`quillmap resolve <id> --note "what changed"\`.
+
+## [id] ${ORDERS}:14
+On: OrderService.ts
+\`\`\`
+const sum = order.items.reduce((sum, item) => sum + item.price, 0)
+\`\`\`
+
+Why not 0?
+`)
+})
