@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { AnnotateReplies, BrowserInfo, CaptureResult } from '../common/records/browser.ts'
+import type { BrowserInfo, CaptureResult } from '../common/records/browser.ts'
 import { SELF_PATH } from '../src/agents/connect/launcher.ts'
 import { findEngine, getFromEngine, postToEngine } from '../src/base/engine-client.ts'
 import { home } from '../src/base/home.ts'
@@ -143,19 +143,24 @@ test('what runs in a watched page also does so when it comes from the built prog
   const point = { x: 12, y: 12 }
   const written = { component: 'Greeting', file: 'greeting.tsx' }
   const hit = { tag: 'button', ...written }
-  await expect.poll(() => call('annotate', { tab, op: 'hover', ...point })).toMatchObject({ hit })
-  const note = await call<CaptureResult>('annotate', { tab, op: 'element', ...point })
-  expect(note).toMatchObject({ page: { ...hit, line: 3, html: expect.stringContaining('Say hello') } })
+  // A page that is slow to answer may be given up, and asked again.
+  const tells = async <T>(asked: object, told: object) => {
+    let answer: unknown
+    const ask = async () => (answer = await call('annotate', { tab, ...asked }))
+    await expect.poll(ask).toMatchObject(told)
+    return answer as T
+  }
+  await tells({ op: 'hover', ...point }, { hit })
+  const found = { ...hit, line: 3, html: expect.stringContaining('Say hello') }
+  const { page: note } = await tells<CaptureResult>({ op: 'element', ...point }, { page: found })
   const ends = { x0: 12, y0: 12, x1: 12, y1: 12 }
-  expect(await call('annotate', { tab, op: 'text', ...ends })).toMatchObject({ hit: { quote: 'Say' } })
-  expect(await call('annotate', { tab, op: 'quote', ...ends })).toMatchObject({ page: { kind: 'text', tag: 'button' } })
-  const anchors = { known: note.page.anchor, drawnAgain: { ...note.page.anchor, node: 0 } }
-  const { at: places } = await call<AnnotateReplies['locate']>('annotate', { tab, op: 'locate', anchors })
-  expect(places).toEqual({ known: places.known, drawnAgain: places.known })
-  expect(await call('annotate', { tab, op: 'area', x: 9000, y: 0, w: 1, h: 1 })).toEqual({
-    error: 'Nothing to note there',
-  })
-  expect(await call('annotate', { tab, op: 'other' })).toEqual({ error: 'Unknown request.' })
+  await tells({ op: 'text', ...ends }, { hit: { quote: 'Say' } })
+  await tells({ op: 'quote', ...ends }, { page: { kind: 'text', tag: 'button' } })
+  const anchors = { known: note.anchor, drawnAgain: { ...note.anchor, node: 0 } }
+  const place = { node: note.anchor.node, box: note.box }
+  await tells({ op: 'locate', anchors }, { at: { known: place, drawnAgain: place } })
+  await tells({ op: 'area', x: 9000, y: 0, w: 1, h: 1 }, { error: 'Nothing to note there' })
+  await tells({ op: 'other' }, { error: 'Unknown request.' })
   expect(await call('input', { tab, type: 'copy' })).toEqual({ text: 'Say hello' })
   leaving.abort()
 })

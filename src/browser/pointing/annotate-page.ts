@@ -130,9 +130,10 @@ export function textRange(
   const texts = document.createNodeIterator(around, 4)
   for (let node = texts.nextNode(); node && quote.length < 2000; node = texts.nextNode()) {
     if (!range.intersectsNode(node) || node.parentElement?.closest('textarea, select, script, style')) continue
+    const own = blockOf(node)
     // Words of two paragraphs would run into one.
-    if (block !== blockOf(node)) quote += ' '
-    block = blockOf(node)
+    if (own !== block) quote += ' '
+    block = own
     const end = node === range.endContainer ? range.endOffset : undefined
     quote += (node.nodeValue ?? '').slice(node === range.startContainer ? range.startOffset : 0, end)
   }
@@ -206,9 +207,9 @@ export interface RawMap {
 }
 
 /** The source map that a script names. The page itself asks for both, so that nothing is reached that it can't reach. */
-export async function readMap(script: string, patience: number): Promise<RawMap | undefined> {
+export async function readMap(script: string): Promise<RawMap | undefined> {
   const read = async (address: string) => {
-    const answer = await fetch(address, { signal: AbortSignal.timeout(patience) })
+    const answer = await fetch(address)
     return answer.ok ? answer.text() : ''
   }
   const [, reference] = /.*[#@] sourceMappingURL=(\S+)/s.exec(await read(script)) ?? []

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { evaluate } from '../view/evaluate.ts'
 import type { TabSession } from '../view/tab-session.ts'
 import { type RawMap, readMap } from './annotate-page.ts'
@@ -30,7 +31,7 @@ export interface SourcePlace {
   line: number
 }
 
-/** How long a page may take to load a script or its map. */
+/** How long a note waits for a page to load a script and its map. */
 const PATIENCE_MS = 3000
 const MOST_MAPS = 61
 
@@ -50,18 +51,34 @@ for (const [value, letter] of [...'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrs
   DIGITS[letter.charCodeAt(0)] = value
 }
 
-/** By the document that loaded the scripts: the next may have changed ones under the same addresses. */
-const maps = new WeakMap<object, Map<string, Promise<SourceMap | undefined>>>()
+interface Loading {
+  map?: SourceMap
+  /** Resolves when it is there, or has taken too long to wait for any more. */
+  soon: Promise<unknown>
+}
 
-/** The source map of a script of the tab's page, loaded once by the page itself; undefined when it has none that works. */
-export function mapFor(session: TabSession, script: string): Promise<SourceMap | undefined> {
+/** By the document that loaded the scripts: the next may have changed ones under the same addresses. */
+const maps = new WeakMap<object, Map<string, Loading>>()
+
+/** The source map of a script of the tab's page, loaded once by the page itself; undefined as long as there is none. */
+export async function mapFor(session: TabSession, script: string): Promise<SourceMap | undefined> {
   const { document } = session
-  const known = maps.get(document) ?? new Map<string, Promise<SourceMap | undefined>>()
+  const known = maps.get(document) ?? new Map<string, Loading>()
   maps.set(document, known)
-  const map = known.get(script) ?? evaluate(session, readMap, script, PATIENCE_MS).then(parseMap)
+  const loading = known.get(script) ?? load(session, script)
   if (!known.has(script) && known.size >= MOST_MAPS) known.delete(known.keys().next().value!)
-  known.set(script, map)
-  return map
+  known.set(script, loading)
+  await loading.soon
+  return loading.map
+}
+
+function load(session: TabSession, script: string): Loading {
+  const loading: Loading = { soon: Promise.resolve() }
+  const arrival = evaluate(session, readMap, script).then((raw) => {
+    loading.map = parseMap(raw)
+  })
+  loading.soon = Promise.race([arrival, wait(PATIENCE_MS, undefined, { ref: false })])
+  return loading
 }
 
 export function parseMap(raw: RawMap | undefined): SourceMap | undefined {

@@ -124,13 +124,15 @@ export class TabSession {
    * can be made. Each document has its own: ask again for every read.
    */
   isolated(): Promise<number> {
+    if (this.#world) return this.#world
     const world = { frameId: this.#mainFrame, worldName: 'Quillo', grantUniveralAccess: false }
-    this.#world ??= this.call('Page.createIsolatedWorld', world).then((made) => {
+    const making = this.call('Page.createIsolatedWorld', world).then((made) => {
       // The next to ask tries again.
-      if (!made) this.#world = undefined
+      if (!made && this.#world === making) this.#world = undefined
       return made?.executionContextId ?? 0
     })
-    return this.#world
+    this.#world = making
+    return making
   }
 
   /** The text selected on the page, or in its focused field; empty when there is none. */
