@@ -1,0 +1,187 @@
+import { expect, test } from 'vitest'
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { Risk } from '../../../common/records/risks.ts'
+import type { WalkPlan } from '../../../common/records/walkthrough.ts'
+import { answerTo, shapeIn } from '../../../test/support/model-answers.ts'
+import { playModels, useKey } from '../../../test/support/models.ts'
+import { hunk, sampleChange } from '../../../test/support/sample-change.ts'
+import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { analyze } from '../../analysis/analyze.ts'
+import { store } from '../cache/cache.ts'
+import { keyOf } from '../cache/cache-keys.ts'
+import type { Complete } from '../models/model-client.ts'
+import { type ModelSettings, storySettings } from '../models/model-settings.ts'
+import { changeRisks } from './risks.ts'
+import type { RiskOptions } from './walk-risks.ts'
+
+const SETTINGS: ModelSettings = { apiKey: 'k', model: 'big', fileModel: 'small', riskModel: 'careful' }
+const TOKEN = `ghp_${'a1B2c3D4e5F6g7H8'.repeat(2)}`
+const said = { commits: '- 1234567 Refund at once', prBody: '', chat: '', touched: new Map<string, string[]>() }
+
+const RULES = { atlas: null, notAProblem: [], generate: true }
+
+test('tells what a change breaks and gives away, and sends no key', async () => {
+  const models = await playModels()
+  useKey(models)
+  models.secrets.push(TOKEN)
+  const refund = (guard: string) => `export function refund(order) {\n${guard}  return pay(order)\n}\n`
+  const repo = scratchRepo({
+    'src/refund.ts': refund('  requireOwner(order)\n'),
+    'src/fees.ts': 'export const feesOf = (order) => order.total\n',
+    'src/shop.ts': "import { feesOf } from './fees'\nshow(feesOf(order))\n",
+  })
+  writeFiles(repo, {
+    'src/refund.ts': refund(''),
+    'src/fees.ts': 'export const bankFees = 1\n',
+    'src/pay.ts': `export const pay = () => call('${TOKEN}')\n`,
+  })
+  const analysis = analyze(repo, { base: 'HEAD' })
+  const options = { repo, worktree: repo, analysis, settings: storySettings()!, context: async () => said, ...RULES }
+
+  expect(await changeRisks({ ...options, generate: false })).toBeNull()
+  const found = await changeRisks(options)
+  expect(found).toMatchObject({
+    model: 'played/risk',
+    risks: [
+      { tier: 'must', kind: 'security', by: 'quillo', file: 'src/pay.ts' },
+      { tier: 'must', kind: 'security', file: 'src/refund.ts', cite: [{ line: 2, old: true }] },
+      { tier: 'must', kind: 'breaks', cite: [{ file: 'src/shop.ts', line: 1 }] },
+    ],
+  })
+  expect(models.asked.map(({ shape }) => shape)).toEqual(['risks', 'verdicts', 'verdicts'])
+  expect(await changeRisks({ ...options, analysis: structuredClone(analysis) })).toEqual(found)
+  expect(models.asked).toHaveLength(3)
+})
+
+/** A change of these files, which adds a line to each. */
+function changeOf(lines: Record<string, string>): Analysis {
+  const files = Object.entries(lines).map(([path, text]) => ({
+    ...{ path, status: 'modified' as const, layer: 'service' as const, added: 1, removed: 0 },
+    hunks: [hunk(0, 1, `+${text}`)],
+  }))
+  return { ...sampleChange(), nodes: [], edges: [], entries: [], ops: [], impacted: [], patterns: [], files }
+}
+
+/** Plays the answers in turn, and keeps the prompts. An answer that is missing fails. */
+function reviewer(name: string) {
+  const prompts: string[] = []
+  const review = async (lines: Record<string, string>, answers: object[], more: Partial<RiskOptions> = {}) => {
+    const complete: Complete = async (_, prompt) => {
+      prompts.push(prompt)
+      const answer = answers.shift()
+      if (!answer) throw new Error('Nobody answers')
+      return JSON.stringify(answer)
+    }
+    const options = {
+      repo: name,
+      worktree: '',
+      analysis: changeOf(lines),
+      settings: SETTINGS,
+      context: async () => said,
+    }
+    const set = await changeRisks({ ...options, ...RULES, complete, ...more })
+    return set!.risks
+  }
+  return { prompts, review }
+}
+
+const PAID = { tier: 'must', kind: 'money', headline: 'Paid twice', text: 'When two pay, both pay', cite: ['a.ts:1'] }
+const ODD = { tier: 'check', kind: 'behavior', headline: 'Odd', text: 'When it rains, it pours', cite: ['b.ts:1'] }
+const verdicts = (...list: object[]) => ({ verdicts: list })
+const REAL = { verdict: 'real', tier: 'must' }
+const short = (risks: readonly Risk[]) =>
+  risks.map(({ headline, tier, state }) => [headline, tier, state].join(' ').trim())
+
+test('keeps what has to be known until a line shows it fixed, and the rest while its line stays', async () => {
+  const { review, prompts } = reviewer('standing')
+  const files = { 'a.ts': 'charge(order.total)', 'b.ts': 'if (rain) pour(water)', 'c.ts': 'lock(order) // 1' }
+  const found = { risks: [PAID, ODD] }
+  const both = verdicts(REAL, { verdict: 'real', tier: 'check' })
+  expect(short(await review(files, [found, both, both]))).toEqual(['Paid twice must', 'Odd check'])
+
+  // Nobody reports them again: the one is checked once more, the other stays as it was.
+  files['c.ts'] = 'lock(order) // 2'
+  expect(short(await review(files, [{ risks: [] }, verdicts({})]))).toEqual(['Paid twice must', 'Odd check'])
+  expect(prompts.at(-1)).toContain(
+    '1. [money, proposed must] Paid twice: When two pay, both pay · cites a.ts:1 · in a.ts · from the last version',
+  )
+
+  files['b.ts'] = 'if (snow) pour(water)'
+  const cleared = verdicts({ verdict: 'not_real', because_cite: 'c.ts:1' })
+  expect(short(await review(files, [{ risks: [] }, cleared]))).toEqual(['Paid twice must fixed'])
+  files['c.ts'] = 'lock(order) // 3'
+  expect(await review(files, [{ risks: [] }])).toEqual([])
+
+  // What was reported again and found wrong doesn't stay because its line does.
+  expect(short(await review({ 'b.ts': 'pour(water, glass)' }, [{ risks: [ODD] }, verdicts(REAL), {}]))).toEqual([
+    'Odd check',
+  ])
+  const wrong = verdicts({ verdict: 'not_real' })
+  expect(await review({ 'b.ts': 'pour(water, glass)', 'd.ts': 'go()' }, [{ risks: [ODD] }, wrong])).toEqual([])
+})
+
+test('makes nothing a "must" without a second voice, and asks for a late one', async () => {
+  const { review, prompts } = reviewer('votes')
+  const found = { risks: [PAID, { ...ODD, kind: 'data' }] }
+  const lines = { 'a.ts': 'charge(order.total)', 'b.ts': 'pour(water, glass)' }
+  // The vote fails; of the second report the check makes more than its finder did, so that one is voted on by itself.
+  let nth = 0
+  const complete: Complete = async (_, prompt) => {
+    prompts.push(prompt)
+    if (++nth === 3) throw new Error('Nobody answers')
+    return JSON.stringify(nth === 1 ? found : verdicts(REAL, REAL))
+  }
+  expect(short(await review(lines, [], { complete }))).toEqual(['Odd must', 'Paid twice check'])
+  expect(prompts).toHaveLength(4)
+  expect(prompts[3]!.match(/^\d+\. \[.*/gm)).toEqual([expect.stringContaining('1. [data, proposed check] Odd')])
+  await expect(review({ 'a.ts': 'charge(order)' }, [found])).rejects.toThrow('Nobody answers')
+})
+
+test('names what was said, asked for and shown already, and what else the change has', async () => {
+  const { review, prompts } = reviewer('prompts')
+  const chat = 'Person: Refund them\nAgent: It is safe\nPerson: At once\nplease'
+  const context = async () => ({ ...said, chat })
+  await review({ 'a.ts': 'charge(order.total)' }, [{ risks: [] }], { context, notAProblem: ['Refunds are instant'] })
+  expect(prompts[0]).toContain(`
+## What the person asked for
+At once
+please
+Refund them
+
+## What the change says it does (claims, not evidence)
+Commits:
+- 1234567 Refund at once
+
+The coding agent, latest first:
+It is safe
+
+## Already shown to the reviewer
+- Refunds are instant
+
+## Diffs, each area marked [H<n>], lines numbered
+### a.ts
+[H0] @@ -0,0 +1,1 @@
++    1 | charge(order.total)
+Return JSON only: {"risks":[{`)
+})
+
+test('reviews a long change part by part, and tells of each risk once', async () => {
+  const names = Array.from({ length: 40 }, (_, nth) => `src/${['pay', 'mail', 'docs'][nth % 3]}/f${nth}.ts`)
+  const analysis = changeOf(Object.fromEntries(names.map((path) => [path, `charge(order, '${path}')`])))
+  const partOf = (title: string) => ({ title, goal: '', files: names.filter((path) => path.includes(`/${title}/`)) })
+  const plan: WalkPlan = { parts: ['docs', 'mail', 'pay'].map(partOf), smallEdits: [], model: 'big', at: 1 }
+  store('parts', keyOf.walkPlan('big', ''), plan)
+  const options = { repo: 'parts', worktree: '', analysis, settings: SETTINGS, context: async () => said, ...RULES }
+
+  const complete: Complete = async (_, prompt) => {
+    if (shapeIn(prompt) === 'verdicts') return JSON.stringify(answerTo(prompt, 'verdicts'))
+    const [file] = /src\/\w+\/f\d+\.ts(?=\n\[H0\])/.exec(prompt)!
+    return JSON.stringify({ risks: [{ ...PAID, text: `When two pay, ${file} pays`, cite: [`${file}:1`] }] })
+  }
+  expect(await changeRisks({ ...options, complete, generate: false })).toBeNull()
+  const set = await changeRisks({ ...options, complete })
+  expect(set?.risks).toMatchObject([
+    { tier: 'must', part: 1, file: 'src/mail/f1.ts', also: [{ file: 'src/pay/f0.ts', hunks: [0] }] },
+  ])
+  expect(await changeRisks({ ...options, generate: false })).toEqual(set)
+})
