@@ -34,6 +34,7 @@ import type { Row } from './bench/row.ts'
 import { analysisAgain, notices, peakMemory } from './bench/served.ts'
 import { sharing, sharingMemory, waitWhileSharing } from './bench/sharing.ts'
 import { answerMeasured, stateAgain } from './bench/snapshots.ts'
+import { firstPlace, furtherPlaces } from './bench/source-map.ts'
 import { headOfLongFile, laterSnapshots, sentAfterEdit, storyAgain } from './bench/story.ts'
 import { longAnswer, writtenPaths } from './bench/texts.ts'
 import { firstQuestions } from './bench/transcripts.ts'
@@ -72,6 +73,8 @@ const ROWS = [
   notices,
   tabsOfChange,
   browserTunnel,
+  firstPlace,
+  furtherPlaces,
   listInPage,
   changeInShell,
   treeCursor,
