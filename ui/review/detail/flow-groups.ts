@@ -151,9 +151,8 @@ function servicesSection(flow: Flow): Html | false {
 }
 
 function effectHtml(flow: Flow, node: MapNode): Html {
-  const steps = flow.steps.before(node.id).flatMap((id) => flow.steps.next(id))
-  const labels = steps.filter((step) => step.node === node).flatMap(({ edges }) => edges.map(({ label }) => label))
-  const words = unique(labels).filter(Boolean).slice(0, 2)
+  const labels = flow.steps.into(node.id).flatMap(({ label }) => label ?? [])
+  const words = unique(labels).slice(0, 2)
   return rowHtml(flow, node, { end: words.join(', '), second: viaHtml(flow, node) })
 }
 
@@ -174,7 +173,8 @@ function chainChip({ label }: MapNode, way: readonly string[]): Html {
 
 /** The nodes that lead to one. */
 function viaHtml({ start, steps, ways }: Flow, node: MapNode): Html {
-  const parents = steps.before(node.id).filter((id) => id === start.id || ways.has(id))
+  const before = unique(steps.into(node.id).map(({ from }) => from))
+  const parents = before.filter((id) => id === start.id || ways.has(id))
   if (parents.length === 1 && parents[0] === start.id && node.type !== 'sink') {
     return html`called from ${start.type === 'entry' ? `the ${apiWord(start)}` : nameOf(start)}`
   }

@@ -16,8 +16,8 @@ export interface NextStep {
 export interface FlowSteps {
   /** By column, then by name. */
   next(id: string): readonly NextStep[]
-  /** The nodes with an edge into one, each once. */
-  before(id: string): readonly string[]
+  /** The edges that lead to a node. */
+  into(id: string): readonly MapEdge[]
   /** The effects that one comes to from a node, on whatever way. */
   effectsBelow(id: string): readonly SinkNode[]
 }
@@ -27,7 +27,7 @@ export const flowSteps = perAnalysis((analysis) =>
     const edges = [...focus.edges].map((at) => analysis.edges[at]!)
     const leaving = groupBy(edges, (edge) => edge.from)
     const entering = groupBy(edges, (edge) => edge.to)
-    const before = (id: string) => [...new Set(entering.get(id)?.map((edge) => edge.from))]
+    const into = (id: string) => entering.get(id) ?? []
     const ordered = new Map<string, NextStep[]>()
     return {
       next(id) {
@@ -35,10 +35,10 @@ export const flowSteps = perAnalysis((analysis) =>
         ordered.set(id, steps)
         return steps
       },
-      before,
+      into,
       effectsBelow: effectsBelow(
         [...focus.nodes].map((id) => findNode(analysis, id)).filter((node) => node?.type === 'sink'),
-        before,
+        into,
       ),
     }
   }),
@@ -56,10 +56,7 @@ function nextSteps(analysis: Analysis, leaving: readonly MapEdge[]): NextStep[] 
  * Worked out for all nodes at once, from the effects up: with cycles, a walk down from one node can't tell what lies
  * below the others.
  */
-function effectsBelow(
-  sinks: readonly SinkNode[],
-  before: (id: string) => readonly string[],
-): FlowSteps['effectsBelow'] {
+function effectsBelow(sinks: readonly SinkNode[], into: FlowSteps['into']): FlowSteps['effectsBelow'] {
   const below = new Map<string, EdgeSet>()
   const own = new Map(sinks.map((sink, at) => [sink.id, new EdgeSet(sinks.length, [at])]))
   const waiting = new Set(own.keys())
@@ -67,7 +64,7 @@ function effectsBelow(
     // Whatever is found below it later has it come by again.
     waiting.delete(id)
     const found = own.get(id) ?? below.get(id)!
-    for (const from of before(id)) {
+    for (const { from } of into(id)) {
       const known = below.get(from) ?? new EdgeSet(sinks.length)
       below.set(from, known)
       if (known.join(found)) waiting.add(from)

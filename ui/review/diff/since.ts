@@ -48,6 +48,11 @@ export function sinceView(path: string, stays: boolean): { tabs?: Html; hunks?: 
   }
 }
 
+/** What the diff on screen shows of a file, when that is not its whole change. */
+export function sinceHunks(path: string): readonly DiffHunk[] | undefined {
+  return onScreen?.path === path && onScreen.mode === 'since' && onScreen.hunks?.length ? onScreen.hunks : undefined
+}
+
 /** The file was opened at a line that isn't among these. */
 function leavesOutAsked(path: string, hunks: readonly DiffHunk[] | undefined): boolean {
   const { asked } = diffState

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { WalkStep, Walkthrough } from '../../../common/records/walkthrough.ts'
 import { playWithPorts } from '../../../test/support/page-with-ports.ts'
-import { workItem } from '../../../test/support/work-item.ts'
+import { hunk, sampleChange } from '../../../test/support/sample-change.ts'
+import { listReply, workItem } from '../../../test/support/work-item.ts'
 import type * as Walks from '../../core/walk-model.ts'
 
 const SERVICE = 'src/services/GiftCardService.ts'
@@ -60,6 +61,22 @@ test('lines are selected with pointer and keys, and the first time a tip says ho
   expect(await selected()).toBeNull()
 })
 
+test('in what is new since a file was viewed, selecting lines shows them in the whole change', async () => {
+  const { page, number, selected } = await openService({
+    '/api/sessions': listReply([workItem('a')], { viewed: { a: { [SERVICE]: 'before' } } }),
+    '/api/since': { hunks: [hunk(14, 14, '+  await markRedeemed(code)\n+  await applyCredit(orderId, card.balance)')] },
+    '/api/why': answer('The provider must know first.'),
+  })
+  await expect.poll(() => page.locator('#pane .ln').count()).toBe(2)
+  await page.locator('#pane .diff').focus()
+  await page.keyboard.press('y')
+  await page.getByText('Why · this area (lines 14–15)').waitFor()
+  await number(14).click()
+  expect(await selected()).toEqual([14, 14])
+  expect(await page.locator('#pane .ln').count()).toBe(18)
+  expect(await page.locator('.lsel').count()).toBe(1)
+})
+
 test('why lines are there is asked once for each state of the file', async () => {
   let reply = (_: unknown) => {}
   const { page, drag, asked, card, chip, tell, answers } = await openService({
@@ -85,7 +102,6 @@ test('why lines are there is asked once for each state of the file', async () =>
   await page.keyboard.press('Escape')
   expect(await card.count()).toBe(1)
 
-  const { sampleChange, hunk } = await import('../../../test/support/sample-change.ts')
   const change = sampleChange()
   change.files.find(({ path }) => path === SERVICE)!.hunks = [hunk(0, 1, '+other\n+lines')]
   answers['/api/analysis'] = { ...change, version: 2 }

@@ -5,6 +5,7 @@ import { type LineSelection, reviewState } from '../../core/review-state.ts'
 import { layoutState, pageState } from '../../core/state.ts'
 import { toast } from '../../kit/toast.ts'
 import { moveCursorLine } from '../diff/cursor.ts'
+import { setSinceMode, sinceHunks } from '../diff/since.ts'
 import { cursorRow } from '../model/scroll.ts'
 import { fileLines } from '../model/worktree-files.ts'
 
@@ -27,6 +28,8 @@ export function linesBetween(anchor: number, other: number): { from: number; to:
 export function selectLines(file: string, anchor: number, other: number): void {
   const { from, to, isCut } = linesBetween(anchor, other)
   if (isCut) toast(`Up to ${MAX_SELECTED_LINES} lines`)
+  // What is new since a file was viewed has no selection.
+  if (sinceHunks(file)) setSinceMode(file, 'whole')
   reviewState.lineSel = { file, anchor, from, to }
   pageState.target = null
   layoutState.composing = false

@@ -5,15 +5,7 @@ import { selectionChipHtml } from './chip.ts'
 import { startDragging } from './drag.ts'
 import { clearLineSelection, composeOnSelection, extendSelection, selectCursorLine, selectLines } from './selection.ts'
 import { addWhyToWalk, narrateStep, removeUserStep } from './walk-edits.ts'
-import {
-  closeLastWhy,
-  closeWhyCard,
-  explainSelectedLines,
-  hasWhyCards,
-  retryWhy,
-  whyCardOf,
-  whyCardsHtml,
-} from './why.ts'
+import { closeWhyCard, explainSelectedLines, lastWhyCard, retryWhy, whyCardOf, whyCardsHtml } from './why.ts'
 
 /** Puts selected lines, their explanations and the reviewer's own steps of a walkthrough in place. */
 export function startLines(): void {
@@ -37,7 +29,7 @@ export function startLines(): void {
     whyCardsHtml,
   })
   Object.assign(ports.review.closing, {
-    why: { isOpen: hasWhyCards, close: closeLastWhy },
+    why: { isOpen: () => lastWhyCard() !== undefined, close: () => closeWhyCard(lastWhyCard()!) },
     lines: { isOpen: () => reviewState.lineSel !== null, close: clearLineSelection },
   })
 }

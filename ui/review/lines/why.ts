@@ -14,8 +14,9 @@ import { dashedRing, icons } from '../../kit/icons.ts'
 import { DOT_SEP } from '../../kit/sections.ts'
 import { linesLabel } from '../../kit/text.ts'
 import { GENERATED } from '../../kit/vocabulary.ts'
+import { sinceHunks } from '../diff/since.ts'
 import { inlineMarkdown } from '../embeds/agent-text.ts'
-import { cursorRow } from '../model/scroll.ts'
+import { currentDiff, cursorRow } from '../model/scroll.ts'
 import { hunksOf, type LineRange, rowLine } from './selection.ts'
 
 /** An explanation of some lines, under the last of them. */
@@ -68,7 +69,7 @@ function areaAtCursor(): LineRange | undefined {
   const line = rowLine(row)
   if (!line) return undefined
   const file = row!.dataset.file!
-  for (const { lines } of hunksOf(file)) {
+  for (const { lines } of sinceHunks(file) ?? hunksOf(file)) {
     const numbers = lines.flatMap(({ newNo }) => newNo ?? [])
     if (numbers.includes(line)) return { file, from: numbers[0]!, to: numbers.at(-1)! }
   }
@@ -124,13 +125,10 @@ export function closeWhyCard(key: string): void {
   redraw('pane')
 }
 
-/** Closes the card opened last. */
-export function closeLastWhy(): void {
-  closeWhyCard(shownCards().at(-1)![0])
-}
-
-export function hasWhyCards(): boolean {
-  return shownCards().length > 0
+/** The card opened last in the diff on screen: whoever presses Escape means what he sees. */
+export function lastWhyCard(): string | undefined {
+  const path = currentDiff()?.dataset.diff
+  return shownCards().findLast(([, card]) => card.file === path)?.[0]
 }
 
 export function whyCardOf(key: string): WhyCard | undefined {
