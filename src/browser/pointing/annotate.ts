@@ -69,13 +69,14 @@ const AROUND = 32
 
 /** The element at a point. */
 export async function elementAt(session: TabSession, x: number, y: number, fileOf: FileOf): Promise<HoverHit | null> {
-  const place = await placeOf(session, await nodeAt(session, x, y))
-  if (!place) return null
-  const read = await withObject(session, place.node, async (object) => {
+  const node = await nodeAt(session, x, y)
+  if (!node) return null
+  const readOn = async (object: string) => {
     const [tag = '', written] = await Promise.all([callOn(session, object, tagOf), readFiber(session, object, fileOf)])
     return { tag, component: written.component, file: written.file }
-  })
-  return { ...place, tag: '', ...read }
+  }
+  const [box, read] = await Promise.all([boxOf(session, node), withObject(session, node, readOn)])
+  return box ? { node, box, tag: '', ...read } : null
 }
 
 /** The text between two points, in whole words. */
