@@ -82,11 +82,12 @@ function savedReply(): SessionsReply {
   }
 }
 
-function queryOf(id: string | null): string {
+/** Ends the path of a request that is about a change. */
+export function queryOf(id: string | null): string {
   return `?s=${encodeURIComponent(id ?? '')}`
 }
 
-/** Ends the path of a request that is about the open change. */
+/** The same for the open change. */
 export function sessionQuery(): string {
   return queryOf(pageState.cur)
 }

@@ -1,0 +1,225 @@
+import type { Risk } from '../../../common/records/risks.ts'
+import { aidsState } from '../../core/aids-state.ts'
+import { agentName } from '../../core/change-words.ts'
+import { currentChange, workingAgent } from '../../core/changes.ts'
+import { ports } from '../../core/ports.ts'
+import {
+  firstChangedLine,
+  isOpenRisk,
+  type PlaceLink,
+  placeLink,
+  type RiskLink,
+  riskFileLink,
+  riskLine,
+  riskMark,
+  riskPlaces,
+  riskState,
+  shownRisks,
+  stepCoversRisk,
+} from '../../core/risk-model.ts'
+import { pageState } from '../../core/state.ts'
+import { currentStep, tourState } from '../../core/walk-model.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { dashedRing, icons } from '../../kit/icons.ts'
+import { panelSectionHtml } from '../../kit/sections.ts'
+import { riskKindLabels } from '../../kit/vocabulary.ts'
+import { plainText } from '../../text/inline.ts'
+import { riskAnchor, riskArea } from './risk-area.ts'
+import { possessive, riskFixState, riskStatus } from './risk-status.ts'
+import { riskView } from './state.ts'
+
+const MUSTS_SHOWN = 2
+
+type LinkOf = (risk: Risk) => RiskLink
+
+const agentNow = () => {
+  const change = currentChange()
+  return { name: agentName(), working: change !== undefined && workingAgent(change) !== undefined }
+}
+
+/** A line that a model wrote. Of its marks only those of code count: it may stand in a button. */
+function lineHtml(text: string): Html {
+  return html`${text.split(/`([^`]+)`/).map((part, at) => (at % 2 === 1 ? html`<code>${part}</code>` : part))}`
+}
+
+/** How the search for risks stands, when that isn't said by the risks on screen. */
+function riskStatusHtml(shown: number, files = pageState.A?.files.length ?? 0): Html {
+  const status = aidsState.aiDisabled ? undefined : riskStatus(riskState(), agentNow(), { files, shown })
+  if (!status) return html``
+  const { mark, text, tip, action } = status
+  const sign = mark === 'done' ? html`<span class="plus">✓</span>` : dashedRing(mark === 'turns')
+  return html`<p class="rstatus" data-tip="${tip}">${sign}<span>${text}${
+    action === 'retry' && html` · <button class="link" data-rretry>Retry</button>`
+  }${action === 'look' && html` · <button class="link" data-rlook>Look now</button>`}</span></p>`
+}
+
+/** What is to be settled before merging, above all else in the overview. */
+export function renderMustRisks(): Html {
+  const shown = shownRisks()
+  const musts = shown.filter(({ tier }) => tier === 'must')
+  if (musts.length === 0) return html``
+  return html`<section class="psec">${riskStatusHtml(shown.length)}${mustRiskCardsHtml(musts, riskFileLink)}</section>`
+}
+
+/** Open risks as cards, as many as one can take in, and under them a line each for what is settled. */
+function mustRiskCardsHtml(risks: readonly Risk[], linkOf: LinkOf): Html {
+  const open = risks.filter(isOpenRisk)
+  const shown = riskView.allMustsShown ? open : open.slice(0, MUSTS_SHOWN)
+  const hidden = open.length - shown.length
+  return html`${shown.map((risk) => mustRiskHtml(risk, linkOf(risk)))}${
+    hidden > 0 && html`<button class="more" data-rmore>+${hidden} more before you merge</button>`
+  }${risks.filter((risk) => !isOpenRisk(risk)).map((risk) => mustRiskHtml(risk))}`
+}
+
+/** `path` is the file whose diff the card stands in: there it says everything. */
+function mustRiskHtml(risk: Risk, link?: RiskLink, path?: string): Html {
+  const { key, kind, headline, text, verify, state, fixedAt } = risk
+  if (state === 'fixed') {
+    const agent = agentName()
+    const tip = `Fixed${agent && ` in ${possessive(agent)} last edit`}: ${plainText(text)}`
+    return html`<div class="rfold" data-risk="${key}"><span class="rbox">✓</span><span class="cut" data-tip="${tip}">Fixed · ${lineHtml(headline)}</span>${
+      fixedAt && placeHtml(placeLink(fixedAt.file, fixedAt.line))
+    }</div>`
+  }
+  if (riskMark(key) === 'checked') {
+    const tip = `${riskKindLabels[kind]}: ${plainText(text)}`
+    return html`<div class="rfold" data-risk="${key}">${riskCheckbox(risk)}<span class="cut" data-tip="${tip}">${lineHtml(headline)}</span></div>`
+  }
+  const places = otherPlaces(risk, path)
+  const note = noteOf(risk)
+  return html`<article class="rcard" data-risk="${key}"><p class="rlabel"><b>!</b>Before you merge<span>· ${riskKindLabels[kind]}</span>${
+    link && html`<button class="tlink" data-rgo="${key}" data-tip="${link.tip}">${link.label} ${goSign(link)}</button>`
+  }</p>${
+    path === undefined
+      ? html`<p class="rhead" data-tip="${plainText(text)}">${lineHtml(headline)}</p>`
+      : html`<p>${lineHtml(text)}</p>${verifyHtml(verify)}`
+  }${places.length > 0 && alsoHtml(places)}${note && html`<p class="rnote">${note}</p>`}<div class="riskacts">${fixHtml(key)}${markButton(key, 'checked')}${markButton(key, 'wrong')}</div></article>`
+}
+
+const goSign = ({ out }: RiskLink) => (out ? '↗' : '›')
+
+/** Of a card in a file's diff all places elsewhere; of others those beside the one that they lead to. */
+function otherPlaces(risk: Risk, path: string | undefined): PlaceLink[] {
+  return riskPlaces(risk).flatMap((place, at) => {
+    const isElsewhere = path === undefined ? at > 0 : place.file !== path
+    return isElsewhere ? placeLink(place.file, at === 0 ? riskLine(risk) : firstChangedLine(place)) : []
+  })
+}
+
+function alsoHtml(places: readonly PlaceLink[]): Html {
+  const links = places.map((place, at) => html`${at > 0 && ', '}${placeHtml(place)}`)
+  return html`<p class="rnote">Also in ${places.length > 1 && `${places.length} files: `}${links}</p>`
+}
+
+function placeHtml({ file, line, label }: PlaceLink): Html {
+  return html`<button class="link" data-rfile="${file}" data-rline="${line}" data-tip="Open ${file}${line && `:${line}`}">${label}</button>`
+}
+
+/** How far the risk, or the agent's work on it, can be trusted. */
+function noteOf({ key, state }: Risk): string | undefined {
+  if (state === 'unconfirmed') return 'Its line changed · re-checking'
+  const fix = fixOf(key)
+  if (fix?.state === 'still') return fix.text
+  return riskState()?.stale && `From before ${possessive(agentName())} latest edit`
+}
+
+function fixOf(key: string) {
+  const request = pageState.comments.findLast(({ source }) => source?.kind === 'risk' && source.key === key)
+  return riskFixState(request, riskState(), agentNow())
+}
+
+function fixHtml(key: string): Html {
+  const fix = fixOf(key)
+  if (fix && fix.state !== 'still') {
+    return html`<span class="rfix">${fix.state === 'fixing' && dashedRing(true)}${fix.text}</span>`
+  }
+  const isSending = riskView.fixesUnderWay.has(`${pageState.cur}|${key}`)
+  return html`<button class="btn" data-rfix="${key}" disabled="${isSending && ''}">${ports.review.fixAction().label}</button>`
+}
+
+const MARKS = { checked: 'Mark checked', wrong: 'Not a problem' }
+
+function markButton(key: string, mark: keyof typeof MARKS): Html {
+  return html`<button class="tlink" data-rmark="${key}" data-to="${mark}">${MARKS[mark]}</button>`
+}
+
+function verifyHtml(verify: string | undefined): Html | undefined {
+  return verify ? html`<p class="rverify">${icons.search}<span>${lineHtml(verify)}</span></p>` : undefined
+}
+
+function riskCheckbox({ key, tier }: Risk): Html {
+  const isChecked = riskMark(key) === 'checked'
+  const does = isChecked ? 'Mark not checked' : 'Mark checked'
+  return html`<button class="rbox ${tier}" role="checkbox" aria-checked="${String(isChecked)}" data-rmark="${key}" data-to="${isChecked ? '' : 'checked'}" aria-label="${does}" data-tip="${does}">${isChecked && '✓'}</button>`
+}
+
+/** What is worth a look, further down in the overview. */
+export function renderWorthChecking(): Html {
+  const shown = shownRisks()
+  const checks = shown.filter(({ tier }) => tier === 'check')
+  // Else it stands above what is to be settled.
+  const status = checks.length === shown.length ? riskStatusHtml(shown.length) : html``
+  if (checks.length === 0) return status.text === '' ? status : html`<section class="psec">${status}</section>`
+  return worthCheckingHtml(checks, riskFileLink, status)
+}
+
+function worthCheckingHtml(checks: readonly Risk[], linkOf: LinkOf, status: Html, { clamp = false } = {}): Html {
+  const done = checks.filter(({ key }) => riskMark(key) === 'checked').length
+  const count = done === checks.length ? 'All checked' : `${done} of ${checks.length} checked`
+  const rows = checks.map((risk) => worthRiskRowHtml(risk, linkOf(risk), clamp))
+  return panelSectionHtml('Worth checking', html`${status}${rows}`, count)
+}
+
+function worthRiskRowHtml(risk: Risk, link: RiskLink, clamp: boolean): Html {
+  const { key, file, headline, text } = risk
+  const isChecked = riskMark(key) === 'checked'
+  return html`<div class="rrow${isChecked && ' done'}">${riskCheckbox(risk)}<button class="hrow" data-rgo="${key}" data-hover-ids="file:${file}" data-tip="${link.tip}"><span class="text${clamp && ' clamp'}">${lineHtml(headline || text)}</span><span class="end">${goSign(link)}</span></button></div>`
+}
+
+/** Risks that the reviewer has taken out, to bring back. */
+export function renderNotAProblem(): Html {
+  const { risks, marks } = riskState() ?? {}
+  const wrong = (risks?.risks ?? []).filter(({ key }) => marks?.[key] === 'wrong')
+  if (aidsState.aiDisabled || wrong.length === 0) return html``
+  const open = riskView.notAProblemOpen
+  return html`<section class="psec"><button class="more" data-rwrong aria-expanded="${String(open)}">Not a problem (${wrong.length}) · ${open ? 'Hide' : 'Show'}</button>${
+    open &&
+    wrong.map(
+      ({ key, headline, text }) =>
+        html`<div class="rfold"><span class="cut" data-tip="${plainText(text)}">${lineHtml(headline)}</span><button class="link" data-rmark="${key}" data-to="">Restore</button></div>`,
+    )
+  }</section>`
+}
+
+/** The cards of one hunk of a file's diff, by the new line that each block stands above; 0 is above the hunk. */
+export function riskCardsForFile(
+  path: string,
+  hunk: number,
+  hunks: number,
+  lines: readonly number[],
+): ReadonlyMap<number, Html> {
+  const blocks = new Map<number, Html>()
+  if (tourState.tour?.sub) return blocks
+  const step = currentStep()
+  const file = { file: path, hunks, step: step?.file === path ? step.hunks : [] }
+  const own = shownRisks().filter((risk) => riskArea(riskPlaces(risk), file) === hunk)
+  const anchors = own.map((risk) => riskAnchor(risk.file === path, riskLine(risk), lines))
+  for (const anchor of new Set(anchors)) {
+    const there = own.filter((_, at) => anchors[at] === anchor)
+    const cards = there.map((risk) => (risk.tier === 'must' ? mustRiskHtml(risk, undefined, path) : riskItemHtml(risk)))
+    blocks.set(anchor, html`<div class="below">${cards}</div>`)
+  }
+  return blocks
+}
+
+function riskItemHtml(risk: Risk): Html {
+  const { key, headline, text, verify } = risk
+  const isOpen = riskView.openRiskItems.has(key)
+  const step = currentStep()
+  const onStep = step !== undefined && stepCoversRisk(step, risk)
+  const isChecked = riskMark(key) === 'checked'
+  return html`<div class="ritem${isChecked && ' done'}" data-risk="${key}">${riskCheckbox(risk)}<div><button class="rtoggle" data-ropen="${key}" aria-expanded="${String(isOpen)}" data-tip="${isOpen ? 'Hide details' : 'Show details'}" data-key="${onStep && 'e'}">${lineHtml(isOpen ? text : headline || text)} <span class="chev">▸</span></button>${
+    isOpen &&
+    html`${verifyHtml(verify)}<div class="riskacts">${!isChecked && markButton(key, 'checked')}<button class="tlink" data-rask="${key}">Ask ${agentName() || 'the agent'}</button>${markButton(key, 'wrong')}</div>`
+  }</div></div>`
+}

@@ -1,0 +1,47 @@
+import type { AiOffState } from '../../../common/records/ai.ts'
+import type { RisksReply } from '../../../common/records/risks.ts'
+import { readAiText } from '../../core/ai-texts.ts'
+import { joinWishes, oneAtATime } from '../../core/one-at-a-time.ts'
+import { queryOf } from '../../core/page-api.ts'
+import { keepScroll, redraw } from '../../core/redraw.ts'
+import { keepRisks } from '../../core/risk-model.ts'
+import { noticeMustRisks } from '../../core/risk-notices.ts'
+import { exportedPage, pageState } from '../../core/state.ts'
+
+/** At the start many changes may have some. */
+const AT_ONCE = 3
+
+interface Wishes {
+  /** Has them looked for when there are none. */
+  go?: boolean
+  /** Also when there are. */
+  force?: boolean
+}
+
+/** Has the page know a change's risks as they are now. */
+export async function loadRisks(change: string, wishes: Wishes = {}): Promise<void> {
+  if (!exportedPage) await load(change, wishes)
+}
+
+const load = oneAtATime(async (change, { go, force }: Wishes) => {
+  const asked = `/api/risks${queryOf(change)}${go ? '&go=1' : ''}${force ? '&force=1' : ''}`
+  const isNews = keepRisks(change, await readAiText<RisksReply | AiOffState>(asked))
+  noticeMustRisks(change)
+  if (isNews && change === pageState.cur) drawRisks()
+}, joinWishes)
+
+/** Draws all that shows the open change's risks. Whoever is writing in the pane isn't disturbed. */
+export function drawRisks(): void {
+  redraw('header')
+  if (pageState.A) redraw('map')
+  if (document.activeElement?.localName !== 'textarea') keepScroll(() => redraw('pane'))
+}
+
+/** Loads what the changes have to be settled when the page opens: that is no news. */
+export async function seedMustRisks(): Promise<void> {
+  const changes = pageState.sessions.filter(({ risks }) => risks && risks.must > 0).values()
+  const loadSome = async () => {
+    for (const { id } of changes) await loadRisks(id)
+  }
+  await Promise.all(Array.from({ length: AT_ONCE }, loadSome))
+}

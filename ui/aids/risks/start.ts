@@ -1,0 +1,54 @@
+import type { RiskMark } from '../../../common/records/risks.ts'
+import { fill, ports } from '../../core/ports.ts'
+import { keepScroll, redraw } from '../../core/redraw.ts'
+import { exportedPage } from '../../core/state.ts'
+import { tourState } from '../../core/walk-model.ts'
+import { on } from '../../kit/events.ts'
+import { openFileAt } from '../../review/model/selection.ts'
+import {
+  askAboutRisk,
+  askToFixRisk,
+  goToRisk,
+  lookForRisks,
+  markNextStepRisk,
+  markRisk,
+  toggleRiskItem,
+  toggleStepChecks,
+} from './risk-actions.ts'
+import { renderMustRisks, renderNotAProblem, renderWorthChecking, riskCardsForFile } from './risk-cards.ts'
+import { loadRisks, seedMustRisks } from './risk-loader.ts'
+import { riskView } from './state.ts'
+
+/** Puts the risks of a change in place. A saved page knows none. */
+export function startRisks(): void {
+  if (exportedPage) return
+  fill('aids', {
+    loadRisks,
+    seedMustRisks: () => void seedMustRisks(),
+    markRisk,
+    toggleStepChecks,
+    markNextStepRisk,
+    renderMustRisks,
+    renderWorthChecking,
+    renderNotAProblem,
+    riskCardsForFile,
+  })
+  on('click', '#pane [data-rmark]', ({ dataset }) => markRisk(dataset.rmark!, (dataset.to || null) as RiskMark | null))
+  on('click', '#pane [data-rfix]', ({ dataset }) => void askToFixRisk(dataset.rfix!))
+  on('click', '#pane [data-rgo]', ({ dataset }) => goToRisk(dataset.rgo!))
+  on('click', '#pane [data-rask]', ({ dataset }) => askAboutRisk(dataset.rask!))
+  on('click', '#pane [data-ropen]', ({ dataset }) => toggleRiskItem(dataset.ropen!))
+  on('click', '#pane [data-rmore]', () => show({ allMustsShown: true }))
+  on('click', '#pane [data-rwrong]', () => show({ notAProblemOpen: !riskView.notAProblemOpen }))
+  on('click', '#pane [data-rretry]', () => lookForRisks(true))
+  on('click', '#pane [data-rlook]', () => lookForRisks(false))
+  on('click', '#pane [data-rfile]', ({ dataset }) => {
+    if (!tourState.tour?.sub) ports.aids.leaveWalkthrough()
+    openFileAt(dataset.rfile!, Number(dataset.rline) || undefined, { compose: false })
+  })
+}
+
+function show(what: Partial<typeof riskView>): void {
+  Object.assign(riskView, what)
+  keepScroll(() => redraw('pane'))
+}
