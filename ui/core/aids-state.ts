@@ -1,3 +1,4 @@
+import type { LocalServer } from '../../common/records/ai.ts'
 import type { ShareLink } from '../../common/records/shares.ts'
 import type { Story } from '../../common/records/story.ts'
 import { perChange } from './per-change.ts'
@@ -21,6 +22,8 @@ export const aidsState = Object.assign(
     storyOff: false,
     /** The person turned AI texts off. */
     aiDisabled: false,
+    /** Model servers that answer on the person's machine. */
+    localServers: [] as readonly LocalServer[],
     /** By walk key. */
     shares: {} as Record<string, ShareLink>,
   },

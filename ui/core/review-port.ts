@@ -120,7 +120,7 @@ export interface ReviewPort {
   loadRefSource(file: string): Promise<boolean>
   /** Without the empty one after a last line break. */
   lineCount(lines: readonly string[]): number
-  reviewFileOrder(): string[]
+  reviewFileOrder(): readonly string[]
   /** Goes to the next (1) or previous (-1) issue or comment. */
   gotoAttention(step: 1 | -1, kind?: 'issue' | 'answer' | 'comment'): void
   /** Shows what changed in a file since it was viewed, or its whole change; without a mode, as at first. */

@@ -40,7 +40,7 @@ export function minutesAgo(time: number | null | undefined, now = Date.now()): s
 }
 
 /** The time of day, as the person's machine writes it. */
-export function clock(time: string): string {
+export function clock(time: string | number): string {
   return new Date(time).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
 }
 

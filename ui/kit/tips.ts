@@ -5,6 +5,9 @@ import { keysHtml } from './keys.ts'
 const EDGE = 8
 const GAP = 6
 
+/** Characters that a tip has on one line. */
+const LONG = 70
+
 let tip: HTMLElement | undefined
 let tipTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -39,6 +42,7 @@ export function showTip(el: HTMLElement): void {
   const words = many ? text.split('/').flatMap((part, at) => (at ? ['/', trusted('<wbr>'), part] : [part])) : text
   draw(tip, html`<span class="tt">${words}</span>${key && keysHtml(key)}`)
   tip.classList.toggle('multi', many)
+  tip.classList.toggle('long', !many && text.length > LONG)
   tip.hidden = false
   const size = tip.getBoundingClientRect()
   const region = el.closest('.mapwrap, aside, .side')?.getBoundingClientRect()

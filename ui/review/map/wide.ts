@@ -24,6 +24,8 @@ export function applyWide(): void {
   const strip = byId('story')
   if (home && strip.parentElement !== home) home.prepend(strip)
   ports.shell.applyLayout()
+  // What hangs under it goes along.
+  redraw('strip')
   redraw('toolbar')
   redraw('map')
 }

@@ -1,5 +1,7 @@
 import type { FileNode } from '../../../common/records/map.ts'
+import type { Story } from '../../../common/records/story.ts'
 import { impactSeverity } from '../../core/change-words.ts'
+import { perAnalysis, perRecord } from '../../core/per-analysis.ts'
 import { ports } from '../../core/ports.ts'
 import { mapLayout } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
@@ -18,12 +20,24 @@ import { reviewOrder } from './review-order.ts'
 import { changedFileOf, codeFileOf, openFileAt, selectedNode } from './selection.ts'
 import { diffState, issuesState } from './state.ts'
 
+const orders = perAnalysis((analysis) =>
+  perRecord((by: Story | typeof mapLayout.layoutPositions): readonly string[] =>
+    'files' in by
+      ? reviewOrder(
+          analysis,
+          by.files.map((file) => file.path),
+          new Map(),
+        )
+      : reviewOrder(analysis, [], by),
+  ),
+)
+
 /** The open change's files in review order. */
-export function reviewFileOrder(): string[] {
+export function reviewFileOrder(): readonly string[] {
   const { A, cur } = pageState
   const { story } = ports.aids.state()
-  const told = story?.session === cur ? story.files.map((file) => file.path) : []
-  return A ? reviewOrder(A, told, mapLayout.layoutPositions) : []
+  const isTold = story?.session === cur && story.files.length > 0
+  return A ? orders(A)(isTold ? story : mapLayout.layoutPositions) : []
 }
 
 /** What the open change needs the reviewer for before all else. */

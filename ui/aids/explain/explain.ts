@@ -1,0 +1,142 @@
+import { aidsState } from '../../core/aids-state.ts'
+import { shortPath } from '../../core/change-words.ts'
+import { fill, ports } from '../../core/ports.ts'
+import { redraw, renderAll } from '../../core/redraw.ts'
+import { reviewState } from '../../core/review-state.ts'
+import { pageState } from '../../core/state.ts'
+import { draw } from '../../kit/draw.ts'
+import { byId } from '../../kit/elements.ts'
+import { on } from '../../kit/events.ts'
+import { fitNames } from '../../kit/fit-names.ts'
+import { nodeById, openFileAt, selectNode, setSelectionPath } from '../../review/model/selection.ts'
+import { openThread } from '../../review/talk/card-controls.ts'
+import { plainText } from '../../text/inline.ts'
+import { explainTarget } from '../story/strip.ts'
+import { askAboutChecks, expandAnswer } from './checks.ts'
+import { explanationOf, isUnasked, loadExplanation } from './explanations.ts'
+import { sheetHtml } from './sheet-view.ts'
+
+/** The sheet that explains the strip's subject at length, under the strip. */
+export function startExplain(): void {
+  fill('aids', { openExplain, askAboutChecks })
+  ports.aids.closing.explain = { isOpen: () => aidsState.explainOpen !== null, close: closeExplain }
+  const file = () => aidsState.explainOpen!.file
+  const inSheet = (match: string, run: (value: string, event: MouseEvent) => void, name: string) =>
+    on('click', `#explainSheet [${match}]`, ({ dataset }, event) => run(dataset[name]!, event as MouseEvent))
+  on('click', '#explainClose', closeExplain)
+  on('click', '#explainAi', () => (aidsState.aiDisabled ? ports.aids.turnAiOn() : ports.aids.openAiSheet()))
+  on('click', '#explainBelow', scrollOn)
+  on('scroll', '#explainBody', showWhatIsBelow)
+  inSheet('data-explain', (how) => loadExplanation(file(), { go: true, force: how === 'force' }), 'explain')
+  inSheet('data-xline', (line) => openFileAt(file()!, Number(line), { compose: false }), 'xline')
+  inSheet('data-xask', (at, { shiftKey }) => askAboutChecks(file(), [Number(at)], shiftKey), 'xask')
+  inSheet(
+    'data-xaskall',
+    (all, { shiftKey }) => askAboutChecks(file(), all.split(',').map(Number), shiftKey),
+    'xaskall',
+  )
+  inSheet('data-xthread', openThread, 'xthread')
+  inSheet('data-cfile', (path) => openFileAt(path, undefined, { compose: false }), 'cfile')
+  inSheet('data-xfile', openConnected, 'xfile')
+  inSheet(
+    'data-xmore',
+    (id) => {
+      expandAnswer(id)
+      drawSheet()
+    },
+    'xmore',
+  )
+}
+
+/** Explains what the strip speaks of. Without `ask` it shows what was written before. */
+function openExplain(ask = true): void {
+  const target = explainTarget()
+  if (target === undefined) return
+  aidsState.explainOpen = { file: target }
+  aidsState.stripMore = false
+  const { state, explanation } = explanationOf(target) ?? {}
+  const isCurrent = state === 'ready' && !explanation?.stale && !isUnasked(target)
+  if (ask ? !isCurrent && state !== 'loading' : isUnasked(target)) loadExplanation(target, { go: ask })
+  redraw('strip')
+  document.getElementById('explainSheet')?.focus({ preventScroll: true })
+}
+
+function closeExplain(): void {
+  const hadFocus = document.getElementById('explainSheet')?.contains(document.activeElement)
+  aidsState.explainOpen = null
+  redraw('strip')
+  if (hadFocus) document.getElementById('stripExplain')?.focus({ preventScroll: true })
+}
+
+/** Has the open sheet explain what the strip speaks of now, or closes it. Call it after each drawing of the strip. */
+export function followStripTarget(): void {
+  if (aidsState.explainOpen) {
+    const target = explainTarget()
+    aidsState.explainOpen = target === undefined ? null : { file: target }
+    if (target !== undefined && isUnasked(target)) loadExplanation(target)
+  }
+  drawSheet()
+}
+
+function drawSheet(): void {
+  const { explainOpen } = aidsState
+  const strip = byId('story')
+  let el = document.getElementById('explainSheet')
+  if (!explainOpen || !pageState.A) {
+    el?.remove()
+    return
+  }
+  if (!el) {
+    el = document.createElement('section')
+    el.id = 'explainSheet'
+    el.tabIndex = -1
+    el.setAttribute('role', 'dialog')
+  }
+  // The strip moves into the panel when that takes the whole window.
+  if (strip.nextElementSibling !== el) strip.after(el)
+  const { file } = explainOpen
+  el.setAttribute('aria-label', `Why · ${file === null ? 'this change' : shortPath(file)}`)
+  el.style.setProperty('--top', `${strip.offsetTop + strip.offsetHeight}px`)
+  if (draw(el, sheetHtml(file))) fitNames(el)
+  showWhatIsBelow()
+}
+
+/** Room that is hardly worth a cue. */
+const HARDLY = 2
+const SHOWN_BY = 8
+const FEW = 3
+
+/** Tells how much of the text lies out of sight. */
+function showWhatIsBelow(): void {
+  const body = byId('explainBody')
+  const { scrollTop, scrollHeight, clientHeight } = body
+  body.classList.toggle('above', scrollTop > HARDLY)
+  body.classList.toggle('below', scrollHeight - clientHeight - scrollTop > HARDLY)
+  const bottom = body.getBoundingClientRect().bottom
+  const items = [...body.querySelectorAll('li, .xcheck')]
+  const hidden = items.filter((item) => item.getBoundingClientRect().top > bottom - SHOWN_BY).length
+  const button = byId('explainBelow')
+  button.hidden = hidden <= FEW
+  button.textContent = `+${hidden} more ↓`
+}
+
+function scrollOn(): void {
+  const body = byId('explainBody')
+  const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth'
+  body.scrollBy({ top: body.clientHeight * 0.8, behavior })
+}
+
+/** Goes to a file that a connection names; from the whole change, to all of them together. `place` is its position, "|" and the path. */
+function openConnected(place: string): void {
+  const [at, path] = [Number.parseInt(place, 10), place.slice(place.indexOf('|') + 1)]
+  const { file } = aidsState.explainOpen!
+  const { text, files } = explanationOf(file)!.explanation!.connects[at]!
+  const known = files.filter((each) => nodeById(`file:${each}`))
+  if (file !== null || known.length < 2) {
+    selectNode(`file:${path}`)
+    return
+  }
+  setSelectionPath([])
+  reviewState.fileGroup = { text: `${plainText(text)} ${files.map(shortPath).join(' ')}`, files: known }
+  renderAll()
+}

@@ -1,0 +1,58 @@
+import type { AiOffState } from '../../../common/records/ai.ts'
+import type { ExplainReply, Explanation } from '../../../common/records/explanations.ts'
+import { readAiText } from '../../core/ai-texts.ts'
+import { joinWishes, oneAtATime } from '../../core/one-at-a-time.ts'
+import { sessionQuery } from '../../core/page-api.ts'
+import { redraw } from '../../core/redraw.ts'
+import { pageState } from '../../core/state.ts'
+
+/** What is known of an explanation; "loading" until the engine has answered a wish to have it written. */
+interface KeptExplanation {
+  state: (ExplainReply | AiOffState)['state'] | 'loading'
+  /** While another is written, and after the change moved on, the last one. */
+  explanation?: Explanation
+  error?: string
+  /** The version of the change that it was asked for. */
+  version?: number
+}
+
+const explainCache = new Map<string, KeptExplanation>()
+
+const explainKey = (file: string | null) => `${pageState.cur}|${file ?? '*'}`
+
+/** Of a file of the open change, or of the whole change. */
+export function explanationOf(file: string | null): KeptExplanation | undefined {
+  return explainCache.get(explainKey(file))
+}
+
+/** Nothing was asked yet about this version of the change. */
+export function isUnasked(file: string | null): boolean {
+  const known = explanationOf(file)
+  return (!known || known.version !== pageState.A?.version) && !load.runs(explainKey(file))
+}
+
+interface Wishes {
+  /** One is written where there is none for the present diff, and with `force` always. */
+  go?: boolean
+  force?: boolean
+}
+
+/** Asks for an explanation; a model writes only with `go`. */
+export function loadExplanation(file: string | null, wishes: Wishes = {}): void {
+  void load(explainKey(file), { ...wishes, change: pageState.cur!, ...(file !== null && { file }) })
+}
+
+const load = oneAtATime(async (key, wish: Wishes & { change: string; file?: string }) => {
+  const { change, file, go, force } = wish
+  const version = pageState.A?.version
+  // Whoever comes back asks again.
+  if (change !== pageState.cur) return
+  if (go) {
+    explainCache.set(key, { state: 'loading', explanation: explainCache.get(key)?.explanation, version })
+    redraw('strip')
+  }
+  const query = [file && `&file=${encodeURIComponent(file)}`, go && '&go=1', force && '&force=1'].filter(Boolean)
+  const reply = await readAiText<ExplainReply | AiOffState>(`/api/explain${sessionQuery()}${query.join('')}`)
+  explainCache.set(key, { ...reply, version })
+  if (change === pageState.cur) redraw('strip')
+}, joinWishes)

@@ -1,0 +1,194 @@
+import type { ImpactsReply } from '../../../common/records/explanations.ts'
+import type { ImpactUse } from '../../../common/records/findings.ts'
+import type { EntryNode, FileNode, MapNode } from '../../../common/records/map.ts'
+import { nodesById } from '../../core/change-index.ts'
+import { calledEntry, impactSentence, impactSeverity, shortPath, unique } from '../../core/change-words.ts'
+import { changeOpen } from '../../core/changes.ts'
+import { oneAtATime } from '../../core/one-at-a-time.ts'
+import { sessionQuery } from '../../core/page-api.ts'
+import { perChange } from '../../core/per-change.ts'
+import { fill, offers } from '../../core/ports.ts'
+import { redraw } from '../../core/redraw.ts'
+import { getJson } from '../../core/requests.ts'
+import { exportedPage, pageState } from '../../core/state.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { apiWord } from '../../kit/vocabulary.ts'
+import { fetchLines } from '../../review/diff/more-lines.ts'
+import { inlineMarkdown } from '../../review/embeds/agent-text.ts'
+import { entryFile, selectedNode } from '../../review/model/selection.ts'
+import { fileLines, whileOpen } from '../../review/model/worktree-files.ts'
+import { lineCount, lineStartStates, renderTokens, type Token, tokenizeLine } from '../../text/highlight.ts'
+import { highlightLanguage } from '../../text/languages.ts'
+import { linesNaming, windowsAround } from './impact-places.ts'
+
+const LINES_SHOWN = 5
+
+const WHAT_HAPPENED = {
+  changed: 'edited in',
+  removed: 'removed from',
+  params: 'parameters changed in',
+} satisfies Record<ImpactUse['why'], string>
+
+/** What a model says the change means for unchanged files, by their paths. */
+const told = perChange(() => ({ aiImpactLines: {} as Record<string, string> }))
+
+/** Has unchanged files say what of the change they use, and on which lines. */
+export function startImpacts(): void {
+  fill('aids', { renderImpactDetail: (node) => (node.type === 'file' ? detailHtml(node) : html``) })
+  if (!exportedPage) fill('aids', { loadImpacts: async () => (changeOpen() ? load(pageState.cur!) : undefined) })
+}
+
+const load = oneAtATime(async (change) => {
+  if (change !== pageState.cur) return
+  // Without it the sentences are those that can be worked out here.
+  const reply = await whileOpen(change, getJson<ImpactsReply>(`/api/impacts${sessionQuery()}`)).catch(() => undefined)
+  if (!reply) return
+  const { lines = {} } = reply
+  const isNews = JSON.stringify(lines) !== JSON.stringify(told.aiImpactLines)
+  told.aiImpactLines = lines
+  if (!isNews) return
+  redraw('strip')
+  if (selectedNode()?.type === 'file') redraw('pane')
+})
+
+/** What the change means for an unchanged file, in a sentence in markdown. */
+export function impactLine(node: MapNode): string {
+  const impact = node.type === 'file' ? node.impact : undefined
+  if (!impact) {
+    const entry = calledEntry(node)
+    return entry ? `Calls ${entryName(entry)}, which this change touches` : 'This change calls it; behaves as before'
+  }
+  if (impact.kind === 'unaffected') return `Imports ${shortPath(impact.uses)}, uses nothing that changed`
+  const written = impact.kind === 'affected' && told.aiImpactLines[(node as FileNode).file]
+  return written || impactSentence(impact)
+}
+
+function entryName({ api, root, label }: EntryNode): string {
+  return api === 'http' ? `${root} ${label}` : label
+}
+
+function detailHtml(node: FileNode): Html {
+  const { file, impact } = node
+  const source = fileLines(file)
+  if (!source && !exportedPage) fetchLines(file, { opened: true, route: 'source' })
+  const symbols = impact?.symbols ?? []
+  const calls = callsOf(node)
+  const blocks = [
+    ...unique(symbols.map(({ name }) => name)).map((name) => {
+      const uses = symbols.filter((symbol) => symbol.name === name)
+      return usesHtml(node, uses, source)
+    }),
+    ...calls.map((call) => callHtml(file, call, source)),
+  ]
+  const isSaid = !impact && blocks.length > 0
+  const start = symbols[0]?.line ?? calls.find(({ at }) => at.length > 0)?.at[0] ?? 1
+  return html`<div class="impact">${
+    !isSaid && html`<p class="${impactSeverity(impact)}">${inlineMarkdown(impactLine(node))}</p>`
+  }${blocks}${blocks.length === 0 && html`<p>Not changed in this diff.</p>`}${
+    blocks.length > 0 &&
+    source &&
+    canPeek() &&
+    html`<button class="link whole" data-ipeek="${start}">Open the whole file</button>`
+  }</div>`
+}
+
+interface EntryCall {
+  entry: EntryNode
+  /** The lines that call it, where they are known. */
+  at: readonly number[]
+}
+
+function callsOf({ id }: FileNode): EntryCall[] {
+  const { A } = pageState
+  const nodes = nodesById(A!)
+  return A!.edges.flatMap(({ from, to, at = [] }) => {
+    const entry = from === id ? nodes.get(to) : undefined
+    return entry?.type === 'entry' ? { entry, at } : []
+  })
+}
+
+function usesHtml({ file, impact }: FileNode, uses: readonly ImpactUse[], source: Source): Html {
+  const { name, why, code } = uses[0]!
+  const shown = uses.slice(0, LINES_SHOWN)
+  const hidden = uses.length - shown.length
+  return html`<h4>${code.includes(`${name}(`) ? 'Calls' : 'Uses'} <code>${name}</code> · ${WHAT_HAPPENED[why]} ${fileLink(
+    impact!.uses,
+  )}</h4>${linePeekHtml({ file, source, name, uses: shown })}${hidden > 0 && html`<p class="n">+${hidden} more</p>`}`
+}
+
+function callHtml(file: string, { entry, at }: EntryCall, source: Source): Html {
+  const { label, api, id } = entry
+  const lines = at.length > 0 ? at : linesNaming(source ?? [], label, LINES_SHOWN)
+  const changed = entryFile(entry)?.file
+  const link = changed === undefined ? html`<button class="link" data-sel="${id}">Open ›</button>` : fileLink(changed)
+  const uses = lines.slice(0, LINES_SHOWN).map((line) => ({ line }))
+  return html`<h4>Calls <code>${entryName(entry)}</code> · ${apiWord(entry)} changed in ${link}</h4>${linePeekHtml({
+    file,
+    source,
+    name: api ? '' : label,
+    uses,
+  })}`
+}
+
+function fileLink(path: string): Html {
+  return html`<button class="link" data-impact-open="${path}" title="${path}">${shortPath(path)} ›</button>`
+}
+
+/** The lines of the unchanged file, once they are loaded. */
+type Source = readonly string[] | undefined
+
+interface LinePeek {
+  file: string
+  source: Source
+  /** What the marked lines are shown for; its places in them are marked, too. */
+  name: string
+  /** Without the file's lines, those that come with their code are shown alone. */
+  uses: readonly { line: number; code?: string }[]
+}
+
+function linePeekHtml({ file, source, name, uses }: LinePeek): Html | false {
+  const language = highlightLanguage(file)
+  const row = (line: number, text: string, isMarked: boolean, state: Parameters<typeof tokenizeLine>[2] = null) => {
+    const { toks } = tokenizeLine(text, language, state)
+    return lineHtml(line, renderTokens(isMarked ? markName(toks, name) : toks), isMarked)
+  }
+  if (!source) {
+    const known = uses.flatMap(({ line, code }) => (code === undefined ? [] : row(line, code, true)))
+    return known.length > 0 && html`<div class="uses">${known}</div>`
+  }
+  const states = lineStartStates(source, language)
+  const windows = windowsAround(
+    uses.map(({ line }) => line),
+    lineCount(source),
+  )
+  const blocks = windows.map(({ from, to, marks }, at) => {
+    const lines = source.slice(from - 1, to).map((text, place) => {
+      const line = from + place
+      return row(line, text, marks.includes(line), states[line - 1])
+    })
+    return html`${at > 0 && html`<div class="gap">⋯</div>`}${lines}`
+  })
+  return blocks.length > 0 && html`<div class="uses">${blocks}</div>`
+}
+
+/** In markup these stand for signs. */
+const SIGN_NAMES = new Set(['amp', 'lt', 'gt', 'quot', 'apos'])
+
+/** The tokens, with the name's places marked. */
+function markName(tokens: readonly Token[], name: string): readonly Token[] {
+  if (!/^\w+$/.test(name) || SIGN_NAMES.has(name)) return tokens
+  const places = new RegExp(`\\b(${name})\\b`)
+  return tokens.flatMap(({ t, c }) =>
+    t.split(places).flatMap((part, at) => (part ? { t: part, c: at % 2 ? `${c} nm`.trim() : c } : [])),
+  )
+}
+
+const canPeek = () => offers('review', 'renderPeek') && !exportedPage
+
+function lineHtml(line: number, code: Html, isMarked: boolean): Html {
+  const cells = html`<span class="no">${line}</span><span class="c">${code}</span>`
+  const look = `use${isMarked ? ' on' : ''}`
+  if (!canPeek()) return html`<div class="${look}">${cells}</div>`
+  // Many lines in a row are no stops for the keyboard.
+  return html`<button class="${look}" data-ipeek="${line}" tabindex="${!isMarked && '-1'}" data-tip="${isMarked && `Open the whole file at line ${line}`}" data-tip-delay="700">${cells}</button>`
+}

@@ -1,0 +1,44 @@
+import { RUNNER_NAME } from '../../../common/model-servers.ts'
+import { aidsState } from '../../core/aids-state.ts'
+import { offers, ports } from '../../core/ports.ts'
+import { redraw } from '../../core/redraw.ts'
+import { exportedPage } from '../../core/state.ts'
+import { readText, writeText } from '../../core/storage.ts'
+import { on } from '../../kit/events.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { icons } from '../../kit/icons.ts'
+
+const GONE = 'quillmap-ai-nudge'
+
+let isGone = false
+
+export function startAiNudge(): void {
+  isGone = readText(GONE) === 'off'
+  on('click', '#aiTurnOn', () => ports.aids.turnAiOn())
+  on('click', '#aiNudge', () => ports.aids.openAiSheet(firstLocalServer() && 'local'))
+  on('click', '#aiNudgeGone', () => {
+    isGone = true
+    writeText(GONE, 'off')
+    redraw('strip')
+  })
+}
+
+/** The first that has a model to write with. */
+function firstLocalServer() {
+  return aidsState.localServers.find(({ models }) => models.length > 0)
+}
+
+/** Says that nobody writes texts about the change, and how that can be had. */
+export function aiNudge(): Html | undefined {
+  if (!aidsState.storyOff || exportedPage) return undefined
+  if (aidsState.aiDisabled) {
+    const turnOn = offers('aids', 'turnAiOn') && html` · <button id="aiTurnOn" class="link">Turn on</button>`
+    return html`<span>Quillo AI is off${turnOn}</span>`
+  }
+  if (isGone) return undefined
+  const server = firstLocalServer()
+  const way = server ? `Use ${RUNNER_NAME[server.runner]} on this Mac` : 'Turn on'
+  return offers('aids', 'openAiSheet')
+    ? html`<span><button id="aiNudge" class="link">AI summaries off · ${way}</button><button id="aiNudgeGone" class="ibtn" data-tip="Don't show this again" aria-label="Dismiss">${icons.close}</button></span>`
+    : html`<span>AI summaries off</span>`
+}

@@ -1,0 +1,40 @@
+import { fill } from '../../core/ports.ts'
+import { redraw } from '../../core/redraw.ts'
+import { draw } from '../../kit/draw.ts'
+import { html } from '../../kit/html.ts'
+import { openStory } from './store.ts'
+
+const CLOCK_MS = 1000
+const CLOCK_FROM_SECONDS = 3
+const WAIT_MS = 5000
+
+/** Puts in place what speaks to people who use a screen reader, and what counts the time on the page. */
+export function startAnnouncing(): void {
+  fill('aids', { announce })
+  setInterval(moveClocks, CLOCK_MS)
+  setInterval(() => {
+    const until = openStory()?.waiting?.until
+    if (until && until > Date.now() - WAIT_MS) redraw('strip')
+  }, WAIT_MS)
+}
+
+/** Says something to people who use a screen reader. */
+function announce(text: string): void {
+  let el = document.getElementById('anLive')
+  if (!el) {
+    el = document.createElement('div')
+    el.id = 'anLive'
+    el.className = 'unseen'
+    el.setAttribute('role', 'status')
+    document.body.append(el)
+  }
+  el.textContent = text
+}
+
+/** Each clock counts from the time in its `data-since`. */
+function moveClocks(): void {
+  for (const el of document.querySelectorAll<HTMLElement>('.elapsed')) {
+    const seconds = Math.floor((Date.now() - Number(el.dataset.since)) / 1000)
+    draw(el, html`${seconds >= CLOCK_FROM_SECONDS && ` · ${seconds}s`}`)
+  }
+}

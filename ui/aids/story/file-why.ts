@@ -1,0 +1,57 @@
+import type { AiOffState } from '../../../common/records/ai.ts'
+import type { WhyReply } from '../../../common/records/explanations.ts'
+import { readAiText } from '../../core/ai-texts.ts'
+import { filesByPath } from '../../core/change-index.ts'
+import { sessionQuery } from '../../core/page-api.ts'
+import { ports } from '../../core/ports.ts'
+import { redraw } from '../../core/redraw.ts'
+import { exportedPage, pageState } from '../../core/state.ts'
+import type { FileWhy } from './strip-record.ts'
+
+/** By change and path, for as long as the page lives. */
+const fileWhyCache = new Map<string, FileWhy>()
+
+const keyOf = (path: string) => `${pageState.cur}|${path}`
+
+export function fileWhy(path: string): FileWhy | undefined {
+  return fileWhyCache.get(keyOf(path))
+}
+
+/** Looks up whether a file's reason was found out before: once for each file. */
+export function lookUpFileWhy(path: string): void {
+  if (!fileWhy(path)) void askFileWhy(path, false)
+}
+
+/** Asks why a file is part of the change. Only with `go` a model is asked, and the person told what went wrong. */
+export async function askFileWhy(path: string, go: boolean): Promise<void> {
+  const range = changedLineRange(path)
+  if (!range || exportedPage) return
+  const key = keyOf(path)
+  fileWhyCache.set(key, { state: go ? 'loading' : 'none' })
+  if (go) redraw('strip')
+  const query = new URLSearchParams({
+    file: path,
+    from: `${range.from}`,
+    to: `${range.to}`,
+    brief: '1',
+    ...(go && { go: '1' }),
+  })
+  const reply = await readAiText<WhyReply | AiOffState>(`/api/why${sessionQuery()}&${query}`)
+  // What was asked for meanwhile tells more.
+  if (!go && fileWhyCache.get(key)?.state !== 'none') return
+  if (reply.state === 'ready') fileWhyCache.set(key, { state: 'ready', text: reply.answer.text })
+  else if (go) {
+    const error = (reply.state === 'error' && reply.error) || "Couldn't explain this file"
+    fileWhyCache.set(key, { state: 'error', error })
+  }
+  if (go && reply.state === 'off') ports.aids.openAiSheet()
+  redraw('strip')
+}
+
+/** From the first to the last line of a file that the change shows, as numbered now. */
+function changedLineRange(path: string): { from: number; to: number } | undefined {
+  const file = pageState.A && filesByPath(pageState.A).get(path)
+  const lines = file ? file.hunks.flatMap((hunk) => hunk.lines.flatMap((line) => line.newNo ?? [])) : []
+  const [from, to] = [lines[0], lines.at(-1)]
+  return from !== undefined && to !== undefined ? { from, to } : undefined
+}

@@ -1,0 +1,157 @@
+import type { AiOffState } from '../../../common/records/ai.ts'
+import type { Story, StoryFile, StoryReply } from '../../../common/records/story.ts'
+import { aidsState } from '../../core/aids-state.ts'
+import { currentRepo } from '../../core/changes.ts'
+import { joinWishes, oneAtATime } from '../../core/one-at-a-time.ts'
+import { pageApi, sessionQuery } from '../../core/page-api.ts'
+import { perChange } from '../../core/per-change.ts'
+import { fill } from '../../core/ports.ts'
+import { redraw, renderAll } from '../../core/redraw.ts'
+import { getJson } from '../../core/requests.ts'
+import { pageState } from '../../core/state.ts'
+import { readJson, writeJson } from '../../core/storage.ts'
+import { folderName } from '../../kit/text.ts'
+import { nodeById, setSelectionPath } from '../../review/model/selection.ts'
+import { type Landed, NEWS_MS } from './status.ts'
+import { storyFiles } from './story-files.ts'
+
+const OPENED = 'quillmap-opened'
+const MOST_OPENED = 500
+const ATLAS_AFTER_MS = 2000
+
+/** What was brought up to date before the person's eyes, a moment ago. */
+const news = perChange(() => ({
+  /** Lines by their file's path, "" for the change's: those that were out of date, and when others ceased to be. */
+  staleBefore: new Set<string>(),
+  freshMarks: new Map<string, number>(),
+  landed: null as Landed | null,
+}))
+
+/** Has the page follow what is written about the open change. */
+export function startStory(): void {
+  fill('aids', { loadStory, storyFile, showLanded, forgetAtlasPrefetch })
+}
+
+/** The open change's story. */
+export function openStory(): Story | null {
+  const { story } = aidsState
+  return story?.session === pageState.cur ? story : null
+}
+
+function storyFile(path: string): StoryFile | undefined {
+  const story = openStory()
+  return story ? storyFiles(story).get(path) : undefined
+}
+
+export const renewedAt = (path: string) => news.freshMarks.get(path)
+export const landedNote = () => news.landed
+
+/** Shows for a few seconds what the new analysis brought. */
+function showLanded(text: string): void {
+  news.landed = { text, until: Date.now() + NEWS_MS }
+  redraw('strip')
+  redrawLater()
+}
+
+/** Once the news are none any more. */
+function redrawLater(): void {
+  setTimeout(() => redraw('strip'), NEWS_MS + 100)
+}
+
+interface Wishes {
+  /** What is out of date is written anew. */
+  retry?: boolean
+  /** Everything is. */
+  force?: boolean
+}
+
+/** Has the page show a change's story as it is now. What is written anew stays on screen until then. */
+export function loadStory(change: string, retry = false, force = false): Promise<void> {
+  return load(change, { retry, force })
+}
+
+const load = oneAtATime(async (change, wishes: Wishes) => {
+  if (change !== pageState.cur) return
+  const wished = Object.entries(wishes).map(([name, on]) => (on ? `&${name}=1` : ''))
+  const answer = await getJson<StoryReply | AiOffState>(`/api/story${sessionQuery()}${wished.join('')}`).catch(
+    (): AiOffState => ({ state: 'off' }),
+  )
+  if (change === pageState.cur) takeStory(change, answer)
+}, joinWishes)
+
+function takeStory(change: string, answer: StoryReply | AiOffState): void {
+  const before = openStory()
+  aidsState.storyOff = answer.state === 'off'
+  if (answer.state === 'off') aidsState.aiDisabled = answer.disabled === true
+  const story = answer.state === 'off' ? null : answer
+  if (story) noteRenewed(story)
+  openOnlyFile(change, story?.smallFiles)
+  prefetchAtlas()
+  aidsState.story = story && { ...story, session: change }
+  redraw('strip')
+  if (shownLines(before) !== shownLines(story)) drawLines()
+}
+
+/** A line that isn't out of date any more says so for a while. Others change at any time while the story is written. */
+function noteRenewed({ state, files, summaryStale }: Story): void {
+  const stale = new Set(files.flatMap((file) => (file.stale ? file.path : [])))
+  if (summaryStale) stale.add('')
+  const fresh = state === 'working' ? [] : [...news.staleBefore].filter((path) => !stale.has(path))
+  for (const path of fresh) news.freshMarks.set(path, Date.now())
+  if (fresh.length > 0) redrawLater()
+  news.staleBefore = stale
+}
+
+/** What map and pane show of a story. */
+function shownLines(story: Story | null): string {
+  return JSON.stringify(story?.files.map(({ path, role, change, fixed, stale }) => [path, role, change, fixed, stale]))
+}
+
+let isDrawing = false
+
+/** With the next frame: while a story is written, its lines come one by one. */
+function drawLines(): void {
+  if (isDrawing) return
+  isDrawing = true
+  requestAnimationFrame(() => {
+    isDrawing = false
+    redraw('map')
+    // The overview tells them in the order to read the files.
+    if (!pageState.sel) redraw('pane')
+  })
+}
+
+/** The changes whose story was seen here. */
+let openedChanges: Set<string> | undefined
+
+/** A change with one file to read opens on it, the first time that this is known. */
+function openOnlyFile(change: string, small: readonly string[] = []): void {
+  openedChanges ??= new Set(readJson<string[]>(OPENED, []))
+  const isFirst = !openedChanges.has(change)
+  openedChanges.add(change)
+  const node = small.length === 1 && nodeById(`file:${small[0]}`)
+  if (!isFirst || !node || pageState.path.length > 0) return
+  writeJson(OPENED, [...openedChanges].slice(-MOST_OPENED))
+  setSelectionPath([node.id])
+  pageState.tab = 'code'
+  queueMicrotask(renderAll)
+}
+
+let atlasPrefetch: ReturnType<typeof setTimeout> | undefined
+
+/** What is known of the project's code makes map and search say more. It isn't needed at once. */
+function prefetchAtlas(): void {
+  if (pageState.atlas) return
+  atlasPrefetch ??= setTimeout(async () => {
+    const asked = atlasPrefetch
+    const atlas = await pageApi.atlas().catch(() => null)
+    if (pageState.atlas || asked !== atlasPrefetch || atlas?.repo !== folderName(currentRepo() ?? '')) return
+    pageState.atlas = atlas
+  }, ATLAS_AFTER_MS)
+}
+
+/** Another project was chosen. */
+function forgetAtlasPrefetch(): void {
+  clearTimeout(atlasPrefetch)
+  atlasPrefetch = undefined
+}

@@ -1,0 +1,23 @@
+import type { MapNode } from '../../../common/records/map.ts'
+import type { Issue } from '../../core/review-port.ts'
+import type { FileGroup } from '../../core/review-state.ts'
+import { changeStripModel } from './strip-change.ts'
+import { fileStripModel } from './strip-file.ts'
+import { entryStripModel, groupStripModel, issueStripModel, sinkStripModel } from './strip-nodes.ts'
+import type { StripFacts, StripModel } from './strip-record.ts'
+
+/** What is chosen of the open change. Of several the first here counts. */
+export interface Chosen {
+  issue?: Issue
+  group: FileGroup | null
+  node?: MapNode
+}
+
+/** What the strip says. */
+export function stripModel(facts: StripFacts, { issue, group, node }: Chosen): StripModel {
+  if (issue) return issueStripModel(issue)
+  if (group) return groupStripModel(group)
+  if (node?.type === 'file') return fileStripModel(facts, node)
+  if (node?.type === 'entry') return entryStripModel(facts, node)
+  return node ? sinkStripModel(facts, node) : changeStripModel(facts)
+}

@@ -1,0 +1,121 @@
+import type { EntryNode, MapEdge, SinkNode } from '../../../common/records/map.ts'
+import { nodesById } from '../../core/change-index.ts'
+import { joinFewAndMore, unique } from '../../core/change-words.ts'
+import type { Issue } from '../../core/review-port.ts'
+import type { FileGroup } from '../../core/review-state.ts'
+import { html } from '../../kit/html.ts'
+import { capitalize, fileName, plural } from '../../kit/text.ts'
+import { apiWord, sinkLabels } from '../../kit/vocabulary.ts'
+import { edgesIn } from '../../review/flow/analysis-index.ts'
+import { effectPhrases, tableShapeLine } from '../../review/flow/data-effects.ts'
+import { entryTraces } from '../../review/flow/focus.ts'
+import { firstRulePlace, issueTitle, repoUsuallyText } from '../../review/issues/words.ts'
+import { entryFile } from '../../review/model/selection.ts'
+import { storyFiles } from './story-files.ts'
+import type { StripFacts, StripModel } from './strip-record.ts'
+
+const joined = (parts: readonly (string | undefined | false)[]) => parts.filter(Boolean).join(' · ')
+
+/** What the strip says of a place where requests or work start. */
+export function entryStripModel({ analysis, story }: StripFacts, node: EntryNode): StripModel {
+  const { id, label, root, status, api, calls, file } = node
+  const nodes = nodesById(analysis)
+  const route = entryTraces(analysis).get(id) ?? { nodes: new Set([id]), edges: undefined }
+  const files = [...route.nodes].filter((each) => {
+    const on = nodes.get(each)
+    return on?.type === 'file' && on.status !== 'context'
+  })
+  const effects = effectPhrases(analysis, route.nodes, route.edges).filter((phrase) => !phrase.startsWith('reads'))
+  const services = unique(calls.map(({ service, fn }) => service ?? fn)).length
+  const handler = entryFile(node)?.file ?? file
+  const change = story ? storyFiles(story).get(handler)?.change : undefined
+  return {
+    key: id,
+    subject: label,
+    subjectTip: `${capitalize(root)} ${label}`,
+    mono: true,
+    l1: joined([
+      `${status === 'added' ? 'New' : 'Changed'} ${apiWord(node)}`,
+      files.length > 0 && plural(files.length, 'file'),
+      ...effects,
+      services > 0 && `calls ${plural(services, 'service')}`,
+    ]),
+    ...(change ? { label2: api ? 'Handler' : 'Resolver', l2: change } : { l2: file, l2Muted: true }),
+  }
+}
+
+/** What the strip says of something outside the code: a table, another service, an event. */
+export function sinkStripModel(facts: StripFacts, node: SinkNode): StripModel {
+  const { analysis } = facts
+  const { id, label, sinkKind } = node
+  const base = { key: id, subject: label, mono: true, l2Muted: true }
+  if (sinkKind === 'table') return { ...base, ...tableLines(facts, node) }
+  const callers = callersOf(facts, id, ['event', 'external', 'write', 'file', 'cache'])
+  const verb = sinkKind === 'event' ? 'Emitted by' : sinkKind === 'http' ? 'Called by' : 'Used by'
+  return {
+    ...base,
+    l1: joined([sinkLabels[sinkKind] ?? 'Effect', callers.length > 0 && `${verb} ${joinFewAndMore(callers)}`]),
+    l2: analysis.ops.find(({ target }) => `sink:${target}` === id)?.code.trim(),
+  }
+}
+
+function tableLines(facts: StripFacts, { id, label, tables, tableState }: SinkNode): Pick<StripModel, 'l1' | 'l2'> {
+  const writers = callersOf(facts, id, ['write'])
+  const written = writers.length > 0 && `written by ${joinFewAndMore(writers)}`
+  if (tables) {
+    return {
+      l1: joined([plural(tables.length, 'table'), written || 'through an existing service']),
+      l2: tables.join(', '),
+    }
+  }
+  const readers = callersOf(facts, id, ['read'])
+  const migrations = unique(edgesTo(facts, id, ['schema']).map(({ from }) => from)).length
+  return {
+    l1: joined([
+      tableState === 'new' ? 'New table' : 'Table',
+      written,
+      readers.length > 0 && `read by ${joinFewAndMore(readers)}`,
+      migrations > 0 && `shaped by ${plural(migrations, 'migration')}`,
+    ]),
+    l2: tableShapeLine(facts.analysis, label),
+  }
+}
+
+function edgesTo({ analysis }: StripFacts, id: string, kinds: readonly MapEdge['kind'][]): MapEdge[] {
+  const edges = (edgesIn(analysis).get(id) ?? []).map((at) => analysis.edges[at]!)
+  return edges.filter(({ kind }) => kinds.includes(kind))
+}
+
+/** The functions that have an effect, else what they are in. */
+function callersOf(facts: StripFacts, id: string, kinds: readonly MapEdge['kind'][]): string[] {
+  const nodes = nodesById(facts.analysis)
+  const names = edgesTo(facts, id, kinds).flatMap(({ fns, from }) =>
+    fns.length > 0 ? fns.map((fn) => `${fn}()`) : (nodes.get(from)?.label ?? []),
+  )
+  return unique(names)
+}
+
+/** What the strip says of a place where the change strays from the repository's ways. */
+export function issueStripModel(issue: Issue): StripModel {
+  const { key, concern, sev, note, locations } = issue
+  return {
+    key: `issue:${key}`,
+    subject: concern,
+    subjectTip: concern,
+    sev,
+    l1: issueTitle(issue),
+    l2: joined([firstRulePlace(issue), plural(locations.length, 'place'), repoUsuallyText(issue)]),
+    l2Muted: true,
+    more: html`<dl><dt>Note</dt><dd>${note}</dd></dl>`,
+  }
+}
+
+/** What the strip says of several files that were chosen together. */
+export function groupStripModel({ text, files }: FileGroup): StripModel {
+  return {
+    key: 'group',
+    subject: plural(files.length, 'file'),
+    l1: text,
+    l2Html: html`<code>${files.map(fileName).join(', ')}</code>`,
+  }
+}

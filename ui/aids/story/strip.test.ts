@@ -1,0 +1,127 @@
+import { expect, test } from 'vitest'
+import type { Story, StoryFile } from '../../../common/records/story.ts'
+import { playEngine } from '../../../test/support/page.ts'
+import { sampleChange } from '../../../test/support/sample-change.ts'
+import { workItem } from '../../../test/support/work-item.ts'
+
+const CARDS = 'src/services/GiftCardService.ts'
+const ORDERS = 'src/services/OrderService.ts'
+
+const line = (path: string, more: Partial<StoryFile>): StoryFile => {
+  return { path, id: `file:${path}`, kind: 'code', affects: [], ...more }
+}
+
+const STORY: Story = {
+  state: 'ready',
+  model: 'some/model',
+  summary: 'Customers can redeem a gift card',
+  why: 'Cards sold in shops could not be used online',
+  whySource: { kind: 'pr', quote: 'sold in shops' },
+  files: [
+    line(CARDS, { change: 'Redeems a card', why: 'Asked for in the pull request', source: { kind: 'pr', quote: 'x' } }),
+    line(ORDERS, { change: 'Takes a credit off the total', role: 'Totals of orders' }),
+    line('test/giftCards.test.ts', { kind: 'test', fixed: 'Tests updated' }),
+  ],
+}
+
+const finding = {
+  id: 'http',
+  concern: 'HTTP calls',
+  variant: 'fetch',
+  verdict: 'violates',
+  note: 'AGENTS.md says so',
+  locations: [{ file: CARDS, line: 10, code: 'fetch(' }],
+  baseline: [],
+  title: 'fetch where AGENTS.md forbids it',
+} as const
+
+test('two lines tell what is chosen and why it changed', async () => {
+  const analysis = { ...sampleChange(), version: 1, patterns: [finding] }
+  const { page } = await playEngine([workItem('a')], {
+    answers: { '/api/analysis': analysis, '/api/story': STORY, '/api/why': { state: 'none' } },
+  })
+  const strip = page.locator('#story')
+  const says = (...lines: string[]) => expect.poll(() => strip.innerText()).toMatch(new RegExp(lines.join('[^]*')))
+  await says('Customers can redeem a gift card', 'Why', 'Cards sold in shops', 'PR description')
+  await page.locator('#ftree').getByText('GiftCardService.ts', { exact: true }).click()
+  await says('GiftCardService.ts', 'Redeems a card', '1 / 8', 'Asked for in the pull request')
+  await page.getByLabel('Next file', { exact: true }).click()
+  await says('OrderService.ts', 'Takes a credit', '2 / 8', 'Totals of orders · reaches', 'Ask why')
+  const choose = (id: string) => page.locator(`.react-flow__node[data-id="${id}"]`).click()
+  await page.locator('#zoomFit').click()
+  await choose('op:Mutation.redeemGiftCard')
+  await says(
+    'redeemGiftCard',
+    'New mutation · 4 files · writes 2 tables',
+    'src/handlers/redeemGiftCard.ts|schema.graphql',
+  )
+  await choose('sink:table:giftcards')
+  await says('gift_cards', 'New table · written by giftCardRepository.ts', 'Columns: code, balance')
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+  await page.locator('#pane [data-issue]').first().click()
+  await says('HTTP calls', 'fetch where AGENTS.md forbids it', '1 place')
+
+  await page.keyboard.press('Shift+I')
+  await page.reload()
+  await page.getByLabel('Expand').waitFor()
+  expect(await strip.innerText()).not.toContain('Cards sold')
+})
+
+test('a waiting summary says for how long, and is written at once when the person wants it', async () => {
+  const now = Date.parse('2026-01-05T10:00:00Z')
+  const waiting = { until: now + 240_000, reason: 'quiet' } as const
+  const { page, asked, answers, tell } = await playEngine([workItem('a'), workItem('b')], {
+    clock: true,
+    answers: {
+      '/api/story': (url: URL) => (url.search.startsWith('?s=a') ? { ...STORY, summaryStale: true, waiting } : STORY),
+    },
+  })
+  const strip = page.locator('#story')
+  await strip.getByText('writes in ~4 min').waitFor()
+  await page.clock.runFor(120_000)
+  await strip.getByText('writes in ~2 min').waitFor()
+
+  // Nothing of another change was brought up to date by going there.
+  await page.locator('#sessions').getByText('Change b').click()
+  await strip.getByText('Customers can').waitFor()
+  expect(await strip.getByText('updated').count()).toBe(0)
+  await page.locator('#sessions').getByText('Change a').click()
+
+  await strip.hover()
+  await strip.getByText('Write now').click()
+  await expect.poll(() => asked).toContain('/api/story?s=a&retry=1')
+  await page.clock.pauseAt(now + 600_000)
+  answers['/api/story'] = STORY
+  await tell('story', { session: 'a' })
+  await strip.getByText('updated').waitFor()
+  await page.clock.runFor(5000)
+  await strip.getByText('updated').waitFor({ state: 'detached' })
+})
+
+test('a change with one file to read opens on it, once ever', async () => {
+  const { page } = await playEngine([workItem('a')], {
+    answers: { '/api/story': { ...STORY, summary: undefined, smallFiles: [CARDS] } },
+  })
+  const file = page.locator('#pane .diff[data-diff]')
+  await file.waitFor()
+  await page.keyboard.press('Escape')
+  await file.waitFor({ state: 'detached' })
+  // The strip speaks of the file all the same.
+  await page.locator('#story').getByText('Redeems a card').waitFor()
+  await page.reload()
+  await page.locator('#story').getByText('Redeems a card').waitFor()
+  expect(await file.count()).toBe(0)
+})
+
+test('without AI the strip tells what is known, and offers a way to have more', async () => {
+  const { page, asked } = await playEngine([workItem('a')], {
+    answers: { '/api/story': { state: 'off', disabled: true } },
+  })
+  const strip = page.locator('#story')
+  await strip.getByText('8 files · 2 ops · writes 2 tables').waitFor()
+  await strip.getByText('Quillo AI is off').waitFor()
+  await page.locator('#ftree').getByText('orderRepository.ts', { exact: true }).click()
+  await strip.getByText('Data access · +1 −0 · reaches').waitFor()
+  expect(asked.filter((path) => /why|explain/.test(path))).toEqual([])
+})

@@ -1,0 +1,167 @@
+import { aidsState } from '../../core/aids-state.ts'
+import { filesByPath } from '../../core/change-index.ts'
+import { changeOpen, currentChange } from '../../core/changes.ts'
+import { closeLayer, isOpen, type Layer, openLayer } from '../../core/layers.ts'
+import { fill, ports } from '../../core/ports.ts'
+import { redraw, renderAll, setView } from '../../core/redraw.ts'
+import { mapLayout, reviewState } from '../../core/review-state.ts'
+import { exportedPage, pageState } from '../../core/state.ts'
+import { readText, writeText } from '../../core/storage.ts'
+import { tourState } from '../../core/walk-model.ts'
+import { draw } from '../../kit/draw.ts'
+import { byId } from '../../kit/elements.ts'
+import { on } from '../../kit/events.ts'
+import { copyText } from '../../kit/toast.ts'
+import { issueByKey, issueCounts } from '../../review/issues/collect.ts'
+import { reviewFileOrder } from '../../review/model/attention.ts'
+import { nodeById, selectedNode, selectNode, setSelectionPath } from '../../review/model/selection.ts'
+import { aiNudge, startAiNudge } from './ai-nudge.ts'
+import { askFileWhy, fileWhy, lookUpFileWhy } from './file-why.ts'
+import { pendingEditsStatus } from './status.ts'
+import { landedNote, loadStory, openStory, renewedAt } from './store.ts'
+import { stripModel } from './strip-model.ts'
+import type { StripFacts, StripModel } from './strip-record.ts'
+import { stripHtml } from './strip-view.ts'
+
+const FOLDED = 'quillmap-strip-collapsed'
+
+/** What the strip said last. */
+let shown: StripModel | undefined
+
+/** Puts the two lines above the map in place. `drawn` is called after each drawing of them. */
+export function startStrip(drawn: () => void): void {
+  aidsState.stripCollapsed = readText(FOLDED) === '1'
+  setView('strip', () => {
+    drawStrip()
+    drawn()
+  })
+  fill('aids', { toggleStripFold, hasMore: () => shown?.more !== undefined, explainTarget })
+  ports.aids.closing.more = { isOpen: () => aidsState.stripMore, close: () => showMore(false) }
+  startAiNudge()
+  on('click', '#stripWhat', toggleMore)
+  on('click', '#stripMoreLink', toggleMore)
+  on('keydown', '#stripWhat', (el, event) => {
+    const { key } = event as KeyboardEvent
+    if (event.target !== el || (key !== 'Enter' && key !== ' ')) return
+    event.preventDefault()
+    toggleMore()
+  })
+  for (const id of ['stripExplain', 'stripDetail']) on('click', `#${id}`, () => ports.aids.openExplain())
+  for (const id of ['storyRetry', 'stripOutdated']) on('click', `#${id}`, () => void loadStory(pageState.cur!, true))
+  on('click', '#stripFold', toggleStripFold)
+  on('click', '#stripAsk', () => void askFileWhy(shown!.ask!, true))
+  on('click', '#story [data-file-step]', ({ dataset }) =>
+    ports.shell.stepFile(dataset.fileStep === '1' ? 1 : -1, false),
+  )
+  on('click', '#stepPick', () => ports.shell.openFilePicker())
+  on('click', '#story [data-sel]', ({ dataset }) => selectNode(dataset.sel!))
+  on('click', '#stripCopy', copyMore)
+  on('click', '#story [data-bullet]', ({ dataset }) => openBullet(Number(dataset.bullet)))
+}
+
+function drawStrip(): void {
+  const el = byId('story')
+  const facts = gatherFacts()
+  const { issueSel, fileGroup } = reviewState
+  const issue = issueSel === null ? undefined : issueByKey(issueSel)
+  const group = pageState.sel ? null : fileGroup
+  const model = facts && stripModel(facts, { issue, group, node: selectedNode() })
+  if (!model?.more || model.key !== shown?.key) aidsState.stripMore = false
+  const status = facts && pendingEditsStatus(facts, landedNote())
+  shown = model && status ? { ...model, status } : model
+  el.hidden = !shown
+  if (shown) draw(el, stripHtml(shown, lookOf()))
+  el.classList.toggle('one', aidsState.stripCollapsed)
+  if (!aidsState.stripMore) closeLayer(moreLayer)
+  else if (!isOpen(moreLayer)) openLayer(moreLayer)
+  if (shown?.ask !== undefined && !exportedPage) lookUpFileWhy(shown.ask)
+}
+
+function lookOf() {
+  const target = explainTarget()
+  return {
+    folded: aidsState.stripCollapsed,
+    moreOpen: aidsState.stripMore,
+    explains: target === undefined ? undefined : target === null ? ('change' as const) : ('file' as const),
+    working: openStory()?.state === 'working',
+    saved: exportedPage,
+  }
+}
+
+/** Nothing without a change that has something to say. */
+function gatherFacts(): StripFacts | undefined {
+  const { A: analysis, comments } = pageState
+  const change = currentChange()
+  if (!analysis || !change || !changeOpen() || analysis.files.length === 0) return undefined
+  return {
+    analysis,
+    change,
+    story: openStory(),
+    now: Date.now(),
+    order: reviewFileOrder(),
+    walking: tourState.tour !== null,
+    positions: mapLayout.layoutPositions,
+    issues: issueCounts(change.id, change.summary),
+    openComments: comments.filter(({ status }) => status === 'open').length,
+    nudge: aiNudge(),
+    renewedAt,
+    fileWhy,
+  }
+}
+
+/** What the strip can explain at length: a changed file, null for the whole change, undefined for nothing. */
+export function explainTarget(): string | null | undefined {
+  if (!shown || exportedPage || !changeOpen()) return undefined
+  if (shown.key === 'pr') return null
+  const path = shown.key.startsWith('file:') ? shown.key.slice('file:'.length) : undefined
+  return path !== undefined && filesByPath(pageState.A!).has(path) ? path : undefined
+}
+
+function toggleStripFold(): void {
+  aidsState.stripCollapsed = !aidsState.stripCollapsed
+  writeText(FOLDED, aidsState.stripCollapsed ? '1' : '0')
+  redraw('strip')
+}
+
+const moreLayer: Layer = {
+  el: () => document.getElementById('stripMore'),
+  button: '#story',
+  cascade: true,
+  close: () => aidsState.stripMore && showMore(false),
+}
+
+function showMore(on: boolean): void {
+  aidsState.stripMore = on
+  redraw('strip')
+}
+
+/** Links within the line keep their clicks. */
+function toggleMore(_: HTMLElement | undefined = undefined, event?: Event): void {
+  const isLink = event?.target instanceof Element && event.target.closest('a')
+  if (shown?.more && !isLink) showMore(!aidsState.stripMore)
+}
+
+function copyMore(): void {
+  const { subject = '', subjectTip = subject } = shown!
+  const lines = [...document.querySelectorAll('#stripMore :is(dt, dd)')].map((el) => el.textContent)
+  void copyText([subjectTip, ...lines].join('\n'), 'Copied')
+}
+
+/** Shows the files that a point of the summary is about. */
+function openBullet(at: number): void {
+  const { text, files } = openStory()!.bullets![at]!
+  const known = files.filter((path) => nodeById(`file:${path}`))
+  if (known.length === 1) {
+    selectNode(`file:${known[0]}`)
+    return
+  }
+  if (known.length === 0) return
+  const order = reviewFileOrder()
+  setSelectionPath([])
+  aidsState.stripMore = false
+  reviewState.fileGroup = {
+    text,
+    files: [...order.filter((path) => known.includes(path)), ...known.filter((path) => !order.includes(path))],
+  }
+  renderAll()
+}
