@@ -22,11 +22,12 @@ export function selectionChipHtml(): Html {
   }
   const off = ports.aids.state().storyOff
   const why = off ? 'Needs AI summaries · Turn on' : 'Explain these lines'
-  return html`<div class="selchip"><div class="pop"><div role="toolbar" aria-label="Selected lines">${
+  const hasTip = lineSel === first
+  return html`<div class="selchip${hasTip && ' tip'}"><div class="pop"><div role="toolbar" aria-label="Selected lines">${
     !exportedPage &&
     html`<button data-selwhy data-tip="${why}" data-key="${!off && 'y'}">Why?${off && ' · off'}${keysHtml('y')}</button>`
   }${
     offers('review', 'renderComposer') &&
     html`<button data-selask data-tip="Ask a question, or say what to change · queued or sent now" data-key="a">Ask ${agentName() || 'the agent'}${keysHtml('a')}</button>`
-  }<span class="esc">Esc</span></div>${lineSel === first && html`<p>Tip: drag or shift-click line numbers to select more</p>`}</div></div>`
+  }<span class="esc">Esc</span></div>${hasTip && html`<p>Tip: drag or shift-click line numbers to select more</p>`}</div></div>`
 }
