@@ -14,7 +14,7 @@ import { entryFiles } from './entry-files.ts'
 import { type FunctionCalls, functionCalls } from './function-calls.ts'
 import { handlerMethods, handlerOf, handlerTouched } from './handlers.ts'
 import { type RoutePath, routePaths } from './mounts.ts'
-import { handedOver } from './registration.ts'
+import { handedOver, madeOf } from './registration.ts'
 
 /** The entry points of a change, and what was seen on the way to them. */
 export interface Entries {
@@ -136,11 +136,24 @@ function readFile(found: Found, change: Change, path: string): void {
   for (const definition of definitions) place(found, change, file, definition)
 }
 
+function handlerOfEntry(
+  run: Run,
+  { path, lines }: DeclaringFile,
+  definition: EntryDefinition,
+): FunctionRef | undefined {
+  const isFunction = ({ file, fn }: FunctionRef) => functionsAt(run, file).some(({ name }) => name === fn)
+  for (const name of madeOf(lines, definition)) {
+    const found = handlerOf(run, path, name)
+    if (found && isFunction(found)) return found
+  }
+  const named = definition.handler ?? handedOver(lines, definition)
+  return named ? handlerOf(run, path, named) : undefined
+}
+
 function place(found: Found, change: Change, file: DeclaringFile, definition: EntryDefinition): void {
   const { run } = change
-  const { path, lines } = file
-  const named = definition.handler ?? handedOver(lines, definition)
-  const handler = named ? handlerOf(run, path, named) : undefined
+  const { path } = file
+  const handler = handlerOfEntry(run, file, definition)
   const methods = handler && definition.root === 'ALL' ? handlerMethods(run, handler) : []
   const root = methods.join('/') || definition.root
   const { api, field, line, defLine = line } = definition

@@ -17,3 +17,13 @@ export function handedOver(lines: readonly string[], { root, line }: EntryDefini
   const last = given.trim().replace(/,$/, '').split(',').at(-1)
   return NAMED.exec(last?.trim() ?? '')?.[1]
 }
+
+const GIVEN = /[(,]\s*([A-Za-z_][\w.]*)(?=\s*[,)])/g
+
+/** What a handler is made of: `orders.List` in `mayRead(orders.List, "orders")`. */
+export function madeOf(lines: readonly string[], { handler, line }: EntryDefinition): string[] {
+  const text = lines.slice(line - 1, line + MOST_LINES).join('\n')
+  const call = text.indexOf(`${handler}(`)
+  const given = handler && call !== -1 ? parenthesesAt(text, call + handler.length)?.all : undefined
+  return Array.from(given?.matchAll(GIVEN) ?? [], ([, name = '']) => name)
+}

@@ -119,7 +119,10 @@ function findReached(index: GoIndex, path: string, text: string, piece: string):
     // What foreign things hold is foreign too: `request.Header.Get()`.
     const owner = type ? receiver : chain.split('.')[0] || receiver
     const methods = holdsForeign(owner) ? implementing(index, name, type) : methodsMeant(index, reach, name, type)
-    for (const { file, type } of methods.slice(0, MOST_FOLLOWED)) add(file, `${type}.${name}`)
+    // What a field holds is hardly of the type that has the field: `app.core.Place()` in a method `App.Place`.
+    const outer = type ? undefined : typeOf(chain.split('.')[0] ?? '', held, file.held)?.type
+    for (const { file, type } of methods.filter((each) => each.type !== outer).slice(0, MOST_FOLLOWED))
+      add(file, `${type}.${name}`)
   }
   return [...reached.values()]
 }
