@@ -2,12 +2,14 @@ import { exportedPage } from '../core/state.ts'
 import { followStripTarget, startExplain } from './explain/explain.ts'
 import { startImpacts } from './impacts/impact-view.ts'
 import { startRisks } from './risks/start.ts'
+import { startSetupInfo } from './setup/setup-info.ts'
 import { startAnnouncing } from './story/announce.ts'
 import { startStory } from './story/store.ts'
 import { startStrip } from './story/strip.ts'
 
 /** Puts what helps to read a change in place, and settings and setup. */
 export function startAids(): void {
+  startSetupInfo()
   startImpacts()
   startStrip(followStripTarget)
   if (exportedPage) return
