@@ -94,4 +94,17 @@ test('finds the code behind what a schema or a route table only names', () => {
       },
     ),
   ).toEqual({ 'Mutation.place': ['added', 'src/resolvers.ts'], 'POST /cancel': 'handler changed' })
+
+  const handlers = 'package shop\n\nfunc (a *App) List(c *gin.Context) {\n\tfind()\n}\n\nfunc find() {\n}\n'
+  const routes = '\tr.GET("/orders", may(a.List, "orders"))\n\tr.POST("/orders", may(a.Place, "orders"))\n'
+  expect(
+    entriesOf(
+      {
+        'go.mod': 'module shop\n',
+        'routes.go': `package shop\n\nimport "github.com/gin-gonic/gin"\n\nfunc routes(r *gin.Engine, a *App) {\n${routes}}\n`,
+        'handlers.go': handlers,
+      },
+      { 'handlers.go': handlers.replace('func find() {\n', 'func find() {\n\tlog()\n') },
+    ),
+  ).toEqual({ 'GET /orders': 'behaviour changed via App.List()' })
 })

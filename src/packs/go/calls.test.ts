@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { callsIn, definitionOf } from './calls.ts'
+import { callsIn, callsWithin, definitionOf } from './calls.ts'
 import { importedPackage, indexPackages, withGone } from './packages.ts'
 
 const type = (name: string, ...methods: string[]) =>
@@ -73,6 +73,16 @@ describe('what a piece of code reaches', () => {
   })
 })
 
+test('tells methods of one name apart', () => {
+  const [orders, carts] = [type('Orders', 'Place', 'Check'), type('Carts', 'Place', 'Check')]
+  const text = `package shop\n${orders}${carts}type App struct{}\nfunc (a *App) Place() {}\n`
+  const own = indexPackages(new Set(['shop.go']), () => text)
+  const within = (piece: string) => callsWithin(own, 'shop.go', text, piece)
+  expect(within('func (c *Carts) () { c.Check() }')).toEqual(['Carts', 'Carts.Check'])
+  // A field that nobody has seen holds one of them, but not the type that has it.
+  expect(within('func (a *App) () { a.next.Place() }')).toEqual(['App', 'Orders.Place', 'Carts.Place'])
+})
+
 test('names that are gone lead to where they were, unless their package has them still', () => {
   const gone = new Map([
     ['internal/orders/old.go', new Set(['Charge', 'Service.Place', 'Service.Cancel'])],
@@ -88,6 +98,7 @@ test('names that are gone lead to where they were, unless their package has them
   ])
   expect(importedPackage(before, 'example.com/shop/tools/gone')?.decls.get('Away')).toBe('tools/gone/gone.go')
   expect(found('orders.Charge()')).toEqual([])
+  expect(found('x.Cancel()', before)).toEqual([])
 })
 
 test.each([

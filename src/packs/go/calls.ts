@@ -134,7 +134,11 @@ const implementing = ({ methods }: GoIndex, name: string, held: Held | undefined
 /** The methods that a call may mean: of the type its receiver holds, of what implements it, or else of what is near. */
 function methodsMeant(index: GoIndex, reach: Reach, name: string, held: Held | undefined): readonly Method[] {
   const all = index.methods.get(name) ?? []
-  const near = [...new Set([reach.own, ...reach.imported.values()])].flatMap((each) => each?.methods.get(name) ?? [])
+  // Nobody calls what is gone, as far as a guess goes.
+  const there = all.filter(({ gone }) => !gone)
+  const near = [...new Set([reach.own, ...reach.imported.values()])]
+    .flatMap((each) => each?.methods.get(name) ?? [])
+    .filter(({ gone }) => !gone)
   const choices: (readonly Method[])[] = [near]
   if (held) {
     const home = reach.imported.get(held.pkg ?? '')
@@ -144,8 +148,8 @@ function methodsMeant(index: GoIndex, reach: Reach, name: string, held: Held | u
       implementing(index, name, held),
     )
   }
-  const followed = all.length <= MOST_ANYWHERE && name.length >= SHORTEST_ANYWHERE && !COMMON.has(name)
-  return choices.find((methods) => methods.length) ?? (followed ? all : [])
+  const followed = there.length <= MOST_ANYWHERE && name.length >= SHORTEST_ANYWHERE && !COMMON.has(name)
+  return choices.find((methods) => methods.length) ?? (followed ? there : [])
 }
 
 /** The function that a handler's name stands for. */

@@ -1,7 +1,7 @@
 import type { FileList } from '../contract.ts'
 import { declarations, functions } from './reader.ts'
 
-export type Method = { file: string; type: string }
+export type Method = { file: string; type: string /** No longer there. */; gone?: true }
 type Methods = ReadonlyMap<string, readonly Method[]>
 
 export type GoPackage = {
@@ -90,7 +90,8 @@ export function withGone(index: GoIndex, gone: GoneNames): GoIndex {
       if (!method) {
         if (!pkg.decls.has(name)) pkg.decls.set(name, file)
       } else if (!pkg.methods.get(method)?.some((declared) => declared.type === type)) {
-        for (const all of [pkg.methods, methods]) all.set(method, [...(all.get(method) ?? []), { file, type }])
+        for (const all of [pkg.methods, methods])
+          all.set(method, [...(all.get(method) ?? []), { file, type, gone: true }])
       }
     }
   }
