@@ -1,4 +1,5 @@
 import { exportedPage } from '../core/state.ts'
+import { startAccount } from './account/account-sheet.ts'
 import { followStripTarget, startExplain } from './explain/explain.ts'
 import { startImpacts } from './impacts/impact-view.ts'
 import { startRisks } from './risks/start.ts'
@@ -13,6 +14,7 @@ export function startAids(): void {
   startImpacts()
   startStrip(followStripTarget)
   if (exportedPage) return
+  startAccount()
   startStory()
   startAnnouncing()
   startExplain()

@@ -15,6 +15,8 @@ export interface AccountGate {
   ready: Promise<void>
   /** Asks again, and shows the sign-in sheet when nobody is. */
   check(): void
+  /** Whether anybody can sign in at all. */
+  isRequired(): boolean
 }
 
 /** The popover in which the person writes to the makers. */

@@ -320,7 +320,7 @@ function appCommands(): Command[] {
       when: live && offers('aids', 'openSetup'),
       run: () => aids.openSetup('project'),
     },
-    { id: 'signout', label: 'Sign out of Quillo', when: accountGate !== null, run: () => void signOut() },
+    { id: 'signout', label: 'Sign out of Quillo', when: accountGate?.isRequired() === true, run: () => void signOut() },
   ]
 }
 

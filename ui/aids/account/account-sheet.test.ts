@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import { Account } from '../../../src/account/account.ts'
+import { playAccountBackend } from '../../../test/support/account-backend.ts'
+import { startEngine } from '../../../test/support/engine.ts'
+import { openPage } from '../../../test/support/page.ts'
+import { scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+
+function change(): string {
+  const repo = scratchRepo({ 'a.ts': '' })
+  writeFiles(repo, { 'a.ts': 'export const a = 1\n' })
+  return repo
+}
+
+test('the page begins when the link in the mail was clicked, and stays when the sign-in ends elsewhere', async () => {
+  scratchHome()
+  const backend = await playAccountBackend()
+  const { url, key } = backend
+  const engine = await startEngine({ repos: [change()], account: new Account({ required: true, url, key }) })
+  const page = await openPage(engine.url)
+  const sheet = page.getByRole('dialog', { name: 'Quillo account' })
+  await sheet.getByLabel('Email').fill('ada@example.com')
+  await page.keyboard.press('Escape')
+  await sheet.getByRole('button', { name: 'Create an account' }).click()
+  expect(await sheet.getByLabel('Email').inputValue()).toBe('ada@example.com')
+  await sheet.getByLabel('First name').fill('Ada')
+  await sheet.getByLabel('Last name').fill('Lovelace')
+  expect(await page.locator('#sessions [data-s]').count()).toBe(0)
+  await sheet.getByRole('button', { name: 'Email me a link' }).click()
+  await sheet.getByText('Waiting for you to click the link').waitFor()
+
+  const mailPage = await openPage(backend.mail.link)
+  await sheet.waitFor({ state: 'hidden' })
+  await mailPage.close()
+  await page.locator('#sessions [data-s]').first().waitFor()
+
+  backend.endSessions()
+  await page.keyboard.press('ControlOrMeta+k')
+  await page.keyboard.type('sign out')
+  await page.keyboard.press('Enter')
+  await sheet.getByText('Log in to Quillo').waitFor()
+  expect(await sheet.getByLabel('Email').inputValue()).toBe('ada@example.com')
+})
+
+test('nobody has to sign in where there is nowhere to', async () => {
+  scratchHome()
+  const engine = await startEngine({ repos: [change()], account: new Account({ required: false }) })
+  const page = await openPage(engine.url)
+  await page.locator('#sessions [data-s]').first().waitFor()
+  expect(await page.locator('#account').isHidden()).toBe(true)
+})
