@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { Account } from '../../../src/account/account.ts'
-import { playAccountBackend } from '../../../test/support/account-backend.ts'
-import { startEngine } from '../../../test/support/engine.ts'
-import { openPage } from '../../../test/support/page.ts'
-import { scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { Account } from '../src/account/account.ts'
+import { playAccountBackend } from './support/account-backend.ts'
+import { startEngine } from './support/engine.ts'
+import { openPage } from './support/page.ts'
+import { scratchHome, scratchRepo, writeFiles } from './support/scratch.ts'
 
 function change(): string {
   const repo = scratchRepo({ 'a.ts': '' })
