@@ -42,6 +42,7 @@ export async function playEngineIn(page: Page, changes: WorkItem[], options: Pla
   const asked: string[] = []
   const answers: Answers = {
     '/api/sessions': listReply(changes),
+    '/api/account': { required: false, person: null },
     '/api/analysis': (url: URL) => ({ ...sampleChange(), head: url.searchParams.get('s'), version: 1 }),
     '/api/comments': [],
     ...options.answers,
