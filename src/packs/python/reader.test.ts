@@ -25,6 +25,29 @@ test.each([
   expect(reader.resolve(path, spec, files)).toBe(file)
 })
 
+test('tells which classes names hold', () => {
+  const text = `
+class Orders(base.Service):
+    def __init__(self, db: Session, mail: Annotated[Mailer, Depends()]):
+        self.carts = Carts(db)
+    def stock(self):
+        return Stock(self.db)
+def get_orders() -> Orders:
+    with connect(url) as connection:
+        orders = Depends(get_orders)
+`
+  expect(reader.types?.(text).map((each) => each.join(' '))).toEqual([
+    'Orders base.Service 2',
+    'db Session 3',
+    'mail Mailer 3',
+    'carts Carts 4',
+    'stock Stock 5',
+    'get_orders Orders 7',
+    'connection connect 8',
+    'orders get_orders 9',
+  ])
+})
+
 const VIEWS = `from typing import TYPE_CHECKING
 if TYPE_CHECKING:  # for the editor
     from .api import v1

@@ -21,6 +21,42 @@ test.each([
   expect(reader.functions(`\n${line}\n`)).toEqual(name ? [{ name, line: 2 }] : [])
 })
 
+test('takes no call that goes on below for a function', () => {
+  const text = "toast({\n  title: 'Saved',\n})\nand(\n  eq(a, b),\n)\nplace(\n  order: Order,\n): void {\n}\n"
+  expect(reader.functions(text)).toEqual([{ name: 'place', line: 7 }])
+})
+
+test('finds functions in further forms, and tells which others can call', () => {
+  const text = `
+const place = withUser(async (req, res) => {
+  const check = () => {}
+  const total = sum(order)
+})
+exports.list = function () {}
+export const api = {
+  show: async (id) => find(id),
+  title: text('Orders'),
+}
+export class Orders {
+  async refund(@Body() order: Order, done: () => void): Promise<{ id: string; total: number }> {
+    this.log(order)
+  }
+  private log(order: Order) {}
+}
+function own() {}
+module.exports.place = place
+`
+  expect(reader.allFunctions?.(text).map(({ name, line }) => `${line} ${name}`)).toEqual([
+    '2 place',
+    '3 check',
+    '6 list',
+    '8 show',
+    '12 refund',
+    '17 own',
+  ])
+  expect(reader.shared?.(text)).toEqual(['api', 'Orders', 'place', 'list', 'show', 'refund'])
+})
+
 test('lists exported declarations', () => {
   const text =
     'export default class Cart {}\nconst own = 1\nexport declare const VERSION: string\nexport const enum Size {}'
