@@ -1,6 +1,7 @@
 import { exportedPage } from '../core/state.ts'
 import { startAccount } from './account/account-sheet.ts'
 import { followStripTarget, startExplain } from './explain/explain.ts'
+import { startFeedback } from './feedback/feedback.ts'
 import { startImpacts } from './impacts/impact-view.ts'
 import { startRisks } from './risks/start.ts'
 import { startSetupInfo } from './setup/setup-info.ts'
@@ -15,6 +16,7 @@ export function startAids(): void {
   startStrip(followStripTarget)
   if (exportedPage) return
   startAccount()
+  startFeedback()
   startStory()
   startAnnouncing()
   startExplain()

@@ -1,0 +1,96 @@
+import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
+import { MAX_FEEDBACK } from '../../../common/feedback-kinds.ts'
+import type { FeedbackContext, FeedbackKind } from '../../../common/records/feedback.ts'
+import { grouped, plural } from '../../kit/text.ts'
+
+// What is said of a note and of where it was written: plain values in, texts out.
+
+export const KIND_LABEL: Record<FeedbackKind, string> = {
+  bug: 'Bug',
+  idea: 'Idea',
+  confusing: 'Confusing',
+  love: 'Love it',
+}
+
+const COUNT_FROM = 9000
+
+const VIEW = words({
+  map: 'Map',
+  browser: 'Browser',
+  codebase: 'Codebase',
+  settings: 'Settings',
+  setup: 'Setup',
+  empty: 'No change open',
+})
+const PANEL = words({
+  flow: 'Flow tab',
+  code: 'Code tab',
+  usages: 'Usages tab',
+  schema: 'Schema tab',
+  walkthrough: 'Walkthrough',
+  agent: 'Agent tab',
+})
+const AI = words({ hosted: 'Quillo AI', local: 'On this Mac', off: 'Off' })
+const AGENT = words(AGENT_NAMES)
+const OPENED = words({
+  button: 'The feedback button',
+  shortcut: '⌥⌘F',
+  palette: '⌘K',
+  menu: 'The Help menu',
+  tray: 'The menu bar',
+  settings: 'Settings',
+})
+
+/** A word's label; other words as they are. */
+function words(labels: Record<string, string>): (word?: string) => string {
+  return (word = '') => (Object.hasOwn(labels, word) ? labels[word]! : word)
+}
+
+const joined = (...parts: (string | false | undefined)[]): string => parts.filter(Boolean).join(' · ')
+
+export const appLabel = ({ appVersion = 'dev', channel }: FeedbackContext): string =>
+  ['Quillo', appVersion, channel].filter(Boolean).join(' ')
+
+const macOS = ({ osVersion }: FeedbackContext): string => (osVersion ? `macOS ${osVersion}` : '')
+
+function where({ view, panel, selection }: FeedbackContext): string {
+  const article = selection === 'lines' ? '' : /^[aeiou]/i.test(selection ?? '') ? 'an ' : 'a '
+  return joined(VIEW(view), PANEL(panel), selection && `${article}${selection} selected`)
+}
+
+const fileCount = ({ changeFiles }: FeedbackContext): string =>
+  changeFiles === undefined ? '' : plural(changeFiles, 'file')
+
+/** The one line that stands for all that goes along. */
+export function contextLine(context: FeedbackContext): string {
+  const panel = PANEL(context.panel).replace(/ tab$/, '').toLowerCase()
+  return joined(appLabel(context), macOS(context), VIEW(context.view).toLowerCase(), panel, fileCount(context))
+}
+
+/** All that goes along with a note, and what never does. */
+export function contextRows(context: FeedbackContext, email = ''): [name: string, value: string][] {
+  const { arch, windowW, windowH, theme, analysis, agent, agentState, ai, aiModel, openedFrom } = context
+  const rows: [string, string][] = [
+    ['App', joined(appLabel(context), arch, macOS(context))],
+    ['Window', joined(windowW && windowH ? `${windowW}×${windowH}` : '', theme)],
+    ['Where', where(context)],
+    ['Change', joined(fileCount(context), analysis && `analysis ${analysis}`)],
+    ['Agent', joined(AGENT(agent), agentState)],
+    ['AI', joined(AI(ai), aiModel)],
+    ['Opened from', OPENED(openedFrom)],
+    ['From', email],
+  ]
+  return [...rows.filter(([, value]) => value), ['Not sent', 'Repo, branch, file names, code, comments, logs']]
+}
+
+/** How long a note is, once that matters. */
+export function counter(length: number, wasCut: boolean): string {
+  if (length < COUNT_FROM && !wasCut) return ''
+  return `${grouped(length)} / ${grouped(MAX_FEEDBACK)}${wasCut ? ' · the rest was cut' : ''}`
+}
+
+/** The note as a mail, with what goes along. */
+export function mailText(text: string, context: FeedbackContext): string {
+  const rows = contextRows(context).filter(([name]) => name !== 'Not sent')
+  return [text.trim(), '', ...rows.map(([name, value]) => `${name}: ${value}`)].join('\n')
+}

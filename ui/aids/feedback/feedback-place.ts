@@ -1,0 +1,40 @@
+import type { FeedbackContext } from '../../../common/records/feedback.ts'
+import { aidsState } from '../../core/aids-state.ts'
+import { changeOpen, currentChange } from '../../core/changes.ts'
+import { ports } from '../../core/ports.ts'
+import { reviewState } from '../../core/review-state.ts'
+import { pageState, themeState } from '../../core/state.ts'
+import { tourState } from '../../core/walk-model.ts'
+
+/** Where the person is, in words from a fixed list and counts: nothing of theirs is named. */
+export function feedbackPlace(): Partial<FeedbackContext> {
+  const { theme } = themeState
+  const dark = matchMedia('(prefers-color-scheme: dark)').matches
+  const change = currentChange()
+  const [agent] = change?.agents ?? []
+  const view = viewNow()
+  return {
+    view,
+    theme: theme === 'system' ? (dark ? 'dark' : 'light') : theme,
+    ...(agent && { agent: agent.kind, agentState: agent.state }),
+    ...((view === 'map' || view === 'browser') && {
+      panel: tourState.tour ? 'walkthrough' : reviewState.agentTab ? 'agent' : pageState.tab,
+      selection: selectionNow(),
+      changeFiles: pageState.A!.files.length,
+      analysis: change?.pending ? 'analyzing' : 'ready',
+    }),
+  }
+}
+
+function viewNow(): string {
+  if (document.getElementById('settings')) return 'settings'
+  if (ports.aids.setupOpen()) return 'setup'
+  if (pageState.cur === 'atlas') return 'codebase'
+  return changeOpen() ? aidsState.mainView : 'empty'
+}
+
+function selectionNow(): string | undefined {
+  const node = pageState.sel ? ports.review.nodeById(pageState.sel) : undefined
+  if (node) return node.type === 'sink' ? node.sinkKind : node.type
+  return pageState.target?.endLine ? 'lines' : undefined
+}

@@ -1,0 +1,134 @@
+/** A picture of the window, with its texts covered and as it is. */
+export interface FeedbackShot {
+  hidden: string
+  shown: string
+}
+
+export interface Box {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+/** What a picture of the page must not show. */
+export interface Cover {
+  texts: Box[]
+  media: Box[]
+  width: number
+  height: number
+}
+
+const MOST_TEXTS = 40_000
+const MAX_WIDTH = 1600
+const MAX_BYTES = 4_400_000
+const MEDIA = 'img, video, canvas, iframe, embed, object, webview, picture, image'
+const OPEN_FIELDS = ['checkbox', 'radio', 'range', 'color', 'hidden', 'file']
+
+/** The overlap of two boxes; nothing when there is hardly any. */
+export function intersect(a: Box, b: Box): Box | undefined {
+  const [x, y] = [Math.max(a.x, b.x), Math.max(a.y, b.y)]
+  const width = Math.min(a.x + a.width, b.x + b.width) - x
+  const height = Math.min(a.y + a.height, b.y + b.height) - y
+  return width > 0.5 && height > 0.5 ? { x, y, width, height } : undefined
+}
+
+/** Finds all texts and pictures that can be seen, but for those in `skip`. Throws when there are too many to cover. */
+export function redactionBoxes(skip: Element | null): Cover {
+  const window: Box = { x: 0, y: 0, width: innerWidth, height: innerHeight }
+  const clips = new Map<Element, Box | undefined>()
+
+  /** What of an element's inside can be seen. */
+  function clipOf(el: Element): Box | undefined {
+    if (clips.has(el)) return clips.get(el)
+    const clip = findClip(el)
+    clips.set(el, clip)
+    return clip
+  }
+  function findClip(el: Element): Box | undefined {
+    const { display, opacity, position, overflowX, overflowY } = getComputedStyle(el)
+    if (el === skip || display === 'none' || opacity === '0') return undefined
+    const around = position === 'fixed' || !el.parentElement ? window : clipOf(el.parentElement)
+    const isOpen = overflowX === 'visible' && overflowY === 'visible'
+    return !around || isOpen ? around : intersect(around, el.getBoundingClientRect())
+  }
+
+  const texts: Box[] = []
+  const coverText = (box: Box, clip: Box) => {
+    const seen = intersect(box, clip)
+    if (!seen) return
+    // What isn't covered could be read in a picture that says it hides everything.
+    if (texts.length === MOST_TEXTS) throw new Error('There is too much text to cover')
+    texts.push(seen)
+  }
+  const range = document.createRange()
+  const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
+  while (walker.nextNode()) {
+    const node = walker.currentNode as Text
+    const parent = node.parentElement
+    if (!parent || !/\S/.test(node.data)) continue
+    const clip = clipOf(parent)
+    if (!clip || getComputedStyle(parent).visibility !== 'visible') continue
+    range.selectNodeContents(node)
+    const boxes = [...range.getClientRects()]
+    if (boxes.length === 0 && parent instanceof SVGElement) boxes.push(parent.getBoundingClientRect())
+    for (const box of boxes) coverText(box, clip)
+  }
+  for (const field of document.querySelectorAll<HTMLInputElement>('input, textarea, select')) {
+    const clip = clipOf(field)
+    if (!clip || OPEN_FIELDS.includes(field.type) || !(field.value || field.placeholder)) continue
+    const { x, y, width, height } = field.getBoundingClientRect()
+    coverText({ x: x + 4, y: y + 4, width: width - 8, height: height - 8 }, clip)
+  }
+  const media = [...document.querySelectorAll(MEDIA)].flatMap((el) => {
+    const clip = clipOf(el)
+    return (clip && intersect(el.getBoundingClientRect(), clip)) ?? []
+  })
+  return { texts, media, width: innerWidth, height: innerHeight }
+}
+
+/** Makes both pictures of one of the window. All that any of the covers names is hidden: the page may have moved between them. */
+export async function redactShot(picture: string, covers: readonly Cover[]): Promise<FeedbackShot> {
+  const image = new Image()
+  image.src = picture
+  await image.decode()
+  const scale = Math.min(1, MAX_WIDTH / image.naturalWidth)
+  const canvas = document.createElement('canvas')
+  canvas.width = Math.round(image.naturalWidth * scale)
+  canvas.height = Math.round(image.naturalHeight * scale)
+  const context = canvas.getContext('2d')!
+  context.drawImage(image, 0, 0, canvas.width, canvas.height)
+  const shown = encode(canvas)
+
+  for (const { media, width } of covers) {
+    const factor = canvas.width / width
+    context.fillStyle = colour('--q-surface-3', '#d9d9d6')
+    for (const box of media) context.fillRect(box.x * factor, box.y * factor, box.width * factor, box.height * factor)
+  }
+  for (const { texts, width } of covers) {
+    const factor = canvas.width / width
+    context.fillStyle = colour('--q-line-2', '#c8c8c4')
+    context.beginPath()
+    for (const { x, y, width, height } of texts) {
+      const size = [width, height].map((length) => Math.max((length + 2) * factor, 2)) as [number, number]
+      context.roundRect((x - 1) * factor, (y - 1) * factor, ...size, 2 * factor)
+    }
+    context.fill()
+  }
+  return { hidden: encode(canvas), shown }
+}
+
+/** The token as a canvas takes it: it may depend on the theme. */
+function colour(token: string, otherwise: string): string {
+  const probe = document.createElement('span')
+  probe.style.color = `var(${token}, ${otherwise})`
+  document.body.append(probe)
+  const { color } = getComputedStyle(probe)
+  probe.remove()
+  return color
+}
+
+function encode(canvas: HTMLCanvasElement): string {
+  const png = canvas.toDataURL('image/png')
+  return png.length * 0.75 > MAX_BYTES ? canvas.toDataURL('image/jpeg', 0.85) : png
+}
