@@ -12,7 +12,7 @@ export function renderAccountSheet(state: AccountSheetState): Html {
   return html`<div role="dialog" aria-modal="true" aria-label="Quillo account" class="account" tabindex="-1">
     ${LOGO}<h2>${title}</h2><p class="lead">${lead}</p>
     <form id="accountForm">${content}${step !== 'offline' && error && html`<p class="error" role="alert">${error}</p>`}${note && html`<p class="note" role="status">${note}</p>`}${step !== 'offline' && send(state)}</form>
-    ${foot && html`<p class="foot">${foot}</p>`}
+    ${foot && html`<p class="other">${foot}</p>`}
   </div>`
 }
 

@@ -40,17 +40,17 @@ export function renderFeedback(state: FeedbackState, context: FeedbackContext, c
   const count = counter(text.length, wasCut)
   const status = statusOf(state)
   return html`<form id="feedbackForm">
-    <header><h3>Send feedback</h3><button type="button" id="fbMore" class="ibtn" aria-label="More" aria-expanded="${String(menu)}">⋯</button></header>
+    <div class="head"><h3>Send feedback</h3><button type="button" id="fbMore" class="ibtn" aria-label="More" aria-expanded="${String(menu)}">⋯</button></div>
     ${menu && menuHtml(can)}
     <textarea id="fbText" class="field" rows="4" maxlength="${MAX_FEEDBACK}" placeholder="What did you notice?" aria-label="What did you notice?" readonly="${sending && ''}">${'\n'}${text}</textarea>
     ${count && html`<p class="count${(wasCut || text.length >= MAX_FEEDBACK) && ' bad'}">${count}</p>`}
-    <div class="kinds" role="radiogroup" aria-label="Kind of feedback">${FEEDBACK_KINDS.map(
+    <div class="fbkinds" role="radiogroup" aria-label="Kind of feedback">${FEEDBACK_KINDS.map(
       (each) =>
         html`<button type="button" id="fbKind-${each}" role="radio" data-fb-kind="${each}" aria-checked="${String(each === kind)}" tabindex="${each === (kind ?? 'bug') ? 0 : -1}">${KIND_LABEL[each]}</button>`,
     )}</div>
     ${can.capture && shotHtml(state)}${contextHtml(state, context)}
     <p class="status${status?.bad && ' bad'}" role="status" hidden="${!status && ''}" data-tip="${status?.tip}">${status?.text}</p>
-    <footer><label><input type="checkbox" id="fbContact" checked="${contact && ''}">Email me about this</label>${mode === 'none' ? html`<button type="button" id="fbSend" class="btn primary" data-fb="mail">Email instead</button>` : mode === 'signin' ? html`<button type="button" id="fbSend" class="btn primary" data-fb="signin">Sign in</button>` : sendButton(state)}</footer>
+    <div class="fbfoot"><label><input type="checkbox" id="fbContact" checked="${contact && ''}">Email me about this</label>${mode === 'none' ? html`<button type="button" id="fbSend" class="btn primary" data-fb="mail">Email instead</button>` : mode === 'signin' ? html`<button type="button" id="fbSend" class="btn primary" data-fb="signin">Sign in</button>` : sendButton(state)}</div>
   </form>`
 }
 
@@ -95,5 +95,5 @@ function statusOf({ status, mode }: FeedbackState): FeedbackState['status'] {
 export function renderPreview({ shot }: FeedbackState): Html {
   if (!shot) return html``
   const { showText, shown, hidden } = shot
-  return html`<div role="dialog" aria-modal="true" aria-label="Screenshot preview"><header><b>Screenshot</b> · ${showText ? 'text shown' : 'text hidden'}<button type="button" id="fbPreviewText" class="btn" data-fb="text" data-key="⇧⌘H">${showText ? 'Hide text' : 'Show text'}</button><button type="button" id="fbPreviewDone" class="btn primary" data-fb="done">Done</button></header><img src="${showText ? shown : hidden}" alt="The screenshot that goes with your note"></div>`
+  return html`<div role="dialog" aria-modal="true" aria-label="Screenshot preview"><div class="head"><b>Screenshot</b> · ${showText ? 'text shown' : 'text hidden'}<button type="button" id="fbPreviewText" class="btn" data-fb="text" data-key="⇧⌘H">${showText ? 'Hide text' : 'Show text'}</button><button type="button" id="fbPreviewDone" class="btn primary" data-fb="done">Done</button></div><img src="${showText ? shown : hidden}" alt="The screenshot that goes with your note"></div>`
 }
