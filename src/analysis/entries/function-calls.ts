@@ -4,7 +4,7 @@ import { bodiesOf, isDecorator } from '../calls/changed-functions.ts'
 import { callsIn, functionKey, localCalls, type Reach, reachOf } from '../calls/links.ts'
 import { namesOf } from '../calls/names.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
-import { once } from '../reading/once.ts'
+import { keeping, once } from '../reading/once.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { definitionIn } from './handlers.ts'
 
@@ -84,14 +84,5 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
       }
       return undefined
     },
-  }
-}
-
-function keeping<T>(find: (path: string) => T): (path: string) => T {
-  const known = new Map<string, T>()
-  return (path) => {
-    const found = known.get(path) ?? find(path)
-    known.set(path, found)
-    return found
   }
 }

@@ -2,7 +2,9 @@ import { dirname, join } from 'node:path/posix'
 import { type EntryDefinition, type MountPrefix, quoted } from '../../packs/contract.ts'
 import { appliesTo, languageOf, MOUNTS } from '../../packs/registry.ts'
 import { joinPath } from '../../packs/shared/http.ts'
+import { importedWords } from '../calls/import-lines.ts'
 import { namesOf } from '../calls/names.ts'
+import { keeping } from '../reading/once.ts'
 import { roleOf } from '../reading/roles.ts'
 import { isSource, READER_GLOBS, type Run } from '../reading/run.ts'
 import { mayFit, mayHold } from '../reading/search.ts'
@@ -107,16 +109,23 @@ interface RouterNames {
   on(file: string, name: string | undefined): Router
 }
 
+const wordsImported = (text: string) => [...importedWords(text.split('\n'))]
+
 /** Finds routers by their names, also through files that only pass them on. */
 function routerNames(run: Run): RouterNames {
   const known = new Map<string, Router>()
+  const namedAt = keeping((path) => languageOf(path).namedImports(path, run.textOf(path), run.workingFiles))
   const find = (path: string, name: string, member?: string): Router => {
-    const { namedImports, definitionOf, importedFrom } = languageOf(path)
-    const text = run.textOf(path)
-    const found = definitionOf ?? ((...args) => namedImports(args[0], args[1], args[3]).get(args[2]))
-    const ref = found(path, text, name, run.workingFiles)
-    if (ref) return definitionOf ? { file: ref.file, name: ref.fn } : givenBy(run, ref.file, ref.fn)
-    const file = importedFrom(path, text, name, run.workingFiles)
+    const { definitionOf, importedFrom } = languageOf(path)
+    if (definitionOf) {
+      const found = definitionOf(path, run.textOf(path), name, run.workingFiles)
+      return found ? { file: found.file, name: found.fn } : { file: path, name }
+    }
+    // Most routers are made where they are used.
+    if (!run.known(path, wordsImported).includes(name)) return { file: path, name }
+    const found = namedAt(path).get(name)
+    if (found) return givenBy(run, found.file, found.fn)
+    const file = importedFrom(path, run.textOf(path), name, run.workingFiles)
     return file ? givenBy(run, file, member) : { file: path, name }
   }
   const at = (file: string, name: string, member?: string) => {

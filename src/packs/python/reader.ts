@@ -68,7 +68,37 @@ function fileIn(folders: readonly string[], module: readonly string[], files: Fi
   return [`${base}.py`, `${base}/__init__.py`].find((path) => files.has(path))
 }
 
+/** What was found out about a set of files, where one question often follows another. */
+interface Known {
+  imports: Map<string, { text: string; found: PythonImport[] }>
+  /** By folder and module. */
+  modules: Map<string, string | undefined>
+}
+const knownOf = new WeakMap<FileList, Known>()
+
+function knownIn(files: FileList): Known {
+  const known = knownOf.get(files) ?? { imports: new Map(), modules: new Map() }
+  knownOf.set(files, known)
+  return known
+}
+
+function importsIn(path: string, text: string, files: FileList): PythonImport[] {
+  const { imports } = knownIn(files)
+  const known = imports.get(path)
+  if (known?.text === text) return known.found
+  const found = readImports(text)
+  imports.set(path, { text, found })
+  return found
+}
+
 function resolve(path: string, spec: string, files: FileList): string | undefined {
+  const { modules } = knownIn(files)
+  const key = `${path.slice(0, path.lastIndexOf('/') + 1)}\0${spec}`
+  if (!modules.has(key)) modules.set(key, moduleAt(path, spec, files))
+  return modules.get(key)
+}
+
+function moduleAt(path: string, spec: string, files: FileList): string | undefined {
   const dots = /^\.*/.exec(spec)?.[0].length ?? 0
   const module = spec.slice(dots).split('.').filter(Boolean)
   const folders = path.split('/').slice(0, -1)
@@ -84,7 +114,7 @@ function resolve(path: string, spec: string, files: FileList): string | undefine
 
 function namedImports(path: string, text: string, files: FileList): Map<string, FunctionRef> {
   const found = new Map<string, FunctionRef>()
-  for (const statement of readImports(text)) {
+  for (const statement of importsIn(path, text, files)) {
     const names = onesByName(statement)
     const file = names.length ? resolve(path, statement.spec, files) : undefined
     if (!file) continue
@@ -97,7 +127,7 @@ function namedImports(path: string, text: string, files: FileList): Map<string, 
 
 function moduleImports(path: string, text: string, files: FileList): Map<string, string> {
   const found = new Map<string, string>()
-  for (const { spec, names } of readImports(text)) {
+  for (const { spec, names } of importsIn(path, text, files)) {
     for (const { name, local } of names) {
       // `import app.models` binds `app` alone.
       if (name === '*' || (name === MODULE && spec.includes('.') && local === firstPart(spec))) continue
@@ -109,7 +139,7 @@ function moduleImports(path: string, text: string, files: FileList): Map<string,
 }
 
 function importedFrom(path: string, text: string, name: string, files: FileList): string | undefined {
-  for (const { spec, names } of readImports(text)) {
+  for (const { spec, names } of importsIn(path, text, files)) {
     const imported = names.find(({ local }) => local === name)
     if (!imported) continue
     const module = imported.name === MODULE ? undefined : resolve(path, submodule(spec, imported.name), files)

@@ -64,8 +64,8 @@ function handedOver(text: string, giver: ReturnType<typeof giverIn>): MountPrefi
   )
 }
 
-// A router may be given to any function, so every file counts that makes one. Git searches for plainer patterns much faster.
-const MOUNTS = '\\.(use|route)\\(|\\((app|router)[,)]|(Router|Hono)[<(]'
+// A router may be given to any function, so every file counts that makes one. Git is quick where a pattern begins with a text.
+const MOUNTS = '\\.(use|route)\\(|\\((app|router)[,)]| Router\\(|\\.Router\\(|Hono'
 
 export const express: Pack = {
   id: 'typescript/api/express',
