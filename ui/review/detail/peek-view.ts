@@ -68,7 +68,7 @@ function barHtml({ file, line, name }: PeekEntry, before: string | undefined): H
   const isOnMap = A && nodesById(A).has(`file:${file}`)
   const isChanged = A && filesByPath(A).has(file)
   const title = `Back (Esc, ${modKeyLabel()}+[ or Alt+←)`
-  return html`<div class="peekbar"><button id="peekBack" class="btn" title="${title}">← <span class="cut">${before}</span></button><span class="cut"><b>${name}</b> · ${fileName(file)}:${line}</span></div><p class="peekpath"><span class="cutstart"><bdi>${file}</bdi></span>${
+  return html`<div class="peekbar"><button id="peekBack" class="btn" title="${title}">← <span class="cut">${before}</span></button><span class="cut"><b>${name}</b> · ${fileName(file)}:${line}</span></div><p class="peekpath"><span class="rcd"><bdi>${file}</bdi></span>${
     isChanged && html`<span>changed in this diff</span>`
   }${isOnMap && html`<button id="peekMap" class="link">Show on map</button>`}</p>`
 }

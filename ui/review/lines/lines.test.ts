@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { Story } from '../../../common/records/story.ts'
 import type { WalkStep, Walkthrough } from '../../../common/records/walkthrough.ts'
 import { playWithPorts } from '../../../test/support/page-with-ports.ts'
 import { hunk, sampleChange } from '../../../test/support/sample-change.ts'
@@ -9,8 +10,18 @@ const SERVICE = 'src/services/GiftCardService.ts'
 
 const answer = (text: string) => ({ state: 'ready', answer: { text, model: 'm', at: 1 } })
 
-async function openService(answers: Record<string, unknown> = {}) {
-  const played = await playWithPorts([workItem('a'), workItem('b')], { answers, files: ['core/walk-model.ts'] })
+async function openService({ why, ...answers }: Record<string, unknown> = {}) {
+  const story: Story = { state: 'ready', model: 'm', files: [] }
+  const played = await playWithPorts([workItem('a'), workItem('b')], {
+    answers: {
+      '/api/story': story,
+      // The line above the map asks too, but only for what was written before.
+      '/api/why': (url: URL) => (url.searchParams.has('go') ? played.answers.why : { state: 'none' }),
+      ...answers,
+      why,
+    },
+    files: ['core/walk-model.ts'],
+  })
   const { page } = played
   await page.locator('#ftree').getByText('GiftCardService.ts').click()
   const number = (line: number) => page.locator(`#pane .ln[data-line="${line}"] .no`)
@@ -22,7 +33,7 @@ async function openService(answers: Record<string, unknown> = {}) {
     await page.mouse.up()
     return marked
   }
-  const asked = () => played.asked.filter((address) => address.startsWith('/api/why'))
+  const asked = () => played.asked.filter((address) => address.startsWith('/api/why') && address.includes('go=1'))
   return {
     ...played,
     number,
@@ -65,7 +76,7 @@ test('in what is new since a file was viewed, selecting lines shows them in the 
   const { page, number, selected } = await openService({
     '/api/sessions': listReply([workItem('a')], { viewed: { a: { [SERVICE]: 'before' } } }),
     '/api/since': { hunks: [hunk(14, 14, '+  await markRedeemed(code)\n+  await applyCredit(orderId, card.balance)')] },
-    '/api/why': answer('The provider must know first.'),
+    why: answer('The provider must know first.'),
   })
   await expect.poll(() => page.locator('#pane .ln').count()).toBe(2)
   await page.locator('#pane .diff').focus()
@@ -80,7 +91,7 @@ test('in what is new since a file was viewed, selecting lines shows them in the 
 test('why lines are there is asked once for each state of the file', async () => {
   let reply = (_: unknown) => {}
   const { page, drag, asked, card, chip, tell, answers } = await openService({
-    '/api/why': () => new Promise((done) => (reply = done)),
+    why: new Promise((done) => (reply = done)),
   })
   await page.locator('#pane .diff').focus()
   await page.keyboard.press('y')
@@ -91,12 +102,12 @@ test('why lines are there is asked once for each state of the file', async () =>
   await card.getByText('The provider must know first.').waitFor()
   expect(asked()).toHaveLength(1)
 
-  answers['/api/why'] = { error: 'Not a range of lines.' }
+  answers.why = { error: 'Not a range of lines.' }
   await drag(4, 5)
   await chip.getByText('Why?').click()
   await card.getByText("Couldn't explain these lines · Retry").waitFor()
   expect(await chip.count()).toBe(0)
-  answers['/api/why'] = answer('Again.')
+  answers.why = answer('Again.')
   await card.getByText('Retry').click()
   await card.getByText('Again.').waitFor()
   await page.keyboard.press('Escape')
@@ -113,7 +124,10 @@ test('why lines are there is asked once for each state of the file', async () =>
 test('an explanation becomes a step of the walkthrough, in its place', async () => {
   const step = (file: string, hunk = 0): WalkStep => ({ file, hunks: [hunk], text: 'Look' })
   const walk: Walkthrough = { intro: '', steps: [step('gone.ts'), step(SERVICE)], leftOut: 0, model: 'm', at: 1 }
-  const { page, drag, card, answers } = await openService({ '/api/why': answer('The provider must know first.') })
+  const { page, drag, card, answers } = await openService({
+    why: answer('The provider must know first.'),
+    '/api/walkthrough': { state: 'ready', walkthrough: walk },
+  })
   await page.evaluate((walk) => {
     const { modules, ports, went } = Object.assign(globalThis as never, { went: [] }) as unknown as {
       modules: typeof Walks
@@ -133,4 +147,35 @@ test('an explanation becomes a step of the walkthrough, in its place', async () 
   // The first step's file is no longer in the change.
   await expect.poll(() => page.evaluate('went')).toEqual([2])
   expect(await card.count()).toBe(0)
+
+  // The buttons of a step's head.
+  const press = async (id: string) => {
+    const edit = page.waitForRequest('**/api/walkthrough/edit**')
+    await page.evaluate((id) => {
+      const button = document.body.appendChild(document.createElement('button'))
+      button.id = id
+      button.click()
+    }, id)
+    return (await edit).postDataJSON()
+  }
+  const steps = [
+    { ...step(SERVICE), text: '', extra: true as const },
+    { ...added, user: true as const },
+  ]
+  await page.evaluate(
+    (walk) => {
+      const { walkthroughCache, tourState } = (globalThis as unknown as { modules: typeof Walks }).modules
+      walkthroughCache.set('a', { state: 'ready', walkthrough: walk })
+      tourState.tour = { at: 'a', step: 1 }
+    },
+    { ...walk, steps },
+  )
+  const told = { ...walk, steps: [{ ...steps[0]!, text: 'The provider must know first.' }, steps[1]!] }
+  answers['/api/walkthrough/edit'] = { ok: true, walkthrough: told }
+  const narrated = { op: 'narrate', index: 0, step: { text: 'The provider must know first.' } }
+  expect(await press('tourExplainAreas')).toEqual(narrated)
+  await page.evaluate('modules.tourState.tour.step = 2')
+  answers['/api/walkthrough/edit'] = { ok: true, walkthrough: { ...walk, steps: [steps[0]] } }
+  expect(await press('tourRemove')).toEqual({ op: 'remove', index: 1 })
+  await expect.poll(() => page.evaluate('went')).toEqual([2, 1])
 })
