@@ -15,6 +15,8 @@ test.each([
   ['r.HandleFunc("/years/{year:[0-9]{4}}", h.Year).Methods(http.MethodGet)', 'GET /years/:year h.Year'],
   ['mux.HandleFunc("GET /orders/{$}", h.List)', 'GET /orders h.List'],
   ['r.Path("/orders").Methods("GET").HandlerFunc(h.List)', 'GET /orders h.List'],
+  ['api.PathPrefix("/raw").\n\tHandler(h.Raw).Methods("GET")', 'GET /raw h.Raw'],
+  ['users.Handle("", h.Users).Methods("GET")', 'GET / h.Users'],
   ['g.Group("/user").Use(auth).POST("", h.Add)', 'POST /user h.Add'],
   ['r.Get("/orders/", auth, http.HandlerFunc(h.List))', 'GET /orders h.List'],
   ['r.Get("/", orders.Create(db, opts(1)))', 'GET / orders.Create'],

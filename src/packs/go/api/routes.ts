@@ -32,9 +32,9 @@ const REGISTRATIONS = [
   // `router.Handle("GET", "/orders", …)`
   String.raw`${ON}\.(?:Handle|Add|Method)r?(?:Func)?\(\s*(?:"|http\.Method)(?<method>${METHOD}|${VERB})"?\s*,\s*"(?<path>/[^"]*)"\s*,`,
   // `mux.HandleFunc("GET example.com/orders", …)`
-  String.raw`${ON}\.(?<method>HandleFunc|Handle)\(\s*"(?<path>(?:[A-Z]+\s+)?[^\s"]*/[^\s"]*)"\s*,(?!\s*http\.StripPrefix\()`,
+  String.raw`${ON}\.(?<method>HandleFunc|Handle)\(\s*"(?<path>(?:[A-Z]+\s+)?[^\s"]*/[^\s"]*|)"\s*,(?!\s*http\.StripPrefix\()`,
   // `router.Path("/orders").Methods("GET").HandlerFunc(…)`
-  String.raw`${ON}\.Path\(\s*"(?<path>[^"]*)"\s*\)${CHAIN}\.(?<method>Handle)r(?:Func)?\(`,
+  String.raw`${ON}\.Path(?:Prefix)?\(\s*"(?<path>[^"]*)"\s*\)${CHAIN}\.(?<method>Handle)r(?:Func)?\(`,
 ].map((form) => new RegExp(form))
 
 function registration(
@@ -74,7 +74,7 @@ function routesIn(text: string): EntryDefinition[] {
 }
 
 function routeAt(lines: readonly string[], index: number, routers: Routers): EntryDefinition | undefined {
-  const found = registration(withoutComment(lines[index] ?? ''))
+  const found = registration(chainAt(lines, index))
   if (!found) return undefined
   const { router, chain, method, path: pattern, rest } = found
   const [, ownMethod = method, path = pattern] = METHOD_IN_PATTERN.exec(pattern) ?? []
@@ -89,6 +89,14 @@ function routeAt(lines: readonly string[], index: number, routers: Routers): Ent
     ...(handler && { handler }),
     ...(on && { on }),
   }
+}
+
+/** A line, with those below where it breaks a chain after a dot. */
+function chainAt(lines: readonly string[], index: number): string {
+  let chain = withoutComment(lines[index] ?? '')
+  for (let next = index + 1; /\)\.\s*$/.test(chain) && next <= index + 3; next++)
+    chain = chain.trimEnd() + withoutComment(lines[next] ?? '').trim()
+  return chain
 }
 
 /** What follows the path, with as many of the next three lines as the call needs. */

@@ -49,15 +49,16 @@ function rowsOf(text: string): Row[] {
   })
 }
 
-const INCLUDED = /^include\(\s*\(?\s*(?:['"]([\w.]+)['"]|(\w+)(?:\.urls)?\s*[,)])/
+// `include('shop.urls')`, `include((shop_urls, 'shop'))`, `include(api.router.urls)`
+const INCLUDED = /^include\(\s*\(?\s*(?:['"]([\w.]+)['"]|(\w+)(?:\.(?!urls\b)(\w+))?(?:\.urls)?\s*[,)])/
 const TABLE_GIVEN = /^(\w+)\.urls$/
 const IN_PLACE = /^include\(\s*\(?\s*\[/
 
 /** The table that an entry leads to; undefined when that is a view. */
-function tableOf(target: string): Pick<MountPrefix, 'name' | 'module'> | undefined {
-  const [, module, name = TABLE_GIVEN.exec(target)?.[1]] = INCLUDED.exec(target) ?? []
+function tableOf(target: string): Pick<MountPrefix, 'name' | 'module' | 'member'> | undefined {
+  const [, module, name = TABLE_GIVEN.exec(target)?.[1], member] = INCLUDED.exec(target) ?? []
   if (module) return { module }
-  return name === undefined ? undefined : { name }
+  return name === undefined ? undefined : { name, ...(member && { member }) }
 }
 
 // `views.list`, `ListView.as_view`, and within decorators: `cache_page(60)(views.list)`

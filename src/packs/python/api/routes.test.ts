@@ -15,6 +15,7 @@ test.each([
     ['4 GET /orders/:id', '4 POST /orders/:id'],
   ],
   ['@app.route("/health")', ['1 GET /health']],
+  ['@orders.route("/<id>")\nclass Order(Resource):\n  pass\n@app.get("/x")\ndef x():', ['4 GET /x']],
   ['@router.websocket("/ws")', ['1 WS /ws']],
   ['@app.api_route("/files/{path:path}", methods=["put"])', ['1 PUT /files/:path']],
   ['def make():\n  router = APIRouter(prefix="/x")\n  @router.get("/y")', ['3 GET /y']],

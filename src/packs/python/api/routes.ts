@@ -38,7 +38,9 @@ function entries(text: string): EntryDefinition[] {
     const field = joinPath(params(own.get(on)?.prefix ?? ''), params(path.prefix))
     return methodsOf(kind, call).map((root) => ({ api: 'http', root, field, line: call.line, on, ...more }))
   }
-  const decorated = callsOf(text, ROUTE).flatMap((call) => routes(call, call.names[1] ?? ''))
+  // Libraries that route to classes have paths of their own making.
+  const isOnClass = ({ end }: Call) => /^[ \t]*(?:async\s+)?(def|class)\s/m.exec(text.slice(end))?.[1] === 'class'
+  const decorated = callsOf(text, ROUTE).flatMap((call) => (isOnClass(call) ? [] : routes(call, call.names[1] ?? '')))
   const added = callsOf(text, ADDED_ROUTE).flatMap((call) => {
     const handler = argumentOf(call, 'endpoint|view_func', call.names[1] === 'url_rule' ? 2 : 1)
     return handler && /^[\w.]+(?:\(.*\))?$/s.test(handler) ? routes(call, 'route', { handler }) : []
