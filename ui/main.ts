@@ -1,3 +1,4 @@
+import { browserKeys } from './aids/browser/view.ts'
 import { startAids } from './aids/start.ts'
 import { dispatchShortcut } from './commands/dispatch.ts'
 import { holdPane, noteKeyboard } from './commands/keys/input-mode.ts'
@@ -48,6 +49,6 @@ startReview()
 startAids()
 
 // The order counts: each may keep a key from those after it.
-for (const run of [noteKeyboard, refKeys, holdPane, dispatchShortcut, trapTab]) onKeys(run)
+for (const run of [noteKeyboard, browserKeys, refKeys, holdPane, dispatchShortcut, trapTab]) onKeys(run)
 
 startPage()

@@ -1,6 +1,7 @@
 import { exportedPage } from '../core/state.ts'
 import { startAccount } from './account/account-sheet.ts'
 import { followStripTarget, startExplain } from './explain/explain.ts'
+import { startBrowserView } from './browser/view.ts'
 import { startFeedback } from './feedback/feedback.ts'
 import { startImpacts } from './impacts/impact-view.ts'
 import { startRisks } from './risks/start.ts'
@@ -17,6 +18,7 @@ export function startAids(): void {
   if (exportedPage) return
   startAccount()
   startFeedback()
+  startBrowserView()
   startStory()
   startAnnouncing()
   startExplain()

@@ -51,6 +51,7 @@ export const icons = {
   first: iconSvg('<path d="M3.5 2.5h9M8 13.5v-8M4.5 8.75 8 5.25l3.5 3.5"/>'),
   pencil: iconSvg('<path d="m2.5 13.5.75-3.25 7.5-7.5 2.5 2.5-7.5 7.5zM9 4.5 11.5 7"/>'),
   lock: iconSvg('<rect x="3" y="7" width="10" height="7" rx="1.5"/><path d="M5.25 7V4.75a2.75 2.75 0 0 1 5.5 0V7"/>'),
+  phone: iconSvg('<rect x="4.5" y="1.75" width="7" height="12.5" rx="1.5"/><path d="M7.25 12h1.5"/>'),
   close: iconSvg('<path d="m4 4 8 8M12 4l-8 8"/>'),
   copy: iconSvg('<rect x="5.25" y="5.25" width="8.5" height="8.5" rx="1.5"/><path d="M3 10.75h-.75v-8.5h8.5V3"/>'),
   gear: largeIconSvg(

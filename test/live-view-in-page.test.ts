@@ -1,0 +1,52 @@
+import { homedir } from 'node:os'
+import { expect, test, vi } from 'vitest'
+import { startEngine } from './support/engine.ts'
+import { layHeadlessShell } from './support/headless-shell.ts'
+import { openPage } from './support/page.ts'
+import { scratchFolder, scratchRepo, writeFiles } from './support/scratch.ts'
+import { startSite } from './support/site.ts'
+
+const port = await vi.hoisted(async () => (await import('./support/browser-ports.ts')).takeBrowserPorts())
+
+const SITE = `<title>Shop</title><body style="margin: 0"><input id="q" style="position: absolute; top: 20px; left: 20px; width: 300px; height: 40px" oninput="document.title = 'Typed ' + this.value">`
+
+test('a tab is watched, taken over and typed in, as a phone too', async () => {
+  await layHeadlessShell()
+  writeFiles(homedir(), {
+    '.cursor/mcp.json': `{"mcpServers":{"quillmap-browser":{"url":"http://127.0.0.1:${port}"}}}`,
+  })
+  const repo = scratchRepo({ 'a.ts': '' })
+  writeFiles(repo, { 'a.ts': 'export const a = 1\n' })
+  const engine = await startEngine({ repos: [repo] })
+  await engine.call('/api/browser/connect', { kind: 'cursor' })
+  await engine.call('/api/browser/start', {})
+  const site = await startSite(scratchFolder(), SITE)
+
+  const page = await openPage(engine.url)
+  await page.locator('#segBrowser').click()
+  const view = page.locator('#browserView')
+  await view.getByText('No browser activity yet.').waitFor()
+  const { id } = engine.ws.list()[0]!
+  await engine.call(`/api/browser/new?s=${id}`, { url: site })
+  const canvas = view.locator('#bvStage.live canvas')
+  await canvas.waitFor()
+  await view.getByRole('tab', { name: 'Shop' }).waitFor()
+
+  await canvas.click({ position: { x: 100, y: 40 } })
+  await page.getByText('Take control to click or annotate').waitFor()
+  await page.keyboard.press('t')
+  await view.getByText('You have control').waitFor()
+  await canvas.click({ position: { x: 100, y: 40 } })
+  const typed = 'what a fast typist writes arrives in order'
+  await page.keyboard.type(typed)
+  await view.getByRole('tab', { name: `Typed ${typed}` }).waitFor()
+
+  await view.getByRole('button', { name: 'View as' }).click()
+  await view.getByRole('menuitemradio', { name: 'iPhone 16' }).click()
+  const shape = () => canvas.evaluate(({ width, height }: HTMLCanvasElement) => width / height)
+  await expect.poll(shape).toBeCloseTo(393 / 852, 1)
+  await view.getByRole('button', { name: 'Close tab' }).first().click()
+  await view.getByText('No browser activity yet.').waitFor()
+  await page.locator('#segMap').click()
+  expect(await page.locator('#map').isVisible()).toBe(true)
+})
