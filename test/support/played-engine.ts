@@ -45,6 +45,7 @@ export async function playEngineIn(page: Page, changes: WorkItem[], options: Pla
     '/api/account': { required: false, person: null },
     '/api/analysis': (url: URL) => ({ ...sampleChange(), head: url.searchParams.get('s'), version: 1 }),
     '/api/comments': [],
+    '/api/story': { state: 'ready', model: 'some/model', files: [] },
     ...options.answers,
   }
   await page.route('http://localhost/**', async (route) => {

@@ -16,11 +16,14 @@ export function startAiNudge(): void {
   isGone = readText(GONE) === 'off'
   on('click', '#aiTurnOn', () => ports.aids.turnAiOn())
   on('click', '#aiNudge', () => ports.aids.openAiSheet(firstLocalServer() && 'local'))
-  on('click', '#aiNudgeGone', () => {
-    isGone = true
-    writeText(GONE, 'off')
-    redraw('strip')
-  })
+  on('click', '#aiNudgeGone', dismissAiNudge)
+}
+
+/** The person doesn't want to be asked again. */
+export function dismissAiNudge(): void {
+  isGone = true
+  writeText(GONE, 'off')
+  redraw('strip')
 }
 
 /** The first that has a model to write with. */

@@ -65,9 +65,24 @@ interface Wishes {
   force?: boolean
 }
 
+/** While a story is written the engine tells of each of its lines: so often the page asks for them. */
+const ASK_EACH_MS = 500
+
+let last = { change: '', at: 0, next: undefined as Promise<void> | undefined }
+
 /** Has the page show a change's story as it is now. What is written anew stays on screen until then. */
 export function loadStory(change: string, retry = false, force = false): Promise<void> {
-  return load(change, { retry, force })
+  if (retry || force) return load(change, { retry, force })
+  if (last.change !== change) last = { change, at: 0, next: undefined }
+  const own = last
+  const ask = () => {
+    Object.assign(own, { at: Date.now(), next: undefined })
+    return load(change, {})
+  }
+  const wait = own.at + ASK_EACH_MS - Date.now()
+  if (!own.next && wait <= 0) return ask()
+  own.next ??= new Promise((done) => setTimeout(done, wait)).then(ask)
+  return own.next
 }
 
 const load = oneAtATime(async (change, wishes: Wishes) => {

@@ -11,6 +11,7 @@ import { tourState } from '../../core/walk-model.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
+import { html } from '../../kit/html.ts'
 import { copyText } from '../../kit/toast.ts'
 import { issueByKey, issueCounts } from '../../review/issues/collect.ts'
 import { reviewFileOrder } from '../../review/model/attention.ts'
@@ -70,7 +71,7 @@ function drawStrip(): void {
   const status = facts && pendingEditsStatus(facts, landedNote())
   shown = model && status ? { ...model, status } : model
   el.hidden = !shown
-  if (shown) draw(el, stripHtml(shown, lookOf()))
+  draw(el, shown ? stripHtml(shown, lookOf()) : html``)
   el.classList.toggle('one', aidsState.stripCollapsed)
   if (!aidsState.stripMore) closeLayer(moreLayer)
   else if (!isOpen(moreLayer)) openLayer(moreLayer)
