@@ -1,7 +1,7 @@
 import { exportedPage } from '../core/state.ts'
 import { startAccount } from './account/account-sheet.ts'
-import { followStripTarget, startExplain } from './explain/explain.ts'
 import { startBrowserView } from './browser/view.ts'
+import { followStripTarget, startExplain } from './explain/explain.ts'
 import { startFeedback } from './feedback/feedback.ts'
 import { startImpacts } from './impacts/impact-view.ts'
 import { startRisks } from './risks/start.ts'

@@ -30,7 +30,7 @@ export interface Overlay {
 
 const nothing = () => {}
 
-/** The overlay that is there; `noteOver` puts one in place. */
+/** The overlay that is there: whoever has one puts its members in place. */
 export const overlay: Overlay = {
   on: () => false,
   setOn: nothing,
@@ -49,5 +49,3 @@ export const overlay: Overlay = {
   trayTitle: () => '',
   trayHtml: () => html``,
 }
-
-export const putOver = (own: Overlay): void => void Object.assign(overlay, own)
