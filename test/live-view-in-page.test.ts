@@ -43,7 +43,7 @@ test('a tab is watched, taken over and typed in, as a phone too', async () => {
 
   await view.getByRole('button', { name: 'View as' }).click()
   await view.getByRole('menuitemradio', { name: 'iPhone 16' }).click()
-  const shape = () => canvas.evaluate<number>('canvas => canvas.width / canvas.height')
+  const shape = () => canvas.evaluate('canvas => canvas.width / canvas.height') as Promise<number>
   await expect.poll(shape).toBeCloseTo(393 / 852, 1)
   await view.getByRole('button', { name: 'Close tab' }).first().click()
   await view.getByText('No browser activity yet.').waitFor()
