@@ -19,7 +19,7 @@ export function changedSymbols(
   after: string,
 ): ChangedSymbols {
   const [old, now] = [spansOf(path, before), spansOf(path, after, fns)]
-  const names = new Set(now.all.map(({ name }) => name))
+  const names = new Set([...now.all.map(({ name }) => name), ...(now.shared ?? [])])
   const found = new Map<string, ImpactUse['why']>()
   for (const { t, text, oldNo = 0, newNo = 0 } of hunks.flatMap(({ lines }) => lines)) {
     if (t === ' ' || !text.trim()) continue
@@ -33,7 +33,7 @@ export function changedSymbols(
   for (const [name, change] of found) {
     // A reader may take a macro or a constant in capitals for a function.
     if (name === 'constructor' || (/^[A-Z_]+$/.test(name) && !declared.has(name))) continue
-    if (!old.isShared(name) && !now.isShared(name)) continue
+    if (old.shared && !old.shared.has(name) && !now.shared?.has(name)) continue
     const why = change === 'changed' && takesOthers(name, old, now) ? 'params' : change
     const known = symbols.get(shortName(name))
     if (!known || known === 'changed' || why !== 'changed') symbols.set(shortName(name), why)
@@ -48,8 +48,8 @@ interface Spans {
   all: readonly Declared[]
   /** The functions that a line belongs to, or else the declaration. */
   ownersOf(line: number): string[]
-  /** Whether others can use what goes by a name. */
-  isShared(name: string): boolean
+  /** What others can use, when that isn't everything. */
+  shared: ReadonlySet<string> | undefined
 }
 
 function spansOf(path: string, text: string, functions = functionsOf(text, path)): Spans {
@@ -67,7 +67,7 @@ function spansOf(path: string, text: string, functions = functionsOf(text, path)
       const owners = ownersOf(lines, bodies, line)
       return owners.length > 0 ? owners : ownersOf(lines, others, line)
     },
-    isShared: (name) => !shared || shared.has(name),
+    shared,
   }
 }
 

@@ -22,6 +22,13 @@ test.each([
     'export function pay(a, b) {\n}',
     { pay: 'params', drop: 'removed' },
   ],
+  ['a.ts', 'export function pay() {\n}\nfunction own() {\n}', 'export const { pay } = make()', { pay: 'changed' }],
+  [
+    'a.ts',
+    'export function pay(\n  a,\n) {\n}\n// Old\nexport function b() {\n}',
+    'export function pay(a) {\n}\n// New\nexport function b() {\n}',
+    { pay: 'changed', b: 'changed' },
+  ],
   ['a.ts', 'export const LIMIT = 1', 'export const LIMIT = 2', { LIMIT: 'changed' }],
   ['a.go', 'func (s *Shop) Pay(a int) {\n}', 'func (s *Shop) Pay(a, b int) {\n}', { Pay: 'params' }],
 ])('in %s tells what became of %j', (path, before, after, symbols) => {

@@ -46,23 +46,24 @@ export function given(text: string): Given[] {
   return found
 }
 
-// `export { place, list }`, `export default place`, `module.exports = {`, `exports.place = place`
-const EXPORTED = /\bexport\s*\{([^{}]*)\}|\b(?:export\s+default\s|exports\b[^=\n]*=)\s*(\{[\s\S]*?\n\}|.*)/g
+// `export { place, list }`, `export const { place } = …`, `export default place`, `module.exports = {`, `exports.place = place`
+const EXPORTED =
+  /\bexport\s*(?:const|let|var)?\s*\{([^{}]*)\}|\b(?:export\s+default\s|exports\b[^=\n]*=)\s*(\{[\s\S]*?\n\}|.*)/g
 const WITHIN_ANOTHER = /^\s+(?:private|const|let|var|async\s+function|function)\s/
 
-/** The functions that others can call: those exported, and methods. */
-export function sharedFunctions(text: string): string[] {
+/** What others can use beside the exported declarations: functions, methods, and whatever a list exports. */
+export function sharedNames(text: string): string[] {
   const exported = [...text.matchAll(EXPORTED)].flatMap(
     ([, listed = '', value = listed]) => value.match(/[\w$]+/g) ?? [],
   )
   if (exported.length === 0 && !/^export\b/m.test(text)) return []
   const names = new Set(exported)
   const lines = text.split('\n')
-  return allFunctions(text).flatMap(({ name, line }) => {
+  for (const { name, line } of allFunctions(text)) {
     const start = lines[line - 1] ?? ''
-    const isShared = /^\s/.test(start) ? !WITHIN_ANOTHER.test(start) : /^(?:module\.)?exports?\b/.test(start)
-    return isShared || names.has(name) ? name : []
-  })
+    if (/^\s/.test(start) ? !WITHIN_ANOTHER.test(start) : /^(?:module\.)?exports?\b/.test(start)) names.add(name)
+  }
+  return [...names]
 }
 
 const TYPE = `(?:[\\w$]+\\.)*[A-Z][\\w$]*`

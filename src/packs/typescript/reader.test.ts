@@ -54,7 +54,9 @@ module.exports.place = place
     '12 refund',
     '17 own',
   ])
-  expect(reader.shared?.(text)).toEqual(['api', 'Orders', 'place', 'list', 'show', 'refund'])
+  const shared = new Set(reader.shared?.(text))
+  const names = ['api', 'Orders', 'place', 'check', 'list', 'show', 'refund', 'log', 'own']
+  expect(names.filter((name) => shared.has(name))).toEqual(['api', 'Orders', 'place', 'list', 'show', 'refund'])
 })
 
 test('lists exported declarations', () => {

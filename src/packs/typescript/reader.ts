@@ -4,7 +4,7 @@ import { typescriptApp } from './examples/app.ts'
 import { allFunctions, functions } from './functions.ts'
 import { createInheritedAliases } from './inherited-aliases.ts'
 import { matchingLines } from './lines.ts'
-import { given, sharedFunctions, types } from './names.ts'
+import { given, sharedNames, types } from './names.ts'
 import { createResolver } from './resolve.ts'
 
 const DECLARATION =
@@ -91,7 +91,7 @@ export const typescriptReader: LanguageReader = {
   functions,
   allFunctions,
   declarations,
-  shared: (text) => [...declarations(text).map(({ name }) => name), ...sharedFunctions(text)],
+  shared: (text) => [...declarations(text).map(({ name }) => name), ...sharedNames(text)],
   imports,
   valueImports,
   namedImports,
