@@ -36,6 +36,7 @@ import { sharing, sharingMemory, waitWhileSharing } from './bench/sharing.ts'
 import { answerMeasured, stateAgain } from './bench/snapshots.ts'
 import { firstPlace, furtherPlaces } from './bench/source-map.ts'
 import { headOfLongFile, laterSnapshots, sentAfterEdit, storyAgain } from './bench/story.ts'
+import { progressLine, talkMemory } from './bench/talk.ts'
 import { longAnswer, writtenPaths } from './bench/texts.ts'
 import { firstQuestions } from './bench/transcripts.ts'
 import { aliases } from './bench/typescript.ts'
@@ -87,6 +88,7 @@ const ROWS = [
   shortFile,
   minifiedLine,
   issuesShown,
+  progressLine,
   longAnswer,
   writtenPaths,
   sharing,
@@ -122,6 +124,8 @@ try {
   console.log(`The page holds ${many} MB after 1,000 lists of 300 changes, and ${few} MB after 10`)
   const [coloured, plain] = await diffMemory()
   console.log(`A diff of 20,000 lines has the page hold ${coloured} MB, and as many plain rows ${plain} MB`)
+  const [talking, quiet] = await talkMemory()
+  console.log(`The page holds ${talking} MB with an Agent tab of 300 comments open, and ${quiet} MB before`)
 } finally {
   rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
 }

@@ -31,9 +31,11 @@ function changeWithLongFile() {
 }
 
 /** What the page's script hands out here. */
-interface DiffPage {
+export interface DiffPage {
   openFileAt(path: string): void
-  addComment(comment: Comment): void
+  /** In place of those before. */
+  showComments(comments: Comment[]): void
+  openAgentTab(): void
   colour(line: string): void
   openPeek(place: { file: string; line: number; name: string }): Promise<void>
   loadFileLines(path: string, route: 'source'): Promise<unknown>
@@ -45,14 +47,12 @@ const SCRIPT = `
   import './main.ts'
   import { redraw } from './core/redraw.ts'
   import { pageState } from './core/state.ts'
-  import { html } from './kit/html.ts'
   import { renderTokens, tokenizeLine } from './text/highlight.ts'
   import { openFileAt } from './review/model/selection.ts'
   import { loadFileLines } from './review/model/worktree-files.ts'
   import { openPeek } from './review/detail/peek.ts'
   import { ports } from './core/ports.ts'
 
-  ports.review.renderThreadCard = (comment) => html\`<p>\${comment.text}</p>\`
   const painted = () =>
     new Promise((done) => {
       const { port1, port2 } = new MessageChannel()
@@ -63,8 +63,9 @@ const SCRIPT = `
     openFileAt,
     openPeek,
     loadFileLines,
-    addComment(comment) {
-      pageState.comments = [...pageState.comments, comment]
+    openAgentTab: () => ports.review.openAgentTab(),
+    showComments(comments) {
+      pageState.comments = comments
       redraw('pane')
     },
     colour: (line) => renderTokens(tokenizeLine(line, 'js', null).toks),
@@ -77,7 +78,7 @@ const SCRIPT = `
     },
   })`
 
-async function inDiff<T>(run: (page: Page) => Promise<T>): Promise<T> {
+export async function inDiff<T>(run: (page: Page) => Promise<T>): Promise<T> {
   const { outputFiles } = await build({
     stdin: { contents: SCRIPT, resolveDir: join(PKG_ROOT, 'ui'), loader: 'ts' },
     bundle: true,
@@ -150,14 +151,17 @@ export const oneCardMore: Row = {
   measure: () =>
     inDiff(async (page) => {
       await open(page, 'src/long.ts')
-      const add = (line: number) =>
-        page.evaluate((line) => {
-          const { timed, addComment } = globalThis as unknown as DiffPage
-          const target = { file: 'src/long.ts', line }
-          return timed(() => addComment({ id: `${line}`, text: 'Why?', target, status: 'open', createdAt: '' }))
-        }, line)
-      await add(100)
-      return add(9000)
+      const show = (...lines: number[]) =>
+        page.evaluate((lines) => {
+          const { timed, showComments } = globalThis as unknown as DiffPage
+          const comments = lines.map((line): Comment => {
+            const target = { file: 'src/long.ts', line }
+            return { id: `${line}`, text: 'Why?', target, status: 'open', createdAt: '2026-01-05T10:00:00.000Z' }
+          })
+          return timed(() => showComments(comments))
+        }, lines)
+      await show(100)
+      return show(100, 9000)
     }),
   against: 'opening it',
   unavoidable: openLongFile,
@@ -195,19 +199,22 @@ export const minifiedLine: Row = {
   unavoidable: () => colourLine(100_000),
 }
 
+/** What the page holds by now, in MB. */
+export async function held(page: Page): Promise<number> {
+  const session = await page.context().newCDPSession(page)
+  await session.send('HeapProfiler.collectGarbage')
+  const { usedSize, embedderHeapUsedSize } = await session.send('Runtime.getHeapUsage')
+  await session.detach()
+  return Math.round((usedSize + embedderHeapUsedSize) / 2 ** 20)
+}
+
 /** What the page takes with a diff of 20,000 lines open, in MB, and with as many plain rows in its place. */
 export function diffMemory(): Promise<[number, number]> {
   return inDiff(async (page) => {
-    const session = await page.context().newCDPSession(page)
-    const measure = async () => {
-      await session.send('HeapProfiler.collectGarbage')
-      const { usedSize, embedderHeapUsedSize } = await session.send('Runtime.getHeapUsage')
-      return Math.round((usedSize + embedderHeapUsedSize) / 2 ** 20)
-    }
     await open(page, 'src/long.ts')
-    const ours = await measure()
+    const ours = await held(page)
     await open(page, 'src/short.ts')
     await showPlainRows(page)
-    return [ours, await measure()]
+    return [ours, await held(page)]
   })
 }

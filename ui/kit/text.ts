@@ -39,9 +39,13 @@ export function minutesAgo(time: number | null | undefined, now = Date.now()): s
   return minutes < 60 ? `${minutes} min ago` : `${Math.round(minutes / 60)} h ago`
 }
 
+/** Making one takes longer than writing all the times on a page. */
+let clockFormat: Intl.DateTimeFormat | undefined
+
 /** The time of day, as the person's machine writes it. */
 export function clock(time: string | number): string {
-  return new Date(time).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
+  clockFormat ??= new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
+  return clockFormat.format(new Date(time))
 }
 
 /** By the calendar: "today", "yesterday", "3 days ago" or "on Mar 4"; empty without a time. */
