@@ -63,7 +63,8 @@ export function routePaths(run: Run, declared: (file: string) => readonly Pick<E
 
     function put(target: Router, under: string) {
       // Where a file gives its only router, or one that isn't named in it, that stands for all of its routes.
-      const isOne = target.file === file || declared(target.file).some((route) => route.on === target.name)
+      const isOne =
+        target.file === file || mount.member || declared(target.file).some((route) => route.on === target.name)
       const outer = routers.on(file, on)
       for (const key of isOne ? [keyOf(target)] : [keyOf(target), target.file])
         if (!mounts.has(key)) mounts.set(key, { ...outer, prefix: under })
