@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import { expect, test, vi } from 'vitest'
+import { readComments } from '../src/comments/comment-file.ts'
 import { startEngine } from './support/engine.ts'
 import { layHeadlessShell } from './support/headless-shell.ts'
 import { openPage } from './support/page.ts'
@@ -49,4 +50,35 @@ test('a tab is watched, taken over and typed in, as a phone too', async () => {
   await view.getByText('No browser activity yet.').waitFor()
   await page.locator('#segMap').click()
   expect(await page.locator('#map').isVisible()).toBe(true)
+})
+
+test('a note on a thing of the page reaches the agent with its picture', async () => {
+  await layHeadlessShell()
+  writeFiles(homedir(), { '.cursor/mcp.json': '{}' })
+  const repo = scratchRepo({ 'a.ts': '' })
+  writeFiles(repo, { 'a.ts': 'export const a = 1\n' })
+  const engine = await startEngine({ repos: [repo] })
+  await engine.call('/api/browser/connect', { kind: 'cursor' })
+  await engine.call('/api/browser/start', {})
+  const site = await startSite(scratchFolder(), SITE)
+  const page = await openPage(engine.url)
+  await page.locator('#segBrowser').click()
+  await page.getByText('No browser activity yet.').waitFor()
+  const { id } = engine.ws.list()[0]!
+  await engine.call(`/api/browser/new?s=${id}`, { url: site })
+  const canvas = page.locator('#bvStage.live canvas')
+  await canvas.waitFor()
+
+  await page.getByRole('button', { name: 'Annotate' }).click()
+  await canvas.click({ position: { x: 100, y: 40 } })
+  await page.getByRole('textbox', { name: 'Note' }).fill('Wider, please')
+  await page.keyboard.press('ControlOrMeta+Enter')
+  await page.getByRole('button', { name: 'Send 1 note' }).click()
+  await page.getByText('Delivered when an agent starts here.').waitFor()
+  const [comment] = readComments(repo)
+  expect(comment).toMatchObject({
+    text: 'Wider, please',
+    source: { kind: 'page', page: { tag: 'input' } },
+    images: [{ ext: 'png' }],
+  })
 })

@@ -4,6 +4,7 @@ import { startBrowserView } from './browser/view.ts'
 import { followStripTarget, startExplain } from './explain/explain.ts'
 import { startFeedback } from './feedback/feedback.ts'
 import { startImpacts } from './impacts/impact-view.ts'
+import { startNotes } from './notes/annotator.ts'
 import { startRisks } from './risks/start.ts'
 import { startSetupInfo } from './setup/setup-info.ts'
 import { startAnnouncing } from './story/announce.ts'
@@ -19,6 +20,7 @@ export function startAids(): void {
   startAccount()
   startFeedback()
   startBrowserView()
+  startNotes()
   startStory()
   startAnnouncing()
   startExplain()

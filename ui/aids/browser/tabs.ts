@@ -19,6 +19,8 @@ export const liveState = {
   /** When an agent was last seen browsing, and when the reviewer last did something there. */
   agentActiveAt: 0,
   selfActionAt: 0,
+  /** Stage pixels to one of the watched page's. */
+  scale: () => 1,
 }
 
 export function keepDevice(device: ViewDevice | ''): void {

@@ -55,6 +55,7 @@ export function startBrowserView(): void {
   ]
   const canvas = stage.querySelector('canvas')!
   const screen = createScreen(canvas, stage)
+  liveState.scale = screen.scale
   const queue = createInputQueue((message) => postJson(browserUrl('/input'), message))
 
   const layers: BarLayers = {
