@@ -28,7 +28,7 @@ import { changeShown, litMap } from './bench/map.ts'
 import { changeInShell, listInPage, pageMemory } from './bench/page.ts'
 import { paletteKey } from './bench/palette.ts'
 import { recording } from './bench/recording.ts'
-import { riskSearches, waitDuringReview } from './bench/risks.ts'
+import { riskSearches, risksAgain, waitDuringReview } from './bench/risks.ts'
 import { idleRound, roundAfterEdit } from './bench/rounds.ts'
 import type { Row } from './bench/row.ts'
 import { analysisAgain, notices, peakMemory } from './bench/served.ts'
@@ -99,6 +99,7 @@ const ROWS = [
   sentAfterEdit,
   riskSearches,
   waitDuringReview,
+  risksAgain,
   appStart,
   updateDownload,
 ]

@@ -1,14 +1,14 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import type { Analysis } from '../../common/records/analysis.ts'
+import type { RiskSet } from '../../common/records/risks.ts'
+import type { Complete } from '../../src/ai/models/model-client.ts'
 import { searchCode } from '../../src/ai/risks/code/code-search.ts'
-import { riskPack } from '../../src/ai/risks/code/risk-context.ts'
 import { evidenceFor } from '../../src/ai/risks/code/risk-evidence.ts'
-import { secretRisks } from '../../src/ai/risks/committed-secrets.ts'
+import { changeRisks } from '../../src/ai/risks/risks.ts'
 import { analyze } from '../../src/analysis/analyze.ts'
+import { answerTo, shapeIn } from '../../test/support/model-answers.ts'
 import { statusOf } from './git-status.ts'
 import type { Row } from './row.ts'
-
-const CONTEXT_CHARS = 24_000
 
 const REPORTED = [0, 40, 80, 120, 160]
 const reports = REPORTED.map((n) => ({
@@ -28,25 +28,42 @@ export const riskSearches: Row = {
   },
 }
 
+// As many as one walkthrough holds.
+const REVIEWED = 30
+
 let known: Analysis | undefined
 
-/** What a review of 500 changed files does beside asking models. */
-async function review(worktree: string, analysis: Analysis): Promise<void> {
-  const order = analysis.files.map(({ path }) => path)
-  const hunks = new Map(analysis.files.map((file) => [file.path, file.hunks]))
-  const files = { order, hunks, kinds: new Map(), added: new Set<string>() }
-  const code = searchCode(worktree)
-  await riskPack({ code, analysis, files, atlas: null }, CONTEXT_CHARS)
-  await evidenceFor(code, reports)
-  await secretRisks(files)
+const changeIn = (worktree: string): Analysis => {
+  known ??= analyze(worktree, { base: 'main' })
+  return { ...known, files: known.files.slice(0, REVIEWED) }
 }
+
+/** Models that answer at once. */
+const complete: Complete = async (_, prompt) => JSON.stringify(answerTo(prompt, shapeIn(prompt)!))
+
+/** The risks of a change, kept under a name. */
+const risksOf = (repo: string, worktree: string, analysis: Analysis, generate = true): Promise<RiskSet | null> =>
+  changeRisks({
+    repo,
+    worktree,
+    analysis,
+    generate,
+    complete,
+    settings: { apiKey: 'key', model: 'large', fileModel: 'small' },
+    context: async () => ({ commits: '', prBody: '', chat: '', touched: new Map<string, string[]>() }),
+    atlas: null,
+    notAProblem: [],
+  })
+
+let reviews = 0
 
 export const waitDuringReview: Row = {
   name: 'the longest wait of another request during a risk review',
   async measure({ large }) {
-    known ??= analyze(large, { base: 'main' })
+    const analysis = changeIn(large)
     let isOver = false
-    const reviewed = review(large, known).finally(() => {
+    // Under a new name each time: nothing of it is written yet.
+    const reviewed = risksOf(`review-${reviews++}`, large, analysis).finally(() => {
       isOver = true
     })
     let longest = 0
@@ -60,4 +77,23 @@ export const waitDuringReview: Row = {
   },
   against: '`git status` in the same repository',
   unavoidable: ({ large }) => statusOf([large]),
+}
+
+/** How long a look at written risks takes, of which nothing is remembered at the first one. */
+async function looks(worktree: string): Promise<{ first: number; second: number }> {
+  await risksOf('looked-at', worktree, changeIn(worktree))
+  const analysis = changeIn(worktree)
+  const look = async () => {
+    const start = performance.now()
+    await risksOf('looked-at', worktree, analysis, false)
+    return performance.now() - start
+  }
+  return { first: await look(), second: await look() }
+}
+
+export const risksAgain: Row = {
+  name: 'a second look at the risks of 30 files',
+  measure: async ({ large }) => (await looks(large)).second,
+  against: 'the first after an analysis',
+  unavoidable: async ({ large }) => (await looks(large)).first,
 }
