@@ -8,6 +8,7 @@ import { PKG_ROOT } from '../src/base/home.ts'
 import { readComments } from '../src/comments/comment-file.ts'
 import { storeTranscript } from './support/agents.ts'
 import { startEngine } from './support/engine.ts'
+import { openPage } from './support/page.ts'
 import { scratchRepo, writeFiles } from './support/scratch.ts'
 
 const PATIENCE = { timeout: 20_000, interval: 50 }
@@ -57,4 +58,27 @@ test('a comment reaches the agent with its next step, and its answer comes back 
       { status: 'resolved', resolvedBy: 'agent', unseen: true, turns: [{ text: 'It is 3 now', changes }] },
     ])
   expect(quillmap(repo, 'comments')).toContain('No open review comments.')
+})
+
+test('a question about a line is answered under that line, and counts as read when it was', async () => {
+  const repo = scratchRepo({ 'cart.ts': 'export const tax = 1\n' })
+  writeFiles(repo, { 'cart.ts': 'export const tax = 2\n' })
+  const page = await openPage((await startEngine({ repos: [repo] })).url)
+  await page.locator('#ftree').getByText('cart.ts').click()
+  const agent = { session_id: 'two', cwd: repo, transcript_path: storeTranscript('claude', 'two', { worktree: repo }) }
+  await hook('claude', { ...agent, hook_event_name: 'UserPromptSubmit' })
+  await page.locator('[data-ck="l:1"] .c').click()
+  await page.keyboard.press('c')
+  await page.locator('.composer').getByText('Ask Claude Code about cart.ts:1').waitFor()
+  await page.keyboard.type('Why 2?')
+  await page.keyboard.press('ControlOrMeta+Enter')
+  const card = page.locator('.below[data-under="1"] .tcard')
+  await card.getByText('Claude Code gets it at its next step').waitFor()
+
+  const id = await card.getAttribute('data-cid')
+  expect(await hook('claude', { ...agent, hook_event_name: 'PostToolUse' })).toContain(id)
+  await card.getByText('Claude Code is working on it').waitFor()
+  quillmap(repo, 'reply', id!, '--note', 'It went up, see cart.ts:1')
+  await card.getByText('It went up, see').waitFor()
+  await expect.poll(() => readComments(repo), PATIENCE).toMatchObject([{ seenAt: expect.any(String) }])
 })

@@ -28,6 +28,8 @@ export interface ShellPort {
   stepFile(step: 1 | -1, unviewedOnly: boolean, markCurrent?: boolean): void
   openFilePicker(): void
   applyLayout(): void
+  /** Brings the pane into sight where it is hidden. */
+  showPane(): void
   /** Has the marks on the gutters placed with the next frame. */
   scheduleMarks(): void
   setTheme(theme: Theme): void
@@ -51,6 +53,7 @@ export const shellDefaults: ShellPort = {
   stepFile() {},
   openFilePicker() {},
   applyLayout() {},
+  showPane() {},
   scheduleMarks() {},
   setTheme() {},
   notify() {},

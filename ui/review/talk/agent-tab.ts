@@ -49,6 +49,7 @@ export function openAgentTab(focus = true): void {
   if (!agentTabAvailable()) return
   if (!reviewState.agentTab) list.opened = true
   Object.assign(reviewState, { agentTab: true, homeFilter: null, issueSel: null })
+  ports.shell.showPane()
   drawPane()
   if (focus) focusMessage()
 }

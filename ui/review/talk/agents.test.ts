@@ -15,7 +15,7 @@ test.each<[who: Recipients, hint: string, fix: string]>([
   [{ ...NOBODY, saved: true }, 'Saved in this page · Copy as prompt sends it', 'Copy fix prompt'],
   [NOBODY, "No agent connected · it's included in Copy as prompt", 'Copy fix prompt'],
   [CONNECTED, 'Delivered when an agent starts here', 'Ask agent to fix'],
-  [REVIEW, 'Delivered when an agent starts here', 'Ask Codex to fix'],
+  [REVIEW, 'Starts in this review’s checkout · it can edit files there', 'Ask Codex to fix'],
   [withAgents(agent('codex', 'working')), 'Codex gets this after its next tool call', 'Ask Codex to fix'],
   [withAgents(agent('codex', 'idle')), 'Codex is idle · it gets this right away', 'Ask Codex to fix'],
   [withAgents(agent('cursor', 'working')), 'Cursor gets this when it finishes its step', 'Ask Cursor to fix'],

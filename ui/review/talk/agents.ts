@@ -71,6 +71,7 @@ export function agentByKey(key: string | undefined, { agents }: Recipients): Age
 /** When the composer's comment will reach its agent. */
 export function composerHint(to: string, who: Recipients): string {
   if (who.saved) return 'Saved in this page · Copy as prompt sends it'
+  if (newKind(to, who)) return 'Starts in this review’s checkout · it can edit files there'
   const agent = agentByKey(to, who) ?? latestAgent({ agents: [...who.agents] })
   if (!agent) {
     return who.connected
@@ -87,8 +88,8 @@ export function composerHint(to: string, who: Recipients): string {
 
 /** How an agent can be asked to fix something, in words for a button. */
 export function fixAction(to: string, who: Recipients): { label: string; mode: 'ask' | 'copy' } {
-  const agent = agentByKey(to, who) ?? latestAgent({ agents: [...who.agents] })
-  const name = agent?.name ?? (who.review && who.fresh ? AGENT_NAMES[who.fresh] : undefined)
+  const start = newKind(to, who)
+  const name = start ? AGENT_NAMES[start] : (agentByKey(to, who) ?? latestAgent({ agents: [...who.agents] }))?.name
   if (name) return { label: `Ask ${name} to fix`, mode: 'ask' }
   return !who.saved && who.connected
     ? { label: 'Ask agent to fix', mode: 'ask' }

@@ -1,6 +1,7 @@
 import type { Comment } from '../../../common/records/comments.ts'
 import { filesByPath } from '../../core/change-index.ts'
 import { closeLayer, type Layer, openLayer } from '../../core/layers.ts'
+import { ports } from '../../core/ports.ts'
 import { keepScroll, redraw, renderAll } from '../../core/redraw.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
@@ -51,6 +52,7 @@ export function openThread(id: string): void {
   const comment = find(id)
   if (!comment) return
   openParts.threads.add(id)
+  ports.shell.showPane()
   showPlace(comment)
   const card = cardOf(id)
   if (!card) return

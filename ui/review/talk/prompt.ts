@@ -11,19 +11,25 @@ import { copyText, toast } from '../../kit/toast.ts'
 import { scrollIntoPane } from '../model/scroll.ts'
 import { setSelectionPath } from '../model/selection.ts'
 
-/** The prompt that the clipboard didn't take, for the person to copy by hand. */
-const refused = perChange(() => ({ prompt: '' }))
+const shown = perChange(() => ({
+  /** The prompt that the clipboard didn't take, for the person to copy by hand. */
+  prompt: '',
+  /** The person has run the agent command, and sees what it writes. */
+  run: false,
+}))
 
 /** Ways to hand all open comments to an agent, below their list. */
 export function promptLinksHtml(): Html {
   const command = exportedPage ? undefined : pageState.A?.agentCommand?.trim()
-  const { prompt } = refused
+  const { prompt, run } = shown
+  // The list of comments alone shows every run.
+  const { agentState } = run && reviewState.homeFilter === null ? pageState : { agentState: null }
   return html`<div class="plinks"><button id="copyPrompt" class="link">Copy as prompt</button>${
     command && html`<button id="dispatch" class="link cut" title="${command}">Run ${command}</button>`
   }</div>${
     prompt &&
     html`<textarea id="promptOut" class="field" rows="8" readonly aria-label="Prompt">${'\n'}${prompt}</textarea>`
-  }`
+  }${agentState && html`<pre class="agentrun">${agentState.state}\n${agentState.tail}</pre>`}`
 }
 
 /** Puts a prompt with the open comments on the clipboard. */
@@ -43,7 +49,7 @@ export async function copyPrompt(): Promise<void> {
 
 /** The box for it is in the overview alone. */
 function showPrompt(prompt: string): void {
-  refused.prompt = prompt
+  shown.prompt = prompt
   if (!document.getElementById('copyPrompt')) {
     setSelectionPath([])
     reviewState.agentTab = false
@@ -80,6 +86,7 @@ function promptLines({ id, text, target: { file, line, label, code } }: Comment)
 export async function dispatchToAgent(): Promise<void> {
   const { error } = await postJson(`/api/dispatch${sessionQuery()}`)
   if (error) toast(error)
+  else shown.run = true
 }
 
 export function startPrompt(): void {

@@ -20,7 +20,7 @@ import { isDrawer, isOverlay, sizesIn } from './sizes.ts'
 /** The sizes of the page's regions, and the gutters that set them. */
 export function startLayout(): void {
   readLayoutPrefs()
-  fill('shell', { applyLayout, scheduleMarks })
+  fill('shell', { applyLayout, scheduleMarks, showPane: () => reveal('panel') })
   startMarks()
   startGutters()
   draw(byId('sideBtn'), html`${icons.sidebar}`)
