@@ -4,7 +4,7 @@ import { assignedIn, classesOf } from '../classes.ts'
 import { sqlalchemy as example } from '../examples/sqlalchemy.ts'
 import { assigned, looped, typed } from './rows.ts'
 
-const SESSION = String.raw`\w*[sS]ession|db`
+const SESSION = String.raw`[sS]ession|\bdb`
 const MODEL = String.raw`(?:[a-z_]\w*\.)*(?<model>[A-Z]\w*)`
 
 const rule = (kind: 'read' | 'write', form: string): OpRule => ({
@@ -20,9 +20,9 @@ const rule = (kind: 'read' | 'write', form: string): OpRule => ({
 })
 
 const ops: OpRule[] = [
-  rule('write', String.raw`\b(?:${SESSION}|s)\.(?:(?:add|merge)\(|add_all\(\s*\[)\s*(?:\w+\.)*(?<model>\w+)\(`),
-  rule('write', String.raw`\b(?:${SESSION})\.(?<call>add|merge|delete)\(\s*(?<model>[a-z_]\w*)\s*\)`),
-  rule('write', String.raw`\b(?:\w+_)?(?<call>insert|update|delete)\(\s*${MODEL}\s*\)`),
+  rule('write', String.raw`(?:${SESSION}|\bs)\.(?:(?:add|merge)\(|add_all\(\s*\[)\s*(?:\w+\.)*(?<model>\w+)\(`),
+  rule('write', String.raw`(?:${SESSION})\.(?<call>add|merge|delete)\(\s*(?<model>[a-z_]\w*)\s*\)`),
+  rule('write', String.raw`(?:\b|_)(?<call>insert|update|delete)\(\s*${MODEL}\s*\)`),
   rule('write', String.raw`\bquery\(\s*${MODEL}\b[^#]*\.(?<call>update|delete)\(`),
   rule('write', String.raw`\b(?<model>[A-Z]\w*)\.query\.[^#]*\.(?<call>update|delete)\(`),
   rule('read', String.raw`\b(?:select|query)\(\s*${MODEL}`),

@@ -3,7 +3,7 @@ import { sqlVerb } from '../../shared/sql.ts'
 import { prisma as example } from '../examples/prisma.ts'
 
 // `this.prisma.order`, `prismaService.order`
-const CLIENT = String.raw`\b(?:\w*[pP]risma\w*|db|tx|client)\.(\w+)`
+const CLIENT = String.raw`\b(?:prisma\w*|db|tx|client)\.(\w+)`
 
 const ops: OpRule[] = [
   {
