@@ -110,8 +110,8 @@ const FEW = 3
 function showWhatIsBelow(): void {
   const body = byId('explainBody')
   const { scrollTop, scrollHeight, clientHeight } = body
-  body.classList.toggle('above', scrollTop > HARDLY)
-  body.classList.toggle('below', scrollHeight - clientHeight - scrollTop > HARDLY)
+  body.classList.toggle('began', scrollTop > HARDLY)
+  body.classList.toggle('goeson', scrollHeight - clientHeight - scrollTop > HARDLY)
   const bottom = body.getBoundingClientRect().bottom
   const items = [...body.querySelectorAll('li, .xcheck')]
   const hidden = items.filter((item) => item.getBoundingClientRect().top > bottom - SHOWN_BY).length
