@@ -68,7 +68,8 @@ export interface AidsPort {
   loadSetupInfo(): Promise<SetupInfo | null>
   openAiSheet(tab?: string): void
   useHostedAi(): void
-  setAiOn(on: boolean): Promise<void>
+  /** Gives false when that could not be saved, which the person was told then. */
+  setAiOn(on: boolean): Promise<boolean>
   /** Turns AI texts on, and says so. */
   turnAiOn(): void
   lookForLocalServers(address?: string): Promise<LocalServer[]>
@@ -161,7 +162,7 @@ export const aidsDefaults: AidsPort = {
   loadSetupInfo: async () => null,
   openAiSheet() {},
   useHostedAi() {},
-  setAiOn: later,
+  setAiOn: async () => false,
   turnAiOn() {},
   lookForLocalServers: async () => [],
   fetchShares: later,

@@ -22,6 +22,8 @@ export const aidsState = Object.assign(
     storyOff: false,
     /** The person turned AI texts off. */
     aiDisabled: false,
+    /** There is a service to go back to from a model of the person's own. */
+    hostedAi: false,
     /** Model servers that answer on the person's machine. */
     localServers: [] as readonly LocalServer[],
     /** By walk key. */

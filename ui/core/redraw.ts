@@ -15,6 +15,9 @@ export type View =
   | 'badge'
   | 'project'
   | 'codebase'
+  | 'setup'
+  | 'aisheet'
+  | 'settings'
 
 const views = new Map<View, () => void>()
 

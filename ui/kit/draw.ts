@@ -12,12 +12,12 @@ interface DrawnRow {
 }
 
 /** Says whether there are fields to look for, which takes long among thousands of elements. */
-const FIELD = /<(textarea|input)/
+const FIELD = /<(textarea|input|select)/
 
 /**
  * Makes `view` the content of `el`. What the view still has stays the same element, so that scroll, motion and a
- * half-made click survive, and the focus stays where it was. A field shows the text that the view gives it, not what
- * was typed. Gives false when `el` was given exactly this last time: nothing was touched.
+ * half-made click survive, and the focus stays where it was. A field shows the text or choice that the view gives it, not
+ * what was typed or chosen. Gives false when `el` was given exactly this last time: nothing was touched.
  */
 export function draw(el: Element, view: Html): boolean {
   const run = () => {
@@ -143,6 +143,12 @@ function showDrawnTexts(el: Element, withFields: Element[]): boolean {
       field.checked = field.defaultChecked
       changed = true
     }
+  }
+  for (const select of withFields.flatMap((each) => [...each.querySelectorAll('select')])) {
+    const drawn = [...select.options].findIndex((option) => option.defaultSelected)
+    if (drawerOf(select) !== el || drawn < 0 || select.selectedIndex === drawn) continue
+    select.selectedIndex = drawn
+    changed = true
   }
   return changed
 }

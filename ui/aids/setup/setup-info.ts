@@ -1,12 +1,14 @@
-import type { SetupInfo } from '../../../common/records/setup.ts'
+import type { AgentKind } from '../../../common/records/agents.ts'
+import type { BrowserInfo } from '../../../common/records/browser.ts'
+import type { SetupAgent, SetupInfo } from '../../../common/records/setup.ts'
 import { aidsState } from '../../core/aids-state.ts'
 import { fill } from '../../core/ports.ts'
 import { keepScroll, redraw } from '../../core/redraw.ts'
-import { getJson } from '../../core/requests.ts'
+import { getJson, type PostReply, postJson } from '../../core/requests.ts'
 import { exportedPage, fixturesMode, marks, prefsState } from '../../core/state.ts'
 
 /** What is watched, connected and chosen, as the engine last told it. */
-const setupState = { info: undefined as SetupInfo | undefined }
+export const setupState = { info: undefined as SetupInfo | undefined }
 
 let underWay: Promise<SetupInfo | null> | undefined
 let asked = 0
@@ -19,6 +21,13 @@ let taken = 0
 export function loadSetupInfo(): Promise<SetupInfo | null> {
   underWay ??= ask(++asked)
   return underWay
+}
+
+/** Changes something that the setup information tells. Whoever asks for that afterwards hears of the change. */
+export async function postSetup<T>(path: string, body: unknown, failed?: string): Promise<PostReply<T>> {
+  const reply = await postJson<T>(path, body, failed)
+  underWay = undefined
+  return reply
 }
 
 async function ask(question: number): Promise<SetupInfo | null> {
@@ -36,6 +45,7 @@ async function ask(question: number): Promise<SetupInfo | null> {
 function take(info: SetupInfo): void {
   setupState.info = info
   aidsState.aiDisabled = !info.aiOn
+  aidsState.hostedAi = info.hosted !== null
   prefsState.prefs = info.prefs
   const hooks = Object.fromEntries(info.agents.map(({ kind, connected }) => [kind, connected]))
   const isNews = info.agents.some(({ kind, connected }) => !!marks.hooks[kind] !== connected)
@@ -47,4 +57,29 @@ function take(info: SetupInfo): void {
 /** There is nobody to ask for a saved page, nor for made-up data. */
 export function startSetupInfo(): void {
   if (!exportedPage && !fixturesMode) fill('aids', { loadSetupInfo })
+}
+
+/** The agent can be reached in both ways, as far as this machine lets it. */
+export function browserToolReady({ kind, connected }: SetupAgent, browser: BrowserInfo | undefined): boolean {
+  return connected && browser !== undefined && (browser.connected[kind] || !browser.npx)
+}
+
+/** Those that have to do with this machine. */
+export function shownAgents({ agents }: SetupInfo): SetupAgent[] {
+  return agents.filter(({ present, connected }) => present || connected)
+}
+
+/** What is there to be connected: of all agents on this machine, or of one. */
+export function missingConnections(
+  info: SetupInfo,
+  browser: BrowserInfo | undefined,
+  only?: AgentKind,
+): Record<'found' | 'hooks' | 'browser', AgentKind[]> {
+  const found = shownAgents(info).filter(({ kind }) => !only || kind === only)
+  const kindsOf = (agents: SetupAgent[]) => agents.map(({ kind }) => kind)
+  return {
+    found: kindsOf(found),
+    hooks: kindsOf(found.filter(({ connected }) => !connected)),
+    browser: browser?.npx === false ? [] : kindsOf(found.filter(({ kind }) => !browser?.connected[kind])),
+  }
 }

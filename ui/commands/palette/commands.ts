@@ -259,7 +259,7 @@ const FEEDBACK_AFTER_MS = 80
 function appCommands(): Command[] {
   const live = !exportedPage
   const { feedback, accountGate } = pageState
-  const { aiDisabled } = aids.state()
+  const { aiDisabled, hostedAi } = aids.state()
   const hasSettings = offers('aids', 'openSettings')
   return [
     {
@@ -303,7 +303,7 @@ function appCommands(): Command[] {
       id: 'aiHosted',
       label: 'Summaries: use Quillo AI',
       keywords: 'cloud ai model openrouter',
-      when: live && offers('aids', 'useHostedAi'),
+      when: live && hostedAi && offers('aids', 'useHostedAi'),
       run: () => aids.useHostedAi(),
     },
     {
@@ -325,8 +325,7 @@ function appCommands(): Command[] {
 }
 
 async function switchAi(on: boolean): Promise<void> {
-  await aids.setAiOn(on)
-  toast(aids.state().aiDisabled ? 'Quillo AI is off' : 'Quillo AI is on')
+  if (await aids.setAiOn(on)) toast(on ? 'Quillo AI is on' : 'Quillo AI is off')
 }
 
 async function signOut(): Promise<void> {

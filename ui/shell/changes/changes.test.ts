@@ -28,6 +28,8 @@ test('the list shows five changes; the others are folded away until one of them 
   const fold = page.getByRole('button', { name: 'Other changes · 2' })
   await fold.waitFor()
   await page.getByRole('button', { name: 'Load more · 1' }).click()
+  await page.getByRole('checkbox', { name: 'Change old' }).check()
+  await page.getByRole('button', { name: 'Show 8 changes' }).click()
   await expect.poll(() => asked.filter((request) => request === 'POST /api/added-work')).toHaveLength(1)
   expect(await rowIds(engine)).toBe('a b c d e')
   await page.evaluate("dispatchEvent(new CustomEvent('quillmap:open-change', { detail: 'g' }))")
@@ -87,7 +89,7 @@ test('a branch is checked out for review, tells its stages, opens when it is rea
   answers['/api/review'] = { error: 'Already importing other.' }
   await start('other')
   await page.getByText('Already importing other.').waitFor()
-  await page.getByRole('button', { name: 'Dismiss' }).click()
+  await page.locator('#sessions').getByRole('button', { name: 'Dismiss' }).click()
   expect(await rowIds(engine)).toBe('own')
 })
 

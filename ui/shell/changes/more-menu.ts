@@ -1,9 +1,7 @@
-import { changeTitle, currentRepo, inChosenProject, olderChanges } from '../../core/changes.ts'
+import { changeTitle, currentRepo, inChosenProject } from '../../core/changes.ts'
 import { closeLayer, isOpen, placeAbove, toggleLayer } from '../../core/layers.ts'
 import { menuLayer } from '../../core/menu-layer.ts'
-import { addWork } from '../../core/page-api.ts'
 import { offers, ports } from '../../core/ports.ts'
-import { UNREACHABLE } from '../../core/requests.ts'
 import { archivedChanges, exportedPage, listFlags, pageState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
@@ -11,7 +9,6 @@ import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { dashedRing, icons } from '../../kit/icons.ts'
 import { folderName } from '../../kit/text.ts'
-import { toast } from '../../kit/toast.ts'
 import { restoreChanges } from '../open/bookkeeping.ts'
 import { openChange } from '../open/open-change.ts'
 import { fetchMain } from './fetch-main.ts'
@@ -35,24 +32,13 @@ export function startMoreMenu(): void {
     openChange(dataset.open!)
   })
   on('click', '#sideMenu [data-restore]', ({ dataset }) => restoreChanges([dataset.restore!]))
-  on('click', '#olderWork', () => (offers('aids', 'openWorkPicker') ? pickWork(true) : void loadNext()))
+  on('click', '#olderWork', () => pickWork(true))
 }
 
 /** Lets the person choose which of the project's changes are shown. */
 function pickWork(fromOlder: boolean): void {
   const repo = currentRepo()
   if (repo) ports.aids.openWorkPicker(repo, folderName(repo), false, fromOlder)
-}
-
-const AT_ONCE = 5
-
-/** Has the engine read the next of the older changes, the latest first. */
-async function loadNext(): Promise<void> {
-  const next = olderChanges()
-    .sort((a, b) => (b.touchedAt ?? 0) - (a.touchedAt ?? 0))
-    .slice(0, AT_ONCE)
-  const ids = next.map(({ id }) => id)
-  if (!(await addWork(ids, true))) toast(UNREACHABLE)
 }
 
 const menu = menuLayer('sideMenu', 'sideMenuBtn', drawMoreMenu)

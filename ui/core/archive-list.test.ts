@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { archivedChanges } from '../../core/state.ts'
 import { takeArchiveList } from './archive-list.ts'
+import { archivedChanges } from './state.ts'
 
 test('the archive of an older page goes to the engine once', async () => {
   onTestFinished(() => void vi.unstubAllGlobals())

@@ -1,8 +1,8 @@
-import type { ArchiveEntry } from '../../../common/records/work.ts'
-import { postJson } from '../../core/requests.ts'
-import { archivedChanges, exportedPage } from '../../core/state.ts'
-import { readJson, writeJson } from '../../core/storage.ts'
-import { toast } from '../../kit/toast.ts'
+import type { ArchiveEntry } from '../../common/records/work.ts'
+import { toast } from '../kit/toast.ts'
+import { postJson } from './requests.ts'
+import { archivedChanges, exportedPage } from './state.ts'
+import { readJson, writeJson } from './storage.ts'
 
 type ArchiveList = Record<string, ArchiveEntry>
 

@@ -1,0 +1,81 @@
+import { aidsState } from '../../core/aids-state.ts'
+import { closeLayer, type Layer, openLayer } from '../../core/layers.ts'
+import { fill, ports } from '../../core/ports.ts'
+import { setView } from '../../core/redraw.ts'
+import { exportedPage } from '../../core/state.ts'
+import { draw } from '../../kit/draw.ts'
+import { on } from '../../kit/events.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { loadSetupInfo } from '../setup/setup-info.ts'
+import { dismissAiNudge } from '../story/ai-nudge.ts'
+import { type AiTab, type AiView, aiPane, aiTabsHtml } from './ai-panes.ts'
+import {
+  aiState,
+  aiView,
+  lookForLocalServers,
+  lookUnlessLooking,
+  onChosen,
+  setAiOn,
+  startAiSource,
+  turnAiOn,
+  useHostedAi,
+} from './ai-source.ts'
+
+const layer: Layer = {
+  el: () => document.getElementById('aisheet'),
+  modal: true,
+  close: () => layer.el()?.remove(),
+}
+
+const close = () => closeLayer(layer)
+
+/** Offers who could write, where the page first needs that. */
+export function startAi(): void {
+  if (exportedPage) return
+  setView('aisheet', drawSheet)
+  onChosen(close)
+  startAiSource()
+  fill('aids', {
+    openAiSheet: (tab) => openAiSheet(tab as AiTab | undefined),
+    useHostedAi: () => void useHostedAi(),
+    setAiOn,
+    turnAiOn: () => void turnAiOn(),
+    lookForLocalServers,
+  })
+  on('click', '#aisheet', (veil, { target }) => (target === veil ? close() : 'pass'))
+  on('submit', '#aisheet form', (_, event) => event.preventDefault())
+  on('click', '#aiLater', () => {
+    close()
+    dismissAiNudge()
+  })
+}
+
+function openAiSheet(tab: AiTab | null = null): void {
+  // The switch that turns it on is there.
+  if (aidsState.aiDisabled) {
+    ports.aids.openSettings('ai')
+    return
+  }
+  aiState.tab = tab
+  if (!layer.el()) {
+    const el = document.createElement('div')
+    el.id = 'aisheet'
+    el.className = 'sheet'
+    document.body.append(el)
+  }
+  drawSheet()
+  openLayer(layer)
+  document.querySelector<HTMLElement>('#aisheet [aria-selected=true], #aiLater')?.focus({ preventScroll: true })
+  void loadSetupInfo().then(drawSheet)
+  lookUnlessLooking()
+}
+
+function drawSheet(): void {
+  const el = layer.el()
+  if (el) draw(el, sheetHtml(aiView()))
+}
+
+function sheetHtml(view: AiView): Html {
+  const { body, action, after } = aiPane(view)
+  return html`<form role="dialog" aria-modal="true" aria-labelledby="aiTitle" class="card aipane"><h2 id="aiTitle">Write summaries for each PR?</h2>${aiTabsHtml(view)}${body}${after}<footer><button type="button" id="aiLater" class="btn">Not now</button>${action}</footer></form>`
+}

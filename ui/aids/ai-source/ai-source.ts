@@ -1,0 +1,195 @@
+import { isLoopback, RUNNER_NAME } from '../../../common/model-servers.ts'
+import type { LocalServer } from '../../../common/records/ai.ts'
+import type { LocalModel } from '../../../common/records/settings.ts'
+import { aidsState } from '../../core/aids-state.ts'
+import { ports } from '../../core/ports.ts'
+import { keepScroll, redraw } from '../../core/redraw.ts'
+import { getJson } from '../../core/requests.ts'
+import { pageState } from '../../core/state.ts'
+import { on } from '../../kit/events.ts'
+import { copyText, toast } from '../../kit/toast.ts'
+import { loadSetupInfo, postSetup, setupState } from '../setup/setup-info.ts'
+import { type AiTab, type AiView, chosenModels, EMPTY_FORM, hostOf, isSilent } from './ai-panes.ts'
+
+/** The picker's state outlives the sheet and the settings, which both show it. */
+export const aiState: Omit<AiView, 'info'> = { servers: null, looking: false, tab: null, form: { ...EMPTY_FORM } }
+
+export const aiView = (): AiView => ({ ...aiState, info: setupState.info })
+
+const NOT_SAVED = "Couldn't save that"
+
+function refreshAiViews(): void {
+  redraw('aisheet')
+  redraw('settings')
+}
+
+let looks = 0
+
+/** Looks for model servers: at the usual places, at the saved one, and at an address that the person names. */
+export async function lookForLocalServers(address = ''): Promise<LocalServer[]> {
+  const { form } = aiState
+  const look = ++looks
+  aiState.looking = true
+  refreshAiViews()
+  const query = address && `?custom=${encodeURIComponent(address)}`
+  const reply = await getJson<{ servers?: LocalServer[] }>(`/api/ai/local${query}`).catch(() => undefined)
+  // Of two look-ups the one asked last decides.
+  if (look !== looks) return aiState.servers?.slice() ?? []
+  const found = reply?.servers ?? []
+  const servers = found.filter((server, at) => found.findIndex(({ baseUrl }) => baseUrl === server.baseUrl) === at)
+  Object.assign(aiState, { looking: false, servers })
+  aidsState.localServers = servers
+  if (address) {
+    const answered = servers.some(({ baseUrl }) => baseUrl === address)
+    form.customError = answered ? '' : `Nothing answered at ${address}.`
+    if (answered) chooseServer(address)
+  }
+  refreshAiViews()
+  redraw('strip')
+  return servers
+}
+
+/** For views that show the servers: they needn't be looked for twice at a time. */
+export function lookUnlessLooking(): void {
+  if (!aiState.looking) void lookForLocalServers()
+}
+
+function chooseServer(server: string): void {
+  if (server !== aiState.form.server) Object.assign(aiState.form, { server, model: '', fileModel: '', result: null })
+}
+
+/** Nothing while the Codebase page is open, which has no texts. */
+async function askStoryAgain(retry = false): Promise<void> {
+  const { cur } = pageState
+  if (cur && cur !== 'atlas') await ports.aids.loadStory(cur, retry)
+}
+
+let closeSheet = () => {}
+
+/** Says how the sheet is closed once the person has chosen. */
+export function onChosen(close: () => void): void {
+  closeSheet = close
+}
+
+export async function useHostedAi(): Promise<void> {
+  const { ok } = await postSetup('/api/ai', { provider: 'hosted' })
+  await loadSetupInfo()
+  if (ok) {
+    aiState.tab = null
+    closeSheet()
+  }
+  toast(ok ? 'Using Quillo AI' : NOT_SAVED)
+  refreshAiViews()
+  if (ok) await askStoryAgain()
+}
+
+/** Turns AI texts on or off. Gives false when that could not be saved, which the person was told then. */
+export async function setAiOn(on: boolean): Promise<boolean> {
+  const { ok } = await postSetup('/api/settings', { ai: on })
+  await loadSetupInfo()
+  refreshAiViews()
+  // The explanation is drawn with it.
+  redraw('strip')
+  if (!ok) {
+    toast(NOT_SAVED)
+    return false
+  }
+  void askStoryAgain().then(() => keepScroll(() => redraw('pane')))
+  return true
+}
+
+export async function turnAiOn(): Promise<void> {
+  if (await setAiOn(true)) toast('Quillo AI is on')
+}
+
+async function retry(): Promise<void> {
+  const { form } = aiState
+  form.retryError = ''
+  await lookForLocalServers()
+  const info = await loadSetupInfo()
+  if (info?.local && isSilent(info, aiState.servers)) {
+    const { runner, baseUrl } = info.local
+    form.retryError = `Couldn't reach ${RUNNER_NAME[runner]} at ${hostOf(baseUrl)}.`
+  } else void askStoryAgain(true)
+  refreshAiViews()
+}
+
+/** Has the engine try the chosen model, which may take minutes; it is kept when it answers. */
+async function tryModel(baseUrl: string, runner: LocalModel['runner']): Promise<void> {
+  const { form, servers } = aiState
+  const server = servers?.find((each) => each.baseUrl === baseUrl)
+  if (form.testing || !server) return
+  const { model, fileModel } = chosenModels(server, setupState.info, form)
+  Object.assign(form, { server: baseUrl, model, fileModel, testing: model, result: null })
+  refreshAiViews()
+  const choice = { provider: 'local', runner, baseUrl, model, ...(fileModel && { fileModel }) }
+  const reply = await postSetup<{ ms: number }>('/api/ai', choice)
+  form.testing = ''
+  if (reply.ok) {
+    form.result = { ms: reply.ms ?? 0 }
+    aiState.tab = null
+    await loadSetupInfo()
+    closeSheet()
+    const place = isLoopback(baseUrl) ? 'this Mac' : hostOf(baseUrl)
+    toast(`Using ${model} on ${place}`, { label: 'Regenerate summaries', run: () => void askStoryAgain(true) })
+    void askStoryAgain()
+  } else {
+    const error = reply.error || 'Something went wrong.'
+    form.result = { error }
+    if (!document.querySelector('.aipane')) toast(`Couldn't use ${model}: ${error}`)
+    if (error.startsWith("Couldn't reach")) void lookForLocalServers(form.custom.trim())
+  }
+  refreshAiViews()
+}
+
+const textIn = (field: HTMLElement) => (field as HTMLInputElement | HTMLSelectElement).value
+
+/** Hears what is done in the picker, wherever it is shown. */
+export function startAiSource(): void {
+  const { form } = aiState
+  const clicks: Record<string, () => void> = {
+    again: () => void lookForLocalServers(form.custom.trim()),
+    look: lookAtCustom,
+    retry: () => void retry(),
+    hosted: () => void useHostedAi(),
+    copy: () => void copyText('ollama pull ', 'Copied'),
+  }
+  on('click', '[data-ai]', ({ dataset }) => clicks[dataset.ai!]!())
+  on('click', '[data-aiuse]', ({ dataset }) => {
+    void tryModel(dataset.aiuse!, dataset.runner as LocalModel['runner'])
+  })
+  on('click', '[data-aitab]', ({ dataset }) => {
+    aiState.tab = dataset.aitab as AiTab
+    if (aiState.tab === 'local' && !aiState.servers) lookUnlessLooking()
+    refreshAiViews()
+  })
+  on('change', '[data-aiserver]', (field) => {
+    chooseServer(textIn(field))
+    refreshAiViews()
+  })
+  on('change', '[data-aimodel]', (field) => {
+    Object.assign(form, { model: textIn(field), result: null })
+    refreshAiViews()
+  })
+  on('change', '[data-aifilemodel]', (field) => {
+    form.fileModel = textIn(field)
+    refreshAiViews()
+  })
+  on('toggle', '.aicustom', (el) => {
+    form.customOpen = (el as HTMLDetailsElement).open
+  })
+  on('input', '[data-aicustom]', (field) => {
+    form.custom = textIn(field)
+    field.removeAttribute('aria-invalid')
+  })
+  on('keydown', '[data-aicustom]', (_, event) => {
+    if ((event as KeyboardEvent).key !== 'Enter') return
+    event.preventDefault()
+    lookAtCustom()
+  })
+}
+
+function lookAtCustom(): void {
+  const address = aiState.form.custom.trim()
+  if (address) void lookForLocalServers(address)
+}

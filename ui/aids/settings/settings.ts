@@ -1,0 +1,205 @@
+import type { AppInfo } from '../../../common/records/desktop.ts'
+import type { UpdateChannel, UpdateState } from '../../../common/records/updates.ts'
+import type { SettingsSection } from '../../core/aids-port.ts'
+import { closeLayer, type Layer, openLayer } from '../../core/layers.ts'
+import { fill, ports } from '../../core/ports.ts'
+import { redraw, setView } from '../../core/redraw.ts'
+import { desktop, exportedPage, listFlags, pageState, type Theme } from '../../core/state.ts'
+import { draw } from '../../kit/draw.ts'
+import { on } from '../../kit/events.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { icons } from '../../kit/icons.ts'
+import { toast } from '../../kit/toast.ts'
+import { aiState, lookUnlessLooking, setAiOn } from '../ai-source/ai-source.ts'
+import { refreshSetupInfo } from '../setup/connections.ts'
+import { loadSetupInfo, postSetup, setupState } from '../setup/setup-info.ts'
+import { settingsSections } from './sections.ts'
+
+/** The second click of a double click on "Remove" is no answer to the question that the first one brought. */
+const GUARD_MS = 500
+/** The click that closes the settings must be over, or it would close the popover. */
+const FEEDBACK_AFTER_MS = 80
+
+interface Settings {
+  section: SettingsSection
+  /** The project whose removal is being confirmed, by its folder, and since when. */
+  confirm?: string
+  confirmShownAt: number
+}
+
+let settings: Settings | undefined
+
+/** What the app tells of itself; none in a browser. */
+let app: AppInfo | undefined
+let update: UpdateState | undefined
+
+const layer: Layer = {
+  el: () => document.getElementById('settings'),
+  modal: true,
+  keys: settingsKeyHandler,
+  close() {
+    layer.el()?.remove()
+    settings = undefined
+  },
+}
+
+const close = () => closeLayer(layer)
+
+/** Puts the person's preferences in place, and how Quillo itself stands. */
+export function startSettings(): void {
+  if (exportedPage) return
+  setView('settings', renderSettings)
+  fill('aids', { openSettings, showUpdateState })
+  on('click', '#settings', (veil, { target }) => (target === veil ? close() : 'pass'))
+  on('click', '#settingsClose', close)
+  on('click', '#settings [data-section]', ({ dataset }) => showSection(dataset.section as SettingsSection))
+  on(
+    'click',
+    '#settings [data-switch]',
+    (el) => void turn(el.dataset.switch!, el.getAttribute('aria-checked') !== 'true'),
+  )
+  on('click', '#settings [data-seg]', ({ dataset }) => {
+    const [name, value] = dataset.seg!.split(' ')
+    if (name === 'theme') ports.shell.setTheme(value as Theme)
+    else desktop?.setUpdateChannel(value as UpdateChannel)
+    renderSettings()
+  })
+  on('change', '#settingsEditor', (select) => void savePrefs({ editor: (select as HTMLSelectElement).value }))
+  startProjects()
+  startAbout()
+  on('click', '#regenerate', (_, event) => {
+    const all = (event as MouseEvent).altKey
+    void ports.aids.loadStory(pageState.cur!, true, all)
+    toast(all ? 'Rewriting every summary of this change' : 'Rewriting what changed since the summaries were written')
+  })
+}
+
+function startProjects(): void {
+  on('click', '#settings [data-rescan]', ({ dataset }) => void ports.shell.rescan(dataset.rescan!))
+  on('click', '#settings [data-remove]', ({ dataset }) => {
+    Object.assign(settings!, { confirm: dataset.remove, confirmShownAt: performance.now() })
+    renderSettings()
+    document.getElementById('removeCancel')?.focus({ preventScroll: true })
+  })
+  on('click', '#removeCancel', dropConfirm)
+  on('click', '#removeYes', ({ dataset }) => void removeProject(dataset.yes!))
+  on('click', '#settingsAdd', () => {
+    close()
+    ports.aids.openSetup('project')
+  })
+}
+
+function startAbout(): void {
+  on('click', '#settingsFeedback', () => {
+    close()
+    setTimeout(() => pageState.feedback?.open('settings'), FEEDBACK_AFTER_MS)
+  })
+  on('click', '#updateRestart', () => desktop?.restartToUpdate())
+  on('click', '#updateCheck', () => void desktop?.checkUpdate().then(showUpdateState))
+  on('click', '#settingsDiagnostics', () => desktop?.diagnostics())
+  on('click', '#revealLogs', () => desktop?.reveal(app!.logs))
+  on('click', '#revealHome', () => desktop?.reveal(setupState.info!.home))
+}
+
+function openSettings(section: SettingsSection = 'general'): void {
+  if (!layer.el()) {
+    const el = document.createElement('div')
+    el.id = 'settings'
+    el.className = 'sheet'
+    document.body.append(el)
+  }
+  settings = { section, confirmShownAt: 0 }
+  aiState.tab = null
+  renderSettings()
+  openLayer(layer)
+  if (section === 'ai') lookUnlessLooking()
+  focusSection()
+  void refreshSetupInfo()
+  void loadApp()
+  void desktop?.getUpdate().then(showUpdateState)
+}
+
+function showUpdateState(state: UpdateState | null): void {
+  if (state) update = state
+  renderSettings()
+}
+
+async function loadApp(): Promise<void> {
+  app = (await desktop?.getApp()) ?? app
+  renderSettings()
+}
+
+function showSection(section: SettingsSection): void {
+  Object.assign(settings!, { section, confirm: undefined })
+  if (section === 'ai') lookUnlessLooking()
+  renderSettings()
+  focusSection()
+}
+
+function focusSection(): void {
+  document.querySelector<HTMLElement>('#settings [data-section][aria-current]')?.focus({ preventScroll: true })
+}
+
+function dropConfirm(): void {
+  settings!.confirm = undefined
+  renderSettings()
+  focusSection()
+}
+
+/** Draws the dialog while it is open. */
+function renderSettings(): void {
+  const el = layer.el()
+  if (el && settings) draw(el, settingsHtml(settings))
+}
+
+function settingsHtml({ section, confirm }: Settings): Html {
+  const { title, content } = settingsSections.find(({ id }) => id === section)!
+  return html`<div role="dialog" aria-modal="true" aria-label="Settings" class="settings"><nav aria-label="Settings">${settingsSections.map(
+    ({ id, title }) => html`<button data-section="${id}" aria-current="${id === section && 'true'}">${title}</button>`,
+  )}</nav><header><h2>${title}</h2><button id="settingsClose" class="ibtn" aria-label="Close">${icons.close}</button></header><div id="set-${section}" class="setbody">${content(
+    { info: setupState.info, desktop, app, update, confirm },
+  )}</div></div>`
+}
+
+function settingsKeyHandler(event: KeyboardEvent): boolean {
+  const { key, metaKey, ctrlKey } = event
+  const step = (metaKey || ctrlKey) && { ']': 1, '[': -1 }[key]
+  if (step) {
+    const { length } = settingsSections
+    const at = settingsSections.findIndex(({ id }) => id === settings!.section)
+    settings!.section = settingsSections[(at + step + length) % length]!.id
+    renderSettings()
+    focusSection()
+  } else if (key === 'Escape' && settings!.confirm) dropConfirm()
+  else return false
+  event.preventDefault()
+  event.stopImmediatePropagation()
+  return true
+}
+
+/** Saves preferences of the engine, and shows what it has then. */
+async function savePrefs(body: object): Promise<void> {
+  await postSetup('/api/settings', body)
+  await loadSetupInfo()
+  renderSettings()
+}
+
+async function turn(name: string, wanted: boolean): Promise<void> {
+  if (name === 'ai') await setAiOn(wanted)
+  else if (name === 'openAtLogin' || name === 'keepRunning') {
+    await desktop?.setApp({ [name]: wanted })
+    await loadApp()
+  } else await savePrefs({ [name]: wanted })
+  if (name !== 'badge') return
+  listFlags.lastBadge = -1
+  redraw('badge')
+}
+
+async function removeProject(repo: string): Promise<void> {
+  if (performance.now() - settings!.confirmShownAt < GUARD_MS) return
+  await postSetup('/api/repos/remove', { repo })
+  if (settings) dropConfirm()
+  await loadSetupInfo()
+  renderSettings()
+  await ports.shell.applySessions()
+}

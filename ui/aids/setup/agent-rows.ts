@@ -1,0 +1,155 @@
+import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
+import type { AgentKind } from '../../../common/records/agents.ts'
+import type { BrowserInfo } from '../../../common/records/browser.ts'
+import type { SetupAgent } from '../../../common/records/setup.ts'
+import { browserState } from '../../core/browser-info.ts'
+import { on } from '../../kit/events.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { dashedRing, icons } from '../../kit/icons.ts'
+import { plural } from '../../kit/text.ts'
+import { agentMark } from '../../review/pane/comment-rows.ts'
+import {
+  agentNotes,
+  changeBrowser,
+  changePart,
+  copyPrompt,
+  drawAgents,
+  exactLines,
+  type Part,
+  refreshSetupInfo,
+} from './connections.ts'
+
+const HOOK_FILES: Record<AgentKind, string> = {
+  claude: '~/.claude/settings.json',
+  codex: '~/.codex/hooks.json',
+  cursor: '~/.cursor/hooks.json',
+}
+
+const BROWSER_TIPS: Record<AgentKind, string> = {
+  claude: 'Adds the quillmap-browser MCP server with claude mcp add',
+  codex: 'Adds the quillmap-browser MCP server to ~/.codex/config.toml',
+  cursor: 'Adds the quillmap-browser MCP server to ~/.cursor/mcp.json',
+}
+
+/** Without it, there is no program that starts the agents' browser tool. */
+export const GET_NODE = html`<a class="link" href="https://nodejs.org/en/download" target="_blank" rel="noopener noreferrer">Get Node</a>`
+
+export function agentNameHtml(kind: AgentKind): Html {
+  return html`${agentMark(AGENT_NAMES[kind])}<b>${AGENT_NAMES[kind]}</b>`
+}
+
+export function exactLinesHtml(lines: readonly string[]): Html {
+  return html`<pre class="exact">${lines.length ? lines.map((line) => `+ ${line}`).join('\n') : 'Nothing to add.'}</pre>`
+}
+
+/** An agent in the settings: its two parts by themselves. */
+export function agentRowHtml({ kind, present, connected }: SetupAgent): Html {
+  if (!present && !connected) {
+    return html`<div class="agent absent"><div class="agname">${agentNameHtml(kind)}<small>Not found on this Mac</small></div></div>`
+  }
+  const { errors, previews } = agentNotes
+  const note = errors.get(kind)
+  const lines = [previews.browser.get(kind), previews.hooks.get(kind)]
+  return html`<div class="agent"><div class="agname">${agentNameHtml(kind)}</div>${hooksRowHtml(kind, connected)}${browserSubRowHtml(kind, browserState.info)}${
+    connected && kind === 'codex' && html`<p class="fine">Approve the hooks once in Codex with <code>/hooks</code></p>`
+  }${note && html`<p class="agnote" role="status">${note}</p>`}${lines.map((each) => each && exactLinesHtml(each))}</div>`
+}
+
+function hooksRowHtml(kind: AgentKind, connected: boolean): Html {
+  return agentSubRowHtml(
+    'Hooks',
+    'Comments reach it',
+    partControls('hooks', kind, connected),
+    !connected && `Adds hooks to ${HOOK_FILES[kind]}`,
+  )
+}
+
+export function browserSubRowHtml(kind: AgentKind, info: BrowserInfo | undefined): Html | undefined {
+  if (!info) return undefined
+  const connected = info.connected[kind]
+  if (!connected && !info.npx) {
+    const tip = 'The agent starts the browser tool with npx, which comes with Node.js'
+    return agentSubRowHtml('Browser', 'Needs Node.js', GET_NODE, tip)
+  }
+  const text = connected && kind === 'codex' ? 'Watch it test · approve once if Codex asks' : 'Watch it test'
+  return agentSubRowHtml('Browser', text, partControls('browser', kind, connected), !connected && BROWSER_TIPS[kind])
+}
+
+function agentSubRowHtml(label: string, text: string, controls: Html, tip: string | false): Html {
+  return html`<div class="part"><span>${label}</span><small class="cut" data-tip="${tip || text}">${text}</small><span class="acts">${controls}</span></div>`
+}
+
+function partControls(part: Part, kind: AgentKind, connected: boolean): Html {
+  const act = (doing: string, label: string, look: string, tip?: string) =>
+    html`<button class="${look}" data-agpart="${part} ${kind} ${doing}" aria-label="${label}: ${part} of ${AGENT_NAMES[kind]}" data-tip="${tip}">${label}</button>`
+  if (connected) return html`<span class="ok">${icons.check}Connected</span> · ${act('undo', 'Undo', 'link')}`
+  const adds = part === 'hooks' ? 'add the hooks itself' : 'add the browser itself'
+  return html`${act('preview', agentNotes.previews[part].has(kind) ? 'Hide' : 'Preview', 'link')} · ${act(
+    'prompt',
+    'Copy prompt',
+    'link',
+    `Copy a prompt that asks ${AGENT_NAMES[kind]} to ${adds}`,
+  )}${act('connect', 'Connect', 'btn')}`
+}
+
+/** How the agents' own browser stands. */
+export function browserStatusRowHtml(info: BrowserInfo | undefined): Html | undefined {
+  if (!info) return undefined
+  const { status, tabs } = info
+  const row = (text: Html, doing?: string, label?: string) =>
+    html`<p class="agbrowser">${text}${doing && html` · <button class="link" data-agbrowser="${doing}">${label}</button>`}</p>`
+  if (status.state === 'running') {
+    const pages = tabs.filter(({ url }) => /^(https?|file):/.test(url))
+    return row(
+      html`Agents’ browser · running · <code>localhost:${status.port}</code> · ${plural(pages.length, 'tab')}`,
+      'stop',
+      'Stop',
+    )
+  }
+  if (status.state === 'stopped') return row(html`Agents’ browser · stopped`, 'start', 'Start')
+  if (status.installing) return row(html`${dashedRing(true)} Agents’ browser · installing (about 90 MB, one time)`)
+  const why = status.error ? `last try failed: ${status.error}` : 'about 90 MB, separate from your browser'
+  return row(html`Agents’ browser · not installed · ${why}`, 'install', 'Install')
+}
+
+const ACTIONS: Record<string, (part: Part, kind: AgentKind) => Promise<void>> = {
+  async preview(part, kind) {
+    const shown = agentNotes.previews[part]
+    const lines = shown.has(kind) ? undefined : await exactLines(part, kind)
+    // Those of one agent at a time.
+    shown.clear()
+    if (lines) shown.set(kind, lines)
+    drawAgents()
+  },
+  async prompt(part, kind) {
+    const path = part === 'hooks' ? '/api/hooks/prompt' : '/api/browser/prompt'
+    await copyPrompt(`${path}?kind=${kind}`, `Copied · paste it into ${AGENT_NAMES[kind]} and it adds the ${part}`)
+  },
+  connect: (part, kind) => change(part, kind, true),
+  undo: (part, kind) => change(part, kind, false),
+}
+
+async function change(part: Part, kind: AgentKind, wanted: boolean): Promise<void> {
+  const error = await changePart(part, kind, wanted)
+  const restart = part === 'browser' && wanted ? `Restart ${AGENT_NAMES[kind]} so it picks up the browser.` : ''
+  agentNotes.errors.set(kind, error ?? restart)
+  agentNotes.previews[part].clear()
+  await refreshSetupInfo()
+}
+
+/** Hears what is done to the agents in the settings. */
+export function startAgentRows(): void {
+  on('click', '[data-agpart]', (button) => {
+    const [part, kind, doing] = button.dataset.agpart!.split(' ') as [Part, AgentKind, string]
+    const isChange = doing === 'connect' || doing === 'undo'
+    void whileDisabled(isChange && button, ACTIONS[doing]!(part, kind))
+  })
+  on('click', '[data-agbrowser]', (button) => void whileDisabled(button, changeBrowser(button.dataset.agbrowser!)))
+}
+
+/** So that it can't be done twice. The button may be drawn anew meanwhile. */
+async function whileDisabled(button: HTMLElement | false, done: Promise<void>): Promise<void> {
+  if (button) (button as HTMLButtonElement).disabled = true
+  await done
+  if (button) (button as HTMLButtonElement).disabled = false
+}

@@ -1,0 +1,70 @@
+import type { WorkItem } from '../../../common/records/work.ts'
+import { changeTitle, workingAgent } from '../../core/changes.ts'
+import { lastActive } from '../../core/work-pick.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { dashedRing } from '../../kit/icons.ts'
+import { daysAgo, minutesAgo, plural } from '../../kit/text.ts'
+
+const DAY_MS = 24 * 60 * 60_000
+
+/** Which changes of a project the person wants in the list. */
+export interface WorkPick {
+  /** One of setup's steps, and not opened from the list's menu. */
+  inFlow: boolean
+  /** The changes offered, in order; absent until the engine has looked at them all. */
+  ids?: string[]
+  /** The ids that are ticked. */
+  on: Set<string>
+}
+
+/** The offered changes that are still there. */
+export function pickedChanges({ ids = [] }: WorkPick, changes: readonly WorkItem[]): WorkItem[] {
+  const byId = new Map(changes.map((change) => [change.id, change]))
+  return ids.flatMap((id) => byId.get(id) ?? [])
+}
+
+/** All but the rows, which are drawn by themselves into `#pickRows`. */
+export function workPickStepHtml(pick: WorkPick, name: string, changes: readonly WorkItem[]): Html {
+  const { ids, inFlow, on } = pick
+  const title = html`<h2>Pick what you’re working on</h2>`
+  if (!ids) return html`${title}<p class="waits" role="status">${dashedRing(true)}Looking for your work…</p>`
+  const offered = pickedChanges(pick, changes)
+  const ticked = offered.filter(({ id }) => on.has(id)).length
+  const lead = inFlow
+    ? `Quillo found ${plural(offered.length, 'change')} in ${name}. Recent ones are picked.`
+    : 'Only what you pick shows in the list.'
+  return html`${title}<p class="lead">${lead} The rest aren’t loaded until an agent works on them again.</p>
+    <div class="pickhead"><span id="pickCount">${ticked} of ${offered.length} shown</span><button id="pickAll" class="link">${
+      ticked === offered.length ? 'Clear all' : 'Select all'
+    }</button></div><div id="pickRows"></div>
+    <footer><button id="pickApply" class="btn primary">${ticked > 0 ? `Show ${plural(ticked, 'change')}` : 'Hide them all'}</button></footer>`
+}
+
+export function renderWorkPickRows(pick: WorkPick, changes: readonly WorkItem[], now = Date.now()): Html {
+  const offered = pickedChanges(pick, changes)
+  const firstOlder = offered.findIndex(({ older }) => older)
+  return html`${offered.map(
+    (change, at) =>
+      html`${at === firstOlder && at > 0 && html`<h3 id="pickOlder">Not loaded</h3>`}${rowHtml(change, pick.on.has(change.id), now)}`,
+  )}`
+}
+
+function rowHtml(change: WorkItem, ticked: boolean, now: number): Html {
+  const { id, branch, path } = change
+  const facts = [branch !== '(detached)' && html`<code>${branch}</code>`, standing(change), activity(change, now)]
+  const line = facts.filter(Boolean).flatMap((fact, at) => (at ? [' · ', fact] : [fact]))
+  return html`<label class="pick" title="${path || branch}"><input type="checkbox" data-pick="${id}" checked="${ticked && ''}"><span class="cut">${changeTitle(change)}</span><small class="cut">${line}</small></label>`
+}
+
+function standing(change: WorkItem): string | false {
+  const { pr } = change
+  if (pr && pr.state !== 'OPEN') return pr.state === 'MERGED' ? 'Merged' : 'Closed'
+  const agent = workingAgent(change)
+  return agent !== undefined && `${agent.name} is working`
+}
+
+function activity(change: WorkItem, now: number): string | false {
+  const time = lastActive(change)
+  if (workingAgent(change) || !time) return false
+  return now - time < DAY_MS ? minutesAgo(time, now) : daysAgo(time, now)
+}

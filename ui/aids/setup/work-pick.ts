@@ -1,0 +1,81 @@
+import type { WorkItem } from '../../../common/records/work.ts'
+import { archiveEntry } from '../../core/archive-entry.ts'
+import { storeArchiveList } from '../../core/archive-list.ts'
+import { addWork, usageEvent } from '../../core/page-api.ts'
+import { ports } from '../../core/ports.ts'
+import { getJson } from '../../core/requests.ts'
+import { archivedChanges, pageState } from '../../core/state.ts'
+import { firstPicks, PICK_OVER, pickable } from '../../core/work-pick.ts'
+import { on } from '../../kit/events.ts'
+import { plural } from '../../kit/text.ts'
+import { toast } from '../../kit/toast.ts'
+import { pickedChanges, type WorkPick } from './work-pick-step.ts'
+
+/**
+ * The project's changes to pick from, once the engine has looked at them all: "few" when there is nothing to ask in the
+ * flow of setup. Nothing when nobody waits for them any more.
+ */
+export async function offerWork(
+  repo: string,
+  inFlow: boolean,
+  isAwaited: () => boolean,
+): Promise<Required<Pick<WorkPick, 'ids' | 'on'>> | 'few' | undefined> {
+  const reply = await getJson<{ sessions?: WorkItem[] }>('/api/sessions/checked').catch(() => undefined)
+  if (!isAwaited()) return undefined
+  if (reply?.sessions) await ports.shell.applySessions(reply.sessions)
+  if (!isAwaited()) return undefined
+  const offered = pickable(pageState.sessions, repo)
+  if (inFlow && offered.length <= PICK_OVER) return 'few'
+  const loaded = offered.filter((change) => !change.older)
+  const first = new Set(firstPicks(offered, Date.now()))
+  const ticked = loaded.filter(({ id }) => !archivedChanges.has(id) && (!inFlow || first.has(id)))
+  const older = offered.filter((change) => change.older)
+  return { ids: [...loaded, ...older].map(({ id }) => id), on: new Set(ticked.map(({ id }) => id)) }
+}
+
+/** Hears what is ticked. A tick changes no row, of which there may be a thousand: `drawTexts` draws what is around them. */
+export function startPicks(current: () => WorkPick | undefined, drawTexts: () => void, drawAll: () => void): void {
+  on('change', '#pickRows [data-pick]', (box) => {
+    const picked = current()?.on
+    if ((box as HTMLInputElement).checked) picked?.add(box.dataset.pick!)
+    else picked?.delete(box.dataset.pick!)
+    drawTexts()
+  })
+  on('click', '#pickAll', () => {
+    const pick = current()
+    if (!pick) return
+    const all = pickedChanges(pick, pageState.sessions).map(({ id }) => id)
+    pick.on = new Set(all.every((id) => pick.on.has(id)) ? [] : all)
+    drawAll()
+  })
+}
+
+/** Has the page list what was ticked. Gives what tells the person so, and lets them take it back. */
+export function applyPicks(pick: WorkPick): () => void {
+  const before = new Map(archivedChanges)
+  const offered = pickedChanges(pick, pageState.sessions)
+  const shown = offered.filter(({ id }) => pick.on.has(id))
+  const toLoad = shown.flatMap(({ id, older }) => (older ? id : []))
+  for (const change of offered) {
+    const { id, older } = change
+    if (pick.on.has(id)) archivedChanges.delete(id)
+    else if (!older && !archivedChanges.has(id)) archivedChanges.set(id, archiveEntry(change))
+  }
+  void storeArchiveList()
+  void addWork(toLoad, true).then((ok) => ok || toast('Couldn’t load the older changes you picked'))
+  const hidden = offered.length - shown.length
+  usageEvent('work picked', { from: pick.inFlow ? 'setup' : 'menu', shown: shown.length, hidden })
+  // What was open is put away.
+  if (pageState.cur !== null && archivedChanges.has(pageState.cur)) ports.shell.openFirstVisible()
+  const count = plural(shown.length, 'change')
+  const text = hidden > 0 ? `Showing ${count} of ${offered.length}` : `Showing all ${count}`
+  return () => toast(text, { label: 'Undo', run: () => takeBack(before, toLoad) })
+}
+
+function takeBack(before: typeof archivedChanges, loaded: readonly string[]): void {
+  archivedChanges.clear()
+  for (const [id, entry] of before) archivedChanges.set(id, entry)
+  void storeArchiveList()
+  void addWork(loaded, false)
+  void ports.shell.applySessions(pageState.sessions)
+}
