@@ -5,6 +5,7 @@ import { reviewState } from '../../core/review-state.ts'
 import { layoutState, pageState } from '../../core/state.ts'
 import { currentStep, tourState, walkSteps } from '../../core/walk-model.ts'
 import { type Html, html } from '../../kit/html.ts'
+import { paneState } from '../model/state.ts'
 import type { DiffLook } from './markup.ts'
 import type { PlacedComments } from './rows.ts'
 
@@ -57,7 +58,7 @@ export function cardsOnTop(
     loose.length > 0 &&
       html`<div class="tgroup">${loose.map((comment) => ports.review.renderThreadCard(comment))}</div>`,
     outdated.length > 0 &&
-      html`<details class="tgroup outdated" open><summary>Outdated · ${outdated.length}</summary>${outdated.map((comment) => ports.review.renderThreadCard(comment, true))}</details>`,
+      html`<details class="tgroup outdated" data-fold="outdated" open="${!paneState.closedSections.has('outdated') && ''}"><summary>Outdated · ${outdated.length}</summary>${outdated.map((comment) => ports.review.renderThreadCard(comment, true))}</details>`,
     (composeAt ? !isShown(composeAt) : layoutState.composing) && ports.review.renderComposer(),
   ].filter((group) => group && group.text !== '')
   return groups.length > 0 ? html`<div class="dtop">${groups}</div>` : html``

@@ -25,10 +25,15 @@ export function commentsSectionHtml(comments: readonly Comment[]): Html {
   return html`${open.map(rowHtml)}${
     resolved.length > 0 &&
     foldHtml({ key: 'resolved', title: `Resolved · ${resolved.length} ›`, body: html`${resolved.map(rowHtml)}` })
-  }${open.length > 0 && ports.review.promptLinksHtml()}${
+  }${promptLinks()}${
     ports.review.agentTabAvailable() &&
     html`<button id="commentChange" class="hrow">${icons.plus}<span>Comment on this change</span><span class="end">${keysHtml('⌘J')}</span></button>`
   }${changeComposer()}`
+}
+
+/** The prompt has the messages to the agent too. */
+function promptLinks(): Html | false {
+  return pageState.comments.some((comment) => comment.status === 'open') && ports.review.promptLinksHtml()
 }
 
 function rowHtml(comment: Comment): Html {
@@ -50,9 +55,7 @@ export function commentsOnlyHtml(comments: readonly Comment[]): Html {
   return html`${
     comments.length === 0 &&
     html`<p class="empty">No comments yet · click a line number to ask Why, comment, or ask the agent</p>`
-  }${commentGroups(comments).map(groupHtml)}${
-    comments.some((comment) => comment.status === 'open') && ports.review.promptLinksHtml()
-  }${agentState && html`<pre class="agentrun">${agentState.state}\n${agentState.tail}</pre>`}${changeComposer()}`
+  }${commentGroups(comments).map(groupHtml)}${promptLinks()}${agentState && html`<pre class="agentrun">${agentState.state}\n${agentState.tail}</pre>`}${changeComposer()}`
 }
 
 interface Group {

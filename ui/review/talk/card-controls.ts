@@ -44,7 +44,18 @@ export function cancelReply(): void {
   const { replying } = threadsState
   threadsState.replying = null
   drawPane()
-  if (replying) cardOf(replying)?.focus({ preventScroll: true })
+  backToCard(replying)
+}
+
+export async function submitReply(): Promise<void> {
+  const { replying } = threadsState
+  await sendReply()
+  if (replying !== threadsState.replying) backToCard(replying)
+}
+
+/** From a box that is gone, so that keys go on working where it was. Whoever writes elsewhere by now stays there. */
+function backToCard(id: string | null): void {
+  if (id && !document.activeElement?.matches('input, textarea')) cardOf(id)?.focus({ preventScroll: true })
 }
 
 /** Shows a conversation where it belongs, and goes there. */
@@ -123,7 +134,7 @@ export function startCardControls(): void {
   })
   on('click', '[data-reply]', ({ dataset }) => startReply(dataset.reply!))
   on('click', '#rcancel', cancelReply)
-  on('click', '#rsend', () => void sendReply())
+  on('click', '#rsend', () => void submitReply())
 
   on('click', '[data-status]', ({ dataset }) => {
     void setCommentStatus(dataset.status!, dataset.to as Comment['status'])

@@ -20,13 +20,12 @@ const drawPane = () => keepScroll(() => redraw('pane'))
 
 const toMenu = menuLayer('toMenu', 'toBtn', drawPane, { about: composerBox })
 
-export function composerOpen(): boolean {
-  return layoutState.composing || pageState.target !== null
-}
+/** It is on screen: another view may have taken its place. */
+export const composerShown = () => document.getElementById('composer') !== null
 
 /** The box for a new comment. Without a label it is there only while one is being written. */
 export function renderComposer({ label }: { label?: string } = {}): Html {
-  if (label === undefined && !composerOpen()) return html``
+  if (label === undefined && !layoutState.composing && !pageState.target) return html``
   const who = recipients()
   const to = sendToNow(choice().sendTo, who)
   const start = newKind(to, who)

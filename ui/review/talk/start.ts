@@ -13,8 +13,8 @@ import {
 import { fixAction, newConversationToast, recipients, sendToNow } from './agents.ts'
 import { renderAgentsMenu } from './agents-menu.ts'
 import { aroundNow } from './around.ts'
-import { cancelReply, openThread, startCardControls, startReply } from './card-controls.ts'
-import { cancelComposer, composerOpen, focusComposer, renderComposer, startComposer } from './composer.ts'
+import { cancelReply, openThread, startCardControls, startReply, submitReply } from './card-controls.ts'
+import { cancelComposer, composerShown, focusComposer, renderComposer, startComposer } from './composer.ts'
 import { startConfirm } from './confirm.ts'
 import { addRequest, composerBox } from './drafts.ts'
 import { copyPrompt, dispatchToAgent, promptLinksHtml, startPrompt } from './prompt.ts'
@@ -39,7 +39,7 @@ export function startTalk(): void {
     focusComposer,
     startReply,
     cancelReply,
-    sendReply: () => void actions.sendReply(),
+    sendReply: () => void submitReply(),
     setCommentStatus: (id, status) => void actions.setCommentStatus(id, status),
     deleteComment: (id) => void actions.deleteComment(id),
     withdrawComment: actions.withdrawComment,
@@ -81,5 +81,5 @@ export function startTalk(): void {
     renderTurn: (comment, turn, fresh, clamp, changesLabel) =>
       renderTurn(comment, turn, { fresh, clamp, changesLabel }),
   })
-  ports.review.closing.composer = { isOpen: composerOpen, close: cancelComposer }
+  ports.review.closing.composer = { isOpen: composerShown, close: cancelComposer }
 }

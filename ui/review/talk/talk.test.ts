@@ -293,4 +293,15 @@ const sum = order.items.reduce((sum, item) => sum + item.price, 0)
 
 Why not 0?
 `)
+
+  // The box for it is in the overview alone.
+  await openFile(page, 'OrderService.ts')
+  await page.evaluate(() => {
+    navigator.clipboard.writeText = () => Promise.reject(new Error('Not allowed'))
+  })
+  await page.keyboard.press('ControlOrMeta+k')
+  await page.keyboard.type('copy comments')
+  await page.keyboard.press('Enter')
+  await toast(page, 'Select and copy the prompt below')
+  expect(await page.evaluate(() => getSelection()!.toString())).toBe(prompt)
 })
