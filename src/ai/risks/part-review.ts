@@ -1,14 +1,14 @@
 import type { Risk } from '../../../common/records/risks.ts'
 import type { WalkPart } from '../../../common/records/walkthrough.ts'
 import type { ChangeContext } from '../../agents/transcripts/change-context.ts'
-import { asObject } from '../../base/as-object.ts'
+import { asList, asObject } from '../../base/as-object.ts'
 import { numberedPatches } from '../files/numbered-patches.ts'
 import { citeKey, type LinesSent } from '../files/sent.ts'
 import type { ReviewedChange, ReviewedFiles } from './code/excerpts.ts'
 import { type ContextPack, riskPack } from './code/risk-context.ts'
 import { evidenceFor } from './code/risk-evidence.ts'
 import { secretRisks } from './committed-secrets.ts'
-import { listOf, riskKey, shapeRisks } from './risk-answers.ts'
+import { riskKey, shapeRisks } from './risk-answers.ts'
 import { checkPrompt, findPrompt } from './risk-prompts.ts'
 import { type FoundRisk, SERIOUS } from './risk-types.ts'
 import { byVerdict, type Grounds, isNear, judgeRisks, saysMust } from './risk-verdicts.ts'
@@ -157,7 +157,7 @@ async function checked(
   return judgeRisks(
     found,
     check,
-    { verdicts: [...listOf(asObject(vote).verdicts), ...lateVerdicts] },
+    { verdicts: [...asList(asObject(vote).verdicts), ...lateVerdicts] },
     {
       text: [text, diffs.text, evidence.text].join('\n'),
       sent: new Map([...sent, ...diffs.sent, ...evidence.sent]),

@@ -1,6 +1,6 @@
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import type { RiskCite, RiskKind } from '../../../common/records/risks.ts'
-import { asObject, type JsonObject } from '../../base/as-object.ts'
+import { asList, asObject, type JsonObject } from '../../base/as-object.ts'
 import { hash } from '../cache/cache-keys.ts'
 import { withoutInvented } from '../checks/grounding.ts'
 import type { HunksOf } from '../files/patches.ts'
@@ -31,7 +31,7 @@ interface Shown {
 /** The risks that a model reports, as far as they hold on to lines that it was shown; at most `most`. */
 export function shapeRisks(answer: unknown, { text: shown, sent, areas, hunks }: Shown, most: number): FoundRisk[] {
   const risks: FoundRisk[] = []
-  for (const entry of listOf(asObject(answer).risks).map(asObject)) {
+  for (const entry of asList(asObject(answer).risks).map(asObject)) {
     const text = textIn(entry, 'text', shown)
     const marks = Array.isArray(entry.areas) ? entry.areas : [entry.areas]
     let cite = readCites(entry.cite, sent)
@@ -80,7 +80,7 @@ export function clip(value: unknown, length: number): string {
 /** The first two lines that an answer cites, of those that were sent. A number that is off by one or two is mended. */
 export function readCites(value: unknown, sent: LinesSent): FoundCite[] {
   const cites = new Map<string, FoundCite>()
-  for (const each of typeof value === 'string' ? [value] : listOf(value)) {
+  for (const each of typeof value === 'string' ? [value] : asList(value)) {
     const [, file, removed, digits] = CITE.exec(String(each).trim().replace(/^`|`$/g, '')) ?? []
     if (!file) continue
     const said: RiskCite = { file, line: Number(digits), ...(removed && { old: true }) }
@@ -103,8 +103,6 @@ export function riskKey(risk: { file: string; kind: RiskKind; code?: string; tex
 }
 
 export const isKind = (value: unknown): value is RiskKind => KINDS.has(value as RiskKind)
-
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 /** The cited line in its file's diff. */
 export function diffLine(hunks: HunksOf, cite: RiskCite): { hunk: number; line: DiffLine } | undefined {

@@ -1,10 +1,10 @@
 import type { Risk, RiskCite } from '../../../common/records/risks.ts'
-import { asObject, type JsonObject } from '../../base/as-object.ts'
+import { asList, asObject, type JsonObject } from '../../base/as-object.ts'
 import { COMMENT_STYLES } from '../files/comment-styles.ts'
 import type { HunksOf } from '../files/patches.ts'
 import { citeKey, type LinesSent } from '../files/sent.ts'
 import { notForMerge } from '../files/shipped.ts'
-import { diffLine, isKind, listOf, readCites, textIn } from './risk-answers.ts'
+import { diffLine, isKind, readCites, textIn } from './risk-answers.ts'
 import { type FoundCite, type FoundRisk, SERIOUS } from './risk-types.ts'
 
 // A line so near to the one that is accused is a part of it, and clears nothing.
@@ -28,7 +28,7 @@ type Verdict = 'real' | 'not_real' | 'unsure'
 export function byVerdict(answer: unknown, position: number): JsonObject | undefined {
   const isMeant = ({ id }: JsonObject, at: number) =>
     id === undefined || id === null ? at === position : /^\d+$/.test(String(id)) && Number(id) === position + 1
-  return listOf(asObject(answer).verdicts).map(asObject).find(isMeant)
+  return asList(asObject(answer).verdicts).map(asObject).find(isMeant)
 }
 
 export function verdictOf(entry: JsonObject | undefined): Verdict {

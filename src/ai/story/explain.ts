@@ -2,7 +2,7 @@ import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Explanation } from '../../../common/records/explanations.ts'
 import { type ChangeContext, contextLines } from '../../agents/transcripts/change-context.ts'
 import { fileId } from '../../analysis/reading/run.ts'
-import { asObject, type JsonObject } from '../../base/as-object.ts'
+import { asList, asObject, type JsonObject } from '../../base/as-object.ts'
 import { cached, store } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
 import { isGrounded } from '../checks/grounding.ts'
@@ -117,7 +117,7 @@ function checked(
 ): Pick<Explanation, 'points' | 'connects' | 'check' | 'sources' | 'leftOut'> {
   let leftOut = 0
   const itemsOf = (list: unknown, most: number) => {
-    const items = listOf(list)
+    const items = asList(list)
       .map((item) => (typeof item === 'string' ? { text: item } : asObject(item)))
       .map((item) => ({ ...item, text: typeof item.text === 'string' ? item.text.trim() : '' }) as Item)
       .filter(({ text }) => text !== '')
@@ -130,10 +130,10 @@ function checked(
     points: itemsOf(answer.points, MOST.points).map(withLine),
     connects: itemsOf(answer.connects, MOST.connects).map(({ text, files }) => ({
       text,
-      files: listOf(files).filter(isOther),
+      files: asList(files).filter(isOther),
     })),
     check: itemsOf(answer.check, MOST.check).map(withLine),
-    sources: listOf(answer.sources)
+    sources: asList(answer.sources)
       .flatMap((source) => sourceCheckOut(source, context) ?? [])
       .slice(0, MOST.sources),
     leftOut,
@@ -141,5 +141,3 @@ function checked(
 }
 
 type Item = { text: string; line?: unknown; files?: unknown }
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
