@@ -14,6 +14,7 @@ import { startSetup } from './setup/setup-sheet.ts'
 import { startAnnouncing } from './story/announce.ts'
 import { startStory } from './story/store.ts'
 import { startStrip } from './story/strip.ts'
+import { startWalks } from './walks/start.ts'
 
 /** Puts what helps to read a change in place, and settings and setup. */
 export function startAids(): void {
@@ -29,6 +30,7 @@ export function startAids(): void {
   startAnnouncing()
   startExplain()
   startRisks()
+  startWalks()
   startAgentRows()
   startSetup()
   startAi()

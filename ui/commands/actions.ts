@@ -1,5 +1,5 @@
 import { ports } from '../core/ports.ts'
-import { keepScroll, redraw } from '../core/redraw.ts'
+import { redraw } from '../core/redraw.ts'
 import { pageState } from '../core/state.ts'
 import { byId } from '../kit/elements.ts'
 import { moveFocus } from '../kit/move-focus.ts'
@@ -38,11 +38,6 @@ export function moveTimeline(step: 1 | -1): void {
 export function toggleResolved(card: HTMLElement): void {
   const comment = pageState.comments.find(({ id }) => id === card.dataset.cid)
   if (comment) review.setCommentStatus(comment.id, comment.status === 'resolved' ? 'open' : 'resolved')
-}
-
-export function toggleWalkSwitch(): void {
-  aids.choose({ tourSwitch: !aids.state().tourSwitch })
-  keepScroll(() => redraw('pane'))
 }
 
 /** Closes the explanation; without one it opens or closes the strip's More. */

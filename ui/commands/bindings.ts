@@ -37,7 +37,6 @@ import {
   moveTimeline,
   toggleMore,
   toggleResolved,
-  toggleWalkSwitch,
 } from './actions.ts'
 import { alone, anyOf, cmd, type KeyTest, option, plain, shifted, typed } from './key-tests.ts'
 import { focused, focusedCard, focusedCheck, inDiff, isFocused, onButton, onLink, onPanelRow } from './keys/focus.ts'
@@ -186,7 +185,7 @@ export const bindings: Record<ShortcutId, Binding> = {
     when: () => walking() && currentStep() !== undefined && !pageState.target && !focusedCheck(),
     run: () => aids.commentOnStep(),
   },
-  tourSwitch: { key: plain('W'), when: () => walking() && aids.hasCommentWalks(), run: toggleWalkSwitch },
+  tourSwitch: { key: plain('W'), when: () => walking() && aids.hasCommentWalks(), run: () => aids.toggleWalkSwitch() },
   tour: { key: plain('w'), when: canWalk, run: () => aids.openWalkthrough() },
 
   down: { key: plain('j', 'ArrowDown'), when: inDiff, run: () => review.moveCursorLine(1) },

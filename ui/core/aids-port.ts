@@ -45,7 +45,7 @@ type AidsStep = 'explain' | 'more' | 'walkMenu' | 'walk'
 export interface AidsPort {
   state(): Readonly<AidsState>
   /** Sets what is open. Draws nothing. */
-  choose(choices: Partial<Pick<AidsState, 'tourSwitch' | 'tourMore' | 'stripMore'>>): void
+  choose(choices: Partial<Pick<AidsState, 'stripMore'>>): void
   /** The room's steps of what Escape closes. */
   closing: Record<AidsStep, Closable>
 
@@ -119,6 +119,8 @@ export interface AidsPort {
   askAgentAboutStep(text?: string): void
   /** The change has walkthroughs of answers to comments. */
   hasCommentWalks(): boolean
+  /** Opens or closes the menu that leads to them. */
+  toggleWalkSwitch(): void
   /** The walkthrough's tile in the overview, and its tab's name. */
   renderWalkTile(): Html
   walkthroughTabTitle(): Html
@@ -194,6 +196,7 @@ export const aidsDefaults: AidsPort = {
   commentOnStep() {},
   askAgentAboutStep() {},
   hasCommentWalks: () => false,
+  toggleWalkSwitch() {},
   renderWalkTile: nothing,
   walkthroughTabTitle: () => html`Walkthrough`,
   renderWalkHeader: nothing,

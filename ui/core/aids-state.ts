@@ -6,9 +6,6 @@ import { perChange } from './per-change.ts'
 /** What is open and known in the reading aids, as far as other rooms have to do with it. */
 export const aidsState = Object.assign(
   perChange(() => ({
-    /** The walkthrough's menus: another walkthrough, and the rest of a step's text. */
-    tourSwitch: false,
-    tourMore: false,
     /** The strip's More popover. */
     stripMore: false,
     /** What the explain sheet is about: a file, or null for the change. */

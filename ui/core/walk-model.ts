@@ -49,6 +49,8 @@ export interface KeptPlan {
   state: (WalkPlanReply | AiOffState)['state']
   plan?: WalkPlan
   error?: string
+  /** The change is too big for one walkthrough, though it couldn't be split. */
+  isSplit?: boolean
 }
 
 /** By walk key. Replace what changes: steps are worked out once for each walkthrough. */
@@ -125,8 +127,8 @@ export function stepLine({ file, hunks }: WalkStep): number | undefined {
 
 /** The change is too big for one walkthrough: it is walked through in parts. */
 export function hasWalkPlan(change = pageState.cur ?? ''): boolean {
-  const { state, plan } = walkPlanCache.get(change) ?? {}
-  return plan !== undefined || state === 'none' || state === 'working' || state === 'ready'
+  const { state, plan, isSplit } = walkPlanCache.get(change) ?? {}
+  return plan !== undefined || isSplit === true || state === 'none' || state === 'working' || state === 'ready'
 }
 
 /** The part that is being walked through. */

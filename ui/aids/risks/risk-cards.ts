@@ -43,7 +43,7 @@ function lineHtml(text: string): Html {
 }
 
 /** How the search for risks stands, when that isn't said by the risks on screen. */
-function riskStatusHtml(shown: number, files = pageState.A?.files.length ?? 0): Html {
+export function riskStatusHtml(shown: number, files = pageState.A?.files.length ?? 0): Html {
   const status = aidsState.aiDisabled ? undefined : riskStatus(riskState(), agentNow(), { files, shown })
   if (!status) return html``
   const { mark, text, tip, action } = status
@@ -62,7 +62,7 @@ export function renderMustRisks(): Html {
 }
 
 /** Open risks as cards, as many as one can take in, and under them a line each for what is settled. */
-function mustRiskCardsHtml(risks: readonly Risk[], linkOf: LinkOf): Html {
+export function mustRiskCardsHtml(risks: readonly Risk[], linkOf: LinkOf): Html {
   const open = risks.filter(isOpenRisk)
   const shown = riskView.allMustsShown ? open : open.slice(0, MUSTS_SHOWN)
   const hidden = open.length - shown.length
@@ -163,7 +163,7 @@ export function renderWorthChecking(): Html {
   return worthCheckingHtml(checks, riskFileLink, status)
 }
 
-function worthCheckingHtml(checks: readonly Risk[], linkOf: LinkOf, status: Html, { clamp = false } = {}): Html {
+export function worthCheckingHtml(checks: readonly Risk[], linkOf: LinkOf, status: Html, { clamp = false } = {}): Html {
   const done = checks.filter(({ key }) => riskMark(key) === 'checked').length
   const count = done === checks.length ? 'All checked' : `${done} of ${checks.length} checked`
   const rows = checks.map((risk) => worthRiskRowHtml(risk, linkOf(risk), clamp))

@@ -1,10 +1,11 @@
 import type { AiOffState } from '../../../common/records/ai.ts'
 import type { RisksReply } from '../../../common/records/risks.ts'
 import { readAiText } from '../../core/ai-texts.ts'
+import { currentChange, workingAgent } from '../../core/changes.ts'
 import { joinWishes, oneAtATime } from '../../core/one-at-a-time.ts'
 import { queryOf } from '../../core/page-api.ts'
 import { keepScroll, redraw } from '../../core/redraw.ts'
-import { keepRisks } from '../../core/risk-model.ts'
+import { keepRisks, riskCache } from '../../core/risk-model.ts'
 import { noticeMustRisks } from '../../core/risk-notices.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
 
@@ -35,6 +36,16 @@ export function drawRisks(): void {
   redraw('header')
   if (pageState.A) redraw('map')
   if (document.activeElement?.localName !== 'textarea') keepScroll(() => redraw('pane'))
+}
+
+/** Has them looked for, if that has not been done, before somebody reads the change in a walkthrough. */
+export async function ensureRisks(change: string): Promise<void> {
+  const known = riskCache.get(change)
+  // AI texts may have been turned on since.
+  if (!known || known.state === 'off') await loadRisks(change)
+  const open = currentChange()
+  if (open?.id !== change || workingAgent(open)) return
+  if (riskCache.get(change)?.state === 'none') await loadRisks(change, { go: true })
 }
 
 /** Loads what the changes have to be settled when the page opens: that is no news. */

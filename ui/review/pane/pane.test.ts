@@ -1,9 +1,7 @@
 import { expect, test } from 'vitest'
-import { openSavedPage } from '../../../test/support/page.ts'
-import { playWithPorts } from '../../../test/support/page-with-ports.ts'
+import { openSavedPage, playEngine } from '../../../test/support/page.ts'
 import { sampleChange } from '../../../test/support/sample-change.ts'
 import { workItem } from '../../../test/support/work-item.ts'
-import type { ports as Ports } from '../../core/ports.ts'
 
 test('the pane leads from the change to a file and back, and marks the file viewed once', async () => {
   const page = await openSavedPage({ ...sampleChange(), comments: [] })
@@ -41,23 +39,10 @@ test('the pane leads from the change to a file and back, and marks the file view
   expect(await scrolled()).toBe(left)
 })
 
-test('tabs and buttons are there as soon as somebody has built what they lead to', async () => {
-  const { page } = await playWithPorts([workItem('a')])
+test('the node’s menu opens with a click and closes with one elsewhere', async () => {
+  const { page } = await playEngine([workItem('a')])
   await page.locator('#pane .stop', { hasText: 'GiftCardService.ts' }).click()
   await page.locator('#pane .diff').waitFor()
-  const names = ['Walkthrough', 'Browser', 'Walk me through']
-  const offered = async () => {
-    const all = await page.locator('button').allTextContents()
-    return names.filter((name) => all.some((text) => text.replace(/^▶/, '').startsWith(name)))
-  }
-  expect(await offered()).toEqual([])
-  await page.evaluate(() => {
-    const { ports } = globalThis as unknown as { ports: typeof Ports }
-    Object.assign(ports.aids, { openWalkthrough() {}, switchMainView() {} })
-    ports.review.selectNode('file:src/services/GiftCardService.ts', 'code')
-  })
-  expect(await offered()).toEqual(names)
-
   // One click opens the menu, however often the pane was drawn before; one elsewhere closes it.
   await page.getByRole('button', { name: 'Flow' }).click()
   const menu = page.getByRole('menuitemcheckbox', { name: 'Show as tree' })

@@ -110,7 +110,8 @@ function writtenTables(analysis: Analysis, id: string): string[] {
   return unique(labels)
 }
 
-function fileKindWord(node: FileNode): string {
+/** What a file is, in a word or two. */
+export function fileKindWord(node: FileNode): string {
   if (isTestLabel(node.file, node.layer)) return 'Test'
   return (node.ui && capitalize(node.ui)) || layerLabels[node.layer] || 'File'
 }

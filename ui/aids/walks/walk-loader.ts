@@ -1,0 +1,139 @@
+import type { AiErrorState, AiOffState } from '../../../common/records/ai.ts'
+import type {
+  CommentWalkReply,
+  CommentWalksReply,
+  WalkPlanReply,
+  WalkthroughReply,
+} from '../../../common/records/walkthrough.ts'
+import { joinWishes } from '../../core/one-at-a-time.ts'
+import { queryOf } from '../../core/page-api.ts'
+import { keepScroll, redraw } from '../../core/redraw.ts'
+import { getJson, type RequestError } from '../../core/requests.ts'
+import { pageState } from '../../core/state.ts'
+import {
+  hasWalkPlan,
+  type KeptPlan,
+  type Tour,
+  walkKey,
+  walkPlanCache,
+  walkthroughCache,
+} from '../../core/walk-model.ts'
+import { walkState } from './state.ts'
+
+const ASK_AGAIN_MS = 1200
+
+interface Wishes {
+  /** Has it written when there is none. */
+  go?: boolean
+  /** Also when there is one. */
+  force?: boolean
+}
+
+interface Loop {
+  wishes: Wishes
+  done: Promise<void>
+}
+
+/** Texts that somebody follows, by name. */
+const loops = new Map<string, Loop>()
+
+/**
+ * Has `ask` ask for a text until it says that nobody writes it any more. There is one loop for each text, since the
+ * engine tells of a failure once: what later callers wish for goes out with its next request.
+ */
+function follow(name: string, wishes: Wishes, ask: (wishes: Wishes) => Promise<boolean>): Promise<void> {
+  const running = loops.get(name)
+  if (running) {
+    ;[running.wishes] = joinWishes([running.wishes], [wishes])
+    return running.done
+  }
+  const run = async () => {
+    try {
+      for (;;) {
+        const { wishes } = loop
+        loop.wishes = {}
+        const isWritten = !(await ask(wishes))
+        if (Object.keys(loop.wishes).length > 0) continue
+        if (isWritten) return
+        await new Promise((resolve) => setTimeout(resolve, ASK_AGAIN_MS))
+      }
+    } finally {
+      loops.delete(name)
+    }
+  }
+  const loop: Loop = { wishes, done: Promise.resolve() }
+  loops.set(name, loop)
+  loop.done = run()
+  return loop.done
+}
+
+const asked = ({ go, force }: Wishes) => `${go ? '&go=1' : ''}${force ? '&force=1' : ''}`
+
+/** Gives what `missing` says for a change that has no analysis. */
+async function read<T, Missing>(
+  path: string,
+  missing: (error: string) => Missing,
+): Promise<T | Missing | AiErrorState> {
+  try {
+    return await getJson<T>(path)
+  } catch (error) {
+    const { status, message } = error as RequestError
+    return status === 404 ? missing(message) : { state: 'error', error: message }
+  }
+}
+
+/** Has the page know how a change is split for walking through it. Gives the last answer, once nobody writes one. */
+export async function loadWalkPlan(change: string, wishes: Wishes = {}): Promise<KeptPlan> {
+  // A failure leaves the parts that are known.
+  const last = walkPlanCache.get(change)?.plan
+  await follow(`plan ${change}`, wishes, async (wishes) => {
+    const path = `/api/walk-plan${queryOf(change)}${asked(wishes)}`
+    const reply = await read<WalkPlanReply | AiOffState, KeptPlan>(path, () => ({ state: 'small' }))
+    const before = walkPlanCache.get(change)
+    const isSplit = hasWalkPlan(change)
+    walkPlanCache.set(change, reply.state === 'error' ? { ...reply, plan: last, isSplit } : reply)
+    if (change === pageState.cur && (before || reply.state !== 'small')) drawPane()
+    return reply.state === 'working'
+  })
+  return walkPlanCache.get(change)!
+}
+
+export const drawPane = () => keepScroll(() => redraw('pane'))
+
+/** Where the engine answers for a walkthrough. */
+function walkthroughUrl({ at, sub, part }: Tour): string {
+  if (sub) return `/api/comment-walk${queryOf(at)}&id=${encodeURIComponent(sub.id)}&at=${encodeURIComponent(sub.at)}`
+  return `/api/walkthrough${queryOf(at)}${part === undefined ? '' : `&part=${part}`}`
+}
+
+/**
+ * Reads a walkthrough, and goes on while it is written and its change is open. `took` is called for each answer once it
+ * is known to the page.
+ */
+export function followWalk(
+  tour: Tour,
+  wishes: Pick<Wishes, 'go'>,
+  took: (wished: Pick<Wishes, 'go'>) => void,
+): Promise<void> {
+  const key = walkKey(tour)
+  return follow(`walk ${key}`, wishes, async (wishes) => {
+    // A comment that has gone is no walkthrough that could be written.
+    const missing = (error: string) => (tour.sub ? { state: 'error' as const, error } : { state: 'none' as const })
+    const reply = await read<WalkthroughReply | CommentWalkReply | AiOffState, ReturnType<typeof missing>>(
+      walkthroughUrl(tour) + asked(wishes),
+      missing,
+    )
+    walkthroughCache.set(key, reply)
+    if (pageState.cur !== tour.at) return false
+    took(wishes)
+    return reply.state === 'working'
+  })
+}
+
+/** Has the page know which answers to comments of a change can be walked through. */
+export async function loadCommentWalks(change: string): Promise<void> {
+  const answer = await getJson<Partial<CommentWalksReply>>(`/api/comment-walks${queryOf(change)}`).catch(
+    () => undefined,
+  )
+  walkState.commentWalkLists.set(change, answer?.walks ?? [])
+}

@@ -1,0 +1,144 @@
+import { expect, test } from 'vitest'
+import type { Comment } from '../../../common/records/comments.ts'
+import type { CommentWalk, WalkStep, Walkthrough } from '../../../common/records/walkthrough.ts'
+import { playEngine } from '../../../test/support/page.ts'
+import { hunk } from '../../../test/support/sample-change.ts'
+import { workItem } from '../../../test/support/work-item.ts'
+
+const FILES = ['src/services/GiftCardService.ts', 'src/services/OrderService.ts', 'schema.graphql']
+
+const step = (file: string): WalkStep => ({ file, hunks: [0], text: `Changes ${file}. It has to.` })
+
+function walk(...files: string[]): Walkthrough {
+  return { intro: 'Cards pay for orders.', steps: files.map(step), leftOut: 0, model: 'any/model', at: 1 }
+}
+
+const head = '#pane .walkhead'
+
+test('a walkthrough grows while it is written, and is found again after a look at another change', async () => {
+  const replies: object[] = [{ state: 'none' }]
+  const { page, asked, answers } = await playEngine([workItem('a'), workItem('b')], {
+    clock: true,
+    answers: {
+      '/api/walk-plan': { state: 'small' },
+      '/api/walkthrough': (url: URL) => {
+        if (url.searchParams.has('go')) replies[0] = { state: 'working' }
+        return replies[0]
+      },
+      '/api/viewed': { ok: true },
+      '/api/usage': { ok: true },
+    },
+  })
+  const next = async (reply: object) => {
+    replies[0] = reply
+    await page.clock.runFor(1300)
+  }
+  const place = page.locator(`${head} .wnav .n`)
+  await page.locator('#tourGo').waitFor()
+  await page.getByRole('button', { name: 'Walk me through' }).click()
+  await page.getByText('Writing the walkthrough… usually under 10s').waitFor()
+  await expect.poll(() => asked).toContain('/api/walkthrough?s=a&go=1')
+
+  await next({ state: 'working', walkthrough: walk(...FILES.slice(0, 2)) })
+  await expect.poll(() => place.innerText()).toBe('1 / 2')
+  await page.keyboard.press('End')
+  await expect.poll(() => place.innerText()).toBe('2 / 2')
+
+  await page.locator('[data-s="b"]').click()
+  await page.getByRole('heading', { name: 'Change b' }).waitFor()
+  await next({ state: 'ready', walkthrough: walk(...FILES) })
+  await page.locator('[data-s="a"]').click()
+  await page.getByRole('heading', { name: 'Change a' }).waitFor()
+  await page.keyboard.press('w')
+  await expect.poll(() => place.innerText()).toBe('2 / 3')
+
+  await page.keyboard.press(']')
+  await expect.poll(() => place.innerText()).toBe('3 / 3')
+  await page.keyboard.press('ArrowRight')
+  await page.getByText('That’s the change.').waitFor()
+  expect(await page.locator('#tabs').innerText()).toContain('Walkthrough ✓')
+  expect(await page.locator('#filesHead').innerText()).toContain('3 of 8 viewed')
+  answers['/api/walkthrough'] = { state: 'ready', walkthrough: walk(...FILES) }
+  await page.keyboard.press('Escape')
+  // Whoever has been to the end needs no way in.
+  await page.locator('#pane .stop').first().waitFor()
+  expect(await page.locator('#tourGo').count()).toBe(0)
+})
+
+test('a failed split is told, and can be tried again; a finished part offers the next', async () => {
+  const parts = [
+    { title: 'Cards', goal: 'Cards can be redeemed.', files: [FILES[0]!] },
+    { title: 'Orders', goal: 'Orders keep a credit.', files: [FILES[1]!] },
+  ]
+  const replies: object[] = [{ state: 'none' }]
+  const { page } = await playEngine([workItem('a')], {
+    answers: {
+      '/api/walk-plan': () => (replies.length > 1 ? replies.shift() : replies[0]),
+      '/api/walkthrough': (url: URL) => {
+        return { state: 'ready', walkthrough: walk(parts[Number(url.searchParams.get('part'))]!.files[0]!) }
+      },
+      '/api/viewed': { ok: true },
+    },
+  })
+  await page.getByText('8 files · split by theme first').waitFor()
+  await page.keyboard.press('w')
+  const split = page.locator('#tourSplit')
+  await split.waitFor()
+  replies.splice(0, 1, { state: 'error', error: 'The model is busy' }, { state: 'none' })
+  await split.click()
+  await page.getByText('The model is busy').waitFor()
+  replies.splice(0, 9, { state: 'ready', plan: { parts, smallEdits: [], model: 'any/model', at: 1 } })
+  await split.click()
+  await page.getByRole('button', { name: 'Start: Cards' }).click()
+  await page.locator(head, { hasText: '1 of 2' }).waitFor()
+  // The map shows this part alone.
+  await page.locator('#crumbs', { hasText: 'Walkthrough 1 of 2' }).waitFor()
+  await page.keyboard.press('End')
+  await page.getByText('Done: Cards').waitFor()
+  await page.getByRole('button', { name: 'Next: Orders' }).click()
+  await page.locator(head, { hasText: '2 of 2' }).waitFor()
+})
+
+test('an answer’s edit is walked through as it was, also when the comment has gone', async () => {
+  const at = '2026-01-05T10:00:00.123456Z'
+  const turn = { by: 'agent' as const, name: 'Codex', text: 'Done', at, kind: 'reply' as const }
+  const comment: Comment = {
+    id: 'c1c1c1',
+    text: 'Why not a credit?',
+    target: { label: 'This change' },
+    status: 'open',
+    createdAt: at,
+    source: { kind: 'message' },
+    turns: [{ ...turn, changes: [{ file: 'old.ts', added: 1, removed: 1 }], span: { from: {}, to: {} } }],
+  }
+  const edit: CommentWalk = {
+    ...walk('old.ts'),
+    diffs: [{ path: 'old.ts', hunks: [hunk(3, 3, '-const credit = 0\n+const credit = 5')] }],
+    changedAgain: ['src/old.ts'],
+  }
+  const { page, asked, answers } = await playEngine([workItem('a')], {
+    answers: {
+      '/api/comments': [comment],
+      '/api/story': { state: 'ready', files: [] },
+      '/api/comment-walks': { walks: [] },
+      '/api/comment-walk': (url: URL) =>
+        url.searchParams.has('go') ? { state: 'ready', walkthrough: edit } : { state: 'none' },
+    },
+  })
+  await page.locator('#tabs').getByText('Agent').click()
+  const link = page.getByText('Walk through ›')
+  await link.click()
+  await page.getByText('“Why not a credit?”').waitFor()
+  await page.locator('#tourStart:enabled').waitFor()
+  expect(asked).toContain(`/api/comment-walk?s=a&id=c1c1c1&at=${encodeURIComponent(at)}&go=1`)
+  await page.keyboard.press('ArrowRight')
+  await page.locator('.wedit', { hasText: 'before → after · Codex’s edit' }).waitFor()
+  expect(await page.locator('.wedit .ln').allInnerTexts()).toHaveLength(2)
+  await page.getByText('old.ts changed again after this answer').waitFor()
+
+  await page.keyboard.press('Escape')
+  delete answers['/api/comment-walk']
+  await page.locator('#tabs').getByText('Agent').click()
+  await link.click()
+  await page.getByText('Not played').waitFor()
+})
