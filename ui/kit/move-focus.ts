@@ -9,3 +9,11 @@ export function moveFocus(items: readonly HTMLElement[], step: 1 | -1, { wrap = 
   next?.scrollIntoView({ block: 'nearest' })
   return next
 }
+
+/** Puts the person into a field, behind what is written there. Gives nothing when the page hasn't got it. */
+export function focusEnd(id: string): HTMLTextAreaElement | undefined {
+  const field = document.getElementById(id) as HTMLTextAreaElement | null
+  field?.focus({ preventScroll: true })
+  field?.setSelectionRange(field.value.length, field.value.length)
+  return field ?? undefined
+}

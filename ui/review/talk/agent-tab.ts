@@ -1,9 +1,9 @@
 import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
-import { changeOpen, currentChange, latestAgent } from '../../core/changes.ts'
+import { changeOpen, currentChange } from '../../core/changes.ts'
 import { closeLayer, isOpen, toggleLayer } from '../../core/layers.ts'
 import { menuLayer } from '../../core/menu-layer.ts'
-import { offers, ports } from '../../core/ports.ts'
+import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import type { AgentSendAction } from '../../core/review-port.ts'
 import { reviewState } from '../../core/review-state.ts'
@@ -13,14 +13,14 @@ import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
-import { copyText } from '../../kit/toast.ts'
+import { focusEnd } from '../../kit/move-focus.ts'
 import { allShots, shotGridHtml } from '../embeds/shots.ts'
 import { agentMark } from '../pane/comment-rows.ts'
-import { postAgentMessage } from './actions.ts'
-import { agentByKey, defaultSendTo, newKind, type Recipients, recipients, type StartKind } from './agents.ts'
+import { type Recipients, recipients, type StartKind } from './agents.ts'
 import { renderAgentsMenu, startAgentsMenu } from './agents-menu.ts'
 import { agentBox, draftIn, dropSent, keepDraft } from './drafts.ts'
 import { agentItemsHtml } from './recipient-items.ts'
+import { addressee, agentSendAction } from './send-action.ts'
 import { choice, underWay } from './state.ts'
 import { renderThreadCard } from './thread-card.ts'
 
@@ -54,88 +54,15 @@ export function openAgentTab(focus = true): void {
   if (focus) focusMessage()
 }
 
-function focusMessage(): void {
-  const field = document.getElementById('atext') as HTMLTextAreaElement | null
-  field?.focus({ preventScroll: true })
-  field?.setSelectionRange(field.value.length, field.value.length)
-}
-
-interface Addressee {
-  agent?: AgentSession
-  /** A new conversation with this one. */
-  start?: StartKind
-}
-
-/** Whom the next message goes to. */
-function addressee(who: Recipients): Addressee {
-  const { agentTabTo } = choice()
-  const start = newKind(agentTabTo, who)
-  if (start) return { start }
-  const agent = agentByKey(agentTabTo, who) ?? latestAgent({ agents: [...who.agents] })
-  return agent ? { agent } : { start: who.review ? newKind(defaultSendTo(who), who) : undefined }
-}
-
-export const composerAgent = () => addressee(recipients()).agent
-
-/** What the send button does, for whom there is to write to. */
-export function agentSendAction(who = recipients()): AgentSendAction {
-  const { agent, start } = addressee(who)
-  const send = (to: { to?: string; start?: StartKind }) => (text: string) => postAgentMessage(text, to)
-  if (start) {
-    const name = AGENT_NAMES[start]
-    const where = who.review ? 'this review’s checkout' : 'this worktree'
-    return {
-      label: 'Start',
-      hint: `Starts in ${where} · it can edit files there`,
-      tip: `${name} starts on this, with anything else waiting`,
-      run: send({ start }),
-    }
-  }
-  if (agent) {
-    const { name, kind, state, key } = agent
-    const run = send({ to: key })
-    if (state === 'idle' && kind !== 'cursor') {
-      const tip = `Wakes ${name} with this and anything else waiting`
-      return { label: 'Send', hint: `${name} is idle · it gets this right away`, tip, run }
-    }
-    const hint =
-      state === 'working'
-        ? `${name} is working · gets it at its next step`
-        : `${name} gets it when it next finishes a step`
-    return { label: 'Send', hint, tip: `Delivered to ${name} at its next step`, run }
-  }
-  if (who.connected) {
-    const tip = 'Kept until an agent starts in this worktree'
-    return { label: 'Queue', hint: 'Delivered when an agent starts here', tip, run: send({}) }
-  }
-  return {
-    label: 'Copy',
-    hint: 'No agent connected · Copy as prompt',
-    tip: 'Copy it to paste into your agent',
-    async run(text) {
-      await copyText(text, 'Copied. Paste it into your agent.')
-      // The box keeps it: nobody has it yet.
-      return false
-    },
-    ...(offers('aids', 'openSetup') && {
-      alt: {
-        label: 'Connect an agent',
-        async run() {
-          ports.aids.openSetup('agents')
-          return false
-        },
-      },
-    }),
-  }
-}
+const focusMessage = () => focusEnd('atext')
 
 /** Does with the written message what the button says, or the other thing that can be done with it. */
 export async function sendAgentMessage(alt = false): Promise<void> {
   const box = agentBox()
   const text = draftIn(box).trim()
   const action = agentSendAction()
-  const run = alt ? action.alt?.run : action.run
-  if (!text || !run || underWay.boxes.has(box)) return
+  const run = alt ? action.alt?.run : text && action.run
+  if (!run || underWay.boxes.has(box)) return
   closeLayer(toMenu)
   underWay.boxes.add(box)
   const isSent = await run(text)

@@ -7,6 +7,7 @@ import { reviewState } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
+import { focusEnd } from '../../kit/move-focus.ts'
 import { copyText } from '../../kit/toast.ts'
 import { stripAgentTags } from '../../text/agent-tags.ts'
 import { scrollIntoPane } from '../model/scroll.ts'
@@ -33,11 +34,8 @@ export function startReply(id: string): void {
   threadsState.replying = id
   threadsState.cardMenu = null
   drawPane()
-  const field = document.getElementById('rtext') as HTMLTextAreaElement | null
-  if (!field) return
-  field.focus({ preventScroll: true })
-  field.setSelectionRange(field.value.length, field.value.length)
-  scrollIntoPane(field.closest('.reply')!)
+  const field = focusEnd('rtext')
+  if (field) scrollIntoPane(field.closest('.reply')!)
 }
 
 export function cancelReply(): void {

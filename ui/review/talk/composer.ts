@@ -7,6 +7,7 @@ import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
+import { focusEnd } from '../../kit/move-focus.ts'
 import { fileName } from '../../kit/text.ts'
 import { scrollIntoPane } from '../model/scroll.ts'
 import { selectedNode } from '../model/selection.ts'
@@ -59,11 +60,8 @@ function recipientHtml(to: string, who: Recipients): Html {
 
 /** Puts the person into the composer, behind what is there. */
 export function focusComposer(): void {
-  const field = document.getElementById('ctext') as HTMLTextAreaElement | null
-  if (!field) return
-  field.focus({ preventScroll: true })
-  field.setSelectionRange(field.value.length, field.value.length)
-  scrollIntoPane(field.closest('.composer')!)
+  const field = focusEnd('ctext')
+  if (field) scrollIntoPane(field.closest('.composer')!)
 }
 
 export function cancelComposer(): void {

@@ -1,9 +1,7 @@
 import { fill, ports } from '../../core/ports.ts'
 import * as actions from './actions.ts'
 import {
-  agentSendAction,
   agentTabAvailable,
-  composerAgent,
   drawAgentList,
   openAgentTab,
   renderAgentTab,
@@ -20,6 +18,7 @@ import { addRequest, composerBox } from './drafts.ts'
 import { copyPrompt, dispatchToAgent, promptLinksHtml, startPrompt } from './prompt.ts'
 import { startQuestionControls } from './question-controls.ts'
 import { watchUnseenCards } from './seen.ts'
+import { agentSendAction, composerAgent } from './send-action.ts'
 import { choice } from './state.ts'
 import { commentsSummary, threadGlyph, treeCommentMark, unseenCountText } from './summary.ts'
 import { renderThreadCard, threadFolded } from './thread-card.ts'
