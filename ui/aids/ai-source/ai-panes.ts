@@ -81,7 +81,7 @@ export function aiTabsHtml(view: AiView): Html | undefined {
   const shown = aiSourceTab(view)
   const inUse = info.local ? 'local' : 'hosted'
   const tab = (id: AiTab, label: string) =>
-    html`<button type="button" role="tab" class="segbtn" data-aitab="${id}" aria-selected="${String(id === shown)}" disabled="${form.testing && ''}">${label}${id === inUse && IN_USE}</button>`
+    html`<button type="button" role="tab" class="segbtn" data-aitab="${id}" aria-selected="${String(id === shown)}" disabled="${form.testing !== '' && ''}">${label}${id === inUse && IN_USE}</button>`
   return html`<div class="segs" role="tablist" aria-label="Who writes">${tab('hosted', 'Quillo AI')}${tab('local', 'On this Mac')}</div>`
 }
 
@@ -158,7 +158,7 @@ const runnerLink = (href: string, label: string) =>
 const errorHtml = (error: string) => html`<p class="error" role="alert">${error}</p>`
 
 function customHtml({ custom, customOpen, customError }: AiForm): Html {
-  return html`<details class="aicustom" open="${customOpen && ''}"><summary>Custom address</summary><div class="airow"><input class="field" data-aicustom aria-label="Custom address" placeholder="http://localhost:8080/v1" spellcheck="false" autocomplete="off" aria-invalid="${customError && 'true'}" value="${custom}"><button type="button" class="btn" data-ai="look">Look</button></div>${
+  return html`<details class="aicustom" open="${customOpen && ''}"><summary>Custom address</summary><div class="airow"><input class="field" data-aicustom aria-label="Custom address" placeholder="http://localhost:8080/v1" spellcheck="false" autocomplete="off" aria-invalid="${customError !== '' && 'true'}" value="${custom}"><button type="button" class="btn" data-ai="look">Look</button></div>${
     customError && errorHtml(customError)
   }</details>`
 }
@@ -177,7 +177,7 @@ function serverRowHtml(servers: readonly LocalServer[], chosen: LocalServer, { t
   const name = ({ runner, baseUrl, models }: LocalServer) =>
     `${RUNNER_NAME[runner]} · ${hostOf(baseUrl)} · ${plural(models.length, 'model')}`
   if (servers.length === 1) return html`<div class="aifield"><span>Server</span><span>${name(chosen)}</span></div>`
-  return html`<label class="aifield"><span>Server</span><select class="field" data-aiserver disabled="${testing && ''}">${servers.map(
+  return html`<label class="aifield"><span>Server</span><select class="field" data-aiserver disabled="${testing !== '' && ''}">${servers.map(
     (server) => html`<option value="${server.baseUrl}" selected="${server === chosen && ''}">${name(server)}</option>`,
   )}</select></label>`
 }
@@ -210,12 +210,12 @@ function writersHtml(top: Html, custom: Html, server: LocalServer, info: SetupIn
     : `to ${hostOf(baseUrl)}.`
   const failed = result && 'error' in result
   return {
-    body: html`${top}<label class="aifield"><span>Summary model</span><select class="field" data-aimodel disabled="${testing && ''}">${options(model)}</select></label>
-      <label class="aifield"><span>File lines model<small>A smaller model is faster.</small></span><select class="field" data-aifilemodel disabled="${testing && ''}"><option value="" selected="${!fileModel && ''}">Same as summary model</option>${options(fileModel)}</select></label>${custom}
+    body: html`${top}<label class="aifield"><span>Summary model</span><select class="field" data-aimodel disabled="${testing !== '' && ''}">${options(model)}</select></label>
+      <label class="aifield"><span>File lines model<small>A smaller model is faster.</small></span><select class="field" data-aifilemodel disabled="${testing !== '' && ''}"><option value="" selected="${!fileModel && ''}">Same as summary model</option>${options(fileModel)}</select></label>${custom}
       <p class="fine">Local models are slower, and smaller ones write fewer lines. Quillo drops anything it can't check against the code.</p>${sendsHtml(
         `Sends ${TEXTS} ${to} Keys, tokens and passwords are taken out first.`,
       )}`,
-    action: html`<button type="button" class="btn primary" data-aiuse="${baseUrl}" data-runner="${runner}" disabled="${testing && ''}">${
+    action: html`<button type="button" class="btn primary" data-aiuse="${baseUrl}" data-runner="${runner}" disabled="${testing !== '' && ''}">${
       testing ? html`${dashedRing(true)}Loading ${testing}…` : failed ? 'Try again' : 'Use this model'
     }</button>${!testing && result && !failed && answeredHtml(result.ms)}`,
     after: testing

@@ -156,7 +156,7 @@ function settingsHtml({ section, confirm }: Settings): Html {
   const { title, content } = settingsSections.find(({ id }) => id === section)!
   return html`<div role="dialog" aria-modal="true" aria-label="Settings" class="settings"><nav aria-label="Settings">${settingsSections.map(
     ({ id, title }) => html`<button data-section="${id}" aria-current="${id === section && 'true'}">${title}</button>`,
-  )}</nav><header><h2>${title}</h2><button id="settingsClose" class="ibtn" aria-label="Close">${icons.close}</button></header><div id="set-${section}" class="setbody">${content(
+  )}</nav><div class="sethead"><h2>${title}</h2><button id="settingsClose" class="ibtn" aria-label="Close">${icons.close}</button></div><div id="set-${section}" class="setbody">${content(
     { info: setupState.info, desktop, app, update, confirm },
   )}</div></div>`
 }
