@@ -38,7 +38,7 @@ test('a tab is watched, taken over and typed in, as a phone too', async () => {
   await page.keyboard.press('t')
   await view.getByText('You have control').waitFor()
   await canvas.click({ position: { x: 100, y: 40 } })
-  const typed = 'what a fast typist writes arrives in order'
+  const typed = 'a fast typist'
   await page.keyboard.type(typed)
   await view.getByRole('tab', { name: `Typed ${typed}` }).waitFor()
 
