@@ -1,4 +1,3 @@
-import type { AgentSession } from '../../common/records/agents.ts'
 import type { AnalysisSummary } from '../../common/records/analysis.ts'
 import type { Comment, CommentTurn } from '../../common/records/comments.ts'
 import type { PatternFinding } from '../../common/records/findings.ts'
@@ -170,9 +169,6 @@ export interface ReviewPort {
   cancelReply(): void
   sendReply(): void
   setCommentStatus(id: string, status: Comment['status']): void
-  deleteComment(id: string): void
-  /** Takes back a comment just sent. */
-  withdrawComment(id: string): Promise<void>
   markCommentsSeen(ids: string[]): void
   openThread(id: string): void
   copyPrompt(): void
@@ -185,9 +181,6 @@ export interface ReviewPort {
   sendAgentMessage(alt?: boolean): void
   /** The Agents section of a change's menu. */
   renderAgentsMenu(): Html
-  /** Whom the composer sends to; none for a new conversation. */
-  composerAgent(): AgentSession | undefined
-  newConversationToast(kind: 'claude' | 'codex', queued: boolean): string
   /** How an agent can be asked to fix something in this change. */
   fixAction(): { label: string; mode: 'ask' | 'copy' }
   /** Puts a prepared request into the composer of a place, behind what was begun there. Neither opens nor sends it. */
@@ -216,7 +209,6 @@ export interface ReviewPort {
   lastAgentTurn(comment: Comment): CommentTurn | undefined
   agentNameOf(comment: Comment): string
   threadState(comment: Comment): ThreadState
-  threadGlyph(state: ThreadState, comments?: Comment[]): Html
   /** The mark of a file's comments in the Files tree. */
   treeCommentMark(comments: Comment[]): Html
   /** Nothing for no comments. */
@@ -229,7 +221,6 @@ export interface ReviewPort {
   threadFolded(comment: Comment): boolean
   /** Ways to hand all open comments to an agent, below their list. */
   promptLinksHtml(): Html
-  renderTurn(comment: Comment, turn: CommentTurn, fresh: boolean, clamp?: boolean, changesLabel?: string): Html
   renderFileDiff(path: string): Html
 
   // Texts and code
@@ -318,8 +309,6 @@ export const reviewDefaults: ReviewPort = {
   cancelReply() {},
   sendReply() {},
   setCommentStatus() {},
-  deleteComment() {},
-  async withdrawComment() {},
   markCommentsSeen() {},
   openThread() {},
   copyPrompt() {},
@@ -330,8 +319,6 @@ export const reviewDefaults: ReviewPort = {
   agentSendAction: () => ({ label: '', hint: '', tip: '' }),
   sendAgentMessage() {},
   renderAgentsMenu: nothing,
-  composerAgent: none,
-  newConversationToast: () => '',
   fixAction: () => ({ label: 'Copy fix prompt', mode: 'copy' }),
   addRequest() {},
   renderComposer: nothing,
@@ -350,14 +337,12 @@ export const reviewDefaults: ReviewPort = {
   lastAgentTurn: none,
   agentNameOf: () => 'Agent',
   threadState: (comment) => (comment.status === 'resolved' ? 'seen' : 'waiting'),
-  threadGlyph: nothing,
   treeCommentMark: nothing,
   commentsSummary: none,
   unseenCountText: () => '',
   renderThreadCard: nothing,
   threadFolded: () => false,
   promptLinksHtml: nothing,
-  renderTurn: nothing,
   renderFileDiff: nothing,
   lineMarkdown: text,
   inlineMarkdown: text,

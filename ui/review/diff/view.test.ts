@@ -35,8 +35,12 @@ async function openFiles() {
 }
 
 test('a file without code to show says why, and a deleted one is cut short', async () => {
-  const { open } = await openFiles()
+  const { page, open } = await openFiles()
   await (await open('moved.ts')).getByText('Renamed · no content changes').waitFor()
+  await page.locator('#openComposer').click()
+  await page.keyboard.type('Why there?')
+  await page.keyboard.press('ControlOrMeta+Enter')
+  await page.locator('.dtop .tcard').getByText('Why there?').waitFor()
   await (await open('logo.png')).getByText('Binary file · not shown').waitFor()
   await (await open('run.sh')).getByText('No content changes').waitFor()
   await (await open('huge.csv')).getByText('Too large to show, or not readable').waitFor()

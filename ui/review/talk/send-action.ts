@@ -23,8 +23,6 @@ export function addressee(who: Recipients): Addressee {
   return agent ? { agent } : { start: who.review ? newKind(defaultSendTo(who), who) : undefined }
 }
 
-export const composerAgent = () => addressee(recipients()).agent
-
 /** What the send button does, for whom there is to write to. */
 export function agentSendAction(who = recipients()): AgentSendAction {
   const { agent, start } = addressee(who)

@@ -8,7 +8,7 @@ import {
   sendAgentMessage,
   startAgentTab,
 } from './agent-tab.ts'
-import { fixAction, newConversationToast, recipients, sendToNow } from './agents.ts'
+import { fixAction, recipients, sendToNow } from './agents.ts'
 import { renderAgentsMenu } from './agents-menu.ts'
 import { aroundNow } from './around.ts'
 import { cancelReply, openThread, startCardControls, startReply, submitReply } from './card-controls.ts'
@@ -18,12 +18,11 @@ import { addRequest, composerBox } from './drafts.ts'
 import { copyPrompt, dispatchToAgent, promptLinksHtml, startPrompt } from './prompt.ts'
 import { startQuestionControls } from './question-controls.ts'
 import { watchUnseenCards } from './seen.ts'
-import { agentSendAction, composerAgent } from './send-action.ts'
+import { agentSendAction } from './send-action.ts'
 import { choice } from './state.ts'
-import { commentsSummary, threadGlyph, treeCommentMark, unseenCountText } from './summary.ts'
+import { commentsSummary, treeCommentMark, unseenCountText } from './summary.ts'
 import { renderThreadCard, threadFolded } from './thread-card.ts'
 import { agentNameOf, isMessage, lastAgentTurn, needsAnswer, threadState } from './thread-state.ts'
-import { renderTurn } from './turns.ts'
 
 /** Puts conversations with agents in place. */
 export function startTalk(): void {
@@ -40,8 +39,6 @@ export function startTalk(): void {
     cancelReply,
     sendReply: () => void submitReply(),
     setCommentStatus: (id, status) => void actions.setCommentStatus(id, status),
-    deleteComment: (id) => void actions.deleteComment(id),
-    withdrawComment: actions.withdrawComment,
     markCommentsSeen: (ids) => void actions.markCommentsSeen(ids),
     openThread,
     copyPrompt: () => void copyPrompt(),
@@ -52,8 +49,6 @@ export function startTalk(): void {
     agentSendAction: () => agentSendAction(),
     sendAgentMessage: (alt) => void sendAgentMessage(alt),
     renderAgentsMenu,
-    composerAgent,
-    newConversationToast,
     fixAction() {
       const who = recipients()
       return fixAction(sendToNow(choice().sendTo, who), who)
@@ -70,15 +65,12 @@ export function startTalk(): void {
     lastAgentTurn,
     agentNameOf: (comment) => agentNameOf(comment, aroundNow().agents),
     threadState: (comment) => threadState(comment, aroundNow()),
-    threadGlyph,
     treeCommentMark,
     commentsSummary,
     unseenCountText,
     renderThreadCard: (comment, outdated, look) => renderThreadCard(comment, { ...look, outdated }),
     threadFolded,
     promptLinksHtml,
-    renderTurn: (comment, turn, fresh, clamp, changesLabel) =>
-      renderTurn(comment, turn, { fresh, clamp, changesLabel }),
   })
   ports.review.closing.composer = { isOpen: composerShown, close: cancelComposer }
 }
