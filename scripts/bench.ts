@@ -27,6 +27,7 @@ import { longLogs } from './bench/long-logs.ts'
 import { changeShown, litMap } from './bench/map.ts'
 import { changeInShell, listInPage, pageMemory } from './bench/page.ts'
 import { paletteKey } from './bench/palette.ts'
+import { aidsAgain, aidsOfLargeChange, storyEvents } from './bench/reading-aids.ts'
 import { recording } from './bench/recording.ts'
 import { riskSearches, risksAgain, waitDuringReview } from './bench/risks.ts'
 import { idleRound, roundAfterEdit } from './bench/rounds.ts'
@@ -88,6 +89,9 @@ const ROWS = [
   shortFile,
   minifiedLine,
   issuesShown,
+  aidsAgain,
+  aidsOfLargeChange,
+  storyEvents,
   progressLine,
   longAnswer,
   writtenPaths,
