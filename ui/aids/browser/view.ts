@@ -44,7 +44,10 @@ export function startBrowserView(): void {
   if (exportedPage) return
   const view = document.createElement('section')
   Object.assign(view, { id: 'browserView', hidden: true, ariaLabel: 'Browser' })
-  view.innerHTML = `<div id="bvEmpty" class="empty" hidden></div><div id="bvTabs" role="tablist"></div><div id="bvBar" role="toolbar" aria-label="Browser"></div><div id="bvStage"><canvas tabindex="0"></canvas><p>Connecting…</p></div>`
+  draw(
+    view,
+    html`<div id="bvEmpty" class="empty" hidden></div><div id="bvTabs" role="tablist"></div><div id="bvBar" role="toolbar" aria-label="Browser"></div><div id="bvStage"><canvas tabindex="0"></canvas><p>Connecting…</p></div>`,
+  )
   document.querySelector('.mapwrap')!.append(view)
   const part = (id: string) => view.querySelector<HTMLElement>(`#${id}`)!
   const [empty, tabs, bar, stage] = ['bvEmpty', 'bvTabs', 'bvBar', 'bvStage'].map(part) as [
