@@ -11,7 +11,7 @@ import { fileMoreHtml, quoteHtml, sourceLink } from './sources.ts'
 import { freshnessStatus, hasFailed, staleTip, storyErrorStatus, storyWritingStatus } from './status.ts'
 import { storyFiles } from './story-files.ts'
 import { fileStripModel } from './strip-file.ts'
-import type { StripFacts, StripModel } from './strip-record.ts'
+import { joined, type StripFacts, type StripModel } from './strip-record.ts'
 
 const KEY = 'pr'
 
@@ -68,13 +68,11 @@ function changeFacts({ analysis }: StripFacts): string {
   const nameOf = (target: string) => nodesById(analysis).get(`sink:${target}`)?.label
   const tables = unique(ops.flatMap(({ kind, label, target }) => (kind === 'write' && (label ?? nameOf(target))) || []))
   const written = tables.length > 1 ? plural(tables.length, 'table') : tables[0]
-  return [
+  return joined([
     plural(summary.filesChanged, 'file'),
     added > 0 ? plural(added, 'new op') : summary.entryPoints > 0 && plural(summary.entryPoints, 'op'),
     written && `writes ${written}`,
-  ]
-    .filter(Boolean)
-    .join(' · ')
+  ])
 }
 
 /** Where to begin, and what is open. */
@@ -101,8 +99,8 @@ function startNode({ analysis, positions, order }: StripFacts) {
 
 function writerTip({ model, where, summaryAt, inputs = [] }: Story): string {
   const by = where && where !== 'OpenRouter' && where !== 'Quillo AI' ? `${model} on ${where}` : model
-  const parts = [`Written by ${by}`, summaryAt && clock(summaryAt), inputs.length > 0 && `from ${inputs.join(', ')}`]
-  return `${parts.filter(Boolean).join(' · ')}. ${sentTo(where)}`
+  const from = inputs.length > 0 && `from ${inputs.join(', ')}`
+  return `${joined([`Written by ${by}`, summaryAt ? clock(summaryAt) : '', from])}. ${sentTo(where)}`
 }
 
 function sentTo(where = 'OpenRouter'): string {

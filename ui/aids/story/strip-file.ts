@@ -10,12 +10,10 @@ import { impactLine } from '../impacts/impact-view.ts'
 import { fileMoreHtml, whySourceHtml } from './sources.ts'
 import { freshnessStatus, type Status, staleTip, storyWritingStatus } from './status.ts'
 import { storyFiles } from './story-files.ts'
-import type { StripFacts, StripModel } from './strip-record.ts'
+import { joined, type StripFacts, type StripModel } from './strip-record.ts'
 
 /** So many code files of a story get a line. */
 const MOST_DESCRIBED = 120
-
-const joined = (parts: readonly (string | undefined | false)[]) => parts.filter(Boolean).join(' · ')
 
 /** What of the application a file has to do with: "reaches checkout · writes orders". */
 function fileReachFacts({ analysis }: StripFacts, { id }: FileNode): string[] {

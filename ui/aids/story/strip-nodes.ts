@@ -12,9 +12,7 @@ import { entryTraces } from '../../review/flow/focus.ts'
 import { firstRulePlace, issueTitle, repoUsuallyText } from '../../review/issues/words.ts'
 import { entryFile } from '../../review/model/selection.ts'
 import { storyFiles } from './story-files.ts'
-import type { StripFacts, StripModel } from './strip-record.ts'
-
-const joined = (parts: readonly (string | undefined | false)[]) => parts.filter(Boolean).join(' · ')
+import { joined, type StripFacts, type StripModel } from './strip-record.ts'
 
 /** What the strip says of a place where requests or work start. */
 export function entryStripModel({ analysis, story }: StripFacts, node: EntryNode): StripModel {

@@ -64,3 +64,6 @@ export interface StripFacts extends StoryNow {
   renewedAt(path: string): number | undefined
   fileWhy(path: string): FileWhy | undefined
 }
+
+/** Facts on one line; what isn't there is left out. */
+export const joined = (facts: readonly (string | undefined | false)[]) => facts.filter(Boolean).join(' · ')
