@@ -21,31 +21,24 @@ export function startExplain(): void {
   fill('aids', { openExplain, askAboutChecks })
   ports.aids.closing.explain = { isOpen: () => aidsState.explainOpen !== null, close: closeExplain }
   const file = () => aidsState.explainOpen!.file
-  const inSheet = (match: string, run: (value: string, event: MouseEvent) => void, name: string) =>
-    on('click', `#explainSheet [${match}]`, ({ dataset }, event) => run(dataset[name]!, event as MouseEvent))
   on('click', '#explainClose', closeExplain)
   on('click', '#explainAi', () => (aidsState.aiDisabled ? ports.aids.turnAiOn() : ports.aids.openAiSheet()))
   on('click', '#explainBelow', scrollOn)
   on('scroll', '#explainBody', showWhatIsBelow)
-  inSheet('data-explain', (how) => loadExplanation(file(), { go: true, force: how === 'force' }), 'explain')
-  inSheet('data-xline', (line) => openFileAt(file()!, Number(line), { compose: false }), 'xline')
-  inSheet('data-xask', (at, { shiftKey }) => askAboutChecks(file(), [Number(at)], shiftKey), 'xask')
-  inSheet(
-    'data-xaskall',
-    (all, { shiftKey }) => askAboutChecks(file(), all.split(',').map(Number), shiftKey),
-    'xaskall',
-  )
-  inSheet('data-xthread', openThread, 'xthread')
-  inSheet('data-cfile', (path) => openFileAt(path, undefined, { compose: false }), 'cfile')
-  inSheet('data-xfile', openConnected, 'xfile')
-  inSheet(
-    'data-xmore',
-    (id) => {
-      expandAnswer(id)
-      drawSheet()
-    },
-    'xmore',
-  )
+  /** `name` is that of a data attribute, whose value `run` is handed. */
+  const click = (name: string, run: (value: string, event: MouseEvent) => void) =>
+    on('click', `#explainSheet [data-${name}]`, ({ dataset }, event) => run(dataset[name]!, event as MouseEvent))
+  click('explain', (how) => loadExplanation(file(), { go: true, force: how === 'force' }))
+  click('xline', (line) => openFileAt(file()!, Number(line), { compose: false }))
+  click('xask', (at, { shiftKey }) => askAboutChecks(file(), [Number(at)], shiftKey))
+  click('xaskall', (all, { shiftKey }) => askAboutChecks(file(), all.split(',').map(Number), shiftKey))
+  click('xthread', openThread)
+  click('cfile', (path) => openFileAt(path, undefined, { compose: false }))
+  click('xfile', openConnected)
+  click('xmore', (id) => {
+    expandAnswer(id)
+    drawSheet()
+  })
 }
 
 /** Explains what the strip speaks of. Without `ask` it shows what was written before. */

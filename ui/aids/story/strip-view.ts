@@ -45,7 +45,7 @@ export function stripHtml(model: StripModel, look: StripLook): Html {
   const { moreOpen, folded } = look
   const tip = more ? (moreOpen ? 'Less' : 'More') : plainText(l1)
   // The lines of another subject are other elements, which fade in.
-  return html`<span class="lab" data-tip="${writer}">What</span><div class="srow1"><div id="stripWhat" class="cut" aria-live="polite" role="${more && 'button'}" tabindex="${more && '0'}" aria-expanded="${more && String(moreOpen)}" data-tip="${tip}" data-key="${more && 'i'}"><span class="sl${l1Muted && ' muted'}${stale && ' old'}" data-l1="${key}">${subjectHtml(model)}${inlineMarkdown(l1)}</span></div>${endHtml(model, look)}</div>${
+  return html`<span class="lab" data-tip="${writer}">What</span><div class="srow1"><div id="stripWhat" class="cut" aria-live="polite" role="${more && 'button'}" tabindex="${more && '0'}" aria-expanded="${more && String(moreOpen)}" data-tip="${tip}" data-key="${more && 'i'}"><span class="${l1Muted && 'muted'}${stale && ' old'}" data-l1="${key}">${subjectHtml(model)}${inlineMarkdown(l1)}</span></div>${endHtml(model, look)}</div>${
     !folded && secondLineHtml(model, look)
   }${more && moreOpen && moreHtml(more, look)}`
 }

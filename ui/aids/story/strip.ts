@@ -39,7 +39,10 @@ export function startStrip(drawn: () => void): void {
   fill('aids', { toggleStripFold, hasMore: () => shown?.more !== undefined, explainTarget })
   ports.aids.closing.more = { isOpen: () => aidsState.stripMore, close: () => showMore(false) }
   startAiNudge()
-  on('click', '#stripWhat', toggleMore)
+  on('click', '#stripWhat', (_, { target }) => {
+    // A link within the line is followed.
+    if (!(target as Element).closest('a')) toggleMore()
+  })
   on('click', '#stripMoreLink', toggleMore)
   on('keydown', '#stripWhat', (el, event) => {
     const { key } = event as KeyboardEvent
@@ -72,7 +75,6 @@ function drawStrip(): void {
   shown = model && status ? { ...model, status } : model
   el.hidden = !shown
   draw(el, shown ? stripHtml(shown, lookOf()) : html``)
-  el.classList.toggle('one', aidsState.stripCollapsed)
   if (!aidsState.stripMore) closeLayer(moreLayer)
   else if (!isOpen(moreLayer)) openLayer(moreLayer)
   if (shown?.ask !== undefined && !exportedPage) lookUpFileWhy(shown.ask)
@@ -136,10 +138,8 @@ function showMore(on: boolean): void {
   redraw('strip')
 }
 
-/** Links within the line keep their clicks. */
-function toggleMore(_: HTMLElement | undefined = undefined, event?: Event): void {
-  const isLink = event?.target instanceof Element && event.target.closest('a')
-  if (shown?.more && !isLink) showMore(!aidsState.stripMore)
+function toggleMore(): void {
+  if (shown?.more) showMore(!aidsState.stripMore)
 }
 
 function copyMore(): void {
