@@ -109,15 +109,16 @@ test('what was begun on a line stays with it, and is sent once to its agent', as
 
 test('a card tells by itself where the comment is, and counts as read after a moment', async () => {
   const target = { file: ORDERS, line: 14 }
-  const waiting: Comment = { id: 'c1', text: 'Why?', target, status: 'open', createdAt: START }
+  // Written a little later than now, so that the test may take its time.
+  const waiting: Comment = { id: 'c1', text: 'Why?', target, status: 'open', createdAt: later(300) }
   const { page, answers, asked, tell } = await playComments([waiting], { clock: true })
   await openFile(page, 'OrderService.ts')
   const card = page.locator('.tcard')
   await card.getByText('Sending to Codex…').waitFor()
-  await page.clock.runFor(16_000)
+  await page.clock.runFor(316_000)
   await card.getByText('Not sent yet').waitFor()
 
-  const answer = { by: 'agent', name: 'Codex', text: 'It can’t be less.', at: later(20), kind: 'resolve' } as const
+  const answer = { by: 'agent', name: 'Codex', text: 'It can’t be less.', at: later(320), kind: 'resolve' } as const
   const changes = [{ file: ORDERS, added: 1, removed: 0 }]
   const settled: Comment = { ...waiting, status: 'resolved', resolvedBy: 'agent', turns: [{ ...answer, changes }] }
   let seen = false
@@ -126,6 +127,7 @@ test('a card tells by itself where the comment is, and counts as read after a mo
     seen = true
     return { seen: 1 }
   }
+  await page.clock.pauseAt(later(3600))
   await tell('comments', { session: 'a' })
   await card.locator('.fresh').getByText('It can’t be less.').waitFor()
   await page.locator('#ftree .cmark').getByText('✓').waitFor()
