@@ -42,6 +42,7 @@ import { longAnswer, writtenPaths } from './bench/texts.ts'
 import { firstQuestions } from './bench/transcripts.ts'
 import { aliases } from './bench/typescript.ts'
 import { listAgain } from './bench/work-list.ts'
+import { pickTick } from './bench/work-pick.ts'
 
 const ROWS = [
   engineStart,
@@ -81,6 +82,7 @@ const ROWS = [
   changeInShell,
   treeCursor,
   paletteKey,
+  pickTick,
   changeShown,
   litMap,
   longFile,

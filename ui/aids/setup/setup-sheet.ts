@@ -71,11 +71,7 @@ export function startSetup(): void {
     openWorkPicker: (repo, name, inFlow, toOlder) => void openWorkPicker(repo, name, inFlow, toOlder),
     refreshPickRows: () => setup?.pick?.ids && drawSetup(),
   })
-  startPicks(
-    () => setup?.pick,
-    () => setup && draw(byId('setup'), sheetHtml(setup)),
-    drawSetup,
-  )
+  startPicks(() => setup?.pick, drawSetup)
   on('click', '#pickApply', () => void applyWorkPicks())
   on('click', '#setupClose', leave)
   on('click', '#setup [data-advance]', () => void advanceSetup())

@@ -23,21 +23,29 @@ export function pickedChanges({ ids = [] }: WorkPick, changes: readonly WorkItem
   return ids.flatMap((id) => byId.get(id) ?? [])
 }
 
+/** The texts that change with each tick, by their elements' ids. */
+export function pickTexts(pick: WorkPick, changes: readonly WorkItem[]) {
+  const offered = pickedChanges(pick, changes)
+  const ticked = offered.filter(({ id }) => pick.on.has(id)).length
+  return {
+    pickCount: `${ticked} of ${offered.length} shown`,
+    pickAll: ticked === offered.length ? 'Clear all' : 'Select all',
+    pickApply: ticked > 0 ? `Show ${plural(ticked, 'change')}` : 'Hide them all',
+  }
+}
+
 /** All but the rows, which are drawn by themselves into `#pickRows`. */
 export function workPickStepHtml(pick: WorkPick, name: string, changes: readonly WorkItem[]): Html {
-  const { ids, inFlow, on } = pick
+  const { ids, inFlow } = pick
   const title = html`<h2>Pick what you’re working on</h2>`
   if (!ids) return html`${title}<p class="waits" role="status">${dashedRing(true)}Looking for your work…</p>`
-  const offered = pickedChanges(pick, changes)
-  const ticked = offered.filter(({ id }) => on.has(id)).length
   const lead = inFlow
-    ? `Quillo found ${plural(offered.length, 'change')} in ${name}. Recent ones are picked.`
+    ? `Quillo found ${plural(pickedChanges(pick, changes).length, 'change')} in ${name}. Recent ones are picked.`
     : 'Only what you pick shows in the list.'
+  const { pickCount, pickAll, pickApply } = pickTexts(pick, changes)
   return html`${title}<p class="lead">${lead} The rest aren’t loaded until an agent works on them again.</p>
-    <div class="pickhead"><span id="pickCount">${ticked} of ${offered.length} shown</span><button id="pickAll" class="link">${
-      ticked === offered.length ? 'Clear all' : 'Select all'
-    }</button></div><div id="pickRows"></div>
-    <footer><button id="pickApply" class="btn primary">${ticked > 0 ? `Show ${plural(ticked, 'change')}` : 'Hide them all'}</button></footer>`
+    <div class="pickhead"><span id="pickCount">${pickCount}</span><button id="pickAll" class="link">${pickAll}</button></div><div id="pickRows"></div>
+    <footer><button id="pickApply" class="btn primary">${pickApply}</button></footer>`
 }
 
 export function renderWorkPickRows(pick: WorkPick, changes: readonly WorkItem[], now = Date.now()): Html {

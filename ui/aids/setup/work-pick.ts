@@ -6,10 +6,11 @@ import { ports } from '../../core/ports.ts'
 import { getJson } from '../../core/requests.ts'
 import { archivedChanges, pageState } from '../../core/state.ts'
 import { firstPicks, PICK_OVER, pickable } from '../../core/work-pick.ts'
+import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { plural } from '../../kit/text.ts'
 import { toast } from '../../kit/toast.ts'
-import { pickedChanges, type WorkPick } from './work-pick-step.ts'
+import { pickedChanges, pickTexts, type WorkPick } from './work-pick-step.ts'
 
 /**
  * The project's changes to pick from, once the engine has looked at them all: "few" when there is nothing to ask in the
@@ -33,20 +34,21 @@ export async function offerWork(
   return { ids: [...loaded, ...older].map(({ id }) => id), on: new Set(ticked.map(({ id }) => id)) }
 }
 
-/** Hears what is ticked. A tick changes no row, of which there may be a thousand: `drawTexts` draws what is around them. */
-export function startPicks(current: () => WorkPick | undefined, drawTexts: () => void, drawAll: () => void): void {
+/** Hears what is ticked. A tick writes three texts anew, and not the list, which may be long. */
+export function startPicks(current: () => WorkPick | undefined, draw: () => void): void {
   on('change', '#pickRows [data-pick]', (box) => {
-    const picked = current()?.on
-    if ((box as HTMLInputElement).checked) picked?.add(box.dataset.pick!)
-    else picked?.delete(box.dataset.pick!)
-    drawTexts()
+    const pick = current()
+    if (!pick) return
+    if ((box as HTMLInputElement).checked) pick.on.add(box.dataset.pick!)
+    else pick.on.delete(box.dataset.pick!)
+    for (const [id, text] of Object.entries(pickTexts(pick, pageState.sessions))) byId(id).textContent = text
   })
   on('click', '#pickAll', () => {
     const pick = current()
     if (!pick) return
     const all = pickedChanges(pick, pageState.sessions).map(({ id }) => id)
     pick.on = new Set(all.every((id) => pick.on.has(id)) ? [] : all)
-    drawAll()
+    draw()
   })
 }
 

@@ -1,0 +1,47 @@
+import { playEngineIn } from '../../test/support/played-engine.ts'
+import { workItem } from '../../test/support/work-item.ts'
+import { launchChromium } from '../chromium.ts'
+import type { Row } from './row.ts'
+
+const CHANGES = Array.from({ length: 1000 }, (_, at) => workItem(`change-${at}`))
+
+interface Page {
+  document: {
+    body: { offsetHeight: number }
+    getElementById(id: string): { click(): void }
+    querySelectorAll(match: string): ArrayLike<{ click(): void }>
+  }
+}
+
+/** How long the list of changes to pick from takes to be drawn anew, and then to have one ticked, in milliseconds. */
+async function timePicks(): Promise<{ drawn: number; ticked: number }> {
+  const browser = await launchChromium()
+  try {
+    const { page } = await playEngineIn(await browser.newPage(), CHANGES)
+    await page.locator('#sideMenuBtn').click()
+    await page.getByText('Pick what to show…').click()
+    await page.locator('#pickRows [data-pick]').first().waitFor()
+    return await page.evaluate(() => {
+      const { document } = globalThis as unknown as Page
+      const time = (run: () => void) => {
+        const start = performance.now()
+        run()
+        return performance.now() - start + 0 * document.body.offsetHeight
+      }
+      const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1]!
+      const boxes = document.querySelectorAll('#pickRows [data-pick]')
+      const drawn = median(Array.from({ length: 11 }, () => time(() => document.getElementById('pickAll').click())))
+      const ticked = median(Array.from({ length: 301 }, (_, at) => time(() => boxes[at]!.click())))
+      return { drawn, ticked }
+    })
+  } finally {
+    await browser.close()
+  }
+}
+
+export const pickTick: Row = {
+  name: 'a tick among 1,000 changes to pick from',
+  measure: async () => (await timePicks()).ticked,
+  against: 'drawing that list',
+  unavoidable: async () => (await timePicks()).drawn,
+}
