@@ -127,7 +127,7 @@ export function readNames(
     if (own) {
       const file = from(own)
       if (!file || own.own === ALL) return file ? { file, fn: ALL } : undefined
-      return own.from === undefined ? seenIn(file, own.own) : givenBy(file, own.own)
+      return own.from === undefined ? (seenIn(file, own.own) ?? { file, fn: own.own }) : givenBy(file, own.own)
     }
     const seen = seenIn(path, name)
     if (seen) return seen

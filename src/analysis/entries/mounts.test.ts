@@ -62,8 +62,11 @@ export const admins = (app) => {
     `
 === src/app.js
 const app = express()
-app.use('/v1', require('./routes'))
+const routes = require('./routes')
+app.use('/v1', routes.api)
 === src/routes/index.js
+module.exports = require('./api')
+=== src/routes/api.js
 const orders = require('./orders')
 const router = express.Router()
 const all = [{ path: '/orders', route: orders }]
@@ -72,7 +75,7 @@ all.forEach((each) => {
 })
 const internal = express.Router().use('/stock', require('./stock'))
 router.use(internal)
-module.exports = router
+module.exports = { api: router }
 === src/routes/orders.js
 const PATH = '/open'
 module.exports = express.Router()

@@ -32,8 +32,10 @@ function mounts(text: string): MountPrefix[] {
   const mounted = calls.flatMap((call): MountPrefix[] => {
     const { method, args } = call
     if (method !== 'use' && (method !== 'route' || args.length < 2)) return []
-    const last = args.at(-1) ?? ''
-    const path = args.length > 1 ? prefixIn(text, args[0]) : undefined
+    // Koa says it within: `app.use(mount('/api', orders))`.
+    const [, within = '', inner] = /^mount\(\s*(['"`].*?['"`])\s*,\s*(.*)\)$/s.exec(args[0] ?? '') ?? []
+    const last = inner ?? args.at(-1) ?? ''
+    const path = inner || args.length > 1 ? prefixIn(text, inner ? within : args[0]) : undefined
     const [, name, member] = ROUTER.exec(last) ?? (whole ? OTHER_ROUTER.exec(last) : null) ?? []
     const router = requiredIn(last) ?? (name && { name, ...(member && { member }) })
     return router && (path || whole) ? [{ ...(path ?? { prefix: '' }), ...router, ...on(call) }] : []

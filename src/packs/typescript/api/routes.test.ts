@@ -110,6 +110,7 @@ test.each<[Pack, text: string, mounts: string[]]>([
     `app.use('/v1', limit({ max: 5 }), orders); app.use('/v2', require('./orders'))`,
     ['/v1 orders', '/v2 ./orders'],
   ],
+  [express, `app.use(mount('/v3', orders))`, ['/v3 orders']],
   [express, `app.use('/static', express.static('public')); app.use(json)`, []],
   [
     fastify,
