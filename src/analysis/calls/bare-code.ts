@@ -1,17 +1,15 @@
-const STRING = String.raw`"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'`
-const IN_SCRIPT = new RegExp(
-  String.raw`\/\*[\s\S]*?(?:\*\/|$(?![\s\S]))|\/\/.*|${STRING}|${'`'}(?:\\[\s\S]|[^${'`'}\\])*${'`'}`,
-  'g',
-)
-const IN_PYTHON = new RegExp(String.raw`#.*|[fF]?"""[\s\S]*?"""|[fF]?'''[\s\S]*?'''|[fF]?(?:${STRING})`, 'g')
+import { NO_CODE } from '../../packs/shared/code.ts'
 
 const blank = (text: string) => text.replace(/[^\n]/g, ' ')
 
 /** A file's text with blanks for its comments and strings; what a string computes is code, too. */
-export const bareCode = (path: string, text: string): string =>
-  path.endsWith('.py')
-    ? text.replace(IN_PYTHON, (found) => (/^f/i.test(found) ? withoutText(found, /\{[^{}]*\}/g) : blank(found)))
-    : text.replace(IN_SCRIPT, (found) => (found.startsWith('`') ? withoutText(found, /\$\{[^{}]*\}/g) : blank(found)))
+export function bareCode(path: string, text: string): string {
+  const isPython = path.endsWith('.py')
+  return text.replace(NO_CODE[isPython ? 'python' : 'script'], (found, index: number) => {
+    const computes = isPython ? /[fF]/.test(text[index - 1] ?? '') : found.startsWith('`')
+    return computes ? withoutText(found, isPython ? /\{[^{}]*\}/g : /\$\{[^{}]*\}/g) : blank(found)
+  })
+}
 
 function withoutText(string: string, computed: RegExp): string {
   let [code, end] = ['', 0]

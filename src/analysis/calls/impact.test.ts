@@ -46,6 +46,8 @@ test('finds the unchanged files that a change breaks, affects or leaves alone', 
     'src/c.ts': "import type { Pay } from './pay'\n",
     'src/d.ts': "export * from './mail'\n",
     'src/e.ts': "import { moved } from './old'\nmoved()\n",
+    // Comments, texts, members and what others have by that name are no uses.
+    'src/f.ts': `import { pay as charge } from './pay'\n// charge\nlog('charge', { charge: 1 }, wallet.pay())\nlog(\`\${charge(1)}\`)\n`,
     'go.mod': 'module example.com/shop\n',
     'shop/pay.go': 'package shop\n\nfunc Charge() {\n}\n\nfunc Total() {\n}\n',
     'shop/order.go': 'package shop\n\nfunc Place() {\n\tCharge()\n}\n',
@@ -72,9 +74,10 @@ test('finds the unchanged files that a change breaks, affects or leaves alone', 
     ['src/d.ts', 'breaks', 'src/mail/index.ts', 'mail 1'],
     ['src/e.ts', 'breaks', 'src/new.ts', 'moved 2'],
     ['src/b.ts', 'affected', 'src/pay.ts', 'pay 2'],
+    ['src/f.ts', 'affected', 'src/pay.ts', 'pay 4'],
     ['src/c.ts', 'unaffected', 'src/pay.ts', ''],
   ])
-  expect(nodes.filter((node) => node.type === 'file' && node.impact)).toHaveLength(6)
+  expect(nodes.filter((node) => node.type === 'file' && node.impact)).toHaveLength(7)
 })
 
 test('draws the importers of different files in turns', () => {

@@ -9,7 +9,8 @@ export interface Code {
 
 const STRING = String.raw`"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'`
 const REGEX = String.raw`(?<=[=(,:[!&|?{};]\s*)\/(?![*/])(?:\\.|\[(?:\\.|[^\]\\\n])*\]|[^/\\\n[])+\/`
-const NO_CODE = {
+/** Comments, strings and regular expressions. */
+export const NO_CODE = {
   script: new RegExp(String.raw`\/\/.*|\/\*[\s\S]*?\*\/|${STRING}|${'`'}(?:\\[\s\S]|[^${'`'}\\])*${'`'}|${REGEX}`, 'g'),
   python: new RegExp(String.raw`#.*|"""[\s\S]*?"""|'''[\s\S]*?'''|${STRING}`, 'g'),
 }
