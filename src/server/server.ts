@@ -27,6 +27,8 @@ import { workRoutes } from './routes/work.ts'
 import { writeStateFile } from './state-file.ts'
 import { startUpkeep } from './upkeep.ts'
 
+const KEEP_ALIVE_MS = 60_000
+
 /** Groups that need no change, in the order in which they are asked. */
 const OPEN: readonly RouteGroup[] = [
   accountRoutes,
@@ -77,6 +79,8 @@ export function serve(options: EngineOptions = {}): Engine {
   const context = createContext(options)
   const { ws, token, usage, clients } = context
   const server = createServer((request, response) => void handle(context, request, response))
+  // Whoever asks again after some seconds would else meet a connection that is just being closed.
+  server.keepAliveTimeout = KEEP_ALIVE_MS
 
   const ready = new Promise<number>((resolve, reject) => {
     server.once('error', (error: NodeJS.ErrnoException) =>
