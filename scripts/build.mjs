@@ -1,9 +1,11 @@
 // Writes dist/: the command line, the worker, the diagnostics module and the page; and desktop/dist/: the desktop app.
 // `build()` is quick enough to run at every start; `buildIfStale()` makes even that unnecessary.
+import { execFileSync } from 'node:child_process'
 import {
   cpSync,
   existsSync,
   mkdirSync,
+  mkdtempSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -12,6 +14,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { createRequire } from 'node:module'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { root } from './setup.mjs'
@@ -58,7 +61,7 @@ export async function build() {
   }
   clear()
   try {
-    await Promise.all([buildPrograms(esbuild), buildPage(esbuild), buildDesktop(esbuild)])
+    await Promise.all([buildPrograms(esbuild).then(storeDemo), buildPage(esbuild), buildDesktop(esbuild)])
   } catch (error) {
     clear()
     throw error
@@ -118,7 +121,45 @@ const FOR_NODE = {
 
 /** @param {typeof import('esbuild')} esbuild */
 function buildPrograms(esbuild) {
-  return esbuild.build({ ...FOR_NODE, entryPoints: PROGRAMS, outdir: made })
+  return esbuild.build({ ...FOR_NODE, entryPoints: PROGRAMS, outdir: made, metafile: true })
+}
+
+const DEMO = 'ui/fixtures/demo.json'
+
+/**
+ * Stores the analysis of the sample repository: the page shows all its views with it to those who work on them. That
+ * takes seconds, so the last one stays until the code that makes it changes, and with it the names of its files.
+ *
+ * @param {{ metafile: import('esbuild').Metafile }} programs
+ */
+function storeDemo({ metafile }) {
+  const makers = ['src/cli/demo.ts', 'src/cli/analyze.ts']
+  const from = Object.entries(metafile.outputs)
+    .flatMap(([file, { entryPoint = '' }]) => (makers.includes(entryPoint) ? file.slice(file.lastIndexOf('/')) : []))
+    .join()
+  const stamp = `${DEMO}.${STAMP}`
+  const isKept = existsSync(join(dist, stamp)) && readFileSync(join(dist, stamp), 'utf8') === from
+  const demo = isKept ? readFileSync(join(dist, DEMO)) : analyzeDemo()
+  mkdirSync(join(made, 'ui/fixtures'), { recursive: true })
+  writeFileSync(join(made, DEMO), demo)
+  writeFileSync(join(made, stamp), from)
+}
+
+function analyzeDemo() {
+  const scratch = mkdtempSync(join(tmpdir(), 'quillmap-demo-'))
+  const run = (/** @type {string} */ command) =>
+    execFileSync(process.execPath, [join(made, 'bin/quillmap.js'), command, 'acme-shop'], {
+      cwd: scratch,
+      encoding: 'utf8',
+      env: { ...process.env, QUILLMAP_HOME: join(scratch, 'home') },
+    })
+  try {
+    run('demo')
+    const { repoPath: _, ...analysis } = JSON.parse(run('analyze'))
+    return JSON.stringify(analysis)
+  } finally {
+    rmSync(scratch, { recursive: true, force: true })
+  }
 }
 
 /** @param {typeof import('esbuild')} esbuild */

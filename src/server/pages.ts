@@ -1,8 +1,6 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http'
-import { join } from 'node:path'
-import { PKG_ROOT } from '../base/home.ts'
 import { cookieName, isOwner, isOwnOrigin } from './access.ts'
 import type { EngineContext } from './context.ts'
 import { body, json, str } from './http.ts'
@@ -35,7 +33,7 @@ const FILES: Record<string, PageFile> = {
   '/fonts/jetbrains-mono-500.woff2': font('jetbrains-mono-500'),
   // Made-up data for working on the page.
   '/fixtures/demo.json': {
-    file: join(PKG_ROOT, 'ui/fixtures/demo.json'),
+    file: uiFile('fixtures/demo.json'),
     headers: { 'content-type': 'application/json', ...FRESH },
     optional: true,
   },

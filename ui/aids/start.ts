@@ -4,6 +4,7 @@ import { startAi } from './ai-source/ai-sheet.ts'
 import { startBrowserView } from './browser/view.ts'
 import { followStripTarget, startExplain } from './explain/explain.ts'
 import { startFeedback } from './feedback/feedback.ts'
+import { startFixtures } from './fixtures/fixtures-page.ts'
 import { startImpacts } from './impacts/impact-view.ts'
 import { startNotes } from './notes/annotator.ts'
 import { startRisks } from './risks/start.ts'
@@ -24,6 +25,7 @@ export function startAids(): void {
   if (exportedPage) return
   startAccount()
   startFeedback()
+  startFixtures()
   startBrowserView()
   startNotes()
   startStory()

@@ -20,7 +20,7 @@ export function sourceLink(source: WhySource, change: Told): Html {
   const leads = address && (kind === 'pr' || (kind === 'commit' && ref))
   if (!leads) return html`${label}`
   const target = kind === 'pr' ? address : address.replace(/\/pull\/\d+.*$/, `/commits/${ref}`)
-  return html`<a href="${target}" target="_blank" rel="noreferrer">${label} ↗</a>`
+  return html`<a class="link" href="${target}" target="_blank" rel="noreferrer">${label} ↗</a>`
 }
 
 /** Where the reason of a file's change comes from; nothing without one. */
