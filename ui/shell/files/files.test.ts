@@ -23,7 +23,8 @@ const many = [
 ]
 
 test('a large tree starts with its first levels open and what waits in it, and folds by mouse and keyboard', async () => {
-  const comment: Partial<Comment> = { id: 'c', text: 'Why?', status: 'open', target: { file: many[41]! } }
+  const createdAt = '2026-01-05T10:00:00Z'
+  const comment: Partial<Comment> = { id: 'c', text: 'Why?', status: 'open', createdAt, target: { file: many[41]! } }
   const unchanged = {
     ...sample.nodes.find((node) => node.id === 'file:src/handlers/placeOrder.ts')!,
     file: 'lib/db/q.ts',
