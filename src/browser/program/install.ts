@@ -4,7 +4,7 @@ import { findBrowser, findNpx, installRoot } from './find-shell.ts'
 
 // One version, so that the person's machine runs a newer installer only when this program is updated.
 const PLAYWRIGHT = 'playwright-core@1.59.1'
-/** Of what the installer says last, in characters. */
+/** Of why an install failed, in characters. */
 const ERROR_LENGTH = 400
 
 export interface Installer {
@@ -51,5 +51,12 @@ async function runInstaller(folder: string): Promise<string> {
   )
   if (ok) return ''
   if (code === null) return reason
-  return stderr.slice(-ERROR_LENGTH).trim().split('\n').at(-1) || `exit ${code}`
+  return reasonIn(stderr) || `exit ${code}`
+}
+
+/** The last error by name: the lines behind it tell where in the installer it arose. */
+function reasonIn(stderr: string): string {
+  const lines = stderr.trim().split('\n')
+  const reason = lines.findLast((line) => /^\w*Error: /.test(line)) ?? lines.at(-1) ?? ''
+  return reason.slice(0, ERROR_LENGTH)
 }

@@ -42,7 +42,7 @@ async function openAsAgent(folder: string, url: string): Promise<string> {
 
 test('an agent is connected, and its settings are as before once it is disconnected', async () => {
   const file = join(homedir(), '.cursor/mcp.json')
-  playProgram('npx', `console.error('Downloading…\\nThe disk is full.'); process.exit(1)`)
+  playProgram('npx', `console.error('Error: The disk is full.\\n  at write {\\n  errno: -28\\n}'); process.exit(1)`)
   const engine = await startEngine({ persist: false })
   const { call } = engine
   const before = '{ "mcpServers": {"mine": { "command":"x" } } }\n\n'
@@ -53,7 +53,7 @@ test('an agent is connected, and its settings are as before once it is disconnec
   expect(await call('/api/browser/connect', { kind: 'cursor' })).toMatchObject([200, { connected: { cursor: true } }])
   expect(readFileSync(file, 'utf8')).toContain(`http://127.0.0.1:${port}`)
   const status = async () => (await infoOf(engine)).status
-  await expect.poll(status).toEqual({ state: 'missing', installing: false, error: 'The disk is full.' })
+  await expect.poll(status).toEqual({ state: 'missing', installing: false, error: 'Error: The disk is full.' })
   expect(await call('/api/browser/connect', { kind: 'cursor', remove: true })).toMatchObject([200, { ok: true }])
   expect(readFileSync(file, 'utf8')).toBe(before)
 
