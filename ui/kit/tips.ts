@@ -17,9 +17,10 @@ export function startTips(): void {
   tip.className = 'ktip'
   tip.hidden = true
   document.body.append(tip)
-  document.addEventListener('pointerover', ({ target }) => {
+  document.addEventListener('pointerover', ({ target, buttons }) => {
     clearTimeout(tipTimer)
-    const el = target instanceof Element ? target.closest<HTMLElement>('[data-tip]') : null
+    // Whoever drags would find a tip over what the drag brings.
+    const el = target instanceof Element && buttons === 0 ? target.closest<HTMLElement>('[data-tip]') : null
     if (!el?.dataset.tip) hideTip()
     else if (el.dataset.tipDelay && tip!.hidden) {
       tipTimer = setTimeout(() => el.matches(':hover') && showTip(el), Number(el.dataset.tipDelay))
