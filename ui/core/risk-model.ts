@@ -4,7 +4,7 @@ import type { Risk, RiskMark, RiskMarks, RiskSet, RisksReply } from '../../commo
 import type { WalkStep } from '../../common/records/walkthrough.ts'
 import { riskKindLabels } from '../kit/vocabulary.ts'
 import { filesByPath } from './change-index.ts'
-import { shortPath } from './change-words.ts'
+import { shortPath, unique } from './change-words.ts'
 import { changeOpen } from './changes.ts'
 import { perAnalysis, perRecord } from './per-analysis.ts'
 import { ports } from './ports.ts'
@@ -173,9 +173,28 @@ export function stepCoversRisk({ file, hunks }: WalkStep, risk: Risk): boolean {
   )
 }
 
-/** The first step that covers a risk, from 1; 0 for none. */
+const stepsCovering = perRecord((steps: readonly WalkStep[]) => {
+  const byFile = new Map<string, number[]>()
+  for (const [at, { file }] of steps.entries()) {
+    const own = byFile.get(file)
+    if (own) own.push(at)
+    else byFile.set(file, [at])
+  }
+  return perRecord((risk: Risk): readonly number[] => {
+    const near = unique(riskPlaces(risk).map(({ file }) => file)).flatMap((file) => byFile.get(file) ?? [])
+    const covering = near.filter((at) => stepCoversRisk(steps[at]!, risk))
+    return covering.map((at) => at + 1).sort((a, b) => a - b)
+  })
+})
+
+/** The steps that cover a risk, from 1. */
+export function riskSteps(risk: Risk): readonly number[] {
+  return stepsCovering(walkSteps())(risk)
+}
+
+/** The first of them; 0 for none. */
 export function riskStepIndex(risk: Risk): number {
-  return walkSteps().findIndex((step) => stepCoversRisk(step, risk)) + 1
+  return riskSteps(risk)[0] ?? 0
 }
 
 /** The risks that the open walkthrough comes by, in the order of its steps, then those that no step covers. */

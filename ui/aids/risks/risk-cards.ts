@@ -39,6 +39,7 @@ const agentNow = () => {
 
 /** A line that a model wrote. Of its marks only those of code count: it may stand in a button. */
 function lineHtml(text: string): Html {
+  if (!text.includes('`')) return html`${text}`
   return html`${text.split(/`([^`]+)`/).map((part, at) => (at % 2 === 1 ? html`<code>${part}</code>` : part))}`
 }
 

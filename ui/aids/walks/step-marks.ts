@@ -9,16 +9,20 @@ export function stepMarkHtml(path: string, hunk: number): Html {
   const own = stepsNow().filter(
     ([, step]) => step.file === path && !(step.user && step.lines) && Math.min(...step.hunks) === hunk,
   )
-  return html`${own.map(([at]) => markHtml(at + 1, `◆ ${at + 1}`))}`
+  return marksHtml(own.map(([at]) => buttonHtml(at + 1, `◆ ${at + 1}`)))
 }
 
 /** The mark of the steps that the reviewer added at a line. */
 export function userStepMarkHtml(path: string, line: number): Html {
   const own = stepsNow().filter(([, step]) => step.file === path && step.user && step.lines?.[0] === line)
-  return html`${own.map(([at]) => markHtml(at + 1, `◇ Step ${at + 1} · you asked`))}`
+  return marksHtml(own.map(([at]) => buttonHtml(at + 1, `◇ Step ${at + 1} · you asked`)))
 }
 
-function markHtml(step: number, text: string): Html {
+function marksHtml(buttons: readonly Html[]): Html {
+  return buttons.length > 0 ? html`<div class="tmark">${buttons}</div>` : html``
+}
+
+function buttonHtml(step: number, text: string): Html {
   const isShown = tourState.tour?.step === step
-  return html`<div class="tmark${isShown && ' on'}"><button data-walk-step="${step}" data-tip="Go to step ${step}">${text}</button></div>`
+  return html`<button class="${isShown && 'on'}" data-walk-step="${step}" data-tip="Go to step ${step}">${text}</button>`
 }

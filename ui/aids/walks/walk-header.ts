@@ -13,6 +13,7 @@ import { type Html, html } from '../../kit/html.ts'
 import { keysHtml } from '../../kit/keys.ts'
 import { fileName, linesLabel, plural } from '../../kit/text.ts'
 import { inlineMarkdown } from '../../review/embeds/agent-text.ts'
+import { plainText } from '../../text/inline.ts'
 import { possessive } from '../risks/risk-status.ts'
 import { ringIcon } from '../story/status.ts'
 import { renderCommentWalkScope, walkSwitchHtml } from './comment-walk-menu.ts'
@@ -104,5 +105,5 @@ function stepNote({ user, lines }: WalkStep, note: Html | undefined): Html | und
 
 function actionsHtml({ asks = [] }: WalkStep): Html {
   const questions = asks.length > 0 ? asks.slice(0, MOST_ASKS) : ['Why here?']
-  return html`<div class="wacts">${questions.map((ask) => html`<button class="wask" data-wask="${ask}">${ask}</button>`)}<button id="tourComment" class="wask" data-tip="Ask a question, or say what to change" data-key="a">Ask ${agentName() || 'the agent'}</button><span class="wkeys">${keysHtml('← →')} steps · <button id="tourExit" data-tip="Leave the walkthrough">${keysHtml('Esc')}</button></span></div>`
+  return html`<div class="wacts">${questions.map((ask) => html`<button class="wask" data-wask="${ask}">${plainText(ask)}</button>`)}<button id="tourComment" class="wask" data-tip="Ask a question, or say what to change" data-key="a">Ask ${agentName() || 'the agent'}</button><span class="wkeys">${keysHtml('← →')} steps · <button id="tourExit" data-tip="Leave the walkthrough">${keysHtml('Esc')}</button></span></div>`
 }

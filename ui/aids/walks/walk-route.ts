@@ -1,7 +1,8 @@
 import type { Risk } from '../../../common/records/risks.ts'
 import type { WalkStep } from '../../../common/records/walkthrough.ts'
 import { shortPath } from '../../core/change-words.ts'
-import { isOpenRisk, stepCoversRisk, tourRisks } from '../../core/risk-model.ts'
+import { perRecord } from '../../core/per-analysis.ts'
+import { isOpenRisk, riskSteps, tourRisks } from '../../core/risk-model.ts'
 import { tourState, walkKey, walkSteps } from '../../core/walk-model.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { plainText } from '../../text/inline.ts'
@@ -15,21 +16,32 @@ interface RouteLook {
   big?: boolean
 }
 
-interface Dot {
-  no: number
-  file: string
-  classes: string
-  tip: string
-}
-
 /** The steps of the current walkthrough as a line of dots, up to where the reader is; nothing without steps. */
 export function renderStepDots(step = stepNow(), { live = false, big = false }: RouteLook = {}): Html {
   const steps = walkSteps()
   if (steps.length === 0) return html``
-  const risks = tourRisks().filter(isOpenRisk)
-  const dots = steps.map((each, at) => dotOf(each, at + 1, step, risks))
-  const groups = dotGroups(dots).map((group) => html`<span>${group.map((dot) => dotHtml(dot, live))}</span>`)
-  return html`<div class="wroute${big && ' big'}"><i class="fill"></i>${groups}</div>`
+  const risks = worstRisks()
+  const kept = keptRoutes(steps)
+  const look = `${live} ${big}`
+  const stamp = `${step} ${[...risks]}`
+  const last = kept.get(look)
+  if (last?.stamp === stamp) return last.view
+  const dots = dotGroups(steps).map(
+    (group) => html`<span>${group.map((dot) => dotHtml(dot, step, live, risks.get(dot.at)))}</span>`,
+  )
+  const view = html`<div class="wroute${big && ' big'}"><i class="fill"></i>${dots}</div>`
+  kept.set(look, { stamp, view })
+  return view
+}
+
+/** The last markup of each look, since most drawings change nothing of it. */
+const keptRoutes = perRecord((_steps: readonly WalkStep[]) => new Map<string, { stamp: string; view: Html }>())
+
+function dotHtml({ at, file, user, words }: Dot, step: number, live: boolean, risk: Risk['tier'] | undefined): Html {
+  const classes = [at < step && 'done', at === step && 'on', user && 'user', risk].filter(Boolean).join(' ')
+  if (!live) return html`<i class="${classes}"></i>`
+  const tip = `${shortPath(file)} · ${words}${risk ? WARNINGS[risk] : ''}`
+  return html`<button class="${classes}" data-walk-step="${at}" aria-label="Step ${at}" data-tip="${tip}"></button>`
 }
 
 /** Without an open walkthrough it is that of the whole change. */
@@ -37,37 +49,39 @@ function stepNow(): number {
   return tourState.tour?.step ?? walkState.stepPerWalk.get(walkKey()) ?? 0
 }
 
+const WARNINGS = { must: ' · before you merge', check: ' · worth checking' }
+
+/** The worst open risk of each step that has any. */
+function worstRisks(): Map<number, Risk['tier']> {
+  const worst = new Map<number, Risk['tier']>()
+  for (const risk of tourRisks().filter(isOpenRisk)) {
+    for (const at of riskSteps(risk)) if (worst.get(at) !== 'must') worst.set(at, risk.tier)
+  }
+  return worst
+}
+
+interface Dot {
+  /** From 1. */
+  at: number
+  file: string
+  user: boolean
+  /** How its text begins. */
+  words: string
+}
+
 /** Steps in the same file that follow each other stand together. */
-export function dotGroups<Dot extends { file: string }>(dots: readonly Dot[]): Dot[][] {
+const dotGroups = perRecord((steps: readonly WalkStep[]): readonly (readonly Dot[])[] => {
   const groups: Dot[][] = []
-  for (const dot of dots) {
+  for (const [place, { file, user = false, text }] of steps.entries()) {
+    const said = plainText(text) || 'Also changed in this file'
+    const words = said.length > TIP_LENGTH ? `${said.slice(0, TIP_LENGTH)}…` : said
+    const dot = { at: place + 1, file, user, words }
     const last = groups.at(-1)
-    if (last?.at(-1)?.file === dot.file) last.push(dot)
+    if (last?.at(-1)?.file === file) last.push(dot)
     else groups.push([dot])
   }
   return groups
-}
-
-function dotOf(step: WalkStep, no: number, shown: number, risks: readonly Risk[]): Dot {
-  const own = risks.filter((risk) => stepCoversRisk(step, risk))
-  const risk = own.some(({ tier }) => tier === 'must') ? 'must' : own.length > 0 && 'check'
-  const classes = [no < shown && 'done', no === shown && 'on', step.user && 'user', risk]
-  const text = plainText(step.text) || 'Also changed in this file'
-  const words = text.length > TIP_LENGTH ? `${text.slice(0, TIP_LENGTH)}…` : text
-  const warning = risk ? { must: ' · before you merge', check: ' · worth checking' }[risk] : ''
-  return {
-    no,
-    file: step.file,
-    classes: classes.filter(Boolean).join(' '),
-    tip: `${shortPath(step.file)} · ${words}${warning}`,
-  }
-}
-
-function dotHtml({ no, classes, tip }: Dot, live: boolean): Html {
-  return live
-    ? html`<button class="${classes}" data-walk-step="${no}" aria-label="Step ${no}" data-tip="${tip}"></button>`
-    : html`<i class="${classes}"></i>`
-}
+})
 
 /** What a route that is too long gives up, one after the other. */
 const TIGHTER = ['tight', 'sq1', 'sq2', 'sq3']

@@ -205,7 +205,7 @@ const NEAR = 120
 
 /** Brings the shown step's mark under the header, with what stands right above it. */
 function scrollToMark(pane: HTMLElement): void {
-  const mark = pane.querySelector('.tmark.on')
+  const mark = pane.querySelector('.tmark > .on')
   if (!mark) return
   const topOf = (el: Element) => el.getBoundingClientRect().top
   const children = [...pane.children]
