@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { startEngine } from './support/engine.ts'
+import { openPage } from './support/page.ts'
+
+test('the page shows all its parts in all their states, and asks the engine for nothing of its own', async () => {
+  const engine = await startEngine()
+  const page = await openPage('about:blank')
+  const asked: string[] = []
+  page.on('request', (request) => asked.push(new URL(request.url()).pathname))
+  await page.goto(`${engine.url}/?fixtures`)
+  await page.locator('#fixtures').waitFor({ timeout: 120_000 })
+  const numbers = (await page.locator('#fixtures > section > h2').allTextContents()).map(Number.parseFloat)
+  expect(numbers).toEqual([1, 2, 3, 4, 21, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 19, 20, 18])
+  expect(await page.locator('#fixtures .passed').count()).toBe(1)
+  expect(asked.filter((path) => path.startsWith('/api/'))).toEqual(['/api/usage'])
+}, 150_000)
+
+test('without made-up data the page says so', async () => {
+  const engine = await startEngine()
+  const page = await openPage('about:blank')
+  await page.route('**/fixtures/demo.json', (route) => route.fulfill({ status: 404 }))
+  await page.goto(`${engine.url}/?fixtures`)
+  await page.getByText('Fixtures failed: ').waitFor()
+  expect(await page.locator('#fixtures').count()).toBe(0)
+})
