@@ -1,14 +1,15 @@
-import type { AiErrorState, AiOffState } from '../../../common/records/ai.ts'
+import type { AiOffState } from '../../../common/records/ai.ts'
 import type {
   CommentWalkReply,
   CommentWalksReply,
   WalkPlanReply,
   WalkthroughReply,
 } from '../../../common/records/walkthrough.ts'
+import { readAiText } from '../../core/ai-texts.ts'
 import { joinWishes } from '../../core/one-at-a-time.ts'
 import { queryOf } from '../../core/page-api.ts'
 import { keepScroll, redraw } from '../../core/redraw.ts'
-import { getJson, type RequestError } from '../../core/requests.ts'
+import { getJson } from '../../core/requests.ts'
 import { pageState } from '../../core/state.ts'
 import {
   hasWalkPlan,
@@ -69,26 +70,13 @@ function follow(name: string, wishes: Wishes, ask: (wishes: Wishes) => Promise<b
 
 const asked = ({ go, force }: Wishes) => `${go ? '&go=1' : ''}${force ? '&force=1' : ''}`
 
-/** Gives what `missing` says for a change that has no analysis. */
-async function read<T, Missing>(
-  path: string,
-  missing: (error: string) => Missing,
-): Promise<T | Missing | AiErrorState> {
-  try {
-    return await getJson<T>(path)
-  } catch (error) {
-    const { status, message } = error as RequestError
-    return status === 404 ? missing(message) : { state: 'error', error: message }
-  }
-}
-
 /** Has the page know how a change is split for walking through it. Gives the last answer, once nobody writes one. */
 export async function loadWalkPlan(change: string, wishes: Wishes = {}): Promise<KeptPlan> {
   // A failure leaves the parts that are known.
   const last = walkPlanCache.get(change)?.plan
   await follow(`plan ${change}`, wishes, async (wishes) => {
     const path = `/api/walk-plan${queryOf(change)}${asked(wishes)}`
-    const reply = await read<WalkPlanReply | AiOffState, KeptPlan>(path, () => ({ state: 'small' }))
+    const reply = await readAiText<WalkPlanReply | AiOffState, 'small'>(path, 'small')
     const before = walkPlanCache.get(change)
     const isSplit = hasWalkPlan(change)
     walkPlanCache.set(change, reply.state === 'error' ? { ...reply, plan: last, isSplit } : reply)
@@ -110,22 +98,18 @@ function walkthroughUrl({ at, sub, part }: Tour): string {
  * Reads a walkthrough, and goes on while it is written and its change is open. `took` is called for each answer once it
  * is known to the page.
  */
-export function followWalk(
-  tour: Tour,
-  wishes: Pick<Wishes, 'go'>,
-  took: (wished: Pick<Wishes, 'go'>) => void,
-): Promise<void> {
+export function followWalk(tour: Tour, wishes: Pick<Wishes, 'go'>, took: () => void): Promise<void> {
   const key = walkKey(tour)
   return follow(`walk ${key}`, wishes, async (wishes) => {
     // A comment that has gone is no walkthrough that could be written.
-    const missing = (error: string) => (tour.sub ? { state: 'error' as const, error } : { state: 'none' as const })
-    const reply = await read<WalkthroughReply | CommentWalkReply | AiOffState, ReturnType<typeof missing>>(
+    const missing = tour.sub ? 'error' : 'none'
+    const reply = await readAiText<WalkthroughReply | CommentWalkReply | AiOffState, typeof missing>(
       walkthroughUrl(tour) + asked(wishes),
       missing,
     )
     walkthroughCache.set(key, reply)
     if (pageState.cur !== tour.at) return false
-    took(wishes)
+    took()
     return reply.state === 'working'
   })
 }
