@@ -45,6 +45,7 @@ const isShown = (key: string) => tourState.tour !== null && walkKey() === key
 export async function openWalkthrough(sub?: CommentWalkRef, { start = false, part }: OpenOptions = {}): Promise<void> {
   const { cur: change } = pageState
   if (!canWalk() || !change) return
+  ports.shell.showPane()
   if (!tourState.tour) usageEvent('walkthrough opened', kindOf({ sub }))
   if (!sub) void ensureRisks(change)
   const { chapter } = reviewState
