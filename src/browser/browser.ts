@@ -137,7 +137,9 @@ export function createBrowser(needs: BrowserNeeds): Browser {
     },
     async browserStatus() {
       const app = findBrowser()
-      return app === undefined ? { state: 'missing', ...installState() } : statusOf(app, await isAlive(browserPort))
+      if (app === undefined) return { state: 'missing', ...installState() }
+      // While an analysis keeps us busy, an answer may be heard too late: one that runs answers the second time.
+      return statusOf(app, (await isAlive(browserPort)) || (await isAlive(browserPort)))
     },
     async restartBrowser() {
       const { browserTabs, openTab, closeTab, touchTab, tabLastUsed, tabOwner, setTabOwner } = needs

@@ -102,7 +102,8 @@ export function emptyHtml(canAsk: boolean): Html | undefined {
       html`<button class="btn primary" data-bv="install">Install browser</button>`,
     )
   }
-  if (!Object.values(info.connected).includes(true)) {
+  // `quillmap open` shows a page without the tool, too.
+  if (!activeTab() && !Object.values(info.connected).includes(true)) {
     const button = html`<button class="btn primary" data-bv="connect">Connect ${agentName('an agent')}’s browser</button>`
     const line = 'Agents without it use their own browser, which Quillo can’t show.'
     return say('Let agents test in a browser you can watch.', line, button)
