@@ -33,9 +33,12 @@ export function knownFiles(
   { readText = (path) => readWorking(root, path), changed }: KnownFilesOptions = {},
 ): ReadFile {
   let blobs: ReadonlyMap<string, string> | undefined
+  const places = new Map<string, string | undefined>()
   return <T>(path: string, reading: Reading<T>): T => {
     const id = idOf(reading)
-    const place = placeOf(join(root, path))
+    // Several readings ask about the same file.
+    if (!places.has(path)) places.set(path, placeOf(join(root, path)))
+    const place = places.get(path)
     const byPlace = place && `${id} ${place}`
     if (byPlace && known.has(byPlace)) return keep(byPlace, known.get(byPlace) as T)
     // Another worktree may have met the same file. Git is asked late: its answer takes a look at all files.
