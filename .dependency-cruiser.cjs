@@ -10,7 +10,13 @@ const FLOORS = {
   'src/ai/risks': ['code'],
   ui: ['kit', 'text', 'core', 'review', 'aids', 'shell', 'commands'],
   'ui/review': ['flow', 'model', 'diff', 'map', 'pane', 'embeds', 'issues', 'detail', 'lines', 'talk'],
-  'ui/aids': ['impacts', 'story', 'setup', 'explain ai-source', 'settings'],
+  'ui/aids': [
+    'impacts',
+    'story setup browser account',
+    'risks explain ai-source notes feedback',
+    'walks settings',
+    'fixtures',
+  ],
   'ui/shell': ['open', 'codebase layout notices project', 'changes', 'files', 'header'],
   'ui/commands': ['keys', 'moves palette'],
 }

@@ -28,7 +28,7 @@ import { codeAt, nodeById, openFileAt } from '../../review/model/selection.ts'
 import { withdrawComment } from '../../review/talk/actions.ts'
 import { defaultSendTo, newConversationToast, newKind, recipients } from '../../review/talk/agents.ts'
 import { plainText } from '../../text/inline.ts'
-import { askAgent } from '../ask-agent.ts'
+import { askAgent } from '../story/ask-agent.ts'
 import { drawRisks, loadRisks } from './risk-loader.ts'
 import { riskView } from './state.ts'
 

@@ -24,8 +24,8 @@ import {
 import { byId } from '../../kit/elements.ts'
 import { codeFileOf, nodeById, openFileAt, selectedNode, setSelectionPath } from '../../review/model/selection.ts'
 import { plainText } from '../../text/inline.ts'
-import { askAgent } from '../ask-agent.ts'
 import { ensureRisks } from '../risks/risk-loader.ts'
+import { askAgent } from '../story/ask-agent.ts'
 import { walkState, walkWriting } from './state.ts'
 import { drawPane, followWalk, loadCommentWalks, loadWalkPlan } from './walk-loader.ts'
 
