@@ -1,7 +1,7 @@
 import type { ArchiveEntry, WorkItem } from '../../../common/records/work.ts'
 import { archiveEntry, workSignature } from '../../core/archive-entry.ts'
 import { storeArchiveList, takeArchiveList } from '../../core/archive-list.ts'
-import { changeTitle, currentChange, visibleChanges } from '../../core/changes.ts'
+import { changeTitle, currentChange, currentRepo, visibleChanges } from '../../core/changes.ts'
 import { addWork, pageApi } from '../../core/page-api.ts'
 import { forgetOpenChange } from '../../core/per-change.ts'
 import { fill, ports } from '../../core/ports.ts'
@@ -66,7 +66,10 @@ export function listChanged(): void {
  * another one is opened and loaded.
  */
 export async function applySessions(changes?: WorkItem[]): Promise<void> {
-  const list = changes ?? (await fetchChanges())
+  const repo = currentRepo()
+  // With the last of its changes a project may have gone too, which only the engine's full answer tells.
+  const mayBeGone = listFlags.repoList.length > 1 && currentChange() && !changes?.some((each) => each.repoPath === repo)
+  const list = changes && !mayBeGone ? changes : await fetchChanges()
   if (changes) listFlags.looking = false
   // Else it may lack the open change: the engine sends the whole list when it has looked everywhere.
   if (listFlags.looking) {
@@ -83,8 +86,10 @@ export async function applySessions(changes?: WorkItem[]): Promise<void> {
   if (!pageState.sessions.some((change) => change.id === listFlags.listCursor)) listFlags.listCursor = null
   listChanged()
   ports.aids.refreshPickRows()
+  const isOtherCodebase = before === 'atlas' && repo !== undefined && repo !== currentRepo()
+  if (isOtherCodebase) pageState.atlas = null
   // At first there is nothing to replace: whoever starts the page loads the view.
-  if (before !== null && before !== pageState.cur) await loadCurrentView()
+  if (isOtherCodebase || (before !== null && before !== pageState.cur)) await loadCurrentView()
 }
 
 const firstVisible = () => visibleChanges()[0]?.id ?? 'atlas'

@@ -22,6 +22,17 @@ test('a change that goes away gives its place to the next one, with its own anal
     .toEqual(['/api/analysis?s=a', '/api/analysis?s=b'])
 })
 
+test('a project that is removed gives its place to another one', async () => {
+  const other = workItem('other', { repoPath: '/code/other' })
+  const { page, tell, answers } = await playEngine([a, other], {
+    answers: { '/api/sessions': listReply([a, other], { repos: [a.repoPath, '/code/other'] }) },
+  })
+  await page.getByRole('heading', { name: 'Change a', exact: true }).waitFor()
+  answers['/api/sessions'] = listReply([other], { repos: ['/code/other'] })
+  await tell('sessions', [other])
+  await page.getByRole('heading', { name: 'Change other', exact: true }).waitFor()
+})
+
 test('an answer that comes late or is out of date changes nothing on screen', async () => {
   let answerA = (_: unknown) => {}
   const slow = new Promise((done) => (answerA = done))
