@@ -57,7 +57,8 @@ export function applyPicks(pick: WorkPick): () => void {
   const before = new Map(archivedChanges)
   const offered = pickedChanges(pick, pageState.sessions)
   const shown = offered.filter(({ id }) => pick.on.has(id))
-  const toLoad = shown.flatMap(({ id, older }) => (older ? id : []))
+  // The open one may be loaded only because it is open.
+  const toLoad = shown.flatMap(({ id, older }) => (older || id === pageState.cur ? id : []))
   for (const change of offered) {
     const { id, older } = change
     if (pick.on.has(id)) archivedChanges.delete(id)
