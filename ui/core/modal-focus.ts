@@ -5,6 +5,9 @@ const FOCUSABLE =
 
 let focusBeforeModal: HTMLElement | undefined
 
+/** Where the focus was last inside a sheet: what was pressed there may be gone since, or disabled. */
+let lastStop: { sheet: Element; at: number } | undefined
+
 /** What can take the focus inside a sheet, in order. */
 function focusables(sheet: Element): HTMLElement[] {
   return [...sheet.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((el) => el.tabIndex !== -1 && isRendered(el))
@@ -26,7 +29,8 @@ export function trapTab(event: KeyboardEvent): void {
   const leaves = at < 0 || (event.shiftKey ? at === 0 : at === stops.length - 1)
   if (!leaves) return
   event.preventDefault()
-  stops.at(event.shiftKey ? -1 : 0)!.focus()
+  const from = at < 0 && lastStop && lastStop.sheet === sheet ? lastStop.at : 0
+  stops.at(event.shiftKey ? from - 1 : Math.min(from, stops.length - 1))!.focus()
 }
 
 /** Holds the focus inside modal sheets from now on, and gives it back when the last one closes. */
@@ -34,9 +38,10 @@ export function startModalFocus(): void {
   document.addEventListener('focusin', ({ target }) => {
     const holders = focusHolders()
     const front = holders.at(-1)
+    const sheet = holders.findLast((el) => el.contains(target as Node))
     if (!front) focusBeforeModal = target as HTMLElement
-    else if (!holders.some((el) => el.contains(target as Node)))
-      (focusables(front)[0] ?? (front as HTMLElement)).focus({ preventScroll: true })
+    else if (sheet) lastStop = { sheet, at: Math.max(0, focusables(sheet).indexOf(target as HTMLElement)) }
+    else (focusables(front)[0] ?? (front as HTMLElement)).focus({ preventScroll: true })
   })
   // Whoever closed it may go on to focus something else.
   onModalsClosed(() => queueMicrotask(giveFocusBack))
