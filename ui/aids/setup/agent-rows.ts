@@ -45,12 +45,12 @@ export function exactLinesHtml(lines: readonly string[]): Html {
 /** An agent in the settings: its two parts by themselves. */
 export function agentRowHtml({ kind, present, connected }: SetupAgent): Html {
   if (!present && !connected) {
-    return html`<div class="agent absent"><div class="agname">${agentNameHtml(kind)}<small>Not found on this Mac</small></div></div>`
+    return html`<div class="agitem absent"><div class="agname">${agentNameHtml(kind)}<small>Not found on this Mac</small></div></div>`
   }
   const { errors, previews } = agentNotes
   const note = errors.get(kind)
   const lines = [previews.browser.get(kind), previews.hooks.get(kind)]
-  return html`<div class="agent"><div class="agname">${agentNameHtml(kind)}</div>${hooksRowHtml(kind, connected)}${browserSubRowHtml(kind, browserState.info)}${
+  return html`<div class="agitem"><div class="agname">${agentNameHtml(kind)}</div>${hooksRowHtml(kind, connected)}${browserSubRowHtml(kind, browserState.info)}${
     connected && kind === 'codex' && html`<p class="fine">Approve the hooks once in Codex with <code>/hooks</code></p>`
   }${note && html`<p class="agnote" role="status">${note}</p>`}${lines.map((each) => each && exactLinesHtml(each))}</div>`
 }

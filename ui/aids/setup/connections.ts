@@ -40,7 +40,7 @@ function followInstall(): void {
   if (follows || status?.state !== 'missing' || !status.installing) return
   follows = setTimeout(async () => {
     follows = undefined
-    if (!document.querySelector('.agent')) return
+    if (!document.querySelector('.agitem')) return
     await fetchBrowserInfo()
     drawAgents()
     followInstall()

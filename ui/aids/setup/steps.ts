@@ -82,7 +82,7 @@ export function agentsStepHtml(setup: Setup, view: AgentsView): Html {
         <h3>${ready || shown.length === 0 ? 'Your agents' : 'or connect each one'}</h3>
         <div class="agents">${shown.map((agent) => setupAgentRowHtml(agent, setup, view))}${others.map(
           ({ kind }) =>
-            html`<div class="agent absent"><div class="agname">${agentNameHtml(kind)}<small>Not installed</small></div></div>`,
+            html`<div class="agitem absent"><div class="agname">${agentNameHtml(kind)}<small>Not installed</small></div></div>`,
         )}</div>${setup.connected.length > 0 && html`<p class="fine">Restart any open agents so they pick this up.</p>`}`
       : html`<p class="waits" role="status">${dashedRing(true)}Looking for agents…</p>`
   }<footer>${!ready && html`<button class="link" data-advance>Skip for now</button>`}<button class="btn${ready && ' primary'}" data-advance>Continue</button></footer>${
@@ -115,7 +115,7 @@ export function setupAgentRowHtml(agent: SetupAgent, setup: Setup, { browser, me
     : ready
       ? html`<span class="ok">${icons.check}Connected</span>`
       : html`<button class="btn" data-connectagent="${kind}" aria-label="Connect ${name}">Connect</button>`
-  return html`<div class="agent"><div class="agname">${agentNameHtml(kind)}${action}<button id="more-${kind}" class="ibtn" data-agentmenu="${kind}" aria-label="More for ${name}" aria-haspopup="menu" aria-expanded="${String(menu === kind)}">${icons.dots}</button></div>${noteHtml(
+  return html`<div class="agitem"><div class="agname">${agentNameHtml(kind)}${action}<button id="more-${kind}" class="ibtn" data-agentmenu="${kind}" aria-label="More for ${name}" aria-haspopup="menu" aria-expanded="${String(menu === kind)}">${icons.dots}</button></div>${noteHtml(
     agent,
     setup,
     browser,

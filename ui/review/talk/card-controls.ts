@@ -52,7 +52,7 @@ export async function submitReply(): Promise<void> {
 }
 
 /** From a box that is gone, so that keys go on working where it was. Whoever writes elsewhere by now stays there. */
-function backToCard(id: string | null): void {
+export function backToCard(id: string | null): void {
   if (id && !document.activeElement?.matches('input, textarea')) cardOf(id)?.focus({ preventScroll: true })
 }
 
