@@ -34,7 +34,7 @@ function closeButton(id: string, tip: string): Html {
 export function changeHeadHtml(change: WorkItem, analysis: Analysis): Html {
   const title = changeTitle(change)
   const { linesAdded, linesRemoved } = analysis.summary
-  return html`<div class="ptop"><b class="title cut" title="${change.pr?.title || change.review?.title || change.branch}">${title}</b></div><div class="psub"><span>Change overview</span>${lineCountsHtml({ added: linesAdded, removed: linesRemoved })}</div>`
+  return html`<div class="ptop"><b class="title cut" title="${change.pr?.title || change.review?.title || change.branch}">${title}</b>${wideMode.on && fullScreenButton()}</div><div class="psub"><span>Change overview</span>${lineCountsHtml({ added: linesAdded, removed: linesRemoved })}</div>`
 }
 
 export function issueHeadHtml(issue: Issue): Html {
@@ -55,15 +55,19 @@ export function nodeHeadHtml(node: MapNode): Html {
   const changed = changedFileOf(node)
   const canOpen = file !== undefined && !exportedPage
   const onFlow = pageState.tab === 'flow'
-  const wide = fullScreenWords()
   return html`<div class="ptop">${nodeGlyph(node)}<b class="name cut" data-full="${node.label}" title="${file ?? node.label}">${node.label}</b>${
     changed && viewedToggle(changed)
   }${
     (canOpen || onFlow) &&
     html`<button id="nodeMenu" class="ibtn" aria-label="More" aria-expanded="${String(isOpen(nodeMenu))}">${icons.dots}</button>`
-  }<button id="fullToggle" class="ibtn" aria-label="${wide}" data-tip="${wide}" data-key="⌘\\" aria-pressed="${String(wideMode.on)}">${
+  }${fullScreenButton()}${closeButton('closeSel', 'Step back')}</div>${secondLine(node)}${isOpen(nodeMenu) && (canOpen || onFlow) && menuHtml(canOpen, onFlow)}`
+}
+
+function fullScreenButton(): Html {
+  const words = fullScreenWords()
+  return html`<button id="fullToggle" class="ibtn" aria-label="${words}" data-tip="${words}" data-key="⌘\\" aria-pressed="${String(wideMode.on)}">${
     wideMode.on ? icons.minimize : icons.maximize
-  }</button>${closeButton('closeSel', 'Step back')}</div>${secondLine(node)}${isOpen(nodeMenu) && (canOpen || onFlow) && menuHtml(canOpen, onFlow)}`
+  }</button>`
 }
 
 function fullScreenWords(): string {
