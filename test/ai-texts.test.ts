@@ -80,6 +80,18 @@ test('writes what a change does, and keeps it when the models fail', async () =>
   expect([await get('/api/story'), await get('/api/impacts')]).toEqual([off, { ...off, lines: {} }])
 })
 
+test('a model that answers with nothing of use is asked again only when a person wants it', async () => {
+  scratchHome()
+  const models = await playModels()
+  useKey(models)
+  models.always(() => ({ says: {} }))
+  const { get, settled } = await openChange()
+  await settled('/api/story')
+  const count = models.asked.length
+  expect([(await get('/api/story')).state, models.asked.length]).toEqual(['ready', count])
+  expect((await get('/api/story?retry=1')).state).toBe('working')
+})
+
 test('leads through a change, explains lines and files, and tells what is different for others', async () => {
   scratchHome()
   const models = await playModels()

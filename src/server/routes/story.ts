@@ -58,8 +58,11 @@ function readStory({ context, session, url, settings }: TextRequest): StoryReply
   }
   const working = { ...(entry?.story ?? { files: [] }), state: 'working' as const, model: settings.model }
   if (isRunning || storyQueued(id)) return working
-  // A look doesn't try again what failed for this very version.
-  if (entry?.story.error && !timer && entry.version === version) return { ...entry.story, state: 'error' }
+  // A look doesn't try again what failed for this very version: the page looks whenever it hears of a failure.
+  if (entry && !timer && entry.version === version) {
+    if (entry.story.error) return { ...entry.story, state: 'error' }
+    if (entry.story.files.some(({ failed }) => failed)) return entry.story
+  }
   ws.focus(id)
   queueStory(id, { summarize: !entry?.story.summary, look: true })
   return working
