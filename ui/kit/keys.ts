@@ -22,6 +22,9 @@ function keyGlyphSvg(drawing: string): string {
   return `<svg class="kg" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2.25" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true">${drawing}</svg>`
 }
 
+/** Elsewhere Ctrl does what ⌘ does on a Mac. */
+export const isMac = () => /Mac|iPhone|iPad/.test(navigator.platform)
+
 /** The key caps of a chord, written as in the shortcut table: "⇧⌘P", "j k", "⌘[ / ⌘]". */
 export function keysHtml(chord: string): Html {
   const parts = chord.split(/( \/ | )/).filter(Boolean)

@@ -11,6 +11,7 @@ import { exportedPage, pageState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { on } from '../../kit/events.ts'
 import { html } from '../../kit/html.ts'
+import { isMac } from '../../kit/keys.ts'
 import { copyText, toast } from '../../kit/toast.ts'
 import { addRequest, agentBox } from '../../review/talk/drafts.ts'
 import { addressOf, browserDevices, createInputQueue, keyInput } from './input.ts'
@@ -346,8 +347,10 @@ export function startBrowserView(): void {
       else return false
       return true
     }
-    const command = metaKey && !ctrlKey && !altKey ? KEYS[key] : undefined
-    if (metaKey && key === 'Escape') setControl(false)
+    // A Mac's Ctrl belongs to the page, which may be a terminal.
+    const isCommand = !altKey && (isMac() ? metaKey && !ctrlKey : metaKey !== ctrlKey)
+    const command = isCommand ? KEYS[key] : undefined
+    if ((metaKey || ctrlKey) && key === 'Escape') setControl(false)
     else if (command && !(shiftKey && 'cxv'.includes(key))) command()
     else void send(keyInput(event, 'down'))
     return true

@@ -3,6 +3,7 @@ import { filesByPath, nodesById } from '../../core/change-index.ts'
 import { pageState } from '../../core/state.ts'
 import { drawRows } from '../../kit/draw.ts'
 import { type Html, html } from '../../kit/html.ts'
+import { isMac } from '../../kit/keys.ts'
 import { fileName } from '../../kit/text.ts'
 import { lineCount } from '../../text/highlight.ts'
 import { highlightLanguage } from '../../text/languages.ts'
@@ -75,7 +76,7 @@ function barHtml({ file, line, name }: PeekEntry, before: string | undefined): H
 
 /** The key that chords begin with, as it is written on the person's keyboard. */
 function modKeyLabel(): string {
-  return /Mac|iPhone|iPad/.test(navigator.platform) ? '⌘' : 'Ctrl'
+  return isMac() ? '⌘' : 'Ctrl'
 }
 
 function othersHtml({ name, others }: PeekEntry): Html | false {
