@@ -11,7 +11,7 @@ export function handlerOf(run: Run, file: string, handler: string): FunctionRef 
   const { definitionOf, importedFrom, declarations } = languageOf(file)
   const content = run.textOf(file)
   if (definitionOf) return definitionOf(file, content, handler, run.workingFiles)
-  const parts = handler.replace(/\.as_view\(.*\)$/s, '').split('.')
+  const parts = handler.replace(/\.as_view\b.*$/s, '').split('.')
   const meant = namesOf(run).meant(file, parts)
   if (meant) return meant
   const [first = '', last = first] = [parts[0], parts.at(-1)]

@@ -2,8 +2,9 @@ import type { EntryDefinition } from '../../packs/contract.ts'
 import { parenthesesAt } from '../../packs/shared/parentheses.ts'
 
 const MOST_LINES = 40
-// `orders.list`, `catchAsync(orders.list)`, `orders.list.bind(orders)`
-const NAMED = /^(?:[\w$.]+\(\s*)*([\w$]+(?:\.[\w$]+)*?)(?:\.bind\([^()]*\))?\s*\)*$/
+// `orders.list`, `catchAsync(orders.list)`
+const NAMED = /^(?:[\w$.]+\(\s*)*([\w$]+(?:\.[\w$]+)*)\s*\)*$/
+const BOUND = /\.bind\([^()]*\)/g
 
 /** The name of the handler that a call like `router.get('/orders', isUser, orders.list)` is given last. */
 export function handedOver(lines: readonly string[], { root, line }: EntryDefinition): string | undefined {
@@ -14,7 +15,7 @@ export function handedOver(lines: readonly string[], { root, line }: EntryDefini
   if (call?.index !== 0) return undefined
   const given = parenthesesAt(text, call[0].length)?.all.slice(1, -1) ?? ''
   if (/=>|\bfunction\b/.test(given)) return undefined
-  const last = given.trim().replace(/,$/, '').split(',').at(-1)
+  const last = given.replace(BOUND, '').trim().replace(/,$/, '').split(',').at(-1)
   return NAMED.exec(last?.trim() ?? '')?.[1]
 }
 
