@@ -9,7 +9,8 @@ import { startSite } from './support/site.ts'
 
 const port = await vi.hoisted(async () => (await import('./support/browser-ports.ts')).takeBrowserPorts())
 
-const SITE = `<title>Shop</title><body style="margin: 0"><input id="q" style="position: absolute; top: 20px; left: 20px; width: 300px; height: 40px" oninput="document.title = 'Typed ' + this.value">`
+// The field fills the page: a click meets it in whatever size the first picture comes.
+const SITE = `<title>Shop</title><input id="q" style="position: fixed; inset: 0; width: 100%; height: 100%" oninput="document.title = 'Typed ' + this.value">`
 
 test('a tab is watched, taken over and typed in, as a phone too', async () => {
   await layHeadlessShell()
@@ -44,7 +45,10 @@ test('a tab is watched, taken over and typed in, as a phone too', async () => {
 
   await view.getByRole('button', { name: 'View as' }).click()
   await view.getByRole('menuitemradio', { name: 'iPhone 16' }).click()
-  const shape = () => canvas.evaluate('canvas => canvas.width / canvas.height') as Promise<number>
+  const shape = async () => {
+    const { width, height } = (await canvas.boundingBox())!
+    return width / height
+  }
   await expect.poll(shape).toBeCloseTo(393 / 852, 1)
   await view.getByRole('button', { name: 'Close tab' }).first().click()
   await view.getByText('No browser activity yet.').waitFor()
