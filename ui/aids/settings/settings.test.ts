@@ -40,6 +40,8 @@ test('sections follow the keys, and a project is removed only after a question',
   await page.clock.runFor(600)
   await yes.click()
   await expect.poll(removed).toBe(true)
+  // Until it is gone, Escape takes back the question alone.
+  await yes.waitFor({ state: 'detached' })
   await page.keyboard.press('Escape')
   expect(await dialog.count()).toBe(0)
 })
