@@ -35,7 +35,7 @@ export type LanguageReader = {
   allFunctions?(text: string): Declared[]
   declarations(text: string): Declared[]
   /** Which of all these others can use, for languages where that isn't every one. */
-  shared?(text: string): string[]
+  shared?(text: string, functions: readonly Declared[]): string[]
   /** Every module specifier of the text; `valueImports` leaves out those that bring types alone. */
   imports(text: string): string[]
   valueImports(text: string): string[]

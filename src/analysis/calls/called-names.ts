@@ -2,22 +2,29 @@ import type { Declared } from '../../packs/contract.ts'
 import { withoutImports } from './import-lines.ts'
 
 // Each begins where a word does: a text may hold words of a megabyte, and as many of them in a row.
-const OWNERS = '((?:[\\w$]+\\s*[?!]?\\.\\s*){0,6})'
+const OWNERS = '((?:[\\w$]+\\s*(?:\\([^()]*\\)\\s*)?[?!]?\\.\\s*){0,6})'
 const CALLED = new RegExp(`(?<![\\w$])${OWNERS}([\\w$]+)(?=(?:<[^<>()\\n]*>)?\\()`, 'g')
 const HANDED_OVER = new RegExp(`[(,]\\s*${OWNERS}([\\w$]+)(?=\\s*[,)])`, 'g')
 
 export interface CalledName {
   name: string
-  /** What stands before its dots: `this` and `orders` for `this.orders.place()`. */
+  /** What stands before its dots: `this` and `orders` for `this.orders.place()`; "()" is more than names and simple calls. */
   owners: readonly string[]
 }
 
+const BOUND = /\.bind\([^()]*\)/g
+
 /** The names that a piece of code calls, or hands to others who call them. */
-export const calledNames = (piece: string): CalledName[] =>
-  [...piece.matchAll(CALLED), ...piece.matchAll(HANDED_OVER)].map(([, owners = '', name = '']) => ({
+export function calledNames(code: string): CalledName[] {
+  const piece = code.includes('.bind(') ? code.replace(BOUND, '') : code
+  return [...piece.matchAll(CALLED), ...piece.matchAll(HANDED_OVER)].map(({ 1: owners = '', 2: name = '', index }) => ({
     name,
-    owners: owners.match(/[\w$]+/g) ?? [],
+    owners: [
+      ...(piece[index - 1] === '.' ? ['()'] : []),
+      ...(owners.replace(/\([^()]*\)/g, '').match(/[\w$]+/g) ?? []),
+    ],
   }))
+}
 
 /** The last part of a function's name: `Place` for the Go method `Service.Place`. */
 export const shortName = (fn: string): string => fn.slice(fn.lastIndexOf('.') + 1)

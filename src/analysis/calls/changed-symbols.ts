@@ -57,7 +57,7 @@ function spansOf(path: string, text: string, functions = functionsOf(text, path)
   const declarations = reader.declarations(text)
   const lines = text.split('\n')
   const [bodies, others] = [bodiesOf(lines, functions), bodiesOf(lines, declarations)]
-  const shared = reader.shared && new Set(reader.shared(text))
+  const shared = reader.shared && new Set(reader.shared(text, functions))
   return {
     lines,
     functions,

@@ -68,9 +68,10 @@ export function findImpacted(run: Run, isGenerated: (path: string) => boolean): 
   const importers = new Map<string, readonly ChangedModule[]>()
   for (const path of candidates(run, modules).filter(isSource)) {
     const imported = linkedFiles(run, path, gone).flatMap((target) => byPath.get(target) ?? [])
-    if (imported.length > 0) importers.set(path, imported)
+    if (imported.length === 0) continue
+    importers.set(path, imported)
     if (changed.has(path) || !run.textOf(path)) continue
-    const uses = imported.length > 0 ? usesIn(path) : []
+    const uses = usesIn(path)
     for (const module of imported) add(path, module, impactOf(run, path, module, uses))
   }
   // Some files know a changed one only through others that pass its names on.
@@ -133,7 +134,10 @@ const declaredNames = (path: string, text: string): string[] =>
 
 function goneFrom({ workingFiles }: Run, modules: readonly ChangedModule[]): Gone {
   const paths = modules.map(({ path }) => path).filter((path) => !workingFiles.has(path))
-  const names = modules.map(({ file, path, before }): [string, Set<string>] => {
+  const names = modules.map(({ file, path, before, symbols }): [string, Set<string>] => {
+    if (packageOf(path) === undefined)
+      return [path, new Set([...symbols].flatMap(([name, why]) => (why === 'removed' ? name : [])))]
+    // A package's methods go by their types.
     const now = new Set(workingFiles.has(path) ? declaredNames(path, file.content) : [])
     return [path, new Set(declaredNames(path, before).filter((name) => !now.has(name)))]
   })

@@ -42,6 +42,11 @@ export interface Reach {
   isForeign(call: CalledName): boolean
 }
 
+const OWN = new Set(['this', 'self', 'cls', 'that', 'exports'])
+// What a module holds under a name may have functions of its own.
+const HOLDER =
+  /^(?:export\s+)?(?:default\s+)?(?:(?:const|let|var|(?:abstract\s+)?class)\s+([\w$]+)|([\w$]+)\s*=(?!=))/gm
+
 /** Without `names`, only what the file's own imports say. */
 export function reachOf(
   path: string,
@@ -54,6 +59,9 @@ export function reachOf(
   const imports = [...namesImported(path, content, files)].filter(([name]) => !name.startsWith('type '))
   const modules = reader.moduleImports(path, content, files)
   const words = once(() => importedWords(content.split('\n')))
+  const holders = once(
+    () => new Set(Array.from(content.matchAll(HOLDER), ([, declared, assigned]) => declared ?? assigned)),
+  )
   // A look into other files is worth it only for what leads to the change.
   const origin = (ref: FunctionRef) => (names?.isChanged(ref.fn) && names.origin(ref)) || ref
   const named = new Map(imports.map(([name, ref]) => [name, origin(ref)]))
@@ -75,7 +83,13 @@ export function reachOf(
     services: (piece) => serviceCalls(piece, registry),
     seen: (piece) => reader.callsIn?.(path, content, piece, files) ?? [],
     ...(reader.callsWithin && { seenWithin: (piece) => reader.callsWithin!(path, content, piece, files) }),
-    isForeign: (call) => call.owners.length > 0 && (words().has(call.owners.at(-1)!) || meant(call) !== undefined),
+    isForeign({ owners, name }) {
+      const [first, second] = owners
+      if (!first || (!second && OWN.has(first))) return false
+      if (words().has(owners.at(-1)!)) return true
+      const found = names?.meant(path, [...owners, name])
+      return found ? found.file !== path : !!names && (!!second || !holders().has(first))
+    },
   }
 }
 

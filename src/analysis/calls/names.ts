@@ -17,6 +17,8 @@ export interface Gone {
 /** Follows names through files that pass them on, and methods to the classes of what they are called on. */
 export interface Names {
   functionsAt(path: string): Declared[]
+  /** The names that a file imports one by one, by their local names. */
+  importedBy(path: string): ReadonlyMap<string, FunctionRef>
   /** Whether a file of the change declares something by a name. */
   isChanged(name: string): boolean
   /** Where a function is declared that a file gives to others. */
@@ -184,6 +186,7 @@ export function readNames(
     return find()
   }
   return {
+    importedBy: (path) => fileAt(path).named(),
     functionsAt: (path) => functionsAt(run, path),
     isChanged: (name) => changed().has(name),
     origin: ({ file, fn }) => fresh(() => givenBy(file, fn)),

@@ -1,4 +1,4 @@
-import type { FunctionRef } from '../../packs/contract.ts'
+import { type FunctionRef, quoted } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
 import { importedNames } from '../reading/imported-names.ts'
@@ -6,7 +6,7 @@ import { functionsAt, type Run } from '../reading/run.ts'
 import { bareCode } from './bare-code.ts'
 import { shortName } from './called-names.ts'
 import { REQUIRED, withoutImports } from './import-lines.ts'
-import { type Gone, namesImported, namesIn, namesOf, readNames } from './names.ts'
+import { type Gone, namesIn, namesOf, readNames } from './names.ts'
 
 /** A place where a file uses something of another. */
 export interface Use extends FunctionRef {
@@ -49,7 +49,8 @@ export function usesOf(run: Run, wanted: ReadonlySet<string>, gone: Gone): (path
 
   /** The names under which a file imports wanted ones, where they have others. */
   function aliases(path: string, text: string): Map<string, FunctionRef> {
-    const named = [...namesImported(path, text, gone.files)].filter(([local, { fn }]) => local !== fn)
+    const imported = [...now.importedBy(path), ...(gone.files === run.workingFiles ? [] : before.importedBy(path))]
+    const named = imported.filter(([local, { fn }]) => local !== fn)
     const byDefault = importedNames(text).flatMap(({ local, name }): [string, FunctionRef][] => {
       const found = name === undefined || name === 'default' ? now.meant(path, [local]) : undefined
       return found ? [[local, found]] : []
@@ -60,15 +61,19 @@ export function usesOf(run: Run, wanted: ReadonlySet<string>, gone: Gone): (path
   function byName(path: string): Use[] {
     const text = run.textOf(path)
     const others = aliases(path, text)
-    if (others.size === 0 && !text.match(WORD)?.some(isWanted)) return []
-    const code = withoutImports(text.replace(REQUIRED, emptied).replace(PASSED_ON, emptied).split('\n'))
-    return [...namedIn(path, bareCode(path, code.join('\n')), others), ...passedOn(path, text)]
+    const words = [...new Set(text.match(WORD))].filter((word) => wanted.has(word) || others.has(word))
+    if (words.length === 0) return []
+    const own = /\brequire\(|\bexport\s*(?:type\s*)?\{/.test(text)
+      ? text.replace(REQUIRED, emptied).replace(PASSED_ON, emptied)
+      : text
+    const code = withoutImports(own.split('\n'))
+    return [...namedIn(path, bareCode(path, code.join('\n')), words), ...passedOn(path, text)]
   }
 
-  function namedIn(path: string, code: string, others: ReadonlyMap<string, FunctionRef>): Use[] {
+  function namedIn(path: string, code: string, words: readonly string[]): Use[] {
+    const form = new RegExp(`(?<![\\w$])(?:${words.map(quoted).join('|')})(?![\\w$])`, 'g')
     const lineOf = lineCounter(code)
-    return Array.from(code.matchAll(WORD)).flatMap(({ 0: word, index }): Use[] => {
-      if (!wanted.has(word) && !others.has(word)) return []
+    return Array.from(code.matchAll(form)).flatMap(({ 0: word, index }): Use[] => {
       const owners = ownersAt(code, index)
       if (!owners || (owners.length === 0 && isMember(path, code, index, word))) return []
       const line = lineOf(index)

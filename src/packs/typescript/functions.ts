@@ -18,8 +18,11 @@ const NO_FUNCTION = new Set('if for while switch catch return async await functi
 
 export const functions = (text: string): Declared[] => named(text, functionAt)
 
+/** Most lines are told apart without any pattern. */
+const mayStart = (line: string): boolean => line.includes('(') || line.includes('=>') || line.includes('function')
+
 function functionAt(text: string, start: number, line: string): string | undefined {
-  const match = FUNCTION.exec(line)
+  const match = mayStart(line) ? FUNCTION.exec(line) : null
   const name = match?.slice(1).find(Boolean)
   if (!match || !name || NO_FUNCTION.has(name)) return undefined
   // A call that begins a line looks like a method, but no body follows its parentheses, and no type.
@@ -49,15 +52,14 @@ export function allFunctions(text: string): Declared[] {
   let top = ''
   let depth = 0
   return named(text, (_, start, line) => {
-    const indent = line.search(/\S/)
-    if (indent === 0 && !/^[)}\]/*]/.test(line)) [top, depth] = [line, 0]
-    depth ||= Math.max(indent, 0)
-    return functionAt(text, start, line) ?? otherFunctionAt(text, start, line, indent === depth ? top : '')
+    if (/^[^\s)}\]/*]/.test(line)) [top, depth] = [line, 0]
+    depth ||= Math.max(line.search(/\S/), 0)
+    return functionAt(text, start, line) ?? otherFunctionAt(text, start, line, line.search(/\S/) === depth ? top : '')
   })
 }
 
 function otherFunctionAt(text: string, start: number, line: string, top: string): string | undefined {
-  if (!/[(=]/.test(line)) return undefined
+  if (!mayStart(line)) return undefined
   const at = (form: RegExp) => {
     form.lastIndex = start
     return form.exec(text)

@@ -1,6 +1,5 @@
-import type { Given, TypedName } from '../contract.ts'
+import type { Declared, Given, TypedName } from '../contract.ts'
 import { lineCounter } from '../shared/line-counter.ts'
-import { allFunctions } from './functions.ts'
 
 const NAME = '[\\w$]+'
 const QUOTED = `['"]([^'"\\n]+)['"]`
@@ -52,14 +51,14 @@ const EXPORTED =
 const WITHIN_ANOTHER = /^\s+(?:private|const|let|var|async\s+function|function)\s/
 
 /** What others can use beside the exported declarations: functions, methods, and whatever a list exports. */
-export function sharedNames(text: string): string[] {
+export function sharedNames(text: string, functions: readonly Declared[]): string[] {
   const exported = [...text.matchAll(EXPORTED)].flatMap(
     ([, listed = '', value = listed]) => value.match(/[\w$]+/g) ?? [],
   )
   if (exported.length === 0 && !/^export\b/m.test(text)) return []
   const names = new Set(exported)
   const lines = text.split('\n')
-  for (const { name, line } of allFunctions(text)) {
+  for (const { name, line } of functions) {
     const start = lines[line - 1] ?? ''
     if (/^\s/.test(start) ? !WITHIN_ANOTHER.test(start) : /^(?:module\.)?exports?\b/.test(start)) names.add(name)
   }

@@ -46,7 +46,8 @@ export class Orders {
 function own() {}
 module.exports.place = place
 `
-  expect(reader.allFunctions?.(text).map(({ name, line }) => `${line} ${name}`)).toEqual([
+  const functions = reader.allFunctions?.(text) ?? []
+  expect(functions.map(({ name, line }) => `${line} ${name}`)).toEqual([
     '2 place',
     '3 check',
     '6 list',
@@ -54,7 +55,7 @@ module.exports.place = place
     '12 refund',
     '17 own',
   ])
-  const shared = new Set(reader.shared?.(text))
+  const shared = new Set(reader.shared?.(text, functions))
   const names = ['api', 'Orders', 'place', 'check', 'list', 'show', 'refund', 'log', 'own']
   expect(names.filter((name) => shared.has(name))).toEqual(['api', 'Orders', 'place', 'list', 'show', 'refund'])
 })

@@ -91,7 +91,7 @@ export const typescriptReader: LanguageReader = {
   functions,
   allFunctions,
   declarations,
-  shared: (text) => [...declarations(text).map(({ name }) => name), ...sharedNames(text)],
+  shared: (text, functions) => [...declarations(text).map(({ name }) => name), ...sharedNames(text, functions)],
   imports,
   valueImports,
   namedImports,
