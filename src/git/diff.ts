@@ -1,6 +1,6 @@
 import type { DiffFile } from '../../common/records/diff.ts'
+import { listWorktree } from './files.ts'
 import { textsAmong } from './hidden-text.ts'
-import { parseListing } from './listing.ts'
 import { isKeptByUs } from './own-folder.ts'
 import { readPatches } from './patches.ts'
 import { safeRevision } from './refs.ts'
@@ -8,11 +8,13 @@ import { git } from './run-git.ts'
 import { ROOM_FOR_ALL, type Room } from './unified-diff.ts'
 import { untrackedFile } from './untracked-file.ts'
 
-/** A worktree's whole change since `base`, committed or not, untracked text files included; throws git's failure. */
-export function readDiff(repo: string, base: string): DiffFile[] {
+/**
+ * A worktree's whole change since `base`, committed or not, untracked text files included; throws git's failure. Whoever has
+ * listed the untracked ones hands them over.
+ */
+export function readDiff(repo: string, base: string, untracked = listWorktree(repo).untracked): DiffFile[] {
   const room = { ...ROOM_FOR_ALL }
   const tracked = trackedFiles(repo, safeRevision(base), room)
-  const untracked = parseListing(git(repo, ['ls-files', '--others', '--exclude-standard', '-z']))
   const isOfChange = (path: string) => !isKeptByUs(path)
   return [
     ...tracked.filter(({ path }) => isOfChange(path)),

@@ -73,15 +73,22 @@ const LIST_WORKING = ['ls-files', '--cached', '--others', '--exclude-standard', 
 
 /** Every file in the worktree that is tracked, or untracked and not ignored; throws git's failure. */
 export function listWorkingFiles(repo: string, globs: readonly string[] = []): string[] {
-  return parseWorking(git(repo, [...LIST_WORKING, ...globs]))
+  return onlyFiles(parseListing(git(repo, [...LIST_WORKING, ...globs])))
+}
+
+/** The same, and which entries of the listing are untracked. */
+export function listWorktree(repo: string): { all: string[]; untracked: string[] } {
+  const entries = parseListing(git(repo, ['ls-files', '-t', ...LIST_WORKING.slice(1)]))
+  const untracked = entries.flatMap((entry) => (entry.startsWith('? ') ? entry.slice(2) : []))
+  return { all: onlyFiles(entries.map((entry) => entry.slice(2))), untracked }
 }
 
 /** The same without standing still. */
 export async function listWorkingFilesAsync(repo: string, options: { timeoutMs?: number } = {}): Promise<string[]> {
-  return parseWorking(await gitOrThrow(repo, LIST_WORKING, options))
+  return onlyFiles(parseListing(await gitOrThrow(repo, LIST_WORKING, options)))
 }
 
-function parseWorking(listing: string): string[] {
+function onlyFiles(listed: readonly string[]): string[] {
   // A file in conflict is listed once for each side, and a repository inside this one as its folder.
-  return [...new Set(parseListing(listing))].filter((path) => !path.endsWith('/'))
+  return [...new Set(listed)].filter((path) => !path.endsWith('/'))
 }

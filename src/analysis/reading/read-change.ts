@@ -1,7 +1,7 @@
 import type { AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import { readDiff } from '../../git/diff.ts'
-import { listBaseFiles, listWorkingFiles, readWorking } from '../../git/files.ts'
+import { listBaseFiles, listWorktree, readWorking } from '../../git/files.ts'
 import { lookForHiddenText } from '../../git/hidden-text.ts'
 import { knownFiles } from '../../git/known-files.ts'
 import { commitOf, resolveBase } from '../../git/refs.ts'
@@ -27,9 +27,9 @@ interface ChangeOptions {
 export function readChange(repo: string, { base: wanted, atlas, onProgress }: ChangeOptions): Run {
   const base = resolveBase(repo, wanted)
   const commit = commitOf(repo, base)
+  const { all: workingFiles, untracked } = listWorktree(repo)
   // A binary file has nothing to read in it.
-  const changed = readDiff(repo, commit).filter(({ path, binary }) => !binary && !IGNORE.test(path))
-  const workingFiles = listWorkingFiles(repo)
+  const changed = readDiff(repo, commit, untracked).filter(({ path, binary }) => !binary && !IGNORE.test(path))
   lookForHiddenText(repo, workingFiles, READER_GLOBS)
   const config = analyzeConfig(repo, { paths: workingFiles, read: (path) => readSource(repo, path) })
   for (const reader of LANGUAGES) reader.prepare?.(repo)
