@@ -10,8 +10,6 @@ export interface ProgramOptions {
   timeoutMs?: number
   /** In bytes, for output and error output each; a program that writes more is ended. */
   maxOutput?: number
-  /** How its output is read, UTF-8 when left out. "latin1" makes each byte a character. */
-  encoding?: BufferEncoding
   /** Ends the program when it is aborted. */
   signal?: AbortSignal
 }
@@ -20,8 +18,9 @@ export interface ProgramResult {
   ok: boolean
   /** The exit status; null when the program didn't start or was ended. */
   code: number | null
-  /** What was written until the end, also when it failed. */
-  stdout: string
+  /** What was written until the end, also when it failed; `bytes` holds it as it came. */
+  readonly stdout: string
+  bytes: Buffer
   stderr: string
   /** Why it isn't ok, in words for a person; '' when it is. */
   reason: string
@@ -31,7 +30,6 @@ export interface ProgramResult {
 interface Ending {
   command: string
   cwd?: string
-  encoding?: BufferEncoding
   code: number | null
   killedBy: string | null
   stdout: Buffer
@@ -55,7 +53,7 @@ export function runProgram(
   args: readonly string[],
   options: ProgramOptions = {},
 ): Promise<ProgramResult> {
-  const { cwd, env, input, timeoutMs, maxOutput = MAX_OUTPUT, encoding, signal } = options
+  const { cwd, env, input, timeoutMs, maxOutput = MAX_OUTPUT, signal } = options
   const start = { ...NOT_STARTED, command, cwd }
   if (signal?.aborted) return Promise.resolve(resultOf({ ...start, stopped: 'it was cancelled' }))
 
@@ -112,7 +110,7 @@ export function runProgram(
       clearTimeout(timer)
       clearTimeout(killTimer)
       signal?.removeEventListener('abort', cancel)
-      const output = { stdout: stdout(), stderr: stderr(), encoding }
+      const output = { stdout: stdout(), stderr: stderr() }
       resolve(resultOf({ command, cwd, code, killedBy, ...output, startError, stopped }))
     }
     child.on('error', (error) => {
@@ -135,8 +133,8 @@ export function runProgramSync(
   args: readonly string[],
   options: Omit<ProgramOptions, 'signal'> = {},
 ): ProgramResult {
-  const { cwd, env, input, timeoutMs, maxOutput = MAX_OUTPUT, encoding } = options
-  const start = { ...NOT_STARTED, command, cwd, encoding }
+  const { cwd, env, input, timeoutMs, maxOutput = MAX_OUTPUT } = options
+  const start = { ...NOT_STARTED, command, cwd }
   try {
     const run = spawnSync(command, args, {
       cwd,
@@ -175,10 +173,16 @@ export function startProgram(command: string, args: readonly string[], options: 
 function resultOf(ending: Ending): ProgramResult {
   const stderr = ending.stderr.toString()
   const reason = reasonOf(ending, stderr)
+  let text: string | undefined
   return {
     ok: reason === '',
     code: ending.stopped ? null : ending.code,
-    stdout: ending.stdout.toString(ending.encoding),
+    bytes: ending.stdout,
+    // Only when it is asked for: some answers are long, and no text.
+    get stdout() {
+      text ??= ending.stdout.toString()
+      return text
+    },
     stderr,
     reason,
   }

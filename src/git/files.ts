@@ -3,9 +3,9 @@ import { resolve } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
 import { contains } from '../base/paths.ts'
 import { parseListing } from './listing.ts'
-import { remember } from './memo.ts'
 import { commitOf, isCommitId } from './refs.ts'
 import { git, gitOrThrow } from './run-git.ts'
+import { treeOf } from './tree.ts'
 
 /** The text of a file in the worktree; '' when `workingFile` gives none, or it has more than `most` bytes. */
 export function readWorking(repo: string, path: string, most = Number.POSITIVE_INFINITY): string {
@@ -61,9 +61,7 @@ export function listBaseFiles(repo: string, base: string): string[] {
   const commit = commitOf(repo, base)
   if (!isCommitId(commit)) return []
   try {
-    return remember([repo, commit, 'files'], () =>
-      parseListing(git(repo, ['ls-tree', '-r', '--name-only', '-z', commit])),
-    )
+    return [...treeOf(repo, commit).keys()]
   } catch {
     return []
   }

@@ -82,14 +82,13 @@ export function git(repo: string, args: readonly string[], options: { allowFail?
 /** The same for an answer that may be longer than we take: its beginning then. */
 export function gitStart(repo: string, args: readonly string[]): { text: string; isWhole: boolean } {
   const result = runProgramSync('git', [...SETTINGS, ...args], settingsFor(repo, MAX_OUTPUT))
-  const isTooLong = !result.ok && Buffer.byteLength(result.stdout) >= MAX_OUTPUT
+  const isTooLong = !result.ok && result.bytes.length >= MAX_OUTPUT
   return { text: isTooLong ? result.stdout : outputOf(args, result), isWhole: !isTooLong }
 }
 
 /** The same with something for git to read, and its output byte for byte; a failure gives what git had written until then. */
 export function gitBytesFor(repo: string, args: readonly string[], input: string): Buffer {
-  const settings = { ...settingsFor(repo, MAX_OUTPUT), input, encoding: 'latin1' } as const
-  return Buffer.from(runProgramSync('git', [...SETTINGS, ...args], settings).stdout, 'latin1')
+  return runProgramSync('git', [...SETTINGS, ...args], { ...settingsFor(repo, MAX_OUTPUT), input }).bytes
 }
 
 /** Runs git in a folder and gives its output untrimmed; rejects with a `GitError`. */
@@ -131,8 +130,8 @@ export async function gitOutput(
 
 /** Runs git in a folder and gives its output byte for byte; undefined on any failure. */
 export async function gitBytes(repo: string, args: readonly string[]): Promise<Buffer | undefined> {
-  const result = await run(repo, args, MAX_OUTPUT, { encoding: 'latin1' })
-  return result.ok ? Buffer.from(result.stdout, 'latin1') : undefined
+  const result = await run(repo, args, MAX_OUTPUT)
+  return result.ok ? result.bytes : undefined
 }
 
 /** Runs git in a folder and tells whether it ended with status 0. */
@@ -156,7 +155,7 @@ function run(
   repo: string,
   args: readonly string[],
   maxOutput: number,
-  options: Pick<ProgramOptions, 'encoding' | 'timeoutMs'> = {},
+  options: Pick<ProgramOptions, 'timeoutMs'> = {},
 ): Promise<ProgramResult> {
   return runProgram('git', [...SETTINGS, ...args], { ...settingsFor(repo, maxOutput), ...options })
 }

@@ -1,18 +1,50 @@
+import { Memory } from '../base/memory.ts'
+import { commitOf, isCommitId } from './refs.ts'
 import { gitBytesFor } from './run-git.ts'
+import { type Tree, treeOf } from './tree.ts'
 
-/** The texts of files in a commit, read in one go; those it doesn't have are left out. */
-export function textsAt(repo: string, commit: string, paths: Iterable<string>): Map<string, string> {
-  const texts = new Map<string, string>()
-  // Git reads a name a line.
-  let left = [...paths].filter((path) => !path.includes('\n'))
-  while (left.length > 0) {
-    const input = left.map((path) => `${commit}:${path}\n`).join('')
-    const found = parseObjects(gitBytesFor(repo, ['cat-file', '--batch'], input))
-    for (const [n, text] of found.entries()) if (text !== undefined) texts.set(left[n]!, text)
-    // Git's output may end early, at the most we take; a file that doesn't fit even alone counts as missing.
-    left = left.slice(found.length || 1)
+// By blob, in characters: worktrees with different bases have most files in common.
+const texts = new Memory<string>(32 * 1024 * 1024)
+
+/** The texts of files in a commit; those it doesn't have are left out. */
+export function textsAt(repo: string, revision: string, paths: Iterable<string>): Map<string, string> {
+  const tree = filesAt(repo, revision)
+  const wanted = Array.from(new Set(paths), (path) => ({ path, blob: tree.get(path) }))
+  const found = readBlobs(repo, new Set(wanted.flatMap(({ blob }) => blob || [])))
+  return new Map(
+    wanted.flatMap(({ path, blob = '' }) => {
+      const text = found.get(blob)
+      return text === undefined ? [] : [[path, text]]
+    }),
+  )
+}
+
+function filesAt(repo: string, revision: string): Tree {
+  const commit = commitOf(repo, revision)
+  try {
+    return isCommitId(commit) ? treeOf(repo, commit) : new Map()
+  } catch {
+    return new Map()
   }
-  return texts
+}
+
+/** Those not known yet are read in one go. */
+function readBlobs(repo: string, blobs: Iterable<string>): Map<string, string> {
+  const found = new Map<string, string>()
+  let left: string[] = []
+  for (const blob of blobs) {
+    const text = texts.get(blob)
+    if (text === undefined) left.push(blob)
+    else found.set(blob, text)
+  }
+  while (left.length > 0) {
+    const read = parseObjects(gitBytesFor(repo, ['cat-file', '--batch'], left.map((blob) => `${blob}\n`).join('')))
+    for (const [n, text] of read.entries())
+      if (text !== undefined) found.set(left[n]!, texts.keep(left[n]!, text, text.length))
+    // Git's output may end early, at the most we take; a file that doesn't fit even alone counts as missing.
+    left = left.slice(read.length || 1)
+  }
+  return found
 }
 
 /** Reads the whole objects that `git cat-file --batch` printed, one for each name it was given; undefined for a missing one. */
