@@ -226,7 +226,8 @@ export function createAiTexts(needs: AiTextsNeeds, options: AiTextsOptions = {})
       stories.set(id, {
         story,
         key: isWhole ? writtenFor : '',
-        summarized: isWhole && !story.summaryStale,
+        // After a failure, what was to be written is still to be written.
+        summarized: isWhole && !story.summaryStale && !story.error,
         version: session.version,
       })
       send('story', { session: id })

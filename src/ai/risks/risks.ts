@@ -86,7 +86,11 @@ function withoutRepeats(risks: readonly Risk[]): Risk[] {
           earlier.kind === kind &&
           // What is open must not hide behind what is fixed.
           (earlier.state === 'fixed') === (state === 'fixed') &&
-          headline(earlier) === headline(risk),
+          headline(earlier) === headline(risk) &&
+          // Two of one place are two risks that are called the same.
+          ![earlier, ...(earlier.also ?? [])].some(
+            (place) => place.file === file && place.hunks.join() === hunks.join(),
+          ),
       )
     if (same) same.also = [...(same.also ?? []), { file, hunks }]
     else kept.set(risk.key, { ...risk })

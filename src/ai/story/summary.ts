@@ -59,7 +59,8 @@ const askAgain = async (run: StoryRun, prompt: string): Promise<JsonObject | und
 
 function promptFor({ files, lines }: StoryRun, context: ChangeContext, facts: readonly Fact[]): string {
   const told = (path: string) => {
-    const text = lines.get(path)?.change || files.get(path)!.fixed
+    const { fixed, kind } = files.get(path)!
+    const text = lines.get(path)?.change || (kind === 'deleted' ? 'Deleted' : fixed)
     return text ? `: ${text}` : ''
   }
   const must = facts.map(({ text }) => text).join('\n')

@@ -135,9 +135,18 @@ async function siblingEntry({ code, files }: ReviewedChange, file: string): Prom
     const definitions = text
       ? ENTRIES.filter((rule) => appliesTo(rule, language.id)).flatMap((rule) => rule.find(text, path))
       : []
+    const starts = definitions.map(({ line }) => line)
     for (const { line, defLine = line, end = Number.POSITIVE_INFINITY, wholeFile } of definitions) {
+      // A router lists one after the other.
+      const next = Math.min(...starts.filter((start) => start > line))
       const body = wholeFile ? undefined : code.around(path, defLine)
-      const to = Math.min(lines.length, end - 1, line + LONGEST_ENTRY - 1, body?.to ?? Number.POSITIVE_INFINITY)
+      const to = Math.min(
+        lines.length,
+        end - 1,
+        next - 1,
+        line + LONGEST_ENTRY - 1,
+        body?.to ?? Number.POSITIVE_INFINITY,
+      )
       const isTouched = path === file && touched.some((each) => line <= each && each <= to)
       if (!isTouched) return { file: path, from: line, to }
     }

@@ -6,7 +6,7 @@ import type { Impact } from '../../../../common/records/findings.ts'
 import { hunk, sampleChange } from '../../../../test/support/sample-change.ts'
 import { scratchRepo } from '../../../../test/support/scratch.ts'
 import { HIDDEN } from '../../../base/secrets.ts'
-import { editedFunctions } from './around-change.ts'
+import { editedFunctions, siblingEntries } from './around-change.ts'
 import { searchCode, spans } from './code-search.ts'
 import type { ReviewedChange } from './excerpts.ts'
 import { riskPack } from './risk-context.ts'
@@ -189,6 +189,23 @@ test('shows what lies around a change, the most telling first, as far as there i
   expect((await riskPack(change, first - 1)).text).toBe(text.split('\n', 4).join('\n'))
   expect(headers((await riskPack(change, first - 20)).text)).toEqual([expect.stringMatching(/^\[C1\] still reads/)])
   expect((await riskPack({ ...change, code: searchCode('') }, 24_000)).text).toBe('')
+})
+
+test('shows a route that the change leaves alone, also from between changed ones', async () => {
+  const route = (path: string) => `routes.get('${path}', isOwner, (req, res) => {\n  res.json(find(req))\n})\n`
+  const file = 'src/api.ts'
+  const worktree = scratchRepo({
+    [file]: `import { Router } from 'express'\nconst routes = Router()\n${['/a', '/b', '/c'].map(route).join('')}`,
+  })
+  const changed = changeIn(worktree)
+  const entries = [{ file }] as Analysis['entries']
+  const hunks = new Map([[file, [hunk(4, 4, '+one'), hunk(10, 10, '+two')]]])
+  const [lead] = siblingEntries({
+    ...changed,
+    analysis: { ...analysis, entries },
+    files: { ...changed.files, order: [file], hunks },
+  })
+  expect(await lead!.find()).toEqual([{ file, from: 1, to: 8 }])
 })
 
 test.each([
