@@ -126,6 +126,9 @@ export function textRange(
     return element
   }
   let quote = ''
+  // Of the texts alone: an element that the range holds whole would count with all its width, and once more.
+  const rects: PageBox[] = []
+  const part = document.createRange()
   let block: PageElement | null = null
   const texts = document.createNodeIterator(around, 4)
   for (let node = texts.nextNode(); node && quote.length < 2000; node = texts.nextNode()) {
@@ -134,13 +137,17 @@ export function textRange(
     // Words of two paragraphs would run into one.
     if (own !== block) quote += ' '
     block = own
-    const end = node === range.endContainer ? range.endOffset : undefined
-    quote += (node.nodeValue ?? '').slice(node === range.startContainer ? range.startOffset : 0, end)
+    const text = node.nodeValue ?? ''
+    const start = node === range.startContainer ? range.startOffset : 0
+    const end = node === range.endContainer ? range.endOffset : text.length
+    quote += text.slice(start, end)
+    part.setStart(node, start)
+    part.setEnd(node, end)
+    for (const { left, top, width, height } of part.getClientRects())
+      if (width > 0 && height > 0) rects.push({ x: left, y: top, w: width, h: height })
   }
   quote = quote.trim().replace(/\s+/g, ' ')
-  if (!quote) return undefined
-  const rects = [...range.getClientRects()].filter(({ width, height }) => width > 0 && height > 0).slice(0, 40)
-  return { quote, rects: rects.map(({ left, top, width, height }) => ({ x: left, y: top, w: width, h: height })) }
+  return quote ? { quote, rects: rects.slice(0, 40) } : undefined
 }
 
 /** The smallest element that holds a whole box, of those at its middle. */

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { cleanBox, cleanPage } from '../../../common/page-info.ts'
 import type { AnnotateReplies, CaptureResult, HoverHit, TextHit } from '../../../common/records/browser.ts'
 import type { PageAnchor, PageBox } from '../../../common/records/page-notes.ts'
@@ -66,13 +67,19 @@ const MOST_QUOTE = 500
 const MOST_PLACES = 100
 /** How much of the page around a place its picture shows, in CSS pixels. */
 const AROUND = 32
+/** So long may a page load a source map before it is told what lies under the pointer, without its file. */
+const HOVER_MS = 150
 
 /** The element at a point. */
 export async function elementAt(session: TabSession, x: number, y: number, fileOf: FileOf): Promise<HoverHit | null> {
   const node = await nodeAt(session, x, y)
   if (!node) return null
   const readOn = async (object: string) => {
-    const [tag = '', written] = await Promise.all([callOn(session, object, tagOf), readFiber(session, object, fileOf)])
+    const soon = wait(HOVER_MS, undefined, { ref: false })
+    const [tag = '', written] = await Promise.all([
+      callOn(session, object, tagOf),
+      readFiber(session, object, fileOf, soon),
+    ])
     return { tag, component: written.component, file: written.file }
   }
   const [box, read] = await Promise.all([boxOf(session, node), withObject(session, node, readOn)])

@@ -31,8 +31,16 @@ const BOTTOM = /react[-_]stack[-_]bottom[-_]frame/
 const NOT_THE_APP =
   /\/\.vite\/|\/node_modules\/|\/@react-refresh|react-stack-top-frame|\/_next\/static\/chunks\/(?:main|webpack|react)/
 
-/** `objectId` is the element in its page's own world: the framework leaves its marks there. */
-export async function readFiber(session: TabSession, objectId: string, fileOf: FileOf): Promise<Written> {
+/**
+ * `objectId` is the element in its page's own world: the framework leaves its marks there. A source map that isn't loaded by
+ * `soon` doesn't count.
+ */
+export async function readFiber(
+  session: TabSession,
+  objectId: string,
+  fileOf: FileOf,
+  soon?: Promise<unknown>,
+): Promise<Written> {
   const fiber = await callOn(session, objectId, fiberOf)
   if (!fiber) return {}
   const component = componentName(fiber.component)
@@ -40,7 +48,7 @@ export async function readFiber(session: TabSession, objectId: string, fileOf: F
   if (file) return { component, file, line: finite(fiber.line) || undefined }
 
   for (const { url, line, column } of appFrames(fiber.stack)) {
-    const map = await mapFor(session, url)
+    const map = await mapFor(session, url, soon)
     const place = map && lookupSource(map, line, column)
     const source = place && fileOf(place.file)
     if (source) return { component, file: source, line: place.line }

@@ -51,6 +51,7 @@ export interface PageDocument {
   importNode(element: PageElement, deep: boolean): PageElement
   elementFromPoint(x: number, y: number): PageElement | null
   querySelector(selector: string): PageElement | null
+  createRange(): PageRange
   caretRangeFromPoint(x: number, y: number): PageRange | null
   createNodeIterator(root: PageNode, show: number): { nextNode(): PageNode | null }
 }

@@ -60,15 +60,22 @@ interface Loading {
 /** By the document that loaded the scripts: the next may have changed ones under the same addresses. */
 const maps = new WeakMap<object, Map<string, Loading>>()
 
-/** The source map of a script of the tab's page, loaded once by the page itself; undefined as long as there is none. */
-export async function mapFor(session: TabSession, script: string): Promise<SourceMap | undefined> {
+/**
+ * The source map of a script of the tab's page, loaded once by the page itself; undefined as long as there is none. Whoever
+ * can't wait for it says until when.
+ */
+export async function mapFor(
+  session: TabSession,
+  script: string,
+  until?: Promise<unknown>,
+): Promise<SourceMap | undefined> {
   const { document } = session
   const known = maps.get(document) ?? new Map<string, Loading>()
   maps.set(document, known)
   const loading = known.get(script) ?? load(session, script)
   if (!known.has(script) && known.size >= MOST_MAPS) known.delete(known.keys().next().value!)
   known.set(script, loading)
-  await loading.soon
+  await Promise.race(until ? [loading.soon, until] : [loading.soon])
   return loading.map
 }
 

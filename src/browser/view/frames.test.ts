@@ -9,10 +9,10 @@ function watch(capture = async (): Promise<string | undefined> => btoa('sharp'))
   const shown: string[] = []
   const frames = new Frames({ onFrame: (image, w, h) => void shown.push(`${image} ${w}x${h}`), capture })
   frames.expect({ w: 800, h: 600 })
-  const take = (name: string, { w = 800, inputAt = 0 } = {}) => {
+  const take = (name: string, { w = 800, inputAt = 0, pageScaleFactor = 1 } = {}) => {
     const metadata = {
       offsetTop: 0,
-      pageScaleFactor: 1,
+      pageScaleFactor,
       deviceWidth: w,
       deviceHeight: 600,
       scrollOffsetX: 0,
@@ -44,6 +44,8 @@ test('holds back the sizes and repeats that screenshots cause', async () => {
   frames.expect({ w: 500, h: 600 })
   take('resized', { w: 500 })
   expect(await after(2000)).toEqual(['resized 500x600'])
+  take('wide page on a phone', { w: 500, pageScaleFactor: 0.5 })
+  expect(await after(0)).toEqual(['wide page on a phone 1000x1200'])
 })
 
 test('shows a page sharp once it stands still, and later when it blinks', async () => {

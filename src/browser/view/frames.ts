@@ -67,8 +67,10 @@ export class Frames {
     // After a screenshot the browser paints the same picture again, which must not replace a sharp one.
     if (data === this.#last) return
     this.#last = data
-    this.#shown = { w, h }
-    this.#options.onFrame(Buffer.from(data, 'base64'), w, h)
+    // A phone shows a page that is wider than its screen smaller, and so more of it.
+    const [shownW, shownH] = [w, h].map((length) => Math.round(length / (metadata.pageScaleFactor || 1)))
+    this.#shown = { w: shownW!, h: shownH! }
+    this.#options.onFrame(Buffer.from(data, 'base64'), this.#shown.w, this.#shown.h)
 
     if (this.#isCapturing) return
     const rested = now - this.#sharpAt
