@@ -1,12 +1,14 @@
 import type { StreamPacket } from '../../../common/records/browser.ts'
+import { browserDevices } from './input.ts'
+import { liveState } from './tabs.ts'
 
 type Frame = Extract<StreamPacket, { kind: 'frame' }>
 
 /** The room around a device's screen. */
 const DEVICE_MARGIN = 48
 
-/** The last picture of the watched page, painted on a canvas. */
-export function createScreen(canvas: HTMLCanvasElement, stage: HTMLElement) {
+/** The last picture of the watched page, painted on a canvas. `onSize` hears when it takes another room on the stage. */
+export function createScreen(canvas: HTMLCanvasElement, stage: HTMLElement, onSize: () => void) {
   let bitmap: ImageBitmap | undefined
   let size: { w: number; h: number } | undefined
   let newest: Frame | undefined
@@ -44,17 +46,20 @@ export function createScreen(canvas: HTMLCanvasElement, stage: HTMLElement) {
       canvas.width = bitmap.width
       canvas.height = bitmap.height
     }
-    const isDevice = stage.classList.contains('device')
+    const device = liveState.device && browserDevices[liveState.device]
     const [across, down] = [stage.clientWidth, stage.clientHeight].map((length) => length - DEVICE_MARGIN) as [
       number,
       number,
     ]
-    const fit = isDevice ? Math.min(1, across / size.w, down / size.h) : 1
+    // A page that isn't made for phones is wider than their screen, which shows it smaller.
+    const fit = device ? Math.min(device.w, across, (down * size.w) / size.h) / size.w : 1
     const scale = fit > 0 ? fit : 1
+    const before = canvas.style.cssText
     canvas.style.width = `${Math.round(size.w * scale)}px`
     canvas.style.height = `${Math.round(size.h * scale)}px`
     canvas.getContext('2d')!.drawImage(bitmap, 0, 0)
     stage.classList.add('live')
+    if (canvas.style.cssText !== before) onSize()
   }
 
   return {

@@ -24,8 +24,8 @@ export interface BarLayers {
   more: Layer
 }
 
-/** What can be done with the watched tab, and who has it in hand. */
-export function barHtml(layers: BarLayers): Html {
+/** What can be done with the watched tab, and who has it in hand. While its address is edited, a field stands in its place. */
+export function barHtml(layers: BarLayers, isEditing = false): Html {
   const { page, inControl, device } = liveState
   const url = shownUrl()
   const isPage = isPageUrl(url)
@@ -34,7 +34,11 @@ export function barHtml(layers: BarLayers): Html {
     html`<button class="ibtn" data-bv="${does}" aria-label="${label}" data-tip="${label}" disabled="${off && ''}">${glyph}</button>`
   return html`${button('back', 'Back', '←', page?.back === false)}${button('forward', 'Forward', '→', page?.forward === false)}${
     page?.loading ? button('stop', 'Stop loading', '✕', false) : button('reload', 'Reload', '↻', !isPage)
-  }<div class="bvurl">${page?.loading ? html`<i class="spin" aria-hidden="true"></i>` : html`<i aria-hidden="true">${url.startsWith('https:') ? icons.lock : icons.globe}</i>`}<button id="bvAddress" class="cut" aria-label="Address: ${url}" data-tip="${isPage && url}">${addressHtml(url)}</button><small>${statusHtml(agent)}</small></div>${
+  }${
+    isEditing
+      ? html`<div class="bvurl editing"><input id="bvInput" class="field" aria-label="Address" value="${isPage && url}"></div>`
+      : html`<div class="bvurl">${page?.loading ? html`<i class="spin" aria-hidden="true"></i>` : html`<i aria-hidden="true">${url.startsWith('https:') ? icons.lock : icons.globe}</i>`}<button id="bvAddress" class="cut" aria-label="Address: ${url}" data-tip="${isPage && url}">${addressHtml(url)}</button><small>${statusHtml(agent)}</small></div>`
+  }${
     isPage &&
     html`<button id="bvAnnotate" class="btn${overlay.on() && ' on'}" aria-pressed="${String(overlay.on())}" data-tip="Leave notes on the page for ${agent}" data-key="a">Annotate${overlay.count() > 0 && html` <b>${overlay.count()}</b>`}</button>`
   }${

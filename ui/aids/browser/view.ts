@@ -23,7 +23,6 @@ import {
   activeTab,
   agentBrowserConnected,
   agentBrowsing,
-  isPageUrl,
   keepDevice,
   liveState,
   shownUrl,
@@ -58,7 +57,7 @@ export function startBrowserView(): void {
     HTMLElement,
   ]
   const canvas = stage.querySelector('canvas')!
-  const screen = createScreen(canvas, stage)
+  const screen = createScreen(canvas, stage, () => overlay.draw())
   liveState.scale = screen.scale
   const queue = createInputQueue((message) => postJson(browserUrl('/input'), message))
 
@@ -117,7 +116,8 @@ export function startBrowserView(): void {
     render()
   }
 
-  async function refresh(): Promise<void> {
+  /** Asks anew how the browser stands. `show` is a tab that opened just now. */
+  async function refresh(show?: string): Promise<void> {
     const wasBrowsing = agentBrowsing()
     const change = pageState.cur
     if (browserForChange !== change) {
@@ -129,10 +129,13 @@ export function startBrowserView(): void {
     }
     await fetchBrowserInfo()
     if (pageState.cur !== change) return
+    // Not before: whoever draws the view while the tab isn't listed yet would let go of it.
+    if (show) selectTab(show)
     const now = worktreeBrowserTabs()
       .map(({ url, title }) => `${url} ${title}`)
       .join('\n')
-    if (signature && now !== signature) liveState.agentActiveAt = Date.now()
+    const isOwn = Date.now() - liveState.selfActionAt < POLL_MS + OWN_ACTION_MS
+    if (signature && now !== signature && !isOwn) liveState.agentActiveAt = Date.now()
     signature = now
     if (isShown()) {
       if (!activeTab()) selectTab(worktreeBrowserTabs()[0]?.id ?? null)
@@ -375,18 +378,13 @@ export function startBrowserView(): void {
   function toggleAnnotating(): void {
     if (!overlay.on()) setControl(false)
     overlay.setOn(!overlay.on())
-    render()
   }
 
   // Address and tabs
 
   function editAddress(): void {
-    const url = shownUrl()
     isEditing = true
-    draw(
-      bar,
-      html`<div class="bvurl editing"><input id="bvInput" class="field" aria-label="Address" value="${isPageUrl(url) ? url : ''}"></div>`,
-    )
+    draw(bar, barHtml(layers, true))
     const input = part('bvInput') as HTMLInputElement
     input.focus()
     input.select()
@@ -403,8 +401,7 @@ export function startBrowserView(): void {
       toast(error ?? 'Couldn’t open a tab')
       return
     }
-    selectTab(id)
-    await refresh()
+    await refresh(id)
     editAddress()
   }
 
@@ -421,8 +418,7 @@ export function startBrowserView(): void {
       toast('Couldn’t move that tab')
       return
     }
-    selectTab(tab)
-    await refresh()
+    await refresh(tab)
   }
 
   async function copyShot(): Promise<void> {

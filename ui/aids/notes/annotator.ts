@@ -49,15 +49,18 @@ export function startNotes(): void {
   let openResolved: string | undefined
   let hover: (HoverHit & { label: string }) | undefined
   let located = new Map<string, PageBox | null>()
-  let drag: { from: Point; to: Point } | undefined
+  /** It stays where it was let go until the engine has read what lies there. */
+  let drag: { from: Point; to: Point; isOver?: true } | undefined
   let dragged: PageBox[] = []
   const busy = { hover: false, text: false, capture: false, locate: false }
   let nextHover: Point | undefined
   let locatedAt = 0
 
   const stage = document.getElementById('bvStage')!
-  const add = (id: string) => stage.appendChild(Object.assign(document.createElement('div'), { id, hidden: true }))
-  const [marks, banner, popup] = [add('bvMarks'), add('bvBanner'), add('bvNote')]
+  const add = (id: string, role?: string) =>
+    stage.appendChild(Object.assign(document.createElement('div'), { id, hidden: true, ...(role && { role }) }))
+  const [marks, banner, popup] = [add('bvMarks'), add('bvBanner', 'toolbar'), add('bvNote', 'dialog')]
+  banner.ariaLabel = 'Annotate'
 
   const agent = () => {
     const change = currentChange()
@@ -112,11 +115,16 @@ export function startNotes(): void {
     if (isOn) redraw('pane')
   }
 
+  const canvas = stage.querySelector('canvas')!
+
   function onStage({ x, y, w, h }: PageBox): PageBox {
     const scale = liveState.scale()
-    const canvas = stage.querySelector('canvas')!
     return { x: canvas.offsetLeft + x * scale, y: canvas.offsetTop + y * scale, w: w * scale, h: h * scale }
   }
+
+  /** What the page has scrolled away would lie beside the screen of a device. */
+  const isOnScreen = ({ y, h }: PageBox) =>
+    y + h > canvas.offsetTop && (y < canvas.offsetTop + canvas.offsetHeight || canvas.offsetHeight === 0)
 
   const grown = ({ x, y, w, h }: PageBox, by = 3): PageBox => ({ x: x - by, y: y - by, w: w + 2 * by, h: h + 2 * by })
 
@@ -128,6 +136,7 @@ export function startNotes(): void {
       const place = placeOf(entry)
       if (!place) return []
       const box = onStage(place)
+      if (!isOnScreen(box)) return []
       const isOpen = entry.id === editing || entry.id === openResolved
       const look = `${entry.page.kind === 'text' ? 'nlit' : `nmark ${entry.page.kind}`}${entry.state === 'sent' ? ' dim' : ''}`
       const mark = entry.state !== 'resolved' && boxHtml(look, entry.page.kind === 'text' ? box : grown(box))
@@ -171,6 +180,7 @@ export function startNotes(): void {
     if (popup.dataset.key === key) return
     popup.dataset.key = key
     popup.hidden = key === ''
+    popup.ariaLabel = key.startsWith('done:') ? 'Resolved note' : 'Note'
     if (!key) return
     const page = pending?.page ?? (edited ?? done)!.page
     const view =
@@ -200,7 +210,9 @@ export function startNotes(): void {
     forgetPointer()
     openResolved = undefined
     if (!to) dropWriting()
-    draw()
+    // The toolbar tells it, too.
+    if (aidsState.mainView === 'browser') redraw('browser')
+    else draw()
     redraw('pane')
   }
 
@@ -216,8 +228,20 @@ export function startNotes(): void {
     editing = undefined
   }
 
-  /** Keeps what stands in the popup. False when it could not be kept: then it stays open with its text. */
-  async function save(): Promise<boolean> {
+  let saving: Promise<boolean> | undefined
+
+  /**
+   * Keeps what stands in the popup. False when it could not be kept: then it stays open with its text. Whoever asks again
+   * meanwhile, such as a press on the page, gets the same answer: the note would be there twice.
+   */
+  function save(): Promise<boolean> {
+    saving ??= keep().finally(() => {
+      saving = undefined
+    })
+    return saving
+  }
+
+  async function keep(): Promise<boolean> {
     const text = written()
     const path = `/api/notes${editing ? `/${editing}` : ''}${sessionQuery()}`
     let kept = true
@@ -418,6 +442,7 @@ export function startNotes(): void {
       }
     },
     move(at: Point) {
+      if (drag?.isOver) return
       if (drag) {
         drag = { ...drag, to: at }
         if (mode === 'text') void previewText()
@@ -425,8 +450,9 @@ export function startNotes(): void {
       } else if (mode === 'element' && !pending && !editing) void point(at)
     },
     up(at: Point) {
-      if (!drag) return
+      if (!drag || drag.isOver) return
       const { from } = drag
+      drag = { from, to: at, isOver: true }
       if (mode === 'text') {
         void capture({ op: 'quote', x0: from.x, y0: from.y, x1: at.x, y1: at.y })
         return
