@@ -1,4 +1,5 @@
-// `npm run bench`: how long our work takes beside the part of it that can't be avoided. It asserts nothing.
+// `npm run bench`: how long our work takes beside the part of it that can't be avoided. It asserts nothing. With words behind
+// it, `npm run bench "next analysis"`, it measures only what has them in its name.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -15,7 +16,7 @@ import {
 import { editShown, idleMinute } from './bench/at-rest.ts'
 import { commentsAtRest } from './bench/comments-at-rest.ts'
 import { appStart, updateDownload } from './bench/desktop.ts'
-import { diffMemory, longFile, longPeek, minifiedLine, oneCardMore, shortFile } from './bench/diff.ts'
+import { diffMemory, longBesideUsual, longFile, longPeek, minifiedLine, oneCardMore, shortFile } from './bench/diff.ts'
 import { effects } from './bench/effects.ts'
 import { engineStart } from './bench/engine-start.ts'
 import { treeCursor } from './bench/files-tree.ts'
@@ -27,6 +28,15 @@ import { longLogs } from './bench/long-logs.ts'
 import { changeShown, litMap } from './bench/map.ts'
 import { changeInShell, listInPage, pageMemory } from './bench/page.ts'
 import { paletteKey } from './bench/palette.ts'
+import {
+  anotherWorktree,
+  firstAnalysisOf465,
+  firstScanOf4700,
+  nextAnalyses,
+  openMemory,
+  saveShown,
+  scanAfterCommit,
+} from './bench/platform/rows.ts'
 import { aidsAgain, aidsOfLargeChange, storyEvents } from './bench/reading-aids.ts'
 import { recording } from './bench/recording.ts'
 import { riskSearches, risksAgain, waitDuringReview } from './bench/risks.ts'
@@ -69,6 +79,13 @@ const ROWS = [
   firstAnalysis,
   nextAnalysis,
   secondWorktree,
+  firstScanOf4700,
+  scanAfterCommit,
+  firstAnalysisOf465,
+  ...nextAnalyses,
+  anotherWorktree,
+  saveShown,
+  openMemory,
   aliases,
   listAgain,
   diffOfLongChange,
@@ -86,6 +103,7 @@ const ROWS = [
   changeShown,
   litMap,
   longFile,
+  longBesideUsual,
   longPeek,
   oneCardMore,
   shortFile,
@@ -113,16 +131,22 @@ const RUNS = 5
 
 const folder = mkdtempSync(join(tmpdir(), 'quillmap-bench-'))
 process.env.QUILLMAP_HOME = join(folder, 'home')
+const wanted = process.argv.slice(2)
+const chosen = ROWS.filter(({ name }) => wanted.every((words) => name.includes(words)))
 try {
-  console.log('Writing the repositories to measure on…')
   const input = makeInput(folder)
-  for (const row of ROWS) {
-    const ours = await median(row.measure, input)
-    const least = await median(row.unavoidable, input)
-    const { name, against, unit = 'ms' } = row
-    const factor = (ours / least).toFixed(2).padStart(6)
-    console.log(`${factor} ×  ${name}: ${short(ours)} ${unit}; ${against}: ${short(least)} ${unit}`)
+  for (const { name, measure, against, unavoidable, unit = 'ms' } of chosen) {
+    const [ours, least] = await medians([measure, unavoidable], input)
+    const factor = (ours! / least!).toFixed(2).padStart(6)
+    console.log(`${factor} ×  ${name}: ${short(ours!)} ${unit}; ${against}: ${short(least!)} ${unit}`)
   }
+  if (wanted.length === 0) await tellMemory(input)
+} finally {
+  // After the engines, which end with this process and write until then.
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 }))
+}
+
+async function tellMemory(input: BenchInput): Promise<void> {
   console.log(`Scans and analyses take up to ${analysisMemory()} MB`)
   console.log(`The engine with 41 changes, one of 200,000 lines, takes up to ${await peakMemory(input)} MB`)
   console.log(`Sharing the largest walkthrough takes it ${await sharingMemory(input)} MB more`)
@@ -133,19 +157,19 @@ try {
   console.log(`A diff of 20,000 lines has the page hold ${coloured} MB, and as many plain rows ${plain} MB`)
   const [talking, quiet] = await talkMemory()
   console.log(`The page holds ${talking} MB with an Agent tab of 300 comments open, and ${quiet} MB before`)
-} finally {
-  rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
 }
 
-/** Of several runs, after one that only warms up the disk and the compiler. */
-async function median(run: Row['measure'], input: BenchInput): Promise<number> {
-  const times: number[] = []
+/** Of several runs each, after one that only warms up the disk and the compiler. They take turns, since others work here too. */
+async function medians(runs: readonly Row['measure'][], input: BenchInput): Promise<number[]> {
+  const times = runs.map((): number[] => [])
   for (let n = 0; n <= RUNS; n++) {
-    const start = performance.now()
-    const own = await run(input)
-    if (n > 0) times.push(typeof own === 'number' ? own : performance.now() - start)
+    for (const [at, run] of runs.entries()) {
+      const start = performance.now()
+      const own = await run(input)
+      if (n > 0) times[at]!.push(typeof own === 'number' ? own : performance.now() - start)
+    }
   }
-  return times.sort((a, b) => a - b)[Math.floor(RUNS / 2)]!
+  return times.map((each) => each.sort((a, b) => a - b)[Math.floor(RUNS / 2)]!)
 }
 
 function short(ms: number): string {

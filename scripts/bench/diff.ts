@@ -19,10 +19,12 @@ const CODE = [
 
 const linesOf = (count: number) => Array.from({ length: count }, (_, at) => CODE[at % CODE.length]!)
 
-/** The large change with two more files, of 20,000 and of 200 lines. */
-function changeWithLongFile() {
+/** The lines of the files that the large change has here beside its own. */
+const FILES = { 'src/long.ts': 20_000, 'src/short.ts': 200, 'src/generated.ts': 10_000, 'src/usual.ts': 300 }
+
+function changeWithLongFiles() {
   const { files, nodes, ...rest } = largeChange()
-  const more = Object.entries({ 'src/long.ts': 20_000, 'src/short.ts': 200 }).map(([path, count]) => {
+  const more = Object.entries(FILES).map(([path, count]) => {
     const lines = linesOf(count).map((text, at) => ({ t: '+' as const, text, newNo: at + 1 }))
     return { ...files[0]!, path, added: count, hunks: [{ ...files[0]!.hunks[0]!, lines }] }
   })
@@ -89,7 +91,7 @@ export async function inDiff<T>(run: (page: Page) => Promise<T>): Promise<T> {
   const browser = await launchChromium()
   try {
     const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
-    const answers = { '/api/analysis': changeWithLongFile(), '/api/source': { lines: linesOf(20_000) } }
+    const answers = { '/api/analysis': changeWithLongFiles(), '/api/source': { lines: linesOf(20_000) } }
     await playEngineIn(page, [workItem('a')], { script: outputFiles[0]!.text, answers })
     await page.locator('.react-flow__node').first().waitFor()
     // Whatever comes first also warms up the compiler.
@@ -108,6 +110,13 @@ function open(page: Page, path: string): Promise<number> {
 }
 
 const openLongFile = () => inDiff((page) => open(page, 'src/long.ts'))
+
+export const longBesideUsual: Row = {
+  name: 'from opening a diff of 10,000 lines until it is seen',
+  measure: () => inDiff((page) => open(page, 'src/generated.ts')),
+  against: 'one of 300',
+  unavoidable: () => inDiff((page) => open(page, 'src/usual.ts')),
+}
 
 /** As many rows without colours, all laid out at once. */
 function showPlainRows(page: Page): Promise<number> {

@@ -23,15 +23,37 @@ const ADDED = `  console.log('found', id)
   await db.query('UPDATE orders_10 SET seen = now() WHERE id = $1', [id])
   await fetch('https://mail.example.com/found', { method: 'POST' })`
 
-/** Writes the repositories that all rows measure on. */
+/** The repositories that rows measure on, each written when it is first asked for. */
 export function makeInput(folder: string): BenchInput {
-  const large = join(folder, 'large')
+  let large: string | undefined
+  let small: Pick<BenchInput, 'busy' | 'worktrees'> | undefined
+  return {
+    folder,
+    get large() {
+      large ??= makeLarge(join(folder, 'large'))
+      return large
+    },
+    get busy() {
+      small ??= makeBusy(folder)
+      return small.busy
+    },
+    get worktrees() {
+      small ??= makeBusy(folder)
+      return small.worktrees
+    },
+  }
+}
+
+function makeLarge(large: string): string {
   makeRepo(large, FILES, moduleText)
   git(large, 'switch', '--quiet', '--create', 'feature')
   for (let n = 0; n < FILES; n += FILES / CHANGED)
     writeFileSync(join(large, pathOf(n)), moduleText(n).replace('  return { id,', `${ADDED}\n  return { id,`))
   git(large, 'commit', '--quiet', '--all', '--message', 'Change 500 files')
+  return large
+}
 
+function makeBusy(folder: string): Pick<BenchInput, 'busy' | 'worktrees'> {
   const busy = join(folder, 'busy')
   makeRepo(busy, 200)
   const worktrees = Array.from({ length: WORKTREES }, (_, n) => {
@@ -43,7 +65,7 @@ export function makeInput(folder: string): BenchInput {
     appendFileSync(join(path, pathOf(n)), '\n// Not finished.\n')
     return path
   })
-  return { folder, large, busy, worktrees }
+  return { busy, worktrees }
 }
 
 const smallText = (n: number) => `import { value${n} } from './other'\n\nexport const next${n} = value${n} + 1\n`
@@ -76,7 +98,7 @@ export function worktreeWith(repo: string, folder: string, path: string, text: s
 /** 50 files a folder. */
 const pathOf = (n: number) => `src/part-${Math.floor(n / 50)}/file-${n}.ts`
 
-function git(folder: string, ...args: string[]): void {
+export function git(folder: string, ...args: string[]): void {
   const identity = ['-c', 'user.name=Bench', '-c', 'user.email=bench@example.com', '-c', 'commit.gpgsign=false']
   execFileSync('git', [...identity, ...args], { cwd: folder, stdio: ['ignore', 'ignore', 'inherit'] })
 }

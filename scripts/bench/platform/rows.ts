@@ -1,0 +1,198 @@
+import { appendFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Atlas } from '../../../common/records/atlas.ts'
+import type { SessionsReply, WorkItem } from '../../../common/records/work.ts'
+import { parseListing } from '../../../src/git/listing.ts'
+import { git } from '../../../src/git/run-git.ts'
+import { Analyzer } from '../../../src/work/queue/analyzer.ts'
+import type { BenchInput } from '../input.ts'
+import { type EngineProcess, startEngine } from '../own-process.ts'
+import type { Row } from '../row.ts'
+import { type Platform, platformIn, worktreeAt } from './repo.ts'
+
+/** What can't be avoided when a worktree's change is read: git tells of it, and each changed file is read once. */
+const reading = (worktreeOf: (platform: Platform) => string): Omit<Row, 'name' | 'measure'> => ({
+  against: '`git diff`, `git status` and reading the changed files once',
+  async unavoidable({ folder }) {
+    const platform = await platformIn(folder)
+    const worktree = worktreeOf(platform)
+    const diff = git(worktree, ['diff', '--no-ext-diff', '-M', platform.base])
+    git(worktree, ['status', '--porcelain', '-z'])
+    for (const [, path = ''] of diff.matchAll(/^\+\+\+ b\/(.+)$/gm)) readFileSync(join(worktree, path), 'utf8')
+  },
+})
+
+interface Reader extends Platform {
+  analyzer: Analyzer
+  atlas: Atlas
+}
+
+/** A worker as the engine has one, which has read the codebase. */
+async function startReader(platform: Platform): Promise<Reader> {
+  const analyzer = new Analyzer()
+  return { ...platform, analyzer, atlas: await analyzer.scan(platform.repo) }
+}
+
+const analyze = ({ analyzer, atlas, base }: Reader, worktree: string) => analyzer.analyze(worktree, { base, atlas })
+
+/** The one that stays from run to run, as the engine's does. */
+let lasting: Promise<Reader> | undefined
+
+async function timed(run: () => Promise<unknown>): Promise<number> {
+  const start = performance.now()
+  await run()
+  return performance.now() - start
+}
+
+let edits = 0
+
+function editIn(worktree: string, base: string): void {
+  const [path = ''] = parseListing(git(worktree, ['diff', '--name-only', '--diff-filter=M', '-z', base, '--', '*.ts']))
+  appendFileSync(join(worktree, path), `\nexport const edited${++edits} = ${edits}\n`)
+}
+
+const nextAnalysisOf = (files: number, worktreeOf: (platform: Platform) => string): Row => ({
+  name: `the next analysis after an edit, with ${files} changed ${files === 1 ? 'file' : 'files'} among 4,700`,
+  async measure({ folder }) {
+    const platform = await platformIn(folder)
+    const worktree = worktreeOf(platform)
+    lasting ??= startReader(platform)
+    const reader = await lasting
+    await analyze(reader, worktree)
+    editIn(worktree, platform.base)
+    return timed(() => analyze(reader, worktree))
+  },
+  ...reading(worktreeOf),
+})
+
+export const nextAnalyses = [
+  nextAnalysisOf(465, ({ feature }) => feature),
+  nextAnalysisOf(20, ({ twenty }) => twenty),
+  nextAnalysisOf(1, ({ one }) => one),
+]
+
+let worktrees = 0
+
+export const anotherWorktree: Row = {
+  name: 'the first analysis of a second worktree, with 20 changed files among 4,700',
+  async measure({ folder }) {
+    const platform = await platformIn(folder)
+    lasting ??= startReader(platform)
+    const reader = await lasting
+    await analyze(reader, platform.feature)
+    const worktree = await worktreeAt(platform.repo, `second-${++worktrees}`, 20, 20 * worktrees)
+    return timed(() => analyze(reader, worktree))
+  },
+  ...reading(({ twenty }) => twenty),
+}
+
+export const firstAnalysisOf465: Row = {
+  name: 'the first analysis of 465 changed files among 4,700',
+  async measure({ folder }) {
+    const platform = await platformIn(folder)
+    const reader = await startReader(platform)
+    const took = await timed(() => analyze(reader, platform.feature))
+    reader.analyzer.stop()
+    return took
+  },
+  ...reading(({ feature }) => feature),
+}
+
+/** The codebase has no change to read, so that each of its files is read once. */
+const readingAll: Omit<Row, 'name' | 'measure'> = {
+  against: '`git status` and reading its files once',
+  async unavoidable({ folder }) {
+    const { repo } = await platformIn(folder)
+    git(repo, ['status', '--porcelain', '-z'])
+    for (const path of parseListing(git(repo, ['ls-files', '-z']))) readFileSync(join(repo, path), 'utf8')
+  },
+}
+
+export const firstScanOf4700: Row = {
+  name: 'the first scan of 4,700 files',
+  async measure({ folder }) {
+    const { repo } = await platformIn(folder)
+    rmSync(join(repo, '.quillmap/atlas.json'), { force: true })
+    const analyzer = new Analyzer()
+    const took = await timed(() => analyzer.scan(repo))
+    analyzer.stop()
+    return took
+  },
+  ...readingAll,
+}
+
+export const scanAfterCommit: Row = {
+  name: 'the scan after one more commit, of 4,700 files',
+  async measure({ folder }) {
+    const platform = await platformIn(folder)
+    lasting ??= startReader(platform)
+    const { analyzer } = await lasting
+    writeFileSync(join(platform.repo, 'packages/core/src/lib/more.ts'), `export const more = ${++edits}\n`)
+    git(platform.repo, ['add', '--all', '--', 'packages'])
+    const identity = ['-c', 'user.name=Bench', '-c', 'user.email=bench@example.com', '-c', 'commit.gpgsign=false']
+    git(platform.repo, [...identity, 'commit', '--quiet', '--message', 'One more file'])
+    return timed(() => analyzer.scan(platform.repo))
+  },
+  ...readingAll,
+}
+
+interface Open extends EngineProcess {
+  /** The change of 465 files, which a page shows. */
+  shown: WorkItem
+}
+
+let open: Promise<Open> | undefined
+
+async function openPage({ folder }: BenchInput): Promise<Open> {
+  const { repo, feature } = await platformIn(folder)
+  const engine = startEngine(join(folder, 'open'), [repo])
+  for (;;) {
+    await wait(200)
+    const { sessions } = await engine.ask('/api/sessions').then(
+      (reply) => reply.json() as Promise<SessionsReply>,
+      () => ({ sessions: [] }),
+    )
+    const shown = sessions.find(({ path }) => path === feature)
+    if (!shown || sessions.some(({ older, version }) => !older && version === 0)) continue
+    await engine.ask(`/api/analysis?s=${shown.id}`)
+    return { ...engine, shown }
+  }
+}
+
+/** What people wait between two saves, or longer. */
+const PAUSE_MS = 4000
+
+export const saveShown: Row = {
+  name: 'from a save to the new model in an open page, with 465 changed files among 4,700',
+  async measure(input) {
+    open ??= openPage(input)
+    const { ask, shown } = await open
+    const { body } = await ask('/api/events')
+    await wait(PAUSE_MS)
+    const { base } = await platformIn(input.folder)
+    return timed(async () => {
+      editIn(shown.path, base)
+      let heard = ''
+      for await (const part of body!.pipeThrough(new TextDecoderStream())) {
+        heard += part
+        if (/^event: analysis$/m.test(heard)) break
+      }
+      await (await ask(`/api/analysis?s=${shown.id}`)).arrayBuffer()
+    })
+  },
+  ...reading(({ feature }) => feature),
+}
+
+export const openMemory: Row = {
+  name: 'the memory of the engine with that change',
+  unit: 'MB',
+  async measure(input) {
+    open ??= openPage(input)
+    const { memory } = await open
+    await wait(PAUSE_MS)
+    return memory()
+  },
+  against: 'what it should stay below',
+  unavoidable: async () => 300,
+}
