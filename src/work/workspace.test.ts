@@ -127,7 +127,7 @@ test('an analysis that fails twice says why, and works once the cause is gone', 
 
   const failed = once(ws, 'analysis-error')
   await ws.tick()
-  expect(await failed).toMatchObject([{ error: expect.stringMatching(/^git diff .* failed: /) }])
+  expect(await failed).toMatchObject([{ error: expect.stringMatching(/^git .* failed: /) }])
 
   writeFileSync(index, sound)
   const analysed = once(ws, 'analysis')
@@ -148,7 +148,7 @@ test('a base picked while a look is under way counts from the next one on', asyn
   expect((await ws.baseOptions(id)).map((option) => option.ref)).toEqual(['first', 'main'])
 
   // The main checkout is noted first, when the task is already being read.
-  writeFiles(repo, { 'a.txt': 'edited' })
+  for (const worktree of [repo, task]) writeFiles(worktree, { 'a.txt': 'edited' })
   ws.once('sessions', () => ws.setBase(task, 'first'))
   await ws.tick()
   expect(ws.get(id)).toMatchObject({ ahead: 2, fingerprint: null, checked: undefined })

@@ -62,6 +62,14 @@ export async function readRepo(repo: string): Promise<RepoFacts> {
   return { repo, main, worktrees, branches, stackable }
 }
 
+/** Whether a worktree on the same commits as before holds the same files; costs a single git command. */
+export async function isAsBefore({ path, head = '' }: Worktree, { base, statKey }: WorktreeSession): Promise<boolean> {
+  return statKey === statKeyOf(commitIn(head), base, await readEdits(path))
+}
+
+/** Before the first commit git lists a commit id of zeros. */
+const commitIn = (listed: string) => (/^0*$/.test(listed) ? '' : listed)
+
 /** Looks at a worktree's commits and files; `known` is what the last look found. */
 export async function readWork(
   { main, branches, stackable }: RepoFacts,
@@ -70,8 +78,7 @@ export async function readWork(
   bases: Bases,
   known: Known = {},
 ): Promise<WorkFacts> {
-  // Before the first commit git lists a commit id of zeros.
-  const head = /^0*$/.test(listed) ? '' : listed
+  const head = commitIn(listed)
   const position: Position = { head, branch, branches }
   const [{ base, stackedOn: parent }, edits] = await Promise.all([
     choice.targets.length > 0
@@ -133,9 +140,12 @@ async function readCommits(worktree: string, position: Position, base: string, t
   return { ahead, behind, committedAt: log[0]?.committedAt ?? 0, subject: log.at(-1)?.subject || undefined }
 }
 
+const statKeyOf = (head: string, base: string, edits: readonly Edit[]) =>
+  [head, base, ...edits.map(({ code, path, editedAt }) => `${code} ${editedAt} ${path}`)].join('\0')
+
 /** Counting lines takes as long as a diff, so it is done only when something moved. */
 async function readStat(worktree: string, head: string, base: string, edits: readonly Edit[], known: Known) {
-  const statKey = [head, base, ...edits.map(({ code, path, editedAt }) => `${code} ${editedAt} ${path}`)].join('\0')
+  const statKey = statKeyOf(head, base, edits)
   if (known.stat && known.statKey === statKey) return { stat: known.stat, statKey }
   // Before the first commit there is nothing to count against.
   return { stat: head ? await readNumstat(worktree, base) : new Map<string, string>(), statKey }

@@ -7,7 +7,7 @@ import type { PullRequests } from '../bases/pull-requests.ts'
 import type { Wanted } from '../queue/queue-rules.ts'
 import { readReview } from '../review/review.ts'
 import type { WorktreeSession } from '../session/worktree-session.ts'
-import { type RepoFacts, readWork, type WorkFacts } from './work-facts.ts'
+import { isAsBefore, type RepoFacts, readWork, type WorkFacts } from './work-facts.ts'
 import { chooseBase } from './work-signals.ts'
 import type { WorktreeWatch } from './worktree-watch.ts'
 
@@ -53,7 +53,14 @@ export async function lookAt(needs: LooksNeeds, facts: RepoFacts, worktree: Work
   const targets = choice.targets.map((target) => commitAt({ head, branches }, target))
   const sig = [watch.signature(worktree), ...targets].join('|')
   const isDue = session?.checked?.sig !== sig || !isQuiet(needs, session)
-  if (!isDue && Math.abs(at - session.checked!.at) < pauseOf(needs, session)) return null
+  if (!isDue) {
+    const { checked } = session
+    if (Math.abs(at - checked!.at) < pauseOf(needs, session)) return null
+    if (await isAsBefore(worktree, session)) {
+      checked!.at = at
+      return null
+    }
+  }
   const { workKey } = session ?? {}
   watch.takeUp(path)
   // A reset that comes while we read puts the null back, and so isn't lost.
