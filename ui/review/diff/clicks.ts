@@ -16,6 +16,7 @@ export function diffLineClick(row: HTMLElement, { target, ctrlKey, metaKey, shif
   const selection = reviewState.lineSel?.file === file ? reviewState.lineSel : null
   const isNew = row.matches('.ln:not(.d)')
   if (clicked.closest('.np') && !shiftKey) {
+    setDiffCursor(row, false)
     if (selection && line >= selection.from && line <= selection.to) ports.review.composeOnSelection()
     else {
       reviewState.lineSel = null

@@ -55,10 +55,14 @@ function optionsHtml(id: string, { options, multi }: Question, at: number, name:
   const own = typed[at]
   const isPicked = (label: string) => (picked[at] ?? []).includes(label) && (multi === true || own === undefined)
   const role = multi ? 'checkbox' : 'radio'
+  // The keys choose among the options of the first question alone.
+  const hasKeys = at === 0
   return html`<div class="options" role="${multi ? 'group' : 'radiogroup'}">${options.map(
     ({ label, description }, option) =>
       html`<button role="${role}" class="option" aria-checked="${String(isPicked(label))}" data-option="${id}|${at}|${option}">${
-        multi ? html`<i class="check">${isPicked(label) && '✓'}</i>` : option < 9 && keysHtml(String(option + 1))
+        multi
+          ? html`<i class="check">${isPicked(label) && '✓'}</i>`
+          : hasKeys && option < 9 && keysHtml(String(option + 1))
       }<span><b>${inlineMarkdown(label)}</b>${description && html`<small>${inlineMarkdown(description)}</small>`}</span></button>`,
   )}<button class="option other" aria-expanded="${String(own !== undefined)}" data-own="${id}|${at}">${
     options.length > 0 ? 'Something else…' : 'Write an answer…'

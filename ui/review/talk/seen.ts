@@ -13,18 +13,23 @@ let observer: IntersectionObserver | undefined
 export function watchUnseenCards(): void {
   const anyNew = pageState.comments.some((comment) => comment.unseen)
   if (!anyNew && watched.length === 0) return
-  const cards = anyNew ? [...byId('pane').querySelectorAll('.tcard.unseen[data-cid]')] : []
-  for (const card of watched) if (!cards.includes(card)) forget(card)
-  // Much of a long card comes and goes without a half of it being passed.
+  const news = anyNew ? [...byId('pane').querySelectorAll('.tcard.unseen[data-cid]')].map(newsOf) : []
+  for (const el of watched) if (!news.includes(el)) forget(el)
+  // Much of a long answer comes and goes without a half of it being passed.
   observer ??= new IntersectionObserver(note, { threshold: Array.from({ length: 101 }, (_, at) => at / 100) })
-  for (const card of cards) if (!watched.includes(card)) observer.observe(card)
-  watched = cards
+  for (const el of news) if (!watched.includes(el)) observer.observe(el)
+  watched = news
 }
 
-function forget(card: Element): void {
-  observer?.unobserve(card)
-  clearTimeout(seenTimers.get(card))
-  seenTimers.delete(card)
+/** The newest answer in a card: a long conversation can fill the pane without showing it. */
+function newsOf(card: Element): Element {
+  return [...card.querySelectorAll('.turn.fresh')].at(-1) ?? card
+}
+
+function forget(el: Element): void {
+  observer?.unobserve(el)
+  clearTimeout(seenTimers.get(el))
+  seenTimers.delete(el)
 }
 
 function note(entries: readonly IntersectionObserverEntry[]): void {
@@ -36,14 +41,14 @@ function note(entries: readonly IntersectionObserverEntry[]): void {
       clearTimeout(seenTimers.get(target))
       seenTimers.delete(target)
     } else if (!seenTimers.has(target)) {
-      const timer = setTimeout(() => markSeen(target as HTMLElement), SEEN_MS)
+      const timer = setTimeout(() => markSeen(target), SEEN_MS)
       seenTimers.set(target, timer)
     }
   }
 }
 
-function markSeen(card: HTMLElement): void {
-  forget(card)
-  watched = watched.filter((each) => each !== card)
-  if (card.isConnected) void markCommentsSeen([card.dataset.cid!])
+function markSeen(el: Element): void {
+  forget(el)
+  watched = watched.filter((each) => each !== el)
+  if (el.isConnected) void markCommentsSeen([el.closest<HTMLElement>('.tcard')!.dataset.cid!])
 }
