@@ -30,10 +30,12 @@ export function toast(text: string, action?: ToastAction): void {
 }
 
 /** What the person is looking at. */
-function toastFrame(): Element | null | undefined {
+function toastFrame(): Element | undefined {
   const wide = document.body.classList.contains('wide')
-  const frames = [...(wide ? ['aside'] : []), '#atlasView', '.mapwrap:not([hidden])']
-  return frames.map((match) => document.querySelector(match)).find((el) => el?.getBoundingClientRect().width)
+  const frames = ['#lbStage', '.sheet', ...(wide ? ['aside'] : []), '#atlasView', '.mapwrap:not([hidden])']
+  return frames
+    .flatMap((match) => [...document.querySelectorAll(match)])
+    .find((el) => el.getBoundingClientRect().width > 0)
 }
 
 /** Puts a text on the clipboard and says so; `failed` is told when the browser refuses. */

@@ -17,3 +17,8 @@ export function lightMap({ chain, ids }: { chain?: string[]; ids?: ReadonlySet<s
     if (ports.aids.state().mainView === 'map') redraw('map')
   })
 }
+
+/** The same when nothing is pointed at any more. */
+export function darkenMap(): void {
+  if (pageState.hoverChain || hoverState.hoverIds) lightMap({})
+}

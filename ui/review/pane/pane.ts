@@ -21,6 +21,7 @@ import { highlightFinds } from './find.ts'
 import { handFocus } from './focus.ts'
 import { changeHeadHtml, groupHeadHtml, issueHeadHtml, nodeHeadHtml, trayHeadHtml } from './head.ts'
 import { issueViewHtml } from './issue-view.ts'
+import { darkenMap } from './light-map.ts'
 import { changeOverviewHtml } from './overview.ts'
 import { placePopovers } from './popovers.ts'
 import { agentTabShown, renderPaneTabs } from './tab-row.ts'
@@ -174,7 +175,11 @@ function show({ key, head, tabs, body, looks = [] }: PaneView): void {
   ports.review.drawPeek()
   ports.review.drawTalk()
   // From here on the page is measured, which lays it out: once, when all is drawn.
-  if (key !== shownKey) pane.scrollTop = overviewTops.get(key) ?? 0
+  if (key !== shownKey) {
+    pane.scrollTop = overviewTops.get(key) ?? 0
+    // The row that the pointer was over has gone without being left.
+    darkenMap()
+  }
   shownKey = key
   for (const el of drawnAnew) {
     fitNames(el)
