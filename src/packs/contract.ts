@@ -19,6 +19,9 @@ export type Given = {
   from?: string
 }
 
+/** A type whose values a framework gets by calling a function: `CurrentUser` from `get_user`. */
+export type Provided = { type: string; fn: string }
+
 /** What a name holds or is made of: `orders` an `OrderService`, and `OrderService` a `BaseService`. */
 export type TypedName = readonly [name: string, type: string, line: number]
 
@@ -51,6 +54,7 @@ export type LanguageReader = {
   resolveInherited?(path: string, specifier: string, files: FileList): string | undefined
   /** What a module gives to others beside the names that it declares. */
   given?(text: string): Given[]
+  provided?(text: string): Provided[]
   /** What the text says of the names in it, by line. */
   types?(text: string): TypedName[]
   /** What a piece of the text reaches in other files, also by the names that were declared there once (`gone`, by file). */

@@ -32,6 +32,8 @@ export interface Reach {
   imported: ReadonlySet<string>
   /** The function of another file that a call means; of objects called alike the last above the line counts. */
   called(call: CalledName, line?: number): FunctionRef | undefined
+  /** What a framework calls for what it hands to a piece of the file. */
+  provided(piece: string): FunctionRef[]
   /** What a piece of the file calls through the registry. */
   services(piece: string): FunctionRef[]
   /** What the language's reader sees a piece reach beyond all this. */
@@ -46,6 +48,10 @@ const OWN = new Set(['this', 'self', 'cls', 'that', 'exports'])
 // What a module holds under a name may have functions of its own.
 const HOLDER =
   /^(?:export\s+)?(?:default\s+)?(?:(?:const|let|var|(?:abstract\s+)?class)\s+([\w$]+)|([\w$]+)\s*=(?!=))/gm
+
+// `user: CurrentUser`
+const HANDED_IN = /\w\s*:\s*([A-Z]\w*)\s*(?=[,)=])/g
+const typesHandedIn = (piece: string) => Array.from(piece.matchAll(HANDED_IN), ([, type = '']) => type)
 
 /** Without `names`, only what the file's own imports say. */
 export function reachOf(
@@ -80,6 +86,7 @@ export function reachOf(
       if (known || !names?.isChanged(call.name)) return known
       return first || words().has(call.name) ? meant(call, line) : undefined
     },
+    provided: (piece) => typesHandedIn(piece).flatMap((type) => names?.providerOf(path, type) ?? []),
     services: (piece) => serviceCalls(piece, registry),
     seen: (piece) => reader.callsIn?.(path, content, piece, files) ?? [],
     ...(reader.callsWithin && { seenWithin: (piece) => reader.callsWithin!(path, content, piece, files) }),
@@ -96,7 +103,7 @@ export function reachOf(
 /** What a piece of a file calls in other files, each function once; the piece ends before a line. */
 export function callsIn(reach: Reach, piece: string, line?: number): FunctionRef[] {
   const calls = calledNames(piece).flatMap((call) => reach.called(call, line) ?? [])
-  return eachOnce([...calls, ...reach.services(piece), ...reach.seen(piece)])
+  return eachOnce([...calls, ...reach.provided(piece), ...reach.services(piece), ...reach.seen(piece)])
 }
 
 /** The functions that a piece of their own file calls; what it calls on an import may only be named like them. */

@@ -1,4 +1,4 @@
-import type { Declared, FileList, FunctionRef, Given, TypedName } from '../../packs/contract.ts'
+import type { Declared, FileList, FunctionRef, Given, Provided, TypedName } from '../../packs/contract.ts'
 import { fileNamed, languageOf } from '../../packs/registry.ts'
 import { importedNames } from '../reading/imported-names.ts'
 import { once } from '../reading/once.ts'
@@ -28,6 +28,8 @@ export interface Names {
    * above a line counts.
    */
   meant(path: string, chain: readonly string[], line?: number): FunctionRef | undefined
+  /** The function that a framework calls for a value of this type. */
+  providerOf(path: string, type: string): FunctionRef | undefined
 }
 
 /** What a file says of its names. */
@@ -49,6 +51,8 @@ export function namesImported(path: string, text: string, files: FileList): Map<
 }
 
 const called = ({ name }: Declared) => name
+
+export const providedIn = (text: string, path: string): Provided[] => languageOf(path).provided?.(text) ?? []
 
 export const namesIn = (text: string, path: string): FileNames => {
   const { declarations, given, types } = languageOf(path)
@@ -181,6 +185,13 @@ export function readNames(
     return /^[A-Z]/.test(fn) ? (own() ?? inherited()) : (inherited() ?? own())
   }
 
+  function providerOf(path: string, type: string): FunctionRef | undefined {
+    if (!languageOf(path).provided) return undefined
+    const file = fileAt(path).named().get(type)?.file ?? path
+    const provider = run.known(file, providedIn).find((each) => each.type === type)
+    return provider && seenIn(file, provider.fn)
+  }
+
   const fresh = <T>(find: () => T): T => {
     asked = new Set()
     return find()
@@ -189,6 +200,7 @@ export function readNames(
     importedBy: (path) => fileAt(path).named(),
     functionsAt: (path) => functionsAt(run, path),
     isChanged: (name) => changed().has(name),
+    providerOf: (path, type) => fresh(() => providerOf(path, type)),
     origin: ({ file, fn }) => fresh(() => givenBy(file, fn)),
     meant: (path, chain, line) =>
       fresh(() => {

@@ -6,6 +6,7 @@ import { sdlFields } from '../../packs/shared/graphql.ts'
 import { shortName } from '../calls/called-names.ts'
 import { isTouched, type Touched, touchedBy } from '../calls/changed-functions.ts'
 import { eachOnce, functionKey } from '../calls/links.ts'
+import { providedIn } from '../calls/names.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
 import { once } from '../reading/once.ts'
 import { type ChangedFile, functionsAt, type Run } from '../reading/run.ts'
@@ -64,7 +65,7 @@ interface Change extends Touched {
 export function findEntries(run: Run, registry: ServiceRegistry | null): Entries {
   const calls = functionCalls(run, registry)
   const touched = withCallers(touchedBy(run.reviewed), calls)
-  const names = new Set(Array.from(touched.functions.values(), ({ fn }) => shortName(fn)))
+  const names = new Set(Array.from(touched.functions.values(), (ref) => namesFor(run, ref)).flat())
   const paths = once(() => routePaths(run, (path) => run.known(path, entryDefsOf)))
   const change: Change = {
     ...touched,
@@ -85,6 +86,12 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
     list: [...found.list.values()],
     calls: new Map(Array.from(found.list.keys(), (key) => [key, found.calls.get(key)?.() ?? []])),
   }
+}
+
+/** By what others name a function: also by the types that it gives the values of. */
+function namesFor({ known }: Run, { file, fn }: FunctionRef): string[] {
+  const types = known(file, providedIn).flatMap((each) => (each.fn === fn ? each.type : []))
+  return [shortName(fn), ...types]
 }
 
 /** Adds the functions that call a changed one of their own file: others know only what the file gives them. */

@@ -1,4 +1,4 @@
-import type { Given, TypedName } from '../contract.ts'
+import type { Given, Provided, TypedName } from '../contract.ts'
 import { lineCounter } from '../shared/line-counter.ts'
 
 const ALL = /^[ \t]*from\s+([\w.]+)\s+import\s+\*/gm
@@ -6,6 +6,12 @@ const ALL = /^[ \t]*from\s+([\w.]+)\s+import\s+\*/gm
 /** Whatever a module imports is there for others, too; only what a "*" brings has no name in the text. */
 export const given = (text: string): Given[] =>
   Array.from(text.matchAll(ALL), ([, from]) => ({ name: '*', own: '*', from }))
+
+const PROVIDED = /^(\w+)\s*(?::\s*\w+\s*)?=\s*Annotated\[[^=]*?\bDepends\(\s*(\w+)/gm
+
+/** `CurrentUser = Annotated[User, Depends(get_user)]` */
+export const provided = (text: string): Provided[] =>
+  Array.from(text.matchAll(PROVIDED), ([, type = '', fn = '']) => ({ type, fn }))
 
 const TYPE = String.raw`(?:\w+\.)*[A-Z]\w*`
 const TYPED = new RegExp(

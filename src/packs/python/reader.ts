@@ -1,6 +1,6 @@
 import type { Declared, FileList, FunctionRef, LanguageReader } from '../contract.ts'
 import { pythonApp } from './examples/app.ts'
-import { given, types } from './names.ts'
+import { given, provided, types } from './names.ts'
 
 type ImportedName = { name: string; local: string }
 type PythonImport = { spec: string; typeOnly: boolean; names: ImportedName[] }
@@ -175,6 +175,7 @@ export const pythonReader: LanguageReader = {
   importedFrom,
   resolve,
   given,
+  provided,
   types,
   manifests: { files: /(^|\/)(requirements[^/]*\.txt|pyproject\.toml|Pipfile|setup\.cfg)$/, dependencies },
   example: pythonApp,
