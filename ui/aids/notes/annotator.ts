@@ -1,5 +1,11 @@
-import type { AnnotateReplies, AnnotateRequest, CaptureResult, HoverHit } from '../../../common/records/browser.ts'
-import type { PageBox, PageNote } from '../../../common/records/page-notes.ts'
+import type {
+  AnnotateReplies,
+  AnnotateRequest,
+  CaptureResult,
+  HoverHit,
+  TextHit,
+} from '../../../common/records/browser.ts'
+import type { PageBox, PageInfo, PageNote } from '../../../common/records/page-notes.ts'
 import { aidsState } from '../../core/aids-state.ts'
 import { currentChange, latestAgent } from '../../core/changes.ts'
 import { oneAtATime } from '../../core/one-at-a-time.ts'
@@ -8,7 +14,7 @@ import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { getJson, postJson, sendDelete } from '../../core/requests.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
-import { draw as drawInto } from '../../kit/draw.ts'
+import { draw as drawInto, fragment } from '../../kit/draw.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { keysHtml } from '../../kit/keys.ts'
@@ -19,8 +25,16 @@ import { samePage } from '../browser/page-url.ts'
 import { browserUrl } from '../browser/stream.ts'
 import { liveState, shownUrl } from '../browser/tabs.ts'
 import { outlineCrop } from './note-crop.ts'
-import { placeNote } from './note-place.ts'
-import { boxHtml, type NoteEntry, notePinHtml, noteRowHtml, resolvedHtml, writingHtml } from './note-view.ts'
+import { boxAround, boxBetween, holds, placeNote } from './note-place.ts'
+import {
+  boxHtml,
+  type NoteEntry,
+  noteChipHtml,
+  notePinHtml,
+  noteRowHtml,
+  resolvedHtml,
+  writingHtml,
+} from './note-view.ts'
 import { clearedNotes, clearNotes, isCleared } from './notes-cleared.ts'
 
 const MODES = {
@@ -35,7 +49,8 @@ const NOT_KEPT = 'Couldn’t keep that note'
 /** A question about the watched page, before it is said of which tab. */
 type Asked = AnnotateRequest extends infer Each ? (Each extends unknown ? Omit<Each, 'tab'> : never) : never
 
-type Captured = Pick<CaptureResult, 'page' | 'rects'> & { crop: string }
+/** A note that is being written. Its picture comes once the engine has read the place. */
+type Begun = Pick<CaptureResult, 'page' | 'rects'> & { crop?: string }
 
 /** Lets the reviewer point at things on the watched page and write what should change there. */
 export function startNotes(): void {
@@ -44,14 +59,16 @@ export function startNotes(): void {
   let mode: keyof typeof MODES = 'element'
   let drafts: PageNote[] = []
   /** The note that is being written, and isn't kept yet; or the draft that is being changed. */
-  let pending: Captured | undefined
+  let pending: Begun | undefined
+  /** The engine reads the place of a new note. */
+  let reading = Promise.resolve()
   let editing: string | undefined
   let openResolved: string | undefined
   let hover: (HoverHit & { label: string }) | undefined
   let located = new Map<string, PageBox | null>()
   /** It stays where it was let go until the engine has read what lies there. */
   let drag: { from: Point; to: Point; isOver?: true } | undefined
-  let dragged: PageBox[] = []
+  let dragged: TextHit | undefined
   const busy = { hover: false, text: false, capture: false, locate: false }
   let nextHover: Point | undefined
   let locatedAt = 0
@@ -161,7 +178,7 @@ export function startNotes(): void {
       )
     }
     if (drag && mode === 'area') shown.push(boxHtml('nmark area', onStage(boxBetween(drag.from, drag.to))))
-    for (const rect of dragged) shown.push(boxHtml('nlit', onStage(rect)))
+    for (const rect of dragged?.rects ?? []) shown.push(boxHtml('nlit', onStage(rect)))
     marks.hidden = shown.length === 0
     drawInto(marks, html`${shown}`)
     banner.hidden = !isOn
@@ -190,14 +207,17 @@ export function startNotes(): void {
     // Another note's popup begins anew.
     popup.replaceChildren()
     drawInto(popup, view)
-    const place = edited || done ? (placeOf((edited ?? done)!) ?? page.box) : page.box
-    const size = { w: popup.offsetWidth, h: popup.offsetHeight }
-    const bottom = banner.hidden ? stage.clientHeight : banner.offsetTop
-    const { left, top } = placeNote(onStage(place), size, { w: stage.clientWidth, h: stage.clientHeight }, bottom)
-    Object.assign(popup.style, { left: `${left}px`, top: `${top}px` })
+    placePopup(edited || done ? (placeOf((edited ?? done)!) ?? page.box) : page.box)
     const field = popup.querySelector<HTMLElement>('#nText, #nClear')
     field?.focus({ preventScroll: true })
     if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length)
+  }
+
+  function placePopup(beside: PageBox): void {
+    const size = { w: popup.offsetWidth, h: popup.offsetHeight }
+    const bottom = banner.hidden ? stage.clientHeight : banner.offsetTop
+    const { left, top } = placeNote(onStage(beside), size, { w: stage.clientWidth, h: stage.clientHeight }, bottom)
+    Object.assign(popup.style, { left: `${left}px`, top: `${top}px` })
   }
 
   const written = () => popup.querySelector<HTMLTextAreaElement>('#nText')?.value.trim() ?? ''
@@ -220,7 +240,7 @@ export function startNotes(): void {
     hover = undefined
     nextHover = undefined
     drag = undefined
-    dragged = []
+    dragged = undefined
   }
 
   function dropWriting(): void {
@@ -248,6 +268,9 @@ export function startNotes(): void {
     if (editing && !text) await sendDelete(path)
     else if (editing) kept = (await postJson(path, { text })).ok
     else if (pending && text) {
+      await reading
+      // Dropped, since nothing is there to note: that was said.
+      if (!pending?.crop) return false
       const { page, crop } = pending
       kept = (await postJson(path, { text, page: isChanged(page.file) ? { ...page, changed: true } : page, crop })).ok
     }
@@ -330,26 +353,55 @@ export function startNotes(): void {
     const { hit } = (await ask<'text'>({ op: 'text', x0: from.x, y0: from.y, x1: to.x, y1: to.y })) ?? {}
     busy.text = false
     if (!drag) return
-    dragged = hit?.rects ?? []
+    dragged = hit ?? undefined
     draw()
     if (drag.to !== to) void previewText()
   }
 
-  async function capture(request: Asked & { op: 'element' | 'area' | 'quote' }) {
+  /**
+   * Begins a note. What is known of the place opens it at once, so that it can be written while the engine reads the page;
+   * where nothing is known, it opens then.
+   */
+  function capture(request: Asked & { op: 'element' | 'area' | 'quote' }, known?: Begun): void {
     if (busy.capture) return
     busy.capture = true
+    if (known) {
+      forgetPointer()
+      begin(known)
+    }
+    reading = read(request, known)
+  }
+
+  async function read(request: Asked & { op: 'element' | 'area' | 'quote' }, known?: Begun): Promise<void> {
     const answer = await ask(request)
     busy.capture = false
-    forgetPointer()
+    if (!known) forgetPointer()
     if (!answer?.page) {
       toast(answer?.error ?? 'Couldn’t read the page there')
-      draw()
+      if (pending === known) dropWriting()
+      drawAll()
       return
     }
-    const result = answer as CaptureResult
+    const { page, rects } = answer as CaptureResult
+    const crop = await outlineCrop(answer as CaptureResult)
+    // The reviewer may have let go of it.
+    if (pending === known) begin({ page, rects, crop })
+  }
+
+  function begin(note: Begun): void {
     editing = undefined
-    pending = { page: result.page, rects: result.rects, crop: await outlineCrop(result) }
+    pending = note
     drawAll()
+    // What is written so far stays.
+    const { page } = note
+    popup.querySelector('.nchip')?.replaceWith(fragment(noteChipHtml(page, isChanged(page.file))))
+    placePopup(page.box)
+  }
+
+  /** A place as far as the page knows it by itself. */
+  const placeAt = (kind: PageInfo['kind'], box: PageBox, more: Partial<PageInfo> = {}): PageInfo => {
+    const { w, h } = box
+    return { ...more, kind, url: shownUrl(), viewport: { w: 0, h: 0 }, anchor: { node: 0, dx: 0, dy: 0, w, h }, box }
   }
 
   async function locatePins(): Promise<void> {
@@ -435,10 +487,13 @@ export function startNotes(): void {
     },
     down(at: Point) {
       if (pending || editing) saveOrDrop()
-      else if (mode === 'element') void capture({ op: 'element', ...at })
-      else {
+      else if (mode === 'element') {
+        const { box, tag, component, file } = hover ?? {}
+        const page = box && holds(box, at) ? placeAt('element', box, { tag, component, file }) : undefined
+        capture({ op: 'element', ...at }, page && { page, rects: [] })
+      } else {
         drag = { from: at, to: at }
-        dragged = []
+        dragged = undefined
       }
     },
     move(at: Point) {
@@ -454,12 +509,14 @@ export function startNotes(): void {
       const { from } = drag
       drag = { from, to: at, isOver: true }
       if (mode === 'text') {
-        void capture({ op: 'quote', x0: from.x, y0: from.y, x1: at.x, y1: at.y })
+        const { quote, rects = [] } = dragged ?? {}
+        const page = rects.length > 0 ? placeAt('text', boxAround(rects), { quote }) : undefined
+        capture({ op: 'quote', x0: from.x, y0: from.y, x1: at.x, y1: at.y }, page && { page, rects })
         return
       }
       const box = boxBetween(from, at)
       if (box.w >= SMALLEST_AREA && box.h >= SMALLEST_AREA) {
-        void capture({ op: 'area', ...box })
+        capture({ op: 'area', ...box }, { page: placeAt('area', box), rects: [] })
         return
       }
       drag = undefined
@@ -543,8 +600,4 @@ export function startNotes(): void {
     if (event.target === row && (event as KeyboardEvent).key === 'Enter') openEntry(row.dataset.note!)
   })
   on('click', '[data-notes]', ({ dataset }) => (dataset.notes === 'send' ? void send() : clear(resolvedIds())))
-}
-
-function boxBetween(a: Point, b: Point): PageBox {
-  return { x: Math.min(a.x, b.x), y: Math.min(a.y, b.y), w: Math.abs(a.x - b.x), h: Math.abs(a.y - b.y) }
 }
