@@ -12,3 +12,12 @@ export function gitFolder(worktree: string): string {
     return inside
   }
 }
+
+/** The git folder that all worktrees of a repository share; a linked worktree's own names it. */
+export function sharedFolder(own: string): string {
+  try {
+    return resolve(own, readFileSync(join(own, 'commondir'), 'utf8').trim())
+  } catch {
+    return own
+  }
+}

@@ -1,6 +1,6 @@
-import { readdirSync, readFileSync, statSync } from 'node:fs'
-import { join, resolve } from 'node:path'
-import { gitFolder } from './git-folder.ts'
+import { readdirSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { gitFolder, sharedFolder } from './git-folder.ts'
 
 interface Folder {
   time: bigint
@@ -15,8 +15,7 @@ const folders = new Map<string, Folder>()
  * it writes in place by giving a file its name, and that moves the time of the folder.
  */
 export function refsStamp(worktree: string): string {
-  const own = gitFolder(worktree)
-  const git = sharedFolder(own)
+  const git = sharedFolder(gitFolder(worktree))
   return [
     ...timesIn(git, 0),
     ...timesIn(join(git, 'worktrees'), 1),
@@ -38,13 +37,4 @@ function timesIn(path: string, levels = Number.POSITIVE_INFINITY): bigint[] {
     folders.set(path, known)
   }
   return [time, ...known.inner.flatMap((folder) => timesIn(folder, levels - 1))]
-}
-
-/** A linked worktree's git folder names the one that all of the repository's worktrees share. */
-function sharedFolder(git: string): string {
-  try {
-    return resolve(git, readFileSync(join(git, 'commondir'), 'utf8').trim())
-  } catch {
-    return git
-  }
 }

@@ -79,11 +79,12 @@ export function git(repo: string, args: readonly string[], options: { allowFail?
   return options.allowFail ? result.stdout : outputOf(args, result)
 }
 
-/** The same for an answer that may be longer than we take: its beginning then. */
-export function gitStart(repo: string, args: readonly string[]): { text: string; isWhole: boolean } {
+/** The same, byte for byte, for an answer that may be longer than we take: its beginning then. */
+export function gitStart(repo: string, args: readonly string[]): { bytes: Buffer; isWhole: boolean } {
   const result = runProgramSync('git', [...SETTINGS, ...args], settingsFor(repo, MAX_OUTPUT))
   const isTooLong = !result.ok && result.bytes.length >= MAX_OUTPUT
-  return { text: isTooLong ? result.stdout : outputOf(args, result), isWhole: !isTooLong }
+  if (!isTooLong) throwFailure(args, result)
+  return { bytes: result.bytes, isWhole: !isTooLong }
 }
 
 /** The same with something for git to read, and its output byte for byte; a failure gives what git had written until then. */
@@ -165,7 +166,12 @@ function settingsFor(repo: string, maxOutput: number) {
 }
 
 function outputOf(args: readonly string[], result: ProgramResult): string {
-  if (result.ok) return result.stdout
+  throwFailure(args, result)
+  return result.stdout
+}
+
+function throwFailure(args: readonly string[], result: ProgramResult): void {
+  if (result.ok) return
   // Git often adds advice below the line that says what is wrong.
   const [fatal] = /^fatal: .+/m.exec(result.code === null ? '' : result.stderr) ?? []
   throw new GitError(args, fatal ?? result.reason, result.code)

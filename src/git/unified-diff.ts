@@ -54,6 +54,36 @@ export function parseUnifiedDiff(text: string, room: Room = { ...ROOM_FOR_ALL })
   return files
 }
 
+/** The room that a file's changed lines take. */
+export function roomOf({ hunks }: DiffFile): Room {
+  const room = { lines: 0, chars: 0 }
+  for (const { lines } of hunks) {
+    room.lines += lines.length
+    for (const line of lines) room.chars += sizeOf(line)
+  }
+  return room
+}
+
+/** With its mark. */
+const sizeOf = (line: DiffLine): number => line.text.length + 1
+
+/** The file with as many of its changed lines as there is room for, which they take. */
+export function fitted(file: DiffFile, room: Room): DiffFile {
+  const { lines, chars } = roomOf(file)
+  if (lines <= room.lines && chars <= room.chars) {
+    room.lines -= lines
+    room.chars -= chars
+    return file
+  }
+  const hunks: DiffHunk[] = []
+  for (const hunk of file.hunks) {
+    const end = hunk.lines.findIndex((line) => !take(sizeOf(line), room))
+    if (end !== 0) hunks.push(end === -1 ? hunk : { ...hunk, lines: hunk.lines.slice(0, end) })
+    if (end !== -1) break
+  }
+  return { ...file, hunks, cut: true }
+}
+
 /** Whether a line fits; it takes its room then. */
 export function take(length: number, ...rooms: readonly Room[]): boolean {
   if (rooms.some(({ lines, chars }) => lines < 1 || chars < length)) return false

@@ -1,0 +1,32 @@
+import { join } from 'node:path'
+import { stateIn, statsOf } from '../base/file-state.ts'
+import type { Change } from './changes.ts'
+import { diffRules } from './diff-rules.ts'
+
+/** Texts by which what git said of a change is found again. */
+export interface ChangeSigns {
+  /** Stands for the file's content now: its blob, or the state in which it lies in the worktree. */
+  content(change: Change): string | undefined
+  /** Stands for all that decides what git says of a change; `after` is its content now. */
+  change(change: Change, after: string): string
+}
+
+/** `changes` are all that the worktree has. */
+export function signsIn(worktree: string, changes: readonly Change[]): ChangeSigns {
+  const rules = diffRules(worktree, changes)
+  return {
+    content({ path, after, status, modes }) {
+      // A conflict has several contents, and a submodule's change isn't told by a blob.
+      if (!/[ADMR]/.test(status) || modes.includes('160000')) return undefined
+      if (after) return after
+      const file = join(worktree, path)
+      const stat = statsOf(file)
+      const state = stat && stateIn(stat)
+      return state && `${rules(path)} ${file} ${state}`
+    },
+    change({ path, oldPath, modes, before }, after) {
+      const names = path === oldPath ? [rules(path), path] : [rules(path), path, rules(oldPath), oldPath]
+      return [modes, before, after, ...names].join('\0')
+    },
+  }
+}
