@@ -1,7 +1,8 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { groupBy } from '../common/group-by.ts'
 import { analyze } from '../src/analysis/analyze.ts'
+import { applicationText, filesOf } from './support/applications.ts'
 import { scratchRepo, writeFiles } from './support/scratch.ts'
 
 // Each text in `applications/` is a small application as people write them. It begins with all that the map has to say of a
@@ -9,7 +10,7 @@ import { scratchRepo, writeFiles } from './support/scratch.ts'
 const folder = new URL('applications/', import.meta.url)
 
 test.each(readdirSync(folder))('knows what a change reaches, writes and breaks in %s', (name) => {
-  const text = readFileSync(new URL(name, folder), 'utf8')
+  const text = applicationText(name)
   const repo = scratchRepo(filesOf(text, '-'))
   writeFiles(repo, filesOf(text, '+'))
   expect(told(repo)).toEqual(text.slice(0, text.indexOf('\n===')).trim().split('\n'))
@@ -29,16 +30,4 @@ function told(repo: string): string[] {
     ...tables.sort(),
     ...broken.map(({ file, impact }) => `breaks ${file}: ${impact.symbols.map(({ code }) => code).join(' ')}`).sort(),
   ]
-}
-
-/** The files before the change ("-") or after it ("+"). */
-function filesOf(text: string, side: '-' | '+'): Record<string, string> {
-  const files = text.split(/^=== /m).slice(1)
-  return Object.fromEntries(
-    files.map((file) => {
-      const [path = '', ...lines] = file.split('\n')
-      const kept = lines.filter((line) => !/^[-+]/.test(line) || line.startsWith(side))
-      return [path, kept.map((line) => (line.startsWith(side) ? line.slice(1) : line)).join('\n')]
-    }),
-  )
 }

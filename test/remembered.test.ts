@@ -1,0 +1,115 @@
+import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { basename, dirname, extname, join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import type { Atlas } from '../common/records/atlas.ts'
+import { analyze } from '../src/analysis/analyze.ts'
+import { scan } from '../src/analysis/atlas/scan.ts'
+import { applicationText, filesOf } from './support/applications.ts'
+import { runGit, scratchFolder, scratchRepo, writeFiles } from './support/scratch.ts'
+
+// What was read once is remembered wherever it should still hold. Whether it does shows when two worktrees change at random:
+// an engine that saw it all has to say the same as one that has just begun.
+const ROUNDS = 8
+const CHANGES_EACH = 3
+
+/** For the application in TypeScript, whose own imports are all relative. */
+const ALIASES = {
+  'package.json': '{ "name": "shop", "imports": { "#shop": "./src/orders/index.ts" } }\n',
+  'tsconfig.json': '{ "extends": "./tsconfig.base.json", "compilerOptions": { "paths": { "@/*": ["./src/*"] } } }\n',
+  'tsconfig.base.json': '{ "compilerOptions": { "paths": { "~/*": ["./src/*"] } } }\n',
+  'src/report/report.service.ts': `import { OrdersService } from '@/orders'
+import { StockService } from '~/stock/stock.service'
+import { OrdersModule } from '#shop'
+
+export class ReportService {
+  constructor(private readonly orders: OrdersService, private readonly stock: StockService) {}
+
+  async place(customerId: string) {
+    await this.orders.place(customerId, [])
+    return this.stock.place(OrdersModule.name)
+  }
+}
+`,
+}
+
+test.each([
+  ['TypeScript', 'nestjs.txt', ALIASES],
+  ['Python', 'fastapi.txt', {}],
+  ['Go', 'gin.txt', {}],
+])('what is remembered of %s still holds', { timeout: 600_000 }, async (_, application, more) => {
+  const text = applicationText(application)
+  const main = scratchRepo({ ...filesOf(text, '-'), ...more })
+  const other = join(scratchFolder(), 'other')
+  runGit(main, 'worktree', 'add', '--quiet', '-b', 'other', other)
+  writeFiles(other, filesOf(text, '+'))
+
+  const any = pickingFrom(11)
+  const atlases = new Map<string, Atlas>()
+  const done: string[] = []
+  for (let round = 0; round < ROUNDS; round++) {
+    const repo = any([main, other])
+    for (let each = 0; each < CHANGES_EACH; each++) done.push(`${basename(repo)} ${changeSomething(repo, any)}`)
+    vi.resetModules()
+    const fresh = {
+      ...(await import('../src/analysis/analyze.ts')),
+      ...(await import('../src/analysis/atlas/scan.ts')),
+    }
+    const same = <T>(of: (engine: typeof fresh) => T): T => {
+      const found = of({ analyze, scan })
+      expect(JSON.stringify(found, null, 1), done.join('\n')).toBe(JSON.stringify(of(fresh), null, 1))
+      return found
+    }
+    const head = runGit(repo, 'rev-parse', 'HEAD')
+    const atlas =
+      atlases.get(head) ?? same((engine) => ({ ...engine.scan(repo, { force: true }), scannedAt: '', ms: 0 }))
+    atlases.set(head, atlas)
+    same((engine) => ({ ...engine.analyze(repo, { atlas }), generatedAt: '' }))
+  }
+})
+
+type Any = <T>(choices: readonly T[]) => T
+
+/** Picks at random, and the same for the same seed. */
+function pickingFrom(seed: number): Any {
+  let state = seed
+  return (choices) => {
+    state = (state * 48_271) % 2_147_483_647
+    return choices[state % choices.length]!
+  }
+}
+
+const SETTINGS = /(?:package|tsconfig.*)\.json$|go\.mod$|__init__\.py$/
+
+/** Does one of the things that people and agents do in a worktree, and says which. */
+function changeSomething(repo: string, any: Any): string {
+  const listed = runGit(repo, 'ls-files', '--cached', '--others', '--exclude-standard', '-z').split('\0')
+  const paths = [...new Set(listed)].filter((path) => path && existsSync(join(repo, path)))
+  const textOf = (path: string) => readFileSync(join(repo, path), 'utf8')
+  const wordOf = (path: string) => any(textOf(path).match(/\w{4,}/g) ?? ['order'])
+  const [path, another] = [any(paths), any(paths)]
+  const lines = textOf(path).split('\n')
+  const at = any([...lines.keys()])
+  const write = (...changed: string[]) => writeFiles(repo, { [path]: changed.join('\n') })
+  const changes = {
+    'removes a line': () => write(...lines.toSpliced(at, 1)),
+    'takes in a line of another': () => write(...lines.toSpliced(at, 0, any(textOf(another).split('\n')))),
+    'takes in all of another': () => write(...lines, textOf(another)),
+    'renames something': () => write(lines.join('\n').replaceAll(wordOf(path), wordOf(another))),
+    'leads imports elsewhere': () => {
+      const settings = any(paths.filter((each) => SETTINGS.test(each)))
+      writeFiles(repo, { [settings]: textOf(settings).replace(wordOf(settings), wordOf(settings)) })
+    },
+    'is deleted': () => rmSync(join(repo, path)),
+    'is copied': () => writeFiles(repo, { [join(dirname(another), `copy${extname(path)}`)]: textOf(path) }),
+    moves: () => renameSync(join(repo, path), join(repo, dirname(another), basename(path))),
+    'is staged with all others': () => runGit(repo, 'add', '--all'),
+    'is committed with all others': () => {
+      runGit(repo, 'add', '--all')
+      runGit(repo, 'commit', '--quiet', '--allow-empty', '--message', 'Change')
+    },
+    'is taken back with all others': () => runGit(repo, 'checkout', '--quiet', 'HEAD', '--', '.'),
+  }
+  const change = any(Object.keys(changes) as (keyof typeof changes)[])
+  changes[change]()
+  return `${path} ${change}`
+}
