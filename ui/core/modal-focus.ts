@@ -50,9 +50,20 @@ export function startModalFocus(): void {
     setTimeout(() => {
       if (document.activeElement !== document.body || frontModal()) return
       // So that the diff's keys go on working when what had the focus is gone.
-      document.querySelector<HTMLElement>('#pane .diff[data-diff]')?.focus({ preventScroll: true })
+      const diff = document.querySelector<HTMLElement>('#pane .diff[data-diff]')
+      if (diff) diff.focus({ preventScroll: true })
+      else if (!(target as Element).isConnected) tabFrom(document.querySelector<HTMLElement>('#pane'))
     })
   })
+}
+
+/** Has Tab go on inside an element, without giving it the focus: single keys work on as before. */
+function tabFrom(el: HTMLElement | null): void {
+  if (!el || el.hasAttribute('tabindex')) return
+  el.tabIndex = -1
+  el.focus({ preventScroll: true })
+  el.blur()
+  el.removeAttribute('tabindex')
 }
 
 function giveFocusBack(): void {
