@@ -30,6 +30,7 @@ import {
   leaveWalkthrough,
   openWalkthrough,
   showParts,
+  splitChange,
   stepToOtherFile,
   writeWalkthrough,
 } from './walkthrough.ts'
@@ -69,7 +70,7 @@ export function startWalks(): void {
     '#tourGo': () => void openWalkthrough(undefined, { start: true }),
     '#tileAiOn': () => ports.aids.turnAiOn(),
     ':is(#tourParts, #pane [data-rparts])': showParts,
-    '#tourSplit': () => void loadWalkPlan(pageState.cur!, { go: true }),
+    '#tourSplit': () => void splitChange(),
     '#tourResplit': splitAgain,
     ':is(#tourWrite, #tourRewrite)': () => void writeWalkthrough(),
     '#tourAi': () => (aidsState.aiDisabled ? ports.aids.turnAiOn() : ports.aids.openAiSheet()),

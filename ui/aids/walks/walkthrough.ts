@@ -52,8 +52,15 @@ export async function openWalkthrough(sub?: CommentWalkRef, { start = false, par
   const isNarrowed = !sub && !tourState.tour && chapter?.at === change
   const own = part ?? (isNarrowed ? chapter.part : undefined)
   reviewState.chapter = own === undefined ? null : { at: change, part: own }
-  if (!sub && own === undefined && (await isSplit(change, start))) return
-  await openWalk({ at: change, step: 0, sub, part: own }, start)
+  const hasParts = !sub && own === undefined && (await isSplit(change, start))
+  if (!hasParts) await openWalk({ at: change, step: 0, sub, part: own }, start)
+  offerFirstAction()
+}
+
+/** Whoever came by a key has it written, or begins a part, with the next one. A walkthrough that is there takes the arrows. */
+function offerFirstAction(): void {
+  if (!tourState.tour || document.activeElement !== document.body) return
+  byId('pane').querySelector<HTMLElement>('.wgo > .primary:not(#tourStart)')?.focus({ preventScroll: true })
 }
 
 /** Shows the parts of a change that is too big for one walkthrough. True: there is nothing more to open. */
@@ -80,6 +87,12 @@ async function isSplit(change: string, start: boolean): Promise<boolean> {
   showParts()
   if (start && walkPlanCache.get(change)?.state === 'none') void loadWalkPlan(change, { go: true })
   return true
+}
+
+/** Has the open change split into parts. */
+export async function splitChange(): Promise<void> {
+  await loadWalkPlan(pageState.cur!, { go: true })
+  offerFirstAction()
 }
 
 /** Shows the parts that the change is split into, to choose from. */
