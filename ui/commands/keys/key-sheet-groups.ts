@@ -98,3 +98,22 @@ export const KEY_SHEET_GROUPS: readonly KeyGroup[] = [
     ],
   },
 ]
+
+/** What a page without an engine can't do. */
+const NEEDS_ENGINE = new Set([
+  'Settings',
+  'Review a branch or PR',
+  'Refresh this change',
+  'Why?',
+  'Go to definition',
+  'Send the other way',
+  'Message the agent',
+])
+
+/** The keys that work in a saved page. */
+export function savedPageGroups(): KeyGroup[] {
+  return KEY_SHEET_GROUPS.filter(({ name }) => name !== 'Walkthrough').map(({ name, rows }) => ({
+    name,
+    rows: rows.filter(([, label]) => !NEEDS_ENGINE.has(label)),
+  }))
+}

@@ -155,7 +155,6 @@ test('the key sheet shows what fits, filters, and gives the focus back', async (
     'Diff',
     'Ask & review',
     'Files & tree',
-    'Walkthrough',
     'Panels',
   ])
   await sheet.getByText('Showing keys for: Map first').waitFor()

@@ -1,12 +1,13 @@
 import { closeLayer, type Layer, openLayer } from '../../core/layers.ts'
 import { ports } from '../../core/ports.ts'
+import { exportedPage } from '../../core/state.ts'
 import { tourState } from '../../core/walk-model.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { startInputMode } from './input-mode.ts'
 import { orderGroups } from './key-filter.ts'
-import { KEY_SHEET_GROUPS } from './key-sheet-groups.ts'
+import { KEY_SHEET_GROUPS, savedPageGroups } from './key-sheet-groups.ts'
 import { type KeySheet, keySheetView } from './key-sheet-view.ts'
 
 let sheet: KeySheet | null = null
@@ -56,7 +57,8 @@ const layer: Layer = {
 
 function openSheet(): void {
   const first = fittingGroup()
-  sheet = { groups: orderGroups(KEY_SHEET_GROUPS, first), first, text: '', at: 0 }
+  const groups = exportedPage ? savedPageGroups() : KEY_SHEET_GROUPS
+  sheet = { groups: orderGroups(groups, first), first, text: '', at: 0 }
   if (!layer.el()) {
     const el = document.createElement('div')
     el.id = 'keysheet'
