@@ -58,7 +58,7 @@ function changeRows(change: WorkItem): HeaderRows {
   const { dot, text } = listStatus(change)
   const canMessage = changeOpen() && !exportedPage && offers('review', 'openAgentTab')
   return {
-    top: html`${statusPillHtml(dot, text)}<span class="cut">${repo}</span>${pr && [DOT_SEP, prLink(pr)]}<span class="acts">${
+    top: html`${statusPillHtml(dot, text)}<span class="proj"><span class="cut">${repo}</span></span>${pr && [DOT_SEP, prLink(pr)]}<span class="acts">${
       canWalk() &&
       html`<button id="walkBtn" class="btn" data-tip="A guided tour, one changed area at a time" data-key="w"><span aria-hidden="true">▶</span>Walk me through</button>`
     }${canMessage && messageButton(change)}${menuButton(() => changeEntries(change))}</span>`,
