@@ -50,8 +50,10 @@ const connectLayer: Layer = {
   el: () => document.getElementById('connectSheet'),
   modal: true,
   close() {
+    const kind = setup?.sheet
     if (setup) Object.assign(setup, { sheet: undefined, lines: undefined })
     drawSetup()
+    document.getElementById(`more-${kind}`)?.focus({ preventScroll: true })
   },
 }
 
@@ -214,6 +216,8 @@ async function addSetupProject(path: string): Promise<void> {
   if (!reply.ok || !repo || already) {
     own.error = already ? `Already watching ${name}.` : (reply.error ?? 'Something went wrong.')
     drawSetup()
+    // What was pressed was disabled meanwhile, and lost the focus.
+    document.getElementById('setupPath')?.focus({ preventScroll: true })
     return
   }
   Object.assign(own, { repo, name })
