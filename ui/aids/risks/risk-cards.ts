@@ -1,6 +1,6 @@
 import type { Risk } from '../../../common/records/risks.ts'
 import { aidsState } from '../../core/aids-state.ts'
-import { agentName } from '../../core/change-words.ts'
+import { agentName, unique } from '../../core/change-words.ts'
 import { currentChange, workingAgent } from '../../core/changes.ts'
 import { ports } from '../../core/ports.ts'
 import {
@@ -101,15 +101,18 @@ const goSign = ({ out }: RiskLink) => (out ? '↗' : '›')
 
 /** Of a card in a file's diff all places elsewhere; of others those beside the one that they lead to. */
 function otherPlaces(risk: Risk, path: string | undefined): PlaceLink[] {
-  return riskPlaces(risk).flatMap((place, at) => {
+  const places = riskPlaces(risk).flatMap((place, at) => {
     const isElsewhere = path === undefined ? at > 0 : place.file !== path
     return isElsewhere ? placeLink(place.file, at === 0 ? riskLine(risk) : firstChangedLine(place)) : []
   })
+  // Several areas of a file may begin at one line.
+  return [...new Map(places.map((place) => [`${place.file}:${place.line}`, place])).values()]
 }
 
 function alsoHtml(places: readonly PlaceLink[]): Html {
   const links = places.map((place, at) => html`${at > 0 && ', '}${placeHtml(place)}`)
-  return html`<p class="rnote">Also in ${places.length > 1 && `${places.length} files: `}${links}</p>`
+  const files = unique(places.map(({ file }) => file)).length
+  return html`<p class="rnote">Also in ${files > 1 && `${files} files: `}${links}</p>`
 }
 
 function placeHtml({ file, line, label }: PlaceLink): Html {
