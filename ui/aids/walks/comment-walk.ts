@@ -16,7 +16,7 @@ import { type Html, html } from '../../kit/html.ts'
 import { keysHtml } from '../../kit/keys.ts'
 import { clock, fileName, plural } from '../../kit/text.ts'
 import { diffBody } from '../../review/diff/markup.ts'
-import { inlineMarkdown } from '../../review/embeds/agent-text.ts'
+import { inlineMarkdown, renderMarkdown } from '../../review/embeds/agent-text.ts'
 import { nodeById } from '../../review/model/selection.ts'
 import { aroundNow } from '../../review/talk/around.ts'
 import { agentNameOf } from '../../review/talk/thread-state.ts'
@@ -84,7 +84,7 @@ function introHtml(): Html {
     rest && html`<p class="wlead">${inlineMarkdown(rest)}</p>`
   }${
     turn &&
-    html`<blockquote><cite>${agentOfAnswer('Agent')} answered · ${clock(turn.at)}</cite>${inlineMarkdown(said!)}</blockquote>`
+    html`<blockquote><cite>${agentOfAnswer('Agent')} answered · ${clock(turn.at)}</cite>${renderMarkdown(said!)}</blockquote>`
   }${steps.length > 0 && html`${statsHtml(steps.length, unique(steps.map((step) => step.file)).length)}${renderStepDots(0, { big: true })}`}${stateHtml()}<div class="wgo"><button id="tourStart" class="btn primary" disabled="${steps.length === 0 && ''}">Start${keysHtml('→')}</button>${shareButtonHtml('quiet')}${
     comment && html`<button id="subThread" class="tlink">Open thread ↗</button>`
   }</div></section>`
