@@ -88,7 +88,7 @@ test('a model that answers with nothing of use is asked again only when a person
   const { get, settled } = await openChange()
   await settled('/api/story')
   const count = models.asked.length
-  expect([(await get('/api/story')).state, models.asked.length]).toEqual(['ready', count])
+  expect([(await get('/api/story')).state, models.asked.length]).toEqual(['error', count])
   expect((await get('/api/story?retry=1')).state).toBe('working')
 })
 

@@ -1,5 +1,15 @@
 import { expect, test, vi } from 'vitest'
-import { askJson, filesIn, NotJson, parseJson, partialWalk, readStream, StoryError, storyError } from './answer.ts'
+import {
+  askJson,
+  filesIn,
+  NotJson,
+  objectWith,
+  parseJson,
+  partialWalk,
+  readStream,
+  StoryError,
+  storyError,
+} from './answer.ts'
 
 test.each([
   '{"a": 1}',
@@ -22,6 +32,8 @@ test('asks once more when the answer is no JSON, and only then', async () => {
   expect(refused).toHaveBeenCalledOnce()
   const answers = ['', '{"a": 1}']
   expect(await askJson(async () => answers.shift()!)).toEqual({ a: 1 })
+  const others = ['{"answer": {"a": 1}}', '{"a": ""}']
+  expect(await askJson(async () => others.shift()!, objectWith('a', 'b'))).toEqual({ a: '' })
 })
 
 test('words any failure as one short sentence', () => {

@@ -1,4 +1,4 @@
-import { asObject } from '../../base/as-object.ts'
+import { asObject, type JsonObject } from '../../base/as-object.ts'
 import { messageOf } from '../../base/message-of.ts'
 
 /** A failure whose message is a short sentence for the page, which says what to do where that is known. */
@@ -34,6 +34,15 @@ export function parseJson(answer: string): unknown {
   }
   throw new NotJson()
 }
+
+/** Gives what reads an answer with one of these members at least: an object without any is another one than was asked for. */
+export const objectWith =
+  (...members: readonly string[]) =>
+  (answer: string): JsonObject => {
+    const object = asObject(parseJson(answer))
+    if (!members.some((name) => name in object)) throw new NotJson()
+    return object
+  }
 
 /** Reads what a model answers, and asks once more when that wasn't JSON. Any other failure passes at once. */
 export async function askJson<T = unknown>(

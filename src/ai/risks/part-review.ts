@@ -53,7 +53,10 @@ export async function generateRisks(review: PartReview): Promise<Risk[]> {
     shown: order,
     changed: pathsOf(review),
   })
-  const reported = shapeRisks(await ask(prompt), { areas: diffs.areas, sent, text, hunks }, MOST_FOUND)
+  const answer = await ask(prompt)
+  // An answer that says nothing of risks doesn't say that there are none.
+  const first = asObject(answer).risks === undefined ? await ask(prompt) : answer
+  const reported = shapeRisks(first, { areas: diffs.areas, sent, text, hunks }, MOST_FOUND)
   const found = withStanding(reported, last, files)
   const secrets = await secretRisks(files)
   const judged = found.length > 0 ? await checked(review, found, pack, { text, sent }) : []

@@ -137,6 +137,12 @@ test('makes nothing a "must" without a second voice, and asks for a late one', a
   await expect(review({ 'a.ts': 'charge(order)' }, [found])).rejects.toThrow('Nobody answers')
 })
 
+test('takes an answer of another kind for no all-clear', async () => {
+  const { review } = reviewer('other-answer')
+  const answers = [{ findings: [ODD] }, { risks: [ODD] }, verdicts({ verdict: 'real' })]
+  expect(short(await review({ 'b.ts': 'pour(water, glass)' }, answers))).toEqual(['Odd check'])
+})
+
 test('names what was said, asked for and shown already, and what else the change has', async () => {
   const { review, prompts } = reviewer('prompts')
   const chat = 'Person: Refund them\nAgent: It is safe\nPerson: At once\nplease'

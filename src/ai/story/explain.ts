@@ -11,7 +11,7 @@ import { flowOrder } from '../files/flow-order.ts'
 import { type HunksOf, patchOf, rawPatch } from '../files/patches.ts'
 import { numberedPaths, promptOf, section } from '../files/prompt.ts'
 import type { WriteOptions } from '../files/sent.ts'
-import { askJson } from '../models/answer.ts'
+import { askJson, objectWith } from '../models/answer.ts'
 import { openrouter } from '../models/model-client.ts'
 
 const FILE_CHARS = 24_000
@@ -57,12 +57,13 @@ export async function explain(options: ExplainOptions): Promise<Explanation | nu
     section(file === null ? 'The diffs' : 'The diff', diffs),
     ...connected.map((path) => section(`${path} (connected)`, patchOf(hunksOf.get(path)!, path, CONNECTED.chars))),
   )
-  const answer = await askJson(() => complete({ ...settings, personWaits: true }, prompt, settings.model))
+  const ask = () => complete({ ...settings, personWaits: true }, prompt, settings.model)
+  const answer = await askJson(ask, objectWith('points', 'connects', 'check'))
   const shown = [diffs, ...connected.map((path) => rawPatch(hunksOf.get(path)!, path))].join('\n')
   const isOther = (path: unknown): path is string => typeof path === 'string' && path !== file && hunksOf.has(path)
   const explanation = {
     file,
-    ...checked(asObject(answer), shown, context, isOther),
+    ...checked(answer, shown, context, isOther),
     model: settings.model,
     at: Date.now(),
   }

@@ -10,7 +10,7 @@ import { promptOf, section } from '../files/prompt.ts'
 import type { WriteOptions } from '../files/sent.ts'
 import { shownLines } from '../files/shown-lines.ts'
 import { readText } from '../files/worktree-text.ts'
-import { askJson } from '../models/answer.ts'
+import { askJson, objectWith } from '../models/answer.ts'
 import { openrouter } from '../models/model-client.ts'
 
 const MOST_FILES = 10
@@ -49,7 +49,7 @@ export async function impactLines(
   if (!generate || missing.length === 0) return { lines, missing: missing.length }
 
   const prompt = promptOf(RULES, ...missing.map(sectionFor))
-  const answer = asObject(await askJson(() => complete(settings, prompt, settings.fileModel)))
+  const answer = await askJson(() => complete(settings, prompt, settings.fileModel), objectWith('files'))
   const entries = Array.isArray(answer.files) ? answer.files.map(asObject) : []
   for (const file of missing) {
     const { text } =

@@ -10,7 +10,7 @@ import { cut, LIMIT, over, roomFor } from '../checks/lengths.ts'
 import { sourceCheckOut } from '../checks/sources.ts'
 import { narratesSource } from '../checks/whys.ts'
 import { numberedPaths, promptOf, section } from '../files/prompt.ts'
-import { askJson, parseJson } from '../models/answer.ts'
+import { askJson, objectWith, parseJson } from '../models/answer.ts'
 import type { StoryRun } from './story-run.ts'
 
 const MOST_BULLETS = 3
@@ -36,7 +36,7 @@ export async function writeSummary(run: StoryRun, context: ChangeContext): Promi
     run.analysis.files.filter(({ path }) => ['code', 'deleted'].includes(files.get(path)?.kind ?? '')),
   )
   const prompt = promptFor(run, context, facts)
-  const first = asObject(await askJson(() => ask(run, prompt)))
+  const first = await askJson(() => ask(run, prompt), objectWith('summary'))
   const summary = summaryFrom(await shortened(run, await withFacts(run, prompt, first, facts)), run, context)
   if (!summary) return
   run.summary = summary

@@ -1,6 +1,6 @@
 import type { Walkthrough } from '../../../common/records/walkthrough.ts'
 import { promptOf, section } from '../files/prompt.ts'
-import { askJson, NotJson, parseJson, partialWalk } from '../models/answer.ts'
+import { askJson, NotJson, objectWith, partialWalk } from '../models/answer.ts'
 import { type Complete, openrouter } from '../models/model-client.ts'
 import type { ModelSettings } from '../models/model-settings.ts'
 import { type ShownDiffs, shapeWalk } from './walk-answer.ts'
@@ -37,7 +37,7 @@ export async function writeWalk(request: WalkRequest): Promise<Walkthrough> {
 
 function readWalk(answer: string): unknown {
   try {
-    return parseJson(answer)
+    return objectWith('steps')(answer)
   } catch (error) {
     const partial = error instanceof NotJson ? partialWalk(answer) : undefined
     if (!partial?.steps.length) throw error
