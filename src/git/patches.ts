@@ -51,7 +51,8 @@ export function* readPatches(
 
 function groupsOf(sized: readonly { change: Change; size: number }[]): Change[][] {
   const groups: Change[][] = []
-  let left = 0
+  // An empty or deleted file opens the first group too.
+  let left = -1
   for (const { change, size } of sized) {
     left -= size
     if (left < 0 || groups.at(-1)?.length === PATHS_AT_ONCE) {
