@@ -25,9 +25,9 @@ export function draw(el: Element, view: Html): boolean {
     drawnRows.delete(el)
     drawn.set(el, view.text)
     drawnApart.add(el)
-    const next = fragment(view)
-    if (el.firstChild) patchChildren(el, next)
-    else el.append(next)
+    if (el.firstChild) patchChildren(el, fragment(view))
+    // Much faster than through a template.
+    else el.innerHTML = view.text
     return true
   }
   return keepFocus(el, run, () => (FIELD.test(view.text) ? [el] : []))

@@ -37,6 +37,14 @@ export function tokenizeLine(text: string, language: Language, state: LineState)
   return { toks: line.toks, st: line.state }
 }
 
+/** What may go on in the next line begins with one of these. */
+const OPENING = /\/\*|`|"""|'''/
+
+/** The state at the end of a line that begins in a given one: far quicker than its pieces. */
+export function stateBehind(text: string, language: Language, state: LineState): LineState {
+  return state || OPENING.test(text) ? tokenizeLine(text, language, state).st : null
+}
+
 type Piece = [end: number, classes: string]
 
 class LineReader {
@@ -183,7 +191,7 @@ export function lineStartStates(lines: readonly string[], language: Language): r
     let state: LineState = null
     states = lines.map((line) => {
       const start = state
-      state = tokenizeLine(line, language, state).st
+      state = stateBehind(line, language, state)
       return start
     })
     startStates.set(lines, states)

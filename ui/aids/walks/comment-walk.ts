@@ -15,7 +15,7 @@ import {
 import { type Html, html } from '../../kit/html.ts'
 import { keysHtml } from '../../kit/keys.ts'
 import { clock, fileName, plural } from '../../kit/text.ts'
-import { diffBody } from '../../review/diff/markup.ts'
+import { diffBody, wholeRows } from '../../review/diff/markup.ts'
 import { inlineMarkdown, renderMarkdown } from '../../review/embeds/agent-text.ts'
 import { nodeById } from '../../review/model/selection.ts'
 import { aroundNow } from '../../review/talk/around.ts'
@@ -53,7 +53,7 @@ function blockHtml(file: string, hunk: DiffHunk): Html {
     hunk.lines.map(({ text }) => text),
     language,
   )
-  const { rows, columns } = diffBody([{ kind: 'lines', lines: hunk.lines, state, hunk: 0 }], {
+  const body = diffBody([{ kind: 'lines', lines: hunk.lines, state, hunk: 0 }], {
     path: file,
     language,
     severities: none,
@@ -66,7 +66,7 @@ function blockHtml(file: string, hunk: DiffHunk): Html {
   const isThere = nodeById(`file:${file}`) !== undefined
   return html`<section class="wedit"><p class="wscope"><b class="name">${fileName(file)}</b><span class="cut">before → after · ${agentOfAnswer('the agent')}’s edit${turn && ` at ${clock(turn.at)}`}</span>${
     isThere && html`<button class="tlink" data-wfile="${file}" data-line="${line}">Open file ↗</button>`
-  }</p><div class="diff peek"><div class="dbody lang-${language}" style="--columns:${columns}">${rows.map(({ row }) => row)}</div></div></section>`
+  }</p><div class="diff peek"><div class="dbody lang-${language}" style="--columns:${body.columns}">${wholeRows(body)}</div></div></section>`
 }
 
 /** Before the first step of a comment's walkthrough, and behind its last. */

@@ -1,12 +1,12 @@
 import type { DiffLine } from '../../../common/records/diff.ts'
 import { filesByPath, nodesById } from '../../core/change-index.ts'
 import { pageState } from '../../core/state.ts'
-import { drawRows } from '../../kit/draw.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { isMac } from '../../kit/keys.ts'
 import { fileName } from '../../kit/text.ts'
 import { lineCount } from '../../text/highlight.ts'
 import { highlightLanguage } from '../../text/languages.ts'
+import { drawBody, rowOf } from '../diff/blocks.ts'
 import { type DiffBody, diffBody } from '../diff/markup.ts'
 import { fetchLines } from '../diff/more-lines.ts'
 import { addedLines } from '../flow/analysis-index.ts'
@@ -37,10 +37,11 @@ export function renderPeek(): Html {
 export function drawPeek(): void {
   const el = peekElement()
   if (!el || !shown) return
-  drawRows(el.firstElementChild!, shown.body.rows)
+  const body = el.firstElementChild!
+  drawBody(body, shown.body)
   if (shown.el === el) return
   shown.el = el
-  const row = el.querySelector('.target')
+  const row = rowOf(body, `l:${shown.entry.line}`)
   if (row) el.scrollTop += row.getBoundingClientRect().top - el.getBoundingClientRect().top - el.clientHeight / 3
 }
 

@@ -2,8 +2,10 @@ import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { layoutState, pageState } from '../../core/state.ts'
+import { drawNow } from '../../kit/draw-later.ts'
 import { currentDiff, cursorRow, moveCursorTo, scrollIntoPane } from '../model/scroll.ts'
 import { diffState } from '../model/state.ts'
+import { keyedRows, rowOf } from './blocks.ts'
 
 /** The rows that show where comment and selection are: to look for them in a large diff takes long. */
 let targetRow: HTMLElement | undefined
@@ -12,10 +14,12 @@ let selectedRows: HTMLElement[] = []
 /** Shows cursor, selection and the place of a new comment in a diff that was drawn without them. */
 export function markRows(diff: HTMLElement, start: string | undefined): void {
   const path = diff.dataset.diff!
-  moveCursorTo(rowOf(diff, diffState.diffCursors.get(path) ?? start))
+  const body = diff.firstElementChild!
+  const cursor = diffState.diffCursors.get(path) ?? start
+  moveCursorTo((cursor && rowOf(body, cursor)) || null)
   const { target } = pageState
   targetRow?.classList.remove('target')
-  targetRow = (target?.file === path && target.line && rowOf(diff, `l:${target.line}`)) || undefined
+  targetRow = (target?.file === path && target.line && rowOf(body, `l:${target.line}`)) || undefined
   targetRow?.classList.add('target')
   const { lineSel } = reviewState
   if (lineSel && diff.classList.contains('selecting')) markSelected(diff, lineSel.from, lineSel.to)
@@ -26,9 +30,10 @@ export function markRows(diff: HTMLElement, start: string | undefined): void {
 export function markSelected(diff: HTMLElement, from: number, to: number): void {
   for (const row of selectedRows) row.classList.remove('lsel')
   selectedRows = []
+  const rowAt = (line: number) => rowOf(diff.firstElementChild!, `l:${line}`) ?? null
   let first = from
-  while (first < to && !rowOf(diff, `l:${first}`)) first++
-  for (let row = rowOf(diff, `l:${first}`); row && !isBehind(row, to); row = rowBeside(row, 1)) selectedRows.push(row)
+  while (first < to && !rowAt(first)) first++
+  for (let row = rowAt(first); row && !isBehind(row, to); row = rowBeside(row, 1)) selectedRows.push(row)
   // Lines that are gone stand above those that took their place.
   while (selectedRows.at(-1)?.matches('.d, .exp')) selectedRows.pop()
   for (const row of selectedRows) row.classList.add('lsel')
@@ -36,10 +41,6 @@ export function markSelected(diff: HTMLElement, from: number, to: number): void 
 
 function isBehind(row: HTMLElement, line: number): boolean {
   return row.matches('.ln:not(.d)') && Number(row.dataset.line) > line
-}
-
-function rowOf(diff: HTMLElement, key: string | undefined): HTMLElement | null {
-  return key ? diff.querySelector<HTMLElement>(`[data-ck="${key}"]`) : null
 }
 
 /** The next (1) or previous (-1) row that the cursor can be on. Rows lie in blocks, with cards and marks between. */
@@ -55,6 +56,7 @@ function elementBeside(el: Element, step: 1 | -1): Element | null {
   const block = el.parentElement!
   const next = beside(el) ?? (isBlock(block) ? beside(block) : null)
   if (!next || !isBlock(next)) return next
+  drawNow(next)
   return step > 0 ? next.firstElementChild : next.lastElementChild
 }
 
@@ -81,20 +83,14 @@ export function moveCursorLine(delta: number): void {
 
 /** Moves the cursor to the next (1) or previous (-1) place where changed lines begin. */
 export function moveToChangeBlock(direction: 1 | -1): void {
-  const first = currentDiff()?.querySelector<HTMLElement>('[data-ck]') ?? null
-  const from = cursorRow()
-  // Without a cursor the first row counts as well.
-  for (let row = from ? rowBeside(from, direction) : first; row; row = rowBeside(row, direction)) {
-    const above = rowBeside(row, -1)
-    if (isChange(row) && !(above && isChange(above))) {
-      setDiffCursor(row)
-      return
-    }
-  }
-}
-
-function isChange(row: HTMLElement): boolean {
-  return row.classList.contains('a') || row.classList.contains('d')
+  const body = currentDiff()?.firstElementChild
+  if (!body) return
+  const rows = keyedRows(body)
+  const key = cursorRow()?.dataset.ck
+  const from = rows.findIndex((row) => row.key === key)
+  const starts = rows.flatMap(({ isChange }, at) => (isChange && !rows[at - 1]?.isChange ? at : []))
+  const to = direction > 0 ? starts.find((at) => at > from) : starts.findLast((at) => at < from)
+  if (to !== undefined) setDiffCursor(rowOf(body, rows[to]!.key)!)
 }
 
 /** Opens the hidden lines at the cursor or next below it, else the first of the diff. */

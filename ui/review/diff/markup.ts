@@ -3,7 +3,7 @@ import { offers } from '../../core/ports.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { type Severity, severityDot } from '../../kit/icons.ts'
 import type { LineState, Token } from '../../text/highlight.ts'
-import { renderTokens, tokenizeLine } from '../../text/highlight.ts'
+import { renderTokens, stateBehind, tokenizeLine } from '../../text/highlight.ts'
 import type { Language } from '../../text/languages.ts'
 import { changedRanges, type Range } from '../../text/word-marks.ts'
 import type { BarPart, DiffPart, LinesPart } from './records.ts'
@@ -30,10 +30,17 @@ export interface DiffLook {
 
 /** A file's diff as the rows of its body, each of them one element. */
 export interface DiffBody {
-  rows: readonly { key: string; row: Html }[]
+  rows: readonly DiffRow[]
   blocks: ReadonlyMap<string, DrawnBlock>
   /** The width of its longest line in characters. */
   columns: number
+}
+
+interface DiffRow {
+  key: string
+  row: Html
+  /** What `row` leaves out, for rows that stand for a block of lines. */
+  block?: DrawnBlock
 }
 
 interface Block {
@@ -44,11 +51,14 @@ interface Block {
 }
 
 /** A block is kept for the next drawing, since most stay as they are. */
-interface DrawnBlock {
+export interface DrawnBlock {
   lines: readonly DiffLine[]
   /** All else that it was made from. */
   stamp: string
-  row: Html
+  /** More than lines stands in it. */
+  hasCards: boolean
+  /** Colours its lines, which takes long for all of a large file. */
+  content: () => Html
   columns: number
   /** Where its colours lead. */
   end: Colours
@@ -67,7 +77,7 @@ interface Extras {
 
 /** Draws the parts of a diff. `last` is how the same file was drawn before. */
 export function diffBody(parts: readonly DiffPart[], look: DiffLook, last?: DiffBody): DiffBody {
-  const rows: { key: string; row: Html }[] = []
+  const rows: DiffRow[] = []
   const blocks = new Map<string, DrawnBlock>()
   let columns = 0
   for (const part of parts) {
@@ -81,11 +91,20 @@ export function diffBody(parts: readonly DiffPart[], look: DiffLook, last?: Diff
         colours = drawn.end
         columns = Math.max(columns, drawn.columns)
         blocks.set(key, drawn)
-        rows.push({ key, row: drawn.row })
+        rows.push({ key, row: blockHtml(drawn), block: drawn })
       }
     }
   }
   return { rows, blocks, columns }
+}
+
+/** The rows with all of their lines. */
+export function wholeRows({ rows }: DiffBody): Html[] {
+  return rows.map(({ row, block }) => (block ? blockHtml(block, block.content()) : row))
+}
+
+function blockHtml({ lines, hasCards }: DrawnBlock, content?: Html): Html {
+  return html`<div class="rows${hasCards && ' cards'}" style="--rows:${lines.length}">${content}</div>`
 }
 
 function* cutBlocks({ lines, hunk }: LinesPart, look: DiffLook): Generator<Omit<Block, 'colours'>> {
@@ -118,22 +137,36 @@ function drawBlock(block: Block, look: DiffLook, last: DrawnBlock | undefined): 
   }
   let [before, now] = block.colours
   let columns = 0
+  for (const { t, text } of lines) {
+    if (t !== '+') before = stateBehind(text, look.language, before)
+    if (t !== '-') now = stateBehind(text, look.language, now)
+    columns = Math.max(columns, columnsOf(text))
+  }
+  // Rows have one height, and cards have their own.
+  const hasCards = Boolean(top) || extras.some((each) => each?.above || each?.below)
+  // The rest of the look is about the whole file, and goes with this drawing.
+  const { path, language, isPeek } = look
+  const content = () => linesHtml(block, { path, language, isPeek })
+  return { lines, stamp, hasCards, content, columns, end: [before, now] }
+}
+
+function linesHtml(
+  { lines, colours, extras, top }: Block,
+  { path, language, isPeek }: Pick<DiffLook, 'path' | 'language' | 'isPeek'>,
+): Html {
+  let [before, now] = colours
   const rows = lines.map((line, at) => {
     // A carriage return would be drawn as a further line.
     const text = line.text.endsWith('\r') ? line.text.slice(0, -1) : line.text
-    const { toks, st } = tokenizeLine(text, look.language, line.t === '-' ? before : now)
+    const { toks, st } = tokenizeLine(text, language, line.t === '-' ? before : now)
     if (line.t !== '+') before = st
     if (line.t !== '-') now = st
-    columns = Math.max(columns, columnsOf(text))
     const { above, below, ...own } = extras[at] ?? {}
     const code = renderTokens(toks.map(withoutSigns), own.mark)
-    const row = (look.isPeek ? peekLineHtml : lineHtml)(line, look.path, code, own)
+    const row = (isPeek ? peekLineHtml : lineHtml)(line, path, code, own)
     return above || below ? html`${above}${row}${below}` : row
   })
-  // Rows have one height, and cards have their own.
-  const hasCards = top || extras.some((each) => each?.above || each?.below)
-  const row = html`<div class="rows${hasCards && ' cards'}" style="--rows:${lines.length}">${top}${rows}</div>`
-  return { lines, stamp, row, columns, end: [before, now] }
+  return html`${top}${rows}`
 }
 
 /** Operators and brackets have the colour of the row itself. That spares a large diff a third of its elements. */

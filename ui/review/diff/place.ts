@@ -1,6 +1,7 @@
 import type { DiffLine } from '../../../common/records/diff.ts'
 import { byId } from '../../kit/elements.ts'
 import { currentDiff } from '../model/scroll.ts'
+import { rowOf, rowsIn } from './blocks.ts'
 import type { DiffBody } from './markup.ts'
 import { rowKey } from './rows.ts'
 
@@ -23,7 +24,7 @@ export function placeInSight({ blocks }: DiffBody): Place | undefined {
     const area = block.getBoundingClientRect()
     if (area.bottom < top) continue
     if (area.top > bottom) break
-    for (const [row, el] of block.querySelectorAll(':scope > .ln').entries()) {
+    for (const [row, el] of rowsIn(block).entries()) {
       const line = drawn[at]!.lines[row]!
       const box = el.getBoundingClientRect()
       const inSight = box.top >= top && box.bottom <= bottom
@@ -36,7 +37,7 @@ export function placeInSight({ blocks }: DiffBody): Place | undefined {
 /** Scrolls the pane so that the line stands where it stood. */
 export function returnTo({ line, top }: Place, { blocks }: DiffBody): void {
   const now = sameLine(line, blocks)
-  const row = now && currentDiff()?.querySelector(`[data-ck="${rowKey(now)}"]`)
+  const row = now && rowOf(currentDiff()!.firstElementChild!, rowKey(now))
   if (row) byId('pane').scrollTop += row.getBoundingClientRect().top - top
 }
 

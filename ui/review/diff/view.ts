@@ -3,7 +3,6 @@ import { filesByPath } from '../../core/change-index.ts'
 import { offers, ports } from '../../core/ports.ts'
 import { changedOnly, reviewState } from '../../core/review-state.ts'
 import { exportedPage, layoutState, pageState } from '../../core/state.ts'
-import { drawRows } from '../../kit/draw.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { fileName } from '../../kit/text.ts'
 import { highlightLanguage, type Language } from '../../text/languages.ts'
@@ -14,8 +13,9 @@ import { diffState, issuesState, nodeDetailState } from '../model/state.ts'
 import { fileLines } from '../model/worktree-files.ts'
 import { cardsAtLines, cardsOnTop, type Guides, guidesAtLines } from './around-lines.ts'
 import { renderAttentionBar } from './attention-bar.ts'
+import { drawBody } from './blocks.ts'
 import { markRows } from './cursor.ts'
-import { type DiffBody, diffBody } from './markup.ts'
+import { type DiffBody, diffBody, wholeRows } from './markup.ts'
 import { fetchLines } from './more-lines.ts'
 import { placeInSight, returnTo } from './place.ts'
 import { diffParts, firstChange, lastShown, placeComments } from './rows.ts'
@@ -78,14 +78,16 @@ export function renderCodeTab(stays: boolean): Html {
 }
 
 function hasSameRows({ rows }: DiffBody, { rows: next }: DiffBody): boolean {
-  return rows.length === next.length && rows.every(({ row }, at) => row.text === next[at]!.row.text)
+  const isSame = ({ row, block }: DiffBody['rows'][number], at: number) =>
+    block === next[at]!.block && row.text === next[at]!.row.text
+  return rows.length === next.length && rows.every(isSame)
 }
 
 /** Brings the rows of the pane's diff up to date. Call it after each drawing of the pane. */
 export function drawDiff(): void {
   const diff = currentDiff()
   if (!diff || !shown || diff.dataset.diff !== shown.path) return
-  drawRows(diff.firstElementChild!, shown.body.rows)
+  drawBody(diff.firstElementChild!, shown.body)
   markRows(diff, shown.start)
   if (place) returnTo(place, shown.body)
   place = undefined
@@ -95,10 +97,7 @@ export function drawDiff(): void {
 export function renderFileDiff(path: string, since?: readonly DiffHunk[]): Html {
   const diff = fileDiff(path, since)
   if (typeof diff === 'string') return noticeHtml(diff)
-  return diffHtml(
-    diff,
-    diff.body.rows.map(({ row }) => row),
-  )
+  return diffHtml(diff, wholeRows(diff.body))
 }
 
 const commentsOn = (path: string) => pageState.comments.filter((comment) => comment.target.file === path)

@@ -1,5 +1,6 @@
 import { findState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
+import { drawNow } from '../../kit/draw-later.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { html } from '../../kit/html.ts'
@@ -57,7 +58,10 @@ export function closeFind(): void {
 /** Marks what the find bar looks for in the pane, and scrolls to the present one. */
 export function highlightFinds(): void {
   unmark(places.flat())
-  places = findState.findText && findOpen() ? markTexts(byId('pane'), findState.findText) : []
+  const pane = byId('pane')
+  const { findText } = findState
+  if (findText) drawNow(pane)
+  places = findText && findOpen() ? markTexts(pane, findText) : []
   at = Math.max(0, Math.min(at, places.length - 1))
   showPresent()
 }
