@@ -1,5 +1,6 @@
 import { readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { isSettled } from '../base/file-state.ts'
 import { gitFolder, sharedFolder } from './git-folder.ts'
 
 interface Folder {
@@ -14,7 +15,23 @@ const folders = new Map<string, Folder>()
  * A text that moves whenever a branch, or what a worktree is on, may have moved; costs no git command. Git puts everything
  * it writes in place by giving a file its name, and that moves the time of the folder.
  */
-export function refsStamp(worktree: string): string {
+export const refsStamp = (worktree: string): string => timesOf(worktree).join(' ')
+
+/** Keeps what `ask` answers for a worktree until a branch, or what a worktree is on, may have moved. */
+export function untilMoved(ask: (worktree: string) => string): (worktree: string) => string {
+  const answers = new Map<string, { stamp: string; answer: string }>()
+  return (worktree) => {
+    const times = timesOf(worktree)
+    const stamp = times.join(' ')
+    const known = answers.get(worktree)
+    if (known?.stamp === stamp) return known.answer
+    const answer = ask(worktree)
+    if (times.length > 0 && times.every(isSettled)) answers.set(worktree, { stamp, answer })
+    return answer
+  }
+}
+
+function timesOf(worktree: string): bigint[] {
   const git = sharedFolder(gitFolder(worktree))
   return [
     ...timesIn(git, 0),
@@ -22,7 +39,7 @@ export function refsStamp(worktree: string): string {
     ...timesIn(join(git, 'reftable'), 0),
     ...timesIn(join(git, 'refs/heads')),
     ...timesIn(join(git, 'refs/remotes/origin')),
-  ].join(' ')
+  ]
 }
 
 /** The times of a folder and of those below it, so many levels deep. */

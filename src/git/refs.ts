@@ -1,4 +1,5 @@
 import { parseLine } from './listing.ts'
+import { untilMoved } from './refs-stamp.ts'
 import { git, gitAsync } from './run-git.ts'
 
 // Short names are what people read and what files store. On their way to git they become full refs, because git reads a
@@ -43,8 +44,13 @@ export function safeRevision(revision: string): string {
 /** The id of the commit a revision names now; the revision itself when it names none. */
 export function commitOf(repo: string, revision: string): string {
   if (isCommitId(revision) || revision.startsWith('-')) return revision
-  return git(repo, ['rev-parse', '--verify', '--quiet', revision], { allowFail: true }).trim() || revision
+  return (revision === 'HEAD' ? headOf(repo) : idOf(repo, revision)) || revision
 }
+
+const idOf = (repo: string, revision: string): string =>
+  git(repo, ['rev-parse', '--verify', '--quiet', revision], { allowFail: true }).trim()
+
+const headOf = untilMoved((repo) => idOf(repo, 'HEAD'))
 
 /** The commit a ref names now; '' when there is no such ref. */
 export async function refCommit(repo: string, ref: string): Promise<string> {
@@ -64,13 +70,14 @@ export async function shortCommit(repo: string, ref: string): Promise<string> {
  * What a change is compared with: `base` as it is when it names something, else where the work left `main` or `master`, else
  * "HEAD" (only what isn't committed yet).
  */
-export function resolveBase(repo: string, base?: string): string {
-  if (base) return base
+export const resolveBase = (repo: string, base?: string): string => base || forkPoint(repo)
+
+const forkPoint = untilMoved((repo) => {
   const current = parseLine(git(repo, ['symbolic-ref', '--quiet', 'HEAD'], { allowFail: true }))
   for (const candidate of [branchRef('main'), branchRef('master')]) {
     if (current === candidate) break
-    const forkPoint = git(repo, ['merge-base', 'HEAD', candidate], { allowFail: true }).trim()
-    if (forkPoint) return forkPoint
+    const found = git(repo, ['merge-base', 'HEAD', candidate], { allowFail: true }).trim()
+    if (found) return found
   }
   return 'HEAD'
-}
+})

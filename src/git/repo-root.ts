@@ -1,11 +1,30 @@
+import { join } from 'node:path'
+import { statsOf } from '../base/file-state.ts'
 import { parseLine } from './listing.ts'
 import { git } from './run-git.ts'
 
 // Asked on every step of every agent, and each start of git blocks the engine for as long as it takes.
 const ANSWER_MS = 30_000
 
+/** By top folder, the `.git` that lies in it. */
+const tops = new Map<string, string>()
+
 /** The top folder of the worktree that holds `dir`; throws git's failure outside of one. Either answer holds for 30 s. */
-export const repoRoot = briefly((dir) => parseLine(git(dir, ['rev-parse', '--show-toplevel'])))
+export function repoRoot(dir: string): string {
+  // The top folder itself stays one for as long as its `.git` is the same.
+  const own = identityOf(join(dir, '.git'))
+  if (own && tops.get(dir) === own) return dir
+  const root = rootOf(dir)
+  if (own && root === dir) tops.set(dir, own)
+  return root
+}
+
+const rootOf = briefly((dir) => parseLine(git(dir, ['rev-parse', '--show-toplevel'])))
+
+function identityOf(file: string): string | undefined {
+  const stats = statsOf(file)
+  return stats && `${stats.ino} ${stats.birthtimeNs}`
+}
 
 /** The worktree that a submodule, by its top folder, lies in; null when it is none. */
 export const superproject = (root: string): string | null => superprojectOf(root) || null
@@ -15,7 +34,7 @@ const superprojectOf = briefly((root) =>
 )
 
 /** Keeps what `ask` answers for a folder, or its failure, for 30 s. */
-export function briefly(ask: (folder: string) => string): (folder: string) => string {
+function briefly(ask: (folder: string) => string): (folder: string) => string {
   const answers = new Map<string, { at: number; text: string } | { at: number; error: unknown }>()
   return (folder) => {
     let answer = answers.get(folder)
