@@ -5,7 +5,7 @@ import { home, PKG_ROOT } from '../../base/home.ts'
 import { reallyContains } from '../../base/paths.ts'
 import { listWorkingFiles } from '../../git/files.ts'
 import { mainCheckout } from '../../git/main-checkout.ts'
-import { git } from '../../git/run-git.ts'
+import { settingsOf } from '../../git/settings.ts'
 import type { OpRule } from '../../packs/contract.ts'
 import { CONCERNS, LANGUAGES, LAYERS, opsFor, type Tagged } from '../../packs/registry.ts'
 import { sqlVerb } from '../../packs/shared/sql.ts'
@@ -119,7 +119,7 @@ export function profileSource(repo: string): string | null {
 
 /** The places of a saved profile: the person's own come before those that the program brings along. */
 function savedFiles(repo: string): string[] {
-  const origin = git(repo, ['config', '--get', 'remote.origin.url'], { allowFail: true }).trim()
+  const origin = settingsOf(repo).values.get('remote.origin.url')?.trim() ?? ''
   // A clone in a folder of another name still finds its profile by its origin.
   const [, originName = ''] = /([\w.-]+?)(?:\.git)?$/.exec(origin) ?? []
   const names = new Set([profileName(repo), originName].filter(Boolean))
