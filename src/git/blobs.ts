@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { parseListing } from './listing.ts'
 import { git } from './run-git.ts'
 
@@ -22,4 +23,13 @@ export function parseUnchanged(text: string): Map<string, string> {
   }
   for (const path of changed) blobs.delete(path)
   return blobs
+}
+
+/** The id that git gives to a file of this content; ids have one of two lengths. */
+export function blobOf(content: string | Buffer, length: number): string {
+  const hash = createHash(length === 64 ? 'sha256' : 'sha1')
+  return hash
+    .update(`blob ${Buffer.byteLength(content)}\0`)
+    .update(content)
+    .digest('hex')
 }

@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { listBaseFiles, listWorkingFiles, readWorking, readWorkingStart, workingFile } from './files.ts'
-import { countAtBase, grepArgs, patternArgs } from './grep.ts'
 
 test('reads files of the worktree, and nothing that really lies outside', () => {
   const outside = scratchFolder()
@@ -45,34 +44,4 @@ test('lists the files of a commit and of the worktree under their own names', ()
   expect(listBaseFiles(repo, 'main~1')).toEqual(first)
   expect(listBaseFiles(repo, 'no-such')).toEqual([])
   expect(() => listWorkingFiles(scratchFolder())).toThrow(/not a git repository/)
-})
-
-test('counts matching lines in source files at the base, most first', () => {
-  const repo = scratchRepo({
-    'a:1.ts': 'send(1)\n',
-    'ü b.py': 'send(1)\nsend(2)\n resend(3)\n',
-    'notes.md': 'send(1)\n',
-  })
-  writeFiles(repo, { 'a:1.ts': '' })
-  const files = [
-    { path: 'ü b.py', count: 2 },
-    { path: 'a:1.ts', count: 1 },
-  ]
-  expect(countAtBase(repo, 'HEAD', '\\bsend\\(\\d')).toEqual({ total: 3, files })
-  expect(countAtBase(repo, 'HEAD', 'send', ['*.md'])).toEqual({ total: 1, files: [{ path: 'notes.md', count: 1 }] })
-  for (const [base, pattern] of [
-    ['HEAD', 'nowhere'],
-    ['HEAD', '(('],
-    ['no-such', 'send'],
-    ['--all', 'send'],
-  ] as const) {
-    expect(countAtBase(repo, base, pattern)).toEqual({ total: 0, files: [] })
-  }
-})
-
-test('a pattern never becomes an option, and is put plainly for a git without Perl-style patterns', () => {
-  const repo = scratchRepo({ 'a.ts': '-Otrue\n' })
-  expect(grepArgs(repo, '-Otrue')).toEqual(['-P', '-e', '-Otrue'])
-  expect(countAtBase(repo, 'HEAD', '-Otrue').total).toBe(1)
-  expect(patternArgs('\\buse\\w+\\s\\d', false)).toEqual(['-E', '-e', 'use[A-Za-z0-9_]+[[:space:]][0-9]'])
 })

@@ -26,12 +26,13 @@ export function textsAmong(repo: string, revision: string, files: readonly DiffF
       revision,
       some.flatMap(({ oldPath }) => oldPath ?? []),
     )
-    found.push(...some.filter(({ oldPath }) => isText(before.get(oldPath ?? '')?.slice(0, BYTES) ?? '')))
+    found.push(...some.filter(({ oldPath }) => isText(before.get(oldPath ?? '') ?? '')))
   }
   return found
 }
 
-const isText = (start: string) => !start.includes('\0')
+/** Whether git would take it for a text by itself. */
+export const isText = (text: string): boolean => !text.slice(0, BYTES).includes('\0')
 
 /** Worktrees whose attributes hide source files. */
 const hiding = new Set<string>()

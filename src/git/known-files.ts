@@ -1,7 +1,6 @@
-import { createHash } from 'node:crypto'
 import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
-import { unchangedBlobs } from './blobs.ts'
+import { blobOf, unchangedBlobs } from './blobs.ts'
 import { readWorking } from './files.ts'
 
 /** Finds plain data in a text, given nothing else but its path. The function itself stands for what it finds. */
@@ -70,14 +69,6 @@ function placeOf(file: string): string | undefined {
   } catch {
     return undefined
   }
-}
-
-function blobOf(text: string, length: number): string {
-  const hash = createHash(length === 64 ? 'sha256' : 'sha1')
-  return hash
-    .update(`blob ${Buffer.byteLength(text)}\0`)
-    .update(text)
-    .digest('hex')
 }
 
 /** Names cut out of a text keep the whole text in memory. */

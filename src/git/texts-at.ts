@@ -1,6 +1,9 @@
+import { readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
 import { Memory } from '../base/memory.ts'
+import { blobOf } from './blobs.ts'
 import { commitOf, isCommitId } from './refs.ts'
-import { gitBytesFor } from './run-git.ts'
+import { gitBytesFor, MAX_OUTPUT } from './run-git.ts'
 import { type Tree, treeOf } from './tree.ts'
 
 // By blob, in characters: worktrees with different bases have most files in common.
@@ -9,8 +12,8 @@ const texts = new Memory<string>(32 * 1024 * 1024)
 /** The texts of files in a commit; those it doesn't have are left out. */
 export function textsAt(repo: string, revision: string, paths: Iterable<string>): Map<string, string> {
   const tree = filesAt(repo, revision)
-  const wanted = Array.from(new Set(paths), (path) => ({ path, blob: tree.get(path) }))
-  const found = readBlobs(repo, new Set(wanted.flatMap(({ blob }) => blob || [])))
+  const wanted = Array.from(new Set(paths), (path) => ({ path, blob: tree?.get(path) }))
+  const found = readBlobs(repo, new Map(wanted.flatMap(({ path, blob }) => (blob ? [[blob, path]] : []))))
   return new Map(
     wanted.flatMap(({ path, blob = '' }) => {
       const text = found.get(blob)
@@ -19,21 +22,21 @@ export function textsAt(repo: string, revision: string, paths: Iterable<string>)
   )
 }
 
-function filesAt(repo: string, revision: string): Tree {
+function filesAt(repo: string, revision: string): Tree | undefined {
   const commit = commitOf(repo, revision)
   try {
-    return isCommitId(commit) ? treeOf(repo, commit) : new Map()
+    return isCommitId(commit) ? treeOf(repo, commit) : undefined
   } catch {
-    return new Map()
+    return undefined
   }
 }
 
-/** Those not known yet are read in one go. */
-function readBlobs(repo: string, blobs: Iterable<string>): Map<string, string> {
+/** Gives blobs by the path that each has. Those that are neither known nor in the worktree are read in one go. */
+function readBlobs(repo: string, paths: ReadonlyMap<string, string>): Map<string, string> {
   const found = new Map<string, string>()
   let left: string[] = []
-  for (const blob of blobs) {
-    const text = texts.get(blob)
+  for (const [blob, path] of paths) {
+    const text = texts.get(blob) ?? textInWorktree(repo, path, blob)
     if (text === undefined) left.push(blob)
     else found.set(blob, text)
   }
@@ -45,6 +48,23 @@ function readBlobs(repo: string, blobs: Iterable<string>): Map<string, string> {
     left = left.slice(read.length || 1)
   }
   return found
+}
+
+/** Git takes many times longer to unpack a file than it takes to read it where it lies as it is in the commit. */
+function textInWorktree(repo: string, path: string, blob: string): string | undefined {
+  const bytes = readBytes(join(repo, path))
+  if (!bytes || blobOf(bytes, blob.length) !== blob) return undefined
+  const text = bytes.toString()
+  return texts.keep(blob, text, text.length)
+}
+
+function readBytes(file: string): Buffer | undefined {
+  try {
+    const stat = statSync(file, { throwIfNoEntry: false })
+    return stat?.isFile() && stat.size <= MAX_OUTPUT ? readFileSync(file) : undefined
+  } catch {
+    return undefined
+  }
 }
 
 /** Reads the whole objects that `git cat-file --batch` printed, one for each name it was given; undefined for a missing one. */

@@ -3,7 +3,10 @@ import { parseListing } from './listing.ts'
 import { git } from './run-git.ts'
 
 /** What a commit holds, by path: the id of each file's blob, '' for another repository. */
-export type Tree = ReadonlyMap<string, string>
+export interface Tree extends ReadonlyMap<string, string> {
+  /** Whose blob only names the place to which they lead. */
+  readonly links: ReadonlySet<string>
+}
 
 // In characters.
 const trees = new Memory<Tree>(64 * 1024 * 1024)
@@ -18,10 +21,11 @@ export function treeOf(repo: string, commit: string): Tree {
 
 /** Reads what `git ls-tree -r -z` prints. */
 export function parseTree(listing: string): Tree {
-  return new Map(
-    parseListing(listing).map((entry) => {
-      const [, type, id = '', path = ''] = /^\d+ (\w+) (\w+)\t([\s\S]+)$/.exec(entry) ?? []
-      return [path, type === 'blob' ? id : '']
-    }),
-  )
+  const links = new Set<string>()
+  const blobs = parseListing(listing).map((entry): [string, string] => {
+    const [, mode, type, id = '', path = ''] = /^(\d+) (\w+) (\w+)\t([\s\S]+)$/.exec(entry) ?? []
+    if (mode === '120000') links.add(path)
+    return [path, type === 'blob' ? id : '']
+  })
+  return Object.assign(new Map(blobs), { links })
 }

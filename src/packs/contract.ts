@@ -74,6 +74,8 @@ export type LanguageReader = {
   links?(path: string, text: string, files: FileList, gone?: ReadonlyMap<string, ReadonlySet<string>>): string[]
   /** The function that a handler's name, such as `api.Show`, stands for. */
   definitionOf?(path: string, text: string, handler: string, files: FileList): FunctionRef | undefined
+  /** What the reader knows of all files, where it needs that: the same object for as long as that is the same. */
+  index?(files: FileList): object
   /** Comes before an analysis reads any file: one thread reads one repository at a time. */
   prepare?(root: string): void
   manifests?: { files: RegExp; dependencies(text: string): string[] }
@@ -152,6 +154,8 @@ export type OpRule = {
   sql?: true
   /** The receiver could be anything: counts only for a table that is known. */
   weak?: true
+  /** What it goes by beside the line, where that is the repository's: another text when it may find something else. */
+  goesBy?(): string
 }
 
 export type SchemaTable = {
@@ -168,7 +172,7 @@ export type SchemaReader = { files(path: string): boolean; tables(text: string, 
 /** How a variable comes to hold a loaded row (named groups `name` and `model`), and how that row is stored. */
 export type InstanceRule = { loads: readonly RegExp[]; saves(name: string): RegExp }
 
-/** `kw`: the words by which a written rule names the variant; `ere`: one use of it, for git and for JavaScript alike. */
+/** `kw`: the words by which a written rule names the variant; `ere`: one use of it, within a line. */
 export type ConcernVariant = { id: string; label: string; kw: readonly string[]; ere: string }
 export type Concern = { id: string; label: string; variants: readonly ConcernVariant[] }
 

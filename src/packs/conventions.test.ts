@@ -1,7 +1,4 @@
 import { expect, test } from 'vitest'
-import { scratchRepo } from '../../test/support/scratch.ts'
-import { patternArgs } from '../git/grep.ts'
-import { git } from '../git/run-git.ts'
 import type { LanguageReader } from './contract.ts'
 import { CONCERNS } from './registry.ts'
 
@@ -76,20 +73,10 @@ const SAMPLES: Record<LanguageReader['id'], { uses: string[]; others: string[] }
   },
 }
 
-test.each(['typescript', 'python', 'go'] as const)('%s: each variant is found once, by us and by any git', (id) => {
+test.each(['typescript', 'python', 'go'] as const)('%s: each variant is found once', (id) => {
   const { uses, others } = SAMPLES[id]
   const lines = [...uses, ...others]
-  const repo = scratchRepo({ sample: `${lines.join('\n')}\n` })
   const variants = CONCERNS.filter(({ language }) => language === id).flatMap((concern) => concern.variants)
-  const search = (pattern: string, perl: boolean) =>
-    git(repo, ['grep', '-h', ...patternArgs(pattern, perl), '--', 'sample'], { allowFail: true })
-      .split('\n')
-      .slice(0, -1)
-  for (const [index, { ere }] of variants.entries()) {
-    const found = lines.filter((line) => new RegExp(ere).test(line))
-    expect.soft(found).toEqual([uses[index]])
-    expect.soft(search(ere, true)).toEqual(found)
-    // Without Perl's patterns, git can't tell where a word begins.
-    expect.soft(search(ere, false)).toEqual(expect.arrayContaining(found))
-  }
+  for (const [index, { ere }] of variants.entries())
+    expect.soft(lines.filter((line) => new RegExp(ere).test(line))).toEqual([uses[index]])
 })

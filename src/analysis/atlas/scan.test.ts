@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { exampleRepo, STACKS } from '../../../test/support/example-apps.ts'
 import { runGit, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { tableKey } from '../effects/tables.ts'
@@ -103,4 +103,34 @@ test('keeps the atlas for as long as the commit stays', () => {
   rmSync(join(repo, '.git/refs/heads/main'))
   expect(scan(repo)).toMatchObject({ head: 'none', files: { total: 0 }, tables: [], conventions: [] })
   expect(existsSync(file)).toBe(true)
+})
+
+test('reads after a commit only what that changed, and finds what a first scan finds', async () => {
+  const repo = scratchRepo({
+    ...SHOP,
+    'api/order.go': 'package shop\n\nfunc Pay(q *Queries) {\n\tq.CloseOrder(ctx, id)\n}\n',
+    'api/queries.sql': '-- name: CloseOrder :exec\nUPDATE order_line SET sku = 1;\n',
+  })
+  const commits: Record<string, string>[] = [
+    { 'src/new.ts': 'axios(a)\nawait prisma.orderLine.create(x)\n', 'src/pay.ts': 'fetch(a)\n' },
+    // Rules that follow other files find something else in those that stayed the same.
+    { 'api/queries.sql': '-- name: CloseOrder :exec\nUPDATE audit SET id = 1;\n' },
+    {
+      '.quillmap.json':
+        '{ "sinks": [{ "match": "axios", "target": "table:audit" }], "layers": [{ "layer": "ui", "match": "^src/" }] }',
+      'schema.graphql': 'type Query {\n  carts: [Cart]\n}\n',
+    },
+    { 'package.json': '{ "dependencies": { "fastify": "5.0.0" } }', 'AGENTS.md': '- Always use axios in this code.\n' },
+  ]
+  scan(repo)
+  for (const files of commits) {
+    writeFiles(repo, files)
+    runGit(repo, 'add', '.')
+    runGit(repo, 'commit', '-m', 'More')
+    const again = scan(repo)
+    vi.resetModules()
+    const { scan: firstScan } = await import('./scan.ts')
+    const times = { ms: expect.any(Number), scannedAt: expect.any(String) }
+    expect(again).toEqual({ ...firstScan(repo, { force: true }), ...times })
+  }
 })

@@ -2,19 +2,16 @@ import { basename, join } from 'node:path'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import type { SuggestedProfile } from '../../../common/records/profile.ts'
 import { writeJson } from '../../base/json-file.ts'
-import { listBaseFiles, readWorking } from '../../git/files.ts'
-import { lookForHiddenText } from '../../git/hidden-text.ts'
-import { parseListing } from '../../git/listing.ts'
+import { committedFiles, type FindIn } from '../../git/committed-files.ts'
+import { readWorking } from '../../git/files.ts'
 import { dir } from '../../git/own-folder.ts'
 import { repoRoot } from '../../git/repo-root.ts'
 import { git } from '../../git/run-git.ts'
-import { textsAt } from '../../git/texts-at.ts'
 import { LANGUAGES } from '../../packs/registry.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
-import { analyzeConfig, profileSource } from '../reading/config.ts'
-import { rulesOf } from '../reading/rule-files.ts'
-import { READER_GLOBS } from '../reading/run.ts'
-import { keepingTexts } from '../reading/source-text.ts'
+import { type AnalysisConfig, analyzeConfig, profileSource, type RuleSource } from '../reading/config.ts'
+import { RULE_FILES, rulesOf } from '../reading/rule-files.ts'
+import { isData } from '../reading/source-text.ts'
 import { conventionsOf } from './conventions.ts'
 import { graphqlOf, languagesOf, stackOf } from './stack.ts'
 import { suggestProfile } from './suggest-profile.ts'
@@ -28,8 +25,6 @@ export interface ScanOptions {
 
 const VERSION = 5
 const MAX_FILES = 60_000
-// In characters.
-const MOST_KEPT = 256 * 1024 * 1024
 const CODE = /\.(?:tsx?|jsx?|mjs|cjs|py|rb|go|graphql|gql|sql|prisma)$/
 
 /** What there is to know of the repository that holds a folder, at its HEAD. It waits for git: call it off the event loop. */
@@ -46,20 +41,21 @@ export function scan(folder: string, { force = false }: ScanOptions = {}): Atlas
 function readAtlas(repo: string, head: string): Atlas {
   const started = Date.now()
   for (const reader of LANGUAGES) reader.prepare?.(repo)
-  const listed = listBaseFiles(repo, head)
-  const all = listed.filter((path) => !IGNORE.test(path))
+  const files = committedFiles(repo, head)
+  const all = files.paths.filter((path) => !IGNORE.test(path))
   const scanned = all.slice(0, MAX_FILES)
   // A schema that a tool wrote out is no code, but nothing lists the tables more fully.
-  const dumps = listed.filter((path) => path.endsWith('.sql') && /schema/i.test(path) && IGNORE.test(path))
-  lookForHiddenText(repo, listed, READER_GLOBS)
-  const read = committedTexts(repo, head)
-  const config = analyzeConfig(repo, { paths: scanned, read })
-  const { rules } = rulesOf(scanned, read)
-  const tables = tablesOf([...scanned, ...dumps], read)
-  const usage = usageOf(scanned, tables, config, read)
+  const dumps = files.paths.filter((path) => path.endsWith('.sql') && /schema/i.test(path) && IGNORE.test(path))
+  const find: FindIn = (paths, name, reading) =>
+    files.find(paths, name, (text, path) => reading(isData(text) ? '' : text, path))
+  const source = ruleSource(scanned, find)
+  const config = analyzeConfig(repo, source)
+  const { rules } = rulesOf(source.paths, source.read)
+  const tables = tablesOf([...scanned, ...dumps], find)
+  const usage = usageOf(scanned, tables, config, find)
   const conventions = conventionsOf(repo, head, config.concerns, rules)
   const data = conventions.find(({ id }) => id === 'db')
-  const source = profileSource(repo)
+  const profile = profileSource(repo, source)
   const atlas: Atlas = {
     version: VERSION,
     repo: basename(repo),
@@ -68,41 +64,34 @@ function readAtlas(repo: string, head: string): Atlas {
     ms: 0,
     files: { total: all.length, scanned: scanned.length, code: scanned.filter((path) => CODE.test(path)).length },
     languages: languagesOf(scanned),
-    stack: stackOf(all, read),
+    stack: stackOf(all, find),
     tables: tables.sort((a, b) => b.readers.length + b.writers.length - a.readers.length - a.writers.length),
     dataAccess: data ? { established: data.established, variants: data.variants } : null,
     ...usage,
-    graphql: graphqlOf(scanned, read),
+    graphql: graphqlOf(scanned, find),
     conventions,
     rules,
     ruleFiles: [...new Set(rules.map(({ file }) => file))],
-    profileSource: source,
-    ...(source === null && { suggestedProfile: suggestion(repo) }),
+    profileSource: profile,
+    ...(profile === null && { suggestedProfile: suggestion(repo, head, config) }),
   }
   return { ...atlas, ms: Date.now() - started }
 }
 
 /** An atlas is worth having without a suggestion too. */
-function suggestion(repo: string): SuggestedProfile | null {
+function suggestion(repo: string, head: string, config: AnalysisConfig): SuggestedProfile | null {
   try {
-    return suggestProfile(repo)
+    return suggestProfile(repo, head, config)
   } catch {
     return null
   }
 }
 
-/**
- * Gives the texts of HEAD's files. They are read from the worktree, which is faster, apart from those that somebody is at
- * work on there.
- */
-function committedTexts(repo: string, head: string): (path: string) => string {
-  const texts = new Map<string, string>()
-  const changed = parseListing(
-    git(repo, ['diff', '--name-only', '--no-renames', '--no-ext-diff', '-z', head, '--'], { allowFail: true }),
-  )
-  for (const path of changed) texts.set(path, '')
-  for (const [path, text] of textsAt(repo, head, changed)) texts.set(path, text)
-  return keepingTexts(repo, texts, MOST_KEPT)
+/** The rules as they are committed. */
+function ruleSource(all: readonly string[], find: FindIn): RuleSource {
+  const paths = all.filter((path) => RULE_FILES.test(path))
+  const texts = find(paths, 'text', (text) => text)
+  return { paths, read: (path) => texts[paths.indexOf(path)] ?? '' }
 }
 
 const atlasFile = (repo: string): string => join(dir(repo), 'atlas.json')

@@ -1,8 +1,7 @@
 import type { Atlas, StackEntry, StackKind } from '../../../common/records/atlas.ts'
+import type { FindIn } from '../../git/committed-files.ts'
 import { LANGUAGES, LIBRARIES, MARKERS } from '../../packs/registry.ts'
 import { isSchemaFile, sdlFields, typeCount } from '../../packs/shared/graphql.ts'
-
-type Read = (path: string) => string
 
 const NAMES: readonly [extensions: string, name: string][] = [
   ['ts tsx', 'TypeScript'],
@@ -34,26 +33,24 @@ const MIGRATION = /migrations?\/.*\.sql$/
 const POSTGRES = /SERIAL|"\w+"\s+TEXT|TIMESTAMPTZ|JSONB/i
 
 /** The technologies of a repository, each with what gave it away. */
-export function stackOf(paths: readonly string[], read: Read): Atlas['stack'] {
+export function stackOf(paths: readonly string[], find: FindIn): Atlas['stack'] {
   const stack = new Map<string, StackEntry>()
-  for (const entry of [...fromManifests(paths, read), ...fromMarkers(paths), ...databaseOf(paths, read)])
+  for (const entry of [...fromManifests(paths, find), ...fromMarkers(paths), ...databaseOf(paths, find)])
     if (!stack.has(entry.name)) stack.set(entry.name, entry)
   return [...stack.values()]
 }
 
-function fromManifests(paths: readonly string[], read: Read): StackEntry[] {
-  const inPackages = paths
-    .filter((path) => /(?:^|\/)package\.json$/.test(path))
-    .flatMap((path) =>
-      packagesIn(read(path)).map(([name, version]) => ({ name, evidence: `${path}: ${name}@${version}` })),
-    )
-  const inOthers = LANGUAGES.flatMap(({ manifests }) =>
-    manifests
-      ? paths
-          .filter((path) => manifests.files.test(path))
-          .flatMap((path) => manifests.dependencies(read(path)).map((name) => ({ name, evidence: `${path}: ${name}` })))
-      : [],
+function fromManifests(paths: readonly string[], find: FindIn): StackEntry[] {
+  const packages = paths.filter((path) => /(?:^|\/)package\.json$/.test(path))
+  const inPackages = find(packages, 'packages', packagesIn).flatMap((found, at) =>
+    found.map(([name, version]) => ({ name, evidence: `${packages[at]}: ${name}@${version}` })),
   )
+  const inOthers = LANGUAGES.flatMap(({ id, manifests }) => {
+    const files = manifests ? paths.filter((path) => manifests.files.test(path)) : []
+    return find(files, `dependencies ${id}`, (text) => manifests!.dependencies(text)).flatMap((names, at) =>
+      names.map((name) => ({ name, evidence: `${files[at]}: ${name}` })),
+    )
+  })
   return [...inPackages, ...inOthers].flatMap(({ name, evidence }) => {
     const [title, kind] = LIBRARIES[name] ?? []
     return title ? [{ name: title, kind: kind as StackKind, evidence }] : []
@@ -75,15 +72,18 @@ const fromMarkers = (paths: readonly string[]): StackEntry[] =>
     return evidence ? [{ name, kind: kind as StackKind, evidence }] : []
   })
 
-function databaseOf(paths: readonly string[], read: Read): StackEntry[] {
+function databaseOf(paths: readonly string[], find: FindIn): StackEntry[] {
   const schema = paths.find((path) => path.endsWith('schema.prisma'))
   if (schema) {
-    const name = PROVIDERS[PROVIDER.exec(read(schema))?.[1] ?? '']
+    const [name] = find([schema], 'provider', (text) => PROVIDERS[PROVIDER.exec(text)?.[1] ?? ''] ?? '')
     return name ? [{ name, kind: 'database', evidence: schema }] : []
   }
-  const isPostgres =
-    paths.some((path) => MIGRATION.test(path)) &&
-    paths.some((path) => path.endsWith('.sql') && POSTGRES.test(read(path)))
+  if (!paths.some((path) => MIGRATION.test(path))) return []
+  const isPostgres = find(
+    paths.filter((path) => path.endsWith('.sql')),
+    'is for PostgreSQL',
+    (text) => POSTGRES.test(text),
+  ).includes(true)
   return isPostgres ? [{ name: 'PostgreSQL', kind: 'database', evidence: 'SQL migrations' }] : []
 }
 
@@ -96,17 +96,18 @@ export function languagesOf(paths: readonly string[]): Atlas['languages'] {
   return Array.from(counts, ([name, files]) => ({ name, files })).sort((a, b) => b.files - a.files)
 }
 
-export function graphqlOf(paths: readonly string[], read: Read): Atlas['graphql'] {
-  const schemas = paths.filter(isSchemaFile).map((path) => ({ path, text: read(path) }))
-  const fields = schemas.flatMap(({ path, text }) =>
-    Array.from(sdlFields(text), ([line, { root, field }]) => ({ root, found: { name: field, file: path, line } })),
+export function graphqlOf(paths: readonly string[], find: FindIn): Atlas['graphql'] {
+  const files = paths.filter(isSchemaFile)
+  const schemas = find(files, 'GraphQL', (text) => ({ fields: [...sdlFields(text)], types: typeCount(text) }))
+  const fields = schemas.flatMap((schema, at) =>
+    schema.fields.map(([line, { root, field }]) => ({ root, found: { name: field, file: files[at]!, line } })),
   )
   const of = (wanted: string) => fields.flatMap(({ root, found }) => (root === wanted ? found : []))
   return {
     queries: of('Query'),
     mutations: of('Mutation'),
     subscriptions: of('Subscription'),
-    types: schemas.reduce((sum, { text }) => sum + typeCount(text), 0),
-    files: schemas.map(({ path }) => path),
+    types: schemas.reduce((sum, { types }) => sum + types, 0),
+    files,
   }
 }

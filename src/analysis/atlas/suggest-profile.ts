@@ -1,15 +1,16 @@
 import { dirname } from 'node:path/posix'
 import type { Layer, Profile, SinkRule, SuggestedProfile } from '../../../common/records/profile.ts'
-import { type CommittedLine, committedLines } from '../../git/committed-lines.ts'
-import { listBaseFiles, listWorkingFiles } from '../../git/files.ts'
+import { committedFiles } from '../../git/committed-files.ts'
+import { listWorkingFiles } from '../../git/files.ts'
+import { isText } from '../../git/hidden-text.ts'
 import { commitOf } from '../../git/refs.ts'
 import { quoted } from '../../packs/contract.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
 import { serviceRegistry } from '../effects/services.ts'
-import { analyzeConfig } from '../reading/config.ts'
+import { type AnalysisConfig, analyzeConfig } from '../reading/config.ts'
+import { anyOf } from '../reading/expression.ts'
 import { classify } from '../reading/roles.ts'
 
-const SCRIPTS = ['*.ts', '*.tsx', '*.js', '*.jsx', '*.mjs', '*.cjs']
 const SCRIPT = /\.[cm]?[jt]sx?$/
 
 const MEMBER = /^\s*\w+\??\s*:\s*[A-Z]\w*(?:Service|Manager|Client)\b/
@@ -28,6 +29,13 @@ const READS = new RegExp(`^(?:${READ})`)
 const ENTRY =
   /\b(?:Query|Mutation|Subscription)\s*:\s*\{|\.(?:Query|Mutation|Subscription)\.\w+\(\)|\b(?:router|app|server)\.(?:get|post|put|patch|delete)\(/
 
+const isTelling = anyOf([MEMBER, SERVICE_CALL, ACCESS, ACCESSOR, ENTRY])
+
+interface CommittedLine {
+  path: string
+  text: string
+}
+
 /** What some of the code has in common, with the reason to say so. */
 interface Noticed<T> {
   rules: T[]
@@ -43,17 +51,22 @@ interface Family {
 }
 
 /** A profile made from what a repository's code shows at HEAD; null when it shows nothing that is particular to it. */
-export function suggestProfile(repo: string): SuggestedProfile | null {
-  const head = commitOf(repo, 'HEAD')
-  const paths = listBaseFiles(repo, head).filter((path) => SCRIPT.test(path) && !IGNORE.test(path))
-  // One search for all that is looked for.
-  const found = committedLines(repo, head, [MEMBER, SERVICE_CALL, ACCESS, ACCESSOR, ENTRY], SCRIPTS) ?? []
-  const lines = found.filter(({ path }) => !IGNORE.test(path))
+export function suggestProfile(
+  repo: string,
+  head = commitOf(repo, 'HEAD'),
+  config = analyzeConfig(repo),
+): SuggestedProfile | null {
+  const files = committedFiles(repo, head)
+  const paths = files.paths.filter((path) => SCRIPT.test(path) && !IGNORE.test(path))
+  const texts = paths.filter((path) => !files.isLink(path))
+  const lines = files
+    .find(texts, 'telling lines', (text) => (isText(text) ? text.split('\n').filter(isTelling) : []))
+    .flatMap((found, at) => found.map((text): CommittedLine => ({ path: texts[at]!, text })))
 
   const services = servicesIn(lines)
   const families = familiesIn(lines)
   const sinks = families.map(sinksOf)
-  const layers = layersFor(repo, paths, lines, services.rules[0], families)
+  const layers = layersFor(repo, config, paths, lines, services.rules[0], families)
   const reasons = [services, ...sinks, ...layers].flatMap((noticed) => noticed.reasons)
   if (reasons.length === 0) return null
   const sinkRules = sinks.flatMap(({ rules }) => rules)
@@ -114,12 +127,12 @@ function sinksOf({ suffix, receivers, writes, reads }: Family): Noticed<SinkRule
 /** The folders whose role their names don't tell. */
 function layersFor(
   repo: string,
+  config: AnalysisConfig,
   paths: readonly string[],
   lines: readonly CommittedLine[],
   services: Profile['services'],
   families: readonly Family[],
 ): Noticed<{ layer: Layer; match: string }>[] {
-  const config = analyzeConfig(repo)
   const filesWith = (pattern: RegExp) => [
     ...new Set(lines.flatMap(({ path, text }) => (pattern.test(text) ? path : []))),
   ]

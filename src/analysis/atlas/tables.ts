@@ -1,18 +1,18 @@
 import type { AtlasTable } from '../../../common/records/atlas.ts'
+import type { FindIn } from '../../git/committed-files.ts'
 import { SCHEMAS } from '../../packs/registry.ts'
 import { tableKey } from '../effects/tables.ts'
 import { addOnce } from '../reading/run.ts'
 
 /** The tables that the schemas among the files declare, still without readers and writers. */
-export function tablesOf(paths: readonly string[], read: (path: string) => string): AtlasTable[] {
+export function tablesOf(paths: readonly string[], find: FindIn): AtlasTable[] {
   const tables = new Map<string, AtlasTable>()
-  for (const path of paths) {
-    const schemas = SCHEMAS.filter((schema) => schema.files(path))
-    if (schemas.length === 0) continue
-    const text = read(path)
-    for (const { name, source, line, fields = [], aliases = [] } of schemas.flatMap((each) =>
-      each.tables(text, path),
-    )) {
+  const files = paths.filter((path) => SCHEMAS.some((schema) => schema.files(path)))
+  const found = find(files, 'tables', (text, path) =>
+    SCHEMAS.filter((schema) => schema.files(path)).flatMap((schema) => schema.tables(text, path)),
+  )
+  for (const [at, path] of files.entries())
+    for (const { name, source, line, fields = [], aliases = [] } of found[at]!) {
       const key = tableKey(name)
       const table = tables.get(key) ?? { key, name, sources: [], fields: [], readers: [], writers: [] }
       tables.set(key, table)
@@ -21,6 +21,5 @@ export function tablesOf(paths: readonly string[], read: (path: string) => strin
       const others = aliases.filter((alias) => tableKey(alias) !== key)
       if (others.length > 0) table.aliases = [...new Set([...(table.aliases ?? []), ...others])]
     }
-  }
   return [...tables.values()]
 }

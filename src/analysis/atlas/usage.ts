@@ -1,13 +1,14 @@
 import { dirname } from 'node:path/posix'
 import type { Atlas, AtlasTable, TableUse } from '../../../common/records/atlas.ts'
 import type { EffectKind, Layer } from '../../../common/records/profile.ts'
-import { appliesTo, INSTANCES, languageOf } from '../../packs/registry.ts'
-import { IGNORE } from '../../packs/shared/project.ts'
+import type { FindIn } from '../../git/committed-files.ts'
+import { appliesTo, INSTANCES, LANGUAGES, languageOf, mayHaveEffect } from '../../packs/registry.ts'
 import { rulesOn } from '../effects/effects.ts'
 import { fieldWrites } from '../effects/row-writes.ts'
 import { tableKey } from '../effects/tables.ts'
 import { NO_CODE_LINE } from '../reading/comment-lines.ts'
-import type { AnalysisConfig } from '../reading/config.ts'
+import type { AnalysisConfig, ConfigOp } from '../reading/config.ts'
+import { anyOf } from '../reading/expression.ts'
 import { roleOf } from '../reading/roles.ts'
 
 const CODE = /\.(?:tsx?|jsx?|mjs|cjs|py|rb|go)$/
@@ -25,21 +26,27 @@ interface Use {
   weak?: true
 }
 
+interface Found {
+  layer: Layer
+  uses: Use[]
+}
+
 /** Adds to the tables who reads and writes them, and gives the other effects and the layers of the code. */
 export function usageOf(
   paths: readonly string[],
   tables: readonly AtlasTable[],
   config: AnalysisConfig,
-  read: (path: string) => string,
+  find: FindIn,
 ): Pick<Atlas, 'effects' | 'layers'> {
   const tableOf = tableFinder(tables)
   const effects = new Map<string, { kind: EffectKind; files: Set<string> }>()
   const layers = new Map<Layer, Map<string, number>>()
-  for (const path of paths) {
-    if (!CODE.test(path) || IGNORE.test(path) || roleOf(path, config, '') === 'test') continue
-    const text = read(path)
-    countIn(layers, roleOf(path, config, text), dirname(path))
-    for (const { kind, target, verb, line, weak } of usesIn(path, text, config)) {
+  const code = paths.filter((path) => CODE.test(path) && roleOf(path, config, '') !== 'test')
+  const found = findEach(code, config, find)
+  for (const path of code) {
+    const { layer, uses } = found.get(path)!
+    countIn(layers, config.own.find(({ match }) => match.test(path))?.layer ?? layer, dirname(path))
+    for (const { kind, target, verb, line, weak } of uses) {
       const table = tableOf(target)
       if (table) addUse(kind === 'read' ? table.readers : table.writers, path, line, verb)
       else if (!weak && !ON_TABLES.has(kind) && namesAPlace(target)) {
@@ -55,12 +62,38 @@ export function usageOf(
   }
 }
 
+/** What the texts say, by path. Some rules of a language may follow the repository. */
+function findEach(paths: readonly string[], config: AnalysisConfig, find: FindIn): Map<string, Found> {
+  const found = new Map<string, Found>()
+  for (const { id } of LANGUAGES) {
+    const own = paths.filter((path) => languageOf(path).id === id)
+    if (own.length === 0) continue
+    const rules = config.ops[id].flatMap(({ goesBy }) => goesBy?.() ?? [])
+    const mayFit = mayFitAny(config.ops[id])
+    const each = find(own, `uses ${rules.join()}`, (text, path) => ({
+      layer: roleOf(path, { own: [] }, text),
+      uses: usesIn(path, text, config, mayFit),
+    }))
+    for (const [at, path] of own.entries()) found.set(path, each[at]!)
+  }
+  return found
+}
+
+/** Tells quickly that no rule fits a line, as is so of most. */
+function mayFitAny(rules: readonly ConfigOp[]): (line: string) => boolean {
+  const patterns = rules.flatMap(({ re }) => (re instanceof RegExp ? re : []))
+  const others = rules.filter(({ re }) => !(re instanceof RegExp))
+  const isAny = anyOf(patterns)
+  const isOwn = rules.some(({ custom }) => custom)
+  return (line) => (isOwn || mayHaveEffect(line)) && (isAny(line) || others.some(({ re }) => re.exec(line)))
+}
+
 /** What a file does, line by line, and then the fields that it sets on rows. */
-function usesIn(path: string, text: string, { ops }: AnalysisConfig): Use[] {
+function usesIn(path: string, text: string, { ops }: AnalysisConfig, mayFit: (line: string) => boolean): Use[] {
   const { id, functions } = languageOf(path)
   const uses: Use[] = []
   for (const [at, line] of text.split('\n').entries()) {
-    if (line === '' || NO_CODE_LINE.test(line)) continue
+    if (line === '' || NO_CODE_LINE.test(line) || !mayFit(line)) continue
     for (const { rule, match } of rulesOn(line, ops, id)) {
       const { kind, weak } = rule
       if (kind !== 'env') uses.push({ kind, target: rule.target(match), verb: rule.verb(match), line: at + 1, weak })

@@ -1,7 +1,6 @@
 import { basename, dirname } from 'node:path/posix'
 import type { AgentRule, RuleMatch } from '../../../common/records/atlas.ts'
 import type { PatternFinding } from '../../../common/records/findings.ts'
-import type { PatternCount } from '../../git/grep.ts'
 import { languageOf } from '../../packs/registry.ts'
 import { NO_CODE_LINE } from '../reading/comment-lines.ts'
 import type { ConfigConcern } from '../reading/config.ts'
@@ -11,7 +10,7 @@ import { newDependencies } from './dependencies.ts'
 import { matchRules, ruleScore } from './rule-match.ts'
 import { checkStructure, type UntitledFinding } from './structure.ts'
 import { patternTitle } from './titles.ts'
-import { variantCounts } from './variant-counts.ts'
+import { type PatternCount, variantCounts } from './variant-counts.ts'
 
 type Variant = ConfigConcern['variants'][number]
 type Locations = PatternFinding['locations']

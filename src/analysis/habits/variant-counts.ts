@@ -1,18 +1,68 @@
-import { countEachAtBase } from '../../git/committed-lines.ts'
-import { COUNT_GLOBS, type PatternCount } from '../../git/grep.ts'
+import { committedFiles } from '../../git/committed-files.ts'
+import { isText } from '../../git/hidden-text.ts'
+import { remember } from '../../git/memo.ts'
 import { type ConfigConcern, globsOf } from '../reading/config.ts'
-import { expression } from '../reading/expression.ts'
+import { anyOf, expression } from '../reading/expression.ts'
+import { pathsLike } from '../reading/globs.ts'
+
+export interface PatternCount {
+  /** Of the lines that match. */
+  total: number
+  /** Most matches first. */
+  files: { path: string; count: number }[]
+}
 
 /** How often the code of a commit has each variant of a concern, in the variants' order. */
 export type CountVariants = (concern: ConfigConcern) => PatternCount[]
+
+/** Where a concern of all languages is looked for. */
+const CODE = ['ts', 'tsx', 'js', 'jsx', 'mjs', 'cjs', 'py', 'rb', 'go', 'graphql', 'gql', 'sql'].map(
+  (extension) => `*.${extension}`,
+)
 
 /** Counts the variants of all concerns of a language at once, when the first of them is asked for. */
 export function variantCounts(repo: string, commit: string, concerns: readonly ConfigConcern[]): CountVariants {
   return (concern) => {
     const alike = concerns.filter(({ language }) => language === concern.language)
     const patterns = alike.flatMap(({ variants }) => variants.map(({ ere }) => expression(ere)))
-    const counts = countEachAtBase(repo, commit, patterns, globsOf(concern) ?? COUNT_GLOBS)
+    const counts = countEach(repo, commit, patterns, globsOf(concern) ?? CODE)
     const before = alike.slice(0, alike.indexOf(concern)).reduce((sum, { variants }) => sum + variants.length, 0)
     return counts.slice(before, before + concern.variants.length)
+  }
+}
+
+/** How many lines match each pattern in the files of a commit. */
+function countEach(
+  repo: string,
+  commit: string,
+  patterns: readonly RegExp[],
+  globs: readonly string[],
+): PatternCount[] {
+  const sources = JSON.stringify(patterns.map(({ source }) => source))
+  return remember([commit, sources, globs], () => {
+    const { paths, isLink, find } = committedFiles(repo, commit)
+    const texts = pathsLike(paths, globs).filter((path) => !isLink(path))
+    const count = lineCounter(patterns)
+    const counts = find(texts, `lines like ${sources}`, (text) => (isText(text) ? count(text) : []))
+    return patterns.map((_, nth) => {
+      const files = counts.flatMap((found, at) =>
+        found.flatMap(([pattern, count]) => (pattern === nth ? { path: texts[at]!, count } : [])),
+      )
+      const total = files.reduce((sum, { count }) => sum + count, 0)
+      return { total, files: files.sort((a, b) => b.count - a.count) }
+    })
+  })
+}
+
+/** Gives the count of each pattern that any line of a text matches, by its place among them. */
+function lineCounter(patterns: readonly RegExp[]): (text: string) => [pattern: number, count: number][] {
+  const isAny = anyOf(patterns)
+  return (text) => {
+    const counts = new Map<number, number>()
+    for (const line of text.split('\n'))
+      if (isAny(line))
+        for (const [nth, pattern] of patterns.entries())
+          if (pattern.test(line)) counts.set(nth, (counts.get(nth) ?? 0) + 1)
+    return [...counts]
   }
 }

@@ -87,9 +87,9 @@ test("compiles a repository's own effects and concerns before the built-in ones"
     sinks: [{ ...writer, target: 'table:$1', verb: 'auto' }, writer, { ...writer, verb: 'do $2 $3' }],
     concerns: [{ id: 'db', label: 'Our database', variants: [] }],
   })
-  const effects = ops.go.slice(0, 3).map(({ re, target, verb, ...rest }) => {
+  const effects = ops.go.slice(0, 3).map(({ re, target, verb, kind, custom }) => {
     const match = re.exec('orderWriter.insertOne(x)')!
-    return { ...rest, target: target(match), verb: verb(match) }
+    return { kind, custom, target: target(match), verb: verb(match) }
   })
   expect(effects).toEqual([
     { kind: 'write', custom: true, target: 'table:order', verb: 'INSERT' },

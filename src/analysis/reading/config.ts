@@ -95,13 +95,15 @@ export function compileConfig({ layers = [], sinks = [], concerns = [], ...rest 
   }
 }
 
-function compileSink({ kind = 'write', match, flags, target = 'custom:$1', verb = 'CALL' }: SinkRule): ConfigOp {
+function compileSink(rule: SinkRule): ConfigOp {
+  const { kind = 'write', match, flags, target = 'custom:$1', verb = 'CALL' } = rule
   const fill = (template: string, groups: RegExpExecArray, put = (group: string) => group) =>
     template.replace(/\$(\d)/g, (_, n) => put(groups[Number(n)] ?? ''))
   return {
     kind,
     re: expression(match, flags),
     custom: true,
+    goesBy: () => JSON.stringify(rule),
     target: (groups) => fill(target, groups),
     verb: (groups) =>
       verb === 'auto' ? sqlVerb(groups[2] || groups[1] || '') : fill(verb, groups, (group) => group.toUpperCase()),
@@ -112,9 +114,9 @@ function compileSink({ kind = 'write', match, flags, target = 'custom:$1', verb 
 export const profileName = (repo: string): string => basename(mainCheckout(repo))
 
 /** Where the repository's own profile comes from: a file's path, or words for a block in the agents' rules. */
-export function profileSource(repo: string): string | null {
+export function profileSource(repo: string, source?: RuleSource): string | null {
   const file = [...savedFiles(repo), join(repo, OWN_FILE)].find((path) => existsSync(path))
-  return file ?? (blocksOf(repo).length > 0 ? 'a quillmap block in the agent rules' : null)
+  return file ?? (blocksOf(repo, source).length > 0 ? 'a quillmap block in the agent rules' : null)
 }
 
 /** The places of a saved profile: the person's own come before those that the program brings along. */

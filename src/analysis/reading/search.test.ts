@@ -1,8 +1,13 @@
+import { rmSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { runGit, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { readDiff } from '../../git/diff.ts'
+import { listWorkingFiles, readWorking } from '../../git/files.ts'
+import { lookForHiddenText } from '../../git/hidden-text.ts'
 import { commitOf } from '../../git/refs.ts'
 import type { ChangedFile } from './run.ts'
-import { filesWith, linesWith, mayHold } from './search.ts'
+import { filesWith, linesWith, mayHold, type Search } from './search.ts'
 
 scratchHome()
 
@@ -26,14 +31,60 @@ test('finds files and lines of the worktree', async () => {
   expect(filesWith(repo, { patterns: [], as: 'text', globs: [] })).toEqual([])
 })
 
-test('a remembered search still finds what a change has put back since', () => {
-  const repo = scratchRepo({ 'a.ts': 'store\n', 'b.ts': 'store\n', 'c.ts': '' })
-  const search = { patterns: ['store'], as: 'words', globs: [] } as const
+test('looks into source files that attributes pass for binary, and into no others', () => {
+  const source = { 'src/a.ts': 'pay()\n', 'b.ts': 'pay()\n', 'clip.mp4': 'pay()\0' }
+  const found = (attributes: Record<string, string>) => {
+    const repo = scratchRepo({ ...source, ...attributes })
+    lookForHiddenText(repo, listWorkingFiles(repo), ['*.ts'])
+    return filesWith(repo, { patterns: ['pay'], as: 'words', globs: [] })
+  }
+  expect(found({ '.gitattributes': '*.mp4 binary\n' })).toEqual(['b.ts', 'src/a.ts'])
+  expect(found({ 'src/.gitattributes': '* -diff\n' })).toEqual(['b.ts', 'clip.mp4', 'src/a.ts'])
+})
+
+const SEARCHES: Search[] = [
+  { patterns: ['store'], as: 'words', globs: [] },
+  // Git takes the longer one, after which no word ends, and doesn't try the other.
+  { patterns: ['store', 'store-card'], as: 'words', globs: ['*.ts'] },
+  { patterns: ['$store', 'tor'], as: 'words', globs: [] },
+  { patterns: ['tore-', 'a.b'], as: 'text', globs: ['*.ts', '*.py'] },
+  { patterns: ['\\([[:space:]]*"', '^end$', 'x[^y]z'], as: 'extended', globs: [] },
+]
+
+test.each([
+  ['little code', 1],
+  ['more code than we search ourselves', 25_000_000],
+])('finds what git finds in each worktree, in its order: %s', (_, length) => {
+  const repo = scratchRepo({
+    'a.ts': 'a $store\n',
+    'b/c.ts': 'store\n',
+    'b-c.ts': 'restored, a_store, store_b\n',
+    'card.ts': 'store-cards\n',
+    'dist/a.ts': 'store\n',
+    'e.py': 'get("store")\nx\nz\n',
+    'f.ts': 'get(\n  "store-")\n',
+    'g.ts': 'store\0',
+    'h.ts': 'the\nend\n',
+    'i.ts': 'nothing, so far\n',
+    'j.ts': 'axb store\n',
+    'long.ts': 'x'.repeat(length),
+  })
+  symlinkSync('a store', join(repo, 'link.ts'))
+  runGit(repo, 'add', '.')
+  runGit(repo, 'commit', '-m', 'A link')
   const commit = commitOf(repo, 'HEAD')
-  const found = (...changed: string[]) =>
-    mayHold({ repo, commit, files: changed.map((path) => ({ path })) as ChangedFile[] }, search).sort()
-  writeFiles(repo, { 'b.ts': '' })
-  expect(found('b.ts')).toEqual(['a.ts', 'b.ts'])
-  writeFiles(repo, { 'b.ts': 'store\n', 'c.ts': 'store\n' })
-  expect(found('c.ts')).toEqual(['a.ts', 'b.ts', 'c.ts'])
+  const expectSame = () => {
+    const files = readDiff(repo, commit).map((file) => ({ ...file, content: readWorking(repo, file.path) }))
+    const changed = files.map(({ path }) => path)
+    for (const search of SEARCHES)
+      for (const most of [2, 100]) {
+        const expected = [...new Set([...filesWith(repo, search).slice(0, most), ...changed])]
+        expect(mayHold({ repo, commit, files: files as ChangedFile[] }, search, most)).toEqual(expected)
+      }
+  }
+  expectSame()
+  writeFiles(repo, { 'a.ts': '', 'i.ts': 'a store\n', 'new.ts': 'store\n' })
+  runGit(repo, 'mv', 'b/c.ts', 'z.ts')
+  rmSync(join(repo, 'j.ts'))
+  expectSame()
 })

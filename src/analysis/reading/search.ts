@@ -1,11 +1,14 @@
 import type { LanguageId } from '../../../common/records/profile.ts'
-import { textFlag } from '../../git/hidden-text.ts'
+import { Memory } from '../../base/memory.ts'
+import { committedFiles } from '../../git/committed-files.ts'
+import { isText, textFlag } from '../../git/hidden-text.ts'
 import { parseListing } from '../../git/listing.ts'
-import { isCommitId } from '../../git/refs.ts'
 import { git, gitOutput } from '../../git/run-git.ts'
+import { textsAt } from '../../git/texts-at.ts'
 import { quoted } from '../../packs/contract.ts'
 import { LANGUAGES, type Tagged } from '../../packs/registry.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
+import { pathsLike } from './globs.ts'
 import { READER_GLOBS, type Run } from './run.ts'
 
 export interface Search {
@@ -42,34 +45,83 @@ export function parseLines(output: string): FoundLine[] {
   return lines
 }
 
-const KEPT = 100
-// Those asked for last stand last.
-const answers = new Map<string, readonly string[]>()
+// In characters. Git finds something in more code than this sooner than we do.
+const MOST_SEARCHED = 24 * 1024 * 1024
+const answers = new Memory<readonly string[]>(4 * 1024 * 1024)
 
 /**
- * The files that may hold a pattern: every file of the change, and of the others the first `most` that do. What a change leaves
- * alone stays as it is at the base, so git searches only once for as long as that is the same.
+ * The files that may hold a pattern: every file of the change, and of all in the worktree the first `most` that do, in git's
+ * order.
  */
-export function mayHold(
-  { repo, commit, files }: Pick<Run, 'repo' | 'commit' | 'files'>,
-  search: Search,
-  most = Number.POSITIVE_INFINITY,
-): string[] {
-  const changed = files.map(({ path }) => path)
-  const key = isCommitId(commit) ? JSON.stringify([commit, search, most]) : ''
-  const found = answers.get(key) ?? [...filesWith(repo, search).slice(0, most), ...changed]
-  answers.delete(key)
-  if (key) answers.set(key, found)
-  if (answers.size > KEPT) answers.delete(answers.keys().next().value ?? '')
-  return [...new Set([...found, ...changed])]
+export function mayHold(run: SearchedRun, search: Search, most = Number.POSITIVE_INFINITY): string[] {
+  const changed = run.files.map(({ path }) => path)
+  if (search.patterns.length === 0) return changed
+  const holds = holder(search)
+  const isOther = changedPaths(run)
+  const now = run.files.filter(({ untracked, content }) => !untracked && content && holds(content))
+  const found = merged(
+    holdingAtBase(run, search, holds).filter((path) => !isOther.has(path)),
+    pathsLike(
+      now.map(({ path }) => path),
+      search.globs,
+    ),
+  )
+  return [...new Set([...found.slice(0, most), ...changed])]
+}
+
+type SearchedRun = Pick<Run, 'repo' | 'commit' | 'files'>
+
+const changedPaths = ({ files }: SearchedRun) => new Set(files.flatMap(({ path, oldPath }) => [path, oldPath ?? path]))
+
+/** What a change leaves alone stays as it is at its base, so one search there serves all worktrees. */
+function holdingAtBase(run: SearchedRun, search: Search, holds: (text: string) => boolean): readonly string[] {
+  const { repo, commit } = run
+  const key = JSON.stringify([commit, search])
+  const known = answers.get(key)
+  if (known) return known
+  const { paths, isLink, find } = committedFiles(repo, commit)
+  const searched = pathsLike(paths, search.globs).filter((path) => !IGNORE.test(path) && !isLink(path))
+  const length = find(searched, 'length', (text) => text.length).reduce((sum, each) => sum + each, 0)
+  const holding = (among: readonly string[]) => {
+    const texts = textsAt(repo, commit, among)
+    return among.filter((path) => holds(texts.get(path) ?? ''))
+  }
+  const isOther = changedPaths(run)
+  const found =
+    length <= MOST_SEARCHED
+      ? holding(searched)
+      : merged(
+          filesWith(repo, search).filter((path) => !isOther.has(path)),
+          holding(searched.filter((path) => isOther.has(path))),
+        )
+  return answers.keep(key, found, found.join().length)
+}
+
+const merged = (a: readonly string[], b: readonly string[]): string[] =>
+  [...a, ...b].sort((one, other) => (one < other ? -1 : one > other ? 1 : 0))
+
+/** Tells whether a text holds a pattern, as git would. */
+function holder({ patterns, as }: Search): (text: string) => boolean {
+  const pattern = new RegExp(as === 'extended' ? patterns.map(inOneLine).join('|') : namesIn(patterns, as), 'm')
+  return (text) => pattern.test(text) && isText(text)
+}
+
+/** Git looks at one line at a time. */
+const inOneLine = (ere: string): string =>
+  `(?:${ere.replaceAll('[^', '[^\\n').replaceAll('[[:space:]]', '[ \\t\\r\\f\\v]')})`
+
+function namesIn(names: readonly string[], as: 'text' | 'words'): string {
+  const any = [...names]
+    .sort((a, b) => b.length - a.length)
+    .map(quoted)
+    .join('|')
+  if (as === 'text') return any
+  // Git takes the longest name at a place, and only then looks whether a word ends there.
+  return names.every((name) => /^\w+$/.test(name)) ? `\\b(?:${any})\\b` : `(?<!\\w)(?=(${any}))\\1(?!\\w)`
 }
 
 /** The same for what the packs look for: one search a language, with the first `most` files for each rule. */
-export function mayFit(
-  run: Pick<Run, 'repo' | 'commit' | 'files'>,
-  rules: readonly Tagged<{ ere: string }>[],
-  most: number,
-): string[] {
+export function mayFit(run: SearchedRun, rules: readonly Tagged<{ ere: string }>[], most: number): string[] {
   const patterns = new Map<LanguageId | undefined, string[]>()
   for (const { language, ere } of rules) patterns.set(language, [...(patterns.get(language) ?? []), ere])
   return [...patterns].flatMap(([language, eres]) => {

@@ -68,6 +68,7 @@ const called = (kind: Query['kind']): OpRule => ({
   target: ([, name = '']) => `table:${queries().get(name)?.table}`,
   verb: ([, name = '']) => queries().get(name)?.verb ?? '',
   sql: true,
+  goesBy: () => JSON.stringify([...queries()]),
 })
 
 const CONFIG = /(?:^|\/)sqlc\.(?:ya?ml|json)$/

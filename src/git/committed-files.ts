@@ -1,0 +1,70 @@
+import { join } from 'node:path/posix'
+import { Memory } from '../base/memory.ts'
+import { isCommitId } from './refs.ts'
+import { textsAt } from './texts-at.ts'
+import { type Tree, treeOf } from './tree.ts'
+
+/** Gives what a reading finds in each of these files, in their order: plain data, given nothing but the text and the path. */
+export type FindIn = <T>(
+  paths: readonly string[],
+  /** Tells one reading from another. */
+  name: string,
+  reading: (text: string, path: string) => T,
+) => T[]
+
+/** The files of a commit; there are none in what is no commit. */
+export interface CommittedFiles {
+  /** In git's order. */
+  readonly paths: readonly string[]
+  /** Leads to another place instead of holding a text. */
+  isLink(path: string): boolean
+  /** What is found is remembered for all commits that have the same file. A link counts as the file to which it leads. */
+  readonly find: FindIn
+}
+
+// So many texts are held at a time.
+const TEXTS_AT_ONCE = 500
+
+// By blob, reading and path, in characters of JSON.
+const known = new Memory<unknown>(24 * 1024 * 1024)
+const readings = new Map<string, number>()
+
+export function committedFiles(repo: string, commit: string): CommittedFiles {
+  const tree = treeAt(repo, commit)
+  if (!tree) return { paths: [], isLink: () => false, find: () => [] }
+  const targets = new Map(
+    Array.from(textsAt(repo, commit, tree.links), ([path, target]) => [path, join(path, '..', target)]),
+  )
+  const fileOf = (path: string) => targets.get(path) ?? path
+
+  function find<T>(paths: readonly string[], name: string, reading: (text: string, path: string) => T): T[] {
+    const id = readings.get(name) ?? readings.size
+    readings.set(name, id)
+    const found = new Map(paths.map((path) => [path, known.get(keyOf(path, id))]))
+    const missing = paths.filter((path) => found.get(path) === undefined)
+    for (let at = 0; at < missing.length; at += TEXTS_AT_ONCE) {
+      const some = missing.slice(at, at + TEXTS_AT_ONCE)
+      const texts = textsAt(repo, commit, some.map(fileOf))
+      for (const path of some) {
+        const text = texts.get(fileOf(path))
+        // Names cut out of a text would keep all of it in memory.
+        const json = JSON.stringify(reading(text ?? '', path))
+        const value: unknown = JSON.parse(json)
+        found.set(path, value)
+        if (text !== undefined) known.keep(keyOf(path, id), value, json.length)
+      }
+    }
+    return paths.map((path) => found.get(path) as T)
+  }
+
+  const keyOf = (path: string, id: number) => `${tree.get(fileOf(path))} ${id} ${path}`
+  return { paths: [...tree.keys()], isLink: (path) => tree.links.has(path), find }
+}
+
+function treeAt(repo: string, commit: string): Tree | undefined {
+  try {
+    return isCommitId(commit) ? treeOf(repo, commit) : undefined
+  } catch {
+    return undefined
+  }
+}
