@@ -15,6 +15,8 @@ export function toast(text: string, action?: ToastAction): void {
     const button = document.createElement('button')
     button.className = 'tact'
     button.textContent = action.label
+    // It goes away with the click: the keys stay where they were.
+    button.onmousedown = (event) => event.preventDefault()
     button.onclick = () => {
       el.hidden = true
       action.run()

@@ -30,3 +30,15 @@ export function handFocus(): void {
   // While a change is loaded the pane has nothing that takes it: then the next drawing counts.
   panelFlags.panelFocused = document.activeElement === next
 }
+
+/** Runs a drawing of the pane. Whoever was in a conversation stays there, also when it folds or what was pressed goes. */
+export function keepThread(run: () => void): void {
+  const { cid, thread = cid } = document.activeElement?.closest<HTMLElement>('.tcard, .tline')?.dataset ?? {}
+  run()
+  if (!thread || document.activeElement !== document.body) return
+  const id = CSS.escape(thread)
+  const found = byId('pane').querySelector<HTMLElement>(`.tcard[data-cid="${id}"], .tline[data-thread="${id}"]`)
+  // One that was deleted leaves the person among the others.
+  const now = found ?? document.getElementById('atl')
+  now?.focus({ preventScroll: true })
+}

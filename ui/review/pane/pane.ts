@@ -18,7 +18,7 @@ import { type NodeTab, readyTabs } from '../model/tabs.ts'
 import { placeDrawer } from './drawer.ts'
 import { fileGroupHtml } from './file-group.ts'
 import { highlightFinds } from './find.ts'
-import { handFocus } from './focus.ts'
+import { handFocus, keepThread } from './focus.ts'
 import { changeHeadHtml, groupHeadHtml, issueHeadHtml, nodeHeadHtml, trayHeadHtml } from './head.ts'
 import { issueViewHtml } from './issue-view.ts'
 import { darkenMap } from './light-map.ts'
@@ -58,7 +58,7 @@ export function renderPane(): void {
     return
   }
   dropStrayLines()
-  show(chooseView())
+  keepThread(() => show(chooseView()))
   placePopovers()
   ports.shell.scheduleMarks()
   placeDrawer()

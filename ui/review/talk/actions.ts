@@ -221,7 +221,7 @@ export async function markCommentsSeen(ids: readonly string[]): Promise<void> {
 /** Answers an agent's question with what the person has chosen and written. */
 export async function sendAnswer(id: string): Promise<void> {
   const comment = find(id)
-  if (!comment || !isAsk(comment)) return
+  if (!comment || !isAsk(comment) || !reachesAgents()) return
   const answers = questionAnswers(comment.source, begunAnswers(id))
   if (!answers.every(Boolean)) return
   await once(id, async () => {
@@ -233,8 +233,15 @@ export async function sendAnswer(id: string): Promise<void> {
   })
 }
 
+/** The agent waits for its answer at the engine, which a saved page doesn't have. */
+function reachesAgents(): boolean {
+  if (exportedPage) toast('Answering a question needs the live app (quillmap up)')
+  return !exportedPage
+}
+
 /** Puts a question away, or brings it back. */
 export async function dismissQuestion(id: string, on: boolean, change = pageState.cur): Promise<void> {
+  if (!reachesAgents()) return
   const done = (_: unknown, isOpen: boolean) => {
     keepAnswers(id, undefined)
     const undo = { label: 'Undo', run: () => void dismissQuestion(id, false, change) }

@@ -32,6 +32,8 @@ const toMenu = menuLayer('agentToMenu', 'asendMore', drawPane, { about: () => pa
 /** Where the person is in the list. */
 const list = {
   change: pageState.cur,
+  /** It shows the pictures alone. */
+  shots: false,
   /** It was opened, and hasn't been scrolled to what is new. */
   opened: false,
   /** At its end, which it follows. */
@@ -147,17 +149,24 @@ export function drawAgentList(): void {
   const el = document.getElementById('atl')
   if (!el) return
   const isNew = !el.firstChild
-  list.opened ||= list.change !== pageState.cur
-  list.change = pageState.cur
+  const { agentShots: shots } = reviewState
+  const { cur: change } = pageState
+  list.opened ||= list.change !== change || list.shots !== shots
+  Object.assign(list, { change, shots })
   drawRows(el, listRows())
   if (list.opened) {
     list.opened = false
-    const fresh = el.querySelector<HTMLElement>('.tcard.unseen')
-    const top = fresh && fresh.getBoundingClientRect().top - el.getBoundingClientRect().top - END
-    el.scrollTop = top === null ? el.scrollHeight : el.scrollTop + top
+    el.scrollTop = shots ? 0 : newsTop(el)
     noteScroll(el)
-  } else if (list.atEnd) el.scrollTop = el.scrollHeight
+  } else if (list.atEnd && !shots) el.scrollTop = el.scrollHeight
   else if (isNew) el.scrollTop = list.top
+}
+
+/** How far down the first new answer is, else the end. */
+function newsTop(el: HTMLElement): number {
+  const fresh = el.querySelector('.tcard.unseen')
+  if (!fresh) return el.scrollHeight
+  return el.scrollTop + fresh.getBoundingClientRect().top - el.getBoundingClientRect().top - END
 }
 
 function listRows(): { key: string; row: Html }[] {

@@ -39,21 +39,8 @@ export function startReply(id: string): void {
 }
 
 export function cancelReply(): void {
-  const { replying } = threadsState
   threadsState.replying = null
   drawPane()
-  backToCard(replying)
-}
-
-export async function submitReply(): Promise<void> {
-  const { replying } = threadsState
-  await sendReply()
-  if (replying !== threadsState.replying) backToCard(replying)
-}
-
-/** From a box that is gone, so that keys go on working where it was. Whoever writes elsewhere by now stays there. */
-export function backToCard(id: string | null): void {
-  if (id && !document.activeElement?.matches('input, textarea')) cardOf(id)?.focus({ preventScroll: true })
 }
 
 /** Shows a conversation where it belongs, and goes there. */
@@ -74,7 +61,7 @@ function showPlace(comment: Comment): void {
   if (isMessage(comment)) openAgentTab(false)
   else if (file && (nodeById(`file:${file}`) || (pageState.A && filesByPath(pageState.A).has(file)))) {
     openFileAt(file, line, { compose: false })
-  } else {
+  } else if (!cardOf(comment.id)) {
     setSelectionPath([])
     reviewState.agentTab = false
     reviewState.homeFilter = 'comments'
@@ -86,12 +73,16 @@ function showPlace(comment: Comment): void {
 const cardMenu: Layer = {
   el: () => document.getElementById('cardMenu'),
   button: '[data-cmenu]',
-  close(why) {
-    const { cardMenu: id } = threadsState
+  close() {
     Object.assign(threadsState, { cardMenu: null, confirmDelete: false })
     drawPane()
-    if (why === 'escape' && id) cardOf(id)?.focus({ preventScroll: true })
   },
+}
+
+/** Draws the menu with other entries than before, and goes to the first. */
+function drawMenu(): void {
+  drawPane()
+  cardMenu.el()?.querySelector('button')?.focus({ preventScroll: true })
 }
 
 function openCardMenu(id: string): void {
@@ -100,7 +91,7 @@ function openCardMenu(id: string): void {
     return
   }
   Object.assign(threadsState, { cardMenu: id, confirmDelete: false })
-  drawPane()
+  drawMenu()
   openLayer(cardMenu)
 }
 
@@ -132,7 +123,7 @@ export function startCardControls(): void {
   })
   on('click', '[data-reply]', ({ dataset }) => startReply(dataset.reply!))
   on('click', '#rcancel', cancelReply)
-  on('click', '#rsend', () => void submitReply())
+  on('click', '#rsend', () => void sendReply())
 
   on('click', '[data-status]', ({ dataset }) => {
     void setCommentStatus(dataset.status!, dataset.to as Comment['status'])
@@ -151,7 +142,7 @@ export function startCardControls(): void {
   })
   on('click', '[data-cdelask]', () => {
     threadsState.confirmDelete = true
-    drawPane()
+    drawMenu()
   })
   on('click', '[data-cdel]', ({ dataset }) => {
     closeLayer(cardMenu)

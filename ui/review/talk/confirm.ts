@@ -45,7 +45,7 @@ export function confirmSendNow({ key, name }: AgentSession): Promise<boolean> {
   document.body.append(el)
   draw(
     el,
-    html`<div role="alertdialog" aria-modal="true" aria-labelledby="cfTitle" aria-describedby="cfText"><h2 id="cfTitle">Send the waiting comments to ${name} now?</h2><p id="cfText">This continues that session in the background, allowed to edit files in this worktree only. If it's open in the ${name} app, don't type into it until this finishes: messages from both places land in the same conversation.</p><label><input type="checkbox" id="cfSkip" value="${key}"> Don't ask again for this agent session</label><footer><button id="cfNo" class="btn">Cancel</button><button id="cfYes" class="btn primary">Send now</button></footer></div>`,
+    html`<div role="alertdialog" class="card" aria-modal="true" aria-labelledby="cfTitle" aria-describedby="cfText"><h2 id="cfTitle">Send the waiting comments to ${name} now?</h2><p id="cfText">This continues that session in the background, allowed to edit files in this worktree only. If it's open in the ${name} app, don't type into it until this finishes: messages from both places land in the same conversation.</p><label><input type="checkbox" id="cfSkip" value="${key}"> Don't ask again for this agent session</label><footer><button id="cfNo" class="btn">Cancel</button><button id="cfYes" class="btn primary">Send now</button></footer></div>`,
   )
   openLayer(layer)
   document.getElementById('cfYes')!.focus({ preventScroll: true })

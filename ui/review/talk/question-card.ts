@@ -3,6 +3,7 @@ import { type Html, html } from '../../kit/html.ts'
 import { keysHtml } from '../../kit/keys.ts'
 import { clock } from '../../kit/text.ts'
 import { inlineMarkdown, renderMarkdown } from '../embeds/agent-text.ts'
+import { turnShotsHtml } from '../embeds/shots.ts'
 import { agentMark } from '../pane/comment-rows.ts'
 import { questionAnswers, readAnswer, singleChoiceQuestion } from './answers.ts'
 import { begunAnswers, underWay } from './state.ts'
@@ -34,7 +35,7 @@ export function renderQuestionCard({ comment, around, places, isNew, menu }: Que
   })
   return html`<p class="who">${agentMark(name)}<b>${name}</b> asks ${places}<time>${clock(asked.at)}</time>${statusHtml(comment, around, own !== undefined)}${
     !waits && !menu && html`<span class="acts">${moreButton(id)}</span>`
-  }</p>${questions}${noteHtml(source)}${!own && source.dismissed && !source.answered && backHtml(id, source)}${later
+  }</p>${questions}${turnShotsHtml(comment, asked)}${noteHtml(source)}${!own && source.dismissed && !source.answered && backHtml(id, source)}${later
     .filter((turn) => turn !== own)
     .map((turn) => renderTurn(comment, turn, { fresh: isNew(turn) }))}${
     waits ? footHtml(comment, name) : menu && html`<footer>${menu}</footer>`

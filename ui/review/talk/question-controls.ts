@@ -3,7 +3,6 @@ import { pageState } from '../../core/state.ts'
 import { on } from '../../kit/events.ts'
 import { dismissQuestion, sendAnswer } from './actions.ts'
 import { pick, put, questionAnswers, singleChoiceQuestion } from './answers.ts'
-import { backToCard } from './card-controls.ts'
 import { begunAnswers, keepAnswers } from './state.ts'
 import { type Ask, isAsk } from './thread-state.ts'
 
@@ -18,12 +17,6 @@ function place(value: string): [id: string, question: number, option: number] {
   return [id, Number(question), Number(option)]
 }
 
-async function answer(id: string): Promise<void> {
-  await sendAnswer(id)
-  // What was pressed is gone by now, and the focus with it.
-  if (document.activeElement === document.body) backToCard(id)
-}
-
 /** A click on an option. A single question is answered by that. */
 function pickOption(value: string): void {
   const [id, question, option] = place(value)
@@ -31,7 +24,7 @@ function pickOption(value: string): void {
   const label = ask?.source.questions[question]?.options[option]?.label
   if (!ask || label === undefined) return
   keepAnswers(id, pick(ask.source, begunAnswers(id), question, label))
-  if (singleChoiceQuestion(ask.source)) void answer(id)
+  if (singleChoiceQuestion(ask.source)) void sendAnswer(id)
   else keepScroll(() => redraw('pane'))
 }
 
@@ -59,7 +52,7 @@ function takeKey(card: HTMLElement, event: KeyboardEvent): void {
   const { key, metaKey, ctrlKey, altKey, shiftKey, isComposing, target } = event
   const id = card.dataset.cid!
   if (isComposing || event.repeat) return
-  if (key === 'Enter' && (metaKey || ctrlKey)) void answer(id)
+  if (key === 'Enter' && (metaKey || ctrlKey)) void sendAnswer(id)
   else if (
     /^[1-9]$/.test(key) &&
     !(metaKey || ctrlKey || altKey || shiftKey) &&
@@ -76,7 +69,7 @@ export function startQuestionControls(): void {
   on('click', '[data-own]', ({ dataset }) => toggleOwn(dataset.own!))
   on('input', '[data-answer]', (field) => noteAnswer(field as HTMLTextAreaElement))
   on('keydown', '.tcard.asking', (card, event) => takeKey(card, event as KeyboardEvent))
-  on('click', '[data-send-answer]', ({ dataset }) => void answer(dataset.sendAnswer!))
+  on('click', '[data-send-answer]', ({ dataset }) => void sendAnswer(dataset.sendAnswer!))
   on('click', '[data-put-away]', ({ dataset }) => void dismissQuestion(dataset.putAway!, true))
   on('click', '[data-ask-again]', ({ dataset }) => void dismissQuestion(dataset.askAgain!, false))
 }

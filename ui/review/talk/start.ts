@@ -11,7 +11,7 @@ import {
 import { fixAction, recipients, sendToNow } from './agents.ts'
 import { renderAgentsMenu } from './agents-menu.ts'
 import { aroundNow } from './around.ts'
-import { cancelReply, openThread, startCardControls, startReply, submitReply } from './card-controls.ts'
+import { cancelReply, openThread, startCardControls, startReply } from './card-controls.ts'
 import { cancelComposer, composerShown, focusComposer, renderComposer, startComposer } from './composer.ts'
 import { startConfirm } from './confirm.ts'
 import { addRequest, composerBox } from './drafts.ts'
@@ -37,7 +37,7 @@ export function startTalk(): void {
     focusComposer,
     startReply,
     cancelReply,
-    sendReply: () => void submitReply(),
+    sendReply: () => void actions.sendReply(),
     setCommentStatus: (id, status) => void actions.setCommentStatus(id, status),
     markCommentsSeen: (ids) => void actions.markCommentsSeen(ids),
     openThread,
