@@ -157,7 +157,7 @@ export function createAiTexts(needs: AiTextsNeeds, options: AiTextsOptions = {})
   function queueStory(id: string, ask: StoryAsk & { look?: boolean } = {}): void {
     const settings = storySettings()
     const session = ws.get(id)
-    if (!settings || !session?.analysis) return
+    if (!settings || !session?.version) return
     const { summarize = false, manual = false, force = false, look = false } = ask
     const timer = timers.get(id)
     const plan = planStory(ask, {
@@ -209,7 +209,7 @@ export function createAiTexts(needs: AiTextsNeeds, options: AiTextsOptions = {})
       queue.delete(id)
       const settings = storySettings()
       const session = ws.get(id)
-      if (!settings || !session?.analysis || (!force && isDone(stateOf(session, settings), summarize))) continue
+      if (!settings || !session?.version || (!force && isDone(stateOf(session, settings), summarize))) continue
       void runStory(session, settings, { summarize, force })
     }
   }
@@ -292,7 +292,7 @@ export function createAiTexts(needs: AiTextsNeeds, options: AiTextsOptions = {})
       const session = ws.get(id)
       const quietSince = Math.max(lastChange, ...agents.map(({ lastSeen }) => lastSeen))
       const isWorking = agents.some(({ state }) => state === 'working')
-      if (!session?.analysis || older || isWorking || now - quietSince < riskIdleMs) continue
+      if (!session?.version || older || isWorking || now - quietSince < riskIdleMs) continue
       if (riskedVersion.get(id) !== session.version) assessRisks(id)
     }
   }
@@ -302,7 +302,7 @@ export function createAiTexts(needs: AiTextsNeeds, options: AiTextsOptions = {})
     send('analysis', event)
     const session = ws.get(id)
     if (!session) return
-    if (reason === 'new work detected') usage.capture('change analyzed', { files: session.analysis?.files.length ?? 0 })
+    if (reason === 'new work detected') usage.capture('change analyzed', { files: session.summary?.filesChanged ?? 0 })
     if (Date.now() - (lastStop.get(id) ?? 0) < AFTER_STOP_MS) {
       queueStory(id, { summarize: true, delayMs: AFTER_LAST_EDITS_MS })
     } else if (ws.agentsIn(id).length > 0) queueStory(id, { delayMs: settleMs })

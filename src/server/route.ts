@@ -1,6 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import type { Analysis } from '../../common/records/analysis.ts'
-import type { WorktreeSession } from '../work/session/worktree-session.ts'
+import type { AnalysedSession, WorktreeSession } from '../work/session/worktree-session.ts'
 import type { EngineContext } from './context.ts'
 
 /** What a route group returns, with the response untouched, when the request is none of its own. */
@@ -25,6 +24,5 @@ export type ChangeRouteGroup = (
   response: ServerResponse,
   url: URL,
   s: string,
-  session: WorktreeSession,
-  analysis: Analysis,
+  session: AnalysedSession,
 ) => Answered | Promise<Answered>

@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { AccountError } from '../account/account-error.ts'
 import { messageOf } from '../base/message-of.ts'
 import { openWithSystem } from '../base/opener.ts'
+import { isAnalysed } from '../work/session/worktree-session.ts'
 import { createContext, type EngineContext } from './context.ts'
 import type { EngineOptions, Host } from './host.ts'
 import { json, TooLarge } from './http.ts'
@@ -159,11 +160,11 @@ async function route(context: EngineContext, request: IncomingMessage, response:
     context.ws.focus(session.id)
     if (request.method === 'POST') return json(response, { ok: true })
   }
-  if (!s || !session?.analysis) {
+  if (!s || !session || !isAnalysed(session)) {
     return json(response, { error: 'Unknown session. It may have finished.' }, 404)
   }
   for (const group of ON_A_CHANGE) {
-    if ((await group(context, request, response, url, s, session, session.analysis)) !== NEXT) return
+    if ((await group(context, request, response, url, s, session)) !== NEXT) return
   }
   response.writeHead(404).end('not found')
 }

@@ -1,4 +1,3 @@
-import type { Analysis } from '../../../common/records/analysis.ts'
 import type { WalkPart } from '../../../common/records/walkthrough.ts'
 import type { WriteOptions } from '../../ai/files/sent.ts'
 import { type ModelSettings, storySettings } from '../../ai/models/model-settings.ts'
@@ -13,7 +12,6 @@ import { type ChangeRouteGroup, NEXT } from '../route.ts'
 export interface TextRequest {
   context: EngineContext
   session: WorktreeSession
-  analysis: Analysis
   url: URL
   settings: ModelSettings
   /** What every writer is handed. */
@@ -29,7 +27,7 @@ type TextRoute = (asked: TextRequest) => object | Promise<object>
 /** The routes by their address. Each answers "off" while nobody can write. */
 export const textRoutes =
   (routes: Readonly<Record<string, TextRoute>>): ChangeRouteGroup =>
-  async (context, _request, response, url, _s, session, analysis) => {
+  async (context, _request, response, url, _s, session) => {
     const { pathname, searchParams } = url
     const route = Object.hasOwn(routes, pathname) ? routes[pathname] : undefined
     if (!route) return NEXT
@@ -37,7 +35,7 @@ export const textRoutes =
     const written = settings && context.writeOptions(session, settings)
     if (!settings || !written) return json(response, aiOffState())
     const [go, force] = ['go', 'force'].map((name) => searchParams.get(name) === '1') as [boolean, boolean]
-    const answer = await route({ context, session, analysis, url, settings, written, go, force })
+    const answer = await route({ context, session, url, settings, written, go, force })
     json(response, answer)
   }
 

@@ -7,7 +7,7 @@ import { findDefinition, workingFiles } from '../../analysis/definition.ts'
 import { contains } from '../../base/paths.ts'
 import { repoFile } from '../../browser/repo-file.ts'
 import { readWorking } from '../../git/files.ts'
-import type { WorktreeSession } from '../../work/session/worktree-session.ts'
+import type { AnalysedSession, WorktreeSession } from '../../work/session/worktree-session.ts'
 import type { EngineContext } from '../context.ts'
 import { openInEditor } from '../editor.ts'
 import { body, json, str, texts } from '../http.ts'
@@ -18,21 +18,18 @@ import { sinceViewed } from '../snapshots.ts'
 const MAX_SOURCE = 2_000_000
 
 /** A change's review model, and the worktree's code around it. */
-export const codeRoutes: ChangeRouteGroup = async (context, request, response, url, _s, session, analysis) => {
+export const codeRoutes: ChangeRouteGroup = async (context, request, response, url, _s, session) => {
   const query = (name: string) => url.searchParams.get(name) || undefined
   const path = query('path') ?? ''
   switch (url.pathname) {
-    case '/api/analysis': {
-      const text = analysisText(session, analysis, context.agent ?? analysis.agentCommand)
-      response.writeHead(200, { 'content-type': 'application/json', 'content-length': text.length }).end(text)
-      return
-    }
+    case '/api/analysis':
+      return sendAnalysis(response, session, context.agent)
     case '/api/base-options':
       return json(response, { options: await context.ws.baseOptions(session.id), picked: session.basePicked })
     case '/api/since':
       return json(response, await sinceViewed(session, path))
     case '/api/file': {
-      const isShown = analysis.files.some((file) => file.path === path && file.status !== 'deleted')
+      const isShown = session.analysis.files.some((file) => file.path === path && file.status !== 'deleted')
       if (isShown) return sendLines(response, session, path)
       return json(response, { error: 'Not a file in this diff.' }, 404)
     }
@@ -59,15 +56,18 @@ export const codeRoutes: ChangeRouteGroup = async (context, request, response, u
   }
 }
 
-/** A review model is large and often asked for, so its text is made once for each version. */
-function analysisText(session: WorktreeSession, analysis: Analysis, agentCommand: string | null): Buffer {
-  const { version } = session
-  const key = `${version}|${agentCommand}`
-  if (session.analysisJson?.key !== key) {
-    const text = JSON.stringify({ ...analysis, version, agentCommand } satisfies Analysis)
-    session.analysisJson = { key, text: Buffer.from(text) }
-  }
-  return session.analysisJson.text
+/** The text of a review model is sent as the worker wrote it, behind what only the engine knows. */
+function sendAnalysis(
+  response: ServerResponse,
+  { version, analysisJson: { text, agentCommand } }: AnalysedSession,
+  agent: string | null = agentCommand,
+): void {
+  const known = JSON.stringify({ version, agentCommand: agent } satisfies Partial<Analysis>)
+  const head = Buffer.from(`${known.slice(0, -1)},`)
+  const rest = text.subarray(1)
+  response.writeHead(200, { 'content-type': 'application/json', 'content-length': head.length + rest.length })
+  response.write(head)
+  response.end(rest)
 }
 
 function sendLines(

@@ -1,5 +1,4 @@
 import type { AgentSession } from '../../../common/records/agents.ts'
-import type { Analysis } from '../../../common/records/analysis.ts'
 import type { AddedComment, Comment, CommentRequest, CommentTarget } from '../../../common/records/comments.ts'
 import type { RiskKind } from '../../../common/records/risks.ts'
 import { tellComments } from '../../agents/runs/bridge-host.ts'
@@ -9,15 +8,14 @@ import { withNamedVideos } from '../../comments/attachments.ts'
 import { readComments, whenWritten } from '../../comments/comment-file.ts'
 import { answerText, isAsk, placeOf } from '../../comments/comment-rules.ts'
 import * as store from '../../comments/comments.ts'
-import type { WorktreeSession } from '../../work/session/worktree-session.ts'
+import type { AnalysedSession } from '../../work/session/worktree-session.ts'
 import type { EngineContext } from '../context.ts'
 import { body, json, record, str } from '../http.ts'
 import { type ChangeRouteGroup, NEXT } from '../route.ts'
 
 interface Change {
   context: EngineContext
-  session: WorktreeSession
-  analysis: Analysis
+  session: AnalysedSession
   url: URL
 }
 
@@ -45,10 +43,10 @@ const ON_A_COMMENT: Record<string, (change: Change, id: string, body: Body) => R
 }
 
 /** Review comments, and the agents that get them: `/api/comments`, `/api/agent/start`, `/api/prompt`, `/api/dispatch`. */
-export const commentsRoutes: ChangeRouteGroup = async (context, request, response, url, _s, session, analysis) => {
+export const commentsRoutes: ChangeRouteGroup = async (context, request, response, url, _s, session) => {
   const { pathname } = url
   const { method } = request
-  const change = { context, session, analysis, url }
+  const change = { context, session, url }
   const answerWith = ([data, status]: Reply) => json(response, data, status)
   if (pathname === '/api/prompt') {
     response.writeHead(200, { 'content-type': 'text/plain; charset=utf-8' }).end(toPrompt(readComments(session.path)))
@@ -162,8 +160,8 @@ function recipientOf({ context, session, url }: Change): AgentSession | undefine
 }
 
 /** Runs the person's own agent command, for agents without hooks. */
-function dispatch({ context, session, analysis }: Change): Reply {
-  const command = context.agent ?? analysis.agentCommand
+function dispatch({ context, session }: Change): Reply {
+  const command = context.agent ?? session.analysisJson.agentCommand
   if (!command) {
     return refuse('No agent command configured. Start with --agent "claude -p" or set agentCommand in .quillmap.json.')
   }
@@ -226,7 +224,7 @@ const forPage = ({ context }: Change, comments: readonly Comment[]): Comment[] =
 
 const find = (path: string, id: string) => readComments(path).find((comment) => comment.id === id)
 
-const findAsk = ({ path }: WorktreeSession, id: string) =>
+const findAsk = ({ path }: AnalysedSession, id: string) =>
   readComments(path)
     .filter(isAsk)
     .find((ask) => ask.id === id)

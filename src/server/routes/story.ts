@@ -68,10 +68,10 @@ function readStory({ context, session, url, settings }: TextRequest): StoryReply
   return working
 }
 
-async function readImpacts({ context, session, analysis, written }: TextRequest): Promise<ImpactsReply> {
+async function readImpacts({ context, session, written }: TextRequest): Promise<ImpactsReply> {
   const { lines, missing } = await impactLines({ ...written, generate: false })
   if (missing === 0) return { state: 'ready', lines }
-  const key = `${session.id}|impact|${analysis.generatedAt}`
+  const key = `${session.id}|impact|${written.analysis.generatedAt}`
   if (!context.walking.has(key)) {
     startRun(context.walking, key, async () => {
       await impactLines({ ...written, generate: true })

@@ -18,7 +18,7 @@ import { partAt, type TextRequest, textRoutes } from './ai-texts.ts'
 
 /** Walkthroughs of a change and of a comment's answer: `/api/walkthrough` and others. */
 export const walkthroughRoutes: ChangeRouteGroup = async (...given) => {
-  const [context, request, response, url, , session, analysis] = given
+  const [context, request, response, url, , session] = given
   const { pathname, searchParams } = url
   if (pathname === '/api/comment-walks') return json(response, { walks: commentWalks(session.repo, session.path) })
   if (pathname === '/api/comment-walk' && storySettings()) {
@@ -33,7 +33,7 @@ export const walkthroughRoutes: ChangeRouteGroup = async (...given) => {
   const written = settings && context.writeOptions(session, settings)
   const options = written && { ...written, context: NO_CONTEXT, generate: false }
   const part = options && typeof edit.part === 'number' ? await partAt(options, edit.part) : undefined
-  const edited = options && (await walkthrough({ ...options, part, edit: walkEdit(edit, analysis) }))
+  const edited = options && (await walkthrough({ ...options, part, edit: walkEdit(edit, session.analysis) }))
   if (edited) json(response, { ok: true, walkthrough: edited })
   else json(response, { error: 'No walkthrough.' }, 400)
 }

@@ -174,8 +174,8 @@ export class WorkCheck {
   #bringIn(session: WorktreeSession, { fingerprint, stat, edits }: Look): void {
     const { load, emit } = this.#needs
     session.fingerprint = fingerprint
-    const { analysis, analyzedStat, analyzedAt, pending } = session
-    const files = analysis ? editedSince({ stat: analyzedStat, at: analyzedAt }, stat, edits) : []
+    const { version, analyzedStat, analyzedAt, pending } = session
+    const files = version > 0 ? editedSince({ stat: analyzedStat, at: analyzedAt }, stat, edits) : []
     if (files.length > 0) {
       session.pending = pendingEdits(pending, files, Date.now())
       emit('sessions')

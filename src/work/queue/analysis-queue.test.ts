@@ -4,19 +4,25 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import { runGit, scratchRepo } from '../../../test/support/scratch.ts'
+import { type AnalysisJson, writeAnalysis } from '../session/analysis-json.ts'
 import type { WorkspaceEvents } from '../session/workspace-events.ts'
-import type { WorktreeSession } from '../session/worktree-session.ts'
+import { newSession } from '../session/worktree-session.ts'
 import { AnalysisQueue, type QueueOptions } from './analysis-queue.ts'
 import { TookTooMuch } from './analyzer.ts'
 import { isOver, nextWait, pickNext, type Wanted } from './queue-rules.ts'
 import { thinProgress } from './thin-progress.ts'
 
 const PATIENCE = { interval: 5, timeout: 30_000 }
-const ANALYSIS = { summary: { filesChanged: 2 } } as Analysis
+const ANALYSIS = { agentCommand: null, summary: { filesChanged: 2 } } as Analysis
 
 test('awaited work goes first, then finished steps, then what has no analysis, and of these the one on screen', () => {
   const nobody: Wanted = { focused: null, urgent: new Set(), stepDone: new Set() }
-  const ready = [{ id: 'old', analysis: ANALYSIS }, { id: 'seen', analysis: ANALYSIS }, { id: 'new' }, { id: 'newer' }]
+  const ready = [
+    { id: 'old', version: 1 },
+    { id: 'seen', version: 2 },
+    { id: 'new', version: 0 },
+    { id: 'newer', version: 0 },
+  ]
   const next = (wanted: Partial<Wanted>) => pickNext(ready, { ...nobody, ...wanted })?.id
   expect([
     next({ focused: 'old', stepDone: new Set(['seen']), urgent: new Set(['newer']) }),
@@ -66,10 +72,7 @@ test('of many reports of progress, the first and the last of each phase get thro
 function start(names: readonly string[], options: QueueOptions = {}) {
   const repo = scratchRepo({})
   const sessions = new Map(
-    names.map((id) => [
-      id,
-      { id, repo, path: id, branch: id, base: 'HEAD', active: true, version: 0, failures: 0 } as WorktreeSession,
-    ]),
+    names.map((id) => [id, Object.assign(newSession(id, repo, id), { branch: id, active: true })]),
   )
   const events = new EventEmitter<WorkspaceEvents>()
   const told: string[] = []
@@ -80,8 +83,8 @@ function start(names: readonly string[], options: QueueOptions = {}) {
     async (folder: string) => ({ repo: basename(folder), head: runGit(repo, 'rev-parse', 'HEAD').trim() }) as Atlas,
   )
   const analyze = (path: string) =>
-    new Promise<Analysis>((resolve, reject) => {
-      running.push({ path, end: (error) => (error ? reject(error) : resolve(ANALYSIS)) })
+    new Promise<AnalysisJson>((resolve, reject) => {
+      running.push({ path, end: (error) => (error ? reject(error) : resolve(writeAnalysis(ANALYSIS))) })
     })
   const check = vi.fn(async () => {})
   const queue = new AnalysisQueue(
@@ -140,7 +143,7 @@ test('edits made during an analysis stay listed as waiting, and a change that we
 
 test('a busy machine puts off what nobody needs now, until somebody looks at it', async () => {
   const { queue, end, get, told } = start(['known', 'new'], { loadPerProcessor: () => 1.3 })
-  get('known').analysis = ANALYSIS
+  get('known').version = 1
   queue.enqueue(get('known'))
   queue.enqueue(get('new'))
   await end('new')
@@ -155,7 +158,7 @@ test('a busy machine puts off what nobody needs now, until somebody looks at it'
 test('a wait for a change ends with its analysis as it stands now, or with the reason why there is none', async () => {
   const { queue, end, get, check } = start(['a', 'same'])
   // Read a short while ago, it would wait for three minutes.
-  const a = Object.assign(get('a'), { analysis: ANALYSIS, notBefore: Date.now() + 180_000 })
+  const a = Object.assign(get('a'), { version: 1, notBefore: Date.now() + 180_000 })
   check.mockImplementationOnce(async () => {
     a.checked = { sig: '', at: Date.now(), fingerprint: '' }
     queue.enqueue(a)

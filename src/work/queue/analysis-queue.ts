@@ -2,10 +2,10 @@ import type { EventEmitter } from 'node:events'
 import { rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import { loadPerProcessor } from '../../base/load.ts'
 import { messageOf } from '../../base/message-of.ts'
+import type { AnalysisJson } from '../session/analysis-json.ts'
 import type { WorkspaceEvents } from '../session/workspace-events.ts'
 import type { WorktreeSession } from '../session/worktree-session.ts'
 import { Analyzer, TookTooMuch } from './analyzer.ts'
@@ -106,7 +106,7 @@ export class AnalysisQueue {
           if (!session.active) return 'no changes'
           const isDone = !this.#queue.has(id) && this.#running !== id
           if (isDone && session.analysisError) return 'failed'
-          if (isDone && session.analysis) return 'analyzed'
+          if (isDone && session.version > 0) return 'analyzed'
         }
         await delay(LOOK_AGAIN_MS)
       }
@@ -220,15 +220,15 @@ export class AnalysisQueue {
   }
 
   async #analyse(session: WorktreeSession): Promise<void> {
-    const isFirst = !session.analysis
+    const isFirst = session.version === 0
     try {
       const atlas = await this.atlasFor(session.repo)
-      const analysis = await this.#analyzer.analyze(session.path, { base: session.base, atlas }, (progress) => {
+      const analysisJson = await this.#analyzer.analyze(session.path, { base: session.base, atlas }, (progress) => {
         if (!isFirst || this.#isGone(session)) return
         session.progress = progress
         this.#host.emit('progress', { session: session.id, ...progress })
       })
-      if (!this.#isGone(session)) this.#land(session, analysis)
+      if (!this.#isGone(session)) this.#land(session, analysisJson)
     } catch (error) {
       if (!this.#isGone(session)) this.#fail(session, error)
     }
@@ -239,19 +239,19 @@ export class AnalysisQueue {
     return this.#stopped || this.#host.sessions.get(session.id) !== session
   }
 
-  #land(session: WorktreeSession, analysis: Analysis): void {
-    const { id, pending, analyzedAt = Date.now() } = session
-    const reason = session.analysis ? `${analysis.summary.filesChanged} files changed` : 'new work detected'
+  #land(session: WorktreeSession, analysisJson: AnalysisJson): void {
+    const { id, version, pending, analyzedAt = Date.now() } = session
+    const { summary } = analysisJson
+    const reason = version > 0 ? `${summary.filesChanged} files changed` : 'new work detected'
     const editedMeanwhile = pending && this.#queue.has(id)
     Object.assign(session, {
-      analysis,
-      summary: analysis.summary,
+      analysisJson,
+      summary,
       lastChange: Date.now(),
-      version: session.version + 1,
+      version: version + 1,
       failures: 0,
       progress: undefined,
       analysisError: undefined,
-      analysisJson: undefined,
       pending: editedMeanwhile ? { state: 'queued', since: analyzedAt, files: pending.files } : undefined,
     } satisfies Partial<WorktreeSession>)
     this.#host.emit('analysis', { session: id, version: session.version, reason })

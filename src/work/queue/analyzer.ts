@@ -1,16 +1,17 @@
 import { join } from 'node:path'
 import { getHeapStatistics } from 'node:v8'
 import { Worker } from 'node:worker_threads'
-import type { Analysis, AnalysisProgress } from '../../../common/records/analysis.ts'
+import type { AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import { PKG_ROOT } from '../../base/home.ts'
+import type { AnalysisJson } from '../session/analysis-json.ts'
 import type { AnalyzeJob, Job, WorkerJob, WorkerReply } from './worker-job.ts'
 
 type OnProgress = (progress: AnalysisProgress) => void
 
 interface Waiting {
   job: Job
-  resolve(result: Analysis | Atlas): void
+  resolve(result: AnalysisJson | Atlas): void
   reject(error: Error): void
   onProgress?: OnProgress
 }
@@ -47,8 +48,8 @@ export class Analyzer {
     this.#memoryMb = memoryMb
   }
 
-  analyze(path: string, options: Pick<AnalyzeJob, 'base' | 'atlas'>, onProgress?: OnProgress): Promise<Analysis> {
-    return this.#run({ kind: 'analyze', path, ...options }, onProgress) as Promise<Analysis>
+  analyze(path: string, options: Pick<AnalyzeJob, 'base' | 'atlas'>, onProgress?: OnProgress): Promise<AnalysisJson> {
+    return this.#run({ kind: 'analyze', path, ...options }, onProgress) as Promise<AnalysisJson>
   }
 
   scan(repo: string): Promise<Atlas> {
@@ -61,7 +62,7 @@ export class Analyzer {
     this.#thread = null
   }
 
-  #run(job: Job, onProgress?: OnProgress): Promise<Analysis | Atlas> {
+  #run(job: Job, onProgress?: OnProgress): Promise<AnalysisJson | Atlas> {
     return new Promise((resolve, reject) => this.#post({ job, resolve, reject, onProgress }))
   }
 

@@ -10,7 +10,7 @@ export interface Wanted {
   stepDone: ReadonlySet<string>
 }
 
-type Queued = Pick<WorktreeSession, 'id' | 'analysis'>
+type Queued = Pick<WorktreeSession, 'id' | 'version'>
 
 /** The change to analyse next, from those that may start now in the order in which they were queued. */
 export function pickNext<T extends Queued>(ready: readonly T[], { focused, urgent, stepDone }: Wanted): T | undefined {
@@ -18,8 +18,8 @@ export function pickNext<T extends Queued>(ready: readonly T[], { focused, urgen
   return (
     ready.find(({ id }) => urgent.has(id)) ??
     ready.find(({ id }) => stepDone.has(id)) ??
-    (onScreen && !onScreen.analysis ? onScreen : undefined) ??
-    ready.find(({ analysis }) => !analysis) ??
+    (onScreen?.version === 0 ? onScreen : undefined) ??
+    ready.find(({ version }) => version === 0) ??
     onScreen ??
     ready[0]
   )
@@ -27,7 +27,7 @@ export function pickNext<T extends Queued>(ready: readonly T[], { focused, urgen
 
 /** What a busy machine puts off: analyses of changes that have one already, and that nobody waits for. */
 export function deferred<T extends Queued>(ready: readonly T[], { focused, urgent, stepDone }: Wanted): T[] {
-  return ready.filter(({ id, analysis }) => analysis && id !== focused && !urgent.has(id) && !stepDone.has(id))
+  return ready.filter(({ id, version }) => version > 0 && id !== focused && !urgent.has(id) && !stepDone.has(id))
 }
 
 const LONGEST_WAIT_MS = 180_000

@@ -2,6 +2,7 @@ import { basename } from 'node:path'
 import type { Analysis, AnalysisProgress, AnalysisSummary } from '../../../common/records/analysis.ts'
 import type { ReviewInfo } from '../../../common/records/reviews.ts'
 import type { PendingEdits } from '../../../common/records/work.ts'
+import { type AnalysisJson, readAnalysis } from './analysis-json.ts'
 
 /**
  * The engine's state of one worktree: changed on the event loop only, and never sent whole.
@@ -58,16 +59,21 @@ export interface WorktreeSession {
   analysisMs?: number
   /** Only while a first analysis runs. */
   progress?: AnalysisProgress
-  analysis?: Analysis
+  /** The latest analysis as pages get it, and the record in it. Whether there is one is told faster by `version`. */
+  analysisJson?: AnalysisJson
+  readonly analysis?: Analysis
   analysisError?: string
   /** Failed analyses in a row. */
   failures: number
   summary?: AnalysisSummary
   /** When the latest analysis landed. */
   lastChange?: number
-  /** The text that the latest analysis was served as, and what it was made for. */
-  analysisJson?: { key: string; text: Buffer }
 }
+
+/** The session of a change that has been analysed. */
+export type AnalysedSession = WorktreeSession & Required<Pick<WorktreeSession, 'analysis' | 'analysisJson'>>
+
+export const isAnalysed = (session: WorktreeSession): session is AnalysedSession => session.analysisJson !== undefined
 
 export function newSession(id: string, repo: string, path: string): WorktreeSession {
   return {
@@ -91,5 +97,8 @@ export function newSession(id: string, repo: string, path: string): WorktreeSess
     wasActive: false,
     startedAt: 0,
     failures: 0,
+    get analysis() {
+      return this.analysisJson && readAnalysis(this.analysisJson)
+    },
   }
 }
