@@ -3,7 +3,7 @@ import { browserState } from '../../core/browser-info.ts'
 import { currentChange, latestAgent } from '../../core/changes.ts'
 import { isOpen, type Layer } from '../../core/layers.ts'
 import { type Html, html } from '../../kit/html.ts'
-import { icons } from '../../kit/icons.ts'
+import { dashedRing, icons } from '../../kit/icons.ts'
 import { browserDevices } from './input.ts'
 import { overlay } from './overlay.ts'
 import { activeTab, agentBrowsing, isPageUrl, liveState, shownUrl, tabLabel, worktreeBrowserTabs } from './tabs.ts'
@@ -37,7 +37,7 @@ export function barHtml(layers: BarLayers, isEditing = false): Html {
   }${
     isEditing
       ? html`<div class="bvurl editing"><input id="bvInput" class="field" aria-label="Address" value="${isPage && url}"></div>`
-      : html`<div class="bvurl">${page?.loading ? html`<i class="spin" aria-hidden="true"></i>` : html`<i aria-hidden="true">${url.startsWith('https:') ? icons.lock : icons.globe}</i>`}<button id="bvAddress" class="cut" aria-label="Address: ${url}" data-tip="${isPage && url}">${addressHtml(url)}</button><small>${statusHtml(agent)}</small></div>`
+      : html`<div class="bvurl">${page?.loading ? dashedRing(true) : html`<i aria-hidden="true">${url.startsWith('https:') ? icons.lock : icons.globe}</i>`}<button id="bvAddress" class="cut" aria-label="Address: ${url}" data-tip="${isPage && url}">${addressHtml(url)}</button><small>${statusHtml(agent)}</small></div>`
   }${
     isPage &&
     html`<button id="bvAnnotate" class="btn${overlay.on() && ' on'}" aria-pressed="${String(overlay.on())}" data-tip="Leave notes on the page for ${agent}" data-key="a">Annotate${overlay.count() > 0 && html` <b>${overlay.count()}</b>`}</button>`
@@ -94,7 +94,7 @@ export function emptyHtml(canAsk: boolean): Html | undefined {
   if (status.state === 'missing') {
     const about = 'A one-time download of about 90 MB.'
     if (status.installing) {
-      const title = html`<i class="spin" aria-hidden="true"></i> Installing Quillo’s browser…`
+      const title = html`${dashedRing(true)} Installing Quillo’s browser…`
       return say(title, `${about} It’s separate from your own browser.`)
     }
     const line = status.error

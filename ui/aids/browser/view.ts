@@ -36,6 +36,8 @@ const SIZE_MS = 150
 const GIVE_BACK_MS = 2 * 60_000
 /** A page that moves so long after the reviewer did something is moved by an agent. */
 const OWN_ACTION_MS = 2000
+/** How the sharp picture begins of a page that stands still. */
+const PNG = 0x89
 const BUTTONS = ['left', 'middle', 'right'] as const
 const ASK_TO_TEST = 'Test this change in the quillmap-browser and show me screenshots of what you check. '
 
@@ -173,7 +175,11 @@ export function startBrowserView(): void {
       },
       frame(frame) {
         const now = Date.now()
-        if (!liveState.inControl && now - liveState.selfActionAt > OWN_ACTION_MS) liveState.agentActiveAt = now
+        const isStill = frame.image[0] === PNG
+        // The first picture comes because somebody looks.
+        if (!screen.hasPicture()) liveState.selfActionAt = now
+        else if (!liveState.inControl && !isStill && now - liveState.selfActionAt > OWN_ACTION_MS)
+          liveState.agentActiveAt = now
         screen.show(frame)
         overlay.locatePins()
       },
