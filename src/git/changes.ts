@@ -15,11 +15,12 @@ export interface Change {
 /** Has git only name the changed files, in the order in which it writes their patches: that takes it a fifth of the time. */
 export const NAMING = ['--raw', '--no-abbrev', '-z']
 
-/** Reads what git prints when it names changed files. */
-export function parseChanges(text: string): Change[] {
+/** Reads what git prints when it names changed files; `rest` is what follows on their names. */
+export function parseChanges(text: string): { changes: Change[]; rest: string } {
   const fields = text.split('\0')
   const changes: Change[] = []
-  for (let at = 0; at + 1 < fields.length; ) {
+  let at = 0
+  while (fields[at]!.startsWith(':')) {
     const [oldMode = '', newMode = '', before = '', after = '', kind = ''] = fields[at++]!.slice(1).split(' ')
     const oldPath = fields[at++]!
     const status = kind[0]!
@@ -27,5 +28,5 @@ export function parseChanges(text: string): Change[] {
     const isUnknown = status !== 'D' && /^0+$/.test(after)
     changes.push({ path, oldPath, status, modes: `${oldMode} ${newMode}`, before, after: isUnknown ? '' : after })
   }
-  return changes
+  return { changes, rest: fields.slice(at).join('\0') }
 }

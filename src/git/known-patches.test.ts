@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { runGit, scratchFolder, scratchHome, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { readDiff } from './diff.ts'
+import { readNumstat } from './numstat.ts'
 
 scratchHome()
 
@@ -82,11 +83,15 @@ test('what git said of a file is said again only while nothing changed that deci
     change()
     const main = runGit(repo, 'rev-parse', 'main').trim()
     await settled()
-    readDiff(repo, main)
-    const remembered = readDiff(repo, main)
+    const tell = async (files: typeof readDiff, counts: typeof readNumstat) => [
+      files(repo, main),
+      [...(await counts(repo, main))],
+    ]
+    await tell(readDiff, readNumstat)
+    const remembered = await tell(readDiff, readNumstat)
     vi.resetModules()
-    const fresh = await import('./diff.ts')
-    expect(remembered, step).toEqual(fresh.readDiff(repo, main))
+    const fresh = { ...(await import('./diff.ts')), ...(await import('./numstat.ts')) }
+    expect(remembered, step).toEqual(await tell(fresh.readDiff, fresh.readNumstat))
   }
 })
 

@@ -29,7 +29,7 @@ const BYTES_AT_ONCE = MAX_OUTPUT / 2
 
 /** The tracked files of a worktree that changed since a revision; throws git's failure. */
 export function readChanges(repo: string, revision: string): Change[] {
-  const changes = parseChanges(git(repo, ['diff', ...NAMING, ...EVERY_FILE, revision, '--']))
+  const { changes } = parseChanges(git(repo, ['diff', ...NAMING, ...EVERY_FILE, revision, '--']))
   // One in conflict is named again for how it stands now.
   return changes.filter(({ status }) => status !== 'U')
 }
