@@ -19,6 +19,7 @@ import { forgetLoaded, loadCurrentView, missesAnalysis, refreshComments } from '
 export function startEngineNews(): void {
   onConnection((state) => {
     byId('conn').hidden = state !== 'lost'
+    if (state === 'open') catchUp()
     if (state !== 'again') return
     forgetLoaded()
     listFlags.notesFrom = Date.now()
@@ -42,6 +43,15 @@ export function startEngineNews(): void {
 }
 
 const isOpen = (id: string) => id === pageState.cur
+
+/** Nobody heard what was written between the first load and the first connection. */
+function catchUp(): void {
+  const { cur } = pageState
+  if (!cur || !changeOpen()) return
+  void ports.aids.loadStory(cur)
+  void ports.aids.loadRisks(cur)
+  void refreshComments(cur)
+}
 
 async function takeChanges(changes: WorkItem[]): Promise<void> {
   const known = new Set(pageState.sessions.map((change) => change.id))

@@ -181,3 +181,13 @@ test('a slow scan of one project’s code doesn’t take the place of another’
   })
   expect(shown).toBe('/second')
 })
+
+test('what is written before the page hears the engine shows all the same', async () => {
+  const story = { state: 'working', model: 'some/model', files: [] as object[] }
+  let asked = 0
+  const { page } = await playEngine([workItem('a')], {
+    // Nothing tells that it is ready: the page wasn't connected yet.
+    answers: { '/api/story': () => (asked++ ? { ...story, state: 'ready', summary: 'Cards can be redeemed' } : story) },
+  })
+  await page.locator('#story').getByText('Cards can be redeemed').waitFor()
+})
