@@ -64,6 +64,7 @@ const noIssue = () => reviewState.issueSel === null
 const walking = () => tourState.tour !== null && changeOpen()
 const walkingOffButtons = () => walking() && !onButton()
 const explaining = () => aids.state().explainOpen !== null
+const offersToExplain = () => document.querySelector('#explainSheet .btn[data-explain]') !== null
 const down = ({ key }: KeyboardEvent) => (/^(j|ArrowDown)$/i.test(key) ? 1 : -1)
 
 /** Enter belongs to the button or link that has the focus. */
@@ -315,7 +316,11 @@ export const bindings: Record<ShortcutId, Binding> = {
     when: () => isFocused('map'),
     run: ({ key }) => moveOnMap(key),
   },
-  mapEnter: { key: plain('Enter'), when: () => isFocused('map') && selected() !== undefined, run: focusPane },
+  mapEnter: {
+    key: plain('Enter'),
+    when: () => isFocused('map') && selected() !== undefined && !offersToExplain(),
+    run: focusPane,
+  },
   fit: { key: shifted('Digit1'), when: mapShown, run: () => review.mapControls.fit() },
   zoomIn: { key: plain('=', '+'), when: mapShown, run: () => review.mapControls.zoomBy(1.2) },
   zoomOut: { key: plain('-'), when: mapShown, run: () => review.mapControls.zoomBy(1 / 1.2) },
@@ -330,7 +335,7 @@ export const bindings: Record<ShortcutId, Binding> = {
   more: { key: plain('i'), when: () => aids.hasMore() || explaining(), run: toggleMore },
   explainEnter: {
     key: enter,
-    when: () => aids.state().stripMore && aids.explainTarget() !== undefined,
+    when: () => (aids.state().stripMore || offersToExplain()) && aids.explainTarget() !== undefined,
     run: () => aids.openExplain(true),
   },
   fold: {
