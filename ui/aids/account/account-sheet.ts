@@ -1,4 +1,5 @@
 import type { AccountStatus } from '../../../common/records/account.ts'
+import { CODE_SIGN_IN } from '../../../common/sign-in.ts'
 import type { AccountGate } from '../../core/aids-port.ts'
 import { closeLayer, type Layer, openLayer } from '../../core/layers.ts'
 import { fill } from '../../core/ports.ts'
@@ -93,7 +94,8 @@ function createAccountGate(el: HTMLElement): AccountGate {
       if (state.step === 'code') startPolling()
       return
     }
-    const note = resend ? { note: 'Sent a new link. If it isn’t in your inbox, check spam.' } : {}
+    const again = CODE_SIGN_IN ? 'Sent a new code.' : 'Sent a new link. If it isn’t in your inbox, check spam.'
+    const note = resend ? { note: again } : {}
     show({ ...rest, step: 'code', mode, ...note })
     startPolling()
   }

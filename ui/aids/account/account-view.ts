@@ -1,5 +1,6 @@
 import { CODE_SIGN_IN } from '../../../common/sign-in.ts'
 import { type Html, html } from '../../kit/html.ts'
+import { dashedRing } from '../../kit/icons.ts'
 import { type AccountSheetState, mailService } from './account-state.ts'
 
 const MEANS = CODE_SIGN_IN ? 'a 6‑digit code' : 'a sign‑in link'
@@ -38,7 +39,7 @@ const STEPS: Record<AccountSheetState['step'], Step> = {
       : html`We sent a sign-in link to <b>${state.email}</b>.<br>Click it and Quillo opens by itself.`,
     CODE_SIGN_IN
       ? html`<label>Code<input id="accountCode" class="field" inputmode="numeric" autocomplete="one-time-code" required></label>`
-      : html`<p class="waits" role="status"><span class="spin" aria-hidden="true"></span>Waiting for you to click the link</p>`,
+      : html`<p class="waits" role="status">${dashedRing(true)}Waiting for you to click the link</p>`,
     html`${action(state, 'resend', CODE_SIGN_IN ? 'Send a new code' : 'Send a new link')} · ${toStep(state.mode, 'Use a different email')}`,
   ],
   offline: (state) => [
