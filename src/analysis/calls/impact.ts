@@ -1,8 +1,11 @@
 import { basename, dirname, extname, join } from 'node:path/posix'
 import type { Impact, ImpactedFile, ImpactUse } from '../../../common/records/findings.ts'
+import { readWorking } from '../../git/files.ts'
 import { textsAt } from '../../git/texts-at.ts'
 import { functionsOf, GENERATORS, languageOf } from '../../packs/registry.ts'
-import { roleOf } from '../reading/roles.ts'
+import { fileListOf } from '../../packs/shared/file-lists.ts'
+import { once } from '../reading/once.ts'
+import { layerOf } from '../reading/roles.ts'
 import {
   addNode,
   type ChangedFile,
@@ -17,9 +20,8 @@ import { mayHold } from '../reading/search.ts'
 import { shortName } from './called-names.ts'
 import { type ChangedSymbols, changedSymbols } from './changed-symbols.ts'
 import { withoutImports } from './import-lines.ts'
-import { linkedFiles } from './links.ts'
 import { type Gone, namesIn } from './names.ts'
-import { type Use, usesOf } from './uses.ts'
+import { takenFrom, type Use } from './uses.ts'
 
 const SHORTEST_NAME = 3
 const MOST_CANDIDATES = 2000
@@ -59,18 +61,18 @@ export function findImpacted(run: Run, isGenerated: (path: string) => boolean): 
   const gone = goneFrom(run, modules)
   const byPath = new Map(modules.map((module) => [module.path, module]))
   const names = modules.flatMap(({ symbols }) => [...symbols.keys()].filter((name) => name.length >= SHORTEST_NAME))
-  const usesIn = usesOf(run, new Set(names), gone)
+  const { linksOf, usesIn } = takenFrom(run, new Set(names), gone)
   const changed = new Set(run.files.map(({ path }) => path))
   const impacted: ImpactedFile[] = []
   const add = (path: string, { file }: ChangedModule, impact: Impact) =>
-    impacted.push({ file: path, uses: file.path, layer: roleOf(path, run.config, run.textOf(path)), impact })
+    impacted.push({ file: path, uses: file.path, layer: layerOf(run, path), impact })
 
   const importers = new Map<string, readonly ChangedModule[]>()
   for (const path of candidates(run, modules).filter(isSource)) {
-    const imported = linkedFiles(run, path, gone).flatMap((target) => byPath.get(target) ?? [])
+    const imported = linksOf(path).flatMap((target) => byPath.get(target) ?? [])
     if (imported.length === 0) continue
     importers.set(path, imported)
-    if (changed.has(path) || !run.textOf(path)) continue
+    if (changed.has(path) || run.known(path, isEmpty)) continue
     const uses = usesIn(path)
     for (const module of imported) add(path, module, impactOf(run, path, module, uses))
   }
@@ -132,8 +134,8 @@ function sharedNames({ reviewed }: Run): Map<string | undefined, Set<string>> {
 const declaredNames = (path: string, text: string): string[] =>
   [...functionsOf(text, path), ...languageOf(path).declarations(text)].map(({ name }) => name)
 
-function goneFrom({ workingFiles }: Run, modules: readonly ChangedModule[]): Gone {
-  const paths = modules.map(({ path }) => path).filter((path) => !workingFiles.has(path))
+function goneFrom({ repo, workingFiles }: Run, modules: readonly ChangedModule[]): Gone {
+  const paths = [...new Set(modules.map(({ path }) => path))].filter((path) => !workingFiles.has(path))
   const names = modules.map(({ file, path, before, symbols }): [string, Set<string>] => {
     if (packageOf(path) === undefined)
       return [path, new Set([...symbols].flatMap(([name, why]) => (why === 'removed' ? name : [])))]
@@ -141,7 +143,10 @@ function goneFrom({ workingFiles }: Run, modules: readonly ChangedModule[]): Gon
     const now = new Set(workingFiles.has(path) ? declaredNames(path, file.content) : [])
     return [path, new Set(declaredNames(path, before).filter((name) => !now.has(name)))]
   })
-  return { files: paths.length > 0 ? new Set([...workingFiles, ...paths]) : workingFiles, names: new Map(names) }
+  return {
+    files: paths.length > 0 ? fileListOf([...workingFiles, ...paths], (path) => readWorking(repo, path)) : workingFiles,
+    names: new Map(names),
+  }
 }
 
 /** The files that hold a name by which a changed module may be imported, or called within its package. */
@@ -164,6 +169,8 @@ function importName(path: string): string {
       .findLast((folder) => !/^(?:src|lib|dist|\.)$/.test(folder)) ?? ''
   )
 }
+
+const isEmpty = (text: string): boolean => !text
 
 /** Whether others get names of other files from a file. */
 const passesOn = ({ known }: Run, path: string): boolean =>
@@ -190,16 +197,16 @@ function impactOf(
   { file, path: target, symbols }: ChangedModule,
   uses: readonly Use[],
 ): Impact {
-  const lines = run.textOf(path).split('\n')
+  const lines = once(() => run.textOf(path).split('\n'))
   const found: ImpactUse[] = []
   for (const { file: used, fn, line } of uses) {
     const name = shortName(fn)
     const why = used === target ? symbols.get(name) : undefined
     const same = found.filter((use) => use.name === name)
     if (!why || same.length >= MOST_USES_OF_NAME || same.some((use) => use.line === line)) continue
-    if (found.length < MOST_USES) found.push({ name, why, line, code: quoteLine(lines[line - 1] ?? '') })
+    if (found.length < MOST_USES) found.push({ name, why, line, code: quoteLine(lines()[line - 1] ?? '') })
   }
-  if (found.length === 0 && !run.workingFiles.has(target)) found.push(importOf(target, lines))
+  if (found.length === 0 && !run.workingFiles.has(target)) found.push(importOf(target, lines()))
   const breaks = found.some(({ why }) => why !== 'changed')
   return { kind: breaks ? 'breaks' : found.length > 0 ? 'affected' : 'unaffected', uses: file.path, symbols: found }
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { Findings } from '../reading/findings.ts'
 import type { Run } from '../reading/run.ts'
 import { readNames } from './names.ts'
 
@@ -37,10 +38,11 @@ test.each([
   ['app/views.py', 'services.place', 'app/services/orders.py place'],
   ['app/views.py', 'orders.refund', 'app/services/orders.py refund'],
 ])('in %s, %s is %s', (path, chain, found) => {
-  const run: Pick<Run, 'known' | 'textOf' | 'workingFiles' | 'reviewed' | 'reviewedAt'> = {
+  const run: Pick<Run, 'known' | 'textOf' | 'workingFiles' | 'reviewed' | 'reviewedAt' | 'findings'> = {
     known: (file, read) => read(FILES[file] ?? '', file),
     textOf: (file) => FILES[file] ?? '',
     workingFiles: new Set(Object.keys(FILES)),
+    findings: new Findings(new Set()),
     reviewed: [],
     reviewedAt: new Map(),
   }

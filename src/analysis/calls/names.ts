@@ -1,5 +1,5 @@
 import type { Declared, FileList, FunctionRef, Given, Provided, TypedName } from '../../packs/contract.ts'
-import { fileNamed, languageOf } from '../../packs/registry.ts'
+import { fileNamed, LANGUAGES, languageOf } from '../../packs/registry.ts'
 import { importedNames } from '../reading/imported-names.ts'
 import { once } from '../reading/once.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
@@ -16,6 +16,8 @@ export interface Gone {
 
 /** Follows names through files that pass them on, and methods to the classes of what they are called on. */
 export interface Names {
+  /** Has what is being found rest on a file, and on all that decides what its names mean. */
+  see(path: string): void
   functionsAt(path: string): Declared[]
   /** The names that a file imports one by one, by their local names. */
   importedBy(path: string): ReadonlyMap<string, FunctionRef>
@@ -76,11 +78,13 @@ export function namesOf(run: Run): Names {
   return names
 }
 
-/** Reads names as if the files still declared those that are gone. */
+/** Reads names, with `gone` as if the files still declared those that are. */
 export function readNames(
-  run: Pick<Run, 'known' | 'textOf' | 'workingFiles' | 'reviewed' | 'reviewedAt'>,
-  gone: Gone['names'] = new Map(),
+  run: Pick<Run, 'known' | 'textOf' | 'workingFiles' | 'reviewed' | 'reviewedAt' | 'findings'>,
+  gone?: Gone,
 ): Names {
+  const { findings } = run
+  const workingFiles = gone?.files ?? run.workingFiles
   const changed = once(
     () =>
       new Set(
@@ -89,8 +93,24 @@ export function readNames(
         ),
       ),
   )
+  const isChanged = findings.source('changed name', (name) => changed().has(name))
+  const textAt = findings.source('file', (path) => (run.workingFiles.has(path) ? run.known(path, namesIn) : undefined))
+  const indexFor = findings.source(`index${gone ? ' with gone' : ''}`, (id) =>
+    LANGUAGES.find((reader) => reader.id === id)?.index?.(workingFiles),
+  )
+  const listGone = findings.source('files with gone', () => workingFiles)
+  const goneFrom = findings.source('gone from', (path) => [...(gone?.names.get(path) ?? [])].join())
+  const see = (path: string) => {
+    textAt(path)
+    indexFor(languageOf(path).id)
+    if (!gone) return
+    listGone('')
+    goneFrom(path)
+  }
+
   const files = new Map<string, ReturnType<typeof open>>()
   const fileAt = (path: string) => {
+    see(path)
     const file = files.get(path) ?? open(path)
     files.set(path, file)
     return file
@@ -104,19 +124,17 @@ export function readNames(
     return {
       given,
       types,
-      functions: new Set([...functionsAt(run, path).map(called), ...(gone.get(path) ?? [])]),
+      functions: new Set([...functionsAt(run, path).map(called), ...(gone?.names.get(path) ?? [])]),
       declared: new Set(declared),
-      named: once(() => namesImported(path, text(), run.workingFiles)),
-      modules: once(() => moduleImports(path, text(), run.workingFiles)),
+      named: once(() => namesImported(path, text(), workingFiles)),
+      modules: once(() => moduleImports(path, text(), workingFiles)),
       /** The file behind an import of any other form. */
       other(name: string) {
         if (!words().has(name)) return undefined
         const specifier = () => importedNames(text()).find(({ local }) => local === name)?.specifier ?? ''
-        return (
-          importedFrom(path, text(), name, run.workingFiles) ?? resolveInherited?.(path, specifier(), run.workingFiles)
-        )
+        return importedFrom(path, text(), name, workingFiles) ?? resolveInherited?.(path, specifier(), workingFiles)
       },
-      resolve: (specifier: string) => fileNamed(path, specifier, run.workingFiles),
+      resolve: (specifier: string) => fileNamed(path, specifier, workingFiles),
     }
   }
 
@@ -197,9 +215,10 @@ export function readNames(
     return find()
   }
   return {
+    see,
     importedBy: (path) => fileAt(path).named(),
     functionsAt: (path) => functionsAt(run, path),
-    isChanged: (name) => changed().has(name),
+    isChanged,
     providerOf: (path, type) => fresh(() => providerOf(path, type)),
     origin: ({ file, fn }) => fresh(() => givenBy(file, fn)),
     meant: (path, chain, line) =>

@@ -1,3 +1,4 @@
+import { Memory } from '../../base/memory.ts'
 import { type FunctionRef, quoted } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
@@ -6,6 +7,7 @@ import { functionsAt, type Run } from '../reading/run.ts'
 import { bareCode } from './bare-code.ts'
 import { shortName } from './called-names.ts'
 import { REQUIRED, withoutImports } from './import-lines.ts'
+import { linkedFiles } from './links.ts'
 import { type Gone, namesIn, namesOf, readNames } from './names.ts'
 
 /** A place where a file uses something of another. */
@@ -40,12 +42,24 @@ function isMember(path: string, code: string, index: number, word: string): bool
   )
 }
 
-/** Finds the places where a file uses functions and other names of the change: `wanted` has them all, the gone ones too. */
-export function usesOf(run: Run, wanted: ReadonlySet<string>, gone: Gone): (path: string) => Use[] {
+/** What a file takes from others. */
+export interface Taken {
+  /** The files that it leads to, or led to. */
+  linksOf(path: string): string[]
+  /** The places where it uses functions and other names of the change. */
+  usesIn(path: string): Use[]
+}
+
+/** Finds what files take from the change: `wanted` has the names of all its functions and more, the gone ones too. */
+export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Taken {
   const now = namesOf(run)
-  const before = readNames({ ...run, workingFiles: gone.files }, gone.names)
+  const before = readNames(run, gone)
   const missing = new Set([...gone.names.values()].flatMap((names) => Array.from(names, shortName)))
-  const isWanted = (word: string) => wanted.has(word)
+  const isWanted = run.findings.source('wanted', (word) => wanted.has(word))
+  const isMissing = run.findings.source('missing', (word) => missing.has(word))
+  const allGone = run.findings.source('gone', () =>
+    JSON.stringify(Array.from(gone.names, ([path, names]) => [path, ...names])),
+  )
 
   /** The names under which a file imports wanted ones, where they have others. */
   function aliases(path: string, text: string): Map<string, FunctionRef> {
@@ -55,19 +69,18 @@ export function usesOf(run: Run, wanted: ReadonlySet<string>, gone: Gone): (path
       const found = name === undefined || name === 'default' ? now.meant(path, [local]) : undefined
       return found ? [[local, found]] : []
     })
-    return new Map([...named, ...byDefault].filter(([, { fn }]) => wanted.has(fn)))
+    return new Map([...named, ...byDefault].filter(([, { fn }]) => isWanted(fn)))
   }
 
-  function byName(path: string): Use[] {
+  function byName(path: string, own: readonly string[]): Use[] {
     const text = run.textOf(path)
-    const others = aliases(path, text)
-    const words = [...new Set(text.match(WORD))].filter((word) => wanted.has(word) || others.has(word))
+    const words = [...new Set([...own, ...aliases(path, text).keys()])]
     if (words.length === 0) return []
-    const own = /\brequire\(|\bexport\s*(?:type\s*)?\{/.test(text)
+    const code = /\brequire\(|\bexport\s*(?:type\s*)?\{/.test(text)
       ? text.replace(REQUIRED, emptied).replace(PASSED_ON, emptied)
       : text
-    const code = withoutImports(own.split('\n'))
-    return [...namedIn(path, bareCode(path, code.join('\n')), words), ...passedOn(path, text)]
+    const lines = withoutImports(code.split('\n'))
+    return [...namedIn(path, bareCode(path, lines.join('\n')), words), ...passedOn(path, text)]
   }
 
   function namedIn(path: string, code: string, words: readonly string[]): Use[] {
@@ -78,7 +91,7 @@ export function usesOf(run: Run, wanted: ReadonlySet<string>, gone: Gone): (path
       if (!owners || (owners.length === 0 && isMember(path, code, index, word))) return []
       const line = lineOf(index)
       const chain = [...owners, word]
-      const found = now.meant(path, chain, line) ?? (missing.has(word) ? before.meant(path, chain, line) : undefined)
+      const found = now.meant(path, chain, line) ?? (isMissing(word) ? before.meant(path, chain, line) : undefined)
       return found ? [{ ...found, line }] : []
     })
   }
@@ -86,7 +99,7 @@ export function usesOf(run: Run, wanted: ReadonlySet<string>, gone: Gone): (path
   /** What a file passes on to others breaks it only when it is gone. */
   function passedOn(path: string, text: string): Use[] {
     return run.known(path, namesIn).given.flatMap(({ name, own, from }): Use[] => {
-      if (!from || !missing.has(own) || now.origin({ file: path, fn: name })) return []
+      if (!from || !isMissing(own) || now.origin({ file: path, fn: name })) return []
       const found = before.origin({ file: path, fn: name })
       const line = text.split('\n').findIndex((each) => each.match(WORD)?.includes(own)) + 1
       return found ? [{ ...found, line }] : []
@@ -94,13 +107,13 @@ export function usesOf(run: Run, wanted: ReadonlySet<string>, gone: Gone): (path
   }
 
   /** For languages whose reader sees calls itself. */
-  function bySight(path: string): Use[] {
+  function bySight(path: string, own: readonly string[]): Use[] {
     const text = run.textOf(path)
     const lines = bareCode(path, text).split('\n')
     const starts = [1, ...functionsAt(run, path).map(({ line }) => line), lines.length + 1]
     return starts.slice(0, -1).flatMap((start, at) => {
       const piece = lines.slice(start - 1, starts[at + 1]! - 1)
-      if (!piece.some((line) => line.match(WORD)?.some(isWanted))) return []
+      if (!piece.some((line) => line.match(WORD)?.some((word) => own.includes(word)))) return []
       const refs = languageOf(path).callsIn?.(path, text, piece.join('\n'), gone.files, gone.names) ?? []
       return piece.flatMap((line, index) => {
         const words = new Set(line.match(WORD))
@@ -109,5 +122,55 @@ export function usesOf(run: Run, wanted: ReadonlySet<string>, gone: Gone): (path
     })
   }
 
-  return (path) => (languageOf(path).callsIn ? bySight(path) : byName(path))
+  const wantedIn = wantedAmong(wanted)
+  const kept = <T>(name: string, path: string, find: () => T) =>
+    run.findings.keep(name, () => {
+      before.see(path)
+      if (languageOf(path).index) allGone('')
+      return find()
+    })
+  return {
+    linksOf: (path) => kept(`links ${path}`, path, () => linkedFiles(run, path, gone)),
+    usesIn(path) {
+      const words = wantedIn(path, run.known(path, wordsIn))
+      const find = () => (languageOf(path).callsIn ? bySight(path, words) : byName(path, words))
+      return kept(`uses ${path} ${words.join()}`, path, find)
+    },
+  }
+}
+
+/** Each word of a text once, all between blanks. */
+const wordsIn = (text: string): string => ` ${[...new Set(text.match(WORD))].join(' ')} `
+
+interface Wanted {
+  words: string
+  among: ReadonlySet<string>
+  found: readonly string[]
+}
+
+const MOST_NEWS = 50
+const lastWanted = new Memory<Wanted>(16 * 1024 * 1024)
+
+/** Picks the wanted words of a file from all of its words. From one run to the next, only few others are wanted. */
+function wantedAmong(wanted: ReadonlySet<string>): (path: string, words: string) => readonly string[] {
+  const news = new WeakMap<ReadonlySet<string>, string[]>()
+  const newsSince = (among: ReadonlySet<string>) => {
+    const others = news.get(among) ?? [...wanted].filter((word) => !among.has(word))
+    news.set(among, others)
+    return others
+  }
+  return (path, words) => {
+    const last = lastWanted.get(path)
+    if (last?.among === wanted && last.words === words) return last.found
+    let found: readonly string[]
+    const others = last?.words === words ? newsSince(last.among) : undefined
+    if (last && others && others.length <= MOST_NEWS)
+      found = [
+        ...last.found.filter((word) => wanted.has(word)),
+        ...others.filter((word) => words.includes(` ${word} `)),
+      ]
+    else found = words.split(' ').filter((word) => wanted.has(word))
+    lastWanted.keep(path, { words, among: wanted, found }, 100)
+    return found
+  }
 }

@@ -3,13 +3,15 @@ import type { Atlas } from '../../../common/records/atlas.ts'
 import { readDiff } from '../../git/diff.ts'
 import { listBaseFiles, listWorktree, readWorking } from '../../git/files.ts'
 import { lookForHiddenText } from '../../git/hidden-text.ts'
-import { knownFiles } from '../../git/known-files.ts'
+import { knownFiles, type ReadFile } from '../../git/known-files.ts'
 import { commitOf, resolveBase } from '../../git/refs.ts'
 import { ROOM_FOR_FILE } from '../../git/unified-diff.ts'
 import { LANGUAGES } from '../../packs/registry.ts'
+import { fileListOf } from '../../packs/shared/file-lists.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
 import { analyzeConfig } from './config.ts'
-import { roleOf } from './roles.ts'
+import { Findings } from './findings.ts'
+import { layerOf } from './roles.ts'
 import { type ChangedFile, Edges, READER_GLOBS, type Run } from './run.ts'
 import { keepingTexts, readSource } from './source-text.ts'
 
@@ -27,24 +29,37 @@ interface ChangeOptions {
 export function readChange(repo: string, { base: wanted, atlas, onProgress }: ChangeOptions): Run {
   const base = resolveBase(repo, wanted)
   const commit = commitOf(repo, base)
-  const { all: workingFiles, untracked } = listWorktree(repo)
+  const { all: listed, untracked } = listWorktree(repo)
   // A binary file has nothing to read in it.
   const changed = readDiff(repo, commit, untracked).filter(({ path, binary }) => !binary && !IGNORE.test(path))
-  lookForHiddenText(repo, workingFiles, READER_GLOBS)
-  const config = analyzeConfig(repo, { paths: workingFiles, read: (path) => readSource(repo, path) })
+  lookForHiddenText(repo, listed, READER_GLOBS)
+  const config = analyzeConfig(repo, { paths: listed, read: (path) => readSource(repo, path) })
   for (const reader of LANGUAGES) reader.prepare?.(repo)
   const report = (progress: AnalysisProgress) => onProgress?.(progress)
 
+  const texts = new Map<string, string>()
+  const textOf = keepingTexts(repo, texts, MOST_KEPT)
+  const readFile = knownFiles(repo, READER_GLOBS, {
+    readText: textOf,
+    changed: new Set(changed.map(({ path }) => path)),
+  })
+  // What stands in their place isn't what was read.
+  const unread = new Set(changed.flatMap(({ path, status, cut }) => (status === 'deleted' || cut ? path : [])))
+  const known: ReadFile = (path, reading) => (unread.has(path) ? reading('', path) : readFile(path, reading))
   const files = changed.map((file, at): ChangedFile => {
-    const content = file.status === 'deleted' || file.cut ? '' : readWorking(repo, file.path, ROOM_FOR_FILE.chars)
+    const content = unread.has(file.path) ? '' : readWorking(repo, file.path, ROOM_FOR_FILE.chars)
+    texts.set(file.path, content)
     report({ step: 0, done: at + 1, total: changed.length })
-    return { ...file, content, layer: roleOf(file.path, config, content), ops: [], fns: [] }
+    return { ...file, content, layer: layerOf({ config, known }, file.path), ops: [], fns: [] }
   })
   const reviewed = files.filter(({ layer }) => !NOT_REVIEWED.has(layer))
 
   // Git lists a deleted file until its deletion is staged.
   const deleted = new Set(files.flatMap(({ path, status }) => (status === 'deleted' ? path : [])))
-  const textOf = keepingTexts(repo, new Map(files.map(({ path, content }) => [path, content])), MOST_KEPT)
+  const workingFiles = fileListOf(
+    listed.filter((path) => !deleted.has(path)),
+    (path) => readWorking(repo, path),
+  )
   return {
     repo,
     base,
@@ -55,11 +70,12 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
     files,
     reviewed,
     reviewedAt: new Map(reviewed.map((file) => [file.path, file])),
-    workingFiles: new Set(workingFiles.filter((path) => !deleted.has(path))),
+    workingFiles,
     baseFiles: listBaseFiles(repo, commit),
     nodes: new Map(),
     edges: new Edges(),
-    known: knownFiles(repo, READER_GLOBS, { readText: textOf, changed: new Set(files.map(({ path }) => path)) }),
+    known,
+    findings: new Findings(workingFiles),
     textOf,
     report,
   }

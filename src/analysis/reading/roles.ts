@@ -1,23 +1,44 @@
 import { basename } from 'node:path/posix'
 import type { UiKind } from '../../../common/records/map.ts'
 import type { Layer } from '../../../common/records/profile.ts'
+import type { Reading } from '../../git/known-files.ts'
 import { appliesTo, LAYERS, languageOf, ROLES } from '../../packs/registry.ts'
 import { isProse } from '../../packs/shared/project.ts'
 import type { AnalysisConfig, PathRule } from './config.ts'
+import type { Run } from './run.ts'
 
 // What a path says about these is sure, whatever the file holds.
 const SURE_BY_PATH = new Set<Layer>(['test', 'schema', 'migration', 'config', 'ui'])
 const STRONG_LAYERS = LAYERS.filter(({ weak }) => !weak)
 
 /** A file's layer; without its text only the path decides, as far as it can. */
-export function roleOf(path: string, { own }: Pick<AnalysisConfig, 'own'>, content: string): Layer {
+export function roleOf(path: string, config: Pick<AnalysisConfig, 'own'>, content: string): Layer {
+  const { layer, isSure } = roleByPath(path, config)
+  return isSure || !content ? layer : roleInText(path, content, layer)
+}
+
+/** The same for a file of the worktree. */
+export function layerOf({ config, known }: Pick<Run, 'config' | 'known'>, path: string): Layer {
+  const { layer, isSure } = roleByPath(path, config)
+  return isSure ? layer : known(path, readingOf(layer))
+}
+
+function roleByPath(path: string, { own }: Pick<AnalysisConfig, 'own'>): { layer: Layer; isSure?: true } {
   const wanted = own.find(({ match }) => match.test(path))
-  if (wanted) return wanted.layer
-  if (isProse(path)) return 'docs'
+  if (wanted) return { layer: wanted.layer, isSure: true }
+  if (isProse(path)) return { layer: 'docs', isSure: true }
   const first = LAYERS.find(({ match }) => match.test(path))
-  if (first && SURE_BY_PATH.has(first.layer)) return first.layer
-  const placed = first?.weak ? classify(path, STRONG_LAYERS) : (first?.layer ?? 'other')
-  return content ? roleInText(path, content, placed) : placed
+  if (first && SURE_BY_PATH.has(first.layer)) return { layer: first.layer, isSure: true }
+  return { layer: first?.weak ? classify(path, STRONG_LAYERS) : (first?.layer ?? 'other') }
+}
+
+const readings = new Map<Layer, Reading<Layer>>()
+
+/** Reads the layer of files that their paths give this one. */
+function readingOf(placed: Layer): Reading<Layer> {
+  const reading = readings.get(placed) ?? ((text, path) => (text ? roleInText(path, text, placed) : placed))
+  readings.set(placed, reading)
+  return reading
 }
 
 /** What a file declares counts most, then its place, and last what it imports. */

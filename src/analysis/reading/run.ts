@@ -9,6 +9,7 @@ import type { ReadFile } from '../../git/known-files.ts'
 import type { Declared, FileList } from '../../packs/contract.ts'
 import { functionsOf, LANGUAGES } from '../../packs/registry.ts'
 import type { AnalysisConfig } from './config.ts'
+import type { Findings } from './findings.ts'
 
 /** A file of the change, with what the steps find out about it. */
 export interface ChangedFile extends DiffFile {
@@ -58,6 +59,8 @@ export interface Run {
   readonly edges: Edges
   /** What a reading finds in a file of the worktree; it is remembered from run to run while the file stays as it is. */
   readonly known: ReadFile
+  /** What was found before, and still holds. */
+  readonly findings: Findings
   /** The text of any file of the worktree. */
   textOf(path: string): string
   report(progress: AnalysisProgress): void

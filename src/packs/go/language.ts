@@ -1,30 +1,61 @@
 import { listWorkingFiles, readWorking } from '../../git/files.ts'
 import { knownFiles } from '../../git/known-files.ts'
 import type { FileList, LanguageReader } from '../contract.ts'
+import { settingsIn } from '../shared/file-lists.ts'
 import * as calls from './calls.ts'
 import { readQueries } from './data/sqlc.ts'
 import { goApp } from './examples/app.ts'
-import { declaredIn, type GoIndex, type GoneNames, importedPackage, indexPackages, withGone } from './packages.ts'
+import {
+  declaredIn,
+  type GoIndex,
+  type GoneNames,
+  importedPackage,
+  indexPackages,
+  isShared,
+  withGone,
+} from './packages.ts'
 import { declarations, dependencies, functions, importsOf } from './reader.ts'
 
 const MOST_QUERY_FILES = 200
 // Migrations and dumps of a schema name no queries.
 const NO_QUERIES = /(?:^|\/)(?:migrations?|schema)(?:\/|\.sql$)/
 
-let root = ''
-const indexes = new WeakMap<FileList, GoIndex>()
+/** The repository that is read, from one `prepare` to the next. */
+let reading = { root: '' }
+
+/** The packages of a list, and what each of their files declares. */
+interface Indexed {
+  index: GoIndex
+  declared: ReadonlyMap<string, readonly string[]>
+  /** When that was looked at. */
+  reading: typeof reading
+}
+
+const indexes = new WeakMap<FileList, Indexed>()
 const withGoneNames = new WeakMap<GoneNames, { of: GoIndex; index: GoIndex }>()
 
-const readFile = (path: string) => readWorking(root, path)
-
+/** The same index for as long as the files declare the same. */
 function indexOf(files: FileList): GoIndex {
   const known = indexes.get(files)
-  if (known) return known
+  if (known?.reading === reading) return known.index
+  const { root } = reading
   const read = knownFiles(root, ['*.go'])
-  const index = indexPackages(files, readFile, (path) => read(path, declaredIn))
-  indexes.set(files, index)
+  const declared = new Map(
+    Array.from(files)
+      .filter(isShared)
+      .map((path) => [path, read(path, declaredIn)]),
+  )
+  const isKnown =
+    known && settingsIn(files) && [...declared].every(([path, names]) => isSame(names, known.declared.get(path)))
+  const index = isKnown
+    ? known.index
+    : indexPackages(files, settingsIn(files) ?? ((path) => readWorking(root, path)), (path) => declared.get(path) ?? [])
+  indexes.set(files, { index, declared, reading })
   return index
 }
+
+const isSame = (a: readonly string[], b: readonly string[] = []): boolean =>
+  a === b || (a.length === b.length && a.every((name, n) => name === b[n]))
 
 function indexWith(files: FileList, gone?: GoneNames): GoIndex {
   const of = indexOf(files)
@@ -61,7 +92,7 @@ export const goReader: LanguageReader = {
   moduleImports: () => new Map(),
   importedFrom: (path, text, name, files) => calls.definitionOf(indexOf(files), path, text, name)?.file,
   resolve(_path, specifier, files, repo) {
-    root = repo ?? root
+    if (repo !== undefined && repo !== reading.root) reading = { root: repo }
     return importedPackage(indexOf(files), specifier)?.files[0]
   },
   callsIn: (path, text, piece, files, gone) => calls.callsIn(indexWith(files, gone), path, text, piece),
@@ -70,8 +101,9 @@ export const goReader: LanguageReader = {
     ...new Set(calls.callsIn(indexWith(files, gone), path, text, text).map(({ file }) => file)),
   ],
   definitionOf: (path, text, handler, files) => calls.definitionOf(indexOf(files), path, text, handler),
+  index: indexOf,
   prepare(repo) {
-    root = repo
+    reading = { root: repo }
     readQueries(() => queryFiles(repo).map((path) => readWorking(repo, path)))
   },
   manifests: { files: /(?:^|\/)go\.mod$/, dependencies },

@@ -33,7 +33,7 @@ const GO_MOD = /(?:^|\/)go\.mod$/
 
 const isPackageFile = (path: string) => path.endsWith('.go') && !ELSEWHERE.test(path)
 /** Whether other files can use what a file declares. */
-const isShared = (path: string) => isPackageFile(path) && !TEST.test(path) && !MOCK.test(path)
+export const isShared = (path: string) => isPackageFile(path) && !TEST.test(path) && !MOCK.test(path)
 
 export const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')))
 

@@ -1,3 +1,4 @@
+import { Memory } from '../../base/memory.ts'
 import type { Declared, FileList, FunctionRef, LanguageReader } from '../contract.ts'
 import { pythonApp } from './examples/app.ts'
 import { given, provided, types } from './names.ts'
@@ -68,31 +69,17 @@ function fileIn(folders: readonly string[], module: readonly string[], files: Fi
   return [`${base}.py`, `${base}/__init__.py`].find((path) => files.has(path))
 }
 
-/** What was found out about a set of files, where one question often follows another. */
-interface Known {
-  imports: Map<string, { text: string; found: PythonImport[] }>
-  /** By folder and module. */
-  modules: Map<string, string | undefined>
-}
-const knownOf = new WeakMap<FileList, Known>()
+// In characters. One question about a text often follows another.
+const importsOf = new Memory<PythonImport[]>(16 * 1024 * 1024)
 
-function knownIn(files: FileList): Known {
-  const known = knownOf.get(files) ?? { imports: new Map(), modules: new Map() }
-  knownOf.set(files, known)
-  return known
-}
+const importsIn = (text: string): PythonImport[] => importsOf.get(text) ?? importsOf.keep(text, readImports(text), 0)
 
-function importsIn(path: string, text: string, files: FileList): PythonImport[] {
-  const { imports } = knownIn(files)
-  const known = imports.get(path)
-  if (known?.text === text) return known.found
-  const found = readImports(text)
-  imports.set(path, { text, found })
-  return found
-}
+/** The files behind modules, by folder and module, among the files of a list. */
+const modulesAmong = new WeakMap<FileList, Map<string, string | undefined>>()
 
 function resolve(path: string, spec: string, files: FileList): string | undefined {
-  const { modules } = knownIn(files)
+  const modules = modulesAmong.get(files) ?? new Map<string, string | undefined>()
+  modulesAmong.set(files, modules)
   const key = `${path.slice(0, path.lastIndexOf('/') + 1)}\0${spec}`
   if (!modules.has(key)) modules.set(key, moduleAt(path, spec, files))
   return modules.get(key)
@@ -114,7 +101,7 @@ function moduleAt(path: string, spec: string, files: FileList): string | undefin
 
 function namedImports(path: string, text: string, files: FileList): Map<string, FunctionRef> {
   const found = new Map<string, FunctionRef>()
-  for (const statement of importsIn(path, text, files)) {
+  for (const statement of importsIn(text)) {
     const names = onesByName(statement)
     const file = names.length ? resolve(path, statement.spec, files) : undefined
     if (!file) continue
@@ -127,7 +114,7 @@ function namedImports(path: string, text: string, files: FileList): Map<string, 
 
 function moduleImports(path: string, text: string, files: FileList): Map<string, string> {
   const found = new Map<string, string>()
-  for (const { spec, names } of importsIn(path, text, files)) {
+  for (const { spec, names } of importsIn(text)) {
     for (const { name, local } of names) {
       // `import app.models` binds `app` alone.
       if (name === '*' || (name === MODULE && spec.includes('.') && local === firstPart(spec))) continue
@@ -139,7 +126,7 @@ function moduleImports(path: string, text: string, files: FileList): Map<string,
 }
 
 function importedFrom(path: string, text: string, name: string, files: FileList): string | undefined {
-  for (const { spec, names } of importsIn(path, text, files)) {
+  for (const { spec, names } of importsIn(text)) {
     const imported = names.find(({ local }) => local === name)
     if (!imported) continue
     const module = imported.name === MODULE ? undefined : resolve(path, submodule(spec, imported.name), files)

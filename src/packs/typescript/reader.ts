@@ -1,5 +1,6 @@
 import { readWorking } from '../../git/files.ts'
 import { type Declared, type FileList, type FunctionRef, type LanguageReader, quoted } from '../contract.ts'
+import { settingsIn } from '../shared/file-lists.ts'
 import { typescriptApp } from './examples/app.ts'
 import { allFunctions, functions } from './functions.ts'
 import { createInheritedAliases } from './inherited-aliases.ts'
@@ -21,14 +22,15 @@ const MODULE_IMPORT = /import\s*\*\s*as\s+([\w$]+)\s+from\s*['"]([^'"\n]+)['"]/g
 let repository = '.'
 const resolvers = new WeakMap<
   FileList,
-  { root: string; resolve: ReturnType<typeof createResolver>; inherited: ReturnType<typeof createInheritedAliases> }
+  { root?: string; resolve: ReturnType<typeof createResolver>; inherited: ReturnType<typeof createInheritedAliases> }
 >()
 
 function resolversFor(files: FileList) {
+  const settings = settingsIn(files)
+  const root = settings ? undefined : repository
   const known = resolvers.get(files)
-  if (known?.root === repository) return known
-  const root = repository
-  const read = (path: string) => readWorking(root, path)
+  if (known && known.root === root) return known
+  const read = settings ?? ((path: string) => readWorking(root!, path))
   const fresh = { root, resolve: createResolver(files, read), inherited: createInheritedAliases(files, read) }
   resolvers.set(files, fresh)
   return fresh
