@@ -109,8 +109,10 @@ test('what was begun on a line stays with it, and is sent once to its agent', as
 
 test('a card tells by itself where the comment is, and counts as read after a moment', async () => {
   const target = { file: ORDERS, line: 14 }
+  // Longer than the pane.
+  const text = 'Why?\n\n'.repeat(60)
   // Written a little later than now, so that the test may take its time.
-  const waiting: Comment = { id: 'c1', text: 'Why?', target, status: 'open', createdAt: later(300) }
+  const waiting: Comment = { id: 'c1', text, target, status: 'open', createdAt: later(300) }
   const { page, answers, asked, tell } = await playComments([waiting], { clock: true })
   await openFile(page, 'OrderService.ts')
   const card = page.locator('.tcard')
@@ -131,6 +133,8 @@ test('a card tells by itself where the comment is, and counts as read after a mo
   await tell('comments', { session: 'a' })
   await card.locator('.fresh').getByText('It can’t be less.').waitFor()
   await page.locator('#ftree .cmark').getByText('✓').waitFor()
+  await page.clock.runFor(3000)
+  await card.locator('.fresh').scrollIntoViewIfNeeded()
   await page.clock.runFor(500)
   expect(asked).not.toContain('POST /api/comments/seen?s=a')
   await page.clock.runFor(1000)
@@ -146,7 +150,7 @@ test('a card tells by itself where the comment is, and counts as read after a mo
   await card.locator('.stop').getByText('OrderService.ts').waitFor()
 })
 
-test('the list of messages stays where the person reads, and follows at its end', async () => {
+test('the list of messages stays where the person reads, and follows at its end; the keys stay in one that folds', async () => {
   const comments = Array.from(
     { length: 30 },
     (_, at): Comment => ({
@@ -158,7 +162,7 @@ test('the list of messages stays where the person reads, and follows at its end'
       source: { kind: 'message' },
     }),
   )
-  const { page, posted, tell } = await playComments(comments)
+  const { page, posted, answers, tell } = await playComments(comments)
   const list = page.locator('#atl')
   const place = () => list.evaluate((el) => [el.scrollTop, el.scrollHeight - el.clientHeight - el.scrollTop])
   await page.keyboard.press('ControlOrMeta+j')
@@ -179,6 +183,10 @@ test('the list of messages stays where the person reads, and follows at its end'
   await tell('comments', { session: 'a' })
   await list.getByText('Late').waitFor()
   expect((await place())[0]).toBe(300)
+
+  answers['/api/comments/m99'] = () => Object.assign(comments.at(-1)!, { status: 'resolved' })
+  for (const key of ['Escape', 'k', 'e']) await page.keyboard.press(key)
+  await page.locator('.tline:focus').getByText('Late').waitFor()
 })
 
 test('waiting comments are sent after a yes, and without an agent a message is copied', async () => {
