@@ -44,6 +44,8 @@ const MODES = {
 } as const
 const SMALLEST_AREA = 8
 const LOCATE_MS = 120
+/** Pins nearer than this would cover each other. */
+const SAME_CORNER = 8
 const NOT_KEPT = 'Couldn’t keep that note'
 
 /** A question about the watched page, before it is said of which tab. */
@@ -149,6 +151,14 @@ export function startNotes(): void {
     stage.classList.toggle('annotating', isOn)
     stage.dataset.mode = isOn ? mode : ''
     const all = entries()
+    const corners = new Map<string, number>()
+    /** How many pins the corner has already where this one belongs. */
+    const pinsAt = ({ kind }: PageInfo, { x, y, w }: PageBox) => {
+      const corner = [kind === 'text', Math.round((x + w) / SAME_CORNER), Math.round(y / SAME_CORNER)].join()
+      const before = corners.get(corner) ?? 0
+      corners.set(corner, before + 1)
+      return before
+    }
     const shown: Html[] = all.filter(isHere).flatMap((entry) => {
       const place = placeOf(entry)
       if (!place) return []
@@ -157,7 +167,7 @@ export function startNotes(): void {
       const isOpen = entry.id === editing || entry.id === openResolved
       const look = `${entry.page.kind === 'text' ? 'nlit' : `nmark ${entry.page.kind}`}${entry.state === 'sent' ? ' dim' : ''}`
       const mark = entry.state !== 'resolved' && boxHtml(look, entry.page.kind === 'text' ? box : grown(box))
-      return [html`${mark}${notePinHtml(entry, box, isOpen)}`]
+      return [html`${mark}${notePinHtml(entry, box, isOpen, pinsAt(entry.page, box))}`]
     })
     if (pending) {
       const { page, rects } = pending
@@ -167,7 +177,7 @@ export function startNotes(): void {
         page.kind === 'text'
           ? html`${rects.map((rect) => boxHtml('nlit', onStage(rect)))}`
           : boxHtml(`nmark ${page.kind}`, grown(box)),
-        notePinHtml(entry, box, true),
+        notePinHtml(entry, box, true, pinsAt(page, box)),
       )
     }
     if (isOn && hover && !pending && !editing) {

@@ -6,6 +6,8 @@ import { keysHtml } from '../../kit/keys.ts'
 import { fileName } from '../../kit/text.ts'
 import { pagePath } from '../browser/page-url.ts'
 
+const PIN_WIDTH = 22
+
 export type NoteState = 'draft' | 'sent' | 'resolved'
 
 /** One note of the change: waiting in the tray, or sent as a comment. */
@@ -56,8 +58,11 @@ export function noteRowHtml({ n, id, page, state, text, image, comment }: NoteEn
   return html`<div class="nrow${facts.isEdited && ' on'}" data-note="${id}" role="${id && 'button'}" tabindex="${id && 0}"><b class="npin ${state}">${state === 'resolved' ? '✓' : n}</b><div><p>${text || html`<i>Writing…</i>`}</p>${noteChipHtml(page, facts.isChanged, true)}<small>${said.filter(Boolean).join(' · ')}</small></div>${image && html`<img src="${assetUrl(image)}" alt="">`}${id && remove}</div>`
 }
 
-export function notePinHtml({ n, id, state, page }: NoteEntry, box: PageBox, isOn: boolean): Html {
-  const [x, y] = page.kind === 'text' ? [box.x + box.w + 12, box.y + box.h / 2] : [box.x + box.w - 2, box.y + 2]
+/** `before` is how many pins the same place has already: they stand in a row. */
+export function notePinHtml({ n, id, state, page }: NoteEntry, box: PageBox, isOn: boolean, before = 0): Html {
+  const aside = before * PIN_WIDTH
+  const [x, y] =
+    page.kind === 'text' ? [box.x + box.w + 12 + aside, box.y + box.h / 2] : [box.x + box.w - 2 - aside, box.y + 2]
   return html`<button class="npin over ${state}${isOn && ' on'}" data-pin="${id}" aria-label="${state === 'resolved' ? 'Resolved note' : 'Note'} ${n}" style="left: ${x}px; top: ${y}px">${state === 'resolved' ? '✓' : n}</button>`
 }
 
