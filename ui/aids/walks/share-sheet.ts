@@ -98,8 +98,10 @@ function shareWalkthrough(): void {
   sheet = { walk: walkKey(), steps: payload.steps.length, busy: false, hidden: 0, copied: false }
   drawSheet()
   openLayer(layer)
-  document.getElementById(linkOf(sheet) ? 'shareDone' : 'shareCreate')?.focus({ preventScroll: true })
+  focusMain()
 }
+
+const focusMain = () => document.querySelector<HTMLElement>('#shareSheet .primary')?.focus({ preventScroll: true })
 
 function drawSheet(): void {
   const el = layer.el()
@@ -157,6 +159,8 @@ async function createLink(): Promise<void> {
     if (sheet === own) void copyLink()
   }
   drawSheet()
+  // What was pressed has gone.
+  if (reply?.share && sheet === own) focusMain()
 }
 
 async function copyLink(): Promise<void> {
