@@ -72,6 +72,8 @@ export function startBrowserView(): void {
   let signature = ''
   let lastSize = ''
   let isEditing = false
+  /** The watched page loads because the reviewer wanted it to. */
+  let isOwnLoad = false
   let giveBack: ReturnType<typeof setTimeout> | undefined
   let sizing: ReturnType<typeof setTimeout> | undefined
 
@@ -169,6 +171,8 @@ export function startBrowserView(): void {
       lost: (isLost) => stage.classList.toggle('lost', isLost),
       state(state) {
         const before = shownUrl()
+        const isOwn = Date.now() - liveState.selfActionAt < OWN_ACTION_MS
+        isOwnLoad = state.loading && (isOwn || isOwnLoad)
         liveState.page = state
         drawBar()
         if (!samePage(before, state.url)) overlay.navigated()
@@ -176,8 +180,8 @@ export function startBrowserView(): void {
       frame(frame) {
         const now = Date.now()
         const isStill = frame.image[0] === PNG
-        // The first picture comes because somebody looks.
-        if (!screen.hasPicture()) liveState.selfActionAt = now
+        // The first picture comes because somebody looks, and others while a page loads that they went to.
+        if (!screen.hasPicture() || isOwnLoad) liveState.selfActionAt = now
         else if (!liveState.inControl && !isStill && now - liveState.selfActionAt > OWN_ACTION_MS)
           liveState.agentActiveAt = now
         screen.show(frame)

@@ -74,5 +74,5 @@ export const writingHtml = (page: PageInfo, isChanged: boolean, text: string, is
 
 export function resolvedHtml({ text, comment }: NoteEntry, resolved: number): Html {
   const answer = comment?.turns?.findLast(({ kind }) => kind === 'resolve')?.text
-  return html`<b>✓ Resolved</b><p>${text}</p>${answer && html`<p class="answer">${answer}</p>`}<div><button class="link" data-note-done="open">What changed</button>${resolved > 1 && html`<button class="btn" data-note-done="all">Clear all ${resolved}</button>`}<button id="nClear" class="btn" data-note-done="one">Clear</button></div>`
+  return html`<b>✓ Resolved</b><p>${text}</p>${answer && html`<p class="answer">${answer}</p>`}<div class="ndone"><button class="link" data-note-done="open">What changed</button>${resolved > 1 && html`<button class="btn" data-note-done="all">Clear all ${resolved}</button>`}<button id="nClear" class="btn" data-note-done="one">Clear</button></div>`
 }
