@@ -47,17 +47,15 @@ function noteAnswer(field: HTMLTextAreaElement): void {
   if (ask && button) button.disabled = !questionAnswers(ask.source, begunAnswers(id)).every(Boolean)
 }
 
-/** ⌘↵ sends the answer, and 1 to 9 choose among the options of the first question. */
+/** ⌘↵ sends the answer, 1 to 9 choose among the options of the first question, and Escape leaves a box. */
 function takeKey(card: HTMLElement, event: KeyboardEvent): void {
   const { key, metaKey, ctrlKey, altKey, shiftKey, isComposing, target } = event
   const id = card.dataset.cid!
+  const isWriting = (target as Element).matches('textarea')
   if (isComposing || event.repeat) return
   if (key === 'Enter' && (metaKey || ctrlKey)) void sendAnswer(id)
-  else if (
-    /^[1-9]$/.test(key) &&
-    !(metaKey || ctrlKey || altKey || shiftKey) &&
-    !(target as Element).matches('textarea')
-  ) {
+  else if (key === 'Escape' && isWriting) card.focus({ preventScroll: true })
+  else if (/^[1-9]$/.test(key) && !(metaKey || ctrlKey || altKey || shiftKey || isWriting)) {
     pickOption(`${id}|0|${Number(key) - 1}`)
   } else return
   event.preventDefault()
