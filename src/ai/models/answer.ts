@@ -91,11 +91,13 @@ export function filesIn(answer: string): AnsweredFile[] {
 function entriesIn(answer: string): unknown[] {
   try {
     const { files } = asObject(parseJson(answer))
-    return Array.isArray(files) ? files : []
+    if (Array.isArray(files)) return files
   } catch {
-    const flat = withoutThinking(answer).match(/\{(?:[^{}"]|"(?:[^"\\]|\\.)*")*\}/g) ?? []
-    return flat.map(parsed).filter((entry) => asObject(entry).path)
+    // Of one that was cut short, what it finished counts.
   }
+  // Small models also leave out what is around the files.
+  const flat = withoutThinking(answer).match(/\{(?:[^{}"]|"(?:[^"\\]|\\.)*")*\}/g) ?? []
+  return flat.map(parsed).filter((entry) => asObject(entry).path)
 }
 
 /** What a walkthrough's answer holds that is still being written, or was cut short: its intro and its finished steps. */

@@ -461,7 +461,11 @@ export function startBrowserView(): void {
     reload: () => goTo('reload'),
     stop: () => goTo('stop'),
     install: asking('install'),
-    start: asking('start'),
+    start() {
+      browserState.info = undefined
+      render()
+      void asking('start')()
+    },
     connect: () => ports.aids.openSettings('agents'),
     ask() {
       addRequest(agentBox(), ASK_TO_TEST)
