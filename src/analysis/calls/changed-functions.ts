@@ -2,7 +2,7 @@ import type { Declared, FunctionRef } from '../../packs/contract.ts'
 import { endOfBody } from '../reading/bodies.ts'
 import { COMMENT_LINE } from '../reading/comment-lines.ts'
 import { once } from '../reading/once.ts'
-import { type ChangedFile, enclosingFn } from '../reading/run.ts'
+import { type ChangedFile, enclosingFn, type Run } from '../reading/run.ts'
 import { functionKey } from './links.ts'
 
 /** What a change did to its code. */
@@ -19,37 +19,51 @@ const NO_CODE = /^[\s()[\]{};,]*$/
 const DECORATOR = /^\s*@/
 const MOST_DECORATOR_LINES = 5
 
-export function touchedBy(files: readonly ChangedFile[]): Touched {
+export function touchedBy({
+  reviewed,
+  findings,
+  seeChange,
+}: Pick<Run, 'reviewed' | 'findings' | 'seeChange'>): Touched {
   const functions = new Map<string, FunctionRef>()
-  const lines = new Map<string, Set<number>>()
-  const cuts = new Map<string, Set<number>>()
-  for (const { path, hunks, content, fns } of files) {
-    const text = content.split('\n')
-    const bodies = once(() => bodiesOf(text, fns))
-    const [added, cut] = [new Set<number>(), new Set<number>()]
+  const lines = new Map<string, ReadonlySet<number>>()
+  const cuts = new Map<string, ReadonlySet<number>>()
+  for (const file of reviewed) {
+    const { path } = file
+    const { added, cut, names } = findings.keep(`touched ${path}`, () => {
+      seeChange(path)
+      return touchedIn(file)
+    })
     lines.set(path, added)
     cuts.set(path, cut)
-    const touch = (names: readonly string[]) => {
-      for (const fn of names) functions.set(functionKey({ file: path, fn }), { file: path, fn })
-    }
-    for (const hunk of hunks) {
-      let next = hunk.newStart
-      for (const line of hunk.lines) {
-        if (line.newNo) next = line.newNo + 1
-        if (line.t === ' ' || !line.text.trim()) continue
-        if (line.t === '+' && line.newNo) added.add(line.newNo)
-        if (NO_CODE.test(line.text)) continue
-        if (line.t === '+') {
-          const owners = ownersOf(text, bodies(), next - 1)
-          touch(owners.length > 0 ? owners : [enclosingFn(fns, next - 1) ?? []].flat())
-        } else if (!COMMENT_LINE.test(line.text)) {
-          cut.add(next)
-          touch(bodies().flatMap((fn) => (fn.line < next && next < fn.end ? fn.name : [])))
-        }
+    for (const fn of names) functions.set(functionKey({ file: path, fn }), { file: path, fn })
+  }
+  return { lines, cuts, functions }
+}
+
+function touchedIn({ hunks, content, fns }: ChangedFile) {
+  const text = content.split('\n')
+  const bodies = once(() => bodiesOf(text, fns))
+  const [added, cut, names] = [new Set<number>(), new Set<number>(), new Set<string>()]
+  const touch = (touched: readonly string[]) => {
+    for (const name of touched) names.add(name)
+  }
+  for (const hunk of hunks) {
+    let next = hunk.newStart
+    for (const line of hunk.lines) {
+      if (line.newNo) next = line.newNo + 1
+      if (line.t === ' ' || !line.text.trim()) continue
+      if (line.t === '+' && line.newNo) added.add(line.newNo)
+      if (NO_CODE.test(line.text)) continue
+      if (line.t === '+') {
+        const owners = ownersOf(text, bodies(), next - 1)
+        touch(owners.length > 0 ? owners : [enclosingFn(fns, next - 1) ?? []].flat())
+      } else if (!COMMENT_LINE.test(line.text)) {
+        cut.add(next)
+        touch(bodies().flatMap((fn) => (fn.line < next && next < fn.end ? fn.name : [])))
       }
     }
   }
-  return { lines, cuts, functions }
+  return { added, cut, names }
 }
 
 /** Whether the change did something between two lines; what was taken away counts only above the line where the code ends. */

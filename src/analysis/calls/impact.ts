@@ -105,7 +105,10 @@ function changedModules(run: Run, isGenerated: (path: string) => boolean): Chang
     return [...new Set([oldPath, file.path])].map((path) => {
       const isThere = run.workingFiles.has(path)
       const symbols = new Map(
-        isThere ? changedSymbols(file, before, file.content) : changedSymbols({ path, hunks: [] }, before, ''),
+        run.findings.keep(`symbols ${file.path} ${path}`, () => {
+          run.seeChange(file.path)
+          return isThere ? changedSymbols(file, before, file.content) : changedSymbols({ path, hunks: [] }, before, '')
+        }),
       )
       // What only moved to another file of its package is still there for those who use it.
       for (const [name, why] of symbols)

@@ -165,8 +165,16 @@ export function callPairs(
 /** Puts the reviewed files on the map, with the calls between them. */
 export function linkFiles(run: Run, registry: ServiceRegistry | null): void {
   const drawn = run.reviewed.filter(({ layer }) => layer !== 'schema')
+  const names = namesOf(run)
+  const seeRegistry = run.findings.source('services', () => registry)
   for (const file of drawn) {
-    if (file.content) file.callPairs = callPairs(file.path, file.content, run.workingFiles, registry, namesOf(run))
+    const { path, content } = file
+    if (content)
+      file.callPairs = run.findings.keep(`calls ${path}`, () => {
+        names.see(path)
+        seeRegistry('')
+        return callPairs(path, content, run.workingFiles, registry, names)
+      })
     addFileNode(run, file)
   }
   for (const [at, file] of run.reviewed.entries()) {

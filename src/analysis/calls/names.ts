@@ -80,7 +80,7 @@ export function namesOf(run: Run): Names {
 
 /** Reads names, with `gone` as if the files still declared those that are. */
 export function readNames(
-  run: Pick<Run, 'known' | 'textOf' | 'workingFiles' | 'reviewed' | 'reviewedAt' | 'findings'>,
+  run: Pick<Run, 'known' | 'textOf' | 'workingFiles' | 'reviewed' | 'reviewedAt' | 'findings' | 'see'>,
   gone?: Gone,
 ): Names {
   const { findings } = run
@@ -94,14 +94,13 @@ export function readNames(
       ),
   )
   const isChanged = findings.source('changed name', (name) => changed().has(name))
-  const textAt = findings.source('file', (path) => (run.workingFiles.has(path) ? run.known(path, namesIn) : undefined))
   const indexFor = findings.source(`index${gone ? ' with gone' : ''}`, (id) =>
     LANGUAGES.find((reader) => reader.id === id)?.index?.(workingFiles),
   )
   const listGone = findings.source('files with gone', () => workingFiles)
   const goneFrom = findings.source('gone from', (path) => [...(gone?.names.get(path) ?? [])].join())
   const see = (path: string) => {
-    textAt(path)
+    run.see(path)
     indexFor(languageOf(path).id)
     if (!gone) return
     listGone('')

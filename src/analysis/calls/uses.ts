@@ -1,9 +1,9 @@
-import { Memory } from '../../base/memory.ts'
 import { type FunctionRef, quoted } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
 import { importedNames } from '../reading/imported-names.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
+import { wordsAmong } from '../reading/words.ts'
 import { bareCode } from './bare-code.ts'
 import { shortName } from './called-names.ts'
 import { REQUIRED, withoutImports } from './import-lines.ts'
@@ -122,7 +122,7 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
     })
   }
 
-  const wantedIn = wantedAmong(wanted)
+  const wantedIn = wordsAmong(run, 'changed names', wanted)
   const kept = <T>(name: string, path: string, find: () => T) =>
     run.findings.keep(name, () => {
       before.see(path)
@@ -132,45 +132,9 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
   return {
     linksOf: (path) => kept(`links ${path}`, path, () => linkedFiles(run, path, gone)),
     usesIn(path) {
-      const words = wantedIn(path, run.known(path, wordsIn))
+      const words = wantedIn(path)
       const find = () => (languageOf(path).callsIn ? bySight(path, words) : byName(path, words))
       return kept(`uses ${path} ${words.join()}`, path, find)
     },
-  }
-}
-
-/** Each word of a text once, all between blanks. */
-const wordsIn = (text: string): string => ` ${[...new Set(text.match(WORD))].join(' ')} `
-
-interface Wanted {
-  words: string
-  among: ReadonlySet<string>
-  found: readonly string[]
-}
-
-const MOST_NEWS = 50
-const lastWanted = new Memory<Wanted>(16 * 1024 * 1024)
-
-/** Picks the wanted words of a file from all of its words. From one run to the next, only few others are wanted. */
-function wantedAmong(wanted: ReadonlySet<string>): (path: string, words: string) => readonly string[] {
-  const news = new WeakMap<ReadonlySet<string>, string[]>()
-  const newsSince = (among: ReadonlySet<string>) => {
-    const others = news.get(among) ?? [...wanted].filter((word) => !among.has(word))
-    news.set(among, others)
-    return others
-  }
-  return (path, words) => {
-    const last = lastWanted.get(path)
-    if (last?.among === wanted && last.words === words) return last.found
-    let found: readonly string[]
-    const others = last?.words === words ? newsSince(last.among) : undefined
-    if (last && others && others.length <= MOST_NEWS)
-      found = [
-        ...last.found.filter((word) => wanted.has(word)),
-        ...others.filter((word) => words.includes(` ${word} `)),
-      ]
-    else found = words.split(' ').filter((word) => wanted.has(word))
-    lastWanted.keep(path, { words, among: wanted, found }, 100)
-    return found
   }
 }

@@ -3,6 +3,7 @@ import type { Atlas } from '../../../common/records/atlas.ts'
 import type { Profile } from '../../../common/records/profile.ts'
 import { hunk } from '../../../test/support/sample-change.ts'
 import { compileConfig } from '../reading/config.ts'
+import { Findings } from '../reading/findings.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
 import { detectOps, findEffects } from './effects.ts'
 import { tableNames } from './tables.ts'
@@ -22,7 +23,16 @@ function changed(path: string, lines: string[], more: Partial<ChangedFile> = {})
 
 function effectsOf(files: ChangedFile[], tables: object[] = KNOWN, profile: Profile = {}) {
   const known: Run['known'] = (path, read) => read(files.find((file) => file.path === path)?.content ?? '', path)
-  const run = { files, reviewed: files, atlas: { tables } as Atlas, config: compileConfig(profile), report() {}, known }
+  const run = {
+    files,
+    reviewed: files,
+    atlas: { tables } as Atlas,
+    config: compileConfig(profile),
+    findings: new Findings(new Set()),
+    seeChange() {},
+    report() {},
+    known,
+  }
   findEffects(run as unknown as Run, tableNames(run))
   return files.flatMap(({ ops }) =>
     ops.map(({ line, verb, label, target, fn, change }) =>

@@ -68,16 +68,32 @@ export function detectOps(text: string, ops: ConfigOps, language: LanguageId): L
 
 /** Gives every reviewed file its functions and side effects; files that then turn out to reach tables get the layer "data". */
 export function findEffects(run: Run, tables: TableNames): void {
+  const { findings, config } = run
+  const seeTables = findings.source('tables', () =>
+    JSON.stringify([[...tables.spellings], [...tables.aliases], [...tables.created]]),
+  )
+  const seeRules = findings.source('rules', (id) =>
+    config.ops[id as LanguageId].map(({ goesBy }) => goesBy?.() ?? '').join('\n'),
+  )
   for (const [at, file] of run.reviewed.entries()) {
-    file.fns = run.known(file.path, functionsOf)
-    if (!isProse(file.path)) {
-      file.ops.push(...lineOps(file, run.config.ops, tables))
-      file.ops.push(...rowOps(file, tables))
-      file.ops.push(...statementOps(file, run.config.ops, tables))
-    }
+    const { path, layer } = file
+    file.fns = run.known(path, functionsOf)
+    if (!isProse(path))
+      file.ops = findings.keep(`effects ${layer} ${path}`, () => {
+        run.seeChange(path)
+        seeTables('')
+        seeRules(languageOf(path).id)
+        return effectsOf(file, config.ops, tables)
+      })
     if (file.layer === 'other' && file.ops.some(reachesTable)) file.layer = 'data'
     run.report({ step: 1, done: at + 1, total: run.reviewed.length })
   }
+}
+
+function effectsOf(file: ChangedFile, rules: ConfigOps, tables: TableNames): EffectOp[] {
+  const onLines = lineOps(file, rules, tables)
+  const onRows = [...onLines, ...rowOps({ ...file, ops: onLines }, tables)]
+  return [...onRows, ...statementOps({ ...file, ops: onRows }, rules, tables)]
 }
 
 const reachesTable = ({ kind, target }: EffectOp): boolean =>

@@ -27,6 +27,8 @@ const MOST_TABLES = 3
 
 const MEMBER = /^[ \t]*([\w$]+)\??[ \t]*:[ \t]*([\w$]+)(?:<.*>)?[ \t]*;?\s*$/
 
+const registries = new WeakMap<FileList, { source: string; registry: ServiceRegistry }>()
+
 /** The registry that a repository's configuration names, read from the worktree; null without one. */
 export function serviceRegistry(
   repo: string,
@@ -35,6 +37,9 @@ export function serviceRegistry(
 ): ServiceRegistry | null {
   if (!services) return null
   const text = readSource(repo, services.registry)
+  const source = JSON.stringify([services, text])
+  const known = registries.get(files)
+  if (known?.source === source) return known.registry
   const { resolve } = languageOf(services.registry)
   const types = new Map<string, string>()
   for (const { local, name, specifier } of importedNames(text)) {
@@ -46,7 +51,10 @@ export function serviceRegistry(
     const file = types.get(type)
     return file ? [[member, file]] : []
   })
-  return { byName: new Map(members), call: expression(services.call ?? 'services\\.(\\w+)\\.(\\w+)\\(', 'g') }
+  const call = expression(services.call ?? 'services\\.(\\w+)\\.(\\w+)\\(', 'g')
+  const registry = { byName: new Map(members), call }
+  registries.set(files, { source, registry })
+  return registry
 }
 
 /** The calls through the registry in a text, in its order. */

@@ -1,5 +1,5 @@
 import type { EntryPoint } from '../../../common/records/findings.ts'
-import { roleOf, uiKind } from '../reading/roles.ts'
+import { layerOf, roleOf, uiKind } from '../reading/roles.ts'
 import {
   addNode,
   type ChangedFile,
@@ -13,7 +13,7 @@ import {
 } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
 import type { Entries } from './entries.ts'
-import { type Client, clientOf, fixedParts, mostSpecific, namingLines, requests, uiUses } from './entry-uses.ts'
+import { clientOf, fixedParts, mostSpecific, namingLines, requests, uiUses } from './entry-uses.ts'
 
 const SCREEN_GLOBS = [...READER_GLOBS, '*.vue', '*.svelte']
 const SHORTEST_WORD = 4
@@ -47,55 +47,73 @@ const answeringFile = ({ key, implFile, file }: EntryPoint, { implFiles }: Entri
  */
 export function addCallers(run: Run, entries: Entries, isGenerated: (path: string) => boolean): void {
   if (entries.list.length === 0) return
+  const usesIn = entryUses(run, entries)
   for (const file of run.reviewed) {
     if (!file.content) continue
-    if (file.layer === 'ui') addScreen(run, file, entries.list)
-    else if (isSource(file.path)) addClient(run, file, entries)
+    if (file.layer === 'ui') for (const { entry } of usesIn(file.path, 'screen')) link(run, file.path, entry)
+    else if (isSource(file.path)) addClient(run, file, usesIn(file.path, 'client'))
   }
-  addUnchangedScreens(run, entries.list, isGenerated)
+  addUnchangedScreens(run, entries.list, usesIn, isGenerated)
 }
 
-function addScreen(run: Run, { path, content }: ChangedFile, entries: readonly EntryPoint[]): void {
-  const client = clientOf(content)
-  const used = entries.filter((entry) => uiUses(client, entry))
-  for (const entry of mostSpecific(used, client.withoutImports)) link(run, path, entry)
+/** An entry point that a file calls, with the lines that do. */
+interface EntryUse {
+  entry: EntryPoint
+  lines: readonly number[]
 }
 
-/** A file outside the UI that requests the application's own routes. */
-function addClient(run: Run, file: ChangedFile, { list, implFiles }: Entries): void {
-  const client = clientOf(file.content)
-  const used = list.filter(
-    ({ api, field, file: declaring, key }) =>
-      api === 'http' &&
-      declaring !== file.path &&
-      implFiles.get(key) !== file.path &&
-      requests(client.withoutImports, field),
+/** Screens call whatever there is, and files outside the UI request the application's own routes. */
+type EntryUses = (path: string, kind: 'screen' | 'client') => readonly EntryUse[]
+
+function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
+  const { findings } = run
+  const answers = (path: string, { file, key }: EntryPoint) => file === path || implFiles.get(key) === path
+  const seeEntries = findings.source('entry points', () => JSON.stringify(list.map(({ api, field }) => [api, field])))
+  const seeOwn = findings.source('own entry points', (path) =>
+    list.flatMap((entry, nth) => (answers(path, entry) ? nth : [])).join(),
   )
-  for (const entry of mostSpecific(used, client.withoutImports)) {
-    link(run, file.path, entry, client)
+  return (path, kind) => {
+    const found = findings.keep(`entry points in ${kind} ${path}`, () => {
+      run.see(path)
+      seeEntries('')
+      if (kind === 'client') seeOwn(path)
+      const client = clientOf(run.textOf(path))
+      const isUsed = (entry: EntryPoint) =>
+        kind === 'screen'
+          ? uiUses(client, entry)
+          : entry.api === 'http' && !answers(path, entry) && requests(client.withoutImports, entry.field)
+      const used = mostSpecific(list.filter(isUsed), client.withoutImports)
+      return used.map((entry) => ({ nth: list.indexOf(entry), lines: namingLines(client, entry) }))
+    })
+    return found.map(({ nth, lines }) => ({ entry: list[nth]!, lines }))
+  }
+}
+
+function addClient(run: Run, file: ChangedFile, uses: readonly EntryUse[]): void {
+  for (const { entry, lines } of uses) {
+    link(run, file.path, entry, lines)
     file.ops = file.ops.filter(({ target, code }) => target !== 'http:external' || !requests(code, entry.field))
   }
 }
 
-function addUnchangedScreens(run: Run, entries: readonly EntryPoint[], isGenerated: (path: string) => boolean): void {
+function addUnchangedScreens(
+  run: Run,
+  entries: readonly EntryPoint[],
+  usesIn: EntryUses,
+  isGenerated: (path: string) => boolean,
+): void {
   const counts = new Map<EntryPoint, number>()
   let screens = 0
   for (const path of screenCandidates(run, entries, isGenerated)) {
     if (screens >= MOST_SCREENS) break
-    const content = run.textOf(path)
-    if (roleOf(path, run.config, content) !== 'ui') continue
-    const client = clientOf(content)
-    const meant = mostSpecific(
-      entries.filter((entry) => uiUses(client, entry)),
-      client.withoutImports,
-    )
-    const used = meant.filter((entry) => (counts.get(entry) ?? 0) < MOST_SCREENS_EACH)
+    if (layerOf(run, path) !== 'ui') continue
+    const used = usesIn(path, 'screen').filter(({ entry }) => (counts.get(entry) ?? 0) < MOST_SCREENS_EACH)
     if (used.length === 0) continue
     if (!run.nodes.has(fileId(path))) screens++
     const look = { type: 'file', layer: 'ui', status: 'context', ui: uiKind(path) } as const
     addNode(run, { id: fileId(path), ...look, ...fileLabel(path), file: path })
-    for (const entry of used) {
-      link(run, path, entry, client)
+    for (const { entry, lines } of used) {
+      link(run, path, entry, lines)
       counts.set(entry, (counts.get(entry) ?? 0) + 1)
     }
   }
@@ -114,12 +132,12 @@ function screenCandidates(run: Run, entries: readonly EntryPoint[], isGenerated:
 }
 
 /** The edge from a file to an entry point that it calls, with the lines that do. */
-function link(run: Run, path: string, entry: EntryPoint, client?: Client): void {
+function link(run: Run, path: string, entry: EntryPoint, lines?: readonly number[]): void {
   const edge = run.edges.addEdge({
     from: fileId(path),
     to: entryId(entry.key),
     kind: 'call',
     label: operationWord(entry),
   })
-  if (client) edge.at = [...new Set([...(edge.at ?? []), ...namingLines(client, entry)])].sort((a, b) => a - b)
+  if (lines) edge.at = [...new Set([...(edge.at ?? []), ...lines])].sort((a, b) => a - b)
 }

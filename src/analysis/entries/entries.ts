@@ -6,10 +6,11 @@ import { sdlFields } from '../../packs/shared/graphql.ts'
 import { shortName } from '../calls/called-names.ts'
 import { isTouched, type Touched, touchedBy } from '../calls/changed-functions.ts'
 import { eachOnce, functionKey } from '../calls/links.ts'
-import { providedIn } from '../calls/names.ts'
+import { namesOf, providedIn } from '../calls/names.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
 import { once } from '../reading/once.ts'
 import { type ChangedFile, functionsAt, type Run } from '../reading/run.ts'
+import { wordsAmong } from '../reading/words.ts'
 import { bodyCalls, bodyEnd, codeEnd, type DeclaringFile } from './entry-body.ts'
 import { entryFiles } from './entry-files.ts'
 import { type FunctionCalls, functionCalls } from './function-calls.ts'
@@ -64,15 +65,16 @@ interface Change extends Touched {
 /** Finds the entry points that the change adds or alters; reviewed files that answer one get the layer "entry". */
 export function findEntries(run: Run, registry: ServiceRegistry | null): Entries {
   const calls = functionCalls(run, registry)
-  const touched = withCallers(touchedBy(run.reviewed), calls)
+  const touched = withCallers(touchedBy(run), calls)
   const names = new Set(Array.from(touched.functions.values(), (ref) => namesFor(run, ref)).flat())
+  const namesIn = wordsAmong(run, 'changed functions', names)
   const paths = once(() => routePaths(run, (path) => run.known(path, entryDefsOf)))
   const change: Change = {
     ...touched,
     run,
     calls,
     pathOf: (file, route) => paths()(file, route),
-    namesChanged: namesOneOf(names, run),
+    namesChanged: (path) => namesIn(path).length > 0,
   }
   const found: Found = { list: new Map(), implFiles: new Map(), calls: new Map(), routeFiles: new Set() }
   for (const file of run.reviewed) if (file.layer === 'schema') readSchema(found, file)
@@ -104,20 +106,6 @@ function withCallers(touched: Touched, { callersOf }: FunctionCalls): Touched {
 
 const KEEP_LAYER = new Set(['entry', 'ui', 'test', 'schema', 'migration'])
 
-/** Tells whether a file holds one of the names, and reads it once. */
-function namesOneOf(names: ReadonlySet<string>, { textOf }: Run): (path: string) => boolean {
-  const known = new Map<string, boolean>()
-  const holds = (path: string) =>
-    !!textOf(path)
-      .match(/[\w$]+/g)
-      ?.some((word) => names.has(word))
-  return (path) => {
-    const found = known.get(path) ?? (names.size > 0 && holds(path))
-    known.set(path, found)
-    return found
-  }
-}
-
 /** The fields of a GraphQL schema that stand on added lines. */
 function readSchema({ list }: Found, { path, content, hunks }: ChangedFile): void {
   const fields = sdlFields(content)
@@ -148,7 +136,10 @@ function handlerOfEntry(
   { path, lines }: DeclaringFile,
   definition: EntryDefinition,
 ): FunctionRef | undefined {
-  const isFunction = ({ file, fn }: FunctionRef) => functionsAt(run, file).some(({ name }) => name === fn)
+  const isFunction = ({ file, fn }: FunctionRef) => {
+    run.see(file)
+    return functionsAt(run, file).some(({ name }) => name === fn)
+  }
   for (const name of madeOf(lines, definition)) {
     const found = handlerOf(run, path, name)
     if (found && isFunction(found)) return found
@@ -160,7 +151,11 @@ function handlerOfEntry(
 function place(found: Found, change: Change, file: DeclaringFile, definition: EntryDefinition): void {
   const { run } = change
   const { path } = file
-  const handler = handlerOfEntry(run, file, definition)
+  const id = `${path} ${JSON.stringify(definition)}`
+  const handler = run.findings.keep(`handler ${id}`, () => {
+    namesOf(run).see(path)
+    return handlerOfEntry(run, file, definition)
+  })
   const methods = handler && definition.root === 'ALL' ? handlerMethods(run, handler) : []
   const root = methods.join('/') || definition.root
   const { api, field, line, defLine = line } = definition
@@ -168,10 +163,11 @@ function place(found: Found, change: Change, file: DeclaringFile, definition: En
   const known = found.list.get(key)
   // A schema's field is answered in another file; two routes or procedures of one name each have their own.
   if (known && api !== 'graphql' && known.file !== path) return
-  const calls = once(() => {
-    const [own, others] = bodyCalls(file, definition, change.calls.reachAt(path))
-    return eachOnce([...own, ...(handler ? [handler, ...change.calls.of(handler)] : []), ...others])
-  })
+  const calls = () =>
+    run.findings.keep(`calls ${id} ${handler && functionKey(handler)}`, () => {
+      const [own, others] = bodyCalls(file, definition, change.calls.reachAt(path))
+      return eachOnce([...own, ...(handler ? [handler, ...change.calls.of(handler)] : []), ...others])
+    })
   // What is only handed over may be any function; a changed file keeps its own place on the map.
   const answers = handler && (definition.handler || !run.reviewedAt.has(handler.file)) ? handler.file : path
   found.implFiles.set(key, answers)

@@ -4,7 +4,7 @@ import { bodiesOf, isDecorator } from '../calls/changed-functions.ts'
 import { callsIn, functionKey, localCalls, type Reach, reachOf } from '../calls/links.ts'
 import { namesOf } from '../calls/names.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
-import { keeping, once } from '../reading/once.ts'
+import { keeping } from '../reading/once.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { definitionIn } from './handlers.ts'
 
@@ -21,19 +21,34 @@ export interface FunctionCalls {
 }
 
 export function functionCalls(run: Run, registry: ServiceRegistry | null): FunctionCalls {
-  const reachAt = keeping((path) => reachOf(path, run.textOf(path), run.workingFiles, registry, namesOf(run)))
-  const bodiesAt = keeping((path) => {
-    const lines = run.textOf(path).split('\n')
-    return { lines, bodies: bodiesOf(lines, functionsAt(run, path)) }
-  })
+  const { findings } = run
+  const names = namesOf(run)
+  const seeRegistry = findings.source('services', () => registry)
+  const reaches = keeping((path) =>
+    findings.once(() => {
+      names.see(path)
+      seeRegistry('')
+      return reachOf(path, run.textOf(path), run.workingFiles, registry, names)
+    }),
+  )
+  const reachAt = (path: string) => reaches(path)()
+  const bodies = keeping((path) =>
+    findings.once(() => {
+      run.see(path)
+      const lines = run.textOf(path).split('\n')
+      return { lines, bodies: bodiesOf(lines, functionsAt(run, path)) }
+    }),
+  )
+  const bodiesAt = (path: string) => bodies(path)()
   const calls = new Map<string, { own: () => FunctionRef[]; others: () => FunctionRef[] }>()
 
   function callsOf(ref: FunctionRef) {
     const { file, fn } = ref
-    const known = calls.get(functionKey(ref))
+    const key = functionKey(ref)
+    const known = calls.get(key)
     if (known) return known
-    const { lines, bodies } = bodiesAt(file)
-    const body = once(() => {
+    const body = findings.once(() => {
+      const { lines, bodies } = bodiesAt(file)
       // A handler may be a class.
       const definition = bodies.find(({ name }) => name === fn) ?? definitionIn(run, ref)
       if (!definition) return undefined
@@ -43,37 +58,41 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
       const decorators = lines.slice(start - 1, line - 1)
       return { text: [...decorators, codeOf(lines, { name: fn, line, end })].join('\n'), end }
     })
-    const near = () => bodies.filter(({ name }) => name !== fn)
+    const near = () => bodiesAt(file).bodies.filter(({ name }) => name !== fn)
+    const own = () => localCalls(near(), body()?.text ?? '', reachAt(file)).map((name) => ({ file, fn: name }))
+    const others = () => callsIn(reachAt(file), body()?.text ?? '', body()?.end)
     const found = {
-      own: once(() => localCalls(near(), body()?.text ?? '', reachAt(file)).map((name) => ({ file, fn: name }))),
-      others: once(() => callsIn(reachAt(file), body()?.text ?? '', body()?.end)),
+      own: () => findings.keep(`own calls ${key}`, own),
+      others: () => findings.keep(`other calls ${key}`, others),
     }
-    calls.set(functionKey(ref), found)
+    calls.set(key, found)
     return found
+  }
+
+  function findCallers({ file, fn: changed }: FunctionRef): FunctionRef[] {
+    const { lines, bodies } = bodiesAt(file)
+    const found = new Set([changed])
+    for (const fn of found) {
+      const at = lines.flatMap((line, index) => (line.includes(shortName(fn)) ? index + 1 : []))
+      for (const { name, line, end } of bodies) {
+        const mayCall = !found.has(name) && at.some((each) => each >= line && each < end)
+        if (
+          mayCall &&
+          callsOf({ file, fn: name })
+            .own()
+            .some((called) => called.fn === fn)
+        )
+          found.add(name)
+      }
+    }
+    found.delete(changed)
+    return Array.from(found, (fn) => ({ file, fn }))
   }
 
   return {
     reachAt,
     of: (ref) => callsOf(ref).others(),
-    callersOf({ file, fn: changed }) {
-      const { lines, bodies } = bodiesAt(file)
-      const found = new Set([changed])
-      for (const fn of found) {
-        const at = lines.flatMap((line, index) => (line.includes(shortName(fn)) ? index + 1 : []))
-        for (const { name, line, end } of bodies) {
-          const mayCall = !found.has(name) && at.some((each) => each >= line && each < end)
-          if (
-            mayCall &&
-            callsOf({ file, fn: name })
-              .own()
-              .some((called) => called.fn === fn)
-          )
-            found.add(name)
-        }
-      }
-      found.delete(changed)
-      return Array.from(found, (fn) => ({ file, fn }))
-    },
+    callersOf: (ref) => findings.keep(`callers ${functionKey(ref)}`, () => findCallers(ref)),
     behind(refs, isWanted) {
       const queue = new Map(refs.map((ref) => [functionKey(ref), ref]))
       for (const ref of queue.values()) {

@@ -6,7 +6,7 @@ import { lookForHiddenText } from '../../git/hidden-text.ts'
 import { knownFiles, type ReadFile } from '../../git/known-files.ts'
 import { commitOf, resolveBase } from '../../git/refs.ts'
 import { ROOM_FOR_FILE } from '../../git/unified-diff.ts'
-import { LANGUAGES } from '../../packs/registry.ts'
+import { functionsOf, LANGUAGES } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
 import { analyzeConfig } from './config.ts'
@@ -60,6 +60,11 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
     listed.filter((path) => !deleted.has(path)),
     (path) => readWorking(repo, path),
   )
+  const findings = new Findings(workingFiles)
+  // Whatever is found in a text, a text that was read anew has it anew.
+  const see = findings.source('text', (path) => (workingFiles.has(path) ? known(path, functionsOf) : undefined))
+  const changes = new Map(files.map(({ path, hunks, untracked }) => [path, untracked || hunks]))
+  const change = findings.source('change', (path) => changes.get(path))
   return {
     repo,
     base,
@@ -75,7 +80,12 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
     nodes: new Map(),
     edges: new Edges(),
     known,
-    findings: new Findings(workingFiles),
+    findings,
+    see,
+    seeChange(path) {
+      see(path)
+      change(path)
+    },
     textOf,
     report,
   }

@@ -61,6 +61,10 @@ export interface Run {
   readonly known: ReadFile
   /** What was found before, and still holds. */
   readonly findings: Findings
+  /** Has what is being found rest on a file's text. */
+  see(path: string): void
+  /** The same with what the change did to the file. */
+  seeChange(path: string): void
   /** The text of any file of the worktree. */
   textOf(path: string): string
   report(progress: AnalysisProgress): void

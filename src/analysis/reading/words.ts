@@ -1,0 +1,43 @@
+import { Memory } from '../../base/memory.ts'
+import type { Run } from './run.ts'
+
+/** Each word of a text once, all between blanks. */
+const wordsIn = (text: string): string => ` ${[...new Set(text.match(/[\w$]+/g))].join(' ')} `
+
+interface Picked {
+  words: string
+  wanted: ReadonlySet<string>
+  found: readonly string[]
+}
+
+const picked = new Memory<Picked>(16 * 1024 * 1024)
+const MOST_NEWS = 50
+
+/** Picks out the wanted words that each file holds. From one run to the next, `purpose` wants only few others. */
+export function wordsAmong(
+  { known }: Pick<Run, 'known'>,
+  purpose: string,
+  wanted: ReadonlySet<string>,
+): (path: string) => readonly string[] {
+  const news = new WeakMap<ReadonlySet<string>, string[]>()
+  const newsSince = (before: ReadonlySet<string>) => {
+    const found = news.get(before) ?? [...wanted].filter((word) => !before.has(word))
+    news.set(before, found)
+    return found
+  }
+  const pick = (words: string, last: Picked | undefined): readonly string[] => {
+    const others = last?.words === words ? newsSince(last.wanted) : undefined
+    if (!last || !others || others.length > MOST_NEWS) return words.split(' ').filter((word) => wanted.has(word))
+    const still = last.found.filter((word) => wanted.has(word))
+    return [...still, ...others.filter((word) => words.includes(` ${word} `))]
+  }
+  return (path) => {
+    const name = `${purpose} ${path}`
+    const words = known(path, wordsIn)
+    const last = picked.get(name)
+    if (last?.wanted === wanted && last.words === words) return last.found
+    const found = pick(words, last)
+    picked.keep(name, { words, wanted, found }, 100)
+    return found
+  }
+}
