@@ -7,7 +7,9 @@ const waiting = new Map<Element, () => Html>()
 /** So many milliseconds are drawn at a time: a key press waits for no more. */
 const PIECE = 8
 
-let listening: AbortController | undefined
+let frameAsked = false
+let timer: ReturnType<typeof setTimeout> | undefined
+let isListening = false
 
 /**
  * Makes a view the content of an element soon after the next paint, and before it when the element is in sight by then.
@@ -15,13 +17,23 @@ let listening: AbortController | undefined
  */
 export function drawLater(el: Element, view: () => Html): void {
   waiting.set(el, view)
-  if (listening) return
-  listening = new AbortController()
-  const { signal } = listening
-  document.addEventListener('scroll', drawSeen, { signal, capture: true, passive: true })
-  addEventListener('beforeprint', () => drawNow(document.body), { signal })
-  document.addEventListener('copy', drawSelected, { signal, capture: true })
-  drawOn()
+  if (!isListening) listen()
+  if (frameAsked) return
+  frameAsked = true
+  requestAnimationFrame(() => {
+    frameAsked = false
+    drawSeen()
+    clearTimeout(timer)
+    timer = setTimeout(drawSome)
+  })
+}
+
+/** For those who don't wait: they scroll, copy and print. */
+function listen(): void {
+  isListening = true
+  document.addEventListener('scroll', drawSeen, { capture: true, passive: true })
+  document.addEventListener('copy', drawSelected, true)
+  addEventListener('beforeprint', () => drawNow(document.body))
 }
 
 /** Draws at once what is left of an element and of all that is in it. */
@@ -29,25 +41,14 @@ export function drawNow(within: Element): void {
   for (const el of waiting.keys()) if (within.contains(el)) finish(el)
 }
 
-/** What is in sight before the paint, and some of the rest after it, until nothing is left. */
-function drawOn(): void {
-  requestAnimationFrame(() => {
-    drawSeen()
-    setTimeout(drawSome)
-  })
-}
-
+/** Draws a piece of what is left, and the others in tasks of their own. */
 function drawSome(): void {
   const end = performance.now() + PIECE
   for (const el of waiting.keys()) {
     finish(el)
     if (performance.now() > end) break
   }
-  if (waiting.size > 0) drawOn()
-  else {
-    listening?.abort()
-    listening = undefined
-  }
+  if (waiting.size > 0) timer = setTimeout(drawSome)
 }
 
 /** All is measured before anything is drawn: so it is laid out once. */
