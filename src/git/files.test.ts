@@ -1,5 +1,6 @@
-import { realpathSync, symlinkSync } from 'node:fs'
+import { mkdirSync, realpathSync, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { listBaseFiles, listWorkingFiles, readWorking, readWorkingStart, workingFile } from './files.ts'
@@ -27,6 +28,23 @@ test('reads files of the worktree, and nothing that really lies outside', () => 
   // The last character has more bytes than are left for it.
   writeFiles(repo, { 'long.txt': 'aü'.repeat(100) })
   expect(readWorkingStart(repo, 'long.txt', 5)).toBe('aüa')
+})
+
+test('a text is remembered for its own worktree, and only while the file is the same', async () => {
+  const folder = scratchFolder()
+  const [repo, other] = [join(folder, 'repo'), join(folder, 'other')]
+  const write = (text: string) => {
+    writeFiles(repo, { 'a.txt': text })
+    utimesSync(join(repo, 'a.txt'), 1000, 1000)
+  }
+  for (const text of ['one', 'two']) {
+    write(text)
+    // What was written a moment ago is read again in any case.
+    await wait(150)
+    expect([0, 1].map(() => readWorking(repo, 'a.txt'))).toEqual([text, text])
+  }
+  mkdirSync(other)
+  expect([readWorking(other, '../repo/a.txt'), readWorking(repo, 'a.txt', 2)]).toEqual(['', ''])
 })
 
 test('lists the files of a commit and of the worktree under their own names', () => {

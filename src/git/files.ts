@@ -1,14 +1,37 @@
 import { closeSync, fstatSync, openSync, readFileSync, readSync, realpathSync, statSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
+import { stateIn, statsOf } from '../base/file-state.ts'
+import { Memory } from '../base/memory.ts'
 import { contains } from '../base/paths.ts'
 import { parseListing } from './listing.ts'
 import { commitOf, isCommitId } from './refs.ts'
 import { git, gitOrThrow } from './run-git.ts'
 import { treeOf } from './tree.ts'
 
+interface KnownText {
+  state: string
+  text: string
+}
+
+// In characters.
+const texts = new Memory<KnownText>(64 * 1024 * 1024)
+
 /** The text of a file in the worktree; '' when `workingFile` gives none, or it has more than `most` bytes. */
 export function readWorking(repo: string, path: string, most = Number.POSITIVE_INFINITY): string {
+  const place = resolve(repo, path)
+  const stats = statsOf(place)
+  if (!stats) return ''
+  // A link stays as it is when what it leads to changes.
+  const state = stats.isFile() ? stateIn(stats) : undefined
+  const name = `${repo}\0${place}`
+  const known = state && texts.get(name)
+  if (known && known.state === state) return stats.size <= most ? known.text : ''
+  const text = readText(repo, path, most)
+  return state && text ? texts.keep(name, { state, text }, text.length).text : text
+}
+
+function readText(repo: string, path: string, most: number): string {
   try {
     const { file, size } = locate(repo, path) ?? {}
     return file && size! <= most ? readFileSync(file, 'utf8') : ''

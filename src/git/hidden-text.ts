@@ -1,4 +1,4 @@
-import { basename } from 'node:path/posix'
+import { basename, extname } from 'node:path/posix'
 import type { DiffFile } from '../../common/records/diff.ts'
 import { readWorking, readWorkingStart } from './files.ts'
 import { parseListing } from './listing.ts'
@@ -39,14 +39,21 @@ const hiding = new Set<string>()
 
 /** Finds out whether searches of a worktree have to look into files that its attributes hide; `paths` are all its files. */
 export function lookForHiddenText(repo: string, paths: readonly string[], globs: readonly string[]): void {
+  const endings = new Set(globs.map((glob) => extname(glob)))
   const attributes = paths.filter((path) => basename(path) === '.gitattributes')
-  const isHidden = attributes.some((path) =>
-    /(?:^|\s)(?:-diff|binary)\b/.test(readWorking(repo, path, MOST_ATTRIBUTES)),
-  )
+  const isHidden = attributes.some((path) => hidesSome(readWorking(repo, path, MOST_ATTRIBUTES), endings))
   const hidden = globs.map((glob) => `:(attr:-diff)${glob}`)
   const args = ['ls-files', '--cached', '--others', '--exclude-standard', '-z', '--', ...hidden]
   if (isHidden && parseListing(git(repo, args, { allowFail: true })).length > 0) hiding.add(repo)
   else hiding.delete(repo)
+}
+
+/** Whether attributes may pass files with such an ending for binary. Most do so with images alone, and git needn't be asked. */
+function hidesSome(attributes: string, endings: ReadonlySet<string>): boolean {
+  return attributes.split('\n').some((line) => {
+    const [, ending] = /^[^\s"]*(\.\w+)\s/.exec(line.trimStart()) ?? []
+    return /(?:^|\s)(?:-diff|binary)\b/.test(line) && !(ending && !endings.has(ending.toLowerCase()))
+  })
 }
 
 /** What keeps `git grep` out of binary files, or has it take all files for text where source would be passed over else. */

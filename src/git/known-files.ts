@@ -1,5 +1,6 @@
-import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
+import { stateIn, statsOf } from '../base/file-state.ts'
+import { Memory } from '../base/memory.ts'
 import { blobOf, unchangedBlobs } from './blobs.ts'
 import { readWorking } from './files.ts'
 
@@ -15,12 +16,24 @@ export interface KnownFilesOptions {
   changed?: { has(path: string): boolean }
 }
 
-const KEPT = 200_000
+/** What was found in one text, by the reading. */
+interface Findings {
+  found: Map<Reading<unknown>, unknown>
+  /** In characters, as JSON. */
+  size: number
+}
 
-// What was found, by the reading and the file: once by its place, size and time, and once by its path and blob. The latest
-// used stand last.
-const known = new Map<string, unknown>()
-const readings: Reading<unknown>[] = []
+/** A file as one run meets it. */
+interface OpenFile {
+  findings: Findings
+  /** What they are remembered by. */
+  names: string[]
+  /** The file's blob, as far as git knows. */
+  blob?: string
+}
+
+// In characters: once by the state of the file, and once by its path and blob.
+const known = new Memory<Findings>(96 * 1024 * 1024)
 
 /**
  * Reads files of a worktree. What was found in one is kept for as long as the file stays as it is, for every worktree that
@@ -32,51 +45,47 @@ export function knownFiles(
   { readText = (path) => readWorking(root, path), changed }: KnownFilesOptions = {},
 ): ReadFile {
   let blobs: ReadonlyMap<string, string> | undefined
-  const places = new Map<string, string | undefined>()
-  return <T>(path: string, reading: Reading<T>): T => {
-    const id = idOf(reading)
-    // Several readings ask about the same file.
-    if (!places.has(path)) places.set(path, placeOf(join(root, path)))
-    const place = places.get(path)
-    const byPlace = place && `${id} ${place}`
-    if (byPlace && known.has(byPlace)) return keep(byPlace, known.get(byPlace) as T)
+  const files = new Map<string, OpenFile>()
+
+  function open(path: string): OpenFile {
+    const place = placeOf(join(root, path))
+    const names = place ? [place] : []
+    const findings = place && known.get(place)
+    if (findings) return { findings, names }
     // Another worktree may have met the same file. Git is asked late: its answer takes a look at all files.
     if (!changed?.has(path)) blobs ??= unchangedBlobs(root, globs)
     const blob = blobs?.get(path)
-    const byBlob = blob && `${id} ${blob} ${path}`
-    if (byBlob && known.has(byBlob)) {
-      const found = keep(byBlob, known.get(byBlob) as T)
-      return byPlace ? keep(byPlace, found) : found
-    }
+    const same = blob && known.get(nameOf(blob, path))
+    if (!same) return { findings: { found: new Map(), size: 0 }, names, blob }
+    if (place) known.keep(place, same, same.size)
+    return { findings: same, names: [...names, nameOf(blob, path)] }
+  }
+
+  return <T>(path: string, reading: Reading<T>): T => {
+    // Several readings ask about the same file.
+    const file = files.get(path) ?? open(path)
+    files.set(path, file)
+    const { findings, names, blob } = file
+    if (findings.found.has(reading)) return findings.found.get(reading) as T
     const text = readText(path)
-    const found = detached(reading(text, path))
-    if (byPlace) keep(byPlace, found)
+    const json = JSON.stringify(reading(text, path)) as string | undefined
+    // Names cut out of a text keep the whole text in memory.
+    const found: T = json && JSON.parse(json)
+    findings.found.set(reading, found)
+    findings.size += json?.length ?? 0
     // The file may have changed since git looked at it, or stand there in another form than in its blob.
-    return byBlob && blob === blobOf(text, blob.length) ? keep(byBlob, found) : found
+    if (blob && blob === blobOf(text, blob.length)) names.push(nameOf(blob, path))
+    delete file.blob
+    for (const name of names) known.keep(name, findings, findings.size)
+    return found
   }
 }
 
-function idOf(reading: Reading<unknown>): number {
-  const id = readings.indexOf(reading)
-  return id === -1 ? readings.push(reading) - 1 : id
-}
+const nameOf = (blob: string, path: string): string => `${blob} ${path}`
 
 /** Nothing for a link: what it leads to changes without it. */
 function placeOf(file: string): string | undefined {
-  try {
-    const stat = lstatSync(file)
-    return stat.isFile() ? `${file}\0${stat.size}\0${stat.mtimeMs}` : undefined
-  } catch {
-    return undefined
-  }
-}
-
-/** Names cut out of a text keep the whole text in memory. */
-const detached = <T>(found: T): T => (found === undefined ? found : JSON.parse(JSON.stringify(found)))
-
-function keep<T>(key: string, found: T): T {
-  known.delete(key)
-  known.set(key, found)
-  if (known.size > KEPT) known.delete(known.keys().next().value ?? '')
-  return found
+  const stats = statsOf(file)
+  const state = stats?.isFile() ? stateIn(stats) : undefined
+  return state && `${file}\0${state}`
 }
