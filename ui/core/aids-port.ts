@@ -112,6 +112,8 @@ export interface AidsPort {
   // Walkthrough
   openWalkthrough(walk?: CommentWalkRef, options?: { start?: boolean; part?: number }): void
   leaveWalkthrough(): void
+  /** Reads the open one again if nobody could write it before. Call it once somebody can. */
+  resumeWalkthrough(): void
   goToStep(step: number, scroll?: boolean): void
   stepToOtherFile(direction: 1 | -1): void
   commentOnStep(): void
@@ -191,6 +193,7 @@ export const aidsDefaults: AidsPort = {
   riskCardsForFile: () => new Map(),
   openWalkthrough() {},
   leaveWalkthrough() {},
+  resumeWalkthrough() {},
   goToStep() {},
   stepToOtherFile() {},
   commentOnStep() {},

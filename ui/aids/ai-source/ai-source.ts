@@ -61,7 +61,9 @@ function chooseServer(server: string): void {
 /** Nothing while the Codebase page is open, which has no texts. */
 async function askStoryAgain(retry = false): Promise<void> {
   const { cur } = pageState
-  if (cur && cur !== 'atlas') await ports.aids.loadStory(cur, retry)
+  if (!cur || cur === 'atlas') return
+  await ports.aids.loadStory(cur, retry)
+  ports.aids.resumeWalkthrough()
 }
 
 let closeSheet = () => {}

@@ -107,7 +107,9 @@ export function followWalk(tour: Tour, wishes: Pick<Wishes, 'go'>, took: () => v
       walkthroughUrl(tour) + asked(wishes),
       missing,
     )
-    walkthroughCache.set(key, reply)
+    // Without AI nothing is written, but what was can still be read.
+    const last = reply.state === 'off' ? walkthroughCache.get(key)?.walkthrough : undefined
+    walkthroughCache.set(key, last ? { ...reply, walkthrough: last } : reply)
     if (pageState.cur !== tour.at) return false
     took()
     return reply.state === 'working'

@@ -26,7 +26,7 @@ import { codeFileOf, nodeById, openFileAt, selectedNode, setSelectionPath } from
 import { plainText } from '../../text/inline.ts'
 import { ensureRisks } from '../risks/risk-loader.ts'
 import { askAgent } from '../story/ask-agent.ts'
-import { walkState, walkWriting } from './state.ts'
+import { isAiOff, walkState, walkWriting } from './state.ts'
 import { drawPane, followWalk, loadCommentWalks, loadWalkPlan } from './walk-loader.ts'
 
 interface OpenOptions {
@@ -61,6 +61,13 @@ export async function openWalkthrough(sub?: CommentWalkRef, { start = false, par
 function offerFirstAction(): void {
   if (!tourState.tour || document.activeElement !== document.body) return
   byId('pane').querySelector<HTMLElement>('.wgo > .primary:not(#tourStart)')?.focus({ preventScroll: true })
+}
+
+export function resumeWalkthrough(): void {
+  const { tour } = tourState
+  if (!tour || isAiOff() || walkthroughCache.get(walkKey())?.state !== 'off') return
+  walkthroughCache.delete(walkKey())
+  void openWalkthrough(tour.sub, { part: tour.part })
 }
 
 /** Shows the parts of a change that is too big for one walkthrough. True: there is nothing more to open. */
