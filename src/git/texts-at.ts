@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from 'node:fs'
+import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs'
 import { join } from 'node:path'
 import { Memory } from '../base/memory.ts'
 import { blobOf } from './blobs.ts'
@@ -8,6 +8,9 @@ import { type Tree, treeOf } from './tree.ts'
 
 // By blob, in characters: worktrees with different bases have most files in common.
 const texts = new Memory<string>(32 * 1024 * 1024)
+
+// Most files fit into it, and needn't have room made for them.
+const shared = Buffer.allocUnsafe(256 * 1024)
 
 /** The texts of files in a commit; those it doesn't have are left out. */
 export function textsAt(repo: string, revision: string, paths: Iterable<string>): Map<string, string> {
@@ -58,12 +61,20 @@ function textInWorktree(repo: string, path: string, blob: string): string | unde
   return texts.keep(blob, text, text.length)
 }
 
+/** As it lies there; it holds only until the next file is read. */
 function readBytes(file: string): Buffer | undefined {
+  let opened: number | undefined
   try {
-    const stat = statSync(file, { throwIfNoEntry: false })
-    return stat?.isFile() && stat.size <= MAX_OUTPUT ? readFileSync(file) : undefined
+    // A pipe that stands in a file's place would have us wait for ever.
+    opened = openSync(file, constants.O_RDONLY | constants.O_NONBLOCK)
+    const { size } = fstatSync(opened)
+    if (size > MAX_OUTPUT) return undefined
+    const bytes = size > shared.length ? Buffer.allocUnsafe(size) : shared
+    return bytes.subarray(0, readSync(opened, bytes, 0, size, 0))
   } catch {
     return undefined
+  } finally {
+    if (opened !== undefined) closeSync(opened)
   }
 }
 

@@ -93,7 +93,7 @@ function usesIn(path: string, text: string, { ops }: AnalysisConfig, mayFit: (li
   const { id, functions } = languageOf(path)
   const uses: Use[] = []
   for (const [at, line] of text.split('\n').entries()) {
-    if (line === '' || NO_CODE_LINE.test(line) || !mayFit(line)) continue
+    if (line === '' || !mayFit(line) || NO_CODE_LINE.test(line)) continue
     for (const { rule, match } of rulesOn(line, ops, id)) {
       const { kind, weak } = rule
       if (kind !== 'env') uses.push({ kind, target: rule.target(match), verb: rule.verb(match), line: at + 1, weak })

@@ -9,13 +9,17 @@ export function expression(source: string, flags?: string): RegExp {
   }
 }
 
-/** Another pattern before it would change what these stand for. */
-const COUNTS_GROUPS = /\\[1-9k]|\(\?<[^=!]/
+/** In a longer pattern these would stand for another group. */
+const NUMBERS_GROUPS = /\\[1-9k]/
+const GROUP_NAME = /\(\?<(?![=!])\w+>/g
 
 /** Tells whether any of the patterns is found in a text. That takes much less time than to try them one after the other. */
 export function anyOf(patterns: readonly RegExp[]): (text: string) => boolean {
-  const joinable = patterns.filter(({ source, flags }) => !flags && !COUNTS_GROUPS.test(source))
-  const others = patterns.filter((pattern) => !joinable.includes(pattern))
-  const joined = new RegExp(joinable.map(({ source }) => `(?:${source})`).join('|') || '(?!)')
-  return (text) => joined.test(text) || others.some((pattern) => pattern.test(text))
+  const alone = patterns.filter(({ source }) => NUMBERS_GROUPS.test(source))
+  const joined = [...new Set(patterns.map(({ flags }) => flags))].map((flags) => {
+    const sources = patterns.filter((pattern) => pattern.flags === flags && !alone.includes(pattern))
+    return new RegExp(sources.map(({ source }) => `(?:${source.replace(GROUP_NAME, '(')})`).join('|') || '(?!)', flags)
+  })
+  const all = [...joined, ...alone]
+  return (text) => all.some((pattern) => pattern.test(text))
 }
