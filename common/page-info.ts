@@ -55,6 +55,16 @@ export function cleanBox(value: unknown): PageBox {
   return { x: finite(x), y: finite(y), w: finite(w), h: finite(h) }
 }
 
+/** The smallest box around others; undefined without any. */
+export function boxAround(boxes: readonly PageBox[]): PageBox | undefined {
+  if (boxes.length === 0) return undefined
+  const x = Math.min(...boxes.map((box) => box.x))
+  const y = Math.min(...boxes.map((box) => box.y))
+  const right = Math.max(...boxes.map((box) => box.x + box.w))
+  const bottom = Math.max(...boxes.map((box) => box.y + box.h))
+  return { x, y, w: right - x, h: bottom - y }
+}
+
 /** A component's name, unless a build has shortened it to nothing that anybody knows. */
 export function componentName(value: unknown): string | undefined {
   return typeof value === 'string' && /^[a-z_$][\w$.]{2,}$/i.test(value) ? value.slice(0, 80) : undefined

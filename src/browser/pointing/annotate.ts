@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { cleanBox, cleanPage } from '../../../common/page-info.ts'
+import { boxAround, cleanBox, cleanPage } from '../../../common/page-info.ts'
 import type { AnnotateReplies, CaptureResult, HoverHit, TextHit } from '../../../common/records/browser.ts'
 import type { PageAnchor, PageBox } from '../../../common/records/page-notes.ts'
 import { evaluate } from '../view/evaluate.ts'
@@ -160,18 +160,9 @@ async function placeOf(session: TabSession, node: number | undefined): Promise<P
 
 /** An area, or the lines of a text, with the smallest element around them. */
 async function placeAround(session: TabSession, boxes: readonly PageBox[]): Promise<Place | undefined> {
-  const box = hullOf(boxes)
+  const box = boxAround(boxes)
   const node = box && (await findNode(session, holderOf, box))
   return node ? { node, box } : undefined
-}
-
-function hullOf(boxes: readonly PageBox[]): PageBox | undefined {
-  if (boxes.length === 0) return undefined
-  const x = Math.min(...boxes.map((box) => box.x))
-  const y = Math.min(...boxes.map((box) => box.y))
-  const right = Math.max(...boxes.map((box) => box.x + box.w))
-  const bottom = Math.max(...boxes.map((box) => box.y + box.h))
-  return { x, y, w: right - x, h: bottom - y }
 }
 
 /** A picture of a place and some of the page around it, as far as that is visible. */

@@ -1,3 +1,4 @@
+import { boxAround } from '../../../common/page-info.ts'
 import type {
   AnnotateReplies,
   AnnotateRequest,
@@ -25,7 +26,7 @@ import { samePage } from '../browser/page-url.ts'
 import { browserUrl } from '../browser/stream.ts'
 import { liveState, shownUrl } from '../browser/tabs.ts'
 import { outlineCrop } from './note-crop.ts'
-import { boxAround, boxBetween, holds, placeNote } from './note-place.ts'
+import { boxBetween, holds, placeNote } from './note-place.ts'
 import {
   boxHtml,
   type NoteEntry,
@@ -46,6 +47,7 @@ const SMALLEST_AREA = 8
 const LOCATE_MS = 120
 /** Pins nearer than this would cover each other. */
 const SAME_CORNER = 8
+const NOT_READ = 'Couldn’t read the page there'
 const NOT_KEPT = 'Couldn’t keep that note'
 
 /** A question about the watched page, before it is said of which tab. */
@@ -62,9 +64,9 @@ export function startNotes(): void {
   let drafts: PageNote[] = []
   /** The note that is being written, and isn't kept yet; or the draft that is being changed. */
   let pending: Begun | undefined
+  let editing: string | undefined
   /** The engine reads the place of a new note. */
   let reading = Promise.resolve()
-  let editing: string | undefined
   let openResolved: string | undefined
   let hover: (HoverHit & { label: string }) | undefined
   let located = new Map<string, PageBox | null>()
@@ -92,7 +94,7 @@ export function startNotes(): void {
   ): Promise<(Partial<AnnotateReplies[Op]> & { error?: string }) | undefined> {
     liveState.selfActionAt = Date.now()
     if (!liveState.activeTab) return undefined
-    return postJson<AnnotateReplies[Op]>(browserUrl('/annotate'), { ...request, tab: liveState.activeTab })
+    return postJson<AnnotateReplies[Op]>(browserUrl('/annotate'), { ...request, tab: liveState.activeTab }, NOT_READ)
   }
 
   // The notes of the change
@@ -387,7 +389,7 @@ export function startNotes(): void {
     busy.capture = false
     if (!known) forgetPointer()
     if (!answer?.page) {
-      toast(answer?.error ?? 'Couldn’t read the page there')
+      toast(answer?.error ?? NOT_READ)
       if (pending === known) dropWriting()
       drawAll()
       return
@@ -520,7 +522,8 @@ export function startNotes(): void {
       drag = { from, to: at, isOver: true }
       if (mode === 'text') {
         const { quote, rects = [] } = dragged ?? {}
-        const page = rects.length > 0 ? placeAt('text', boxAround(rects), { quote }) : undefined
+        const box = boxAround(rects)
+        const page = box && placeAt('text', box, { quote })
         capture({ op: 'quote', x0: from.x, y0: from.y, x1: at.x, y1: at.y }, page && { page, rects })
         return
       }

@@ -30,16 +30,6 @@ function aboveOrBelow(box: PageBox, popup: Size, bottom: number): number {
 export const holds = ({ x, y, w, h }: PageBox, at: Point): boolean =>
   at.x >= x && at.x <= x + w && at.y >= y && at.y <= y + h
 
-/** The smallest box around others, of which there is one at least. */
-export function boxAround(boxes: readonly PageBox[]): PageBox {
-  const corners = boxes.flatMap(({ x, y, w, h }) => [
-    { x, y },
-    { x: x + w, y: y + h },
-  ])
-  const [xs, ys] = [corners.map(({ x }) => x), corners.map(({ y }) => y)]
-  return boxBetween({ x: Math.min(...xs), y: Math.min(...ys) }, { x: Math.max(...xs), y: Math.max(...ys) })
-}
-
 export function boxBetween(a: Point, b: Point): PageBox {
   return { x: Math.min(a.x, b.x), y: Math.min(a.y, b.y), w: Math.abs(a.x - b.x), h: Math.abs(a.y - b.y) }
 }
