@@ -19,6 +19,7 @@ import {
   walkPlanCache,
   walkthroughCache,
 } from '../../core/walk-model.ts'
+import { byId } from '../../kit/elements.ts'
 import { walkState } from './state.ts'
 
 const ASK_AGAIN_MS = 1200
@@ -86,7 +87,14 @@ export async function loadWalkPlan(change: string, wishes: Wishes = {}): Promise
   return walkPlanCache.get(change)!
 }
 
-export const drawPane = () => keepScroll(() => redraw('pane'))
+/** Draws the pane anew where it is. A note that comes into the header doesn't move the code below it. */
+export function drawPane(): void {
+  const pane = byId('pane')
+  const headHeight = () => pane.querySelector<HTMLElement>(':scope > .walkhead')?.offsetHeight ?? 0
+  const before = headHeight()
+  keepScroll(() => redraw('pane'))
+  if (pane.scrollTop > 0) pane.scrollTop += headHeight() - before
+}
 
 /** Where the engine answers for a walkthrough. */
 function walkthroughUrl({ at, sub, part }: Tour): string {
