@@ -159,8 +159,9 @@ export const bindings: Record<ShortcutId, Binding> = {
   },
   selAsk: {
     key: alone('a', 'c'),
-    when: () => reviewState.lineSel !== null,
-    run: () => review.composeOnSelection(),
+    // Without a selection the cursor's line is meant; on a walk the step is.
+    when: () => reviewState.lineSel !== null || (inDiff() && !walking() && offers('review', 'renderComposer')),
+    run: () => (reviewState.lineSel ? review.composeOnSelection() : review.commentAtCursor()),
   },
 
   tourNext: {
