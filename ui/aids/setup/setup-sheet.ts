@@ -319,6 +319,9 @@ async function connectAgent(kind: AgentKind): Promise<void> {
   await refreshSetupInfo()
   own.connecting = own.connecting.filter((each) => each !== kind)
   drawSetup()
+  // With the last agent there is one thing left to do.
+  if (document.activeElement !== document.body) return
+  document.querySelector<HTMLElement>('#setup .primary[data-advance]')?.focus({ preventScroll: true })
 }
 
 async function disconnectAgent(kind: AgentKind): Promise<void> {
