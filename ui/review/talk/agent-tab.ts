@@ -153,13 +153,29 @@ export function drawAgentList(): void {
   const { cur: change } = pageState
   list.opened ||= list.change !== change || list.shots !== shots
   Object.assign(list, { change, shots })
+  if (isNew) watchSize(el)
   drawRows(el, listRows())
   if (list.opened) {
     list.opened = false
     el.scrollTop = shots ? 0 : newsTop(el)
     noteScroll(el)
-  } else if (list.atEnd && !shots) el.scrollTop = el.scrollHeight
-  else if (isNew) el.scrollTop = list.top
+  } else {
+    if (isNew) el.scrollTop = list.top
+    followEnd(el)
+  }
+}
+
+function followEnd(el: Element): void {
+  if (list.atEnd && !list.shots) el.scrollTop = el.scrollHeight
+}
+
+let sizes: ResizeObserver | undefined
+
+/** The message box below takes room from the list as it grows. */
+function watchSize(el: Element): void {
+  sizes ??= new ResizeObserver(([seen]) => followEnd(seen!.target))
+  sizes.disconnect()
+  sizes.observe(el)
 }
 
 /** How far down the first new answer is, else the end. */
