@@ -1,8 +1,7 @@
 import { join } from 'node:path/posix'
 import { Memory } from '../base/memory.ts'
-import { isCommitId } from './refs.ts'
 import { textsAt } from './texts-at.ts'
-import { type Tree, treeOf } from './tree.ts'
+import { treeAt } from './tree.ts'
 
 /** Gives what a reading finds in each of these files, in their order: plain data, given nothing but the text and the path. */
 export type FindIn = <T>(
@@ -59,12 +58,4 @@ export function committedFiles(repo: string, commit: string): CommittedFiles {
 
   const keyOf = (path: string, id: number) => `${tree.get(fileOf(path))} ${id} ${path}`
   return { paths: [...tree.keys()], isLink: (path) => tree.links.has(path), find }
-}
-
-function treeAt(repo: string, commit: string): Tree | undefined {
-  try {
-    return isCommitId(commit) ? treeOf(repo, commit) : undefined
-  } catch {
-    return undefined
-  }
 }

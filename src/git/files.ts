@@ -5,9 +5,8 @@ import { stateIn, statsOf } from '../base/file-state.ts'
 import { Memory } from '../base/memory.ts'
 import { contains } from '../base/paths.ts'
 import { parseListing } from './listing.ts'
-import { commitOf, isCommitId } from './refs.ts'
 import { git, gitOrThrow } from './run-git.ts'
-import { treeOf } from './tree.ts'
+import { treeAt } from './tree.ts'
 
 interface KnownText {
   state: string
@@ -80,15 +79,7 @@ function locate(repo: string, path: string): { file: string; size: number } | un
 }
 
 /** Every file in the commit that `base` names; none when it names no commit. */
-export function listBaseFiles(repo: string, base: string): string[] {
-  const commit = commitOf(repo, base)
-  if (!isCommitId(commit)) return []
-  try {
-    return [...treeOf(repo, commit).keys()]
-  } catch {
-    return []
-  }
-}
+export const listBaseFiles = (repo: string, base: string): string[] => [...(treeAt(repo, base)?.keys() ?? [])]
 
 const LIST_WORKING = ['ls-files', '--cached', '--others', '--exclude-standard', '-z', '--']
 

@@ -1,8 +1,9 @@
 import { join } from 'node:path'
 import { stateIn, statsOf } from '../base/file-state.ts'
 import { Memory } from '../base/memory.ts'
-import { blobOf, unchangedBlobs } from './blobs.ts'
+import { unchangedBlobs } from './blobs.ts'
 import { readWorking } from './files.ts'
+import { isTextOf } from './texts-at.ts'
 
 /** Finds plain data in a text, given nothing else but its path. The function itself stands for what it finds. */
 export type Reading<T> = (text: string, path: string) => T
@@ -12,8 +13,8 @@ export type ReadFile = <T>(path: string, reading: Reading<T>) => T
 
 export interface KnownFilesOptions {
   readText?: (path: string) => string
-  /** Files that no other worktree is likely to have. */
-  changed?: { has(path: string): boolean }
+  /** Gives the blobs of files that stand as they are there, so that nobody has to look for them; git is asked otherwise. */
+  blobAt?: (path: string) => string | undefined
 }
 
 /** What was found in one text, by the reading. */
@@ -42,18 +43,26 @@ const known = new Memory<Findings>(96 * 1024 * 1024)
 export function knownFiles(
   root: string,
   globs: readonly string[],
-  { readText = (path) => readWorking(root, path), changed }: KnownFilesOptions = {},
+  { readText = (path) => readWorking(root, path), blobAt }: KnownFilesOptions = {},
 ): ReadFile {
   let blobs: ReadonlyMap<string, string> | undefined
   const files = new Map<string, OpenFile>()
 
   function open(path: string): OpenFile {
+    const given = blobAt?.(path)
+    const findings = given && known.get(nameOf(given, path))
+    if (findings) return { findings, names: [nameOf(given, path)] }
+    if (given) return { findings: { found: new Map(), size: 0 }, names: [], blob: given }
+    return look(path)
+  }
+
+  function look(path: string): OpenFile {
     const place = placeOf(join(root, path))
     const names = place ? [place] : []
     const findings = place && known.get(place)
     if (findings) return { findings, names }
     // Another worktree may have met the same file. Git is asked late: its answer takes a look at all files.
-    if (!changed?.has(path)) blobs ??= unchangedBlobs(root, globs)
+    if (!blobAt) blobs ??= unchangedBlobs(root, globs)
     const blob = blobs?.get(path)
     const same = blob && known.get(nameOf(blob, path))
     if (!same) return { findings: { found: new Map(), size: 0 }, names, blob }
@@ -74,7 +83,7 @@ export function knownFiles(
     findings.found.set(reading, found)
     findings.size += json?.length ?? 0
     // The file may have changed since git looked at it, or stand there in another form than in its blob.
-    if (blob && blob === blobOf(text, blob.length)) names.push(nameOf(blob, path))
+    if (blob && isTextOf(blob, text)) names.push(nameOf(blob, path))
     delete file.blob
     for (const name of names) known.keep(name, findings, findings.size)
     return found

@@ -2,9 +2,8 @@ import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs'
 import { join } from 'node:path'
 import { Memory } from '../base/memory.ts'
 import { blobOf } from './blobs.ts'
-import { commitOf, isCommitId } from './refs.ts'
 import { gitBytesFor, MAX_OUTPUT } from './run-git.ts'
-import { type Tree, treeOf } from './tree.ts'
+import { treeAt } from './tree.ts'
 
 // By blob, in characters: worktrees with different bases have most files in common.
 const texts = new Memory<string>(32 * 1024 * 1024)
@@ -14,7 +13,7 @@ const shared = Buffer.allocUnsafe(256 * 1024)
 
 /** The texts of files in a commit; those it doesn't have are left out. */
 export function textsAt(repo: string, revision: string, paths: Iterable<string>): Map<string, string> {
-  const tree = filesAt(repo, revision)
+  const tree = treeAt(repo, revision)
   const wanted = Array.from(new Set(paths), (path) => ({ path, blob: tree?.get(path) }))
   const found = readBlobs(repo, new Map(wanted.flatMap(({ path, blob }) => (blob ? [[blob, path]] : []))))
   return new Map(
@@ -25,21 +24,12 @@ export function textsAt(repo: string, revision: string, paths: Iterable<string>)
   )
 }
 
-function filesAt(repo: string, revision: string): Tree | undefined {
-  const commit = commitOf(repo, revision)
-  try {
-    return isCommitId(commit) ? treeOf(repo, commit) : undefined
-  } catch {
-    return undefined
-  }
-}
-
 /** Gives blobs by the path that each has. Those that are neither known nor in the worktree are read in one go. */
 function readBlobs(repo: string, paths: ReadonlyMap<string, string>): Map<string, string> {
   const found = new Map<string, string>()
   let left: string[] = []
   for (const [blob, path] of paths) {
-    const text = texts.get(blob) ?? textInWorktree(repo, path, blob)
+    const text = textOf(repo, path, blob)
     if (text === undefined) left.push(blob)
     else found.set(blob, text)
   }
@@ -52,6 +42,13 @@ function readBlobs(repo: string, paths: ReadonlyMap<string, string>): Map<string
   }
   return found
 }
+
+/** The text of a blob that a worktree is thought to have under a path; undefined when neither it nor we have it. */
+export const textOf = (repo: string, path: string, blob: string): string | undefined =>
+  texts.get(blob) ?? textInWorktree(repo, path, blob)
+
+export const isTextOf = (blob: string, text: string): boolean =>
+  texts.get(blob) === text || blobOf(text, blob.length) === blob
 
 /** Git takes many times longer to unpack a file than it takes to read it where it lies as it is in the commit. */
 function textInWorktree(repo: string, path: string, blob: string): string | undefined {

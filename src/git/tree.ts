@@ -1,5 +1,6 @@
 import { Memory } from '../base/memory.ts'
 import { parseListing } from './listing.ts'
+import { commitOf, isCommitId } from './refs.ts'
 import { git } from './run-git.ts'
 
 /** What a commit holds, by path: the id of each file's blob, '' for another repository. */
@@ -17,6 +18,16 @@ export function treeOf(repo: string, commit: string): Tree {
   if (known) return known
   const listing = git(repo, ['ls-tree', '-r', '-z', commit])
   return trees.keep(commit, parseTree(listing), listing.length)
+}
+
+/** The same for any revision; undefined when it names no commit or git can't tell. */
+export function treeAt(repo: string, revision: string): Tree | undefined {
+  const commit = commitOf(repo, revision)
+  try {
+    return isCommitId(commit) ? treeOf(repo, commit) : undefined
+  } catch {
+    return undefined
+  }
 }
 
 /** Reads what `git ls-tree -r -z` prints. */

@@ -1,10 +1,12 @@
 import type { AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
+import type { DiffFile } from '../../../common/records/diff.ts'
 import { readDiff } from '../../git/diff.ts'
 import { listBaseFiles, listWorktree, readWorking } from '../../git/files.ts'
 import { lookForHiddenText } from '../../git/hidden-text.ts'
 import { knownFiles, type ReadFile } from '../../git/known-files.ts'
 import { commitOf, resolveBase } from '../../git/refs.ts'
+import { treeAt } from '../../git/tree.ts'
 import { ROOM_FOR_FILE } from '../../git/unified-diff.ts'
 import { functionsOf, LANGUAGES } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
@@ -30,19 +32,18 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
   const base = resolveBase(repo, wanted)
   const commit = commitOf(repo, base)
   const { all: listed, untracked } = listWorktree(repo)
+  const diff = readDiff(repo, commit, untracked)
   // A binary file has nothing to read in it.
-  const changed = readDiff(repo, commit, untracked).filter(({ path, binary }) => !binary && !IGNORE.test(path))
+  const changed = diff.filter(({ path, binary }) => !binary && !IGNORE.test(path))
   lookForHiddenText(repo, listed, READER_GLOBS)
   const config = analyzeConfig(repo, { paths: listed, read: (path) => readSource(repo, path) })
   for (const reader of LANGUAGES) reader.prepare?.(repo)
   const report = (progress: AnalysisProgress) => onProgress?.(progress)
 
   const texts = new Map<string, string>()
-  const textOf = keepingTexts(repo, texts, MOST_KEPT)
-  const readFile = knownFiles(repo, READER_GLOBS, {
-    readText: textOf,
-    changed: new Set(changed.map(({ path }) => path)),
-  })
+  const blobAt = blobsLeftAlone(repo, commit, diff)
+  const textOf = keepingTexts(repo, texts, MOST_KEPT, blobAt)
+  const readFile = knownFiles(repo, READER_GLOBS, { readText: textOf, blobAt })
   // What stands in their place isn't what was read.
   const unread = new Set(changed.flatMap(({ path, status, cut }) => (status === 'deleted' || cut ? path : [])))
   const known: ReadFile = (path, reading) => (unread.has(path) ? reading('', path) : readFile(path, reading))
@@ -89,4 +90,15 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
     textOf,
     report,
   }
+}
+
+/** Gives the blobs of the files that a change leaves as they are at its base. */
+function blobsLeftAlone(
+  repo: string,
+  commit: string,
+  changed: readonly DiffFile[],
+): (path: string) => string | undefined {
+  const tree = treeAt(repo, commit)
+  const others = new Set(changed.flatMap(({ path, oldPath }) => [path, oldPath ?? path]))
+  return (path) => (others.has(path) || tree?.links.has(path) ? undefined : tree?.get(path) || undefined)
 }

@@ -1,4 +1,5 @@
 import { readWorking } from '../../git/files.ts'
+import { textOf } from '../../git/texts-at.ts'
 
 // Beyond this a file is data, whatever its name says.
 const MAX_BYTES = 3 * 1024 * 1024
@@ -11,14 +12,25 @@ export const readSource = (repo: string, path: string): string => readWorking(re
 
 /**
  * Gives the texts of a worktree's files; those in `texts` count for more than what is there. Several steps read the same
- * files, so the first ones read are added, as many characters of them as there is room for.
+ * files, so the first ones read are added, as many characters of them as there is room for. Files that are as in a blob may
+ * be known by that.
  */
-export function keepingTexts(repo: string, texts: Map<string, string>, room: number): (path: string) => string {
+export function keepingTexts(
+  repo: string,
+  texts: Map<string, string>,
+  room: number,
+  blobAt: (path: string) => string | undefined,
+): (path: string) => string {
   let left = room
+  const read = (path: string) => {
+    const blob = blobAt(path)
+    const text = blob && textOf(repo, path, blob)
+    return text === undefined ? readSource(repo, path) : isData(text) ? '' : text
+  }
   return (path) => {
     const known = texts.get(path)
     if (known !== undefined) return known
-    const text = readSource(repo, path)
+    const text = read(path)
     left -= text.length
     if (left >= 0) texts.set(path, text)
     return text
