@@ -74,6 +74,8 @@ export function startBrowserView(): void {
   let isEditing = false
   /** The watched page loads because the reviewer wanted it to. */
   let isOwnLoad = false
+  /** When the last picture came that shows another page than before. */
+  let movedAt = 0
   let giveBack: ReturnType<typeof setTimeout> | undefined
   let sizing: ReturnType<typeof setTimeout> | undefined
 
@@ -179,11 +181,14 @@ export function startBrowserView(): void {
       },
       frame(frame) {
         const now = Date.now()
-        const isStill = frame.image[0] === PNG
         // The first picture comes because somebody looks, and others while a page loads that they went to.
         if (!screen.hasPicture() || isOwnLoad) liveState.selfActionAt = now
-        else if (!liveState.inControl && !isStill && now - liveState.selfActionAt > OWN_ACTION_MS)
-          liveState.agentActiveAt = now
+        // A page that stands still is shown again, too: sharp, or lighter while the machine is busy.
+        else if (frame.image[0] !== PNG) {
+          const isMoving = now - movedAt < OWN_ACTION_MS && now - liveState.selfActionAt > OWN_ACTION_MS
+          movedAt = now
+          if (isMoving && !liveState.inControl) liveState.agentActiveAt = now
+        }
         screen.show(frame)
         overlay.locatePins()
       },
