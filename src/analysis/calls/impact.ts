@@ -4,13 +4,13 @@ import { readWorking } from '../../git/files.ts'
 import { textsAt } from '../../git/texts-at.ts'
 import { functionsOf, GENERATORS, languageOf } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
-import { once } from '../reading/once.ts'
 import { layerOf } from '../reading/roles.ts'
 import {
   addNode,
   type ChangedFile,
   fileId,
   fileLabel,
+  isEmpty,
   isSource,
   quoteLine,
   READER_GLOBS,
@@ -173,8 +173,6 @@ function importName(path: string): string {
   )
 }
 
-const isEmpty = (text: string): boolean => !text
-
 /** Whether others get names of other files from a file. */
 const passesOn = ({ known }: Run, path: string): boolean =>
   basename(path) === '__init__.py' || known(path, namesIn).given.some(({ from }) => from)
@@ -200,16 +198,15 @@ function impactOf(
   { file, path: target, symbols }: ChangedModule,
   uses: readonly Use[],
 ): Impact {
-  const lines = once(() => run.textOf(path).split('\n'))
   const found: ImpactUse[] = []
-  for (const { file: used, fn, line } of uses) {
+  for (const { file: used, fn, line, code } of uses) {
     const name = shortName(fn)
     const why = used === target ? symbols.get(name) : undefined
     const same = found.filter((use) => use.name === name)
     if (!why || same.length >= MOST_USES_OF_NAME || same.some((use) => use.line === line)) continue
-    if (found.length < MOST_USES) found.push({ name, why, line, code: quoteLine(lines()[line - 1] ?? '') })
+    if (found.length < MOST_USES) found.push({ name, why, line, code })
   }
-  if (found.length === 0 && !run.workingFiles.has(target)) found.push(importOf(target, lines()))
+  if (found.length === 0 && !run.workingFiles.has(target)) found.push(importOf(target, run.textOf(path).split('\n')))
   const breaks = found.some(({ why }) => why !== 'changed')
   return { kind: breaks ? 'breaks' : found.length > 0 ? 'affected' : 'unaffected', uses: file.path, symbols: found }
 }

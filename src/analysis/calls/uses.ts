@@ -2,7 +2,7 @@ import { type FunctionRef, quoted } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
 import { importedNames } from '../reading/imported-names.ts'
-import { functionsAt, type Run } from '../reading/run.ts'
+import { functionsAt, quoteLine, type Run } from '../reading/run.ts'
 import { wordsAmong } from '../reading/words.ts'
 import { bareCode } from './bare-code.ts'
 import { shortName } from './called-names.ts'
@@ -13,7 +13,11 @@ import { type Gone, namesIn, namesOf, readNames } from './names.ts'
 /** A place where a file uses something of another. */
 export interface Use extends FunctionRef {
   line: number
+  /** As findings quote it. */
+  code: string
 }
+
+type Place = Omit<Use, 'code'>
 
 const WORD = /[\w$]+/g
 const OWNERS = /(?<![\w$])((?:[\w$]+\s*(?:\([^()]*\)\s*)?[?!]?\.\s*)+)$/
@@ -72,7 +76,7 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
     return new Map([...named, ...byDefault].filter(([, { fn }]) => isWanted(fn)))
   }
 
-  function byName(path: string, own: readonly string[]): Use[] {
+  function byName(path: string, own: readonly string[]): Place[] {
     const text = run.textOf(path)
     const words = [...new Set([...own, ...aliases(path, text).keys()])]
     if (words.length === 0) return []
@@ -83,10 +87,10 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
     return [...namedIn(path, bareCode(path, lines.join('\n')), words), ...passedOn(path, text)]
   }
 
-  function namedIn(path: string, code: string, words: readonly string[]): Use[] {
+  function namedIn(path: string, code: string, words: readonly string[]): Place[] {
     const form = new RegExp(`(?<![\\w$])(?:${words.map(quoted).join('|')})(?![\\w$])`, 'g')
     const lineOf = lineCounter(code)
-    return Array.from(code.matchAll(form)).flatMap(({ 0: word, index }): Use[] => {
+    return Array.from(code.matchAll(form)).flatMap(({ 0: word, index }): Place[] => {
       const owners = ownersAt(code, index)
       if (!owners || (owners.length === 0 && isMember(path, code, index, word))) return []
       const line = lineOf(index)
@@ -97,8 +101,8 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
   }
 
   /** What a file passes on to others breaks it only when it is gone. */
-  function passedOn(path: string, text: string): Use[] {
-    return run.known(path, namesIn).given.flatMap(({ name, own, from }): Use[] => {
+  function passedOn(path: string, text: string): Place[] {
+    return run.known(path, namesIn).given.flatMap(({ name, own, from }): Place[] => {
       if (!from || !isMissing(own) || now.origin({ file: path, fn: name })) return []
       const found = before.origin({ file: path, fn: name })
       const line = text.split('\n').findIndex((each) => each.match(WORD)?.includes(own)) + 1
@@ -107,7 +111,7 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
   }
 
   /** For languages whose reader sees calls itself. */
-  function bySight(path: string, own: readonly string[]): Use[] {
+  function bySight(path: string, own: readonly string[]): Place[] {
     const text = run.textOf(path)
     const lines = bareCode(path, text).split('\n')
     const starts = [1, ...functionsAt(run, path).map(({ line }) => line), lines.length + 1]
@@ -133,8 +137,11 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
     linksOf: (path) => kept(`links ${path}`, path, () => linkedFiles(run, path, gone)),
     usesIn(path) {
       const words = wantedIn(path)
-      const find = () => (languageOf(path).callsIn ? bySight(path, words) : byName(path, words))
-      return kept(`uses ${path} ${words.join()}`, path, find)
+      return kept(`uses ${path} ${words.join()}`, path, () => {
+        const lines = run.textOf(path).split('\n')
+        const places = languageOf(path).callsIn ? bySight(path, words) : byName(path, words)
+        return places.map((place): Use => ({ ...place, code: quoteLine(lines[place.line - 1] ?? '') }))
+      })
     },
   }
 }

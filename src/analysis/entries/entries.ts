@@ -9,7 +9,7 @@ import { eachOnce, functionKey } from '../calls/links.ts'
 import { namesOf, providedIn } from '../calls/names.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
 import { once } from '../reading/once.ts'
-import { type ChangedFile, functionsAt, type Run } from '../reading/run.ts'
+import { type ChangedFile, functionsAt, isEmpty, type Run } from '../reading/run.ts'
 import { wordsAmong } from '../reading/words.ts'
 import { bodyCalls, bodyEnd, codeEnd, type DeclaringFile } from './entry-body.ts'
 import { entryFiles } from './entry-files.ts'
@@ -120,14 +120,22 @@ function readSchema({ list }: Found, { path, content, hunks }: ChangedFile): voi
 function readFile(found: Found, change: Change, path: string): void {
   const { run, pathOf } = change
   const declared = run.known(path, entryDefsOf)
-  const text = run.textOf(path)
   // Some files declare an entry point by their place alone, even when they are gone.
-  if (declared.length === 0 || !text) return
+  if (declared.length === 0 || run.known(path, isEmpty)) return
   if (declared.some(({ api }) => api !== 'job')) found.routeFiles.add(path)
   const definitions = declared.map((definition) =>
     definition.api === 'http' ? { ...definition, field: pathOf(path, definition) } : definition,
   )
-  const file = { path, lines: text.split('\n'), fns: functionsAt(run, path), definitions }
+  const lines = once(() => run.textOf(path).split('\n'))
+  const file: DeclaringFile = {
+    path,
+    // Mostly, all that is found in them was found before.
+    get lines() {
+      return lines()
+    },
+    fns: functionsAt(run, path),
+    definitions,
+  }
   for (const definition of definitions) place(found, change, file, definition)
 }
 

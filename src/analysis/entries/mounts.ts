@@ -131,7 +131,12 @@ function routerNames(run: Run): RouterNames {
   }
   const at = (file: string, name: string, member?: string) => {
     const key = [file, name, member].join('\0')
-    const router = known.get(key) ?? find(file, name, member)
+    const router =
+      known.get(key) ??
+      run.findings.keep(`router ${key}`, () => {
+        namesOf(run).see(file)
+        return find(file, name, member)
+      })
     known.set(key, router)
     return router
   }

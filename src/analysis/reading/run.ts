@@ -118,6 +118,9 @@ export class Edges implements Iterable<MapEdge> {
 export const functionsAt = ({ reviewedAt, known }: Pick<Run, 'reviewedAt' | 'known'>, path: string): Declared[] =>
   reviewedAt.get(path)?.fns ?? known(path, functionsOf)
 
+/** Of a file that holds nothing, or isn't there. */
+export const isEmpty = (text: string): boolean => !text
+
 /** Adds to a list what isn't in it yet. */
 export function addOnce<T>(list: T[], ...items: readonly T[]): void {
   for (const item of items) if (!list.includes(item)) list.push(item)
