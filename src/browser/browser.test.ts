@@ -63,7 +63,7 @@ test('a browser of an earlier version is replaced once nobody uses it, with its 
   const seen: (string | undefined)[] = []
   const site = createServer((request, response) => {
     seen.push(request.headers.cookie)
-    response.setHeader('set-cookie', 'user=ada; max-age=9999').end('<title>Shop</title>')
+    response.setHeader('set-cookie', 'user=ada; max-age=9999').end('<title>Shop &amp; more</title>')
   })
   await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
   onTestFinished(() => void site.close())
@@ -84,7 +84,7 @@ test('a browser of an earlier version is replaced once nobody uses it, with its 
   expect(await browserCurrent()).toBe(false)
   await tidyBrowser(Date.now() + 3 * MINUTE_MS)
   expect(await browserCurrent()).toBe(true)
-  await expect.poll(browserTabs).toMatchObject([{ url: `${url}?a=1&b=2`, title: 'Shop' }])
+  await expect.poll(browserTabs).toMatchObject([{ url: `${url}?a=1&b=2`, title: 'Shop & more' }])
   const [tab] = await browserTabs()
   expect(tabOwner(tab!.id)).toEqual({ dir: folder, pinned: true })
   expect(seen).toEqual([undefined, 'user=ada'])

@@ -23,6 +23,9 @@ interface Target {
   faviconUrl?: string
 }
 
+/** The browser gives titles as they stand in markup. */
+const ENTITIES: Record<string, string> = { '&amp;': '&', '&lt;': '<', '&gt;': '>', '&quot;': '"', '&#39;': "'" }
+
 const LIST_MS = 1500
 const CHANGE_MS = 3000
 
@@ -39,7 +42,7 @@ export function createTabs(port: number): Tabs {
         .map(({ id, url, title, webSocketDebuggerUrl: ws, faviconUrl: favicon }) => ({
           id,
           url,
-          title,
+          title: title.replace(/&(?:amp|lt|gt|quot|#39);/g, (entity) => ENTITIES[entity]!),
           ws,
           ...(favicon && { favicon }),
         }))
