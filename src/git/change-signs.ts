@@ -11,13 +11,16 @@ export interface ChangeSigns {
   change(change: Change, after: string): string
 }
 
+/** Whether a change is one from a blob to another: not of a repository inside this one, nor of a file that became a link. */
+export const isOfBlobs = ({ status, modes }: Change): boolean => /[ADMR]/.test(status) && !modes.includes('160000')
+
 /** `changes` are all that the worktree has. */
 export function signsIn(worktree: string, changes: readonly Change[]): ChangeSigns {
   const rules = diffRules(worktree, changes)
   return {
-    content({ path, after, status, modes }) {
-      // A conflict has several contents, and a submodule's change isn't told by a blob.
-      if (!/[ADMR]/.test(status) || modes.includes('160000')) return undefined
+    content(change) {
+      const { path, after } = change
+      if (!isOfBlobs(change)) return undefined
       if (after) return after
       const file = join(worktree, path)
       const stat = statsOf(file)

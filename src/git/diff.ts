@@ -2,9 +2,11 @@ import type { DiffFile } from '../../common/records/diff.ts'
 import type { Change } from './changes.ts'
 import { listWorktree } from './files.ts'
 import { textsAmong } from './hidden-text.ts'
+import { type Staged, stagedBeside } from './index-listing.ts'
 import { KnownPatches } from './known-patches.ts'
+import { findChanges } from './listed-changes.ts'
 import { isKeptByUs } from './own-folder.ts'
-import { type Patch, readChanges, readPatches } from './patches.ts'
+import { type Patch, readPatches } from './patches.ts'
 import { safeRevision } from './refs.ts'
 import { git } from './run-git.ts'
 import { fitted, ROOM_FOR_ALL, type Room } from './unified-diff.ts'
@@ -17,7 +19,7 @@ import { untrackedFile } from './untracked-file.ts'
  */
 export function readDiff(repo: string, base: string, untracked = listWorktree(repo).untracked): DiffFile[] {
   const room = { ...ROOM_FOR_ALL }
-  const tracked = trackedFiles(repo, safeRevision(base), room)
+  const tracked = trackedFiles(repo, safeRevision(base), stagedBeside(untracked), room)
   const isOfChange = (path: string) => !isKeptByUs(path)
   return [
     ...tracked.filter(({ path }) => isOfChange(path)),
@@ -25,19 +27,19 @@ export function readDiff(repo: string, base: string, untracked = listWorktree(re
   ]
 }
 
-function trackedFiles(repo: string, base: string, room: Room): DiffFile[] {
+function trackedFiles(repo: string, base: string, staged: readonly Staged[] | undefined, room: Room): DiffFile[] {
   try {
-    return filesSince(repo, base, room)
+    return filesSince(repo, base, staged, room)
   } catch (error) {
     const unborn = base === 'HEAD' && !git(repo, ['rev-parse', '--verify', '--quiet', 'HEAD'], { allowFail: true })
     if (!unborn) throw error
     // The empty tree's id depends on how the repository hashes; git gets no input here, and that is its content.
-    return filesSince(repo, git(repo, ['hash-object', '-t', 'tree', '--stdin']).trim(), room)
+    return filesSince(repo, git(repo, ['hash-object', '-t', 'tree', '--stdin']).trim(), staged, room)
   }
 }
 
-function filesSince(repo: string, revision: string, room: Room): DiffFile[] {
-  const changes = readChanges(repo, revision)
+function filesSince(repo: string, revision: string, staged: readonly Staged[] | undefined, room: Room): DiffFile[] {
+  const changes = findChanges(repo, revision, staged)
   const known = new KnownPatches(repo, changes)
   const files = Array.from(patchesOf(repo, revision, changes, known), ({ file }) => fitted(file, room))
   const binary = files.filter((file) => file.binary)

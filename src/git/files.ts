@@ -4,6 +4,7 @@ import { StringDecoder } from 'node:string_decoder'
 import { stateIn, statsOf } from '../base/file-state.ts'
 import { Memory } from '../base/memory.ts'
 import { contains } from '../base/paths.ts'
+import { listIndex } from './index-listing.ts'
 import { parseListing } from './listing.ts'
 import { git, gitOrThrow } from './run-git.ts'
 import { treeAt } from './tree.ts'
@@ -90,9 +91,8 @@ export function listWorkingFiles(repo: string, globs: readonly string[] = []): s
 
 /** The same, and which entries of the listing are untracked. */
 export function listWorktree(repo: string): { all: string[]; untracked: string[] } {
-  const entries = parseListing(git(repo, ['ls-files', '-t', ...LIST_WORKING.slice(1)]))
-  const untracked = entries.flatMap((entry) => (entry.startsWith('? ') ? entry.slice(2) : []))
-  return { all: onlyFiles(entries.map((entry) => entry.slice(2))), untracked }
+  const { all, untracked } = listIndex(repo)
+  return { all: onlyFiles(all), untracked }
 }
 
 /** The same without standing still. */

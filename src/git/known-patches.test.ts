@@ -3,13 +3,20 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { runGit, scratchFolder, scratchHome, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
+import type { Change } from './changes.ts'
 import { readDiff } from './diff.ts'
+import { listIndex } from './index-listing.ts'
+import { findChanges } from './listed-changes.ts'
 import { readNumstat } from './numstat.ts'
+import { readChanges } from './patches.ts'
 
 scratchHome()
 
 // Files that changed a moment ago aren't remembered yet.
 const settled = () => wait(150)
+
+/** Git also gives ids to changed files that it had to read. */
+const withoutBlob = ({ after: _, ...change }: Change) => change
 
 const TEXT = Array.from({ length: 40 }, (_, n) => `line ${n}\n`).join('')
 
@@ -83,6 +90,10 @@ test('what git said of a file is said again only while nothing changed that deci
     change()
     const main = runGit(repo, 'rev-parse', 'main').trim()
     await settled()
+    for (const _ of [1, 2]) {
+      const found = findChanges(repo, main, listIndex(repo).staged)
+      expect(found.map(withoutBlob), step).toEqual(readChanges(repo, main).map(withoutBlob))
+    }
     const tell = async (files: typeof readDiff, counts: typeof readNumstat) => [
       files(repo, main),
       [...(await counts(repo, main))],
@@ -103,7 +114,14 @@ test('git writes only the patches that are new to it, in whichever worktree and 
   await settled()
   const first = readDiff(repo, main)
   appendFileSync(join(repo, 'c.ts'), 'still more\n')
+  const trace = join(scratchFolder(), 'trace')
+  process.env.GIT_TRACE = trace
   const second = readDiff(repo, main)
+  delete process.env.GIT_TRACE
+  expect(Array.from(readFileSync(trace, 'utf8').matchAll(/built-in: git (\S+)/g), ([, name]) => name)).toEqual([
+    'ls-files',
+    'diff',
+  ])
   const isSame = (before = first, after = second) => before.map(({ hunks }, n) => hunks === after[n]!.hunks)
   expect(isSame()).toEqual([true, true, false, true, true, true])
 

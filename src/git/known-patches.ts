@@ -1,5 +1,5 @@
 import { Memory } from '../base/memory.ts'
-import { signsIn } from './change-signs.ts'
+import { isOfBlobs, signsIn } from './change-signs.ts'
 import type { Change } from './changes.ts'
 import type { Patch } from './patches.ts'
 import { roomOf } from './unified-diff.ts'
@@ -35,11 +35,12 @@ export class KnownPatches {
   keep(patch: Patch, asText = false): Patch {
     const { file, blobs: [before, after] = [] } = patch
     const change = this.#changes.get(file.path)
-    const content = change && this.#contents.get(change)
     // What changed since the changes were listed is met again the next time.
-    if (!content || file.oldPath !== change.oldPath || (before && before !== change.before)) return patch
+    const isTold = change && file.oldPath === change.oldPath && (!before || before === change.before)
+    if (!isTold || !isOfBlobs(change)) return patch
     const blob = after ?? change.before
-    if (!change.after) blobs.keep(content, blob, blob.length)
+    const content = this.#contents.get(change)
+    if (content && !change.after) blobs.keep(content, blob, blob.length)
     const { lines, chars } = roomOf(file)
     return patches.keep(this.#nameOf(change, blob) + asText, patch, chars + lines * LINE)
   }

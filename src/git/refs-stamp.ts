@@ -17,16 +17,21 @@ const folders = new Map<string, Folder>()
  */
 export const refsStamp = (worktree: string): string => timesOf(worktree).join(' ')
 
+/** The same where it is sure to move with whatever happens from now on; undefined a moment after something did. */
+export function settledStamp(worktree: string): string | undefined {
+  const times = timesOf(worktree)
+  return times.length > 0 && times.every(isSettled) ? times.join(' ') : undefined
+}
+
 /** Keeps what `ask` answers for a worktree until a branch, or what a worktree is on, may have moved. */
 export function untilMoved(ask: (worktree: string) => string): (worktree: string) => string {
   const answers = new Map<string, { stamp: string; answer: string }>()
   return (worktree) => {
-    const times = timesOf(worktree)
-    const stamp = times.join(' ')
+    const stamp = settledStamp(worktree)
     const known = answers.get(worktree)
-    if (known?.stamp === stamp) return known.answer
+    if (known && known.stamp === stamp) return known.answer
     const answer = ask(worktree)
-    if (times.length > 0 && times.every(isSettled)) answers.set(worktree, { stamp, answer })
+    if (stamp) answers.set(worktree, { stamp, answer })
     return answer
   }
 }

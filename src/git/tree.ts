@@ -7,6 +7,8 @@ import { git } from './run-git.ts'
 export interface Tree extends ReadonlyMap<string, string> {
   /** Whose blob only names the place to which they lead. */
   readonly links: ReadonlySet<string>
+  /** Files that may be run. */
+  readonly programs: ReadonlySet<string>
 }
 
 // In characters.
@@ -33,10 +35,12 @@ export function treeAt(repo: string, revision: string): Tree | undefined {
 /** Reads what `git ls-tree -r -z` prints. */
 export function parseTree(listing: string): Tree {
   const links = new Set<string>()
+  const programs = new Set<string>()
   const blobs = parseListing(listing).map((entry): [string, string] => {
     const [, mode, type, id = '', path = ''] = /^(\d+) (\w+) (\w+)\t([\s\S]+)$/.exec(entry) ?? []
     if (mode === '120000') links.add(path)
+    if (mode === '100755') programs.add(path)
     return [path, type === 'blob' ? id : '']
   })
-  return Object.assign(new Map(blobs), { links })
+  return Object.assign(new Map(blobs), { links, programs })
 }
