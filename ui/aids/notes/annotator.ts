@@ -390,14 +390,14 @@ export function startNotes(): void {
     if (!known) forgetPointer()
     if (!answer?.page) {
       toast(answer?.error ?? NOT_READ)
-      if (pending === known) dropWriting()
+      if (known && pending === known) dropWriting()
       drawAll()
       return
     }
     const { page, rects } = answer as CaptureResult
     const crop = await outlineCrop(answer as CaptureResult)
     // The reviewer may have let go of it.
-    if (pending === known) begin({ page, rects, crop })
+    if (isOn && pending === known) begin({ page, rects, crop })
   }
 
   function begin(note: Begun): void {
