@@ -1,6 +1,7 @@
+import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { markSelected, setDiffCursor } from '../diff/cursor.ts'
-import { currentDiff } from '../model/scroll.ts'
+import { currentDiff, scrolledArea } from '../model/scroll.ts'
 import { rowLine, selectLines } from './selection.ts'
 
 /** Has people select lines by dragging over their numbers. */
@@ -17,7 +18,7 @@ export function startDragging(): void {
 function follow(file: string, start: number): void {
   let last = start
   let lastRow: HTMLElement | undefined
-  const move = ({ target }: PointerEvent) => {
+  const reach = (target: EventTarget | null) => {
     const row = target instanceof Element ? target.closest<HTMLElement>('.ln') : null
     const line = rowLine(row)
     if (!line || line === last || row!.dataset.file !== file) return
@@ -27,6 +28,12 @@ function follow(file: string, start: number): void {
   }
   const end = new AbortController()
   const { signal } = end
+  const scrollAt = edgeScroller(reach, signal)
+  const move = (event: PointerEvent) => {
+    reach(event.target)
+    // A click near the edge leaves all in its place.
+    if (last !== start) scrollAt(event)
+  }
   addEventListener('pointermove', move, { signal })
   addEventListener('pointercancel', () => end.abort(), { signal })
   addEventListener(
@@ -42,6 +49,32 @@ function follow(file: string, start: number): void {
     },
     { signal },
   )
+}
+
+/** So near to the pane's edge the pointer has it scroll, by so much with each frame. */
+const EDGE = 24
+const STEP = 8
+
+/** Scrolls the pane for as long as the pointer is near its edge, and hands over what comes under the pointer then. */
+function edgeScroller(reach: (el: Element | null) => void, signal: AbortSignal): (pointer: PointerEvent) => void {
+  let pointer: PointerEvent | undefined
+  const scroll = () => {
+    const { x, y } = pointer!
+    const { top, bottom } = scrolledArea()
+    const by = y > bottom - EDGE ? STEP : y < top + EDGE ? -STEP : 0
+    if (by === 0 || signal.aborted) {
+      pointer = undefined
+      return
+    }
+    byId('pane').scrollTop += by
+    reach(document.elementFromPoint(x, Math.max(top + EDGE, Math.min(y, bottom - EDGE))))
+    requestAnimationFrame(scroll)
+  }
+  return (at) => {
+    const isScrolling = pointer !== undefined
+    pointer = at
+    if (!isScrolling) scroll()
+  }
 }
 
 /** The pointer was let go over some row, which was not meant. */

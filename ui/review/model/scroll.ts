@@ -16,17 +16,26 @@ export function cursorRow(): HTMLElement | null {
   return cursor?.isConnected ? cursor : null
 }
 
+/** Where in the window the pane shows what it scrolls: below what sticks to its top. */
+export function scrolledArea(): { top: number; bottom: number } {
+  const pane = byId('pane')
+  const { top, bottom } = pane.getBoundingClientRect()
+  const stuck = [...pane.children].filter((strip) => strip.matches('.walkhead, .reaches, .attn'))
+  return { top: top + stuck.reduce((sum, strip) => sum + strip.clientHeight, 0), bottom }
+}
+
 /** Scrolls the pane only as far as needed, clear of what sticks to its top. */
 export function scrollIntoPane(el: Element): void {
-  const pane = byId('pane')
-  const box = pane.getBoundingClientRect()
-  const stuck = [...pane.children].filter((strip) => strip.matches('.walkhead, .reaches, .attn'))
-  const top = box.top + stuck.reduce((sum, strip) => sum + strip.clientHeight, 0) + MARGIN
-  const bottom = box.bottom - MARGIN
+  // The list of conversations scrolls by itself.
+  const list = el.closest('#atl')
+  const scroller = list ?? byId('pane')
+  const area = list?.getBoundingClientRect() ?? scrolledArea()
+  const top = area.top + MARGIN
+  const bottom = area.bottom - MARGIN
   const at = el.getBoundingClientRect()
-  if (at.top < top) pane.scrollTop -= top - at.top
+  if (at.top < top) scroller.scrollTop -= top - at.top
   // A tall element never loses its top.
-  else if (at.bottom > bottom) pane.scrollTop += Math.min(at.bottom - bottom, at.top - top)
+  else if (at.bottom > bottom) scroller.scrollTop += Math.min(at.bottom - bottom, at.top - top)
 }
 
 /** Shows the cursor on a row, or on none. */

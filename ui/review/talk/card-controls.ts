@@ -120,6 +120,7 @@ export function startCardControls(): void {
   on('input', '#rtext', (field) => {
     const { replying } = threadsState
     if (replying) keepDraft(replyBox(replying), (field as HTMLTextAreaElement).value)
+    scrollIntoPane(field.closest('.reply')!)
   })
   on('click', '[data-reply]', ({ dataset }) => startReply(dataset.reply!))
   on('click', '#rcancel', cancelReply)

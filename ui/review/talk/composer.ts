@@ -70,7 +70,11 @@ export function cancelComposer(): void {
 }
 
 export function startComposer(): void {
-  on('input', '#ctext', (field) => keepDraft(composerBox(), (field as HTMLTextAreaElement).value))
+  on('input', '#ctext', (field) => {
+    keepDraft(composerBox(), (field as HTMLTextAreaElement).value)
+    // It grows, and its buttons stay in sight.
+    scrollIntoPane(field.closest('.composer')!)
+  })
   on('click', '#openComposer', () => {
     layoutState.composing = true
     redraw('pane')
