@@ -109,6 +109,12 @@ function open(page: Page, path: string): Promise<number> {
   }, path)
 }
 
+/** What is out of sight comes after the paint. */
+async function openWhole(page: Page, path: string): Promise<void> {
+  await open(page, path)
+  await page.waitForFunction(`!document.querySelector('.dbody > .rows:empty')`)
+}
+
 const openLongFile = () => inDiff((page) => open(page, 'src/long.ts'))
 
 export const longBesideUsual: Row = {
@@ -134,8 +140,13 @@ function showPlainRows(page: Page): Promise<number> {
 }
 
 export const longFile: Row = {
-  name: 'opening a diff of 20,000 lines',
-  measure: openLongFile,
+  name: 'a diff of 20,000 lines until all of it is there',
+  measure: () =>
+    inDiff(async (page) => {
+      const start = performance.now()
+      await openWhole(page, 'src/long.ts')
+      return performance.now() - start
+    }),
   against: 'as many plain rows',
   unavoidable: () => inDiff(showPlainRows),
 }
@@ -176,17 +187,6 @@ export const oneCardMore: Row = {
   unavoidable: openLongFile,
 }
 
-export const shortFile: Row = {
-  name: 'choosing a box with a diff of 200 lines',
-  measure: () =>
-    inDiff(async (page) => {
-      await open(page, 'src/area-0/module-0.ts')
-      return open(page, 'src/short.ts')
-    }),
-  against: 'opening one of 20,000',
-  unavoidable: openLongFile,
-}
-
 const colourLine = (length: number) =>
   inDiff((page) =>
     page.evaluate(
@@ -220,7 +220,7 @@ export async function held(page: Page): Promise<number> {
 /** What the page takes with a diff of 20,000 lines open, in MB, and with as many plain rows in its place. */
 export function diffMemory(): Promise<[number, number]> {
   return inDiff(async (page) => {
-    await open(page, 'src/long.ts')
+    await openWhole(page, 'src/long.ts')
     const ours = await held(page)
     await open(page, 'src/short.ts')
     await showPlainRows(page)

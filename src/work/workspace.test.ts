@@ -111,10 +111,12 @@ test('an edit to an edited file brings a new analysis, and a new repository has 
   writeFiles(repo, { 'a b.txt': 'two\n' })
   session().notBefore = 0
   next = once(ws, 'analysis')
+  const waiting: unknown[] = []
+  ws.on('sessions', () => waiting.push(session().pending?.files))
   await ws.tick()
-  expect(session().pending).toMatchObject({ files: ['a b.txt'] })
   expect(await next).toMatchObject([{ version: 2, reason: '1 files changed' }])
   expect([lines(), session().pending]).toEqual([['two'], undefined])
+  expect(waiting).toContainEqual(['a b.txt'])
 })
 
 test('an analysis that fails twice says why, and works once the cause is gone', async () => {

@@ -32,7 +32,7 @@ export interface WorkspaceOptions extends WatchOptions {
 /** Agents tell of every tool they use, and a look at all worktrees keeps the engine busy for a while. */
 const PINGS_MS = 1000
 /** Who saves one file often saves another. */
-const SETTLE_MS = 100
+const SETTLE_MS = 50
 const SLOW_MS = 3000
 
 /**

@@ -168,8 +168,8 @@ export const saveShown: Row = {
   async measure(input) {
     open ??= openPage(input)
     const { ask, shown } = await open
-    const { body } = await ask('/api/events')
     await wait(PAUSE_MS)
+    const { body } = await ask('/api/events')
     const { base } = await platformIn(input.folder)
     return timed(async () => {
       editIn(shown.path, base)
@@ -185,11 +185,11 @@ export const saveShown: Row = {
 }
 
 export const openMemory: Row = {
-  name: 'the memory of the engine with that change',
+  name: 'the memory of the engine after saves in 465 changed files among 4,700',
   unit: 'MB',
   async measure(input) {
-    open ??= openPage(input)
-    const { memory } = await open
+    await saveShown.measure(input)
+    const { memory } = await open!
     await wait(PAUSE_MS)
     return memory()
   },

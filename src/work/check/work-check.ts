@@ -13,7 +13,7 @@ import { newSession, type WorktreeSession } from '../session/worktree-session.ts
 import { Attempts } from './attempts.ts'
 import { type RepoFacts, readRepo } from './work-facts.ts'
 import type { WorkLoad } from './work-load.ts'
-import { editedSince, pendingEdits } from './work-signals.ts'
+import { type Edit, editedSince, pendingEdits } from './work-signals.ts'
 import { isQuiet, type Look, type LooksNeeds, lookAt } from './worktree-looks.ts'
 
 export interface WorkCheckNeeds extends LooksNeeds {
@@ -134,7 +134,10 @@ export class WorkCheck {
     // What was just edited must not wait for dozens of others.
     const isPending = ({ path }: Worktree) => watch.isDirty(path) || sessions.get(sessionId(path))?.fingerprint === null
     const inOrder = [...new Set([...worktrees.filter(isPending), ...worktrees])]
-    const read = (next: Worktree) => this.#looks.at(next.path, () => lookAt(this.#needs, facts, next))
+    const onEdited = (session: WorktreeSession, edits: readonly Edit[]) => {
+      if (!this.#stopped && session.active) this.#bringIn(session, session.stat, edits)
+    }
+    const read = (next: Worktree) => this.#looks.at(next.path, () => lookAt(this.#needs, facts, next, onEdited))
     for await (const [worktree, look] of readAhead(inOrder, AT_ONCE, read)) {
       // The repository may have been removed meanwhile.
       if (look && !this.#stopped && repos.includes(repo)) this.#note(repo, worktree, look)
@@ -152,6 +155,7 @@ export class WorkCheck {
     const moved = Object.entries(shown).some(
       ([key, now]) => !isDeepStrictEqual(session[key as keyof typeof shown], now),
     )
+    const isRead = session.base === look.shown.base && session.analyzedAt !== look.analyzedAt
     Object.assign(session, shown, { stat: look.stat, statKey: look.statKey })
 
     const { active, wasActive } = session
@@ -163,7 +167,12 @@ export class WorkCheck {
     // Somebody may have asked for another look while this one was under way.
     const again = session.fingerprint === null
     const isOutdated = again && look.picked !== bases.picked(path)
-    if (active && !isOutdated && session.fingerprint !== look.fingerprint) this.#bringIn(session, look)
+    if (active && !isOutdated && session.fingerprint !== look.fingerprint) {
+      session.fingerprint = look.fingerprint
+      // What the look found is in an analysis that began meanwhile.
+      if (isRead) session.analyzedStat = look.stat
+      else this.#bringIn(session, look.stat, look.edits)
+    }
     // Work that comes back is read again, even if it is what it was: nothing of it is queued any more.
     if (!active) Object.assign(session, { fingerprint: undefined, pending: undefined })
     if (again) session.fingerprint = null
@@ -171,9 +180,8 @@ export class WorkCheck {
   }
 
   /** The work isn't what was read last. */
-  #bringIn(session: WorktreeSession, { fingerprint, stat, edits }: Look): void {
+  #bringIn(session: WorktreeSession, stat: Look['stat'] = new Map(), edits: readonly Edit[]): void {
     const { load, emit } = this.#needs
-    session.fingerprint = fingerprint
     const { version, analyzedStat, analyzedAt, pending } = session
     const files = version > 0 ? editedSince({ stat: analyzedStat, at: analyzedAt }, stat, edits) : []
     if (files.length > 0) {

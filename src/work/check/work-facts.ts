@@ -47,6 +47,14 @@ export interface WorkFacts {
   fingerprint: string
 }
 
+interface Edited {
+  position: Position
+  base: string
+  /** The unmerged branch that the work sits on. */
+  parent?: string
+  edits: Edit[]
+}
+
 type Known = Pick<WorktreeSession, 'stat' | 'statKey'>
 
 const ORIGIN = originRef('')
@@ -70,22 +78,32 @@ export async function isAsBefore({ path, head = '' }: Worktree, { base, statKey 
 /** Before the first commit git lists a commit id of zeros. */
 const commitIn = (listed: string) => (/^0*$/.test(listed) ? '' : listed)
 
-/** Looks at a worktree's commits and files; `known` is what the last look found. */
-export async function readWork(
-  { main, branches, stackable }: RepoFacts,
-  { path, head: listed = '', branch }: Worktree,
+/** Finds what a worktree is compared with, and which files are edited. */
+export async function findEdits(
+  { branches, stackable }: RepoFacts,
+  { path, head = '', branch }: Worktree,
   choice: BaseChoice,
   bases: Bases,
-  known: Known = {},
-): Promise<WorkFacts> {
-  const head = commitIn(listed)
-  const position: Position = { head, branch, branches }
-  const [{ base, stackedOn: parent }, edits] = await Promise.all([
+): Promise<Edited> {
+  const position: Position = { head: commitIn(head), branch, branches }
+  const [{ base, stackedOn }, edits] = await Promise.all([
     choice.targets.length > 0
       ? bases.baseOf(path, choice.targets, choice.refine ? stackable : undefined, choice.refine, position)
       : { base: 'HEAD', stackedOn: undefined },
     readEdits(path),
   ])
+  return { position, base, parent: stackedOn, edits }
+}
+
+/** Looks at a worktree's commits, and counts its changed lines; `known` is what the last look found. */
+export async function readWork(
+  { main }: RepoFacts,
+  { path, head: listed = '' }: Worktree,
+  choice: BaseChoice,
+  { position, base, parent, edits }: Edited,
+  known: Known = {},
+): Promise<WorkFacts> {
+  const { head } = position
   const [commits, counted] = await Promise.all([
     readCommits(path, position, base, choice.named ?? parent ?? main),
     readStat(path, head, base, edits, known),

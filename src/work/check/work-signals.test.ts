@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest'
 import type { PrInfo } from '../../../common/records/work.ts'
-import { chooseBase, type Edit, editedSince, fingerprintOf, shownBranches, workKeyOf } from './work-signals.ts'
+import {
+  chooseBase,
+  type Edit,
+  editedSince,
+  fingerprintOf,
+  isEditedSince,
+  shownBranches,
+  workKeyOf,
+} from './work-signals.ts'
 
 const pr: PrInfo = { number: 1, title: 't', url: 'u', state: 'OPEN', draft: false, base: 'next' }
 const review = { input: '1', label: 'PR #1', baseRef: 'next' }
@@ -53,4 +61,16 @@ test('an edited file that is edited again, and a new one that is renamed, bring 
     fingerprintOf('h', 'b', new Map(), [file]),
   )
   expect(new Set(marks).size).toBe(3)
+})
+
+test.each([
+  ['the same files', ['a', 5], ['b', 5], false],
+  ['one edited again', ['a', 5], ['b', 6], true],
+  ['another one', ['a', 5], ['b', 5], ['c', 1], true],
+  ['none any more, which only the counts tell for sure', false],
+])('edits tell of a change before its lines are counted: %s', (_, ...files) => {
+  const isEdited = files.pop()
+  const edits = (files as [string, number][]).map(([path, at]) => edit(path, at))
+  const before = fingerprintOf('h', 'b', new Map([['x', '1\t0\tx']]), [edit('a', 5), edit('b', 5)])
+  expect(isEditedSince(before, edits)).toBe(isEdited)
 })

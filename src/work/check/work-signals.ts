@@ -79,9 +79,14 @@ export function workKeyOf(head: string, edits: readonly Edit[]): string {
  * of new files that were renamed.
  */
 export function fingerprintOf(head: string, base: string, stat: ReadonlyMap<string, string>, edits: readonly Edit[]) {
-  const files = edits.map(({ path, editedAt }) => `${editedAt} ${path}`)
-  return [head, base, ...stat.values(), ...files].join('\n')
+  return [head, base, ...stat.values(), ...marksOf(edits)].join('\n')
 }
+
+const marksOf = (edits: readonly Edit[]) => edits.map(({ path, editedAt }) => `${editedAt} ${path}`)
+
+/** Whether the edits alone tell that a fingerprint of the same commits has moved, before any line is counted. */
+export const isEditedSince = (fingerprint: string, edits: readonly Edit[]): boolean =>
+  edits.length > 0 && !fingerprint.endsWith(['', ...marksOf(edits)].join('\n'))
 
 /** The files that the next analysis will bring in, sorted: those whose counts or times moved since the last one began. */
 export function editedSince(

@@ -7,8 +7,8 @@ import type { PullRequests } from '../bases/pull-requests.ts'
 import type { Wanted } from '../queue/queue-rules.ts'
 import { readReview } from '../review/review.ts'
 import type { WorktreeSession } from '../session/worktree-session.ts'
-import { isAsBefore, type RepoFacts, readWork, type WorkFacts } from './work-facts.ts'
-import { chooseBase } from './work-signals.ts'
+import { findEdits, isAsBefore, type RepoFacts, readWork, type WorkFacts } from './work-facts.ts'
+import { chooseBase, type Edit, isEditedSince } from './work-signals.ts'
 import type { WorktreeWatch } from './worktree-watch.ts'
 
 export interface LooksNeeds {
@@ -27,6 +27,8 @@ export interface Look extends WorkFacts {
   /** The worktree's signature when the look began, and that time. */
   sig: string
   at: number
+  /** When the latest analysis had begun as the edits were seen: one that began since has them in it. */
+  analyzedAt?: number
 }
 
 /** Where files are watched, a worktree without events is still looked at this often: the system may lose some. */
@@ -34,8 +36,16 @@ const WATCHED_PAUSE_MS = 5 * 60_000
 /** The longest pause where they aren't. */
 const PAUSE_MS = 30_000
 
-/** Looks at one worktree; null when nothing can have changed since the last look. Rejects when git can't tell. */
-export async function lookAt(needs: LooksNeeds, facts: RepoFacts, worktree: Worktree): Promise<Look | null> {
+/**
+ * Looks at one worktree; null when nothing can have changed since the last look. Rejects when git can't tell. `onEdited` hears
+ * of edits to a change that has been analysed as soon as they are seen: counting its lines takes longer than that.
+ */
+export async function lookAt(
+  needs: LooksNeeds,
+  facts: RepoFacts,
+  worktree: Worktree,
+  onEdited: (session: WorktreeSession, edits: readonly Edit[]) => void,
+): Promise<Look | null> {
   const { watch, bases, prs } = needs
   const { repo, main, branches } = facts
   const { path, branch, head = '' } = worktree
@@ -67,8 +77,15 @@ export async function lookAt(needs: LooksNeeds, facts: RepoFacts, worktree: Work
   if (session?.fingerprint === null) session.fingerprint = undefined
 
   let work: WorkFacts
+  let analyzedAt: number | undefined
   try {
-    work = await readWork(facts, worktree, choice, bases, session)
+    const found = await findEdits(facts, worktree, choice, bases)
+    analyzedAt = session?.analyzedAt
+    const isOnSame = session?.version && session.head === head && session.base === found.base
+    if (isOnSame && session.fingerprint && isEditedSince(session.fingerprint, found.edits)) {
+      onEdited(session, found.edits)
+    }
+    work = await readWork(facts, worktree, choice, found, session)
   } catch (error) {
     // What we came for is still to be seen.
     if (session) session.checked = undefined
@@ -78,7 +95,7 @@ export async function lookAt(needs: LooksNeeds, facts: RepoFacts, worktree: Work
   if (!isDue && work.shown.workKey !== workKey && !watch.isDirty(path)) watch.giveUp(path)
   const name = review?.label ?? branch ?? '(detached)'
   const basePicked = picked !== undefined && exists(picked)
-  return { ...work, identity: { branch: name, onMain, basePicked, review }, picked, sig, at }
+  return { ...work, identity: { branch: name, onMain, basePicked, review }, picked, sig, at, analyzedAt }
 }
 
 /** Whether no event tells of an edit since the last look at a worktree, and nobody asks for another one. */

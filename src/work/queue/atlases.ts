@@ -1,5 +1,6 @@
 import type { Atlas } from '../../../common/records/atlas.ts'
 import { headCommit } from '../../git/head.ts'
+import { settledStamp } from '../../git/refs-stamp.ts'
 
 export interface AtlasesOptions {
   scan(repo: string): Promise<Atlas>
@@ -12,6 +13,8 @@ export class Atlases {
   /** The latest of each repository. */
   readonly latest = new Map<string, Atlas>()
   readonly #options: AtlasesOptions
+  /** By repository, its HEAD, and how git's own files stood then. */
+  readonly #heads = new Map<string, { head: string; stamp: string }>()
   /** By repository, the scan under way, and the commit it is for. */
   readonly #scans = new Map<string, { head: string; result: Promise<Atlas> }>()
 
@@ -21,7 +24,7 @@ export class Atlases {
 
   /** The atlas at HEAD; whoever asks while it is being made gets the same one. */
   async at(repo: string): Promise<Atlas> {
-    const head = (await headCommit(repo)) || 'none'
+    const head = await this.#headOf(repo)
     const known = this.latest.get(repo)
     if (known?.head === head) return known
     const running = this.#scans.get(repo)
@@ -42,7 +45,17 @@ export class Atlases {
     }
   }
 
+  async #headOf(repo: string): Promise<string> {
+    const stamp = settledStamp(repo)
+    const known = this.#heads.get(repo)
+    if (known && known.stamp === stamp) return known.head
+    const head = await headCommit(repo)
+    if (head && stamp) this.#heads.set(repo, { head, stamp })
+    return head || 'none'
+  }
+
   drop(repo: string): void {
+    this.#heads.delete(repo)
     this.latest.delete(repo)
     this.#scans.delete(repo)
   }
