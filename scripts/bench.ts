@@ -16,7 +16,7 @@ import {
 import { editShown, idleMinute } from './bench/at-rest.ts'
 import { commentsAtRest } from './bench/comments-at-rest.ts'
 import { appStart, updateDownload } from './bench/desktop.ts'
-import { diffMemory, longBesideUsual, longFile, longPeek, minifiedLine, oneCardMore, shortFile } from './bench/diff.ts'
+import { diffMemory, longBesideUsual, longFile, longPeek, minifiedLine, oneCardMore } from './bench/diff.ts'
 import { effects } from './bench/effects.ts'
 import { engineStart } from './bench/engine-start.ts'
 import { treeCursor } from './bench/files-tree.ts'
@@ -106,7 +106,6 @@ const ROWS = [
   longBesideUsual,
   longPeek,
   oneCardMore,
-  shortFile,
   minifiedLine,
   issuesShown,
   aidsAgain,
