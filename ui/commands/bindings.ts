@@ -188,7 +188,15 @@ export const bindings: Record<ShortcutId, Binding> = {
     run: () => aids.commentOnStep(),
   },
   tourSwitch: { key: plain('W'), when: () => walking() && aids.hasCommentWalks(), run: () => aids.toggleWalkSwitch() },
-  tour: { key: plain('w'), when: canWalk, run: () => aids.openWalkthrough() },
+  tour: {
+    key: plain('w'),
+    when: canWalk,
+    run() {
+      // The arrows are the walkthrough's from now on, and not those of the list or the map.
+      ;(focused() as HTMLElement | null)?.blur()
+      aids.openWalkthrough()
+    },
+  },
 
   down: { key: plain('j', 'ArrowDown'), when: inDiff, run: () => review.moveCursorLine(1) },
   up: { key: plain('k', 'ArrowUp'), when: inDiff, run: () => review.moveCursorLine(-1) },
