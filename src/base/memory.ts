@@ -1,7 +1,15 @@
 interface Kept<T> {
   value: T
   size: number
+  /** Higher than that of everything asked for before. */
+  used: number
 }
+
+/** What all memories of a thread may keep together, in characters: several large repositories would fill each of them. */
+const MOST_IN_ALL = 192 * 1024 * 1024
+const all: Memory<unknown>[] = []
+let taken = 0
+let uses = 0
 
 /** Remembers things by name, up to so many characters of them; what was asked for longest ago goes first. */
 export class Memory<T> {
@@ -11,6 +19,7 @@ export class Memory<T> {
 
   constructor(most: number) {
     this.#most = most
+    all.push(this)
   }
 
   get(name: string): T | undefined {
@@ -19,23 +28,41 @@ export class Memory<T> {
     // The latest used stand last.
     this.#kept.delete(name)
     this.#kept.set(name, kept)
+    kept.used = ++uses
     return kept.value
   }
 
   /** Keeps a value that takes `size` characters, and gives it back. */
   keep(name: string, value: T, size: number): T {
     this.#forget(name)
-    this.#kept.set(name, { value, size: size + name.length })
-    this.#size += size + name.length
-    for (const oldest of this.#kept.keys()) {
-      if (this.#size <= this.#most) break
-      this.#forget(oldest)
-    }
+    const kept = { value, size: size + name.length, used: ++uses }
+    this.#kept.set(name, kept)
+    this.#count(kept.size)
+    while (this.#size > this.#most) this.#forgetOldest()
+    while (taken > MOST_IN_ALL) longestUnused().#forgetOldest()
     return value
   }
 
+  /** When the oldest was last asked for. */
+  get oldest(): number {
+    const [oldest] = this.#kept.values()
+    return oldest?.used ?? Number.POSITIVE_INFINITY
+  }
+
+  #forgetOldest(): void {
+    const [oldest] = this.#kept.keys()
+    if (oldest !== undefined) this.#forget(oldest)
+  }
+
   #forget(name: string): void {
-    this.#size -= this.#kept.get(name)?.size ?? 0
+    this.#count(-(this.#kept.get(name)?.size ?? 0))
     this.#kept.delete(name)
   }
+
+  #count(size: number): void {
+    this.#size += size
+    taken += size
+  }
 }
+
+const longestUnused = () => all.reduce((first, memory) => (memory.oldest < first.oldest ? memory : first))
