@@ -25,7 +25,7 @@ export function draw(el: Element, view: Html): boolean {
     drawnRows.delete(el)
     drawn.set(el, view.text)
     drawnApart.add(el)
-    if (el.firstChild) patchChildren(el, fragment(view))
+    if (el.firstChild && view.text) patchChildren(el, fragment(view))
     // Much faster than through a template.
     else el.innerHTML = view.text
     return true

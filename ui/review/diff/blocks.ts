@@ -1,6 +1,7 @@
 import type { DiffLine } from '../../../common/records/diff.ts'
-import { drawRows } from '../../kit/draw.ts'
+import { draw, drawRows } from '../../kit/draw.ts'
 import { drawLater, drawNow } from '../../kit/draw-later.ts'
+import { html } from '../../kit/html.ts'
 import type { DiffBody, DrawnBlock } from './markup.ts'
 import { rowKey } from './rows.ts'
 
@@ -21,9 +22,16 @@ export function drawBody(body: Element, { rows }: DiffBody): void {
     blocks.set(el, block)
     count++
     if (before === block) continue
+    const isNeeded = count <= FIRST || block.hasCards || before?.hasCards
+    // Out of sight there is nothing to keep, and rows are made anew far more quickly than others become them.
+    if (!isNeeded && el.firstElementChild && !isLaidOut(el.firstElementChild)) draw(el, html``)
     drawLater(el, block.content)
-    if (count <= FIRST || block.hasCards || before?.hasCards) drawNow(el)
+    if (isNeeded) drawNow(el)
   }
+}
+
+function isLaidOut(row: Element): boolean {
+  return row.checkVisibility({ contentVisibilityAuto: true })
 }
 
 /** A row that the cursor can be on. */

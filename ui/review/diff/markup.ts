@@ -46,7 +46,8 @@ interface DiffRow {
 interface Block {
   lines: readonly DiffLine[]
   colours: Colours
-  extras: readonly (Extras | undefined)[]
+  /** By a line's position, for those that have any. */
+  extras: ReadonlyMap<number, Extras>
   top?: Html
 }
 
@@ -111,7 +112,11 @@ function* cutBlocks({ lines, hunk }: LinesPart, look: DiffLook): Generator<Omit<
   const marks = changedRanges(lines)
   for (let from = 0; from < lines.length; from += BLOCK) {
     const own = lines.slice(from, from + BLOCK)
-    const extras = own.map((line, at) => extrasOf(line, hunk, marks.get(from + at), look))
+    const extras = new Map<number, Extras>()
+    for (let at = 0; at < own.length; at++) {
+      const extra = extrasOf(own[at]!, hunk, marks.get(from + at), look)
+      if (extra) extras.set(at, extra)
+    }
     yield { lines: own, extras, top: from === 0 ? look.hunkTops.get(hunk) : undefined }
   }
 }
@@ -143,7 +148,7 @@ function drawBlock(block: Block, look: DiffLook, last: DrawnBlock | undefined): 
     columns = Math.max(columns, columnsOf(text))
   }
   // Rows have one height, and cards have their own.
-  const hasCards = Boolean(top) || extras.some((each) => each?.above || each?.below)
+  const hasCards = Boolean(top) || [...extras.values()].some(({ above, below }) => above || below)
   // The rest of the look is about the whole file, and goes with this drawing.
   const { path, language, isPeek } = look
   const content = () => linesHtml(block, { path, language, isPeek })
@@ -161,7 +166,7 @@ function linesHtml(
     const { toks, st } = tokenizeLine(text, language, line.t === '-' ? before : now)
     if (line.t !== '+') before = st
     if (line.t !== '-') now = st
-    const { above, below, ...own } = extras[at] ?? {}
+    const { above, below, ...own } = extras.get(at) ?? {}
     const code = renderTokens(toks.map(withoutSigns), own.mark)
     const row = (isPeek ? peekLineHtml : lineHtml)(line, path, code, own)
     return above || below ? html`${above}${row}${below}` : row
@@ -176,8 +181,8 @@ function withoutSigns(token: Token): Token {
 
 function stampOf({ colours, extras, top }: Block): string {
   let stamp = `${colours} ${top?.text}`
-  for (const [at, own] of extras.entries()) {
-    if (own) stamp += `\n${at} ${own.mark} ${own.severity} ${own.classes} ${own.above?.text} ${own.below?.text}`
+  for (const [at, { mark, severity, classes, above, below }] of extras) {
+    stamp += `\n${at} ${mark} ${severity} ${classes} ${above?.text} ${below?.text}`
   }
   return stamp
 }
@@ -189,8 +194,9 @@ function isSame(a: DiffLine, b: DiffLine): boolean {
 
 /** Enough room for a text: tabs are up to 4 wide, and the letters of some scripts 2. */
 function columnsOf(text: string): number {
-  const wide = /[^ -~]/.test(text) ? (text.match(/[\u1100-\ud7ff\ue000-\uffff]/g)?.length ?? 0) : 0
-  return text.length + wide + (text.includes('\t') ? 3 * (text.split('\t').length - 1) : 0)
+  if (!/[^ -~]/.test(text)) return text.length
+  const wide = text.match(/[\u1100-\ud7ff\ue000-\uffff]/g)?.length ?? 0
+  return text.length + wide + 3 * (text.split('\t').length - 1)
 }
 
 const KINDS = { '+': ' a', '-': ' d', ' ': '' }
