@@ -59,7 +59,9 @@ function paneMarks(): Point[] {
     .map(boxOf)
     .filter(isInside)
   const [composer] = el.getElementsByClassName('composer')
-  const corner = composer && boxOf(composer)
+  const box = composer && boxOf(composer)
+  // One that stands inside the pane has no line that meets the gutter.
+  const corner = box && box.left <= pane.left + 1 ? box : undefined
   return [
     ...lines.map(({ top }) => ({ x, y: top })),
     ...(corner ? [{ x, y: corner.top }] : []),
