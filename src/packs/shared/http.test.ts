@@ -16,12 +16,9 @@ if (app.get('env') === 'test') app.get('/debug', show)
 app.route('/orders/:id').get(show)
   .delete(remove)
 `
-  expect(declaredRoutes(text, /app|\w*router/i).map(({ root, field, line }) => `${line} ${root} ${field}`)).toEqual([
-    '2 GET /orders',
-    '5 GET /debug',
-    '6 GET /orders/:id',
-    '6 DELETE /orders/:id',
-  ])
+  expect(
+    declaredRoutes(text, () => /app|\w*router/i).map(({ root, field, line }) => `${line} ${root} ${field}`),
+  ).toEqual(['2 GET /orders', '5 GET /debug', '6 GET /orders/:id', '6 DELETE /orders/:id'])
 })
 
 test.each([

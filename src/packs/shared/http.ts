@@ -67,10 +67,14 @@ export function placesIn(text: string): (router: string, index: number) => { on:
 // `/orders/:id(\\d+)/:version?`
 const PATTERN = /(:\w+)(?:\((?:[^()]|\([^()]*\))*\)\??|\?)/g
 
-/** Routes declared by calls like `router.get('/orders', …)`, on receivers whose whole name matches. */
-export function declaredRoutes(text: string, receiver: RegExp): EntryDefinition[] {
+/**
+ * Routes declared by calls like `router.get('/orders', …)`, on receivers whose whole name matches. Which names do is asked only
+ * of a text that has such calls.
+ */
+export function declaredRoutes(text: string, receiver: () => RegExp): EntryDefinition[] {
   if (!ROUTE_CALL.test(text)) return []
-  const receives = new RegExp(`^(?:${receiver.source})$`, receiver.flags.replace(/[gy]/g, ''))
+  const { source, flags } = receiver()
+  const receives = new RegExp(`^(?:${source})$`, flags.replace(/[gy]/g, ''))
   const placeOf = placesIn(text)
   return methodCalls(text).flatMap((call): EntryDefinition[] => {
     const { method, args, owner, before } = call

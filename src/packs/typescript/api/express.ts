@@ -85,7 +85,7 @@ export const express: Pack = {
       imports: /^(?:express|hono(?:\/.+)?|@hono\/zod-openapi|koa|@koa\/router|koa-router)$/,
     },
   ],
-  entries: (text) => [...declaredRoutes(text, receivers(text)), ...describedRoutes(text)],
+  entries: (text) => [...declaredRoutes(text, () => receivers(text)), ...describedRoutes(text)],
   mounts: { ere: MOUNTS, find: mounts },
   example: { api: [example] },
 }

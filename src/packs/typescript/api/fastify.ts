@@ -14,9 +14,11 @@ const URL = /\burl:\s*([^\n,}]+)/
 // `register(autoload, { dir: join(__dirname, 'routes') })`
 const FOLDER = /\bdir:\s*[\w$.]+\([^()]*?['"]([^'"\n]+)['"]\s*\)/
 
+const receivers = (text: string): RegExp =>
+  new RegExp([RECEIVER.source, ...Array.from(text.matchAll(MADE), ([, name]) => name)].join('|'))
+
 function entries(text: string): EntryDefinition[] {
-  const names = Array.from(text.matchAll(MADE), ([, name]) => name)
-  const routes = declaredRoutes(text, new RegExp([RECEIVER.source, ...names].join('|')))
+  const routes = declaredRoutes(text, () => receivers(text))
   return text.includes('.route(') ? [...routes, ...routeObjects(text)] : routes
 }
 
@@ -33,6 +35,7 @@ function routeObjects(text: string): EntryDefinition[] {
 }
 
 function mounts(text: string): MountPrefix[] {
+  if (!text.includes('register')) return []
   const giver = giverIn(text)
   const around = pluginsAround(text)
   return methodCalls(text).flatMap(({ method, args: [plugin = '', options = ''], owner, start }): MountPrefix[] => {

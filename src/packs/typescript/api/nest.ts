@@ -85,6 +85,7 @@ const QUOTED = /['"`]([^'"`\n]*)['"`]/g
 
 /** The paths of a whole program begin with its prefix, then with the version that a controller names. */
 function mounts(text: string): MountPrefix[] {
+  if (!/setGlobalPrefix|enableVersioning/.test(text)) return []
   const calls = methodCalls(text)
   const argumentsOf = (method: string) => calls.find((call) => call.method === method)?.args
   const [prefix, options = ''] = argumentsOf('setGlobalPrefix') ?? []
