@@ -105,7 +105,7 @@ function changedModules(run: Run, isGenerated: (path: string) => boolean): Chang
     return [...new Set([oldPath, file.path])].map((path) => {
       const isThere = run.workingFiles.has(path)
       const symbols = new Map(
-        run.findings.keep(`symbols ${file.path} ${path}`, () => {
+        run.findings.keep(`symbols ${file.path} ${isThere} ${path}`, () => {
           run.seeChange(file.path)
           return isThere ? changedSymbols(file, before, file.content) : changedSymbols({ path, hunks: [] }, before, '')
         }),

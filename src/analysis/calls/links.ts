@@ -7,9 +7,7 @@ import { uiKind } from '../reading/roles.ts'
 import { addNode, addOnce, type CallPairs, type ChangedFile, fileId, fileLabel, type Run } from '../reading/run.ts'
 import { type CalledName, calledNames, piecesOf, shortName } from './called-names.ts'
 import { importedWords } from './import-lines.ts'
-import { type Gone, type Names, namesImported, namesOf } from './names.ts'
-
-const importsOf = (text: string, path: string): string[] => languageOf(path).imports(text)
+import { type Gone, importsOf, type Names, namesImported, namesOf } from './names.ts'
 
 /** The files that a file leads to, each once: what it imports, or in Go what it calls. With `gone`, also those it led to. */
 export function linkedFiles(run: Pick<Run, 'known' | 'textOf' | 'workingFiles'>, path: string, gone?: Gone): string[] {
@@ -166,7 +164,7 @@ export function callPairs(
 export function linkFiles(run: Run, registry: ServiceRegistry | null): void {
   const drawn = run.reviewed.filter(({ layer }) => layer !== 'schema')
   const names = namesOf(run)
-  const seeRegistry = run.findings.source('services', () => registry)
+  const seeRegistry = run.findings.source('services', () => registry?.id)
   for (const file of drawn) {
     const { path, content } = file
     if (content)

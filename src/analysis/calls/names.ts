@@ -16,7 +16,7 @@ export interface Gone {
 
 /** Follows names through files that pass them on, and methods to the classes of what they are called on. */
 export interface Names {
-  /** Has what is being found rest on a file, and on all that decides what its names mean. */
+  /** Has what is being found rest on a file's text, and on where its imports lead. */
   see(path: string): void
   functionsAt(path: string): Declared[]
   /** The names that a file imports one by one, by their local names. */
@@ -65,6 +65,27 @@ export const namesIn = (text: string, path: string): FileNames => {
   }
 }
 
+export const importsOf = (text: string, path: string): string[] => languageOf(path).imports(text)
+
+const leads = new WeakMap<FileList, Map<string, { imports: readonly string[]; files: string }>>()
+
+/** The files that a file's imports name, as a text that is the same for the same ones. */
+function whereImportsLead(path: string, imports: readonly string[], among: FileList): string {
+  const known = leads.get(among) ?? new Map<string, { imports: readonly string[]; files: string }>()
+  leads.set(among, known)
+  const last = known.get(path)
+  if (last?.imports === imports) return last.files
+  const { resolve, resolveInherited } = languageOf(path)
+  // What Python imports from a package may be a file of it, or a name of the package itself.
+  const specifiers = new Set(imports.flatMap((specifier) => [specifier, ...(/^\.+/.exec(specifier) ?? [])]))
+  const files = Array.from(
+    specifiers,
+    (specifier) => `${resolve(path, specifier, among) ?? ''}:${resolveInherited?.(path, specifier, among) ?? ''}`,
+  ).join()
+  known.set(path, { imports, files })
+  return files
+}
+
 /** Stands for a file as a whole. */
 const ALL = '*'
 const OWN = new Set(['this', 'self', 'cls'])
@@ -80,7 +101,7 @@ export function namesOf(run: Run): Names {
 
 /** Reads names, with `gone` as if the files still declared those that are. */
 export function readNames(
-  run: Pick<Run, 'known' | 'textOf' | 'workingFiles' | 'reviewed' | 'reviewedAt' | 'findings' | 'see'>,
+  run: Pick<Run, 'known' | 'textOf' | 'workingFiles' | 'reviewed' | 'reviewedAt' | 'findings'>,
   gone?: Gone,
 ): Names {
   const { findings } = run
@@ -97,14 +118,15 @@ export function readNames(
   const indexFor = findings.source(`index${gone ? ' with gone' : ''}`, (id) =>
     LANGUAGES.find((reader) => reader.id === id)?.index?.(workingFiles),
   )
-  const listGone = findings.source('files with gone', () => workingFiles)
+  const leadsFrom = findings.source(`imports${gone ? ' with gone' : ''}`, (path) =>
+    whereImportsLead(path, run.known(path, importsOf), workingFiles),
+  )
   const goneFrom = findings.source('gone from', (path) => [...(gone?.names.get(path) ?? [])].join())
   const see = (path: string) => {
-    run.see(path)
-    indexFor(languageOf(path).id)
-    if (!gone) return
-    listGone('')
-    goneFrom(path)
+    const { id, index } = languageOf(path)
+    if (index) indexFor(id)
+    else leadsFrom(path)
+    if (gone) goneFrom(path)
   }
 
   const files = new Map<string, ReturnType<typeof open>>()

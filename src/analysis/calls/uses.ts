@@ -129,6 +129,7 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
   const wantedIn = wordsAmong(run, 'changed names', wanted)
   const kept = <T>(name: string, path: string, find: () => T) =>
     run.findings.keep(name, () => {
+      now.see(path)
       before.see(path)
       if (languageOf(path).index) allGone('')
       return find()

@@ -23,13 +23,15 @@ function changed(path: string, lines: string[], more: Partial<ChangedFile> = {})
 
 function effectsOf(files: ChangedFile[], tables: object[] = KNOWN, profile: Profile = {}) {
   const known: Run['known'] = (path, read) => read(files.find((file) => file.path === path)?.content ?? '', path)
+  const findings = new Findings()
   const run = {
     files,
     reviewed: files,
     atlas: { tables } as Atlas,
     config: compileConfig(profile),
-    findings: new Findings(new Set()),
-    seeChange() {},
+    findings,
+    // Each change is another one.
+    seeChange: findings.source('change', () => ({})),
     report() {},
     known,
   }

@@ -15,6 +15,8 @@ import { isKnownTable, isTable, type TableNames, tableRef } from './tables.ts'
 
 /** A container through which an application reaches its services. */
 export interface ServiceRegistry {
+  /** The same for registries that hold the same. */
+  id: string
   /** The file behind each service's name. */
   byName: ReadonlyMap<string, string>
   /** Finds each call in a text: the service's name in group 1, the method in group 2. */
@@ -27,8 +29,6 @@ const MOST_TABLES = 3
 
 const MEMBER = /^[ \t]*([\w$]+)\??[ \t]*:[ \t]*([\w$]+)(?:<.*>)?[ \t]*;?\s*$/
 
-const registries = new WeakMap<FileList, { source: string; registry: ServiceRegistry }>()
-
 /** The registry that a repository's configuration names, read from the worktree; null without one. */
 export function serviceRegistry(
   repo: string,
@@ -37,9 +37,6 @@ export function serviceRegistry(
 ): ServiceRegistry | null {
   if (!services) return null
   const text = readSource(repo, services.registry)
-  const source = JSON.stringify([services, text])
-  const known = registries.get(files)
-  if (known?.source === source) return known.registry
   const { resolve } = languageOf(services.registry)
   const types = new Map<string, string>()
   for (const { local, name, specifier } of importedNames(text)) {
@@ -52,9 +49,7 @@ export function serviceRegistry(
     return file ? [[member, file]] : []
   })
   const call = expression(services.call ?? 'services\\.(\\w+)\\.(\\w+)\\(', 'g')
-  const registry = { byName: new Map(members), call }
-  registries.set(files, { source, registry })
-  return registry
+  return { id: JSON.stringify([members, call.source]), byName: new Map(members), call }
 }
 
 /** The calls through the registry in a text, in its order. */

@@ -74,7 +74,6 @@ function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
   )
   return (path, kind) => {
     const found = findings.keep(`entry points in ${kind} ${path}`, () => {
-      run.see(path)
       seeEntries('')
       if (kind === 'client') seeOwn(path)
       const client = clientOf(run.textOf(path))

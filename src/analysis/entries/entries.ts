@@ -144,10 +144,7 @@ function handlerOfEntry(
   { path, lines }: DeclaringFile,
   definition: EntryDefinition,
 ): FunctionRef | undefined {
-  const isFunction = ({ file, fn }: FunctionRef) => {
-    run.see(file)
-    return functionsAt(run, file).some(({ name }) => name === fn)
-  }
+  const isFunction = ({ file, fn }: FunctionRef) => functionsAt(run, file).some(({ name }) => name === fn)
   for (const name of madeOf(lines, definition)) {
     const found = handlerOf(run, path, name)
     if (found && isFunction(found)) return found

@@ -23,7 +23,7 @@ export interface FunctionCalls {
 export function functionCalls(run: Run, registry: ServiceRegistry | null): FunctionCalls {
   const { findings } = run
   const names = namesOf(run)
-  const seeRegistry = findings.source('services', () => registry)
+  const seeRegistry = findings.source('services', () => registry?.id)
   const reaches = keeping((path) =>
     findings.once(() => {
       names.see(path)
@@ -34,7 +34,6 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
   const reachAt = (path: string) => reaches(path)()
   const bodies = keeping((path) =>
     findings.once(() => {
-      run.see(path)
       const lines = run.textOf(path).split('\n')
       return { lines, bodies: bodiesOf(lines, functionsAt(run, path)) }
     }),

@@ -1,10 +1,10 @@
 import { basename, dirname } from 'node:path/posix'
 import type { AgentRule, RuleMatch } from '../../../common/records/atlas.ts'
 import type { PatternFinding } from '../../../common/records/findings.ts'
-import { languageOf } from '../../packs/registry.ts'
+import { appliesTo, LANGUAGES, languageOf } from '../../packs/registry.ts'
 import { NO_CODE_LINE } from '../reading/comment-lines.ts'
 import type { ConfigConcern } from '../reading/config.ts'
-import { expression } from '../reading/expression.ts'
+import { anyOf, expression } from '../reading/expression.ts'
 import { type ChangedFile, fileId, isSource, quoteLine, type Run } from '../reading/run.ts'
 import { newDependencies } from './dependencies.ts'
 import { matchRules, ruleScore } from './rule-match.ts'
@@ -53,10 +53,13 @@ export function checkPatterns(run: Run): PatternFinding[] {
   return findings
 }
 
-function checkConcerns({ repo, commit, config: { concerns }, reviewed, rules, report }: Run): UntitledFinding[] {
+function checkConcerns(run: Run): UntitledFinding[] {
+  const { repo, commit, rules, report } = run
+  const { concerns } = run.config
   const countsOf = variantCounts(repo, commit, concerns)
+  const found = waysOf(run, concerns)
   return concerns.flatMap((concern, at) => {
-    const places = concern.variants.map((variant) => placesOf(expression(variant.ere), concern, reviewed))
+    const places = concern.variants.map((_, nth) => found.get(`${at} ${nth}`) ?? [])
     const isUsed = places.some((locations) => locations.length > 0)
     const counts = isUsed ? countsOf(concern) : []
     const uses = counts.map((count, n): Use => ({ variant: concern.variants[n]!, locations: places[n]!, count }))
@@ -65,17 +68,49 @@ function checkConcerns({ repo, commit, config: { concerns }, reviewed, rules, re
   })
 }
 
-/** The added lines that do it in one way. A large change has very many lines, and there are some fifty ways. */
-function placesOf(pattern: RegExp, { language }: ConfigConcern, files: readonly ChangedFile[]): Locations {
-  const places: Locations = []
-  for (const { path, hunks } of files)
-    if (!language || (languageOf(path).id === language && (isSource(path) || HOLDS_SCRIPT.test(path))))
-      for (const { lines } of hunks)
-        for (const { t, text, newNo } of lines)
-          if (t === '+' && newNo && pattern.test(text) && !NO_CODE_LINE.test(text))
-            places.push({ file: path, line: newNo, code: quoteLine(text, MOST_QUOTED) })
-  return places
+/** The added lines that do a thing in one of its ways, by the places of the concern and the variant. */
+function waysOf({ reviewed, findings, seeChange }: Run, concerns: readonly ConfigConcern[]): Map<string, Locations> {
+  const ways = concerns.flatMap(({ language, variants }, at) =>
+    variants.map(({ ere }, nth) => ({ way: `${at} ${nth}`, language, pattern: expression(ere) })),
+  )
+  const seeWays = findings.source('ways', () =>
+    JSON.stringify(ways.map(({ way, language, pattern }) => [way, language, pattern.source])),
+  )
+  const waysFor = new Map(LANGUAGES.map(({ id }) => [id, finderOf(ways.filter((way) => appliesTo(way, id)))]))
+  const waysForAll = finderOf(ways.filter(({ language }) => !language))
+  const found = new Map<string, Locations>()
+  for (const file of reviewed) {
+    const { path } = file
+    const find = isSource(path) || HOLDS_SCRIPT.test(path) ? waysFor.get(languageOf(path).id)! : waysForAll
+    const places = findings.keep(`ways in ${path}`, () => {
+      seeChange(path)
+      seeWays('')
+      return placesIn(file, find)
+    })
+    for (const { way, place } of places) {
+      const others = found.get(way)
+      if (others) others.push(place)
+      else found.set(way, [place])
+    }
+  }
+  return found
 }
+
+type FindWays = (line: string) => string[]
+
+/** A large change has very many lines, and there are some fifty ways. */
+function finderOf(ways: readonly { way: string; pattern: RegExp }[]): FindWays {
+  const isAny = anyOf(ways.map(({ pattern }) => pattern))
+  return (line) => (isAny(line) ? ways.flatMap(({ way, pattern }) => (pattern.test(line) ? way : [])) : [])
+}
+
+const placesIn = ({ path, hunks }: ChangedFile, find: FindWays) =>
+  hunks.flatMap(({ lines }) =>
+    lines.flatMap(({ t, text, newNo }) => {
+      if (t !== '+' || !newNo || NO_CODE_LINE.test(text)) return []
+      return find(text).map((way) => ({ way, place: { file: path, line: newNo, code: quoteLine(text, MOST_QUOTED) } }))
+    }),
+  )
 
 function findingOf(
   concern: ConfigConcern,

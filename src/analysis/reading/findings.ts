@@ -1,5 +1,4 @@
 import { Memory } from '../../base/memory.ts'
-import type { FileList } from '../../packs/contract.ts'
 
 /** Answers a question about a worktree and its change; while the answer is the same one, nothing changed in this regard. */
 type Source = (question: string) => unknown
@@ -20,24 +19,16 @@ const SIZE = 200
 const SIZE_OF_ANSWER = 60
 
 let runs = 0
-let lists = 0
-const ids = new WeakMap<FileList, number>()
 
 /**
- * What one run finds, and what those before it found among the same files: a finding is given again for as long as every question that was asked on
+ * What one run finds, and what those before it found: a finding is given again for as long as every question that was asked on
  * the way to it has the same answer. So whoever finds something may ask about the worktree only by way of a source.
  */
 export class Findings {
   readonly #run = ++runs
-  readonly #files: number
   readonly #sources = new Map<string, Source>()
   /** The findings that are being made, the innermost last. */
   readonly #open: Grounds[] = []
-
-  constructor(files: FileList) {
-    this.#files = ids.get(files) ?? ++lists
-    ids.set(files, this.#files)
-  }
 
   /** Makes a part of the run something that findings can rest on. */
   source<T>(name: string, answer: (question: string) => T): (question: string) => T {
@@ -61,10 +52,9 @@ export class Findings {
 
   /** The finding of this name, made only when there is none that still holds. Nobody may change it. */
   keep<T>(name: string, make: () => T): T {
-    const id = `${this.#files} ${name}`
-    const known = kept.get(id)
+    const known = kept.get(name)
     const found = known && this.#holds(known.grounds) ? known : this.#made(make)
-    if (found !== known) kept.keep(id, found, SIZE + SIZE_OF_ANSWER * count(found.grounds))
+    if (found !== known) kept.keep(name, found, SIZE + SIZE_OF_ANSWER * count(found.grounds))
     this.#open.at(-1)?.others.add(found.grounds)
     return found.value as T
   }

@@ -42,16 +42,16 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
 
   const texts = new Map<string, string>()
   const blobAt = blobsLeftAlone(repo, commit, diff)
-  const textOf = keepingTexts(repo, texts, MOST_KEPT, blobAt)
-  const readFile = knownFiles(repo, READER_GLOBS, { readText: textOf, blobAt })
+  const readText = keepingTexts(repo, texts, MOST_KEPT, blobAt)
+  const readFile = knownFiles(repo, READER_GLOBS, { readText, blobAt })
   // What stands in their place isn't what was read.
   const unread = new Set(changed.flatMap(({ path, status, cut }) => (status === 'deleted' || cut ? path : [])))
-  const known: ReadFile = (path, reading) => (unread.has(path) ? reading('', path) : readFile(path, reading))
+  const read: ReadFile = (path, reading) => (unread.has(path) ? reading('', path) : readFile(path, reading))
   const files = changed.map((file, at): ChangedFile => {
     const content = unread.has(file.path) ? '' : readWorking(repo, file.path, ROOM_FOR_FILE.chars)
     texts.set(file.path, content)
     report({ step: 0, done: at + 1, total: changed.length })
-    return { ...file, content, layer: layerOf({ config, known }, file.path), ops: [], fns: [] }
+    return { ...file, content, layer: layerOf({ config, known: read }, file.path), ops: [], fns: [] }
   })
   const reviewed = files.filter(({ layer }) => !NOT_REVIEWED.has(layer))
 
@@ -61,9 +61,9 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
     listed.filter((path) => !deleted.has(path)),
     (path) => readWorking(repo, path),
   )
-  const findings = new Findings(workingFiles)
+  const findings = new Findings()
   // Whatever is found in a text, a text that was read anew has it anew.
-  const see = findings.source('text', (path) => (workingFiles.has(path) ? known(path, functionsOf) : undefined))
+  const see = findings.source('text', (path) => (workingFiles.has(path) ? read(path, functionsOf) : undefined))
   const changes = new Map(files.map(({ path, hunks, untracked }) => [path, untracked || hunks]))
   const change = findings.source('change', (path) => changes.get(path))
   return {
@@ -80,14 +80,19 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
     baseFiles: listBaseFiles(repo, commit),
     nodes: new Map(),
     edges: new Edges(),
-    known,
+    known(path, reading) {
+      see(path)
+      return read(path, reading)
+    },
     findings,
-    see,
     seeChange(path) {
       see(path)
       change(path)
     },
-    textOf,
+    textOf(path) {
+      see(path)
+      return readText(path)
+    },
     report,
   }
 }

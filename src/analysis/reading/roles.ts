@@ -1,6 +1,7 @@
 import { basename } from 'node:path/posix'
 import type { UiKind } from '../../../common/records/map.ts'
 import type { Layer } from '../../../common/records/profile.ts'
+import { Memory } from '../../base/memory.ts'
 import type { Reading } from '../../git/known-files.ts'
 import { appliesTo, LAYERS, languageOf, ROLES } from '../../packs/registry.ts'
 import { isProse } from '../../packs/shared/project.ts'
@@ -23,9 +24,20 @@ export function layerOf({ config, known }: Pick<Run, 'config' | 'known'>, path: 
   return isSure ? layer : known(path, readingOf(layer))
 }
 
-function roleByPath(path: string, { own }: Pick<AnalysisConfig, 'own'>): { layer: Layer; isSure?: true } {
+interface Placed {
+  layer: Layer
+  isSure?: true
+}
+
+function roleByPath(path: string, { own }: Pick<AnalysisConfig, 'own'>): Placed {
   const wanted = own.find(({ match }) => match.test(path))
-  if (wanted) return { layer: wanted.layer, isSure: true }
+  return wanted ? { layer: wanted.layer, isSure: true } : (placed.get(path) ?? placed.keep(path, placeOf(path), 0))
+}
+
+// Every analysis asks for the layers of all paths.
+const placed = new Memory<Placed>(16 * 1024 * 1024)
+
+function placeOf(path: string): Placed {
   if (isProse(path)) return { layer: 'docs', isSure: true }
   const first = LAYERS.find(({ match }) => match.test(path))
   if (first && SURE_BY_PATH.has(first.layer)) return { layer: first.layer, isSure: true }

@@ -59,11 +59,9 @@ export interface Run {
   readonly edges: Edges
   /** What a reading finds in a file of the worktree; it is remembered from run to run while the file stays as it is. */
   readonly known: ReadFile
-  /** What was found before, and still holds. */
+  /** What was found before, and still holds. It rests on the texts and readings that were asked for here. */
   readonly findings: Findings
-  /** Has what is being found rest on a file's text. */
-  see(path: string): void
-  /** The same with what the change did to the file. */
+  /** Has what is being found rest on a file of the change, with what was done to it. */
   seeChange(path: string): void
   /** The text of any file of the worktree. */
   textOf(path: string): string
@@ -115,8 +113,7 @@ export class Edges implements Iterable<MapEdge> {
 }
 
 /** Every function of a file, by the line that starts each. */
-export const functionsAt = ({ reviewedAt, known }: Pick<Run, 'reviewedAt' | 'known'>, path: string): Declared[] =>
-  reviewedAt.get(path)?.fns ?? known(path, functionsOf)
+export const functionsAt = ({ known }: Pick<Run, 'known'>, path: string): Declared[] => known(path, functionsOf)
 
 /** Of a file that holds nothing, or isn't there. */
 export const isEmpty = (text: string): boolean => !text
