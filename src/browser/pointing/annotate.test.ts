@@ -64,6 +64,11 @@ test('tells what lies under a point, never what was typed, and finds it again', 
   const quote = await capture(session, { kind: 'text', ...drag }, noFile)
   expect(quote).toMatchObject({ rects: text!.rects, page: { tag: 'body', quote: 'quick words', box: { x: 0 } } })
 
+  // A note of another page brings the number that its node had there.
+  const { node } = (await elementAt(session, 10, 210, noFile))!
+  const [from, to] = [item!.page.anchor, await locate(session, { elsewhere: { ...item!.page.anchor, node } })]
+  expect(to).toEqual({ elsewhere: { node: from.node, box: item!.page.box } })
+
   await run('document.querySelector("ul").outerHTML += ""; document.querySelector("iframe").remove(); scrollTo(0, 990)')
   const anchors = { item: item!.page.anchor, quote: quote!.page.anchor, inside: inside!.page.anchor }
   const { box } = quote!.page

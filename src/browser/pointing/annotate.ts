@@ -105,6 +105,7 @@ export async function capture(
       : await placeAround(session, asked.kind === 'area' ? [cleanBox(asked)] : (text?.rects ?? []))
   if (!place) return null
   const { node, box } = place
+  nodesOf(session).add(node)
   const describeIn = (world?: number) =>
     withObject(session, node, (object) => callOn(session, object, describe, KNOWN), world)
   const [viewport, described, written, holder = box] = await Promise.all([
@@ -132,6 +133,15 @@ export async function capture(
   return page && { page, ...shown, rects: text?.rects ?? [] }
 }
 
+/** Nodes that were met, by their document: in another, the same numbers stand for others. */
+const nodesMet = new WeakMap<object, Set<number>>()
+
+function nodesOf({ document }: TabSession): Set<number> {
+  const nodes = nodesMet.get(document) ?? new Set()
+  nodesMet.set(document, nodes)
+  return nodes
+}
+
 /** Where the places of notes are now, null for those that are gone. */
 export async function locate(
   session: TabSession,
@@ -140,9 +150,11 @@ export async function locate(
   const places = Object.entries(anchors)
     .slice(0, MOST_PLACES)
     .map(async ([key, { node, selector, dx, dy, w, h }]) => {
+      const met = nodesOf(session)
       const holder =
-        (await placeOf(session, node)) ??
+        (!selector || met.has(node) ? await placeOf(session, node) : undefined) ??
         (selector && (await placeOf(session, await findNode(session, elementBy, selector))))
+      if (holder) met.add(holder.node)
       return [key, holder ? { node: holder.node, box: { x: holder.box.x + dx, y: holder.box.y + dy, w, h } } : null]
     })
   return Object.fromEntries(await Promise.all(places))

@@ -500,9 +500,8 @@ export function startNotes(): void {
     down(at: Point) {
       if (pending || editing) saveOrDrop()
       else if (mode === 'element') {
-        const { box, tag, component, file } = hover ?? {}
-        const page = box && holds(box, at) ? placeAt('element', box, { tag, component, file }) : undefined
-        capture({ op: 'element', ...at }, page && { page, rects: [] })
+        const { box, tag, component, file } = hover && holds(hover.box, at) ? hover : { box: { ...at, w: 0, h: 0 } }
+        capture({ op: 'element', ...at }, { page: placeAt('element', box, { tag, component, file }), rects: [] })
       } else {
         drag = { from: at, to: at }
         dragged = undefined
