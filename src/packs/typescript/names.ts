@@ -68,10 +68,12 @@ export function sharedNames(text: string, functions: readonly Declared[]): strin
 const TYPE = `(?:[\\w$]+\\.)*[A-Z][\\w$]*`
 const TYPED = new RegExp(
   [
-    // `private orders: OrderService,`
-    `(?<![\\w$])(${NAME})\\s*[?!]?\\s*:\\s*(${TYPE})(?:<[^<>()\\n]*>)?(?=\\s*(?:[,)=;|]|$))`,
-    // `orders = new OrderService(db)`, `orders = inject(OrderService)`, `orders = OrderService.create()`
-    `(?<![\\w$])(${NAME})\\s*=\\s*(?:await\\s+)?(?:new\\s+|[\\w$.]+\\(\\s*(?=${TYPE}\\s*[,)]))?(${TYPE})(?=\\s*[.(,)])`,
+    `(?<![\\w$])(${NAME})\\s*(?:${[
+      // `private orders: OrderService,`
+      `[?!]?\\s*:\\s*(${TYPE})(?:<[^<>()\\n]*>)?(?=\\s*(?:[,)=;|]|$))`,
+      // `orders = new OrderService(db)`, `orders = inject(OrderService)`, `orders = OrderService.create()`
+      `=\\s*(?:await\\s+)?(?:new\\s+|[\\w$.]+\\(\\s*(?=${TYPE}\\s*[,)]))?(${TYPE})(?=\\s*[.(,)])`,
+    ].join('|')})`,
     `\\bclass\\s+(${NAME})(?:<[^{}()]*>)?\\s+extends\\s+([\\w$.]+)`,
   ].join('|'),
   'gm',
