@@ -15,23 +15,28 @@ const blocks = new WeakMap<Element, DrawnBlock>()
 export function drawBody(body: Element, { rows }: DiffBody): void {
   drawRows(body, rows)
   let count = 0
-  for (const [at, { block }] of rows.entries()) {
-    if (!block) continue
+  // All is asked before anything is drawn: so styles are worked out once.
+  const changed = rows.flatMap(({ block }, at) => {
+    if (!block) return []
     const el = body.children[at]!
     const before = blocks.get(el)
+    const isFirst = count++ < FIRST
+    if (before === block) return []
+    const isNeeded = isFirst || block.hasCards || before?.hasCards
+    return { el, block, isNeeded, isHidden: !isNeeded && isLeftOut(el.firstElementChild) }
+  })
+  for (const { el, block, isNeeded, isHidden } of changed) {
     blocks.set(el, block)
-    count++
-    if (before === block) continue
-    const isNeeded = count <= FIRST || block.hasCards || before?.hasCards
-    // Out of sight there is nothing to keep, and rows are made anew far more quickly than others become them.
-    if (!isNeeded && el.firstElementChild && !isLaidOut(el.firstElementChild)) draw(el, html``)
+    // There is nothing to keep, and rows are made anew far more quickly than others become them.
+    if (isHidden) draw(el, html``)
     drawLater(el, block.content)
     if (isNeeded) drawNow(el)
   }
 }
 
-function isLaidOut(row: Element): boolean {
-  return row.checkVisibility({ contentVisibilityAuto: true })
+/** The browser doesn't lay it out, since it is out of sight. */
+function isLeftOut(row: Element | null): boolean {
+  return row?.checkVisibility({ contentVisibilityAuto: true }) === false
 }
 
 /** A row that the cursor can be on. */
