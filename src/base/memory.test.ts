@@ -12,9 +12,9 @@ test('keeps what was asked for last, within its own limit and that of all togeth
   texts.keep('c', '3', 70 * MB)
   expect(kept()).toBe('1---3-')
 
-  // 140 MB are taken, and the first of them was asked for before the last.
+  // 140 MB are taken by the first, so one of its two has to go.
   trees.keep('a', '4', 60 * MB)
-  expect(kept()).toBe('-4--3-')
+  expect(kept()).toBe('14----')
   trees.keep('b', '5', 200 * MB)
-  expect(kept()).toBe('----3-')
+  expect(kept()).toBe('14----')
 })

@@ -1,8 +1,9 @@
 interface Kept<T> {
   value: T
   size: number
-  /** Higher than that of everything asked for before. */
+  /** Higher than that of everything asked for before; and the same as it was when the value got its place in the order. */
   used: number
+  placed: number
 }
 
 /** What all memories of a thread may keep together, in characters: several large repositories would fill each of them. */
@@ -11,7 +12,7 @@ const all: Memory<unknown>[] = []
 let taken = 0
 let uses = 0
 
-/** Remembers things by name, up to so many characters of them; what was asked for longest ago goes first. */
+/** Remembers things by name, up to so many characters of them; what nobody asked for of late goes first. */
 export class Memory<T> {
   readonly #most: number
   readonly #kept = new Map<string, Kept<T>>()
@@ -25,9 +26,7 @@ export class Memory<T> {
   get(name: string): T | undefined {
     const kept = this.#kept.get(name)
     if (!kept) return undefined
-    // The latest used stand last.
-    this.#kept.delete(name)
-    this.#kept.set(name, kept)
+    // It moves up only when something has to go: a run asks for thousands of things, and mostly nothing does.
     kept.used = ++uses
     return kept.value
   }
@@ -35,7 +34,8 @@ export class Memory<T> {
   /** Keeps a value that takes `size` characters, and gives it back. */
   keep(name: string, value: T, size: number): T {
     this.#forget(name)
-    const kept = { value, size: size + name.length, used: ++uses }
+    const now = ++uses
+    const kept = { value, size: size + name.length, used: now, placed: now }
     this.#kept.set(name, kept)
     this.#count(kept.size)
     while (this.#size > this.#most) this.#forgetOldest()
@@ -43,15 +43,22 @@ export class Memory<T> {
     return value
   }
 
-  /** When the oldest was last asked for. */
+  /** About when the oldest was last asked for. */
   get oldest(): number {
     const [oldest] = this.#kept.values()
-    return oldest?.used ?? Number.POSITIVE_INFINITY
+    return oldest?.placed ?? Number.POSITIVE_INFINITY
   }
 
   #forgetOldest(): void {
-    const [oldest] = this.#kept.keys()
-    if (oldest !== undefined) this.#forget(oldest)
+    for (const [name, kept] of this.#kept) {
+      if (kept.used === kept.placed) {
+        this.#forget(name)
+        return
+      }
+      kept.placed = kept.used
+      this.#kept.delete(name)
+      this.#kept.set(name, kept)
+    }
   }
 
   #forget(name: string): void {
