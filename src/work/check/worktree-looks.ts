@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { sessionId } from '../../base/session-id.ts'
 import { fullRef } from '../../git/refs.ts'
 import type { Worktree } from '../../git/worktrees.ts'
@@ -84,6 +85,8 @@ export async function lookAt(
     const isOnSame = session?.version && session.head === head && session.base === found.base
     if (isOnSame && session.fingerprint && isEditedSince(session.fingerprint, found.edits)) {
       onEdited(session, found.edits)
+      // Its analysis gets going before we start git again.
+      await nextTurn()
     }
     work = await readWork(facts, worktree, choice, found, session)
   } catch (error) {
