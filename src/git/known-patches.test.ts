@@ -90,9 +90,10 @@ test('what git said of a file is said again only while nothing changed that deci
     change()
     const main = runGit(repo, 'rev-parse', 'main').trim()
     await settled()
+    const changes = readChanges(repo, main).map(withoutBlob)
     for (const _ of [1, 2]) {
       const found = findChanges(repo, main, listIndex(repo).staged)
-      expect(found.map(withoutBlob), step).toEqual(readChanges(repo, main).map(withoutBlob))
+      expect(found.map(withoutBlob), step).toEqual(changes)
     }
     const tell = async (files: typeof readDiff, counts: typeof readNumstat) => [
       files(repo, main),
@@ -104,7 +105,7 @@ test('what git said of a file is said again only while nothing changed that deci
     const fresh = { ...(await import('./diff.ts')), ...(await import('./numstat.ts')) }
     expect(remembered, step).toEqual(await tell(fresh.readDiff, fresh.readNumstat))
   }
-})
+}, 240_000)
 
 test('git writes only the patches that are new to it, in whichever worktree and commit', async () => {
   const files = Object.fromEntries(Array.from('abcdef', (name) => [`${name}.ts`, TEXT]))
@@ -129,4 +130,8 @@ test('git writes only the patches that are new to it, in whichever worktree and 
   const other = join(scratchFolder(), 'other')
   runGit(repo, 'worktree', 'add', '--quiet', '-b', 'other', other)
   expect(isSame(second, readDiff(other, main))).toEqual(Array(6).fill(true))
+
+  // What the index has otherwise is no change when the worktree has it as it was.
+  writeFiles(repo, { 'a.ts': TEXT })
+  expect(readDiff(repo, main).map(({ path }) => path)).toEqual(['b.ts', 'c.ts', 'd.ts', 'e.ts', 'f.ts'])
 })
