@@ -1,39 +1,23 @@
 import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { SessionsReply, WorkItem } from '../../common/records/work.ts'
 import type { BenchInput } from './input.ts'
-import { type EngineProcess, startEngine } from './own-process.ts'
+import { type OpenEngine, openEngine, untilAnalysed } from './open-engine.ts'
 import type { Row } from './row.ts'
 
-interface Resting extends EngineProcess {
-  /** A change that a page shows. */
-  shown: WorkItem
-}
-
-let known: Promise<Resting> | undefined
+let known: Promise<OpenEngine> | undefined
 
 const resting = (input: BenchInput) => (known ??= start(input))
 
 const IDLE_MS = 10_000
 /** What people wait between two saves, or longer. */
-const PAUSE_MS = 3000
+export const PAUSE_MS = 3000
 
 /** An engine that has read what it wants to read of 40 changes. */
-async function start({ folder, busy }: BenchInput): Promise<Resting> {
-  const engine = startEngine(join(folder, 'resting'), [busy])
-  for (;;) {
-    await wait(500)
-    const { sessions } = await engine.ask('/api/sessions').then(
-      (reply) => reply.json() as Promise<SessionsReply>,
-      () => ({ sessions: [] }),
-    )
-    const [shown] = sessions.filter(({ older }) => !older)
-    if (!shown || sessions.some(({ older, version }) => !older && version === 0)) continue
-    await engine.ask(`/api/analysis?s=${shown.id}`)
-    await wait(IDLE_MS)
-    return { ...engine, shown }
-  }
+async function start({ folder, busy }: BenchInput): Promise<OpenEngine> {
+  const engine = await openEngine(join(folder, 'resting'), [busy])
+  await wait(IDLE_MS)
+  return engine
 }
 
 export const idleMinute: Row = {
@@ -51,16 +35,13 @@ export const idleMinute: Row = {
 export const editShown: Row = {
   name: 'from an edit to the page hearing of its analysis',
   async measure(input) {
-    const { ask, shown } = await resting(input)
-    const { body } = await ask('/api/events')
+    const engine = await resting(input)
     await wait(PAUSE_MS)
-    const start = performance.now()
-    appendFileSync(join(shown.path, 'edited.ts'), 'export const more = 1\n')
-    let heard = ''
-    for await (const part of body!.pipeThrough(new TextDecoderStream())) {
-      heard += part
-      if (/^event: analysis$/m.test(heard)) break
-    }
+    let start = 0
+    await untilAnalysed(engine, () => {
+      start = performance.now()
+      appendFileSync(join(engine.shown.path, 'edited.ts'), 'export const more = 1\n')
+    })
     return performance.now() - start
   },
   against: 'one second',

@@ -2,12 +2,12 @@ import { appendFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Atlas } from '../../../common/records/atlas.ts'
-import type { SessionsReply, WorkItem } from '../../../common/records/work.ts'
 import { parseListing } from '../../../src/git/listing.ts'
 import { git } from '../../../src/git/run-git.ts'
 import { Analyzer } from '../../../src/work/queue/analyzer.ts'
+import { PAUSE_MS } from '../at-rest.ts'
 import type { BenchInput } from '../input.ts'
-import { type EngineProcess, startEngine } from '../own-process.ts'
+import { type OpenEngine, openEngine, untilAnalysed } from '../open-engine.ts'
 import type { Row } from '../row.ts'
 import { type Platform, platformIn, worktreeAt } from './repo.ts'
 
@@ -47,10 +47,13 @@ async function timed(run: () => Promise<unknown>): Promise<number> {
 
 let edits = 0
 
-function editIn(worktree: string, base: string): void {
+/** A module that the change has modified. */
+function changedFile(worktree: string, base: string): string {
   const [path = ''] = parseListing(git(worktree, ['diff', '--name-only', '--diff-filter=M', '-z', base, '--', '*.ts']))
-  appendFileSync(join(worktree, path), `\nexport const edited${++edits} = ${edits}\n`)
+  return join(worktree, path)
 }
+
+const edit = (file: string) => appendFileSync(file, `\nexport const edited${++edits} = ${edits}\n`)
 
 const nextAnalysisOf = (files: number, worktreeOf: (platform: Platform) => string): Row => ({
   name: `the next analysis after an edit, with ${files} changed ${files === 1 ? 'file' : 'files'} among 4,700`,
@@ -60,7 +63,7 @@ const nextAnalysisOf = (files: number, worktreeOf: (platform: Platform) => strin
     lasting ??= startReader(platform)
     const reader = await lasting
     await analyze(reader, worktree)
-    editIn(worktree, platform.base)
+    edit(changedFile(worktree, platform.base))
     return timed(() => analyze(reader, worktree))
   },
   ...reading(worktreeOf),
@@ -137,49 +140,28 @@ export const scanAfterCommit: Row = {
   ...readingAll,
 }
 
-interface Open extends EngineProcess {
-  /** The change of 465 files, which a page shows. */
-  shown: WorkItem
-}
+let open: Promise<OpenEngine> | undefined
 
-let open: Promise<Open> | undefined
-
-async function openPage({ folder }: BenchInput): Promise<Open> {
+async function openPage({ folder }: BenchInput): Promise<OpenEngine> {
   const { repo, feature } = await platformIn(folder)
-  const engine = startEngine(join(folder, 'open'), [repo])
-  for (;;) {
-    await wait(200)
-    const { sessions } = await engine.ask('/api/sessions').then(
-      (reply) => reply.json() as Promise<SessionsReply>,
-      () => ({ sessions: [] }),
-    )
-    const shown = sessions.find(({ path }) => path === feature)
-    if (!shown || sessions.some(({ older, version }) => !older && version === 0)) continue
-    await engine.ask(`/api/analysis?s=${shown.id}`)
-    return { ...engine, shown }
-  }
+  return openEngine(join(folder, 'open'), [repo], ({ path }) => path === feature)
 }
-
-/** What people wait between two saves, or longer. */
-const PAUSE_MS = 4000
 
 export const saveShown: Row = {
   name: 'from a save to the new model in an open page, with 465 changed files among 4,700',
   async measure(input) {
     open ??= openPage(input)
-    const { ask, shown } = await open
+    const engine = await open
+    const { shown } = engine
+    const file = changedFile(shown.path, (await platformIn(input.folder)).base)
     await wait(PAUSE_MS)
-    const { body } = await ask('/api/events')
-    const { base } = await platformIn(input.folder)
-    return timed(async () => {
-      editIn(shown.path, base)
-      let heard = ''
-      for await (const part of body!.pipeThrough(new TextDecoderStream())) {
-        heard += part
-        if (/^event: analysis$/m.test(heard)) break
-      }
-      await (await ask(`/api/analysis?s=${shown.id}`)).arrayBuffer()
+    let start = 0
+    await untilAnalysed(engine, () => {
+      start = performance.now()
+      edit(file)
     })
+    await (await engine.ask(`/api/analysis?s=${shown.id}`)).arrayBuffer()
+    return performance.now() - start
   },
   ...reading(({ feature }) => feature),
 }
