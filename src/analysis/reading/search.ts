@@ -4,7 +4,6 @@ import { committedFiles } from '../../git/committed-files.ts'
 import { isText, textFlag } from '../../git/hidden-text.ts'
 import { parseListing } from '../../git/listing.ts'
 import { git, gitOutput } from '../../git/run-git.ts'
-import { textsAt } from '../../git/texts-at.ts'
 import { quoted } from '../../packs/contract.ts'
 import { LANGUAGES, type Tagged } from '../../packs/registry.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
@@ -79,20 +78,19 @@ function holdingAtBase(run: SearchedRun, search: Search, holds: (text: string) =
   const key = JSON.stringify([commit, search])
   const known = answers.get(key)
   if (known) return known
-  const { paths, isLink, find } = committedFiles(repo, commit)
+  const { paths, isLink, filter, find } = committedFiles(repo, commit)
   const searched = pathsLike(paths, search.globs).filter((path) => !IGNORE.test(path) && !isLink(path))
   const length = find(searched, 'length', (text) => text.length).reduce((sum, each) => sum + each, 0)
-  const holding = (among: readonly string[]) => {
-    const texts = textsAt(repo, commit, among)
-    return among.filter((path) => holds(texts.get(path) ?? ''))
-  }
   const isOther = changedPaths(run)
   const found =
     length <= MOST_SEARCHED
-      ? holding(searched)
+      ? filter(searched, holds)
       : merged(
           filesWith(repo, search).filter((path) => !isOther.has(path)),
-          holding(searched.filter((path) => isOther.has(path))),
+          filter(
+            searched.filter((path) => isOther.has(path)),
+            holds,
+          ),
         )
   return answers.keep(key, found, found.join().length)
 }
