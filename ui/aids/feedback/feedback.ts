@@ -380,13 +380,19 @@ function createFeedback({ signIn }: { signIn(): void }): Feedback {
     state.menu = !state.menu
     render()
   })
+  // A press beside the menu closes it.
+  on('click', '#feedbackPop', () => {
+    if (!state.menu) return
+    state.menu = false
+    render()
+  })
   on('click', '[data-fb]', ({ dataset }) => ACTIONS[dataset.fb!]!())
   on('click', '#feedbackPreview', (_, { target }) => {
     if (target === preview) closeLayer(previewLayer)
   })
   on('click', '[data-fb-kind]', ({ dataset }) => {
     const kind = dataset.fbKind as FeedbackKind
-    state.kind = state.kind === kind ? null : kind
+    Object.assign(state, { kind: state.kind === kind ? null : kind, menu: false })
     keepDraft()
     render()
   })
