@@ -81,11 +81,13 @@ test('a failed split is told, and can be tried again; a finished part offers the
     },
   })
   await page.getByText('8 files · split by theme first').waitFor()
+  await page.locator('#sessions').focus()
   await page.keyboard.press('w')
   const split = page.locator('#tourSplit')
-  await split.waitFor()
+  // Whoever came by a key goes on with the next one.
+  await page.locator('#tourSplit:focus').waitFor()
   replies.splice(0, 1, { state: 'error', error: 'The model is busy' }, { state: 'none' })
-  await split.click()
+  await page.keyboard.press('Enter')
   await page.getByText('The model is busy').waitFor()
   replies.splice(0, 9, { state: 'ready', plan: { parts, smallEdits: [], model: 'any/model', at: 1 } })
   await split.click()
