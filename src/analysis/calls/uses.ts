@@ -1,4 +1,4 @@
-import { type FunctionRef, quoted } from '../../packs/contract.ts'
+import type { FunctionRef } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
 import { importedNames } from '../reading/imported-names.ts'
@@ -88,9 +88,10 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
   }
 
   function namedIn(path: string, code: string, words: readonly string[]): Place[] {
-    const form = new RegExp(`(?<![\\w$])(?:${words.map(quoted).join('|')})(?![\\w$])`, 'g')
+    const wanted = new Set(words)
     const lineOf = lineCounter(code)
-    return Array.from(code.matchAll(form)).flatMap(({ 0: word, index }): Place[] => {
+    const found = Array.from(code.matchAll(WORD)).filter(([word]) => wanted.has(word))
+    return found.flatMap(({ 0: word, index }): Place[] => {
       const owners = ownersAt(code, index)
       if (!owners || (owners.length === 0 && isMember(path, code, index, word))) return []
       const line = lineOf(index)

@@ -1,4 +1,5 @@
 import type { EntryPoint } from '../../../common/records/findings.ts'
+import { keeping } from '../reading/once.ts'
 import { layerOf, roleOf, uiKind } from '../reading/roles.ts'
 import {
   addNode,
@@ -67,6 +68,7 @@ type EntryUses = (path: string, kind: 'screen' | 'client') => readonly EntryUse[
 
 function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
   const { findings } = run
+  const parts = list.map(({ api, field }) => (api === 'http' ? fixedParts(field) : []))
   const answers = (path: string, { file, key }: EntryPoint) => file === path || implFiles.get(key) === path
   const seeEntries = findings.source('entry points', () => JSON.stringify(list.map(({ api, field }) => [api, field])))
   const seeOwn = findings.source('own entry points', (path) =>
@@ -81,7 +83,10 @@ function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
         kind === 'screen'
           ? uiUses(client, entry)
           : entry.api === 'http' && !answers(path, entry) && requests(client.withoutImports, entry.field)
-      const used = mostSpecific(list.filter(isUsed), client.withoutImports)
+      // Many routes have parts in common.
+      const holds = keeping((part) => client.withoutImports.includes(part))
+      const mayBeUsed = list.filter((_, nth) => parts[nth]!.every(holds))
+      const used = mostSpecific(mayBeUsed.filter(isUsed), client.withoutImports)
       return used.map((entry) => ({ nth: list.indexOf(entry), lines: namingLines(client, entry) }))
     })
     return found.map(({ nth, lines }) => ({ entry: list[nth]!, lines }))

@@ -1,3 +1,5 @@
+import { ofLastText } from '../../packs/shared/last-text.ts'
+
 /** A local name that an import statement of JavaScript brings. */
 export interface ImportedName {
   local: string
@@ -10,8 +12,9 @@ export interface ImportedName {
 const IMPORT = /from\s*['"](?<=\bimport\b([^'";]*?)from\s*['"])([^'"\n]+)['"]/g
 
 /** In the order of the text. */
-export const importedNames = (text: string): ImportedName[] =>
-  Array.from(text.matchAll(IMPORT), ([, clause = '', specifier = '']) => namesIn(clause, specifier)).flat()
+export const importedNames = ofLastText((text): readonly ImportedName[] =>
+  Array.from(text.matchAll(IMPORT), ([, clause = '', specifier = '']) => namesIn(clause, specifier)).flat(),
+)
 
 function namesIn(clause: string, specifier: string): ImportedName[] {
   const names = clause.replace(/^\s*type\s+(?=[\w$*{])/, '')

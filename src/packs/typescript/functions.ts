@@ -1,5 +1,6 @@
 import type { Declared } from '../contract.ts'
 import { parenthesesAt } from '../shared/parentheses.ts'
+import { linesOf } from './lines.ts'
 
 const NAME = '[\\w$]+'
 const PARAMETERS = '\\([^)]*\\)'
@@ -80,7 +81,7 @@ const opensBody = (body: RegExp, text: string, { 0: match, index }: RegExpExecAr
 /** The lines that start a function; `nameAt` is given each with its place in the text. */
 function named(text: string, nameAt: (text: string, start: number, line: string) => string | undefined): Declared[] {
   let start = 0
-  return text.split('\n').flatMap((line, index) => {
+  return linesOf(text).flatMap((line, index) => {
     const name = nameAt(text, start, line)
     start += line.length + 1
     return name ? [{ name, line: index + 1 }] : []

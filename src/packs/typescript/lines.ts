@@ -1,6 +1,10 @@
+import { ofLastText } from '../shared/last-text.ts'
+
+export const linesOf = ofLastText((text): readonly string[] => text.split('\n'))
+
 /** The lines of a text that a pattern fits, with their numbers. */
 export function matchingLines(text: string, pattern: RegExp): { match: RegExpExecArray; line: number }[] {
-  return text.split('\n').flatMap((each, index) => {
+  return linesOf(text).flatMap((each, index) => {
     const match = pattern.exec(each)
     return match ? [{ match, line: index + 1 }] : []
   })

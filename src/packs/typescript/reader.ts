@@ -1,6 +1,7 @@
 import { readWorking } from '../../git/files.ts'
 import { type Declared, type FileList, type FunctionRef, type LanguageReader, quoted } from '../contract.ts'
 import { settingsIn } from '../shared/file-lists.ts'
+import { ofLastText } from '../shared/last-text.ts'
 import { typescriptApp } from './examples/app.ts'
 import { allFunctions, functions } from './functions.ts'
 import { createInheritedAliases } from './inherited-aliases.ts'
@@ -45,8 +46,19 @@ const declarations = (text: string): Declared[] =>
   matchingLines(text, DECLARATION).map(({ match, line }) => ({ name: match[1] ?? '', line }))
 
 /** What a module takes in: `names` is the text between the keyword and "from", '' for a call. */
-const taken = (text: string) =>
-  Array.from(text.matchAll(SPECIFIER), ([, keyword, names = '', specifier = '']) => ({ keyword, names, specifier }))
+const taken = ofLastText((text) =>
+  Array.from(text.matchAll(SPECIFIER), ([, keyword, names = '', specifier = '']) => ({ keyword, names, specifier })),
+)
+
+const namedIn = ofLastText((text) =>
+  Array.from(text.matchAll(NAMED_IMPORT), ([, list = '', specifier = '']) => {
+    const names = list.split(',').flatMap((piece) => {
+      const [name = '', local = name] = piece.trim().split(/\s+as\s+/)
+      return name ? { name, local } : []
+    })
+    return { names, specifier }
+  }),
+)
 
 const imports = (text: string): string[] => taken(text).map(({ specifier }) => specifier)
 
@@ -55,13 +67,9 @@ const valueImports = (text: string): string[] =>
 
 function namedImports(path: string, text: string, files: FileList): Map<string, FunctionRef> {
   const names = new Map<string, FunctionRef>()
-  for (const [, list = '', specifier = ''] of text.matchAll(NAMED_IMPORT)) {
+  for (const { names: listed, specifier } of namedIn(text)) {
     const file = resolve(path, specifier, files)
-    if (!file) continue
-    for (const piece of list.split(',')) {
-      const [name = '', alias = name] = piece.trim().split(/\s+as\s+/)
-      if (name) names.set(alias, { file, fn: name })
-    }
+    if (file) for (const { name, local } of listed) names.set(local, { file, fn: name })
   }
   return names
 }

@@ -67,9 +67,18 @@ export function createResolver(
     return undefined
   }
 
+  // A file's imports are asked for several times, and those beside it have many of the same.
+  const relative = new Map<string, Record<string, string>>()
+  const fileBeside = (folder: string, specifier: string): string | undefined => {
+    const known = relative.get(folder) ?? Object.create(null)
+    relative.set(folder, known)
+    known[specifier] ??= existing(posix.join(folder, specifier), files) ?? ''
+    return known[specifier] || undefined
+  }
+
   return (path, specifier) => {
     const folder = posix.dirname(path)
-    if (specifier.startsWith('.')) return existing(posix.join(folder, specifier), files)
+    if (specifier.startsWith('.')) return fileBeside(folder, specifier)
     const nearest = configurationOf(folder)
     const known = nearest.known[specifier]
     if (known !== undefined) return known || undefined
