@@ -52,7 +52,8 @@ export function startModalFocus(): void {
       // So that the diff's keys go on working when what had the focus is gone.
       const diff = document.querySelector<HTMLElement>('#pane .diff[data-diff]')
       if (diff) diff.focus({ preventScroll: true })
-      else if (!(target as Element).isConnected) tabFrom(document.querySelector<HTMLElement>('#pane'))
+      // The header of a walkthrough's step is for the arrows.
+      else if (!(target as Element).isConnected) tabFrom(document.querySelector<HTMLElement>('#pane > :not(.walkhead)'))
     })
   })
 }
