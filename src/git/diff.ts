@@ -12,6 +12,9 @@ import { git } from './run-git.ts'
 import { fitted, ROOM_FOR_ALL, type Room } from './unified-diff.ts'
 import { untrackedFile } from './untracked-file.ts'
 
+// Git is faster when so many are named than when it looks at all.
+const FEW = 200
+
 /**
  * A worktree's whole change since `base`, committed or not, untracked text files included; throws git's failure. Whoever has
  * listed the untracked ones hands them over. What stayed the same since it was read before is given again, so nobody may
@@ -53,7 +56,7 @@ function filesSince(repo: string, revision: string, staged: readonly Staged[] | 
 function* patchesOf(repo: string, revision: string, changes: readonly Change[], known: KnownPatches): Generator<Patch> {
   const found = changes.map((change) => known.of(change))
   const missing = changes.filter((_, n) => !found[n])
-  if (missing.length > changes.length / 2) {
+  if (missing.length > Math.max(FEW, changes.length / 2)) {
     for (const patch of readPatches(repo, revision, changes, { isAll: true })) yield known.keep(patch)
     return
   }

@@ -47,8 +47,8 @@ function compare(repo: string, tree: Tree, staged: readonly Staged[]): Change[] 
     const oldMode = before === undefined ? NONE : modeIn(tree, path)
     const newMode = isChanged && !isGone ? modeOf(join(repo, path)) : mode
     // A repository inside this one, and a file that became a link, aren't told by their blobs.
-    const isLink = [oldMode, newMode].filter((each) => each === LINK).length === 1 && before !== undefined
-    if (!newMode || mode === REPOSITORY || before === '' || (isLink && !isGone)) return undefined
+    const isOtherKind = before !== undefined && !isGone && (oldMode === LINK) !== (newMode === LINK)
+    if (!newMode || mode === REPOSITORY || before === '' || isOtherKind) return undefined
     if (isGone) continue
     gone.delete(path)
     if (before === blob && oldMode === newMode && !isChanged) continue

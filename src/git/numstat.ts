@@ -5,8 +5,8 @@ import { askGit } from './run-git.ts'
 
 // In characters; '' for a file in which git counts nothing.
 const known = new Memory<string>(8 * 1024 * 1024)
-// A command can take only so many.
-const MOST_PATHS = 500
+// Git is faster when so many are named than when it looks at all.
+const FEW = 200
 
 /**
  * Each file that differs between a revision and the working tree, with its counts of lines as git prints them; none when
@@ -20,8 +20,7 @@ export async function readNumstat(worktree: string, revision: string): Promise<M
   const missing = changes.filter((change) => found.get(change) === undefined)
   if (missing.length === 0) return linesOf(found)
 
-  const isFew = missing.length <= Math.min(MOST_PATHS, changes.length / 2)
-  const some = isFew ? await ask(worktree, revision, missing) : undefined
+  const some = missing.length <= FEW ? await ask(worktree, revision, missing) : undefined
   // Of some files alone, git may take others for renamed than it does of all.
   const isSame = some?.changes.every((change) => signs.has(JSON.stringify(change)))
   const read = some && isSame ? some : await ask(worktree, revision, [])
