@@ -19,19 +19,27 @@ interface Known {
   states: string
 }
 
+/** By worktree, or by the folder that all worktrees of a repository share if it holds for them all. */
 const known = new Map<string, Known>()
 
 /** What git is set to do in a worktree. It is asked only when one of the files that say so has changed. */
 export function settingsOf(worktree: string): Settings {
-  const before = known.get(worktree)
+  const own = gitFolder(worktree)
+  const shared = sharedFolder(own)
+  const before = known.get(worktree) ?? known.get(shared)
   if (before && statesOf(before.files) === before.states) return before.settings
-  const listed = parseSettings(
+  const { settings, files: listed } = parseSettings(
     git(worktree, ['config', '--list', '--show-origin', '--includes', '-z'], { allowFail: true }),
   )
-  const files = [...new Set([...usualFiles(worktree), ...listed.files.map((file) => resolve(worktree, file))])]
+  // Some hold for one worktree, or for one branch: which it is on, `HEAD` tells.
+  const names = [...settings.values.keys()]
+  const isOwn = names.some((name) => name === 'extensions.worktreeconfig' || name.startsWith('includeif.'))
+  const ownFiles = isOwn ? [join(own, 'config.worktree'), join(own, 'HEAD')] : []
+  const files = [...new Set([...usualFiles(shared), ...ownFiles, ...listed.map((file) => resolve(worktree, file))])]
   const states = statesOf(files)
-  if (states !== undefined) known.set(worktree, { settings: listed.settings, files, states })
-  return listed.settings
+  known.delete(worktree)
+  if (states !== undefined) known.set(isOwn ? worktree : shared, { settings, files, states })
+  return settings
 }
 
 /** Reads what `git config --list --show-origin -z` prints: after each origin a name, and its value on the next line. */
@@ -50,17 +58,12 @@ export function parseSettings(text: string): { settings: Settings; files: string
   return { settings: { values, ofDiffs: hash.digest('base64') }, files: [...files] }
 }
 
-/** Where settings may turn up that aren't there yet. Some hold for one branch only: which it is, `HEAD` tells. */
-function usualFiles(worktree: string): string[] {
-  const own = gitFolder(worktree)
-  return [
-    join(sharedFolder(own), 'config'),
-    join(own, 'config.worktree'),
-    join(own, 'HEAD'),
-    join(homedir(), '.gitconfig'),
-    join(settingsFolder(), 'config'),
-  ]
-}
+/** Where settings may turn up that aren't there yet. */
+const usualFiles = (shared: string): string[] => [
+  join(shared, 'config'),
+  join(homedir(), '.gitconfig'),
+  join(settingsFolder(), 'config'),
+]
 
 /** Where a person keeps more of git's files. */
 export const settingsFolder = (): string => join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'git')
