@@ -6,6 +6,8 @@ const waiting = new Map<Element, () => Html>()
 
 /** So many milliseconds are drawn at a time: a key press waits for no more. */
 const PIECE = 8
+/** What else a click began goes first. */
+const PAUSE = 100
 
 let frameAsked = false
 let timer: ReturnType<typeof setTimeout> | undefined
@@ -24,7 +26,7 @@ export function drawLater(el: Element, view: () => Html): void {
     frameAsked = false
     drawSeen()
     clearTimeout(timer)
-    timer = setTimeout(drawSome)
+    timer = setTimeout(drawSome, PAUSE)
   })
 }
 

@@ -41,6 +41,8 @@ async function openLongFile() {
     await page.locator('#ftree').getByText('OrderService.ts').click()
     expect(await pane.locator('.ln').count()).toBeLessThan(1000)
   }
+  await page.locator('#ftree').getByText('OrderService.ts').waitFor()
+  await page.clock.pauseAt('2026-01-05T12:00:00Z')
   await open()
   return { ...played, pane, open }
 }
