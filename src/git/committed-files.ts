@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { join } from 'node:path/posix'
 import { Memory } from '../base/memory.ts'
 import { textOf, textsAt } from './texts-at.ts'
@@ -28,7 +29,6 @@ const TEXTS_AT_ONCE = 500
 
 // By blob, reading and path, in characters of JSON.
 const known = new Memory<unknown>(24 * 1024 * 1024)
-const readings = new Map<string, number>()
 
 export function committedFiles(repo: string, commit: string): CommittedFiles {
   const tree = treeAt(repo, commit)
@@ -55,8 +55,8 @@ export function committedFiles(repo: string, commit: string): CommittedFiles {
   }
 
   function find<T>(paths: readonly string[], name: string, reading: (text: string, path: string) => T): T[] {
-    const id = readings.get(name) ?? readings.size
-    readings.set(name, id)
+    // Some names hold all the rules of a repository.
+    const id = createHash('sha1').update(name).digest('base64')
     const found = new Map(paths.map((path) => [path, known.get(keyOf(path, id))]))
     for (const [path, text] of read(paths.filter((path) => found.get(path) === undefined))) {
       // Names cut out of a text would keep all of it in memory.
@@ -68,7 +68,7 @@ export function committedFiles(repo: string, commit: string): CommittedFiles {
     return paths.map((path) => found.get(path) as T)
   }
 
-  const keyOf = (path: string, id: number) => `${tree.get(fileOf(path))} ${id} ${path}`
+  const keyOf = (path: string, id: string) => `${tree.get(fileOf(path))} ${id} ${path}`
   return {
     paths: [...tree.keys()],
     isLink: (path) => tree.links.has(path),
