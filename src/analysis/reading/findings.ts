@@ -14,7 +14,7 @@ interface Grounds {
 }
 
 // In characters, by a guess at what a finding takes.
-const kept = new Memory<{ value: unknown; grounds: Grounds }>(64 * 1024 * 1024)
+const kept = new Memory<{ value: unknown; grounds: Grounds }>(32 * 1024 * 1024)
 const SIZE = 200
 const SIZE_OF_ANSWER = 60
 

@@ -10,7 +10,8 @@ interface Known {
   read: ReadFile
 }
 
-const MOST = 12
+// In all lists together.
+const MOST_PATHS = 400_000
 // The latest used stand last.
 const lists: Known[] = []
 const byList = new WeakMap<FileList, Known>()
@@ -28,7 +29,8 @@ export function fileListOf(paths: readonly string[], read: ReadFile): FileList {
   found.read = read
   byList.set(found.files, found)
   lists.push(found)
-  if (lists.length > MOST) lists.shift()
+  let size = lists.reduce((sum, known) => sum + known.paths.length, 0)
+  while (size > MOST_PATHS && lists.length > 2) size -= lists.shift()!.paths.length
   return found.files
 }
 

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { Findings } from './findings.ts'
+
+test('finds again what rests on an answer that is another one now, also by way of other findings', () => {
+  const made: string[] = []
+  const run = (texts: Record<string, string>) => {
+    const findings = new Findings()
+    const textOf = findings.source('text', (path) => texts[path])
+    const keep = (name: string, find: () => unknown) =>
+      findings.keep(name, () => {
+        made.push(name)
+        return find()
+      })
+    const lengthOf = (path: string) => keep(`length of ${path}`, () => textOf(path)?.length)
+    const lines = findings.once(() => textOf('b')?.split('\n'))
+    keep('both', () => [lengthOf('a'), lengthOf('b')])
+    keep('lines', () => lines()?.length)
+    return made.splice(0)
+  }
+  expect(run({ a: 'one', b: 'two' })).toEqual(['both', 'length of a', 'length of b', 'lines'])
+  expect(run({ a: 'one', b: 'two' })).toEqual([])
+  expect(run({ a: 'three', b: 'two' })).toEqual(['both', 'length of a'])
+  expect(run({ a: 'three', b: 'four', c: '' })).toEqual(['both', 'length of b', 'lines'])
+})
