@@ -11,7 +11,7 @@ export interface OpenEngine extends EngineProcess {
 export async function openEngine(
   state: string,
   repos: readonly string[],
-  isShown: (item: WorkItem) => boolean = () => true,
+  isShown: (item: WorkItem) => boolean = ({ older }) => !older,
 ): Promise<OpenEngine> {
   const engine = startEngine(state, repos)
   for (;;) {
@@ -20,11 +20,12 @@ export async function openEngine(
       (reply) => reply.json() as Promise<SessionsReply>,
       () => ({ sessions: [] }),
     )
-    const read = sessions.filter(({ older }) => !older)
-    const shown = read.find(isShown)
-    if (!shown || read.some(({ version }) => version === 0)) continue
+    const shown = sessions.find(isShown)
+    if (!shown) continue
+    // Being looked at, it is read although newer ones may be there.
     await engine.ask(`/api/analysis?s=${shown.id}`)
-    return { ...engine, shown }
+    const isRead = ({ id, older, version }: WorkItem) => version > 0 || (older && id !== shown.id)
+    if (sessions.every(isRead)) return { ...engine, shown }
   }
 }
 
