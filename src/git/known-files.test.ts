@@ -30,3 +30,17 @@ test('reads a file again only when it is another, also in a second worktree', ()
   expect(read).toEqual(['a.ts: aa', 'new.ts: newer'])
   expect(knownFiles(repo, ['*.ts'])('a.ts', (text) => text.length)).toBe(2)
 })
+
+test('what is found in a file that was saved a moment ago is not taken for that of its blob', () => {
+  const repo = scratchRepo({ 'a.ts': 'before' })
+  const blob = runGit(repo, 'rev-parse', 'HEAD:a.ts').trim()
+  const find = (text: string, ...readings: ((text: string) => unknown)[]) => {
+    const known = knownFiles(repo, ['*.ts'], { readText: () => text, blobAt: () => blob })
+    return readings.map((reading) => known('a.ts', reading))
+  }
+  const length = (text: string) => text.length
+  const first = (text: string) => text[0]
+  expect(find('before', length)).toEqual([6])
+  expect(find('now', first, length)).toEqual(['n', 3])
+  expect(find('before', first, length)).toEqual(['b', 6])
+})

@@ -27,7 +27,7 @@ interface Findings {
 /** A file as one run meets it. */
 interface OpenFile {
   findings: Findings
-  /** What they are remembered by. */
+  /** What they are remembered by, besides the blob. */
   names: string[]
   /** The file's blob, as far as git knows. */
   blob?: string
@@ -50,10 +50,7 @@ export function knownFiles(
 
   function open(path: string): OpenFile {
     const given = blobAt?.(path)
-    const findings = given && known.get(nameOf(given, path))
-    if (findings) return { findings, names: [nameOf(given, path)] }
-    if (given) return { findings: { found: new Map(), size: 0 }, names: [], blob: given }
-    return look(path)
+    return given ? { findings: known.get(nameOf(given, path)) ?? nothing(), names: [], blob: given } : look(path)
   }
 
   function look(path: string): OpenFile {
@@ -65,30 +62,32 @@ export function knownFiles(
     if (!blobAt) blobs ??= unchangedBlobs(root, globs)
     const blob = blobs?.get(path)
     const same = blob && known.get(nameOf(blob, path))
-    if (!same) return { findings: { found: new Map(), size: 0 }, names, blob }
-    if (place) known.keep(place, same, same.size)
-    return { findings: same, names: [...names, nameOf(blob, path)] }
+    if (place && same) known.keep(place, same, same.size)
+    return { findings: same || nothing(), names, blob }
   }
 
   return <T>(path: string, reading: Reading<T>): T => {
     // Several readings ask about the same file.
     const file = files.get(path) ?? open(path)
     files.set(path, file)
-    const { findings, names, blob } = file
-    if (findings.found.has(reading)) return findings.found.get(reading) as T
+    if (file.findings.found.has(reading)) return file.findings.found.get(reading) as T
     const text = readText(path)
+    const { names, blob } = file
+    // The file may have changed since git looked at it, or stand there in another form than in its blob.
+    const isBlob = blob !== undefined && isTextOf(blob, text)
+    if (blob && !isBlob) Object.assign(file, { findings: nothing(), blob: undefined })
+    const { findings } = file
     const json = JSON.stringify(reading(text, path)) as string | undefined
     // Names cut out of a text keep the whole text in memory.
     const found: T = json && JSON.parse(json)
     findings.found.set(reading, found)
     findings.size += json?.length ?? 0
-    // The file may have changed since git looked at it, or stand there in another form than in its blob.
-    if (blob && isTextOf(blob, text)) names.push(nameOf(blob, path))
-    delete file.blob
-    for (const name of names) known.keep(name, findings, findings.size)
+    for (const name of isBlob ? [...names, nameOf(blob, path)] : names) known.keep(name, findings, findings.size)
     return found
   }
 }
+
+const nothing = (): Findings => ({ found: new Map(), size: 0 })
 
 const nameOf = (blob: string, path: string): string => `${blob} ${path}`
 
