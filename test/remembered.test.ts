@@ -96,7 +96,8 @@ function changeSomething(repo: string, any: Any): string {
     'takes in all of another': () => write(...lines, textOf(another)),
     'renames something': () => write(lines.join('\n').replaceAll(wordOf(path), wordOf(another))),
     'leads imports elsewhere': () => {
-      const settings = any(paths.filter((each) => SETTINGS.test(each)))
+      const deciding = paths.filter((each) => SETTINGS.test(each))
+      const settings = any(deciding.length > 0 ? deciding : paths)
       writeFiles(repo, { [settings]: textOf(settings).replace(wordOf(settings), wordOf(settings)) })
     },
     'is deleted': () => rmSync(join(repo, path)),
