@@ -38,11 +38,12 @@ test.each([
   ['app/views.py', 'services.place', 'app/services/orders.py place'],
   ['app/views.py', 'orders.refund', 'app/services/orders.py refund'],
 ])('in %s, %s is %s', (path, chain, found) => {
-  const run: Pick<Run, 'known' | 'textOf' | 'workingFiles' | 'reviewed' | 'reviewedAt' | 'findings'> = {
+  const run: Pick<Run, 'known' | 'textOf' | 'workingFiles' | 'reviewed' | 'reviewedAt' | 'findings' | 'see'> = {
     known: (file, read) => read(FILES[file] ?? '', file),
     textOf: (file) => FILES[file] ?? '',
     workingFiles: new Set(Object.keys(FILES)),
     findings: new Findings(),
+    see() {},
     reviewed: [],
     reviewedAt: new Map(),
   }

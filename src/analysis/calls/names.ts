@@ -101,7 +101,7 @@ export function namesOf(run: Run): Names {
 
 /** Reads names, with `gone` as if the files still declared those that are. */
 export function readNames(
-  run: Pick<Run, 'known' | 'textOf' | 'workingFiles' | 'reviewed' | 'reviewedAt' | 'findings'>,
+  run: Pick<Run, 'known' | 'textOf' | 'workingFiles' | 'reviewed' | 'reviewedAt' | 'findings' | 'see'>,
   gone?: Gone,
 ): Names {
   const { findings } = run
@@ -123,6 +123,7 @@ export function readNames(
   )
   const goneFrom = findings.source('gone from', (path) => [...(gone?.names.get(path) ?? [])].join())
   const see = (path: string) => {
+    run.see(path)
     const { id, index } = languageOf(path)
     if (index) indexFor(id)
     else leadsFrom(path)

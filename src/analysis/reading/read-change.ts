@@ -85,6 +85,7 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
       return read(path, reading)
     },
     findings,
+    see,
     seeChange(path) {
       see(path)
       change(path)

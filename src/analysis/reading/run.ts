@@ -61,7 +61,9 @@ export interface Run {
   readonly known: ReadFile
   /** What was found before, and still holds. It rests on the texts and readings that were asked for here. */
   readonly findings: Findings
-  /** Has what is being found rest on a file of the change, with what was done to it. */
+  /** Has what is being found rest on a file's text, also where others have read it. */
+  see(path: string): void
+  /** The same for a file of the change, with what was done to it. */
   seeChange(path: string): void
   /** The text of any file of the worktree. */
   textOf(path: string): string
