@@ -33,17 +33,18 @@ export class ReportService {
 }
 
 test.each([
-  ['TypeScript', 'nestjs.txt', ALIASES],
-  ['Python', 'fastapi.txt', {}],
-  ['Go', 'gin.txt', {}],
-])('what is remembered of %s still holds', { timeout: 600_000 }, async (_, application, more) => {
+  ['TypeScript', 'nestjs.txt', ALIASES, 11],
+  ['JavaScript', 'express.txt', {}, 190_057],
+  ['Python', 'fastapi.txt', {}, 11],
+  ['Go', 'gin.txt', {}, 11],
+])('what is remembered of %s still holds', { timeout: 600_000 }, async (_, application, more, seed) => {
   const text = applicationText(application)
   const main = scratchRepo({ ...filesOf(text, '-'), ...more })
   const other = join(scratchFolder(), 'other')
   runGit(main, 'worktree', 'add', '--quiet', '-b', 'other', other)
   writeFiles(other, filesOf(text, '+'))
 
-  const any = pickingFrom(11)
+  const any = pickingFrom(seed)
   const atlases = new Map<string, Atlas>()
   const done: string[] = []
   for (let round = 0; round < ROUNDS; round++) {
