@@ -32,8 +32,9 @@ export interface Look extends WorkFacts {
   analyzedAt?: number
 }
 
-/** Where files are watched, a worktree without events is still looked at this often: the system may lose some. */
+/** Where files are watched, a worktree without events is still looked at now and then: the system may lose some. */
 const WATCHED_PAUSE_MS = 5 * 60_000
+const LONGEST_WATCHED_PAUSE_MS = 30 * 60_000
 /** The longest pause where they aren't. */
 const PAUSE_MS = 30_000
 
@@ -106,9 +107,10 @@ export function isQuiet({ watch, wanted }: LooksNeeds, { id, path, checked, fing
   return checked !== undefined && checked.fingerprint === fingerprint && !watch.isDirty(path) && !wanted.urgent.has(id)
 }
 
-/** How long a quiet worktree is left alone: unless it is watched, the longer the longer it has been quiet. */
+/** How long a quiet worktree is left alone: the longer the longer it has been quiet. */
 function pauseOf({ watch, wanted }: LooksNeeds, { id, path, touchedAt = 0 }: WorktreeSession): number {
-  if (watch.isWatched(path)) return WATCHED_PAUSE_MS
+  const pause = Math.abs(Date.now() - touchedAt) / 10
+  if (watch.isWatched(path)) return Math.min(LONGEST_WATCHED_PAUSE_MS, Math.max(WATCHED_PAUSE_MS, pause))
   if (!watch.isOn || id === wanted.focused) return 0
-  return Math.min(PAUSE_MS, Math.abs(Date.now() - touchedAt) / 10)
+  return Math.min(PAUSE_MS, pause)
 }
