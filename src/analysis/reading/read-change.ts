@@ -8,7 +8,7 @@ import { knownFiles, type ReadFile } from '../../git/known-files.ts'
 import { commitOf, resolveBase } from '../../git/refs.ts'
 import { treeAt } from '../../git/tree.ts'
 import { ROOM_FOR_FILE } from '../../git/unified-diff.ts'
-import { functionsOf, LANGUAGES } from '../../packs/registry.ts'
+import { LANGUAGES } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
 import { analyzeConfig } from './config.ts'
@@ -26,6 +26,9 @@ interface ChangeOptions {
   atlas: Atlas | null
   onProgress?: (progress: AnalysisProgress) => void
 }
+
+/** Finds the same in every text, but each time anew: so it tells one reading of a file from the next. */
+const anything = () => ({})
 
 /** Reads a worktree's change, and places each of its files. */
 export function readChange(repo: string, { base: wanted, atlas, onProgress }: ChangeOptions): Run {
@@ -63,7 +66,7 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
   )
   const findings = new Findings()
   // Whatever is found in a text, a text that was read anew has it anew.
-  const see = findings.source('text', (path) => (workingFiles.has(path) ? read(path, functionsOf) : undefined))
+  const see = findings.source('text', (path) => (workingFiles.has(path) ? read(path, anything) : undefined))
   const changes = new Map(files.map(({ path, hunks, untracked }) => [path, untracked || hunks]))
   const change = findings.source('change', (path) => changes.get(path))
   return {
