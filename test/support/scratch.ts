@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll } from 'vitest'
@@ -7,8 +8,9 @@ import { afterAll } from 'vitest'
 const folders: string[] = []
 
 // Registered once, on import: `afterAll` can't be called from inside a test, where most folders are made.
-afterAll(() => {
-  for (const folder of folders) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+afterAll(async () => {
+  // Unlike its twin that waits, this one begins again where a program that is just ending has left another file.
+  for (const folder of folders) await rm(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 /** A fresh folder, given by its real path, that is removed after the test file. */
