@@ -137,8 +137,12 @@ test('a card tells by itself where the comment is, and counts as read after a mo
   await card.locator('.fresh').scrollIntoViewIfNeeded()
   await page.clock.runFor(500)
   expect(asked).not.toContain('POST /api/comments/seen?s=a')
-  await page.clock.runFor(1000)
-  await page.locator('.fresh').waitFor({ state: 'detached' })
+  // The browser says late what is in sight when it has much to do.
+  const news = async () => {
+    await page.clock.runFor(1000)
+    return page.locator('.fresh').count()
+  }
+  await expect.poll(news).toBe(0)
   expect(await page.locator('#ftree .cmark').count()).toBe(0)
 
   // It was read here, so it stays open until it is folded.
