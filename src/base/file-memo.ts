@@ -1,7 +1,5 @@
 import { statSync } from 'node:fs'
-
-// The clocks of file systems tick every few milliseconds: within one tick a file can change and keep its time.
-const SETTLED_MS = 100
+import { isSettled } from './file-state.ts'
 
 /**
  * Remembers what was read from files, the latest used of them, for as long as they stay as they are. Undefined for a file
@@ -16,7 +14,7 @@ export function createFileMemo<T>(most = 500): (file: string, read: () => T, key
     if (!stat) return undefined
     const stamp = `${stat.ino} ${stat.size} ${stat.mtimeNs}`
     const value = known?.stamp === stamp ? known.value : read()
-    if (Date.now() - Number(stat.mtimeMs) > SETTLED_MS) {
+    if (isSettled(stat.mtimeNs)) {
       // Put back at the end, so that the file longest unread is the first one to go.
       memo.set(key, { stamp, value })
       if (memo.size > most) memo.delete(memo.keys().next().value as string)
