@@ -12,11 +12,10 @@ const port = await vi.hoisted(async () => (await import('./support/browser-ports
 // The field fills the page: a click meets it in whatever size the first picture comes.
 const SITE = `<title>Shop</title><input id="q" style="position: fixed; inset: 0; width: 100%; height: 100%" oninput="document.title = 'Typed ' + this.value">`
 
-test('a tab is watched, taken over and typed in, as a phone too', async () => {
+/** A page on which a tab of the change's agents is watched; `settings` are those that Cursor has. */
+async function watchTab(settings: string) {
   await layHeadlessShell()
-  writeFiles(homedir(), {
-    '.cursor/mcp.json': `{"mcpServers":{"quillmap-browser":{"url":"http://127.0.0.1:${port}"}}}`,
-  })
+  writeFiles(homedir(), { '.cursor/mcp.json': settings })
   const repo = scratchRepo({ 'a.ts': '' })
   writeFiles(repo, { 'a.ts': 'export const a = 1\n' })
   const engine = await startEngine({ repos: [repo] })
@@ -32,6 +31,13 @@ test('a tab is watched, taken over and typed in, as a phone too', async () => {
   await engine.call(`/api/browser/new?s=${id}`, { url: site })
   const canvas = view.locator('#bvStage.live canvas')
   await canvas.waitFor()
+  return { repo, page, view, canvas }
+}
+
+test('a tab is watched, taken over and typed in, as a phone too', async () => {
+  const { page, view, canvas } = await watchTab(
+    `{"mcpServers":{"quillmap-browser":{"url":"http://127.0.0.1:${port}"}}}`,
+  )
   await view.getByRole('tab', { name: 'Shop' }).waitFor()
 
   await canvas.click({ position: { x: 100, y: 40 } })
@@ -57,22 +63,7 @@ test('a tab is watched, taken over and typed in, as a phone too', async () => {
 })
 
 test('a note on a thing of the page reaches the agent with its picture', async () => {
-  await layHeadlessShell()
-  writeFiles(homedir(), { '.cursor/mcp.json': '{}' })
-  const repo = scratchRepo({ 'a.ts': '' })
-  writeFiles(repo, { 'a.ts': 'export const a = 1\n' })
-  const engine = await startEngine({ repos: [repo] })
-  await engine.call('/api/browser/connect', { kind: 'cursor' })
-  await engine.call('/api/browser/start', {})
-  const site = await startSite(scratchFolder(), SITE)
-  const page = await openPage(engine.url)
-  await page.locator('#segBrowser').click()
-  await page.getByText('No browser activity yet.').waitFor()
-  const { id } = engine.ws.list()[0]!
-  await engine.call(`/api/browser/new?s=${id}`, { url: site })
-  const canvas = page.locator('#bvStage.live canvas')
-  await canvas.waitFor()
-
+  const { repo, page, canvas } = await watchTab('{}')
   await page.getByRole('button', { name: 'Annotate' }).click()
   await canvas.click({ position: { x: 100, y: 40 } })
   await page.getByRole('textbox', { name: 'Note' }).fill('Wider, please')
