@@ -2,7 +2,7 @@
 // `first` indexes them, `again` indexes them after ten edits. Prints milliseconds.
 import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { listWorkingFiles, readWorking } from '../src/git/files.ts'
+import { listWorkingFiles, readWorking } from '../src/git/files/working-files.ts'
 import { goReader } from '../src/packs/go/language.ts'
 
 const [step, repo = ''] = process.argv.slice(2)

@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
 import type { Analysis, AnalysisFile, AnalysisProgress } from '../../common/records/analysis.ts'
 import type { Atlas } from '../../common/records/atlas.ts'
-import { repoRoot } from '../git/repo-root.ts'
+import { repoRoot } from '../git/worktree/repo-root.ts'
 import { IGNORE } from '../packs/shared/project.ts'
 import { scan } from './atlas/scan.ts'
 import { findImpacted, generatedOutputs } from './calls/impact.ts'

@@ -1,5 +1,5 @@
 import type { DefinitionHit } from '../../common/records/analysis.ts'
-import { listWorkingFilesAsync, readWorking } from '../git/files.ts'
+import { listWorkingFilesAsync, readWorking } from '../git/files/working-files.ts'
 import { type FileList, quoted } from '../packs/contract.ts'
 import { languageOf } from '../packs/registry.ts'
 import { type ServiceRegistry, serviceRegistry } from './effects/services.ts'

@@ -1,4 +1,4 @@
-import { ignoreFolder } from '../git/own-folder.ts'
+import { ignoreFolder } from '../git/worktree/own-folder.ts'
 import { type AgentHomes, createAgentHomes, workDir } from './agent-homes.ts'
 import { type Browser, createBrowser } from './browser.ts'
 import { findBrowser } from './program/find-shell.ts'

@@ -1,5 +1,5 @@
 import { findEngine, postToEngine } from '../base/engine-client.ts'
-import { mainCheckout } from '../git/main-checkout.ts'
+import { mainCheckout } from '../git/worktree/main-checkout.ts'
 import { changeRepos } from '../work/session/work-state.ts'
 import type { Args } from './args.ts'
 import { repoArg } from './repo-arg.ts'

@@ -1,7 +1,7 @@
 import type { Analysis } from '../../common/records/analysis.ts'
 import { analyze } from '../analysis/analyze.ts'
 import { Refusal } from '../base/refusal.ts'
-import { refCommit } from '../git/refs.ts'
+import { refCommit } from '../git/history/refs.ts'
 import type { Args } from './args.ts'
 import { repoArg } from './repo-arg.ts'
 

@@ -4,7 +4,7 @@ import type { SavedAnalysis, SavedWork, SavedWorkspace } from '../../common/reco
 import type { TrackedWork } from '../../common/records/work.ts'
 import { Refusal } from '../base/refusal.ts'
 import { readComments } from '../comments/comment-file.ts'
-import { mainCheckout } from '../git/main-checkout.ts'
+import { mainCheckout } from '../git/worktree/main-checkout.ts'
 import { page } from '../server/page.ts'
 import { Workspace } from '../work/workspace.ts'
 import { analysisOf } from './analyze.ts'

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { format } from 'node:util'
 import { Refusal } from '../base/refusal.ts'
-import { repoRoot } from '../git/repo-root.ts'
+import { repoRoot } from '../git/worktree/repo-root.ts'
 import { PortTaken, serve } from '../server/server.ts'
 import { loadRepos } from '../work/session/work-state.ts'
 import type { Args } from './args.ts'

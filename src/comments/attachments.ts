@@ -6,7 +6,7 @@ import type { Comment, CommentTurn, Image } from '../../common/records/comments.
 import { keepBytes, keepFile } from '../base/hash-store.ts'
 import { guarded, home } from '../base/home.ts'
 import { runProgram } from '../base/programs.ts'
-import { dir } from '../git/own-folder.ts'
+import { dir } from '../git/worktree/own-folder.ts'
 
 export const IMAGE_TYPES = ['png', 'jpg', 'jpeg', 'webp', 'gif']
 export const VIDEO_TYPES = ['mp4', 'webm', 'mov', 'm4v']

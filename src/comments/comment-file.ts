@@ -4,8 +4,8 @@ import { isLocked, type LockedWrite, whenUnlocked, withLock } from '../base/file
 import { readJson, writeJson } from '../base/json-file.ts'
 import { reallyContains } from '../base/paths.ts'
 import { writeWhole } from '../base/whole-file.ts'
-import { isBrought, makeOurs } from '../git/own-files.ts'
-import { dir } from '../git/own-folder.ts'
+import { isBrought, makeOurs } from '../git/worktree/own-files.ts'
+import { dir } from '../git/worktree/own-folder.ts'
 import { toPrompt } from './agent-texts.ts'
 
 const NAME = 'comments.json'

@@ -5,10 +5,10 @@ import type { ChangedFile, WorktreeState } from '../../common/records/comments.t
 import { keepSnapshot } from '../base/hash-store.ts'
 import { home } from '../base/home.ts'
 import { reallyContains } from '../base/paths.ts'
-import { parseListing } from '../git/listing.ts'
-import { parseNumstat } from '../git/numstat.ts'
-import { isKeptByUs } from '../git/own-folder.ts'
-import { gitAsync, gitBytes, gitOutput } from '../git/run-git.ts'
+import { parseNumstat } from '../git/changes/numstat.ts'
+import { parseListing } from '../git/command/listing.ts'
+import { gitAsync, gitBytes, gitOutput } from '../git/command/run-git.ts'
+import { isKeptByUs } from '../git/worktree/own-folder.ts'
 
 const MAX_FILES = 500
 // As much as is taken of a file at the base. Each version is kept for a week: of a log that grows, that would fill the disk.

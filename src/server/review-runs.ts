@@ -1,7 +1,7 @@
 import type { ReviewEvent } from '../../common/records/reviews.ts'
 import { messageOf } from '../base/message-of.ts'
 import { sessionId } from '../base/session-id.ts'
-import { mainBranch } from '../git/main-branch.ts'
+import { mainBranch } from '../git/history/main-branch.ts'
 import type { Waited } from '../work/queue/analysis-queue.ts'
 import { loadReviews, type ReviewCheckout, refreshReview, removeReview, startReview } from '../work/review/review.ts'
 import { isSameReview } from '../work/review/review-ref.ts'

@@ -5,7 +5,7 @@ import type { BaseOption, MainUpdate, TrackedWork } from '../../common/records/w
 import { messageOf } from '../base/message-of.ts'
 import { contains } from '../base/paths.ts'
 import { sessionId } from '../base/session-id.ts'
-import { mainCheckout } from '../git/main-checkout.ts'
+import { mainCheckout } from '../git/worktree/main-checkout.ts'
 import { type AgentReport, AgentSessions, type AgentWorktree, type Conversation } from './agent-sessions.ts'
 import { Bases } from './bases/bases.ts'
 import { updateMain } from './bases/main-update.ts'

@@ -4,9 +4,9 @@ import { basename, join } from 'node:path'
 import type { FoundRepo } from '../../../common/records/setup.ts'
 import { changedAt } from '../../base/paths.ts'
 import { readAhead } from '../../base/read-ahead.ts'
-import { parseLine } from '../../git/listing.ts'
-import { mainCheckoutOf } from '../../git/main-checkout.ts'
-import { gitAsync } from '../../git/run-git.ts'
+import { parseLine } from '../../git/command/listing.ts'
+import { gitAsync } from '../../git/command/run-git.ts'
+import { mainCheckoutOf } from '../../git/worktree/main-checkout.ts'
 
 /** Where people keep their repositories. Nothing else on the machine is looked through. */
 const FOLDERS = ['code', 'dev', 'Developer', 'src', 'projects']

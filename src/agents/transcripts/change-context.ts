@@ -1,7 +1,7 @@
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { PrInfo } from '../../../common/records/work.ts'
 import { safeStart } from '../../base/secrets.ts'
-import { readMessages, readTouched } from '../../git/log.ts'
+import { readMessages, readTouched } from '../../git/history/log.ts'
 import { askGh, parseAnswer } from '../../work/bases/gh.ts'
 import { chatOf } from './chat.ts'
 

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { basename, dirname } from 'node:path/posix'
-import { pathsWith } from '../../git/attributes.ts'
+import { pathsWith } from '../../git/files/attributes.ts'
 import { quoted } from '../../packs/contract.ts'
 import { headOf, readText } from './worktree-text.ts'
 

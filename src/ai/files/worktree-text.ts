@@ -1,5 +1,5 @@
 import { isSecretFile } from '../../base/secrets.ts'
-import { readWorkingStart, workingFile } from '../../git/files.ts'
+import { readWorkingStart, workingFile } from '../../git/files/working-files.ts'
 
 const HEAD_BYTES = 2000
 const MAX_TEXT = 400_000

@@ -1,5 +1,5 @@
 import type { Atlas, StackEntry, StackKind } from '../../../common/records/atlas.ts'
-import type { FindIn } from '../../git/committed-files.ts'
+import type { FindIn } from '../../git/files/committed-files.ts'
 import { LANGUAGES, LIBRARIES, MARKERS } from '../../packs/registry.ts'
 import { isSchemaFile, sdlFields, typeCount } from '../../packs/shared/graphql.ts'
 

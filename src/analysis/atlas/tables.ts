@@ -1,5 +1,5 @@
 import type { AtlasTable } from '../../../common/records/atlas.ts'
-import type { FindIn } from '../../git/committed-files.ts'
+import type { FindIn } from '../../git/files/committed-files.ts'
 import { SCHEMAS } from '../../packs/registry.ts'
 import { tableKey } from '../effects/tables.ts'
 import { addOnce } from '../reading/run.ts'

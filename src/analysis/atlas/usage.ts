@@ -1,7 +1,7 @@
 import { dirname } from 'node:path/posix'
 import type { Atlas, AtlasTable, TableUse } from '../../../common/records/atlas.ts'
 import type { EffectKind, Layer } from '../../../common/records/profile.ts'
-import type { FindIn } from '../../git/committed-files.ts'
+import type { FindIn } from '../../git/files/committed-files.ts'
 import { appliesTo, INSTANCES, LANGUAGES, languageOf, mayHaveEffect } from '../../packs/registry.ts'
 import { rulesOn } from '../effects/effects.ts'
 import { fieldWrites } from '../effects/row-writes.ts'

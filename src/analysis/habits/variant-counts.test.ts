@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { runGit, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
-import { commitOf } from '../../git/refs.ts'
+import { commitOf } from '../../git/history/refs.ts'
 import { variantCounts } from './variant-counts.ts'
 
 scratchHome()

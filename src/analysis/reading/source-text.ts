@@ -1,5 +1,5 @@
-import { readWorking } from '../../git/files.ts'
-import { textOf } from '../../git/texts-at.ts'
+import { textOf } from '../../git/files/texts-at.ts'
+import { readWorking } from '../../git/files/working-files.ts'
 
 // Beyond this a file is data, whatever its name says.
 const MAX_BYTES = 3 * 1024 * 1024

@@ -1,5 +1,5 @@
-import { listWorkingFiles, readWorking } from '../../git/files.ts'
-import { knownFiles } from '../../git/known-files.ts'
+import { knownFiles } from '../../git/files/known-files.ts'
+import { listWorkingFiles, readWorking } from '../../git/files/working-files.ts'
 import type { FileList, LanguageReader } from '../contract.ts'
 import { settingsIn } from '../shared/file-lists.ts'
 import * as calls from './calls.ts'

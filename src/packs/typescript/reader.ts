@@ -1,4 +1,4 @@
-import { readWorking } from '../../git/files.ts'
+import { readWorking } from '../../git/files/working-files.ts'
 import { type Declared, type FileList, type FunctionRef, type LanguageReader, quoted } from '../contract.ts'
 import { settingsIn } from '../shared/file-lists.ts'
 import { ofLastText } from '../shared/last-text.ts'

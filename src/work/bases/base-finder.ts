@@ -1,7 +1,7 @@
-import { branchesWith, unmergedBranches } from '../../git/branches.ts'
-import { countCommits, isAncestor, mergeBase } from '../../git/history.ts'
-import { readCreation } from '../../git/reflog.ts'
-import { branchRef, fullRef, isCommitId, originRef, shortRef } from '../../git/refs.ts'
+import { countCommits, isAncestor, mergeBase } from '../../git/history/ancestry.ts'
+import { branchesWith, unmergedBranches } from '../../git/history/branches.ts'
+import { readCreation } from '../../git/history/reflog.ts'
+import { branchRef, fullRef, isCommitId, originRef, shortRef } from '../../git/history/refs.ts'
 
 /** What a change is compared with, and the unmerged branch it sits on. */
 export interface Base {

@@ -1,9 +1,9 @@
 import { basename } from 'node:path'
 import type { MainUpdate } from '../../../common/records/work.ts'
-import { fastForward, fetchBranch } from '../../git/fetch.ts'
-import { mainBranch } from '../../git/main-branch.ts'
-import { branchRef, originRef, shortCommit } from '../../git/refs.ts'
-import { originUrl } from '../../git/remote.ts'
+import { fastForward, fetchBranch } from '../../git/history/fetch.ts'
+import { mainBranch } from '../../git/history/main-branch.ts'
+import { branchRef, originRef, shortCommit } from '../../git/history/refs.ts'
+import { originUrl } from '../../git/history/remote.ts'
 
 /** Brings a repository's main branch up to date with its origin, if it has one; no worktree's branch is ever changed. */
 export async function updateMain(repo: string): Promise<MainUpdate | undefined> {

@@ -2,8 +2,8 @@ import { type Dirent, type FSWatcher, lstatSync, readdirSync, readFileSync, watc
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { inTurn } from '../../base/in-turn.ts'
-import { gitFolder } from '../../git/git-folder.ts'
-import { readIgnored } from '../../git/status.ts'
+import { readIgnored } from '../../git/changes/status.ts'
+import { gitFolder } from '../../git/worktree/git-folder.ts'
 import { isLeftOut, type WatchFolder } from './watch-folder.ts'
 
 // Linux tells only of what lies in a folder itself, so each folder needs a watch of its own. A person has a number of them

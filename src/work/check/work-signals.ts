@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import type { ReviewInfo } from '../../../common/records/reviews.ts'
 import type { PendingEdits, PrInfo } from '../../../common/records/work.ts'
-import { isKeptByUs } from '../../git/own-folder.ts'
-import type { StatusEntry } from '../../git/status.ts'
+import type { StatusEntry } from '../../git/changes/status.ts'
+import { isKeptByUs } from '../../git/worktree/own-folder.ts'
 import { plainName } from '../bases/base-finder.ts'
 
 /** An uncommitted file with its modification time in milliseconds, 0 when that can't be read. */

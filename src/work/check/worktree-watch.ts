@@ -1,8 +1,8 @@
 import { watch } from 'node:fs'
 import { join } from 'node:path'
 import { changedAt, contains } from '../../base/paths.ts'
-import { gitFolder } from '../../git/git-folder.ts'
-import type { Worktree } from '../../git/worktrees.ts'
+import { gitFolder } from '../../git/worktree/git-folder.ts'
+import type { Worktree } from '../../git/worktree/worktrees.ts'
 import { watchTree } from './folder-tree.ts'
 import { type FolderWatch, isLeftOut, type WatchFolder } from './watch-folder.ts'
 

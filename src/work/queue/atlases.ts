@@ -1,6 +1,6 @@
 import type { Atlas } from '../../../common/records/atlas.ts'
-import { headCommit } from '../../git/head.ts'
-import { settledStamp } from '../../git/refs-stamp.ts'
+import { headCommit } from '../../git/history/head.ts'
+import { settledStamp } from '../../git/history/refs-stamp.ts'
 
 export interface AtlasesOptions {
   scan(repo: string): Promise<Atlas>

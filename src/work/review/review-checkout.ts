@@ -1,10 +1,10 @@
 import { lstatSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { checkOut } from '../../git/checkout.ts'
-import { parseListing } from '../../git/listing.ts'
-import { makeOurs } from '../../git/own-files.ts'
-import { gitOrThrow } from '../../git/run-git.ts'
-import { addWorktree } from '../../git/worktrees.ts'
+import { parseListing } from '../../git/command/listing.ts'
+import { gitOrThrow } from '../../git/command/run-git.ts'
+import { checkOut } from '../../git/worktree/checkout.ts'
+import { makeOurs } from '../../git/worktree/own-files.ts'
+import { addWorktree } from '../../git/worktree/worktrees.ts'
 
 // A branch may track review files of its own in our folder. They would pass for the reviewer's comments, so none of them
 // stays in a checkout.

@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
 import type { ReviewInfo } from '../../../common/records/reviews.ts'
-import { fetchBranch, fetchRef } from '../../git/fetch.ts'
-import { branchRef, deleteRef, originRef, refCommit } from '../../git/refs.ts'
+import { fetchBranch, fetchRef } from '../../git/history/fetch.ts'
+import { branchRef, deleteRef, originRef, refCommit } from '../../git/history/refs.ts'
 import { askGh, parseAnswer } from '../bases/gh.ts'
 import { labelOf, type ReviewRef } from './review-ref.ts'
 

@@ -1,0 +1,52 @@
+import { createHash } from 'node:crypto'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { dirname } from 'node:path/posix'
+import { createFileMemo } from '../../base/file-memo.ts'
+import { stampOf } from '../../base/paths.ts'
+import { readWorking } from '../files/working-files.ts'
+import { gitFolder, sharedFolder } from '../worktree/git-folder.ts'
+import { settingsFolder, settingsOf } from '../worktree/settings.ts'
+import type { Change } from './change.ts'
+
+const ATTRIBUTES = '.gitattributes'
+const hashes = createFileMemo<string>(2000)
+
+/**
+ * Gives, for a path in a worktree, a text that stands for the settings and attributes by which git compares it: wherever the
+ * texts are the same, so is what git says of the same two contents. `changes` are all that the worktree has.
+ */
+export function diffRules(worktree: string, changes: readonly Change[]): (path: string) => string {
+  const byFolder = new Map([['.', rulesForAll(worktree, changes) + attributesIn(worktree, '.')]])
+  const ofFolder = (folder: string): string => {
+    const known = byFolder.get(folder) ?? ofFolder(dirname(folder)) + attributesIn(worktree, folder)
+    byFolder.set(folder, known)
+    return known
+  }
+  return (path) => ofFolder(dirname(path))
+}
+
+function rulesForAll(worktree: string, changes: readonly Change[]): string {
+  const { ofDiffs, values } = settingsOf(worktree)
+  const own = gitFolder(worktree)
+  const files = [
+    values.get('core.attributesfile')?.replace(/^~(?=\/)/, homedir()) ?? join(settingsFolder(), 'attributes'),
+    '/etc/gitattributes',
+    join(sharedFolder(own), 'info/attributes'),
+  ]
+  // Git takes those from the index that aren't in the worktree.
+  const isPartial =
+    values.get('core.sparsecheckout') === 'true' ||
+    changes.some(({ status, path }) => status === 'D' && path.endsWith(ATTRIBUTES))
+  if (isPartial) files.push(join(own, 'index'))
+  return sha1([ofDiffs, ...files.map(stampOf)].join())
+}
+
+/** '' for most folders. */
+function attributesIn(worktree: string, folder: string): string {
+  const path = join(folder, ATTRIBUTES)
+  const hash = hashes(join(worktree, path), () => sha1(readWorking(worktree, path)))
+  return hash === undefined ? '' : `${folder}:${hash}`
+}
+
+const sha1 = (text: string) => createHash('sha1').update(text).digest('base64')

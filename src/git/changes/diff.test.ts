@@ -1,0 +1,142 @@
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { DiffFile } from '../../../common/records/diff.ts'
+import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { readDiff } from './diff.ts'
+
+const linesOf = (file?: DiffFile) => file?.hunks.flatMap((hunk) => hunk.lines.map((line) => line.t + line.text))
+
+test('reads added, deleted, renamed, binary and oddly named files as git prints them', () => {
+  const repo = scratchRepo({
+    'gone.txt': 'gone\n',
+    'old name.txt': 'same\n'.repeat(9),
+    'bin.dat': 'a\0',
+    'tab\t.txt': 'a\n',
+  })
+  runGit(repo, 'rm', '--quiet', 'gone.txt')
+  runGit(repo, 'mv', 'old name.txt', 'nëw name.txt')
+  writeFiles(repo, { 'new.txt': 'new\n', 'bin.dat': 'b\0', 'tab\t.txt': 'b\n' })
+  runGit(repo, 'add', '--all')
+  expect(readDiff(repo, 'HEAD')).toMatchObject([
+    { path: 'bin.dat', status: 'modified', binary: true, hunks: [] },
+    { path: 'gone.txt', oldPath: 'gone.txt', status: 'deleted', removed: 1 },
+    { path: 'new.txt', oldPath: 'new.txt', status: 'added', added: 1 },
+    { path: 'nëw name.txt', oldPath: 'old name.txt', status: 'renamed', hunks: [], added: 0, removed: 0 },
+    { path: 'tab\t.txt', oldPath: 'tab\t.txt', added: 1, removed: 1 },
+  ])
+})
+
+test('no attribute, name or submodule setting hides a file of the change, or has it pass for another', () => {
+  const repo = scratchRepo({ 'auth.ts': 'one\n', 'gone.ts': 'was\n', 'old.ts': 'same\n'.repeat(9), 'pixel.png': 'a\0' })
+  const inner = scratchRepo({ a: '1' }, { folder: join(repo, 'inner') })
+  runGit(repo, 'add', 'inner')
+  writeFiles(repo, { '.gitmodules': '[submodule "inner"]\n\tpath = inner\n\turl = ./inner\n\tignore = all\n' })
+  runGit(repo, 'add', '--all')
+  runGit(repo, 'commit', '--quiet', '--message', 'Inner')
+  runGit(inner, 'commit', '--quiet', '--allow-empty', '--message', 'Moved')
+
+  writeFiles(repo, {
+    '.gitattributes': '* binary\n',
+    'auth.ts': 'one\ntwo\n',
+    'pixel.png': 'b\0',
+    'x b/safe.ts': 'evil\n',
+    'a "b"\\\n\tc.ts': 'odd\n',
+  })
+  runGit(repo, 'mv', 'old.ts', 'n\tw.ts')
+  writeFiles(repo, { 'n\tw.ts': `${'same\n'.repeat(9)}new\n` })
+  runGit(repo, 'rm', '--quiet', 'gone.ts')
+  runGit(repo, 'add', '--all', '--', ':!inner')
+  writeFileSync(Buffer.from(`${repo}/caf\xe9.ts`, 'latin1'), 'hidden\n')
+  expect(readDiff(repo, 'HEAD').map((file) => [file.path, linesOf(file)])).toEqual([
+    ['.gitattributes', ['+* binary']],
+    ['a "b"\\\n\tc.ts', ['+odd']],
+    ['auth.ts', [' one', '+two']],
+    ['gone.ts', ['-was']],
+    ['inner', [expect.stringMatching(/^-Subproject commit/), expect.stringMatching(/^\+Subproject commit/)]],
+    ['n\tw.ts', [' same', ' same', ' same', '+new']],
+    ['pixel.png', []],
+    ['x b/safe.ts', ['+evil']],
+    ['caf\ufffd.ts', []],
+  ])
+})
+
+test('what is too much to show is counted', () => {
+  const repo = scratchRepo({ 'dump.csv': '', 'other.txt': '' })
+  // Together more than git's output can take.
+  writeFiles(repo, {
+    'dump.csv': `${'1,'.repeat(150)}\n`.repeat(230_000),
+    'other.txt': `${'x'.repeat(99)}\n`.repeat(200_000),
+    'server.log': 'ok\n'.repeat(300_000),
+    'one-line.log': 'a'.repeat(17_000_000),
+  })
+  const found = readDiff(repo, 'HEAD').map(({ path, added, cut, hunks }) => [path, added, cut, hunks[0]?.lines.length])
+  expect(found).toEqual([
+    ['dump.csv', 230_000, true, 55_738],
+    ['other.txt', 200_000, true, 167_772],
+    ['one-line.log', 1, true, undefined],
+    ['server.log', 300_000, true, 200_000],
+  ])
+})
+
+test('untracked text files belong to the change; own and binary files and nested repositories do not', () => {
+  const repo = scratchRepo({ '.quillmap/notes.json': '1', '.gitignore': 'ignored' })
+  writeFiles(repo, {
+    '.quillmap/notes.json': '2',
+    '.quillmap/comments.json': '{}',
+    'empty.txt': '',
+    ignored: 'x',
+    'nul.dat': 'a\0',
+    'ü "x".txt': 'one\ntwo\n',
+    'unended.txt': 'one\n\ntwo',
+  })
+  scratchRepo({ 'inner.txt': 'x' }, { folder: join(repo, 'nested') })
+  const secret = scratchFolder()
+  writeFiles(secret, { key: 'secret' })
+  symlinkSync(join(secret, 'key'), join(repo, 'link'))
+  mkdirSync(join(repo, 'folder'))
+
+  const files = readDiff(repo, 'HEAD')
+  expect(files.map((file) => [file.path, linesOf(file)])).toEqual([
+    ['empty.txt', ['+']],
+    ['link', [`+${join(secret, 'key')}`]],
+    ['unended.txt', ['+one', '+', '+two']],
+    ['ü "x".txt', ['+one', '+two']],
+  ])
+  expect(files.at(-1)).toEqual({
+    path: 'ü "x".txt',
+    oldPath: null,
+    status: 'added',
+    added: 2,
+    removed: 0,
+    untracked: true,
+    hunks: [
+      {
+        header: '@@ -0,0 +1,2 @@',
+        oldStart: 0,
+        newStart: 1,
+        lines: [
+          { t: '+', text: 'one', newNo: 1 },
+          { t: '+', text: 'two', newNo: 2 },
+        ],
+      },
+    ],
+  })
+})
+
+test.each(['sha1', 'sha256'])('before the first commit of a %s repository, everything is new', (format) => {
+  const repo = scratchFolder()
+  runGit(repo, 'init', '--quiet', `--object-format=${format}`)
+  writeFiles(repo, { 'staged.txt': 'a\n', 'untracked.txt': 'b\n' })
+  runGit(repo, 'add', 'staged.txt')
+  expect(readDiff(repo, 'HEAD').map((file) => [file.path, file.status, file.added])).toEqual([
+    ['staged.txt', 'added', 1],
+    ['untracked.txt', 'added', 1],
+  ])
+})
+
+test('a base that names nothing, or is an option, is refused', () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  expect(() => readDiff(repo, 'no-such')).toThrow(/^git diff .* failed: fatal: bad revision 'no-such'$/)
+  expect(() => readDiff(repo, '--output=x')).toThrow('"--output=x" doesn\'t name a commit.')
+})

@@ -1,0 +1,95 @@
+import type { DiffFile } from '../../../common/records/diff.ts'
+import { git } from '../command/run-git.ts'
+import { textsAmong } from '../files/hidden-text.ts'
+import { type Staged, stagedBeside } from '../files/index-listing.ts'
+import { listWorktree } from '../files/working-files.ts'
+import { safeRevision } from '../history/refs.ts'
+import { isKeptByUs } from '../worktree/own-folder.ts'
+import type { Change } from './change.ts'
+import { KnownPatches } from './known-patches.ts'
+import { findChanges } from './listed-changes.ts'
+import { type Patch, readPatches } from './patches.ts'
+import { fitted, ROOM_FOR_ALL, type Room } from './unified-diff.ts'
+import { untrackedFile } from './untracked-file.ts'
+
+// Git is faster when so many are named than when it looks at all.
+const FEW = 200
+
+/**
+ * A worktree's whole change since `base`, committed or not, untracked text files included; throws git's failure. Whoever has
+ * listed the untracked ones hands them over. What stayed the same since it was read before is given again, so nobody may
+ * change it.
+ */
+export function readDiff(repo: string, base: string, untracked = listWorktree(repo).untracked): DiffFile[] {
+  const room = { ...ROOM_FOR_ALL }
+  const tracked = trackedFiles(repo, safeRevision(base), stagedBeside(untracked), room)
+  const isOfChange = (path: string) => !isKeptByUs(path)
+  return [
+    ...tracked.filter(({ path }) => isOfChange(path)),
+    ...untracked.filter(isOfChange).flatMap((path) => untrackedFile(repo, path, room) ?? []),
+  ]
+}
+
+function trackedFiles(repo: string, base: string, staged: readonly Staged[] | undefined, room: Room): DiffFile[] {
+  try {
+    return filesSince(repo, base, staged, room)
+  } catch (error) {
+    const unborn = base === 'HEAD' && !git(repo, ['rev-parse', '--verify', '--quiet', 'HEAD'], { allowFail: true })
+    if (!unborn) throw error
+    // The empty tree's id depends on how the repository hashes; git gets no input here, and that is its content.
+    return filesSince(repo, git(repo, ['hash-object', '-t', 'tree', '--stdin']).trim(), staged, room)
+  }
+}
+
+function filesSince(repo: string, revision: string, staged: readonly Staged[] | undefined, room: Room): DiffFile[] {
+  const changes = findChanges(repo, revision, staged)
+  const known = new KnownPatches(repo, changes)
+  const files = Array.from(patchesOf(repo, revision, changes, known), ({ file }) => fitted(file, room))
+  const binary = files.filter((file) => file.binary)
+  if (binary.length === 0) return files
+  const texts = new Map<string, DiffFile>()
+  for (const { file } of hiddenTexts(repo, revision, changes, binary, known)) texts.set(file.path, fitted(file, room))
+  return files.map((file) => (file.binary && texts.get(file.path)) || file)
+}
+
+/** In git's order; only those that aren't known are written out. */
+function* patchesOf(repo: string, revision: string, changes: readonly Change[], known: KnownPatches): Generator<Patch> {
+  const found = changes.map((change) => known.of(change))
+  const missing = changes.filter((_, n) => !found[n])
+  if (missing.length > Math.max(FEW, changes.length / 2)) {
+    for (const patch of readPatches(repo, revision, changes, { isAll: true })) yield known.keep(patch)
+    return
+  }
+  const paths = new Set(missing.map(({ path }) => path))
+  const fresh = readPatches(repo, revision, missing)
+  let next = fresh.next()
+  for (const [n, { path }] of changes.entries()) {
+    const patch = found[n]
+    if (patch) yield patch
+    // What isn't among them changed this very moment.
+    const isOwn = ({ file }: Patch) => file.path === path || !paths.has(file.path)
+    for (; !patch && !next.done && isOwn(next.value); next = fresh.next()) yield known.keep(next.value)
+  }
+}
+
+/** The patches with lines of those files that git takes for binary though they are text. */
+function* hiddenTexts(
+  repo: string,
+  revision: string,
+  changes: readonly Change[],
+  binary: readonly DiffFile[],
+  known: KnownPatches,
+): Generator<Patch> {
+  const paths = new Set(binary.map(({ path }) => path))
+  const asked = changes.filter(({ path }) => paths.has(path))
+  const found = asked.flatMap((change) => known.of(change, true) ?? [])
+  if (found.length === asked.length) return yield* found
+  const texts = new Set(textsAmong(repo, revision, binary).map(({ path }) => path))
+  const hidden = asked.filter(({ path }) => texts.has(path))
+  for (const patch of readPatches(repo, revision, hidden, { asText: true })) yield known.keep(patch, true)
+  // The others are no text, which is worth knowing too.
+  for (const change of asked) {
+    const patch = texts.has(change.path) ? undefined : known.of(change)
+    if (patch) known.keep(patch, true)
+  }
+}

@@ -1,0 +1,121 @@
+import { createHash } from 'node:crypto'
+import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import { statsOf } from '../../base/file-state.ts'
+import { Memory } from '../../base/memory.ts'
+import type { Staged } from '../files/index-listing.ts'
+import { type Tree, treeAt } from '../files/tree.ts'
+import { settingsOf } from '../worktree/settings.ts'
+import type { Change } from './change.ts'
+import { signsIn } from './change-signs.ts'
+import { readChanges } from './patches.ts'
+
+// To name the changed files, git looks at the whole index and all files once more. Whoever has listed them can tell by
+// comparing; only what was renamed is for git to say, as long as neither the new nor the removed files are the same.
+
+const NONE = '000000'
+const LINK = '120000'
+const REPOSITORY = '160000'
+
+/** By the new and the removed files: the old paths of the renamed ones by their new paths. */
+const renames = new Memory<ReadonlyMap<string, string>>(4 * 1024 * 1024)
+
+/** The tracked files that changed since a revision; `staged` is what the index has now. */
+export function findChanges(repo: string, revision: string, staged: readonly Staged[] | undefined): Change[] {
+  const tree = staged && treeAt(repo, revision)
+  const listed = tree && compare(repo, tree, staged)
+  if (!listed) return readChanges(repo, revision)
+  const name = nameOf(repo, listed)
+  if (name === '') return listed
+  const known = name && renames.get(name)
+  if (known) return withRenames(listed, known)
+  const changes = readChanges(repo, revision)
+  const moved = new Map(changes.flatMap(({ status, path, oldPath }) => (status === 'R' ? [[path, oldPath]] : [])))
+  if (name && isSame(withRenames(listed, moved), changes)) renames.keep(name, moved, moved.size * 200)
+  return changes
+}
+
+/** Undefined where only git can tell. */
+function compare(repo: string, tree: Tree, staged: readonly Staged[]): Change[] | undefined {
+  const { values } = settingsOf(repo)
+  const isUsual = ['core.filemode', 'core.symlinks'].every((name) => (values.get(name) ?? 'true') === 'true')
+  if (!isUsual || values.has('diff.orderfile')) return undefined
+  const changes: Change[] = []
+  const gone = new Set(tree.keys())
+  for (const { path, mode, blob, isChanged, isGone } of staged) {
+    const before = tree.get(path)
+    const oldMode = before === undefined ? NONE : modeIn(tree, path)
+    const newMode = isChanged && !isGone ? modeOf(join(repo, path)) : mode
+    // A repository inside this one, and a file that became a link, aren't told by their blobs.
+    const isOtherKind = before !== undefined && !isGone && (oldMode === LINK) !== (newMode === LINK)
+    if (!newMode || mode === REPOSITORY || before === '' || isOtherKind) return undefined
+    if (isGone) continue
+    gone.delete(path)
+    if (before === blob && oldMode === newMode && !isChanged) continue
+    changes.push({
+      path,
+      oldPath: path,
+      status: before === undefined ? 'A' : 'M',
+      modes: `${oldMode} ${newMode}`,
+      before: before ?? noneLike(blob),
+      after: isChanged ? '' : blob,
+    })
+  }
+  for (const path of gone) {
+    const before = tree.get(path)
+    if (!before) return undefined
+    const modes = `${modeIn(tree, path)} ${NONE}`
+    changes.push({ path, oldPath: path, status: 'D', modes, before, after: noneLike(before) })
+  }
+  return inOrder(changes)
+}
+
+/** The id that stands for no blob. */
+const noneLike = (blob: string): string => '0'.repeat(blob.length)
+
+const modeIn = (tree: Tree, path: string): string =>
+  tree.links.has(path) ? LINK : tree.programs.has(path) ? '100755' : '100644'
+
+function modeOf(file: string): string | undefined {
+  const stats = statsOf(file)
+  if (stats?.isSymbolicLink()) return LINK
+  return stats?.isFile() ? (stats.mode & 0o100n ? '100755' : '100644') : undefined
+}
+
+/** Git compares names byte by byte. */
+function inOrder(changes: readonly Change[]): Change[] {
+  const named = changes.map((change) => ({ change, name: Buffer.from(change.path) }))
+  return named.sort((a, b) => Buffer.compare(a.name, b.name)).map(({ change }) => change)
+}
+
+/** What the new and the removed files are found by again; '' when there are none to be taken for renamed. */
+function nameOf(repo: string, changes: readonly Change[]): string | undefined {
+  const moved = changes.filter(({ status }) => status !== 'M')
+  if (new Set(moved.map(({ status }) => status)).size < 2) return ''
+  const signs = signsIn(repo, changes)
+  const hash = createHash('sha1')
+  for (const change of moved) {
+    const content = signs.content(change)
+    if (content === undefined) return undefined
+    hash.update(`${signs.change(change, content)}\0`)
+  }
+  return hash.digest('base64')
+}
+
+function withRenames(changes: readonly Change[], moved: ReadonlyMap<string, string>): Change[] {
+  const sources = new Set(moved.values())
+  const removed = new Map(changes.flatMap((change) => (change.status === 'D' ? [[change.path, change]] : [])))
+  return changes.flatMap((change) => {
+    const source = removed.get(moved.get(change.path) ?? '')
+    if (!source) return change.status === 'D' && sources.has(change.path) ? [] : change
+    const modes = `${source.modes.slice(0, 6)} ${change.modes.slice(7)}`
+    return { ...change, oldPath: source.path, status: 'R', modes, before: source.before }
+  })
+}
+
+/** Git also gives ids to files that it had to read. */
+const isSame = (found: readonly Change[], told: readonly Change[]): boolean =>
+  isDeepStrictEqual(
+    found,
+    told.map((change, n) => (found[n]?.after === '' ? { ...change, after: '' } : change)),
+  )

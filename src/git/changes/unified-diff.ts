@@ -1,0 +1,132 @@
+import type { DiffFile, DiffHunk, DiffLine } from '../../../common/records/diff.ts'
+
+/** Room for text. What it costs is above all how many lines it has. */
+export interface Room {
+  lines: number
+  chars: number
+}
+
+/** What we keep of one file's changed lines, and of all files together. */
+export const ROOM_FOR_FILE: Readonly<Room> = { lines: 200_000, chars: 16 * 1024 * 1024 }
+export const ROOM_FOR_ALL: Readonly<Room> = { lines: 1_000_000, chars: 128 * 1024 * 1024 }
+
+/** Reads the text that `git diff` prints. Lines that don't fit are counted only; `room` is what is left for further files. */
+export function parseUnifiedDiff(text: string, room: Room = { ...ROOM_FOR_ALL }): DiffFile[] {
+  const files: DiffFile[] = []
+  let file: DiffFile | undefined
+  let hunk: DiffHunk | undefined
+  let oldNo = 0
+  let newNo = 0
+  let roomForFile = { ...ROOM_FOR_FILE }
+  // Split all at once, a data file's short lines would take many times its own size.
+  for (let at = 0, end = 0; at <= text.length; at = end + 1) {
+    const next = text.indexOf('\n', at)
+    end = next === -1 ? text.length : next
+    const line = text.slice(at, end)
+    // Inside a hunk the first character alone decides: a removed SQL comment looks like a file header.
+    const mark = hunk && line[0]
+    if (file && hunk && (mark === '+' || mark === '-' || mark === ' ')) {
+      if (mark === '+') file.added++
+      if (mark === '-') file.removed++
+      if (file.cut || !take(line.length, roomForFile, room)) {
+        file.cut = true
+        continue
+      }
+      const entry: DiffLine = { t: mark, text: line.slice(1) }
+      if (mark !== '+') entry.oldNo = oldNo++
+      if (mark !== '-') entry.newNo = newNo++
+      if (hunk.lines.push(entry) === 1) file.hunks.push(hunk)
+    } else if (line.startsWith('diff --git ')) {
+      file = fileOf(line)
+      hunk = undefined
+      roomForFile = { ...ROOM_FOR_FILE }
+      files.push(file)
+    } else if (file && line.startsWith('@@')) {
+      const found = hunkOf(line)
+      if (!found) continue
+      hunk = found
+      oldNo = hunk.oldStart
+      newNo = hunk.newStart
+    } else if (file && !hunk) {
+      readHeader(file, line)
+    }
+  }
+  return files
+}
+
+/** The room that a file's changed lines take. */
+export function roomOf({ hunks }: DiffFile): Room {
+  const room = { lines: 0, chars: 0 }
+  for (const { lines } of hunks) {
+    room.lines += lines.length
+    for (const line of lines) room.chars += sizeOf(line)
+  }
+  return room
+}
+
+/** With its mark. */
+const sizeOf = (line: DiffLine): number => line.text.length + 1
+
+/** The file with as many of its changed lines as there is room for, which they take. */
+export function fitted(file: DiffFile, room: Room): DiffFile {
+  const { lines, chars } = roomOf(file)
+  if (lines <= room.lines && chars <= room.chars) {
+    room.lines -= lines
+    room.chars -= chars
+    return file
+  }
+  const hunks: DiffHunk[] = []
+  for (const hunk of file.hunks) {
+    const end = hunk.lines.findIndex((line) => !take(sizeOf(line), room))
+    if (end !== 0) hunks.push(end === -1 ? hunk : { ...hunk, lines: hunk.lines.slice(0, end) })
+    if (end !== -1) break
+  }
+  return { ...file, hunks, cut: true }
+}
+
+/** Whether a line fits; it takes its room then. */
+export function take(length: number, ...rooms: readonly Room[]): boolean {
+  if (rooms.some(({ lines, chars }) => lines < 1 || chars < length)) return false
+  for (const room of rooms) {
+    room.lines--
+    room.chars -= length
+  }
+  return true
+}
+
+function fileOf(header: string): DiffFile {
+  // Unless the lines below tell of a rename, both names are the same: they part in the middle, whatever they hold.
+  const names = header.slice('diff --git '.length)
+  const path = plainName(names.slice(0, (names.length - 1) / 2)).slice('a/'.length)
+  return { path, oldPath: path, status: 'modified', hunks: [], added: 0, removed: 0 }
+}
+
+function readHeader(file: DiffFile, line: string): void {
+  const [, what, name = ''] =
+    /^(new file mode|deleted file mode|rename from|rename to|Binary files) (.*)$/s.exec(line) ?? []
+  if (what === 'new file mode') file.status = 'added'
+  else if (what === 'deleted file mode') file.status = 'deleted'
+  else if (what === 'Binary files') file.binary = true
+  else if (what === 'rename to') file.path = plainName(name)
+  else if (what === 'rename from') {
+    file.status = 'renamed'
+    file.oldPath = plainName(name)
+  }
+}
+
+const ESCAPES = new Map(Object.entries({ a: '\x07', b: '\b', t: '\t', n: '\n', v: '\v', f: '\f', r: '\r' }))
+
+/** A name without the quotes that git puts around one with a tab, a line break, a quote or the like. */
+function plainName(name: string): string {
+  if (!name.startsWith('"')) return name
+  return name
+    .slice(1, -1)
+    .replace(/\\(?:([0-7]{3})|(.))/g, (_, code: string | undefined, letter: string) =>
+      code ? String.fromCharCode(Number.parseInt(code, 8)) : (ESCAPES.get(letter) ?? letter),
+    )
+}
+
+function hunkOf(header: string): DiffHunk | null {
+  const match = /^@@ -(\d+)(?:,\d+)? \+(\d+)(?:,\d+)? @@/.exec(header)
+  return match && { header, oldStart: Number(match[1]), newStart: Number(match[2]), lines: [] }
+}

@@ -1,0 +1,87 @@
+import { closeSync, lstatSync, openSync, readlinkSync, readSync } from 'node:fs'
+import { join } from 'node:path'
+import type { DiffFile, DiffLine } from '../../../common/records/diff.ts'
+import { ROOM_FOR_FILE, type Room, take } from './unified-diff.ts'
+
+// Larger files are binary for git, too.
+const MOST_BYTES = 512 * 1024 * 1024
+const BYTES_AT_ONCE = 1024 * 1024
+const LINE_FEED = 10
+// Stands in a name that isn't UTF-8, and by such a name nothing is found.
+const UNREADABLE = '\ufffd'
+
+/** An untracked file as a diff shows it; null for one that is binary, no file at all, or gone. */
+export function untrackedFile(repo: string, path: string, room: Room): DiffFile | null {
+  const file: DiffFile = { path, oldPath: null, status: 'added', hunks: [], added: 0, removed: 0, untracked: true }
+  const place = join(repo, path)
+  try {
+    const stat = lstatSync(place)
+    // Of a link, where it points, as git would store it.
+    if (stat.isSymbolicLink()) return withLines(file, { lines: [readlinkSync(place)], count: 1 })
+    if (!stat.isFile()) return null
+    if (stat.size > MOST_BYTES) return { ...file, cut: true }
+    const text = readText(place, stat.size, room)
+    return text && withLines(file, text)
+  } catch (error) {
+    const isGone = (error as NodeJS.ErrnoException).code === 'ENOENT' && !path.includes(UNREADABLE)
+    return isGone ? null : { ...file, cut: true }
+  }
+}
+
+interface Text {
+  /** As many of the first ones as there is room for. */
+  lines: string[]
+  /** Of all. */
+  count: number
+}
+
+function withLines(file: DiffFile, { lines, count }: Text): DiffFile {
+  const added = lines.map((text, at): DiffLine => ({ t: '+', text, newNo: at + 1 }))
+  const hunk = { header: `@@ -0,0 +1,${count} @@`, oldStart: 0, newStart: 1, lines: added }
+  return { ...file, hunks: lines.length > 0 ? [hunk] : [], added: count, ...(lines.length < count && { cut: true }) }
+}
+
+/** Null when it is binary. */
+function readText(place: string, size: number, room: Room): Text | null {
+  const start: Buffer[] = []
+  let done = 0
+  let count = 0
+  let last: number | undefined
+  for (const part of partsOf(place, size)) {
+    if (part.includes(0)) return null
+    for (const byte of part) if (byte === LINE_FEED) count++
+    if (done < ROOM_FOR_FILE.chars) start.push(part)
+    done += part.length
+    last = part.at(-1)
+  }
+  if (last !== LINE_FEED) count++
+  return { lines: firstLines(Buffer.concat(start).toString(), count, room), count }
+}
+
+function* partsOf(place: string, size: number): Generator<Buffer> {
+  const opened = openSync(place, 'r')
+  try {
+    for (let left = size; left > 0; ) {
+      const part = Buffer.allocUnsafe(Math.min(left, BYTES_AT_ONCE))
+      const read = readSync(opened, part)
+      if (read === 0) return
+      left -= read
+      yield part.subarray(0, read)
+    }
+  } finally {
+    closeSync(opened)
+  }
+}
+
+function firstLines(text: string, count: number, room: Room): string[] {
+  const lines: string[] = []
+  const own = { ...ROOM_FOR_FILE }
+  for (let at = 0; lines.length < count; ) {
+    const next = text.indexOf('\n', at)
+    const line = text.slice(at, next === -1 ? undefined : next)
+    if (!take(line.length + 1, own, room)) break
+    lines.push(line)
+    at = next + 1
+  }
+  return lines
+}

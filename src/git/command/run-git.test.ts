@@ -1,0 +1,100 @@
+import { chmodSync, existsSync, readFileSync, utimesSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { runGit, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { parseUnifiedDiff } from '../changes/unified-diff.ts'
+import { mainCheckout } from '../worktree/main-checkout.ts'
+import { git, gitAsync, gitOrThrow, gitStatus } from './run-git.ts'
+
+const home = scratchHome()
+const environment = { ...process.env }
+
+afterEach(() => {
+  process.env = { ...environment }
+})
+
+test('each form tells of success and failure in its own way', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a\n' })
+  const good = ['rev-parse', '--abbrev-ref', 'HEAD']
+  const bad = ['show', 'no such ref']
+  const error = /^git show no such ref failed: fatal: .*no such ref/
+
+  expect([git(repo, good), await gitOrThrow(repo, good), await gitAsync(repo, good)]).toEqual(Array(3).fill('main\n'))
+  expect(await gitStatus(repo, good)).toBe(true)
+
+  expect(() => git(repo, bad)).toThrow(error)
+  await expect(gitOrThrow(repo, bad)).rejects.toThrow(error)
+  expect(git(repo, bad, { allowFail: true })).toBe('')
+  expect(await gitAsync(repo, bad)).toBe('')
+  expect(await gitStatus(repo, bad)).toBe(false)
+  expect(() => git(join(repo, 'gone'), good)).toThrow(/failed: the folder .*gone doesn't exist$/)
+})
+
+test("a person's configuration does not change what is read", () => {
+  const repo = scratchRepo({ 'ü.txt': 'a\n\nb\n' })
+  runGit(repo, 'commit', '--quiet', '--allow-empty', '--message', 'Größer')
+  writeFiles(repo, { 'ü.txt': 'a\n\nc\n' })
+  const read = () => [
+    git(repo, ['diff', '--no-ext-diff']),
+    git(repo, ['grep', 'c']),
+    git(repo, ['ls-files']),
+    git(repo, ['log', '--format=%s']),
+  ]
+  const plain = read()
+  expect(parseUnifiedDiff(plain[0]!)).toMatchObject([{ path: 'ü.txt', added: 1, removed: 1 }])
+  const settings = {
+    'color.ui': 'always',
+    'color.diff': 'always',
+    'color.grep': 'always',
+    'core.quotePath': 'true',
+    'diff.noprefix': 'true',
+    'diff.mnemonicPrefix': 'true',
+    'diff.suppressBlankEmpty': 'true',
+    'grep.lineNumber': 'true',
+    'grep.column': 'true',
+    'i18n.logOutputEncoding': 'ISO-8859-1',
+    'log.showSignature': 'true',
+  }
+  for (const [name, value] of Object.entries(settings)) runGit(home, 'config', '--global', name, value)
+  expect(runGit(repo, 'diff')).not.toBe(plain[0])
+  expect(read()).toEqual(plain)
+})
+
+test("runs no program that a repository's configuration names", async () => {
+  const repo = scratchRepo({ 'a.txt': 'a\n', 'tools/post-index-change': '#!/bin/sh\ntouch ran\n' })
+  chmodSync(join(repo, 'tools/post-index-change'), 0o755)
+  runGit(repo, 'config', 'core.hooksPath', 'tools')
+  runGit(repo, 'config', 'core.fsmonitor', 'tools/post-index-change')
+  // Saved again as it was: git notes that in its index, and then runs the hook.
+  utimesSync(join(repo, 'a.txt'), 1000, 1000)
+  await gitOrThrow(repo, ['diff', 'HEAD'])
+  await gitOrThrow(repo, ['status'])
+  expect(existsSync(join(repo, 'ran'))).toBe(false)
+  runGit(repo, 'status')
+  expect(existsSync(join(repo, 'ran'))).toBe(true)
+})
+
+test('inside a hook of another repository, calls still go to the folder they name', async () => {
+  const repo = scratchRepo({ 'mine.txt': '' })
+  const other = scratchRepo({ 'other.txt': '' })
+  process.env.GIT_DIR = join(other, '.git')
+  process.env.GIT_WORK_TREE = other
+  process.env.GIT_INDEX_FILE = join(other, '.git', 'index')
+  process.env.GIT_PREFIX = 'below/'
+  process.env.GIT_CONFIG_PARAMETERS = `'core.worktree'='${other}'`
+  expect(git(repo, ['ls-files'])).toBe('mine.txt\n')
+  expect(await gitAsync(repo, ['rev-parse', '--show-toplevel'])).toBe(`${repo}\n`)
+  expect(mainCheckout(repo)).toBe(repo)
+})
+
+test("reading a status takes no lock that an agent's own git command could need", async () => {
+  const repo = scratchRepo({ 'a.txt': 'a\n' })
+  const index = join(repo, '.git', 'index')
+  const before = readFileSync(index)
+  // The same text with another time: git would like to note in the index that nothing changed.
+  utimesSync(join(repo, 'a.txt'), 1000, 1000)
+  expect(await gitStatus(repo, ['status'])).toBe(true)
+  expect(readFileSync(index)).toEqual(before)
+  runGit(repo, 'status')
+  expect(readFileSync(index)).not.toEqual(before)
+})

@@ -1,0 +1,82 @@
+import { createHash } from 'node:crypto'
+import { join } from 'node:path/posix'
+import { Memory } from '../../base/memory.ts'
+import { textOf, textsAt } from './texts-at.ts'
+import { treeAt } from './tree.ts'
+
+/** Gives what a reading finds in each of these files, in their order: plain data, given nothing but the text and the path. */
+export type FindIn = <T>(
+  paths: readonly string[],
+  /** Tells one reading from another. */
+  name: string,
+  reading: (text: string, path: string) => T,
+) => T[]
+
+/** The files of a commit; there are none in what is no commit. */
+export interface CommittedFiles {
+  /** In git's order. */
+  readonly paths: readonly string[]
+  /** Leads to another place instead of holding a text. */
+  isLink(path: string): boolean
+  /** Those of the paths whose texts pass a test, in their order. */
+  filter(paths: readonly string[], test: (text: string) => boolean): string[]
+  /** What is found is remembered for all commits that have the same file. A link counts as the file to which it leads. */
+  readonly find: FindIn
+}
+
+// So many texts are held at a time.
+const TEXTS_AT_ONCE = 500
+
+// By blob, reading and path, in characters of JSON.
+const known = new Memory<unknown>(24 * 1024 * 1024)
+
+export function committedFiles(repo: string, commit: string): CommittedFiles {
+  const tree = treeAt(repo, commit)
+  if (!tree) return { paths: [], isLink: () => false, filter: () => [], find: () => [] }
+  const targets = new Map(
+    Array.from(textsAt(repo, commit, tree.links), ([path, target]) => [path, join(path, '..', target)]),
+  )
+  const fileOf = (path: string) => targets.get(path) ?? path
+
+  /** Gives the texts in no order: what git has to unpack comes last, many files at a time. */
+  function* read(paths: readonly string[]): Generator<[path: string, text?: string]> {
+    const packed: string[] = []
+    for (const path of paths) {
+      const blob = tree?.get(fileOf(path))
+      const text = blob && textOf(repo, fileOf(path), blob)
+      if (blob && text === undefined) packed.push(path)
+      else yield [path, text]
+    }
+    for (let at = 0; at < packed.length; at += TEXTS_AT_ONCE) {
+      const some = packed.slice(at, at + TEXTS_AT_ONCE)
+      const texts = textsAt(repo, commit, some.map(fileOf))
+      for (const path of some) yield [path, texts.get(fileOf(path))]
+    }
+  }
+
+  function find<T>(paths: readonly string[], name: string, reading: (text: string, path: string) => T): T[] {
+    // Some names hold all the rules of a repository.
+    const id = createHash('sha1').update(name).digest('base64')
+    const found = new Map(paths.map((path) => [path, known.get(keyOf(path, id))]))
+    for (const [path, text] of read(paths.filter((path) => found.get(path) === undefined))) {
+      // Names cut out of a text would keep all of it in memory.
+      const json = JSON.stringify(reading(text ?? '', path))
+      const value: unknown = JSON.parse(json)
+      found.set(path, value)
+      if (text !== undefined) known.keep(keyOf(path, id), value, json.length)
+    }
+    return paths.map((path) => found.get(path) as T)
+  }
+
+  const keyOf = (path: string, id: string) => `${tree.get(fileOf(path))} ${id} ${path}`
+  return {
+    paths: [...tree.keys()],
+    isLink: (path) => tree.links.has(path),
+    filter(paths, test) {
+      const passing = new Set<string>()
+      for (const [path, text = ''] of read(paths)) if (test(text)) passing.add(path)
+      return paths.filter((path) => passing.has(path))
+    },
+    find,
+  }
+}

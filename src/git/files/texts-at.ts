@@ -1,0 +1,92 @@
+import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs'
+import { join } from 'node:path'
+import { Memory } from '../../base/memory.ts'
+import { gitBytesFor, MAX_OUTPUT } from '../command/run-git.ts'
+import { blobOf } from './blobs.ts'
+import { treeAt } from './tree.ts'
+
+// By blob, in characters: worktrees with different bases have most files in common.
+const texts = new Memory<string>(32 * 1024 * 1024)
+
+// Most files fit into it, and needn't have room made for them.
+const shared = Buffer.allocUnsafe(256 * 1024)
+
+/** The texts of files in a commit; those it doesn't have are left out. */
+export function textsAt(repo: string, revision: string, paths: Iterable<string>): Map<string, string> {
+  const tree = treeAt(repo, revision)
+  const wanted = Array.from(new Set(paths), (path) => ({ path, blob: tree?.get(path) }))
+  const found = readBlobs(repo, new Map(wanted.flatMap(({ path, blob }) => (blob ? [[blob, path]] : []))))
+  return new Map(
+    wanted.flatMap(({ path, blob = '' }) => {
+      const text = found.get(blob)
+      return text === undefined ? [] : [[path, text]]
+    }),
+  )
+}
+
+/** Gives blobs by the path that each has. Those that are neither known nor in the worktree are read in one go. */
+function readBlobs(repo: string, paths: ReadonlyMap<string, string>): Map<string, string> {
+  const found = new Map<string, string>()
+  let left: string[] = []
+  for (const [blob, path] of paths) {
+    const text = textOf(repo, path, blob)
+    if (text === undefined) left.push(blob)
+    else found.set(blob, text)
+  }
+  while (left.length > 0) {
+    const read = parseObjects(gitBytesFor(repo, ['cat-file', '--batch'], left.map((blob) => `${blob}\n`).join('')))
+    for (const [n, text] of read.entries())
+      if (text !== undefined) found.set(left[n]!, texts.keep(left[n]!, text, text.length))
+    // Git's output may end early, at the most we take; a file that doesn't fit even alone counts as missing.
+    left = left.slice(read.length || 1)
+  }
+  return found
+}
+
+/** The text of a blob that a worktree is thought to have under a path; undefined when neither it nor we have it. */
+export const textOf = (repo: string, path: string, blob: string): string | undefined =>
+  texts.get(blob) ?? textInWorktree(repo, path, blob)
+
+export const isTextOf = (blob: string, text: string): boolean =>
+  texts.get(blob) === text || blobOf(text, blob.length) === blob
+
+/** Git takes many times longer to unpack a file than it takes to read it where it lies as it is in the commit. */
+function textInWorktree(repo: string, path: string, blob: string): string | undefined {
+  const bytes = readBytes(join(repo, path))
+  if (!bytes || blobOf(bytes, blob.length) !== blob) return undefined
+  const text = bytes.toString()
+  return texts.keep(blob, text, text.length)
+}
+
+/** As it lies there; it holds only until the next file is read. */
+function readBytes(file: string): Buffer | undefined {
+  let opened: number | undefined
+  try {
+    // A pipe that stands in a file's place would have us wait for ever.
+    opened = openSync(file, constants.O_RDONLY | constants.O_NONBLOCK)
+    const { size } = fstatSync(opened)
+    if (size > MAX_OUTPUT) return undefined
+    const bytes = size > shared.length ? Buffer.allocUnsafe(size) : shared
+    return bytes.subarray(0, readSync(opened, bytes, 0, size, 0))
+  } catch {
+    return undefined
+  } finally {
+    if (opened !== undefined) closeSync(opened)
+  }
+}
+
+/** Reads the whole objects that `git cat-file --batch` printed, one for each name it was given; undefined for a missing one. */
+export function parseObjects(output: Buffer): (string | undefined)[] {
+  const found: (string | undefined)[] = []
+  for (let at = 0; at < output.length; ) {
+    const end = output.indexOf('\n', at)
+    if (end === -1) break
+    const [, type, size] = /^[0-9a-f]+ (\w+) (\d+)$/.exec(output.toString('latin1', at, end)) ?? []
+    const start = end + 1
+    const next = size === undefined ? start : start + Number(size) + 1
+    if (next > output.length) break
+    found.push(type === 'blob' ? output.toString('utf8', start, next - 1) : undefined)
+    at = next
+  }
+  return found
+}

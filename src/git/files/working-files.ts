@@ -1,0 +1,102 @@
+import { closeSync, fstatSync, openSync, readFileSync, readSync, realpathSync, statSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { StringDecoder } from 'node:string_decoder'
+import { stateIn, statsOf } from '../../base/file-state.ts'
+import { Memory } from '../../base/memory.ts'
+import { contains } from '../../base/paths.ts'
+import { parseListing } from '../command/listing.ts'
+import { git, gitOrThrow } from '../command/run-git.ts'
+import { listIndex } from './index-listing.ts'
+
+interface KnownText {
+  state: string
+  text: string
+}
+
+// In characters.
+const texts = new Memory<KnownText>(64 * 1024 * 1024)
+
+/** The text of a file in the worktree; '' when `workingFile` gives none, or it has more than `most` bytes. */
+export function readWorking(repo: string, path: string, most = Number.POSITIVE_INFINITY): string {
+  const place = resolve(repo, path)
+  const stats = statsOf(place)
+  if (!stats) return ''
+  // A link stays as it is when what it leads to changes.
+  const state = stats.isFile() ? stateIn(stats) : undefined
+  const name = `${repo}\0${place}`
+  const known = state && texts.get(name)
+  if (known && known.state === state) return stats.size <= most ? known.text : ''
+  const text = readText(repo, path, most)
+  return state && text ? texts.keep(name, { state, text }, text.length).text : text
+}
+
+function readText(repo: string, path: string, most: number): string {
+  try {
+    const { file, size } = locate(repo, path) ?? {}
+    return file && size! <= most ? readFileSync(file, 'utf8') : ''
+  } catch {
+    return ''
+  }
+}
+
+/** The same from the file's first bytes alone, however long it is. */
+export function readWorkingStart(repo: string, path: string, bytes: number): string {
+  let opened: number | undefined
+  try {
+    const file = workingFile(repo, path)
+    if (!file) return ''
+    opened = openSync(file, 'r')
+    const start = Buffer.alloc(Math.min(bytes, fstatSync(opened).size))
+    const read = readSync(opened, start, 0, start.length, 0)
+    // A character of which only the beginning was read is left out.
+    return new StringDecoder('utf8').write(start.subarray(0, read))
+  } catch {
+    return ''
+  } finally {
+    if (opened !== undefined) closeSync(opened)
+  }
+}
+
+/**
+ * The real file behind a path in the worktree, links followed; undefined when it can't be read, is no file, or really lies
+ * outside, behind a link or "..".
+ */
+export function workingFile(repo: string, path: string): string | undefined {
+  try {
+    return locate(repo, path)?.file
+  } catch {
+    return undefined
+  }
+}
+
+function locate(repo: string, path: string): { file: string; size: number } | undefined {
+  const place = resolve(repo, path)
+  const file = realpathSync.native(place)
+  // Without a link on the way, the worktree's own path is real too.
+  if (!contains(file === place ? repo : realpathSync.native(repo), file)) return undefined
+  const stat = statSync(file)
+  return stat.isFile() ? { file, size: stat.size } : undefined
+}
+
+const LIST_WORKING = ['ls-files', '--cached', '--others', '--exclude-standard', '-z', '--']
+
+/** Every file in the worktree that is tracked, or untracked and not ignored; throws git's failure. */
+export function listWorkingFiles(repo: string, globs: readonly string[] = []): string[] {
+  return onlyFiles(parseListing(git(repo, [...LIST_WORKING, ...globs])))
+}
+
+/** The same, and which entries of the listing are untracked. */
+export function listWorktree(repo: string): { all: string[]; untracked: string[] } {
+  const { all, untracked } = listIndex(repo)
+  return { all: onlyFiles(all), untracked }
+}
+
+/** The same without standing still. */
+export async function listWorkingFilesAsync(repo: string, options: { timeoutMs?: number } = {}): Promise<string[]> {
+  return onlyFiles(parseListing(await gitOrThrow(repo, LIST_WORKING, options)))
+}
+
+function onlyFiles(listed: readonly string[]): string[] {
+  // A file in conflict is listed once for each side, and a repository inside this one as its folder.
+  return [...new Set(listed)].filter((path) => !path.endsWith('/'))
+}

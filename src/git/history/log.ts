@@ -1,0 +1,45 @@
+import { rememberText } from '../command/memo.ts'
+import { askGit, gitAsync } from '../command/run-git.ts'
+
+export interface LogEntry {
+  /** In milliseconds. */
+  committedAt: number
+  subject: string
+}
+
+/** The commits that `to` has and `from` lacks, the latest first; both are full ids. None when git can't tell. */
+export async function readLog(repo: string, from: string, to: string): Promise<LogEntry[]> {
+  const args = ['log', '--format=%ct %s', `${from}..${to}`]
+  return parseLog(await rememberText([repo, ...args], () => askGit(repo, args, { allowNo: true })))
+}
+
+/** The commits since `base` in their own words, the latest first: "- ", the short id and the subject, then the body. */
+export function readMessages(repo: string, base: string): Promise<string> {
+  return gitAsync(repo, ['log', '--format=- %h %s%n%b', `${base}..HEAD`, '--'])
+}
+
+/** The files that each commit since `base` changed, by its short id. */
+export async function readTouched(repo: string, base: string): Promise<Map<string, string[]>> {
+  return parseTouched(await gitAsync(repo, ['log', '-z', '--format=%x00%h', '--name-only', `${base}..HEAD`, '--']))
+}
+
+/** An entry begins with an empty name; a line feed parts its id from its files. */
+export function parseTouched(text: string): Map<string, string[]> {
+  const entries = `\0${text}`.split('\0\0').slice(1)
+  return new Map(
+    entries.map((entry) => {
+      const [id = '', ...files] = entry.replace('\0\n', '\0').split('\0')
+      return [id, files.filter((file) => file !== '')]
+    }),
+  )
+}
+
+function parseLog(text: string): LogEntry[] {
+  return text
+    .split('\n')
+    .filter(Boolean)
+    .map((line) => {
+      const [, seconds, subject = ''] = /^(\d+) ?(.*)$/s.exec(line) ?? []
+      return { committedAt: Number(seconds) * 1000, subject: subject.trim() }
+    })
+}

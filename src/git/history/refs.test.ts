@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest'
+import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { mainBranch } from './main-branch.ts'
+import { commitOf, fullRef, resolveBase, safeRevision, shortRef } from './refs.ts'
+
+const commit = (repo: string, name: string) => {
+  writeFiles(repo, { [name]: name })
+  runGit(repo, 'add', '--all')
+  runGit(repo, 'commit', '--quiet', '--message', name)
+}
+const idOf = (repo: string, revision: string) => runGit(repo, 'rev-parse', revision).trim()
+
+test('short names become full refs on their way to git, and short again for people', () => {
+  const id = 'a'.repeat(40)
+  const names = ['main', 'feature/x', 'origin/main', 'HEAD', id]
+  const refs = ['refs/heads/main', 'refs/heads/feature/x', 'refs/remotes/origin/main', 'HEAD', id]
+  expect(names.map(fullRef)).toEqual(refs)
+  expect(refs.map(fullRef)).toEqual(refs)
+  expect(refs.map(shortRef)).toEqual(names)
+  expect(() => safeRevision('--output=x')).toThrow('"--output=x" doesn\'t name a commit.')
+})
+
+test('without a base, work is compared with where it left main, else master, else with HEAD', () => {
+  const repo = scratchRepo({ a: 'a' })
+  const start = idOf(repo, 'HEAD')
+  expect(resolveBase(repo, 'anything')).toBe('anything')
+  expect(resolveBase(repo)).toBe('HEAD')
+
+  runGit(repo, 'checkout', '--quiet', '-b', 'master')
+  commit(repo, 'b')
+  // A tag of the same name is not the branch.
+  runGit(repo, 'tag', 'main')
+  expect(resolveBase(repo)).toBe(start)
+  runGit(repo, 'checkout', '--quiet', '--detach')
+  expect(resolveBase(repo)).toBe(start)
+
+  runGit(repo, 'branch', '--quiet', '-D', 'main')
+  expect(resolveBase(repo)).toBe(idOf(repo, 'master'))
+  runGit(repo, 'branch', '--quiet', '-m', 'master', 'trunk')
+  expect(resolveBase(repo)).toBe('HEAD')
+})
+
+test('a revision is resolved to a commit id, and stays as it is when it names none', () => {
+  const repo = scratchRepo({ a: 'a' })
+  const id = idOf(repo, 'HEAD')
+  expect(commitOf(repo, 'main')).toBe(id)
+  expect(commitOf(repo, id.toUpperCase())).toBe(id)
+  for (const unknown of ['b'.repeat(40), 'no-such', '--all']) expect(commitOf(repo, unknown)).toBe(unknown)
+})
+
+test("the main branch is origin's default, else main, else master", async () => {
+  const origin = scratchRepo({ a: 'a' }, { branch: 'trunk' })
+  expect(await mainBranch(origin)).toBe('master')
+  runGit(origin, 'branch', 'main')
+  expect(await mainBranch(origin)).toBe('main')
+  const clone = `${scratchFolder()}/clone`
+  runGit(origin, 'clone', '--quiet', origin, clone)
+  expect(await mainBranch(clone)).toBe('trunk')
+  runGit(clone, 'branch', '--move', 'main')
+  runGit(clone, 'update-ref', '-d', 'refs/remotes/origin/trunk')
+  expect(await mainBranch(clone)).toBe('main')
+})

@@ -1,0 +1,7 @@
+import { parseLine } from '../command/listing.ts'
+import { gitAsync } from '../command/run-git.ts'
+
+/** The address of a repository's origin; '' without one. */
+export async function originUrl(repo: string): Promise<string> {
+  return parseLine(await gitAsync(repo, ['remote', 'get-url', 'origin']))
+}

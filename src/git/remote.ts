@@ -1,7 +1,0 @@
-import { parseLine } from './listing.ts'
-import { gitAsync } from './run-git.ts'
-
-/** The address of a repository's origin; '' without one. */
-export async function originUrl(repo: string): Promise<string> {
-  return parseLine(await gitAsync(repo, ['remote', 'get-url', 'origin']))
-}

@@ -1,0 +1,46 @@
+import { join } from 'node:path'
+import { stampOf } from '../../base/paths.ts'
+import { parseListing } from '../command/listing.ts'
+import { git } from '../command/run-git.ts'
+import { gitFolder } from './git-folder.ts'
+
+// What lies in our folder speaks for the reviewer. A branch can track files of the same names there, and whoever checks it
+// out would find words in their mouth. So a file that git tracks isn't ours, until we have written it and told git to leave
+// it alone: from then on commits, resets and stashes pass over it.
+
+/** By worktree, what git tracks in our folder, and the state of its index that says so. */
+const known = new Map<string, { index: string; tracked: readonly string[] }>()
+
+/** Whether a file of this name in our folder came with the branch. */
+export function isBrought(worktree: string, name: string): boolean {
+  return pathsOf(worktree, name).length > 0
+}
+
+/** Makes a file that was just written ours. Throws, with what helps, when git won't leave it alone. */
+export function makeOurs(worktree: string, name: string): void {
+  const paths = pathsOf(worktree, name)
+  if (paths.length === 0) return
+  git(worktree, ['update-index', '--skip-worktree', '--', ...paths], { allowFail: true })
+  known.delete(worktree)
+  if (!isBrought(worktree, name)) return
+  const command = `git rm --cached ${paths.join(' ')}`
+  throw new Error(`Git tracks ${paths[0]}, so it could be anybody's. Run "${command}" in ${worktree}, and try again.`)
+}
+
+/** As git writes them: some file systems make no difference between small and capital letters. */
+function pathsOf(worktree: string, name: string): string[] {
+  return trackedIn(worktree).filter((path) => path.toLowerCase() === `.quillmap/${name}`)
+}
+
+function trackedIn(worktree: string): readonly string[] {
+  const index = stampOf(join(gitFolder(worktree), 'index'))
+  const before = known.get(worktree)
+  if (before?.index === index) return before.tracked
+  const listing = index && git(worktree, ['ls-files', '-t', '-z', '--', ':(icase).quillmap'], { allowFail: true })
+  // "S" stands before what git leaves alone.
+  const tracked = parseListing(listing)
+    .filter((entry) => !entry.startsWith('S '))
+    .map((entry) => entry.slice(2))
+  known.set(worktree, { index, tracked })
+  return tracked
+}

@@ -1,0 +1,27 @@
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { runGit, scratchFolder, scratchRepo } from '../../../test/support/scratch.ts'
+import { dir } from './own-folder.ts'
+
+test('makes the folder and has git ignore it once, for a linked worktree in its repository', () => {
+  const repo = scratchRepo({})
+  const task = join(scratchFolder(), 'task')
+  runGit(repo, 'worktree', 'add', '--quiet', task)
+  const exclude = join(repo, '.git/info/exclude')
+  writeFileSync(exclude, '*.log')
+  for (const worktree of [task, task, repo]) expect(dir(worktree)).toBe(join(worktree, '.quillmap'))
+  expect(readFileSync(exclude, 'utf8')).toBe('*.log\n.quillmap/\n')
+  const loose = scratchFolder()
+  expect(existsSync(dir(loose, 'notes'))).toBe(true)
+})
+
+test('writes nothing behind a link that leads out of the worktree', () => {
+  const [outside, worktree] = [scratchFolder(), scratchFolder()]
+  symlinkSync(outside, join(worktree, '.quillmap'))
+  expect(() => dir(worktree, 'notes')).toThrow(/leads out of the worktree/)
+  rmSync(join(worktree, '.quillmap'))
+  symlinkSync(outside, join(dir(worktree), 'notes'))
+  expect(() => dir(worktree, 'notes')).toThrow(/leads out of the worktree/)
+  expect(readdirSync(outside)).toEqual([])
+})

@@ -1,0 +1,39 @@
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { runGit, scratchFolder, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { commitOf, resolveBase } from '../history/refs.ts'
+import { settingsOf } from './settings.ts'
+
+const home = scratchHome()
+
+test('settings, and what refs name, are remembered until they change', async () => {
+  const main = scratchRepo({ a: 'a' })
+  const task = join(scratchFolder(), 'task')
+  runGit(main, 'worktree', 'add', '--quiet', '-b', 'task', task)
+  const seen = async () => {
+    // What was written a moment ago is asked for again in any case.
+    await wait(150)
+    const [first, again] = [0, 1].map(() => {
+      const { values } = settingsOf(task)
+      return [resolveBase(task), commitOf(task, 'HEAD'), values.get('remote.origin.url'), values.get('diff.algorithm')]
+    })
+    expect(again).toEqual(first)
+    return first
+  }
+  const commit = (repo: string) => {
+    runGit(repo, 'commit', '--quiet', '--allow-empty', '--message', 'More')
+    return runGit(repo, 'rev-parse', 'HEAD').trim()
+  }
+  const start = runGit(main, 'rev-parse', 'HEAD').trim()
+  expect(await seen()).toEqual([start, start, undefined, undefined])
+  const done = commit(task)
+  runGit(main, 'config', 'remote.origin.url', 'here')
+  expect(await seen()).toEqual([start, done, 'here', undefined])
+  runGit(main, 'merge', '--quiet', 'task')
+  writeFiles(home, { '.config/git/config': '[diff]\n\talgorithm = patience\n' })
+  expect(await seen()).toEqual([done, done, 'here', 'patience'])
+  runGit(task, 'checkout', '--quiet', '--detach', start)
+  runGit(main, 'config', 'remote.origin.url', 'gone')
+  expect(await seen()).toEqual([start, start, 'gone', 'patience'])
+})

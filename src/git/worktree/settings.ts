@@ -1,0 +1,81 @@
+import { createHash } from 'node:crypto'
+import { statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { stateIn } from '../../base/file-state.ts'
+import { git } from '../command/run-git.ts'
+import { gitFolder, sharedFolder } from './git-folder.ts'
+
+export interface Settings {
+  /** By name, as git writes it; of several values the last, which counts. */
+  values: ReadonlyMap<string, string>
+  /** Another text wherever a diff may come out another way. */
+  ofDiffs: string
+}
+
+interface Known {
+  settings: Settings
+  files: readonly string[]
+  states: string
+}
+
+/** By worktree, or by the folder that all worktrees of a repository share if it holds for them all. */
+const known = new Map<string, Known>()
+
+/** What git is set to do in a worktree. It is asked only when one of the files that say so has changed. */
+export function settingsOf(worktree: string): Settings {
+  const own = gitFolder(worktree)
+  const shared = sharedFolder(own)
+  const before = known.get(worktree) ?? known.get(shared)
+  if (before && statesOf(before.files) === before.states) return before.settings
+  const { settings, files: listed } = parseSettings(
+    git(worktree, ['config', '--list', '--show-origin', '--includes', '-z'], { allowFail: true }),
+  )
+  // Some hold for one worktree, or for one branch: which it is on, `HEAD` tells.
+  const names = [...settings.values.keys()]
+  const isOwn = names.some((name) => name === 'extensions.worktreeconfig' || name.startsWith('includeif.'))
+  const ownFiles = isOwn ? [join(own, 'config.worktree'), join(own, 'HEAD')] : []
+  const files = [...new Set([...usualFiles(shared), ...ownFiles, ...listed.map((file) => resolve(worktree, file))])]
+  const states = statesOf(files)
+  known.delete(worktree)
+  if (states !== undefined) known.set(isOwn ? worktree : shared, { settings, files, states })
+  return settings
+}
+
+/** Reads what `git config --list --show-origin -z` prints: after each origin a name, and its value on the next line. */
+export function parseSettings(text: string): { settings: Settings; files: string[] } {
+  const fields = text.split('\0')
+  const values = new Map<string, string>()
+  const files = new Set<string>()
+  const hash = createHash('sha1')
+  for (let at = 0; at + 1 < fields.length; at += 2) {
+    const entry = fields[at + 1]!
+    const [name = ''] = entry.split('\n', 1)
+    values.set(name, entry.slice(name.length + 1))
+    if (fields[at]!.startsWith('file:')) files.add(fields[at]!.slice('file:'.length))
+    if (/^(?:core|diff|filter|attr)\./.test(name)) hash.update(`${entry}\0`)
+  }
+  return { settings: { values, ofDiffs: hash.digest('base64') }, files: [...files] }
+}
+
+/** Where settings may turn up that aren't there yet. */
+const usualFiles = (shared: string): string[] => [
+  join(shared, 'config'),
+  join(homedir(), '.gitconfig'),
+  join(settingsFolder(), 'config'),
+]
+
+/** Where a person keeps more of git's files. */
+export const settingsFolder = (): string => join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'git')
+
+/** Undefined while one of them may still change without that showing. */
+function statesOf(files: readonly string[]): string | undefined {
+  const states: string[] = []
+  for (const file of files) {
+    const stat = statSync(file, { bigint: true, throwIfNoEntry: false })
+    const state = stat ? stateIn(stat) : 'none'
+    if (state === undefined) return undefined
+    states.push(state)
+  }
+  return states.join('\n')
+}
