@@ -43,12 +43,12 @@ export function withoutHooks(settings: Settings): Settings {
 /** Other people's handlers stay, also where they share a group with ours. */
 function withoutOurs(entries: unknown): unknown[] {
   return [entries ?? []].flat().flatMap((entry) => {
-    if (!isOurs(entry)) return [entry]
+    if (!runsQuillo(entry)) return [entry]
     const { hooks } = entry as { hooks?: unknown }
-    const others = Array.isArray(hooks) ? hooks.filter((handler) => !isOurs(handler)) : []
+    const others = Array.isArray(hooks) ? hooks.filter((handler) => !runsQuillo(handler)) : []
     return others.length > 0 ? [{ ...(entry as object), hooks: others }] : []
   })
 }
 
 /** The name of our program's file is in every command of ours. */
-const isOurs = (entry: unknown) => JSON.stringify(entry).includes('quillmap')
+const runsQuillo = (entry: unknown) => JSON.stringify(entry).includes('quillmap')

@@ -156,10 +156,10 @@ export class WorkCheck {
       ([key, now]) => !isDeepStrictEqual(session[key as keyof typeof shown], now),
     )
     const isRead = session.base === look.shown.base && session.analyzedAt !== look.analyzedAt
+    const { active: wasActive } = session
     Object.assign(session, shown, { stat: look.stat, statKey: look.statKey })
 
-    const { active, wasActive } = session
-    session.wasActive = active
+    const { active } = session
     if (active && !wasActive) session.startedAt = Date.now()
     if (active !== wasActive || (active && moved)) emit('sessions')
     if (active && !wasActive) emit('new-session', session)

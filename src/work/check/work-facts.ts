@@ -11,7 +11,7 @@ import { listWorktrees, type Worktree } from '../../git/worktree/worktrees.ts'
 import { commitAt, type Position } from '../bases/base-finder.ts'
 import type { Bases } from '../bases/bases.ts'
 import type { WorktreeSession } from '../session/worktree-session.ts'
-import { type BaseChoice, type Edit, fingerprintOf, isOwn, shownBranches, workKeyOf } from './work-signals.ts'
+import { type BaseChoice, type Edit, editsOfWork, fingerprintOf, shownBranches, workKeyOf } from './work-signals.ts'
 
 /** What the worktrees of a repository have in common, asked once for all of them. */
 export interface RepoFacts {
@@ -108,16 +108,16 @@ export async function readWork(
     readCommits(path, position, base, choice.named ?? parent ?? main),
     readStat(path, head, base, edits, known),
   ])
-  const own = edits.filter((edit) => isOwn(edit.path))
-  const touchedAt = own.reduce((latest, edit) => Math.max(latest, edit.editedAt), commits.committedAt)
+  const edited = editsOfWork(edits)
+  const touchedAt = edited.reduce((latest, edit) => Math.max(latest, edit.editedAt), commits.committedAt)
   return {
     shown: {
       base,
       ...shownBranches(choice, main, parent),
-      changed: own.length,
+      changed: edited.length,
       ahead: commits.ahead,
       behind: commits.behind,
-      active: own.length > 0 || commits.ahead > 0,
+      active: edited.length > 0 || commits.ahead > 0,
       head: listed,
       touchedAt: touchedAt || undefined,
       subject: commits.subject,

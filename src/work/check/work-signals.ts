@@ -60,17 +60,17 @@ export function shownBranches({ named, isParent }: BaseChoice, main: string, par
   }
 }
 
-/** Not our own files, which change with every comment. */
-export const isOwn = (path: string) => !isKeptByUs(path)
+/** The edits to the work itself: what we keep in a worktree changes with every comment. */
+export const editsOfWork = (edits: readonly Edit[]): Edit[] => edits.filter(({ path }) => !isKeptByUs(path))
 
 /**
  * Differs after every commit and edit of the work itself. Keys are stored and compared with those of later runs, so the
  * text must stay as it is.
  */
 export function workKeyOf(head: string, edits: readonly Edit[]): string {
-  const own = edits.filter((edit) => isOwn(edit.path))
-  const lines = own.map(({ code, path, oldPath }) => `${code} ${oldPath === undefined ? '' : `${oldPath} -> `}${path}`)
-  const text = `${head}|${lines.join('\n')}|${own.map((edit) => edit.editedAt).join()}`
+  const work = editsOfWork(edits)
+  const lines = work.map(({ code, path, oldPath }) => `${code} ${oldPath === undefined ? '' : `${oldPath} -> `}${path}`)
+  const text = `${head}|${lines.join('\n')}|${work.map((edit) => edit.editedAt).join()}`
   return createHash('sha1').update(text).digest('hex').slice(0, 12)
 }
 
@@ -97,7 +97,7 @@ export function editedSince(
   const before = last.stat ?? new Map<string, string>()
   const recounted = [...before.keys(), ...stat.keys()].filter((path) => before.get(path) !== stat.get(path))
   const retimed = edits.filter((edit) => edit.editedAt > (last.at ?? 0)).map((edit) => edit.path)
-  return [...new Set([...recounted, ...retimed])].filter(isOwn).sort()
+  return [...new Set([...recounted, ...retimed])].filter((path) => !isKeptByUs(path)).sort()
 }
 
 /** Edits that already wait keep the time since when they do. */

@@ -103,7 +103,7 @@ export async function removeReview(folder: string): Promise<void> {
   const { repo, path } = reviewAt(folder)
   await inTurn(repo, async () => {
     await removeWorktree(repo, path)
-    if (isOurs(path)) rmSync(path, { recursive: true, force: true })
+    if (isReviewFolder(path)) rmSync(path, { recursive: true, force: true })
     changeReviews((others) => others, path)
   })
 }
@@ -150,7 +150,7 @@ function freePath(repo: string, label: string): string {
 }
 
 /** Nothing outside the folder of the reviews is ever deleted. */
-function isOurs(path: string): boolean {
+function isReviewFolder(path: string): boolean {
   const reviews = home('reviews')
   return reallyContains(reviews, path) && realPath(reviews) !== realPath(path)
 }

@@ -38,8 +38,7 @@ export interface WorktreeSession {
   agent: string | null
   review?: ReviewInfo
 
-  /** Whether it was active when last checked, and since when it is. */
-  wasActive: boolean
+  /** Since when it is active. */
   startedAt: number
   /** Moves with every edit and commit. Whoever sets it to null has the worktree looked at, and its work read, again. */
   fingerprint?: string | null
@@ -94,7 +93,6 @@ export function newSession(id: string, repo: string, path: string): WorktreeSess
     head: '',
     workKey: '',
     agent: null,
-    wasActive: false,
     startedAt: 0,
     failures: 0,
     get analysis() {
