@@ -24,7 +24,7 @@ export interface AgentEvent {
 export interface AgentEventReply {
   /** The text for the agent. */
   prompt?: string
-  /** How many comments it hands over. */
+  /** How many comments it holds. */
   count?: number
 }
 

@@ -22,11 +22,11 @@ export interface Comment {
   to?: string
   /** What it came from; absent for a plain comment on code or on the map. */
   source?: CommentSource
-  /** Handed over before the others. */
+  /** Claimed before the others. */
   urgent?: true
-  /** The latest hand-over; absent while the comment waits. */
+  /** How it was last claimed for an agent; absent while the comment waits. */
   delivered?: Delivery
-  /** The changed files at the hand-over, which the agent's next answer is measured against. */
+  /** The changed files when it was claimed, which the agent's next answer is measured against. */
   baseline?: WorktreeState
   resolvedAt?: string
   resolvedBy?: 'you' | 'agent'
@@ -97,7 +97,7 @@ export interface Question {
   options: { label: string; description?: string }[]
 }
 
-/** One hand-over of a comment to an agent. */
+/** For which agent a comment was claimed, and how it gets there. */
 export interface Delivery {
   /** The `AgentSession` key, or "new:claude" or "new:codex" for a conversation started for it. */
   to: string

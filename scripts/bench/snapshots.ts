@@ -4,7 +4,7 @@ import type { Row } from './row.ts'
 
 const BASE = 'refs/heads/main'
 
-/** What every hand-over of comments to an agent waits for. */
+/** What every agent that claims comments waits for. */
 export const stateAgain: Row = {
   name: 'the state of 500 changed files, measured again',
   against: 'the two listings it is made of',

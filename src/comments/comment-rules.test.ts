@@ -4,7 +4,7 @@ import {
   answeredByWords,
   answerText,
   askWaiting,
-  handedOver,
+  claimed,
   lastAsked,
   newAsk,
   newComment,
@@ -13,7 +13,7 @@ import {
   progressTarget,
   readdressed,
   replied,
-  takenBack,
+  unclaimed,
   unseen,
   updated,
   waitingFor,
@@ -61,7 +61,7 @@ test('reopening keeps the conversation and the address, but not one that asked f
   expect(updated(comment('a'), { status: 'resolved' }, at(3))).toMatchObject({ resolvedBy: 'you' })
 })
 
-test('"do this first" has a comment handed over again, unless the agent answered', () => {
+test('"do this first" has a comment claimed again, unless the agent answered', () => {
   const inHand = comment('a', { delivered: delivered('claude:1', 5), baseline: {} })
   const early: CommentTurn = { by: 'agent', text: 'a', at: at(4), kind: 'reply' }
   const again = updated({ ...inHand, turns: [early] }, { urgent: true }, at(6))
@@ -86,9 +86,9 @@ test("a session is handed what waits for it, urgent first, and answers to Codex'
   expect(ids(waitingFor(comments, 'codex:1', { asksAlone: true }))).toEqual(['ask'])
   expect(ids(waitingFor(comments.slice(0, 3), 'codex:1', { asksAlone: true }))).toEqual(['c', 'a', 'b'])
 
-  const settled = handedOver(answer, delivered('codex:1', 2), {})
+  const settled = claimed(answer, delivered('codex:1', 2), {})
   expect(settled).toMatchObject({ status: 'resolved', resolvedBy: 'you' })
-  expect(ids(waitingFor([takenBack(settled)], 'codex:1'))).toEqual(['ask'])
+  expect(ids(waitingFor([unclaimed(settled)], 'codex:1'))).toEqual(['ask'])
 })
 
 test('an address that is gone is taken off what waits, never off an answer', () => {

@@ -78,7 +78,7 @@ export function agentSpokeLast({ turns }: Comment): boolean {
   return turns?.at(-1)?.by === 'agent'
 }
 
-/** The agent said something since the comment was last handed over. */
+/** The agent said something since the comment was last claimed for it. */
 export function answered(comment: Comment): boolean {
   const last = lastAgentTurn(comment)
   return !!comment.delivered && !!last && last.at >= comment.delivered.at
@@ -113,7 +113,7 @@ export function oncePerList<T>(find: (comments: readonly Comment[]) => T): (comm
   }
 }
 
-/** Not handed over yet. */
+/** Not claimed yet. */
 export const waiting = oncePerList((comments): readonly Comment[] =>
   comments.filter(({ status, delivered }) => status === 'open' && !delivered),
 )
@@ -140,7 +140,7 @@ export interface Portion {
   addressedOnly?: boolean
 }
 
-/** What a session would be handed now, urgent comments first. */
+/** What could be claimed for a session now, urgent comments first. */
 export function waitingFor(
   comments: readonly Comment[],
   key: string,
@@ -232,7 +232,7 @@ export function updated(comment: Comment, patch: CommentPatch, now: string): Com
   if (patch.status === 'open') next = reopened(next)
   if (patch.seen) next = { ...next, seenAt: now }
   if (patch.urgent !== undefined) next = { ...next, urgent: patch.urgent || undefined }
-  // Handed over again, it comes before whatever the agent is doing.
+  // Claimed again, it comes before whatever the agent is doing.
   return patch.urgent && next.delivered && !answered(next) ? { ...next, ...WAITING } : next
 }
 
@@ -310,13 +310,13 @@ export function withProgress(comments: readonly Comment[], key: string, remarks:
 }
 
 /** The comment in an agent's hands. An answer to its question is settled by that: nothing is owed to it. */
-export function handedOver(comment: Comment, delivered: Delivery, baseline?: WorktreeState): Comment {
+export function claimed(comment: Comment, delivered: Delivery, baseline?: WorktreeState): Comment {
   const next = { ...comment, delivered, ...(baseline && { baseline }) }
   return isAsk(comment) ? { ...next, status: 'resolved', resolvedAt: delivered.at, resolvedBy: 'you' } : next
 }
 
-/** The comment waiting again, as if it had never been handed over. */
-export function takenBack(comment: Comment): Comment {
+/** The comment waiting again, as if it had never been claimed. */
+export function unclaimed(comment: Comment): Comment {
   return { ...comment, ...WAITING, ...(isAsk(comment) && UNRESOLVED) }
 }
 

@@ -33,7 +33,7 @@ test('a comment goes to one agent, comes back when that fails, and keeps what is
   const later = new Date(Date.parse(first[0]!.delivered!.at) + 1)
   while (new Date() < later);
   const second = claim(worktree, CODEX, 'sent now')
-  // Whoever still holds the first hand-over has no say in the second.
+  // Whoever made the first claim has no say in the second.
   unclaim(worktree, first)
   setBaseline(worktree, first, { 'a.ts': 'stale' })
   setBaseline(worktree, second, { 'a.ts': 'new' })

@@ -6,7 +6,7 @@ import {
   answeredByWords,
   answeredHere,
   type CommentPatch,
-  handedOver,
+  claimed,
   isAsk,
   markedSeen,
   type NewAsk,
@@ -20,7 +20,7 @@ import {
   type Reply,
   readdressed,
   replied,
-  takenBack,
+  unclaimed,
   updated,
   waitingFor,
   withProgress,
@@ -111,7 +111,7 @@ export interface ClaimOptions extends Portion {
   baseline?: WorktreeState
 }
 
-/** The only way to hand comments over: marks all that wait for the session as delivered, and gives them, urgent ones first. */
+/** The only way to get comments for an agent: marks all that wait for the session as delivered, and gives them, urgent ones first. */
 export function claim(
   worktree: string,
   session: { key: string; name: string },
@@ -120,21 +120,21 @@ export function claim(
 ): readonly Comment[] {
   return changeComments(worktree, (comments) => {
     const delivered = { to: session.key, name: session.name, at: now(), via }
-    return waitingFor(comments, session.key, portion).map((comment) => handedOver(comment, delivered, baseline))
+    return waitingFor(comments, session.key, portion).map((comment) => claimed(comment, delivered, baseline))
   })
 }
 
-/** Sets what the next answers are measured against, on comments as `claim` gave them; skips those handed over anew since. */
-export function setBaseline(worktree: string, claimed: readonly Comment[], baseline: WorktreeState): void {
-  changeComments(worktree, (comments) => stillClaimed(comments, claimed).map((comment) => ({ ...comment, baseline })))
+/** Sets what the next answers are measured against, on comments as `claim` gave them; skips those claimed anew since. */
+export function setBaseline(worktree: string, given: readonly Comment[], baseline: WorktreeState): void {
+  changeComments(worktree, (comments) => stillClaimed(comments, given).map((comment) => ({ ...comment, baseline })))
 }
 
-/** Has comments wait again, as `claim` gave them; skips those answered, or handed over anew, since. */
-export function unclaim(worktree: string, claimed: readonly Comment[]): void {
+/** Has comments wait again, as `claim` gave them; skips those answered, or claimed anew, since. */
+export function unclaim(worktree: string, given: readonly Comment[]): void {
   changeComments(worktree, (comments) =>
-    stillClaimed(comments, claimed)
+    stillClaimed(comments, given)
       .filter((comment) => !answered(comment))
-      .map(takenBack),
+      .map(unclaimed),
   )
 }
 
@@ -143,10 +143,10 @@ export function readdress(worktree: string, isGone: (address: string) => boolean
   return changeComments(worktree, (comments) => readdressed(comments, isGone)).length
 }
 
-function stillClaimed(comments: readonly Comment[], claimed: readonly Comment[]): Comment[] {
-  const sameHandOver = (comment: Comment) => (other: Comment) =>
+function stillClaimed(comments: readonly Comment[], given: readonly Comment[]): Comment[] {
+  const sameClaim = (comment: Comment) => (other: Comment) =>
     other.id === comment.id && other.delivered?.at === comment.delivered?.at
-  return comments.filter((comment) => comment.delivered && claimed.some(sameHandOver(comment)))
+  return comments.filter((comment) => comment.delivered && given.some(sameClaim(comment)))
 }
 
 function addOne(worktree: string, make: (id: string, comments: readonly Comment[]) => Comment): Comment {

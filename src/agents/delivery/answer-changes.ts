@@ -14,13 +14,13 @@ interface Measured {
   span?: CommentTurn['span']
 }
 
-/** Records which files the agents' latest answers changed, since their comments were handed over or last answered. */
+/** Records which files the agents' latest answers changed, since their comments were claimed or last answered. */
 export async function noteChanges(worktree: string, base: string): Promise<void> {
   const due = readComments(worktree).filter(isDue)
   if (due.length === 0) return
   const now = await worktreeState(worktree, base)
   const measured = new Map<string, Measured>()
-  // Comments that were handed over together share their baseline, and are mostly answered together.
+  // Comments that were claimed together share their baseline, and are mostly answered together.
   const since = new Map<string, Measured>()
   for (const comment of due) {
     const before = JSON.stringify(comment.baseline)

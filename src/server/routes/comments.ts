@@ -218,7 +218,7 @@ function update(change: Change, id: string, { status, seen, urgent }: Body): Rep
 
 const marked = (change: Change, comment: Comment): Reply => [forPage(change, [comment])[0]]
 
-/** Without the state of all files when they were handed over, which can be megabytes. */
+/** Without the state of all files when they were claimed, which can be megabytes. */
 const forPage = ({ context }: Change, comments: readonly Comment[]): Comment[] =>
   context.withUnseen(comments).map((comment) => ({ ...comment, baseline: undefined }))
 
