@@ -2,6 +2,7 @@
 // common/; folders on one line don't know each other. Modules beside the folders stand on top of them.
 const FLOORS = {
   src: ['base', 'git', 'packs account', 'analysis comments', 'work browser', 'agents', 'ai', 'server', 'cli'],
+  'src/base': ['files', 'programs', 'state'],
   'src/git': ['command', 'worktree', 'history', 'files', 'changes'],
   'src/analysis': ['reading', 'effects', 'habits', 'atlas', 'calls', 'entries'],
   'src/work': ['session', 'bases', 'queue', 'review', 'check'],

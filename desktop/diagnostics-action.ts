@@ -1,7 +1,7 @@
 import { basename, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
-import { home, PKG_ROOT } from '../src/base/home.ts'
+import { home, PKG_ROOT } from '../src/base/state/home.ts'
 import { type App, engineAnswers, MAKER, NAME } from './context.ts'
 import { openMail } from './mail.ts'
 import { noteEvent } from './prefs.ts'

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { PKG_ROOT } from '../src/base/home.ts'
+import { PKG_ROOT } from '../src/base/state/home.ts'
 import { type App, engineAnswers, isOurs, MAKER, NAME, type WindowKeeper } from './context.ts'
 import { noteEvent, readPrefs, writePrefs } from './prefs.ts'
 import type { ShellWindow, WindowEvents } from './shell.ts'

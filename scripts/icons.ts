@@ -1,7 +1,7 @@
 // `npm run icons`: draws the desktop app's pictures from their one drawing.
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { PKG_ROOT } from '../src/base/home.ts'
+import { PKG_ROOT } from '../src/base/state/home.ts'
 import { launchChromium } from './chromium.ts'
 
 const assets = join(PKG_ROOT, 'desktop/assets')

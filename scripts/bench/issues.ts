@@ -3,7 +3,7 @@ import { build } from 'esbuild'
 import type { Analysis } from '../../common/records/analysis.ts'
 import type { PatternFinding } from '../../common/records/findings.ts'
 import type { FileNode, MapNode } from '../../common/records/map.ts'
-import { PKG_ROOT } from '../../src/base/home.ts'
+import { PKG_ROOT } from '../../src/base/state/home.ts'
 import type { Row } from './row.ts'
 
 const FILES = Array.from({ length: 500 }, (_, n) => `src/part-${n % 20}/file-${n}.ts`)

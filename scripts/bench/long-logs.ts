@@ -1,7 +1,7 @@
 import { mkdirSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { saveDiagnostics } from '../../src/account/diagnostics.ts'
-import { home } from '../../src/base/home.ts'
+import { home } from '../../src/base/state/home.ts'
 import type { Row } from './row.ts'
 
 const LINES = '2026-03-01T09:00:00.000Z [quillmap] read the codebase of shop in 1.2s\n'.repeat(25_000)

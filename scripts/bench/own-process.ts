@@ -2,8 +2,8 @@ import { execFile, execFileSync, spawn } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { PKG_ROOT } from '../../src/base/home.ts'
-import { readJson } from '../../src/base/json-file.ts'
+import { PKG_ROOT } from '../../src/base/state/home.ts'
+import { readJson } from '../../src/base/state/json-file.ts'
 
 /** What a script of ours prints in JSON. This process remembers what it has read; that one has read nothing yet. */
 export async function runScript<T>(script: string, ...args: readonly string[]): Promise<T> {

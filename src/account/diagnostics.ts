@@ -12,8 +12,8 @@ import {
 import { arch, freemem, homedir, platform, release, totalmem } from 'node:os'
 import { join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { home } from '../base/home.ts'
 import { hideSecrets } from '../base/secrets.ts'
+import { home } from '../base/state/home.ts'
 
 // The desktop app loads this module by itself when the engine hangs, so nothing here may need the engine.
 

@@ -3,8 +3,8 @@ import { pipeline } from 'node:stream/promises'
 import { createGzip } from 'node:zlib'
 import type { ShareLink } from '../../common/records/shares.ts'
 import { SHARE_SITE } from '../base/build-settings.ts'
-import { home } from '../base/home.ts'
-import { changeJson, readJson } from '../base/json-file.ts'
+import { home } from '../base/state/home.ts'
+import { changeJson, readJson } from '../base/state/json-file.ts'
 import type { SharedWalk } from './clean-share.ts'
 
 /** The links made on this machine, by walk key. */

@@ -8,7 +8,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { AgentEvent } from '../../common/records/agent-events.ts'
 import type { AgentKind } from '../../common/records/agents.ts'
 import { scratchFolder } from '../../test/support/scratch.ts'
-import { home, PKG_ROOT } from '../base/home.ts'
+import { home, PKG_ROOT } from '../base/state/home.ts'
 import { codexWorkdirs, output } from './hook.ts'
 
 const added = (hookEventName: string) => ({ hookSpecificOutput: { hookEventName, additionalContext: 'Hi' } })

@@ -2,8 +2,8 @@ import { closeSync, fstatSync, openSync, readFileSync, readSync, writeFileSync }
 import { fileURLToPath } from 'node:url'
 import type { AgentEvent, AgentEventReply } from '../../common/records/agent-events.ts'
 import type { AgentKind } from '../../common/records/agents.ts'
-import { findEngine, postToEngine } from '../base/engine-client.ts'
-import { home } from '../base/home.ts'
+import { findEngine, postToEngine } from '../base/state/engine-client.ts'
+import { home } from '../base/state/home.ts'
 
 // Agents run this after every tool they use, and wait for it: it must load little, end soon and never fail.
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { home } from '../base/home.ts'
-import { writeJson } from '../base/json-file.ts'
+import { home } from '../base/state/home.ts'
+import { writeJson } from '../base/state/json-file.ts'
 import { createAgentHomes, workDir } from './agent-homes.ts'
 
 const HOUR_MS = 60 * 60 * 1000

@@ -1,5 +1,5 @@
-import { home } from '../base/home.ts'
-import { readJson, writeJson } from '../base/json-file.ts'
+import { home } from '../base/state/home.ts'
+import { readJson, writeJson } from '../base/state/json-file.ts'
 
 /** Where a conversation works now, and when it told so, in milliseconds. */
 export interface AgentPlace {

@@ -1,4 +1,4 @@
-import { findEngine, postToEngine } from '../base/engine-client.ts'
+import { findEngine, postToEngine } from '../base/state/engine-client.ts'
 import { mainCheckout } from '../git/worktree/main-checkout.ts'
 import { changeRepos } from '../work/session/work-state.ts'
 import type { Args } from './args.ts'

@@ -1,4 +1,4 @@
-import { postToEngine } from '../base/engine-client.ts'
+import { postToEngine } from '../base/state/engine-client.ts'
 import type { Args } from './args.ts'
 import { engineFor } from './engine.ts'
 

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { postToEngine } from '../base/engine-client.ts'
 import { Refusal } from '../base/refusal.ts'
 import { sessionId } from '../base/session-id.ts'
+import { postToEngine } from '../base/state/engine-client.ts'
 import type { Args } from './args.ts'
 import { engineFor } from './engine.ts'
 import { repoArg } from './repo-arg.ts'

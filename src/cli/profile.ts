@@ -1,7 +1,7 @@
 import { suggestProfile } from '../analysis/atlas/suggest-profile.ts'
 import { profileName, profileSource } from '../analysis/reading/config.ts'
-import { home } from '../base/home.ts'
-import { writeJson } from '../base/json-file.ts'
+import { home } from '../base/state/home.ts'
+import { writeJson } from '../base/state/json-file.ts'
 import type { Args } from './args.ts'
 import { repoArg } from './repo-arg.ts'
 

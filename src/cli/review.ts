@@ -1,5 +1,5 @@
-import { findEngine, postToEngine } from '../base/engine-client.ts'
 import { plainly, Refusal } from '../base/refusal.ts'
+import { findEngine, postToEngine } from '../base/state/engine-client.ts'
 import { startReview } from '../work/review/review.ts'
 import type { Args } from './args.ts'
 import { repoArg } from './repo-arg.ts'

@@ -1,7 +1,7 @@
 import type { Comment, CommentTarget, CommentTurn } from '../../common/records/comments.ts'
 import type { PageInfo } from '../../common/records/page-notes.ts'
 import type { ReviewInfo } from '../../common/records/reviews.ts'
-import { cli } from '../base/home.ts'
+import { cli } from '../base/state/home.ts'
 import { agentSpokeLast, answersCodex } from './comment-rules.ts'
 
 // Agents and the readers of their transcripts know a comment by its id in square brackets.

@@ -4,7 +4,7 @@ import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Comment } from '../../common/records/comments.ts'
 import { scratchFolder, writeFiles } from '../../test/support/scratch.ts'
-import { home } from '../base/home.ts'
+import { home } from '../base/state/home.ts'
 import { storeImages, videoPaths, waitingAsset, withNamedVideos } from './attachments.ts'
 
 const png = (w: number, h: number) => {

@@ -3,9 +3,9 @@ import { closeSync, existsSync, openSync, readSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, extname, isAbsolute, join, normalize } from 'node:path'
 import type { Comment, CommentTurn, Image } from '../../common/records/comments.ts'
-import { keepBytes, keepFile } from '../base/hash-store.ts'
-import { guarded, home } from '../base/home.ts'
-import { runProgram } from '../base/programs.ts'
+import { runProgram } from '../base/programs/programs.ts'
+import { keepBytes, keepFile } from '../base/state/hash-store.ts'
+import { guarded, home } from '../base/state/home.ts'
 import { dir } from '../git/worktree/own-folder.ts'
 
 export const IMAGE_TYPES = ['png', 'jpg', 'jpeg', 'webp', 'gif']

@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync,
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
-import { home } from '../base/home.ts'
+import { home } from '../base/state/home.ts'
 import { baseSnapshot, changesBetween, workingSnapshot, worktreeState } from './worktree-snapshots.ts'
 
 const sha1 = (text: string) => createHash('sha1').update(text).digest('hex')

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
-import { keepFile } from '../base/hash-store.ts'
-import { home } from '../base/home.ts'
-import { reallyContains } from '../base/paths.ts'
+import { reallyContains } from '../base/files/paths.ts'
+import { keepFile } from '../base/state/hash-store.ts'
+import { home } from '../base/state/home.ts'
 import { waitingAsset } from '../comments/attachments.ts'
 import type { Workspace } from '../work/workspace.ts'
 

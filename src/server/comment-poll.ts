@@ -1,6 +1,6 @@
 import type { Delivery } from '../agents/delivery/delivery.ts'
 import { type BridgeHost, tellComments } from '../agents/runs/bridge-host.ts'
-import { stampOf } from '../base/paths.ts'
+import { stampOf } from '../base/files/paths.ts'
 import { file } from '../comments/comment-file.ts'
 import type { WorktreeSession } from '../work/session/worktree-session.ts'
 

@@ -2,8 +2,8 @@ import { existsSync, readFileSync, statSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { startEngine } from '../../test/support/engine.ts'
 import { scratchRepo, writeFiles } from '../../test/support/scratch.ts'
-import { home } from '../base/home.ts'
-import { readConfig, updateConfig } from '../base/settings.ts'
+import { home } from '../base/state/home.ts'
+import { readConfig, updateConfig } from '../base/state/settings.ts'
 
 vi.mock(import('../ai/texts.ts'), async (original) => {
   const { createAiTexts } = await original()

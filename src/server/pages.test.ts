@@ -3,10 +3,10 @@ import { startEngine } from '../../test/support/engine.ts'
 import { openPage } from '../../test/support/page.ts'
 import { Account } from '../account/account.ts'
 import { AccountError } from '../account/account-error.ts'
-import { callerUser } from '../base/connections.ts'
+import { callerUser } from '../base/programs/connections.ts'
 
-vi.mock('../base/connections.ts', async (original) => {
-  const real = await original<typeof import('../base/connections.ts')>()
+vi.mock('../base/programs/connections.ts', async (original) => {
+  const real = await original<typeof import('../base/programs/connections.ts')>()
   return { ...real, callerUser: vi.fn(real.callerUser) }
 })
 

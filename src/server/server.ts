@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net'
 import { AccountError } from '../account/account-error.ts'
 import { messageOf } from '../base/message-of.ts'
-import { openWithSystem } from '../base/opener.ts'
+import { openWithSystem } from '../base/programs/opener.ts'
 import { isAnalysed } from '../work/session/worktree-session.ts'
 import { createContext, type EngineContext } from './context.ts'
 import type { EngineOptions, Host } from './host.ts'

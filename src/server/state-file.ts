@@ -1,6 +1,6 @@
 import { chmodSync, mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { readJson, writeJson } from '../base/json-file.ts'
+import { readJson, writeJson } from '../base/state/json-file.ts'
 import type { Host } from './host.ts'
 
 /** How the command line, the agents' hooks and the desktop app find the running engine. */

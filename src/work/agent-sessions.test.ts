@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { home } from '../base/home.ts'
-import { readJson } from '../base/json-file.ts'
+import { home } from '../base/state/home.ts'
+import { readJson } from '../base/state/json-file.ts'
 import { AgentSessions } from './agent-sessions.ts'
 
 const A = { worktree: '/a', worktreeId: 'a' }

@@ -1,8 +1,8 @@
 import { AGENT_NAMES } from '../../common/agent-kinds.ts'
 import type { AgentEvent } from '../../common/records/agent-events.ts'
 import type { AgentSession } from '../../common/records/agents.ts'
-import { home } from '../base/home.ts'
-import { readJson, writeJson } from '../base/json-file.ts'
+import { home } from '../base/state/home.ts'
+import { readJson, writeJson } from '../base/state/json-file.ts'
 
 /** What the tracker hears of a conversation when one of its agent's hooks fires. */
 export type AgentReport = Pick<AgentEvent, 'kind' | 'sessionId' | 'cwd' | 'event' | 'reason'> &

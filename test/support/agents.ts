@@ -2,7 +2,7 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'n
 import { homedir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { PKG_ROOT } from '../../src/base/home.ts'
+import { PKG_ROOT } from '../../src/base/state/home.ts'
 import { scratchFolder } from './scratch.ts'
 
 /** One thing that a played agent does; it ends with 0 after the last one. */

@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { onTestFinished } from 'vitest'
-import { PKG_ROOT } from '../../src/base/home.ts'
+import { PKG_ROOT } from '../../src/base/state/home.ts'
 import { scratchFolder } from './scratch.ts'
 import type { StandInFacts } from './stand-in/facts.ts'
 

@@ -5,7 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, onTestFinished } from 'vitest'
 import type { BrowserTab } from '../../common/records/browser.ts'
 import { findChromium } from '../../scripts/setup.mjs'
-import { home } from '../../src/base/home.ts'
+import { home } from '../../src/base/state/home.ts'
 import { isProfileUsed, killProfile } from '../../src/browser/program/profile-processes.ts'
 import { scratchFolder } from './scratch.ts'
 

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { expect, test } from 'vitest'
-import { runProgramSync } from '../../src/base/programs.ts'
+import { runProgramSync } from '../../src/base/programs/programs.ts'
 import { playAgents } from './agents.ts'
 import { answerTo, shapeIn } from './model-answers.ts'
 import { playProgram } from './programs.ts'

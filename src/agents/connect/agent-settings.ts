@@ -2,11 +2,11 @@ import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, sep } from 'node:path'
 import type { AgentKind } from '../../../common/records/agents.ts'
-import { createFileMemo } from '../../base/file-memo.ts'
-import { home } from '../../base/home.ts'
-import { readJson, writeJson } from '../../base/json-file.ts'
-import { realPath } from '../../base/paths.ts'
-import { writeWhole } from '../../base/whole-file.ts'
+import { createFileMemo } from '../../base/files/file-memo.ts'
+import { realPath } from '../../base/files/paths.ts'
+import { writeWhole } from '../../base/files/whole-file.ts'
+import { home } from '../../base/state/home.ts'
+import { readJson, writeJson } from '../../base/state/json-file.ts'
 
 // The agents' settings belong to the person: a file that isn't understood is never written, and what stood in it before us
 // comes back to the letter.

@@ -2,8 +2,8 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { AgentKind } from '../../../common/records/agents.ts'
 import type { HookPreview } from '../../../common/records/setup.ts'
-import { runProgram } from '../../base/programs.ts'
-import { isInstalled } from '../../base/search-path.ts'
+import { runProgram } from '../../base/programs/programs.ts'
+import { isInstalled } from '../../base/programs/search-path.ts'
 import {
   filesHold,
   readBackup,

@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { AgentKind } from '../../../common/records/agents.ts'
 import type { HookPreview } from '../../../common/records/setup.ts'
-import { isInstalled } from '../../base/search-path.ts'
+import { isInstalled } from '../../base/programs/search-path.ts'
 import {
   filesHold,
   parseSettings,

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { expect, test } from 'vitest'
-import { home } from '../../base/home.ts'
+import { home } from '../../base/state/home.ts'
 import { installCli, selfCommand } from './launcher.ts'
 
 test.each([

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { home, PKG_ROOT } from '../../base/home.ts'
-import { writeWhole } from '../../base/whole-file.ts'
+import { writeWhole } from '../../base/files/whole-file.ts'
+import { home, PKG_ROOT } from '../../base/state/home.ts'
 
 /** The script of the command line. */
 export const SELF_PATH = join(PKG_ROOT, 'dist/bin/quillmap.js')

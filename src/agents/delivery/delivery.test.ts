@@ -19,8 +19,8 @@ vi.mock('../transcripts/transcripts.ts', () => ({
 }))
 
 const disk = vi.hoisted(() => ({ isFull: false }))
-vi.mock('../../base/whole-file.ts', async (original) => {
-  const { writeWhole } = await original<typeof import('../../base/whole-file.ts')>()
+vi.mock('../../base/files/whole-file.ts', async (original) => {
+  const { writeWhole } = await original<typeof import('../../base/files/whole-file.ts')>()
   const write: typeof writeWhole = (...args) => {
     if (disk.isFull) throw new Error('no space left')
     writeWhole(...args)

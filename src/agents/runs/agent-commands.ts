@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { Comment } from '../../../common/records/comments.ts'
-import { cli } from '../../base/home.ts'
+import { cli } from '../../base/state/home.ts'
 import { lastAsked } from '../../comments/comment-rules.ts'
 import type { RunnableKind } from './delivery-state.ts'
 

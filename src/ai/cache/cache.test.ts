@@ -1,7 +1,7 @@
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { home } from '../../base/home.ts'
+import { home } from '../../base/state/home.ts'
 import { cached, store } from './cache.ts'
 import { hash, keyOf } from './cache-keys.ts'
 

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
-import { home } from '../../base/home.ts'
-import { writeWhole } from '../../base/whole-file.ts'
+import { writeWhole } from '../../base/files/whole-file.ts'
+import { home } from '../../base/state/home.ts'
 import type { CacheKey } from './cache-keys.ts'
 
 // Not through the reader of state files: it remembers 500 of them, and one story would push out everybody's comments.

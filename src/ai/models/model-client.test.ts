@@ -8,7 +8,7 @@ import {
   useKey,
   useLocal,
 } from '../../../test/support/models.ts'
-import { updateConfig } from '../../base/settings.ts'
+import { updateConfig } from '../../base/state/settings.ts'
 import { type CallUsage, openrouter } from './model-client.ts'
 import { type ModelSettings, storySettings } from './model-settings.ts'
 import { openrouterError } from './openrouter-error.ts'

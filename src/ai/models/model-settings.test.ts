@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { writeFiles } from '../../../test/support/scratch.ts'
-import { home } from '../../base/home.ts'
+import { home } from '../../base/state/home.ts'
 import { storySettings, useHostedAI, whereOf } from './model-settings.ts'
 
 afterEach(() => {

@@ -1,7 +1,7 @@
 import { DEFAULT_FILE_MODEL, DEFAULT_MODEL } from '../../../common/model-names.ts'
 import { isLoopback } from '../../../common/model-servers.ts'
 import type { LocalModel } from '../../../common/records/settings.ts'
-import { readConfig } from '../../base/settings.ts'
+import { readConfig } from '../../base/state/settings.ts'
 
 /** Who writes: what every writer and the model client are handed, taken once at the start of a job. */
 export interface ModelSettings {

@@ -1,7 +1,7 @@
 import { basename, join } from 'node:path'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import type { SuggestedProfile } from '../../../common/records/profile.ts'
-import { writeJson } from '../../base/json-file.ts'
+import { writeJson } from '../../base/state/json-file.ts'
 import { git } from '../../git/command/run-git.ts'
 import { committedFiles, type FindIn } from '../../git/files/committed-files.ts'
 import { readWorking } from '../../git/files/working-files.ts'

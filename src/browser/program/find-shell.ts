@@ -1,7 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import { home } from '../../base/home.ts'
+import { home } from '../../base/state/home.ts'
 
 const REVISION = 'chromium_headless_shell-'
 

@@ -1,5 +1,5 @@
 import { delimiter, join } from 'node:path'
-import { runProgram } from '../../base/programs.ts'
+import { runProgram } from '../../base/programs/programs.ts'
 import { findBrowser, findNpx, installRoot } from './find-shell.ts'
 
 // One version, so that the person's machine runs a newer installer only when this program is updated.

@@ -1,4 +1,4 @@
-import { home } from '../../base/home.ts'
+import { home } from '../../base/state/home.ts'
 
 /** Tells with which set of flags a browser was started. A new set gets a new number: upkeep then replaces the old browser. */
 export const MARKER = '--quillmap-launch=3'

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
-import { home } from '../../base/home.ts'
-import { runProgram } from '../../base/programs.ts'
+import { runProgram } from '../../base/programs/programs.ts'
+import { home } from '../../base/state/home.ts'
 import { MARKER, profileDir } from './launch.ts'
 
 const LIST_MS = 3000

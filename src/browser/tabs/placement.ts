@@ -2,7 +2,7 @@ import { lookup } from 'node:dns/promises'
 import { basename } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { BrowserTab, OtherTab } from '../../../common/records/browser.ts'
-import { realPath } from '../../base/paths.ts'
+import { realPath } from '../../base/files/paths.ts'
 import { listenerDir } from './port-folders.ts'
 import type { TabOwner } from './tab-owners.ts'
 

@@ -1,4 +1,4 @@
-import { type Connection, callerProcess, listeningProcess, workingFolder } from '../../base/connections.ts'
+import { type Connection, callerProcess, listeningProcess, workingFolder } from '../../base/programs/connections.ts'
 
 /** The folder in which the program at the other end of a connection works. */
 export const peerDir = (connection: Connection): Promise<string | undefined> => folderOf(callerProcess(connection))

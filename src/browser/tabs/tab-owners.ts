@@ -1,6 +1,6 @@
 import type { BrowserTab } from '../../../common/records/browser.ts'
-import { home } from '../../base/home.ts'
-import { readJson, writeJson } from '../../base/json-file.ts'
+import { home } from '../../base/state/home.ts'
+import { readJson, writeJson } from '../../base/state/json-file.ts'
 
 export interface TabOwner {
   /** The folder that a tab belongs to, by its real path. */

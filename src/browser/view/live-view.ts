@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http'
 import type { BrowserTab, ViewSize } from '../../../common/records/browser.ts'
 import { framePacket, statePacket } from '../../../common/stream-packet.ts'
-import { loadPerProcessor } from '../../base/load.ts'
+import { loadPerProcessor } from '../../base/programs/load.ts'
 import { type LoadLevel, nextLevel } from './load-level.ts'
 import { TabSession, type TabSessionOptions } from './tab-session.ts'
 import { Viewers } from './viewers.ts'

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { stateIn, statsOf } from '../../base/file-state.ts'
+import { stateIn, statsOf } from '../../base/files/file-state.ts'
 import type { Change } from './change.ts'
 import { diffRules } from './diff-rules.ts'
 

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { statsOf } from '../../base/file-state.ts'
+import { statsOf } from '../../base/files/file-state.ts'
 import { Memory } from '../../base/memory.ts'
 import type { Staged } from '../files/index-listing.ts'
 import { type Tree, treeAt } from '../files/tree.ts'

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { DiffFile } from '../../../common/records/diff.ts'
-import { statsOf } from '../../base/file-state.ts'
+import { statsOf } from '../../base/files/file-state.ts'
 import { git, gitStart, MAX_OUTPUT } from '../command/run-git.ts'
 import { type Change, NAMING, parseChanges } from './change.ts'
 import { parseNumstat } from './numstat.ts'

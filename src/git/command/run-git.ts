@@ -1,4 +1,4 @@
-import { type ProgramOptions, type ProgramResult, runProgram, runProgramSync } from '../../base/programs.ts'
+import { type ProgramOptions, type ProgramResult, runProgram, runProgramSync } from '../../base/programs/programs.ts'
 
 // What a person's own configuration would otherwise change in the output we read. The first two would run programs, also
 // ones that lie in the worktree: a branch under review could bring them along.

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { stateIn, statsOf } from '../../base/file-state.ts'
+import { stateIn, statsOf } from '../../base/files/file-state.ts'
 import { Memory } from '../../base/memory.ts'
 import { unchangedBlobs } from './blobs.ts'
 import { isTextOf } from './texts-at.ts'

@@ -1,6 +1,6 @@
 import { readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { isSettled } from '../../base/file-state.ts'
+import { isSettled } from '../../base/files/file-state.ts'
 import { gitFolder, sharedFolder } from '../worktree/git-folder.ts'
 
 interface Folder {

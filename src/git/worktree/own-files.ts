@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { stampOf } from '../../base/paths.ts'
+import { stampOf } from '../../base/files/paths.ts'
 import { parseListing } from '../command/listing.ts'
 import { git } from '../command/run-git.ts'
 import { gitFolder } from './git-folder.ts'

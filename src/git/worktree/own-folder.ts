@@ -1,6 +1,6 @@
 import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import { reallyContains } from '../../base/paths.ts'
+import { reallyContains } from '../../base/files/paths.ts'
 import { parseLine } from '../command/listing.ts'
 import { git } from '../command/run-git.ts'
 

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { statsOf } from '../../base/file-state.ts'
+import { statsOf } from '../../base/files/file-state.ts'
 import { parseLine } from '../command/listing.ts'
 import { git } from '../command/run-git.ts'
 

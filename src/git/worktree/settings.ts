@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { stateIn } from '../../base/file-state.ts'
+import { stateIn } from '../../base/files/file-state.ts'
 import { git } from '../command/run-git.ts'
 import { gitFolder, sharedFolder } from './git-folder.ts'
 

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startEngine } from '../../../test/support/engine.ts'
 import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
-import { home } from '../../base/home.ts'
+import { home } from '../../base/state/home.ts'
 
 test('an attachment that waits in its worktree is taken in, and served in parts', async () => {
   const name = `${'0123456789abcdef'}.mp4`

@@ -8,8 +8,8 @@ import {
   previewBrowser,
 } from '../../agents/connect/connect-browser.ts'
 import { browserPrompt } from '../../agents/connect/connect-prompts.ts'
+import { realPath } from '../../base/files/paths.ts'
 import { messageOf } from '../../base/message-of.ts'
-import { realPath } from '../../base/paths.ts'
 import { BROWSER_PORT } from '../../browser/agents-browser.ts'
 import { findNpx } from '../../browser/program/find-shell.ts'
 import type { EngineContext } from '../context.ts'

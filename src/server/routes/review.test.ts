@@ -7,7 +7,7 @@ import type { SessionsReply } from '../../../common/records/work.ts'
 import { startEngine } from '../../../test/support/engine.ts'
 import { playProgram } from '../../../test/support/programs.ts'
 import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
-import { home } from '../../base/home.ts'
+import { home } from '../../base/state/home.ts'
 import { listWorktrees } from '../../git/worktree/worktrees.ts'
 
 /** An engine on a clone of a colleague's repository, with what it tells of reviews. */

@@ -6,7 +6,7 @@ import { startEngine } from '../../../test/support/engine.ts'
 import { playModels, useKey } from '../../../test/support/models.ts'
 import { Account } from '../../account/account.ts'
 import type { UsageEvents } from '../../account/usage-events.ts'
-import { readConfig, updateConfig } from '../../base/settings.ts'
+import { readConfig, updateConfig } from '../../base/state/settings.ts'
 import { withPreferences } from './setup.ts'
 
 test.each([

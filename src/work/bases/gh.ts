@@ -1,4 +1,4 @@
-import { runProgram } from '../../base/programs.ts'
+import { runProgram } from '../../base/programs/programs.ts'
 import { gitEnvironment } from '../../git/command/run-git.ts'
 
 /** What the code host's command line says; '' when it is missing or signed out, or doesn't know. */

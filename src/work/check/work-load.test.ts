@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import type { AgentSession } from '../../../common/records/agents.ts'
-import { home } from '../../base/home.ts'
+import { home } from '../../base/state/home.ts'
 import { loadAdded, olderWork, saveAdded, WorkLoad } from './work-load.ts'
 
 const agent = (given: Partial<AgentSession>): AgentSession => ({

@@ -1,7 +1,7 @@
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { ArchiveEntry } from '../../../common/records/work.ts'
-import { home } from '../../base/home.ts'
-import { changeJson, readJson } from '../../base/json-file.ts'
+import { home } from '../../base/state/home.ts'
+import { changeJson, readJson } from '../../base/state/json-file.ts'
 import { loadArchived } from '../session/work-state.ts'
 import type { WorktreeSession } from '../session/worktree-session.ts'
 

@@ -1,6 +1,6 @@
 import { watch } from 'node:fs'
 import { join } from 'node:path'
-import { changedAt, contains } from '../../base/paths.ts'
+import { changedAt, contains } from '../../base/files/paths.ts'
 import { gitFolder } from '../../git/worktree/git-folder.ts'
 import type { Worktree } from '../../git/worktree/worktrees.ts'
 import { watchTree } from './folder-tree.ts'

@@ -3,7 +3,7 @@ import { getHeapStatistics } from 'node:v8'
 import { Worker } from 'node:worker_threads'
 import type { AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
-import { PKG_ROOT } from '../../base/home.ts'
+import { PKG_ROOT } from '../../base/state/home.ts'
 import type { AnalysisJson } from '../session/analysis-json.ts'
 import type { AnalyzeJob, Job, WorkerJob, WorkerReply } from './worker-job.ts'
 

@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { home } from '../../base/home.ts'
+import { home } from '../../base/state/home.ts'
 import {
   changeRepos,
   loadConfig,

@@ -1,9 +1,9 @@
 import type { RiskMark, RiskMarks } from '../../../common/records/risks.ts'
 import type { ArchiveEntry } from '../../../common/records/work.ts'
 import { asObject } from '../../base/as-object.ts'
-import { home } from '../../base/home.ts'
-import { changeJson, readJson } from '../../base/json-file.ts'
 import { oncePer } from '../../base/once-per.ts'
+import { home } from '../../base/state/home.ts'
+import { changeJson, readJson } from '../../base/state/json-file.ts'
 
 /** `workspace.json`: the watched repositories, and the reviewer's own marks by session id. */
 export interface WorkspaceState {

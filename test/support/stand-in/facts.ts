@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { UpdateConfig } from '../../../desktop/shell.ts'
-import { PKG_ROOT } from '../../../src/base/home.ts'
+import { PKG_ROOT } from '../../../src/base/state/home.ts'
 
 /** What a test says of the machine that the app finds itself on. */
 export interface StandInFacts {

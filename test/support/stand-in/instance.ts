@@ -3,7 +3,7 @@ import { rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { home } from '../../../src/base/home.ts'
+import { home } from '../../../src/base/state/home.ts'
 
 /** Whether no other app runs on this state folder; one that does is handed our arguments. */
 export async function lockInstance(args: string[], onSecond: (args: string[]) => void): Promise<boolean> {

@@ -1,5 +1,5 @@
 import { extname } from 'node:path'
-import { realPath } from './paths.ts'
+import { realPath } from '../files/paths.ts'
 import { startProgram } from './programs.ts'
 
 const OPENERS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'open', win32: 'explorer' }

@@ -1,8 +1,8 @@
 import { constants, copyFileSync, mkdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { createFileMemo } from '../files/file-memo.ts'
+import { writeWhole } from '../files/whole-file.ts'
 import { type LockedWrite, withLock } from './file-lock.ts'
-import { createFileMemo } from './file-memo.ts'
-import { writeWhole } from './whole-file.ts'
 
 export interface JsonFileOptions {
   /** Set on an existing file too; without it the file keeps the mode it has. */

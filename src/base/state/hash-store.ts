@@ -3,8 +3,8 @@ import { createReadStream, existsSync, mkdirSync } from 'node:fs'
 import { copyFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { besideOf, writeWhole } from '../files/whole-file.ts'
 import { home } from './home.ts'
-import { besideOf, writeWhole } from './whole-file.ts'
 
 // Files named by what they hold are written once: a copy cut short would stay under the whole file's name for ever, so each
 // is written beside and moved.

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { scratchFolder, scratchHome, writeFiles } from '../../test/support/scratch.ts'
+import { scratchFolder, scratchHome, writeFiles } from '../../../test/support/scratch.ts'
 import { cli, guarded, home, PKG_ROOT, packageRoot } from './home.ts'
 
 const person = scratchHome()

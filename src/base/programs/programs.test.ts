@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { scratchFolder } from '../../test/support/scratch.ts'
+import { scratchFolder } from '../../../test/support/scratch.ts'
 import { type ProgramOptions, runProgram, runProgramSync, startProgram } from './programs.ts'
 
 const node = process.execPath

@@ -13,8 +13,8 @@ import {
 import { hostname } from 'node:os'
 import { dirname } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { isRunning } from './processes.ts'
-import { writeWhole } from './whole-file.ts'
+import { writeWhole } from '../files/whole-file.ts'
+import { isRunning } from '../programs/processes.ts'
 
 // The work done under a lock takes milliseconds: a lock this old was left behind.
 const STALE_MS = 5000

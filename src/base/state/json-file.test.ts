@@ -13,9 +13,9 @@ import {
 import { join } from 'node:path'
 import { buildSync } from 'esbuild'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { scratchFolder, writeFiles } from '../../test/support/scratch.ts'
+import { scratchFolder, writeFiles } from '../../../test/support/scratch.ts'
+import { runProgram } from '../programs/programs.ts'
 import { changeJson, readJson, writeJson } from './json-file.ts'
-import { runProgram } from './programs.ts'
 
 const modeOf = (file: string) => statSync(file).mode & 0o777
 

@@ -1,4 +1,4 @@
-import type { EngineConfig } from '../../common/records/settings.ts'
+import type { EngineConfig } from '../../../common/records/settings.ts'
 import { home } from './home.ts'
 import { changeJson, readJson } from './json-file.ts'
 

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
-import { scratchFolder } from '../../test/support/scratch.ts'
+import { scratchFolder } from '../../../test/support/scratch.ts'
 import { callerProcess, callerUser, holdersIn, listeningProcess, socketsIn, workingFolder } from './connections.ts'
 
 test('who calls, and who serves a port, is found through either kind of address', async () => {
