@@ -28,5 +28,5 @@ test('the installation folder is the nearest one with the manifest, else the roo
   writeFiles(folder, { 'app/package.json': '{}', 'app/dist/bin/x.js': '', 'loose/x.js': '' })
   expect(packageRoot(join(folder, 'app', 'dist', 'bin'))).toBe(join(folder, 'app'))
   expect(packageRoot(join(folder, 'loose'))).toBe('/')
-  expect(PKG_ROOT).toBe(join(import.meta.dirname, '..', '..'))
+  expect(PKG_ROOT).toBe(join(import.meta.dirname, '../../..'))
 })
