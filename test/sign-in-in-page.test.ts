@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { Account } from '../src/account/account.ts'
+import { Account } from '../src/account/sign-in/account.ts'
 import { playAccountBackend } from './support/account-backend.ts'
 import { startEngine } from './support/engine.ts'
 import { openPage } from './support/page.ts'

@@ -2,8 +2,8 @@ import { setImmediate as turn } from 'node:timers/promises'
 import { isAgentKind } from '../../common/agent-kinds.ts'
 import type { AgentKind } from '../../common/records/agents.ts'
 import type { DiffFile, DiffLine } from '../../common/records/diff.ts'
+import { asObject } from '../base/as-object.ts'
 import { endOfKey, HIDDEN, hideSecrets, isSecretFile } from '../base/secrets.ts'
-import { members } from './backend.ts'
 
 /** A walkthrough as its link shows it. Pages that open links read this format. */
 export interface SharedWalk {
@@ -51,7 +51,7 @@ const STATUSES: readonly unknown[] = ['added', 'modified', 'deleted', 'renamed']
  * left. Other requests are answered between the steps.
  */
 export async function cleanShare(payload: unknown): Promise<{ walk: SharedWalk; hidden: number } | null> {
-  const { title: givenTitle, steps: givenSteps, intro, outro, agent, at } = members(payload)
+  const { title: givenTitle, steps: givenSteps, intro, outro, agent, at } = asObject(payload)
   const title = words(givenTitle, 300)
   if (!title || !Array.isArray(givenSteps)) return null
 
@@ -60,7 +60,7 @@ export async function cleanShare(payload: unknown): Promise<{ walk: SharedWalk; 
   const lines = { '+': 0, '-': 0, ' ': 0 }
   for (const given of givenSteps.slice(0, MOST_STEPS)) {
     await turn()
-    const { file, status, text, hunks } = members(given)
+    const { file, status, text, hunks } = asObject(given)
     if (!isPath(file) || !Array.isArray(hunks)) continue
     if (isSecretFile(file)) {
       hidden.add(file)
@@ -98,7 +98,7 @@ function cleanHunks(given: unknown[], count: Record<DiffLine['t'], number>): Pic
   const mask = lineMask()
   let shown = 0
   let cut = 0
-  for (const { lines: givenLines, oldStart, newStart } of given.map(members)) {
+  for (const { lines: givenLines, oldStart, newStart } of given.map(asObject)) {
     const lines: SharedLine[] = []
     for (const line of Array.isArray(givenLines) ? givenLines : []) {
       if (!isLine(line)) continue

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { AccountError } from './account-error.ts'
 import { cleanFeedback } from './feedback.ts'
+import { AccountError } from './sign-in/account-error.ts'
 
 const PNG = Buffer.from('89504e470d0a1a0a', 'hex').toString('base64')
 const GIF = Buffer.from('GIF89a').toString('base64')

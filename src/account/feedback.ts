@@ -1,7 +1,7 @@
 import { FEEDBACK_KINDS, MAX_FEEDBACK } from '../../common/feedback-kinds.ts'
 import type { FeedbackContext, FeedbackReport } from '../../common/records/feedback.ts'
-import { AccountError } from './account-error.ts'
-import { members } from './backend.ts'
+import { asObject } from '../base/as-object.ts'
+import { AccountError } from './sign-in/account-error.ts'
 
 const MAX_SCREENSHOT_BYTES = 4_500_000
 
@@ -51,8 +51,8 @@ export function cleanFeedback(note: Record<string, unknown>): FeedbackReport {
     message,
     kind: FEEDBACK_KINDS.find((kind) => kind === note.kind) ?? null,
     contactOk: note.contactOk === true,
-    screenshot: cleanScreenshot(members(note.screenshot)),
-    context: cleanContext(members(note.context)),
+    screenshot: cleanScreenshot(asObject(note.screenshot)),
+    context: cleanContext(asObject(note.context)),
   }
 }
 

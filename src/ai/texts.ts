@@ -4,7 +4,7 @@ import type { AnalysisEvent, EngineEvents } from '../../common/records/engine-ev
 import type { RiskCounts, RiskMarks, RiskSet } from '../../common/records/risks.ts'
 import type { Story } from '../../common/records/story.ts'
 import type { WalkPart } from '../../common/records/walkthrough.ts'
-import type { UsageEvents } from '../account/usage-events.ts'
+import type { UsageEvents } from '../account/usage/usage-events.ts'
 import { contextFor } from '../agents/transcripts/change-context.ts'
 import { loadNotAProblem } from '../work/session/work-state.ts'
 import type { WorktreeSession } from '../work/session/worktree-session.ts'

@@ -1,5 +1,5 @@
-import { Account } from '../account/account.ts'
-import { AccountError } from '../account/account-error.ts'
+import { Account } from '../account/sign-in/account.ts'
+import { AccountError } from '../account/sign-in/account-error.ts'
 import { Refusal } from '../base/refusal.ts'
 
 /** Says who is signed in on this machine. */

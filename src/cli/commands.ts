@@ -138,7 +138,7 @@ const COMMANDS: readonly Command[] = [
   },
   {
     words: ['version'],
-    run: async () => console.log((await import('../account/app-info.ts')).appInfo().version),
+    run: async () => console.log((await import('../account/usage/app-info.ts')).appInfo().version),
   },
 ]
 

@@ -1,5 +1,5 @@
 import type { EngineConfig } from '../../common/records/settings.ts'
-import type { Account } from '../account/account.ts'
+import type { Account } from '../account/sign-in/account.ts'
 import { type AgentBridge, createAgentBridge } from '../agents/bridge.ts'
 import { type HostedAI, useHostedAI } from '../ai/models/model-settings.ts'
 import { type AiTexts, createAiTexts } from '../ai/texts.ts'

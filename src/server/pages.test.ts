@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { startEngine } from '../../test/support/engine.ts'
 import { openPage } from '../../test/support/page.ts'
-import { Account } from '../account/account.ts'
-import { AccountError } from '../account/account-error.ts'
+import { Account } from '../account/sign-in/account.ts'
+import { AccountError } from '../account/sign-in/account-error.ts'
 import { callerUser } from '../base/programs/connections.ts'
 
 vi.mock('../base/programs/connections.ts', async (original) => {

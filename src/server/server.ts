@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { AccountError } from '../account/account-error.ts'
+import { AccountError } from '../account/sign-in/account-error.ts'
 import { messageOf } from '../base/message-of.ts'
 import { openWithSystem } from '../base/programs/opener.ts'
 import { isAnalysed } from '../work/session/worktree-session.ts'

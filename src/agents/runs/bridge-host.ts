@@ -1,5 +1,5 @@
 import type { EngineEvents } from '../../../common/records/engine-events.ts'
-import type { UsageEvents } from '../../account/usage-events.ts'
+import type { UsageEvents } from '../../account/usage/usage-events.ts'
 import type { Workspace } from '../../work/workspace.ts'
 
 /** What the agents' part needs of the engine around it. */

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { playAccountBackend } from '../../../test/support/account-backend.ts'
 import { startEngine } from '../../../test/support/engine.ts'
-import { Account } from '../../account/account.ts'
-import { UsageEvents } from '../../account/usage-events.ts'
+import { Account } from '../../account/sign-in/account.ts'
+import { UsageEvents } from '../../account/usage/usage-events.ts'
 
 const WALK = {
   title: 'Gift cards',

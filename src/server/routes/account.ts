@@ -1,5 +1,4 @@
 import type { ShareLink } from '../../../common/records/shares.ts'
-import { AccountError } from '../../account/account-error.ts'
 import { cleanShare } from '../../account/clean-share.ts'
 import { cleanFeedback } from '../../account/feedback.ts'
 import {
@@ -11,6 +10,7 @@ import {
   shareUrl,
   validWalkKey,
 } from '../../account/share.ts'
+import { AccountError } from '../../account/sign-in/account-error.ts'
 import type { EngineContext } from '../context.ts'
 import { body, json, str, WITH_PICTURE } from '../http.ts'
 import { NEXT, type RouteGroup } from '../route.ts'

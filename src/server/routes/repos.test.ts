@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import { startEngine } from '../../../test/support/engine.ts'
 import { scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
-import type { UsageEvents } from '../../account/usage-events.ts'
+import type { UsageEvents } from '../../account/usage/usage-events.ts'
 
 test('a project is added by any folder in it, removed, and added again', async () => {
   const capture = vi.fn(() => true)

@@ -1,5 +1,5 @@
-import { ruleOf } from '../../common/usage-events.ts'
-import { members } from './backend.ts'
+import { ruleOf } from '../../../common/usage-events.ts'
+import { asObject } from '../../base/as-object.ts'
 
 export type UsageSource = 'engine' | 'page'
 export type UsageProperties = Record<string, string | number>
@@ -14,7 +14,7 @@ export const isVersion = (text: string): boolean => VERSION.test(text)
 export function cleanUsage(event: string, properties: unknown, from: UsageSource): UsageProperties | null {
   const rule = ruleOf(event)
   if (!rule || (from === 'page' && !rule.page)) return null
-  const given = members(properties)
+  const given = asObject(properties)
   const clean: UsageProperties = {}
   for (const [name, allowed] of Object.entries(rule.properties)) {
     const value = given[name]

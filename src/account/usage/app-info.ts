@@ -1,7 +1,7 @@
 import { join } from 'node:path'
-import { runProgramSync } from '../base/programs/programs.ts'
-import { PKG_ROOT } from '../base/state/home.ts'
-import { readJson } from '../base/state/json-file.ts'
+import { runProgramSync } from '../../base/programs/programs.ts'
+import { PKG_ROOT } from '../../base/state/home.ts'
+import { readJson } from '../../base/state/json-file.ts'
 import { isVersion } from './clean-usage.ts'
 
 /** What usage events tell of the program and the machine. */

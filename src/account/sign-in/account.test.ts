@@ -1,9 +1,9 @@
 import { existsSync, statSync } from 'node:fs'
 import { afterEach, expect, test, vi } from 'vitest'
-import { DEFAULT_FILE_MODEL, DEFAULT_MODEL } from '../../common/model-names.ts'
-import { type AccountBackend, playAccountBackend } from '../../test/support/account-backend.ts'
-import { scratchHome } from '../../test/support/scratch.ts'
-import { home } from '../base/state/home.ts'
+import { DEFAULT_FILE_MODEL, DEFAULT_MODEL } from '../../../common/model-names.ts'
+import { type AccountBackend, playAccountBackend } from '../../../test/support/account-backend.ts'
+import { scratchHome } from '../../../test/support/scratch.ts'
+import { home } from '../../base/state/home.ts'
 import { Account, type AccountOptions } from './account.ts'
 import { defaultTokenStore } from './token-store.ts'
 

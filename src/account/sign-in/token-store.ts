@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
-import { home } from '../base/state/home.ts'
-import { readJson, writeJson } from '../base/state/json-file.ts'
+import { home } from '../../base/state/home.ts'
+import { readJson, writeJson } from '../../base/state/json-file.ts'
 
 /** Keeps the refresh token between runs. Others may write it too, so it is asked afresh whenever the token is needed. */
 export interface TokenStore {

@@ -1,11 +1,12 @@
 import { rmSync } from 'node:fs'
-import type { AccountStatus, Person } from '../../common/records/account.ts'
-import type { FeedbackReport } from '../../common/records/feedback.ts'
-import { ACCOUNT_BACKEND } from '../base/build-settings.ts'
-import { home } from '../base/state/home.ts'
-import { readJson, writeJson } from '../base/state/json-file.ts'
+import type { AccountStatus, Person } from '../../../common/records/account.ts'
+import type { FeedbackReport } from '../../../common/records/feedback.ts'
+import { asObject } from '../../base/as-object.ts'
+import { ACCOUNT_BACKEND } from '../../base/build-settings.ts'
+import { home } from '../../base/state/home.ts'
+import { readJson, writeJson } from '../../base/state/json-file.ts'
 import { AccountError } from './account-error.ts'
-import { type Backend, type BackendCall, callBackend, members, textOf } from './backend.ts'
+import { type Backend, type BackendCall, callBackend, textOf } from './backend.ts'
 import { type AiModels, HostedModels } from './hosted-models.ts'
 import { linkToken } from './link-token.ts'
 import { codeRefusal, verifyRefusal } from './refusals.ts'
@@ -113,7 +114,7 @@ export class Account {
    */
   async acceptLink({ accessToken, refreshToken, expiresIn }: LinkSession): Promise<AccountStatus> {
     const answer = await this.#call('/auth/v1/user', { token: accessToken })
-    const email = addressOf(textOf(members(answer.json).email))
+    const email = addressOf(textOf(asObject(answer.json).email))
     if (!answer.ok || !email) {
       throw new AccountError('That sign-in link didn’t work. Ask for a new one in Quillo.', 401)
     }
@@ -253,7 +254,7 @@ export class Account {
       if (!renewed) throw new AccountError('You were signed out of Quillo. Sign in again.', 401)
       answer = await this.#call(path, { body, token: renewed })
     }
-    const result = members(answer.json)
+    const result = asObject(answer.json)
     if (answer.ok) return result
     throw new AccountError(textOf(result.error) || `${name} failed (${answer.status}).`, answer.status)
   }
@@ -267,7 +268,7 @@ const addressOf = (typed: string) => typed.trim().toLowerCase()
 
 /** The person in the backend's answer. While it holds no profile, there is no id and the texts are empty. */
 function personOf(profiles: unknown): Person {
-  const { id, email, first_name, last_name } = members(Array.isArray(profiles) ? profiles[0] : null)
+  const { id, email, first_name, last_name } = asObject(Array.isArray(profiles) ? profiles[0] : null)
   const person = { email: textOf(email), firstName: textOf(first_name), lastName: textOf(last_name) }
   return typeof id === 'string' ? { id, ...person } : person
 }

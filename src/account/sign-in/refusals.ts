@@ -1,5 +1,6 @@
+import { asObject } from '../../base/as-object.ts'
 import { AccountError } from './account-error.ts'
-import { type BackendAnswer, members } from './backend.ts'
+import type { BackendAnswer } from './backend.ts'
 
 interface Refused {
   status: number
@@ -29,7 +30,7 @@ const NO_CODE: Rule[] = [
 
 /** The code and the sentence of a failed answer, each empty when missing: the backend's services name them differently. */
 export function errorText(json: unknown): { code: string; message: string } {
-  const { error_code, code, msg, message, error_description, error } = members(json)
+  const { error_code, code, msg, message, error_description, error } = asObject(json)
   return {
     code: String(error_code || code || ''),
     message: String(msg || message || error_description || error || ''),

@@ -1,5 +1,5 @@
-import { DEFAULT_FILE_MODEL, DEFAULT_MODEL } from '../../common/model-names.ts'
-import { members } from './backend.ts'
+import { DEFAULT_FILE_MODEL, DEFAULT_MODEL } from '../../../common/model-names.ts'
+import { asObject } from '../../base/as-object.ts'
 
 const FRESH_MS = 60_000
 
@@ -40,7 +40,7 @@ export class HostedModels {
     if (!Array.isArray(rows)) return
     this.#readAt = this.#now()
     for (const row of rows) {
-      const { feature, ai_model_id: model } = members(row)
+      const { feature, ai_model_id: model } = asObject(row)
       if (typeof model !== 'string') continue
       if (feature === 'story' || feature === 'file' || feature === 'risks') this.#models[feature] = model
     }

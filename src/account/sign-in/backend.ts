@@ -46,10 +46,6 @@ export async function callBackend(backend: Backend, path: string, call: BackendC
   }
 }
 
-/** The members of an answer that is an object; none of any other. */
-export const members = (json: unknown): Record<string, unknown> =>
-  typeof json === 'object' && json !== null ? (json as Record<string, unknown>) : {}
-
 export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 function read(text: string): unknown {
