@@ -1,4 +1,4 @@
-import { browserKeys } from './aids/browser/view.ts'
+import { browserKeys } from './aids/browser/page-keys.ts'
 import { startAids } from './aids/start.ts'
 import { dispatchShortcut } from './commands/dispatch.ts'
 import { holdPane, noteKeyboard } from './commands/keys/input-mode.ts'

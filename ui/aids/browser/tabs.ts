@@ -1,9 +1,12 @@
 import type { BrowserTab, TabState, ViewDevice } from '../../../common/records/browser.ts'
+import { aidsState } from '../../core/aids-state.ts'
 import { browserState } from '../../core/browser-info.ts'
 import { readText, writeText } from '../../core/storage.ts'
 import { browserDevices } from './input.ts'
 
 const DEVICE = 'quillmap-bv-device'
+/** A page that moves so long after the reviewer did something is moved by an agent. */
+export const OWN_ACTION_MS = 2000
 /** So long after a sign of it, an agent counts as browsing. */
 const ACTIVE_MS = 10_000
 
@@ -19,9 +22,10 @@ export const liveState = {
   /** When an agent was last seen browsing, and when the reviewer last did something there. */
   agentActiveAt: 0,
   selfActionAt: 0,
-  /** Stage pixels to one of the watched page's. */
-  scale: () => 1,
 }
+
+/** The live view has the map's place. */
+export const browserShown = (): boolean => aidsState.mainView === 'browser'
 
 export function keepDevice(device: ViewDevice | ''): void {
   liveState.device = device

@@ -1,7 +1,10 @@
 import type { OtherTab } from '../../../common/records/browser.ts'
 import { browserState } from '../../core/browser-info.ts'
 import { currentChange, latestAgent } from '../../core/changes.ts'
-import { isOpen, type Layer } from '../../core/layers.ts'
+import { isOpen } from '../../core/layers.ts'
+import { menuLayer } from '../../core/menu-layer.ts'
+import { draw } from '../../kit/draw.ts'
+import { byId } from '../../kit/elements.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { dashedRing, icons } from '../../kit/icons.ts'
 import { browserDevices } from './input.ts'
@@ -19,13 +22,32 @@ export function tabsHtml(): Html {
   return html`${tabs}<button id="bvNew" class="ibtn" aria-label="New tab" data-tip="New tab">+</button>`
 }
 
-export interface BarLayers {
-  devices: Layer
-  more: Layer
+/** The menus of the bar. */
+export const devicesMenu = menuLayer('bvDevices', 'bvDeviceBtn', drawBar)
+export const moreMenu = menuLayer('bvMore', 'bvMoreBtn', drawBar)
+
+let isEditing = false
+
+/** Draws what can be done with the watched tab, and who has it in hand. A field in which its address is typed stays. */
+export function drawBar(): void {
+  if (!isEditing && activeTab()) draw(byId('bvBar'), barHtml())
 }
 
-/** What can be done with the watched tab, and who has it in hand. While its address is edited, a field stands in its place. */
-export function barHtml(layers: BarLayers, isEditing = false): Html {
+/** Puts a field in the place of the address. */
+export function editAddress(): void {
+  isEditing = true
+  draw(byId('bvBar'), barHtml())
+  const input = byId('bvInput') as HTMLInputElement
+  input.focus()
+  input.select()
+}
+
+export function stopEditing(): void {
+  isEditing = false
+  drawBar()
+}
+
+function barHtml(): Html {
   const { page, inControl, device } = liveState
   const url = shownUrl()
   const isPage = isPageUrl(url)
@@ -45,7 +67,7 @@ export function barHtml(layers: BarLayers, isEditing = false): Html {
     inControl
       ? html`<button id="bvControl" class="btn primary" data-tip="Give the browser back" data-key="⌘Esc">Give back</button>`
       : html`<button id="bvControl" class="btn" data-tip="Click, scroll and type in the page yourself" data-key="t">Take control</button>`
-  }<span class="anchor"><button id="bvDeviceBtn" class="ibtn${device && ' on'}" aria-label="View as" aria-expanded="${String(isOpen(layers.devices))}" data-tip="${device ? `Viewing as ${browserDevices[device].label}` : 'View as a phone or tablet'}">${icons.phone}</button>${isOpen(layers.devices) && devicesHtml()}</span><span class="anchor"><button id="bvMoreBtn" class="ibtn" aria-label="More" aria-expanded="${String(isOpen(layers.more))}" data-tip="Open, copy, close">⋯</button>${isOpen(layers.more) && moreHtml(isPage)}</span>`
+  }<span class="anchor"><button id="bvDeviceBtn" class="ibtn${device && ' on'}" aria-label="View as" aria-expanded="${String(isOpen(devicesMenu))}" data-tip="${device ? `Viewing as ${browserDevices[device].label}` : 'View as a phone or tablet'}">${icons.phone}</button>${isOpen(devicesMenu) && devicesHtml()}</span><span class="anchor"><button id="bvMoreBtn" class="ibtn" aria-label="More" aria-expanded="${String(isOpen(moreMenu))}" data-tip="Open, copy, close">⋯</button>${isOpen(moreMenu) && moreHtml(isPage)}</span>`
 }
 
 /** The agent that was last at it, by its name. */
@@ -82,46 +104,3 @@ function moreHtml(isPage: boolean): Html {
 
 const otherTabHtml = (tab: OtherTab) =>
   html`<button data-bv-move="${tab.id}">${tabLabel(tab)}<small>${tab.where}</small></button>`
-
-/** What is missing before there is anything to watch, and the one step that helps; nothing while there is. */
-export function emptyHtml(canAsk: boolean): Html | undefined {
-  const { info } = browserState
-  const agent = agentName('the agent')
-  const say = (title: string | Html, line?: string, rest?: Html) =>
-    html`<h3>${title}</h3>${line && html`<p>${line}</p>`}${rest}`
-  if (!info) return say('Starting the browser…')
-  const { status, elsewhere } = info
-  if (status.state === 'missing') {
-    const about = 'A one-time download of about 90 MB.'
-    if (status.installing) {
-      const title = html`${dashedRing(true)} Installing Quillo’s browser…`
-      return say(title, `${about} It’s separate from your own browser.`)
-    }
-    const line = status.error
-      ? `Last try failed: ${status.error}`
-      : `Agents test in their own window-less browser, separate from yours. ${about}`
-    return say(
-      'Quillo’s browser isn’t installed',
-      line,
-      html`<button class="btn primary" data-bv="install">Install browser</button>`,
-    )
-  }
-  // `quillmap open` shows a page without the tool, too.
-  if (!activeTab() && !Object.values(info.connected).includes(true)) {
-    const button = html`<button class="btn primary" data-bv="connect">Connect ${agentName('an agent')}’s browser</button>`
-    const line = 'Agents without it use their own browser, which Quillo can’t show.'
-    return say('Let agents test in a browser you can watch.', line, button)
-  }
-  if (status.state !== 'running')
-    return say('The browser isn’t running', undefined, html`<button class="btn primary" data-bv="start">Start</button>`)
-  if (activeTab()) return undefined
-  const rows = elsewhere.map(
-    (tab) =>
-      html`<li><span class="cut">${tabLabel(tab)}</span><small>${tab.where}</small><button class="link" data-bv-move="${tab.id}">Move here</button></li>`,
-  )
-  return say(
-    'No browser activity yet.',
-    `When ${agent} tests in the browser, you’ll see it here, live.`,
-    html`${canAsk && html`<button class="btn" data-bv="ask">Ask ${agent} to test it ›</button>`}${rows.length > 0 && html`<h4>Open on other worktrees</h4><ul>${rows}</ul>`}`,
-  )
-}

@@ -1,0 +1,143 @@
+import type { ViewDevice } from '../../../common/records/browser.ts'
+import { browserState } from '../../core/browser-info.ts'
+import { closeLayer, toggleLayer } from '../../core/layers.ts'
+import { ports } from '../../core/ports.ts'
+import { redraw } from '../../core/redraw.ts'
+import { postJson } from '../../core/requests.ts'
+import { on } from '../../kit/events.ts'
+import { copyText, toast } from '../../kit/toast.ts'
+import { addRequest, agentBox } from '../../review/talk/drafts.ts'
+import { goTo, setControl, toggleAnnotating } from './control.ts'
+import { addressOf } from './input.ts'
+import { refreshBrowser } from './refresh.ts'
+import { hasPicture, screenEl } from './screen.ts'
+import { browserUrl } from './stream.ts'
+import { keepDevice, liveState, shownUrl } from './tabs.ts'
+import { devicesMenu, editAddress, moreMenu, stopEditing } from './toolbar.ts'
+import { selectTab, sendSize } from './watching.ts'
+
+const ASK_TO_TEST = 'Test this change in the quillmap-browser and show me screenshots of what you check. '
+
+/** By what a button says in `data-bv`. */
+const ACTIONS: Record<string, () => unknown> = {
+  back: () => visit('back'),
+  forward: () => visit('forward'),
+  reload: () => goTo('reload'),
+  stop: () => goTo('stop'),
+  install: () => ask('install'),
+  start() {
+    browserState.info = undefined
+    redraw('browser')
+    void ask('start')
+  },
+  connect: () => ports.aids.openSettings('agents'),
+  ask() {
+    addRequest(agentBox(), ASK_TO_TEST)
+    ports.review.openAgentTab()
+  },
+  open: () => window.open(shownUrl(), '_blank', 'noopener'),
+  copyUrl: () => copyText(shownUrl(), 'Copied the URL', 'Couldn’t copy'),
+  copyShot,
+  close: () => liveState.activeTab && closeTab(liveState.activeTab),
+}
+
+/** Puts in place what tabs, bar and empty view can do. */
+export function startActions(): void {
+  on('click', '#browserView [data-bv]', ({ dataset }) => {
+    closeLayer(moreMenu)
+    void ACTIONS[dataset.bv!]!()
+  })
+  on('click', '#bvControl', () => setControl(!liveState.inControl))
+  on('click', '#bvAnnotate', toggleAnnotating)
+
+  on('click', '[data-bv-tab]', pickTab)
+  on('keydown', '[data-bv-tab]', (tab, event) => {
+    const { key, target } = event as KeyboardEvent
+    if (target === tab && (key === 'Enter' || key === ' ')) pickTab(tab)
+  })
+  on('error', '#bvTabs img', (image) => image.remove())
+  on('click', '#bvNew', () => void openTab())
+  on('click', '[data-bv-close]', ({ dataset }) => void closeTab(dataset.bvClose!))
+  on('click', '[data-bv-move]', ({ dataset }) => void moveTab(dataset.bvMove!))
+
+  on('click', '#bvMoreBtn', () => toggleLayer(moreMenu))
+  on('click', '#bvDeviceBtn', () => toggleLayer(devicesMenu))
+  on('click', '[data-bv-device]', ({ dataset }) => {
+    keepDevice(dataset.bvDevice as ViewDevice | '')
+    closeLayer(devicesMenu)
+    redraw('browser')
+    sendSize(0)
+  })
+
+  on('click', '#bvAddress', editAddress)
+  on('blur', '#bvInput', stopEditing)
+  on('keydown', '#bvInput', (input, event) => {
+    const { key } = event as KeyboardEvent
+    if (key !== 'Enter' && key !== 'Escape') return
+    event.preventDefault()
+    event.stopPropagation()
+    const address = key === 'Enter' ? addressOf((input as HTMLInputElement).value) : undefined
+    input.blur()
+    if (address) visit(address)
+  })
+}
+
+/** Whoever leads the page somewhere wants to use it. */
+function visit(to: string): void {
+  if (!liveState.inControl) setControl(true)
+  goTo(to)
+}
+
+/** Has the browser installed or started. */
+async function ask(path: 'install' | 'start'): Promise<void> {
+  await postJson(`/api/browser/${path}`)
+  await refreshBrowser()
+}
+
+function pickTab({ dataset }: HTMLElement): void {
+  selectTab(dataset.bvTab!)
+  redraw('toolbar')
+  redraw('browser')
+}
+
+async function openTab(): Promise<void> {
+  const { id, error } = await postJson<{ id: string }>(browserUrl('/new'), {}, 'Couldn’t reach Quillo.')
+  if (!id) {
+    toast(error ?? 'Couldn’t open a tab')
+    return
+  }
+  await refreshBrowser(id)
+  editAddress()
+}
+
+async function closeTab(tab: string): Promise<void> {
+  await postJson(browserUrl('/close'), { tab })
+  if (tab === liveState.activeTab) selectTab(null)
+  await refreshBrowser()
+}
+
+async function moveTab(tab: string): Promise<void> {
+  closeLayer(moreMenu)
+  const { ok } = await postJson(browserUrl('/move'), { tab })
+  if (!ok) {
+    toast('Couldn’t move that tab')
+    return
+  }
+  await refreshBrowser(tab)
+}
+
+async function copyShot(): Promise<void> {
+  if (!hasPicture()) {
+    toast('Nothing to copy yet')
+    return
+  }
+  try {
+    const picture = new Promise<Blob>((resolve, reject) =>
+      screenEl().toBlob((blob) => (blob ? resolve(blob) : reject(new Error('No picture')))),
+    )
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': picture })])
+    toast('Copied a screenshot')
+  } catch {
+    toast('Couldn’t copy')
+  }
+}

@@ -1,0 +1,48 @@
+import { browserState } from '../../core/browser-info.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { dashedRing } from '../../kit/icons.ts'
+import { activeTab, tabLabel } from './tabs.ts'
+import { agentName } from './toolbar.ts'
+
+/** What is missing before there is anything to watch, and the one step that helps; nothing while there is. */
+export function emptyHtml(canAsk: boolean): Html | undefined {
+  const { info } = browserState
+  const agent = agentName('the agent')
+  const say = (title: string | Html, line?: string, rest?: Html) =>
+    html`<h3>${title}</h3>${line && html`<p>${line}</p>`}${rest}`
+  if (!info) return say('Starting the browser…')
+  const { status, elsewhere } = info
+  if (status.state === 'missing') {
+    const about = 'A one-time download of about 90 MB.'
+    if (status.installing) {
+      const title = html`${dashedRing(true)} Installing Quillo’s browser…`
+      return say(title, `${about} It’s separate from your own browser.`)
+    }
+    const line = status.error
+      ? `Last try failed: ${status.error}`
+      : `Agents test in their own window-less browser, separate from yours. ${about}`
+    return say(
+      'Quillo’s browser isn’t installed',
+      line,
+      html`<button class="btn primary" data-bv="install">Install browser</button>`,
+    )
+  }
+  // `quillmap open` shows a page without the tool, too.
+  if (!activeTab() && !Object.values(info.connected).includes(true)) {
+    const button = html`<button class="btn primary" data-bv="connect">Connect ${agentName('an agent')}’s browser</button>`
+    const line = 'Agents without it use their own browser, which Quillo can’t show.'
+    return say('Let agents test in a browser you can watch.', line, button)
+  }
+  if (status.state !== 'running')
+    return say('The browser isn’t running', undefined, html`<button class="btn primary" data-bv="start">Start</button>`)
+  if (activeTab()) return undefined
+  const rows = elsewhere.map(
+    (tab) =>
+      html`<li><span class="cut">${tabLabel(tab)}</span><small>${tab.where}</small><button class="link" data-bv-move="${tab.id}">Move here</button></li>`,
+  )
+  return say(
+    'No browser activity yet.',
+    `When ${agent} tests in the browser, you’ll see it here, live.`,
+    html`${canAsk && html`<button class="btn" data-bv="ask">Ask ${agent} to test it ›</button>`}${rows.length > 0 && html`<h4>Open on other worktrees</h4><ul>${rows}</ul>`}`,
+  )
+}

@@ -1,0 +1,63 @@
+import { browserState, fetchBrowserInfo } from '../../core/browser-info.ts'
+import { redraw } from '../../core/redraw.ts'
+import { pageState } from '../../core/state.ts'
+import { overlay } from './overlay.ts'
+import {
+  activeTab,
+  agentBrowserConnected,
+  agentBrowsing,
+  browserShown,
+  liveState,
+  OWN_ACTION_MS,
+  worktreeBrowserTabs,
+} from './tabs.ts'
+import { selectTab, stopWatching, watch } from './watching.ts'
+
+const POLL_MS = 3000
+
+/** The change that the tabs belong to, and how they were. */
+let browserForChange: string | null = null
+let signature = ''
+
+/** Asks anew how the browser stands. `show` is a tab that opened just now. */
+export async function refreshBrowser(show?: string): Promise<void> {
+  const wasBrowsing = agentBrowsing()
+  const change = pageState.cur
+  if (browserForChange !== change) {
+    browserForChange = change
+    browserState.info = undefined
+    signature = ''
+    selectTab(null)
+    overlay.reset()
+  }
+  await fetchBrowserInfo()
+  if (pageState.cur !== change) return
+  // Not before: whoever draws the view while the tab isn't listed yet would let go of it.
+  if (show) selectTab(show)
+  const now = worktreeBrowserTabs()
+    .map(({ url, title }) => `${url} ${title}`)
+    .join('\n')
+  const isOwn = Date.now() - liveState.selfActionAt < POLL_MS + OWN_ACTION_MS
+  if (signature && now !== signature && !isOwn) liveState.agentActiveAt = Date.now()
+  signature = now
+  if (browserShown()) {
+    if (!activeTab()) selectTab(worktreeBrowserTabs()[0]?.id ?? null)
+    redraw('toolbar')
+    redraw('browser')
+  } else if (wasBrowsing !== agentBrowsing()) redraw('toolbar')
+}
+
+/** Keeps up with the browser while somebody looks at the page. */
+export function startRefreshing(): void {
+  // A browser allows six connections to an address: a hidden page must not hold one.
+  document.addEventListener('visibilitychange', () => {
+    if (document.hidden) stopWatching()
+    else if (browserShown()) {
+      watch()
+      void refreshBrowser()
+    }
+  })
+  setInterval(() => {
+    if (!document.hidden && pageState.cur && (browserShown() || agentBrowserConnected())) void refreshBrowser()
+  }, POLL_MS)
+}

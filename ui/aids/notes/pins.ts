@@ -1,0 +1,41 @@
+import { redraw } from '../../core/redraw.ts'
+import { liveState } from '../browser/tabs.ts'
+import { askPage } from './ask-page.ts'
+import { drawNotes } from './marks.ts'
+import { isHere, noteEntries, notesState } from './state.ts'
+
+const LOCATE_MS = 120
+
+let isLocating = false
+let locatedAt = 0
+
+/** Another page is watched, on which nothing was found yet. */
+export function forgetPlaces(): void {
+  notesState.located = new Map()
+  locatedAt = 0
+}
+
+/** Has the engine find the notes' places again, now that the page may have moved. */
+export async function locatePins(): Promise<void> {
+  const here = noteEntries().filter(isHere)
+  if (isLocating || !liveState.activeTab || here.length === 0 || Date.now() - locatedAt < LOCATE_MS) return
+  isLocating = true
+  locatedAt = Date.now()
+  const own = liveState.selfActionAt
+  const anchors = Object.fromEntries(here.map(({ id, page }) => [id!, page.anchor]))
+  const { at } = (await askPage<'locate'>({ op: 'locate', anchors })) ?? {}
+  // Looking for pins is nothing that the reviewer does.
+  liveState.selfActionAt = own
+  isLocating = false
+  if (!at) return
+  const { located } = notesState
+  const before = JSON.stringify([...located])
+  for (const [id, found] of Object.entries(at)) {
+    const entry = here.find((one) => one.id === id)
+    if (found && entry) entry.page.anchor.node = found.node
+    located.set(id, found?.box ?? null)
+  }
+  if (JSON.stringify([...located]) === before) return
+  drawNotes()
+  if (notesState.isOn) redraw('pane')
+}

@@ -1,0 +1,155 @@
+import { boxAround } from '../../../common/page-info.ts'
+import type { CaptureResult } from '../../../common/records/browser.ts'
+import type { PageBox, PageInfo } from '../../../common/records/page-notes.ts'
+import { toast } from '../../kit/toast.ts'
+import type { Point } from '../browser/overlay.ts'
+import { shownUrl } from '../browser/tabs.ts'
+import { askPage, NOT_READ, type PageQuestion } from './ask-page.ts'
+import { saveOrDrop } from './keeping.ts'
+import { drawAllNotes, drawNotes } from './marks.ts'
+import { outlineCrop } from './note-crop.ts'
+import { boxBetween, holds } from './note-place.ts'
+import { refinePopup } from './popup.ts'
+import { type Begun, dropWriting, isChanged, isWriting, notesState } from './state.ts'
+
+const SMALLEST_AREA = 8
+
+/** What a note can be made of. */
+type Capture = PageQuestion & { op: 'element' | 'area' | 'quote' }
+
+/** The engine is asked one thing of a kind at a time. */
+const asking = { hover: false, text: false, capture: false }
+let nextHover: Point | undefined
+
+export function forgetPointer(): void {
+  nextHover = undefined
+  notesState.hover = undefined
+  notesState.drag = undefined
+  notesState.dragged = undefined
+}
+
+/** The pointer is pressed on the page: on a thing, or to drag from there. */
+export function pressPointer(at: Point): void {
+  const { mode, hover } = notesState
+  if (isWriting()) saveOrDrop()
+  else if (mode === 'element') {
+    const { box, tag, component, file } = hover && holds(hover.box, at) ? hover : { box: { ...at, w: 0, h: 0 } }
+    capture({ op: 'element', ...at }, { page: placeAt('element', box, { tag, component, file }), rects: [] })
+  } else {
+    notesState.drag = { from: at, to: at }
+    notesState.dragged = undefined
+  }
+}
+
+export function movePointer(at: Point): void {
+  const { mode, drag } = notesState
+  if (drag?.isOver) return
+  if (drag) {
+    notesState.drag = { ...drag, to: at }
+    if (mode === 'text') void previewText()
+    else drawNotes()
+  } else if (mode === 'element' && !isWriting()) void pointAt(at)
+}
+
+/** A drag ends: a note begins about what it went over. */
+export function releasePointer(at: Point): void {
+  const { mode, drag, dragged } = notesState
+  if (!drag || drag.isOver) return
+  const { from } = drag
+  notesState.drag = { from, to: at, isOver: true }
+  if (mode === 'text') {
+    const { quote, rects = [] } = dragged ?? {}
+    const box = boxAround(rects)
+    const page = box && placeAt('text', box, { quote })
+    capture({ op: 'quote', x0: from.x, y0: from.y, x1: at.x, y1: at.y }, page && { page, rects })
+    return
+  }
+  const box = boxBetween(from, at)
+  if (box.w >= SMALLEST_AREA && box.h >= SMALLEST_AREA) {
+    capture({ op: 'area', ...box }, { page: placeAt('area', box), rects: [] })
+    return
+  }
+  notesState.drag = undefined
+  drawNotes()
+  toast('Drag a box around it')
+}
+
+export function leavePage(): void {
+  notesState.hover = undefined
+  nextHover = undefined
+  drawNotes()
+}
+
+async function pointAt(at: Point): Promise<void> {
+  if (asking.hover) {
+    nextHover = at
+    return
+  }
+  asking.hover = true
+  const { hit } = (await askPage<'hover'>({ op: 'hover', ...at })) ?? {}
+  asking.hover = false
+  if (!notesState.isOn || notesState.mode !== 'element') return
+  notesState.hover = hit
+    ? { ...hit, label: `<${hit.component || hit.tag}>${isChanged(hit.file) ? ' ◆' : ''}` }
+    : undefined
+  drawNotes()
+  const next = nextHover
+  nextHover = undefined
+  if (next) void pointAt(next)
+}
+
+async function previewText(): Promise<void> {
+  const { drag } = notesState
+  if (asking.text || !drag) return
+  asking.text = true
+  const { from, to } = drag
+  const { hit } = (await askPage<'text'>({ op: 'text', x0: from.x, y0: from.y, x1: to.x, y1: to.y })) ?? {}
+  asking.text = false
+  if (!notesState.drag) return
+  notesState.dragged = hit ?? undefined
+  drawNotes()
+  if (notesState.drag.to !== to) void previewText()
+}
+
+/**
+ * Begins a note. What is known of the place opens it at once, so that it can be written while the engine reads the page;
+ * where nothing is known, it opens then.
+ */
+function capture(question: Capture, known?: Begun): void {
+  if (asking.capture) return
+  asking.capture = true
+  if (known) {
+    forgetPointer()
+    begin(known)
+  }
+  notesState.reading = read(question, known)
+}
+
+async function read(question: Capture, known?: Begun): Promise<void> {
+  const answer = await askPage(question)
+  asking.capture = false
+  if (!known) forgetPointer()
+  if (!answer?.page) {
+    toast(answer?.error ?? NOT_READ)
+    if (known && notesState.pending === known) dropWriting()
+    drawAllNotes()
+    return
+  }
+  const { page, rects } = answer as CaptureResult
+  const crop = await outlineCrop(answer as CaptureResult)
+  // The reviewer may have let go of it.
+  if (notesState.isOn && notesState.pending === known) begin({ page, rects, crop })
+}
+
+function begin(note: Begun): void {
+  notesState.editing = undefined
+  notesState.pending = note
+  drawAllNotes()
+  refinePopup(note)
+}
+
+/** A place as far as the page knows it by itself. */
+function placeAt(kind: PageInfo['kind'], box: PageBox, more: Partial<PageInfo> = {}): PageInfo {
+  const { w, h } = box
+  return { ...more, kind, url: shownUrl(), viewport: { w: 0, h: 0 }, anchor: { node: 0, dx: 0, dy: 0, w, h }, box }
+}
