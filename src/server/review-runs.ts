@@ -71,8 +71,7 @@ export async function updateReview(host: Needs, path: string, label: string): Pr
 /** Has a checkout looked at anew, and waits until it is analysed as it stands now. */
 function analysed({ ws }: Needs, path: string, signal?: AbortSignal): Promise<Waited> {
   const id = sessionId(path)
-  const session = ws.get(id)
-  if (session) session.fingerprint = null
+  ws.lookAgain(id)
   return ws.whenAnalyzed(id, undefined, signal)
 }
 

@@ -153,7 +153,7 @@ test('a base picked while a look is under way counts from the next one on', asyn
   for (const worktree of [repo, task]) writeFiles(worktree, { 'a.txt': 'edited' })
   ws.once('sessions', () => ws.setBase(task, 'first'))
   await ws.tick()
-  expect(ws.get(id)).toMatchObject({ ahead: 2, fingerprint: null, checked: undefined })
+  expect(ws.get(id)).toMatchObject({ ahead: 2, checked: undefined })
   await ws.whenChecked()
   expect(ws.get(id)).toMatchObject({ ahead: 1, basePicked: true, stackedOn: 'first', target: 'first' })
   ws.setBase(task, null)

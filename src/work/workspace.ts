@@ -117,6 +117,12 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     return this.#rounds.ask()
   }
 
+  /** Has the next look at a worktree bring its work in again, even if it is what it was. */
+  lookAgain(id: string): void {
+    const session = this.sessions.get(id)
+    if (session) session.lookRequests++
+  }
+
   /** Resolves once every worktree was looked at after this call. */
   whenChecked(): Promise<void> {
     return this.#rounds.settled()
@@ -223,7 +229,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     const session = this.sessions.get(id)
     if (session) {
       if (label) session.agent = label
-      session.fingerprint = null
+      this.lookAgain(id)
       if (stepDone || id === this.focused) session.notBefore = 0
       if (stepDone) this.#queue.stepDone.add(id)
     }
@@ -269,8 +275,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
   /** Picks what a worktree is compared with; null gives it back to the automatic choice. */
   setBase(worktree: string, ref: string | null): void {
     this.#bases.pick(worktree, ref)
-    const session = this.sessions.get(sessionId(worktree))
-    if (session) session.fingerprint = null
+    this.lookAgain(sessionId(worktree))
     void this.tick()
   }
 
@@ -281,7 +286,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
       const update = await updateMain(repo)
       if (!update) continue
       updates.push(update)
-      for (const session of this.#of(repo)) session.fingerprint = null
+      this.#lookAgainIn(repo)
     }
     void this.tick()
     return updates
@@ -348,6 +353,8 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
   /** Discards what was read under a repository's previous configuration, and has it read again. */
   forgetConfig(repo: string): void {
     this.#queue.forgetConfig(repo)
+    this.#lookAgainIn(repo)
+    void this.tick()
   }
 
   async #round(): Promise<void> {
@@ -372,6 +379,10 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
       },
       Math.max(afterMs, this.#lookedAt + PINGS_MS - performance.now()),
     ).unref()
+  }
+
+  #lookAgainIn(repo: string): void {
+    for (const { id } of this.#of(repo)) this.lookAgain(id)
   }
 
   #of(repo: string): WorktreeSession[] {

@@ -67,7 +67,7 @@ async function finish(
   host.send('agent', { session: session.id, tail: log.tail, ...outcome })
   tellComments(host, session.id)
   // The agent may have changed the work.
-  session.fingerprint = null
+  host.ws.lookAgain(session.id)
   void host.ws.tick()
   try {
     await next?.()

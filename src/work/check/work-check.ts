@@ -129,10 +129,13 @@ export class WorkCheck {
   }
 
   async #lookAround({ facts, worktrees }: KnownRepo): Promise<void> {
-    const { sessions, watch, repos } = this.#needs
+    const { sessions, repos } = this.#needs
     const { repo } = facts
     // What was just edited must not wait for dozens of others.
-    const isPending = ({ path }: Worktree) => watch.isDirty(path) || sessions.get(sessionId(path))?.fingerprint === null
+    const isPending = ({ path }: Worktree) => {
+      const session = sessions.get(sessionId(path))
+      return session !== undefined && !isQuiet(this.#needs, session)
+    }
     const inOrder = [...new Set([...worktrees.filter(isPending), ...worktrees])]
     const onEdited = (session: WorktreeSession, edits: readonly Edit[]) => {
       if (!this.#stopped && session.active) this.#bringIn(session, session.stat, edits)
@@ -165,8 +168,8 @@ export class WorkCheck {
     if (active && !wasActive) emit('new-session', session)
 
     // Somebody may have asked for another look while this one was under way.
-    const again = session.fingerprint === null
-    const isOutdated = again && look.picked !== bases.picked(path)
+    const isAnswered = session.lookRequests === look.lookRequests
+    const isOutdated = !isAnswered && look.picked !== bases.picked(path)
     if (active && !isOutdated && session.fingerprint !== look.fingerprint) {
       session.fingerprint = look.fingerprint
       // What the look found is in an analysis that began meanwhile.
@@ -175,8 +178,7 @@ export class WorkCheck {
     }
     // Work that comes back is read again, even if it is what it was: nothing of it is queued any more.
     if (!active) Object.assign(session, { fingerprint: undefined, pending: undefined })
-    if (again) session.fingerprint = null
-    session.checked = again ? undefined : { sig: look.sig, at: look.at, fingerprint: session.fingerprint }
+    session.checked = isAnswered ? { sig: look.sig, at: look.at, lookRequests: look.lookRequests } : undefined
   }
 
   /** The work isn't what was read last. */

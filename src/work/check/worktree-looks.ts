@@ -28,6 +28,8 @@ export interface Look extends WorkFacts {
   /** The worktree's signature when the look began, and that time. */
   sig: string
   at: number
+  /** The requests for a look that it answers: later ones need another. */
+  lookRequests: number
   /** When the latest analysis had begun as the edits were seen: one that began since has them in it. */
   analyzedAt?: number
 }
@@ -60,6 +62,7 @@ export async function lookAt(
   const choice = chooseBase({ picked, review, pr: branch ? prs.of(repo, branch) : null, onMain, main, exists })
 
   const session = needs.sessions.get(sessionId(path))
+  const { lookRequests = 0 } = session ?? {}
   watch.watch(path)
   // What it is compared with may move, too.
   const targets = choice.targets.map((target) => commitAt({ head, branches }, target))
@@ -75,8 +78,6 @@ export async function lookAt(
   }
   const { workKey } = session ?? {}
   watch.takeUp(path)
-  // A reset that comes while we read puts the null back, and so isn't lost.
-  if (session?.fingerprint === null) session.fingerprint = undefined
 
   let work: WorkFacts
   let analyzedAt: number | undefined
@@ -99,12 +100,16 @@ export async function lookAt(
   if (!isDue && work.shown.workKey !== workKey && !watch.isDirty(path)) watch.giveUp(path)
   const name = review?.label ?? branch ?? '(detached)'
   const basePicked = picked !== undefined && exists(picked)
-  return { ...work, identity: { branch: name, onMain, basePicked, review }, picked, sig, at, analyzedAt }
+  const identity = { branch: name, onMain, basePicked, review }
+  // Who asks for a look wants the work read again, even if it is what it was.
+  const fingerprint = `${lookRequests}\n${work.fingerprint}`
+  return { ...work, fingerprint, identity, picked, sig, at, lookRequests, analyzedAt }
 }
 
 /** Whether no event tells of an edit since the last look at a worktree, and nobody asks for another one. */
-export function isQuiet({ watch, wanted }: LooksNeeds, { id, path, checked, fingerprint }: WorktreeSession): boolean {
-  return checked !== undefined && checked.fingerprint === fingerprint && !watch.isDirty(path) && !wanted.urgent.has(id)
+export function isQuiet({ watch, wanted }: LooksNeeds, session: WorktreeSession): boolean {
+  const { id, path, checked, lookRequests } = session
+  return checked?.lookRequests === lookRequests && !watch.isDirty(path) && !wanted.urgent.has(id)
 }
 
 /** How long a quiet worktree is left alone: the longer the longer it has been quiet. */

@@ -160,7 +160,7 @@ test('a wait for a change ends with its analysis as it stands now, or with the r
   // Read a short while ago, it would wait for three minutes.
   const a = Object.assign(get('a'), { version: 1, notBefore: Date.now() + 180_000 })
   check.mockImplementationOnce(async () => {
-    a.checked = { sig: '', at: Date.now(), fingerprint: '' }
+    a.checked = { sig: '', at: Date.now(), lookRequests: 0 }
     queue.enqueue(a)
   })
   const waiting = queue.whenAnalyzed('a')
@@ -169,7 +169,7 @@ test('a wait for a change ends with its analysis as it stands now, or with the r
   expect(await waiting).toBe('analyzed')
 
   check.mockImplementation(async () => {
-    Object.assign(get('same'), { active: false, checked: { sig: '', at: Date.now(), fingerprint: '' } })
+    Object.assign(get('same'), { active: false, checked: { sig: '', at: Date.now(), lookRequests: 0 } })
   })
   expect(await queue.whenAnalyzed('same')).toBe('no changes')
   expect(await queue.whenAnalyzed('gone', 10)).toBe('timed out')

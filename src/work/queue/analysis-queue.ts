@@ -128,7 +128,7 @@ export class AnalysisQueue {
     return this.#atlases.at(repo)
   }
 
-  /** Discards what was read under a repository's previous configuration, and has its changes read again. */
+  /** Discards what was read of a repository under its previous configuration. */
   forgetConfig(repo: string): void {
     this.#atlases.drop(repo)
     try {
@@ -136,8 +136,6 @@ export class AnalysisQueue {
     } catch {
       // A scan that finds its own old result is no reason to refuse the new configuration.
     }
-    for (const session of this.#host.sessions.values()) if (session.repo === repo) session.fingerprint = null
-    void this.#host.check()
   }
 
   /** Forgets the atlas of a repository that is no longer watched. */

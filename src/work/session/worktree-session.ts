@@ -40,15 +40,17 @@ export interface WorktreeSession {
 
   /** Since when it is active. */
   startedAt: number
-  /** Moves with every edit and commit. Whoever sets it to null has the worktree looked at, and its work read, again. */
-  fingerprint?: string | null
+  /** Moves with every edit and commit, and with every request for another look. Only the check sets it. */
+  fingerprint?: string
+  /** How many such requests there were: `Workspace.lookAgain` counts them. */
+  lookRequests: number
   /** Each changed file's line counts when the fingerprint was taken. */
   stat?: Map<string, string>
   /** What `stat` was read for: while it stays, so do the counts. */
   statKey?: string
   pending?: PendingEdits
-  /** The last full check. */
-  checked?: { sig: string; at: number; fingerprint: WorktreeSession['fingerprint'] }
+  /** The last full look at it: how git's own files stood, when it began, and the requests until then. */
+  checked?: { sig: string; at: number; lookRequests: number }
 
   /** `stat` and the time when the latest analysis started. */
   analyzedStat?: Map<string, string>
@@ -94,6 +96,7 @@ export function newSession(id: string, repo: string, path: string): WorktreeSess
     workKey: '',
     agent: null,
     startedAt: 0,
+    lookRequests: 0,
     failures: 0,
     get analysis() {
       return this.analysisJson && readAnalysis(this.analysisJson)
