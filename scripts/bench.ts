@@ -144,6 +144,8 @@ try {
   // After the engines, which end with this process and write until then.
   process.once('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 }))
 }
+// A tracker that a row started still waits for its next look.
+process.exit()
 
 async function tellMemory(input: BenchInput): Promise<void> {
   console.log(`Scans and analyses take up to ${analysisMemory()} MB`)
