@@ -11,6 +11,7 @@ const FLOORS = {
   'src/agents': ['connect', 'runs', 'transcripts', 'delivery'],
   'src/ai': ['models', 'files', 'cache', 'checks', 'story', 'walks', 'risks'],
   'src/ai/risks': ['code'],
+  'src/server': ['context', 'requests', 'pages upkeep routes'],
   ui: ['kit', 'text', 'core', 'review', 'aids', 'shell', 'commands'],
   'ui/review': ['flow', 'model', 'diff', 'map', 'pane', 'embeds', 'issues', 'detail', 'lines', 'talk'],
   'ui/aids': [

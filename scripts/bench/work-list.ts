@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { save } from '../../src/comments/comment-file.ts'
-import { workList } from '../../src/server/work-list.ts'
+import { workList } from '../../src/server/context/work-list.ts'
 import { Workspace } from '../../src/work/workspace.ts'
 import { commentsOf } from './comments-at-rest.ts'
 import type { BenchInput } from './input.ts'

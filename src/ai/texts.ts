@@ -75,6 +75,8 @@ export interface AiTexts {
   riskCounts(id: string, comments: readonly Comment[], marks: Record<string, RiskMarks>): { risks?: RiskCounts }
   /** Has a change's story written when its time has come. `look`: somebody opened it. */
   queueStory(id: string, ask?: StoryAsk & { look?: boolean }): void
+  /** The same for every listed change: there is somebody to write them now. */
+  queueStories(): void
   /** Has the risks of a change written as it is now, unless they are being written. */
   assessRisks(id: string, force?: boolean): void
   /** The same for every change that has come to rest. */
@@ -325,6 +327,9 @@ export function createAiTexts(needs: AiTextsNeeds, options: AiTextsOptions = {})
       return risks ? { risks } : {}
     },
     queueStory,
+    queueStories() {
+      for (const { id } of ws.list()) queueStory(id)
+    },
     assessRisks,
     idleRisks,
     onAnalysis,

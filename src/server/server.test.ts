@@ -6,7 +6,7 @@ import { scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { sessionId } from '../base/session-id.ts'
 import { home } from '../base/state/home.ts'
 import { PortTaken, serve } from './server.ts'
-import { needsUpkeep } from './state-file.ts'
+import { needsUpkeep } from './upkeep/state-file.ts'
 
 const state = () => JSON.parse(readFileSync(home('server.json'), 'utf8'))
 

@@ -4,7 +4,7 @@ import { type Browser, chromium, type JSHandle, type Page } from 'playwright-cor
 import { afterAll, inject, onTestFinished } from 'vitest'
 import type { SavedPage } from '../../common/records/saved-page.ts'
 import type { WorkItem } from '../../common/records/work.ts'
-import { page as pageMarkup } from '../../src/server/page.ts'
+import { page as pageMarkup } from '../../src/server/pages/page.ts'
 import { type PlayedEngine, type PlayOptions, playEngineIn } from './played-engine.ts'
 
 declare module 'vitest' {

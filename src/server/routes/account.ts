@@ -11,10 +11,9 @@ import {
   validWalkKey,
 } from '../../account/share.ts'
 import { AccountError } from '../../account/sign-in/account-error.ts'
-import type { EngineContext } from '../context.ts'
-import { body, json, str, WITH_PICTURE } from '../http.ts'
-import { NEXT, type RouteGroup } from '../route.ts'
-import { queueStories } from '../stories.ts'
+import type { EngineContext } from '../context/context.ts'
+import { body, json, str, WITH_PICTURE } from '../requests/http.ts'
+import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 type Body = Record<string, unknown>
 
@@ -68,7 +67,7 @@ async function sendCode({ account, usage, port }: EngineContext, body: Body) {
 async function verify(context: EngineContext, { email, code }: Body) {
   const status = await context.account.verify(str(email) ?? '', str(code) ?? '')
   context.usage.capture('signed in', { method: 'code' })
-  queueStories(context)
+  context.queueStories()
   return status
 }
 

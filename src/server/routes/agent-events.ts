@@ -1,6 +1,6 @@
 import { endHandOver, readEvent, takeEvent } from '../../agents/agent-events.ts'
-import { body, json } from '../http.ts'
-import { NEXT, type RouteGroup } from '../route.ts'
+import { body, json } from '../requests/http.ts'
+import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 /** What the agents' hooks report: `/api/agent-event`. */
 export const agentEventsRoutes: RouteGroup = async (context, request, response, url) => {

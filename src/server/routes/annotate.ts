@@ -6,9 +6,9 @@ import { type CaptureRequest, capture, elementAt, locate, textBetween } from '..
 import type { FileOf } from '../../browser/pointing/component.ts'
 import { repoFile } from '../../browser/repo-file.ts'
 import type { TabSession } from '../../browser/view/tab-session.ts'
-import { body, json, record } from '../http.ts'
-import { NEXT, type RouteGroup } from '../route.ts'
-import { watchedTab } from '../watched-tab.ts'
+import { body, json, record } from '../requests/http.ts'
+import { NEXT, type RouteGroup } from '../requests/route.ts'
+import { watchedTab } from '../requests/watched-tab.ts'
 
 interface Asked {
   tab: TabSession

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { startEngine } from '../../../test/support/engine.ts'
 import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { home } from '../../base/state/home.ts'
+import { assetType, byteRange } from './assets.ts'
 
 test('an attachment that waits in its worktree is taken in, and served in parts', async () => {
   const name = `${'0123456789abcdef'}.mp4`
@@ -22,4 +23,27 @@ test('an attachment that waits in its worktree is taken in, and served in parts'
   const unknown = await engine.ask(`/api/assets/a${name}`)
   expect([unknown.status, await unknown.text()]).toEqual([404, ''])
   expect(await engine.call('/api/assets/open', { name: '../server.json' })).toEqual([404, { error: 'No such image.' }])
+})
+
+test.each([
+  ['bytes=0-', { start: 0, end: 999 }],
+  ['bytes=-100', { start: 900, end: 999 }],
+  ['bytes=-5000', { start: 0, end: 999 }],
+  ['bytes=500-2000', { start: 500, end: 999 }],
+  ['bytes=1000-', 'none'],
+  ['bytes=-0', 'none'],
+  ['bytes=7-6', 'none'],
+  ['bytes=0-1,5-9', undefined],
+  ['bytes=-', undefined],
+  [undefined, undefined],
+])('of 1000 bytes, %s asks for %o', (header, range) => {
+  expect(byteRange(header, 1000)).toEqual(range)
+})
+
+test('only names made of a hash and a known ending are attachments', () => {
+  const hash = '0123456789abcdef'
+  expect(assetType(`${hash}.mov`)).toBe('video/quicktime')
+  for (const name of [`${hash}.svg`, `${hash}.constructor`, `${hash.slice(1)}.png`, `${hash.toUpperCase()}.png`]) {
+    expect(assetType(name)).toBeUndefined()
+  }
 })

@@ -1,13 +1,30 @@
-import { createReadStream } from 'node:fs'
+import { createReadStream, existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
+import { reallyContains } from '../../base/files/paths.ts'
 import { openWithSystem } from '../../base/programs/opener.ts'
-import { assetFile, assetType, byteRange } from '../assets.ts'
-import { body, json, str } from '../http.ts'
-import { NEXT, type RouteGroup } from '../route.ts'
+import { keepFile } from '../../base/state/hash-store.ts'
+import { home } from '../../base/state/home.ts'
+import { waitingAsset } from '../../comments/attachments.ts'
+import type { Workspace } from '../../work/workspace.ts'
+import { body, json, str } from '../requests/http.ts'
+import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 const FOLDER = '/api/assets/'
+
+/** The content types of what agents may attach, by the ending of its name. */
+const TYPES: Record<string, string> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  webp: 'image/webp',
+  gif: 'image/gif',
+  mp4: 'video/mp4',
+  m4v: 'video/mp4',
+  webm: 'video/webm',
+  mov: 'video/quicktime',
+}
 
 /** Pictures and recordings that agents attached: `/api/assets/<name>`. */
 export const assetsRoutes: RouteGroup = async (context, request, response, url) => {
@@ -49,4 +66,34 @@ async function sendFile(request: IncomingMessage, response: ServerResponse, file
     response.writeHead(200, { ...headers, 'content-length': size })
   }
   await pipeline(createReadStream(file, range), response)
+}
+
+/** The content type that an attachment's name stands for; undefined when it isn't the name of one. */
+export function assetType(name: string): string | undefined {
+  const [, ending = ''] = /^[0-9a-f]{16,64}\.([a-z0-9]+)$/.exec(name) ?? []
+  return Object.hasOwn(TYPES, ending) ? TYPES[ending] : undefined
+}
+
+/** An attachment's file. One that an agent could only leave in its worktree is taken into the state folder first. */
+async function assetFile({ ws }: { ws: Workspace }, name: string): Promise<string | undefined> {
+  const file = home('assets', name)
+  if (existsSync(file)) return file
+  for (const { path } of ws.list()) {
+    const waiting = waitingAsset(path, name)
+    // A branch can bring a link along that leads to somebody's private file.
+    if (reallyContains(path, waiting)) return keepFile(home('assets'), waiting, () => name)
+  }
+  return undefined
+}
+
+/** The bytes that a `Range` header asks for; "none" when the file has none of them, undefined for the whole file. */
+export function byteRange(
+  header: string | undefined,
+  size: number,
+): { start: number; end: number } | 'none' | undefined {
+  const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? []
+  if (!first && !last) return undefined
+  const start = first ? Number(first) : Math.max(0, size - Number(last))
+  const end = first && last ? Math.min(Number(last), size - 1) : size - 1
+  return start >= size || start > end ? 'none' : { start, end }
 }

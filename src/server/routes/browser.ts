@@ -12,11 +12,11 @@ import { realPath } from '../../base/files/paths.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { BROWSER_PORT } from '../../browser/agents-browser.ts'
 import { findNpx } from '../../browser/program/find-shell.ts'
-import type { EngineContext } from '../context.ts'
-import { forAgent } from '../for-agent.ts'
-import { body, json, str } from '../http.ts'
-import { NEXT, type RouteGroup } from '../route.ts'
-import { safely } from '../safely.ts'
+import type { EngineContext } from '../context/context.ts'
+import { safely } from '../context/safely.ts'
+import { forAgent } from '../requests/for-agent.ts'
+import { body, json, str } from '../requests/http.ts'
+import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 /** The agents' browser and its tabs, and which agents have the tool for it: `/api/browser`. */
 export const browserRoutes: RouteGroup = async (context, request, response, url, s, session) => {

@@ -9,9 +9,9 @@ import { readComments, whenWritten } from '../../comments/comment-file.ts'
 import { answerText, isAsk, placeOf } from '../../comments/comment-rules.ts'
 import * as store from '../../comments/comments.ts'
 import type { AnalysedSession } from '../../work/session/worktree-session.ts'
-import type { EngineContext } from '../context.ts'
-import { body, json, record, str } from '../http.ts'
-import { type ChangeRouteGroup, NEXT } from '../route.ts'
+import type { EngineContext } from '../context/context.ts'
+import { body, json, record, str } from '../requests/http.ts'
+import { type ChangeRouteGroup, NEXT } from '../requests/route.ts'
 
 interface Change {
   context: EngineContext

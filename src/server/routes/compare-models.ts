@@ -7,8 +7,8 @@ import { writeStory } from '../../ai/story/story.ts'
 import { asObject } from '../../base/as-object.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { home } from '../../base/state/home.ts'
-import { body, json } from '../http.ts'
-import type { ChangeRouteGroup } from '../route.ts'
+import { body, json } from '../requests/http.ts'
+import type { ChangeRouteGroup } from '../requests/route.ts'
 
 const MOST_MODELS = 6
 const MODEL_ID = /^[\w.-]+\/[\w.:-]+$/

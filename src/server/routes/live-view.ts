@@ -1,8 +1,8 @@
 import { takeInput } from '../../browser/view/input.ts'
 import { viewSize } from '../../browser/view/view-size.ts'
-import { body, json } from '../http.ts'
-import { NEXT, type RouteGroup } from '../route.ts'
-import { watchedTab } from '../watched-tab.ts'
+import { body, json } from '../requests/http.ts'
+import { NEXT, type RouteGroup } from '../requests/route.ts'
+import { watchedTab } from '../requests/watched-tab.ts'
 
 const STREAM = {
   'content-type': 'application/octet-stream',

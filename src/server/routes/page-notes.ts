@@ -4,9 +4,9 @@ import { tellComments } from '../../agents/runs/bridge-host.ts'
 import { whenWritten } from '../../comments/comment-file.ts'
 import { addNote, loadNotes, removeNote, sendNotes, updateNote } from '../../comments/page-notes.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
-import type { EngineContext } from '../context.ts'
-import { body, json, str, WITH_PICTURE } from '../http.ts'
-import { NEXT, type RouteGroup } from '../route.ts'
+import type { EngineContext } from '../context/context.ts'
+import { body, json, str, WITH_PICTURE } from '../requests/http.ts'
+import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 type Body = Readonly<Record<string, unknown>>
 

@@ -5,14 +5,14 @@ import { basename, isAbsolute, resolve } from 'node:path'
 import type { OfferedRepo } from '../../../common/records/setup.ts'
 import { foundRepos } from '../../agents/connect/found-repos.ts'
 import { profileName } from '../../analysis/reading/config.ts'
+import { openInEditor } from '../../base/editor.ts'
 import { contains } from '../../base/files/paths.ts'
 import { home } from '../../base/state/home.ts'
 import { writeJson } from '../../base/state/json-file.ts'
 import { readWorking } from '../../git/files/working-files.ts'
-import type { EngineContext } from '../context.ts'
-import { openInEditor } from '../editor.ts'
-import { body, json, str } from '../http.ts'
-import { NEXT, type RouteGroup } from '../route.ts'
+import type { EngineContext } from '../context/context.ts'
+import { body, json, str } from '../requests/http.ts'
+import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 /** In bytes. */
 const MAX_SOURCE = 2_000_000

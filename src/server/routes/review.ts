@@ -1,10 +1,10 @@
 import type { ServerResponse } from 'node:http'
 import { removeReview, repoForUrl } from '../../work/review/review.ts'
 import { prNumber } from '../../work/review/review-ref.ts'
-import type { EngineContext } from '../context.ts'
-import { body, json, str } from '../http.ts'
-import { cancelReview, importReview, updateReview } from '../review-runs.ts'
-import { type ChangeRouteGroup, NEXT, type RouteGroup } from '../route.ts'
+import type { EngineContext } from '../context/context.ts'
+import { cancelReview, importReview, updateReview } from '../context/review-runs.ts'
+import { body, json, str } from '../requests/http.ts'
+import { type ChangeRouteGroup, NEXT, type RouteGroup } from '../requests/route.ts'
 
 /** Checking out someone else's branch or pull request: `/api/review` and `/api/review/cancel`. */
 export const reviewRoutes: RouteGroup = async (context, request, response, url) => {

@@ -7,10 +7,10 @@ import { NO_CONTEXT } from '../../ai/texts.ts'
 import { readOrWrite } from '../../ai/write-run.ts'
 import { loadRiskMarks, saveNotAProblem, saveRiskMark } from '../../work/session/work-state.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
-import type { EngineContext } from '../context.ts'
-import { body, json, oneOf } from '../http.ts'
-import { type ChangeRouteGroup, NEXT } from '../route.ts'
-import { partAt, textRoutes } from './ai-texts.ts'
+import type { EngineContext } from '../context/context.ts'
+import { body, json, oneOf } from '../requests/http.ts'
+import { type ChangeRouteGroup, NEXT } from '../requests/route.ts'
+import { partAt, textRoutes } from '../requests/text-routes.ts'
 
 const MARKS = ['checked', 'wrong'] as const
 const KEY_LENGTH = 64

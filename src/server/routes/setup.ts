@@ -19,11 +19,10 @@ import { aiIsOff, devSettings, hostedSettings, localChoice } from '../../ai/mode
 import { home } from '../../base/state/home.ts'
 import { readConfig, updateConfig } from '../../base/state/settings.ts'
 import { BROWSER_PORT } from '../../browser/agents-browser.ts'
-import type { EngineContext } from '../context.ts'
-import { forAgent } from '../for-agent.ts'
-import { body, json, oneOf, str } from '../http.ts'
-import { NEXT, type RouteGroup } from '../route.ts'
-import { queueStories } from '../stories.ts'
+import type { EngineContext } from '../context/context.ts'
+import { forAgent } from '../requests/for-agent.ts'
+import { body, json, oneOf, str } from '../requests/http.ts'
+import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 const EDITORS: readonly EditorChoice[] = ['cursor', 'code', 'zed', 'system']
 const RUNNERS = Object.keys(RUNNER_NAME) as LocalModel['runner'][]
@@ -105,7 +104,7 @@ function savePreferences(context: EngineContext, wishes: Body): void {
   const isOff = aiIsOff()
   if (wasOff === isOff) return
   context.usage.capture(isOff ? 'ai turned off' : 'ai turned on')
-  if (!isOff) queueStories(context)
+  if (!isOff) context.queueStories()
 }
 
 /** The settings with what the page sent; a member of another kind than it should be changes nothing. */
@@ -137,7 +136,7 @@ async function chooseAi(context: EngineContext, response: ServerResponse, wish: 
   // The hosted service went by the second name in earlier versions.
   if (wish.provider === 'hosted' || wish.provider === 'openrouter') {
     updateConfig((config) => ({ ...config, ai: { provider: 'hosted' } }))
-    queueStories(context)
+    context.queueStories()
     return json(response, { ok: true })
   }
   const choice = localModel(wish)
@@ -146,7 +145,7 @@ async function chooseAi(context: EngineContext, response: ServerResponse, wish: 
   const answer = await testLocal(choice)
   if (!answer.ok) return json(response, { error: answer.error }, 502)
   updateConfig((config) => ({ ...config, ai: { provider: 'local', ...choice } }))
-  queueStories(context)
+  context.queueStories()
   json(response, { ok: true, ms: answer.ms })
 }
 

@@ -9,9 +9,9 @@ import { explainLines } from '../../ai/story/why.ts'
 import { aiOffState, NO_CONTEXT } from '../../ai/texts.ts'
 import { walkthrough } from '../../ai/walks/walkthrough.ts'
 import { startRun } from '../../ai/write-run.ts'
-import { json } from '../http.ts'
-import type { ChangeRouteGroup } from '../route.ts'
-import { type TextRequest, textRoutes } from './ai-texts.ts'
+import { json } from '../requests/http.ts'
+import type { ChangeRouteGroup } from '../requests/route.ts'
+import { type TextRequest, textRoutes } from '../requests/text-routes.ts'
 import { compareModels } from './compare-models.ts'
 
 const MOST_LINES = 401

@@ -12,9 +12,9 @@ import { walkPlan } from '../../ai/walks/walk-plan.ts'
 import { walkthrough } from '../../ai/walks/walkthrough.ts'
 import { readOrWrite, type WriteReply } from '../../ai/write-run.ts'
 import { readComments } from '../../comments/comment-file.ts'
-import { body, json } from '../http.ts'
-import { type ChangeRouteGroup, NEXT } from '../route.ts'
-import { partAt, type TextRequest, textRoutes } from './ai-texts.ts'
+import { body, json } from '../requests/http.ts'
+import { type ChangeRouteGroup, NEXT } from '../requests/route.ts'
+import { partAt, type TextRequest, textRoutes } from '../requests/text-routes.ts'
 
 /** Walkthroughs of a change and of a comment's answer: `/api/walkthrough` and others. */
 export const walkthroughRoutes: ChangeRouteGroup = async (...given) => {

@@ -3,6 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { ArchiveEntry, SessionsReply } from '../../../common/records/work.ts'
 import { hooksInstalled } from '../../agents/connect/connect-hooks.ts'
 import { saveAdded } from '../../work/check/work-load.ts'
+import { keepViewed } from '../../work/session/viewed-files.ts'
 import {
   loadArchived,
   loadDismissed,
@@ -11,11 +12,10 @@ import {
   saveDismissed,
   saveViewed,
 } from '../../work/session/work-state.ts'
-import type { EngineContext } from '../context.ts'
-import { eventText } from '../events.ts'
-import { body, json, record, str, texts } from '../http.ts'
-import { NEXT, type RouteGroup } from '../route.ts'
-import { keepViewed } from '../snapshots.ts'
+import type { EngineContext } from '../context/context.ts'
+import { eventText } from '../context/events.ts'
+import { body, json, record, str, texts } from '../requests/http.ts'
+import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 const CHECK_MS = 20_000
 

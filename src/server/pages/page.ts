@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { SavedPage } from '../../common/records/saved-page.ts'
-import { PKG_ROOT } from '../base/state/home.ts'
+import type { SavedPage } from '../../../common/records/saved-page.ts'
+import { PKG_ROOT } from '../../base/state/home.ts'
 
 /** Stands before every whole page that the engine writes. */
 export const DOCTYPE = `<!doctype html>

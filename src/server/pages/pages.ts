@@ -1,13 +1,12 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http'
-import { cookieName, isOwner, isOwnOrigin } from './access.ts'
-import type { EngineContext } from './context.ts'
-import { body, json, str } from './http.ts'
+import { cookieName, isOwner, isOwnOrigin } from '../context/access.ts'
+import type { EngineContext } from '../context/context.ts'
+import { body, json, str } from '../requests/http.ts'
+import { NEXT, type RouteGroup } from '../requests/route.ts'
 import { page, uiFile } from './page.ts'
-import { NEXT, type RouteGroup } from './route.ts'
 import { signedInPage, strangerPage } from './small-pages.ts'
-import { queueStories } from './stories.ts'
 
 const FRESH = { 'cache-control': 'no-store' }
 const PAGE = { 'content-type': 'text/html', ...FRESH }
@@ -79,6 +78,6 @@ async function signIn(context: EngineContext, request: IncomingMessage, response
     expiresIn: Number(expiresIn) || undefined,
   })
   usage.capture('signed in', { method: 'link' })
-  queueStories(context)
+  context.queueStories()
   json(response, { ok: true })
 }

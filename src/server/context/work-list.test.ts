@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import type { Comment } from '../../common/records/comments.ts'
-import type { TrackedWork } from '../../common/records/work.ts'
-import { scratchFolder } from '../../test/support/scratch.ts'
-import { save } from '../comments/comment-file.ts'
+import type { Comment } from '../../../common/records/comments.ts'
+import type { TrackedWork } from '../../../common/records/work.ts'
+import { scratchFolder } from '../../../test/support/scratch.ts'
+import { save } from '../../comments/comment-file.ts'
 import { type ListNeeds, workList } from './work-list.ts'
 
 const needs: ListNeeds = {

@@ -1,6 +1,6 @@
 import { timingSafeEqual } from 'node:crypto'
 import type { IncomingHttpHeaders } from 'node:http'
-import { type Connection, callerUser } from '../base/programs/connections.ts'
+import { type Connection, callerUser } from '../../base/programs/connections.ts'
 
 /** What the access rule needs to know of the running engine. */
 export interface Door {

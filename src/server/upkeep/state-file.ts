@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { readJson, writeJson } from '../base/state/json-file.ts'
-import type { Host } from './host.ts'
+import { readJson, writeJson } from '../../base/state/json-file.ts'
+import type { Host } from '../context/host.ts'
 
 /** How the command line, the agents' hooks and the desktop app find the running engine. */
 export interface ServerState {

@@ -1,10 +1,10 @@
-import type { Comment } from '../../common/records/comments.ts'
-import type { TrackedWork, WorkItem } from '../../common/records/work.ts'
-import type { AgentBridge } from '../agents/bridge.ts'
-import type { AiTexts } from '../ai/texts.ts'
-import { readComments } from '../comments/comment-file.ts'
-import { askWaiting, unseen } from '../comments/comment-rules.ts'
-import { loadRiskMarks } from '../work/session/work-state.ts'
+import type { Comment } from '../../../common/records/comments.ts'
+import type { TrackedWork, WorkItem } from '../../../common/records/work.ts'
+import type { AgentBridge } from '../../agents/bridge.ts'
+import type { AiTexts } from '../../ai/texts.ts'
+import { readComments } from '../../comments/comment-file.ts'
+import { askWaiting, unseen } from '../../comments/comment-rules.ts'
+import { loadRiskMarks } from '../../work/session/work-state.ts'
 
 /** What the list tells of a change beyond what the tracker knows. */
 export interface ListNeeds

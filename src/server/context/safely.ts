@@ -1,4 +1,4 @@
-import { messageOf } from '../base/message-of.ts'
+import { messageOf } from '../../base/message-of.ts'
 
 /** Prints how a task failed that nobody waits for. Without it, the failure would end the engine. */
 export function safely<Given extends unknown[]>(

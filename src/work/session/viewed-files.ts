@@ -1,11 +1,11 @@
 import { existsSync, readFileSync } from 'node:fs'
-import type { DiffHunk } from '../../common/records/diff.ts'
-import { keepSnapshot } from '../base/state/hash-store.ts'
-import { home } from '../base/state/home.ts'
-import { diffFiles, NO_FILE } from '../git/changes/diff-files.ts'
-import { workingFile } from '../git/files/working-files.ts'
-import { loadSnapshots, saveSnapshots } from '../work/session/work-state.ts'
-import type { WorktreeSession } from '../work/session/worktree-session.ts'
+import type { DiffHunk } from '../../../common/records/diff.ts'
+import { keepSnapshot } from '../../base/state/hash-store.ts'
+import { home } from '../../base/state/home.ts'
+import { diffFiles, NO_FILE } from '../../git/changes/diff-files.ts'
+import { workingFile } from '../../git/files/working-files.ts'
+import { loadSnapshots, saveSnapshots } from './work-state.ts'
+import type { WorktreeSession } from './worktree-session.ts'
 
 type Worktree = Pick<WorktreeSession, 'id' | 'path'>
 

@@ -1,8 +1,8 @@
-import type { Delivery } from '../agents/delivery/delivery.ts'
-import { type BridgeHost, tellComments } from '../agents/runs/bridge-host.ts'
-import { stampOf } from '../base/files/paths.ts'
-import { file } from '../comments/comment-file.ts'
-import type { WorktreeSession } from '../work/session/worktree-session.ts'
+import type { Delivery } from '../../agents/delivery/delivery.ts'
+import { type BridgeHost, tellComments } from '../../agents/runs/bridge-host.ts'
+import { stampOf } from '../../base/files/paths.ts'
+import { file } from '../../comments/comment-file.ts'
+import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 
 /**
  * Notices comments that anybody changed, agents' commands in other processes above all. Gives the look at all comment

@@ -4,9 +4,9 @@ import { type ModelSettings, storySettings } from '../../ai/models/model-setting
 import { aiOffState, NO_CONTEXT } from '../../ai/texts.ts'
 import { walkPlan } from '../../ai/walks/walk-plan.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
-import type { EngineContext } from '../context.ts'
-import { json } from '../http.ts'
-import { type ChangeRouteGroup, NEXT } from '../route.ts'
+import type { EngineContext } from '../context/context.ts'
+import { json } from './http.ts'
+import { type ChangeRouteGroup, NEXT } from './route.ts'
 
 /** A request for a text about an analysed change, while there is somebody who can write. */
 export interface TextRequest {

@@ -1,10 +1,10 @@
-import { browserConnected } from '../agents/connect/connect-browser.ts'
-import { installCli } from '../agents/connect/launcher.ts'
-import { stopLegacyBrowser } from '../browser/program/profile-processes.ts'
+import { browserConnected } from '../../agents/connect/connect-browser.ts'
+import { installCli } from '../../agents/connect/launcher.ts'
+import { stopLegacyBrowser } from '../../browser/program/profile-processes.ts'
+import type { EngineContext } from '../context/context.ts'
+import { safely } from '../context/safely.ts'
 import { createCommentPoll } from './comment-poll.ts'
-import type { EngineContext } from './context.ts'
 import { prune } from './prune.ts'
-import { safely } from './safely.ts'
 import { keepStateFile } from './state-file.ts'
 
 const MINUTE = 60

@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http'
-import type { TabSession } from '../browser/view/tab-session.ts'
-import type { EngineContext } from './context.ts'
+import type { TabSession } from '../../browser/view/tab-session.ts'
+import type { EngineContext } from '../context/context.ts'
 import { json } from './http.ts'
 
 /** The session of a change's tab that somebody watches. Without one, the request is answered why not. */

@@ -1,10 +1,10 @@
-import type { ReviewEvent } from '../../common/records/reviews.ts'
-import { messageOf } from '../base/message-of.ts'
-import { sessionId } from '../base/session-id.ts'
-import { mainBranch } from '../git/history/main-branch.ts'
-import type { Waited } from '../work/queue/analysis-queue.ts'
-import { loadReviews, type ReviewCheckout, refreshReview, removeReview, startReview } from '../work/review/review.ts'
-import { isSameReview } from '../work/review/review-ref.ts'
+import type { ReviewEvent } from '../../../common/records/reviews.ts'
+import { messageOf } from '../../base/message-of.ts'
+import { sessionId } from '../../base/session-id.ts'
+import { mainBranch } from '../../git/history/main-branch.ts'
+import type { Waited } from '../../work/queue/analysis-queue.ts'
+import { loadReviews, type ReviewCheckout, refreshReview, removeReview, startReview } from '../../work/review/review.ts'
+import { isSameReview } from '../../work/review/review-ref.ts'
 import type { Host, ReviewRun } from './host.ts'
 
 type Needs = Pick<Host, 'ws' | 'pending' | 'reviewRuns' | 'reviewEvent'>

@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest'
-import { startEngine } from '../../test/support/engine.ts'
-import { openPage } from '../../test/support/page.ts'
-import { Account } from '../account/sign-in/account.ts'
-import { AccountError } from '../account/sign-in/account-error.ts'
-import { callerUser } from '../base/programs/connections.ts'
+import { startEngine } from '../../../test/support/engine.ts'
+import { openPage } from '../../../test/support/page.ts'
+import { Account } from '../../account/sign-in/account.ts'
+import { AccountError } from '../../account/sign-in/account-error.ts'
+import { callerUser } from '../../base/programs/connections.ts'
 
-vi.mock('../base/programs/connections.ts', async (original) => {
-  const real = await original<typeof import('../base/programs/connections.ts')>()
+vi.mock('../../base/programs/connections.ts', async (original) => {
+  const real = await original<typeof import('../../base/programs/connections.ts')>()
   return { ...real, callerUser: vi.fn(real.callerUser) }
 })
 

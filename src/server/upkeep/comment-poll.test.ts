@@ -1,9 +1,9 @@
 import { rmSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { expect, test, vi } from 'vitest'
-import { scratchFolder } from '../../test/support/scratch.ts'
-import type { BridgeHost } from '../agents/runs/bridge-host.ts'
-import { file, save } from '../comments/comment-file.ts'
+import { scratchFolder } from '../../../test/support/scratch.ts'
+import type { BridgeHost } from '../../agents/runs/bridge-host.ts'
+import { file, save } from '../../comments/comment-file.ts'
 import { createCommentPoll } from './comment-poll.ts'
 
 test('every change of a comment file is told once, and what answers changed before the first look is noted', async () => {

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import type { AnalysedSession, WorktreeSession } from '../work/session/worktree-session.ts'
-import type { EngineContext } from './context.ts'
+import type { AnalysedSession, WorktreeSession } from '../../work/session/worktree-session.ts'
+import type { EngineContext } from '../context/context.ts'
 
 /** What a route group returns, with the response untouched, when the request is none of its own. */
 export const NEXT = Symbol('next')

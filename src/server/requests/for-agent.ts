@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http'
-import { AGENT_KINDS } from '../../common/agent-kinds.ts'
-import type { AgentKind } from '../../common/records/agents.ts'
+import { AGENT_KINDS } from '../../../common/agent-kinds.ts'
+import type { AgentKind } from '../../../common/records/agents.ts'
 import { json, oneOf } from './http.ts'
 
 /** Answers with what `result` gives for the agent that a request names. */

@@ -1,5 +1,5 @@
 import type { ServerResponse } from 'node:http'
-import type { EngineEvents } from '../../common/records/engine-events.ts'
+import type { EngineEvents } from '../../../common/records/engine-events.ts'
 
 export type Send = <K extends keyof EngineEvents>(name: K, data: EngineEvents[K]) => void
 

@@ -1,8 +1,8 @@
 import { basename, dirname } from 'node:path'
-import { openFolder } from '../base/programs/opener.ts'
-import { startProgram } from '../base/programs/programs.ts'
-import { isInstalled } from '../base/programs/search-path.ts'
-import { readConfig } from '../base/state/settings.ts'
+import { openFolder } from './programs/opener.ts'
+import { startProgram } from './programs/programs.ts'
+import { isInstalled } from './programs/search-path.ts'
+import { readConfig } from './state/settings.ts'
 
 /** Looked for in this order when the person chose none. */
 const EDITORS = ['cursor', 'code', 'zed']

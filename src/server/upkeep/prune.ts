@@ -1,10 +1,10 @@
 import { readdirSync, rmSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { home } from '../base/state/home.ts'
-import { file as commentFile, readComments } from '../comments/comment-file.ts'
-import { loadAdded, saveAdded } from '../work/check/work-load.ts'
-import { loadSnapshots } from '../work/session/work-state.ts'
-import type { Workspace } from '../work/workspace.ts'
+import { home } from '../../base/state/home.ts'
+import { file as commentFile, readComments } from '../../comments/comment-file.ts'
+import { loadAdded, saveAdded } from '../../work/check/work-load.ts'
+import { loadSnapshots } from '../../work/session/work-state.ts'
+import type { Workspace } from '../../work/workspace.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 

@@ -1,13 +1,12 @@
-import type { EngineConfig } from '../../common/records/settings.ts'
-import type { Account } from '../account/sign-in/account.ts'
-import { type AgentBridge, createAgentBridge } from '../agents/bridge.ts'
-import { type HostedAI, useHostedAI } from '../ai/models/model-settings.ts'
-import { type AiTexts, createAiTexts } from '../ai/texts.ts'
-import { updateConfig } from '../base/state/settings.ts'
-import { type AgentsBrowser, createAgentsBrowser } from '../browser/agents-browser.ts'
+import type { EngineConfig } from '../../../common/records/settings.ts'
+import type { Account } from '../../account/sign-in/account.ts'
+import { type AgentBridge, createAgentBridge } from '../../agents/bridge.ts'
+import { type HostedAI, useHostedAI } from '../../ai/models/model-settings.ts'
+import { type AiTexts, createAiTexts } from '../../ai/texts.ts'
+import { updateConfig } from '../../base/state/settings.ts'
+import { type AgentsBrowser, createAgentsBrowser } from '../../browser/agents-browser.ts'
 import { oncePerTurn } from './events.ts'
 import { createHost, type EngineOptions, type Host } from './host.ts'
-import { str } from './http.ts'
 import { safely } from './safely.ts'
 import { workList } from './work-list.ts'
 
@@ -48,7 +47,7 @@ function startOfAnswers(persist: boolean): string {
   const config = updateConfig((before: EngineConfig & { openrouter?: unknown }) => {
     // Earlier versions kept a key here.
     if (persist) delete before.openrouter
-    return { ...before, answersSince: str(before.answersSince) ?? now }
+    return { ...before, answersSince: typeof before.answersSince === 'string' ? before.answersSince : now }
   })
   return config.answersSince ?? now
 }

@@ -1,11 +1,11 @@
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
-import { startEngine } from '../../test/support/engine.ts'
-import { scratchRepo, writeFiles } from '../../test/support/scratch.ts'
-import { home } from '../base/state/home.ts'
-import { readConfig, updateConfig } from '../base/state/settings.ts'
+import { startEngine } from '../../../test/support/engine.ts'
+import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { home } from '../../base/state/home.ts'
+import { readConfig, updateConfig } from '../../base/state/settings.ts'
 
-vi.mock(import('../ai/texts.ts'), async (original) => {
+vi.mock(import('../../ai/texts.ts'), async (original) => {
   const { createAiTexts } = await original()
   const onAnalysis = () => {
     throw new Error('The disk is full.')
