@@ -12,6 +12,7 @@ const FLOORS = {
   'src/ai': ['models', 'files', 'cache', 'checks', 'story', 'walks', 'risks'],
   'src/ai/risks': ['code'],
   'src/server': ['context', 'requests', 'pages upkeep routes'],
+  'src/cli': ['arguments', 'commands'],
   ui: ['kit', 'text', 'core', 'review', 'aids', 'shell', 'commands'],
   'ui/review': ['flow', 'model', 'diff', 'map', 'pane', 'embeds', 'issues', 'detail', 'lines', 'talk'],
   'ui/aids': [

@@ -1,6 +1,6 @@
 #!/usr/bin/env node
 import { Refusal } from '../src/base/refusal.ts'
-import { readArgs } from '../src/cli/args.ts'
+import { readArgs } from '../src/cli/arguments/args.ts'
 import { findCommand, usageText } from '../src/cli/commands.ts'
 
 const args = readArgs(process.argv.slice(2), process.env)

@@ -133,7 +133,7 @@ const DEMO = 'ui/fixtures/demo.json'
  * @param {{ metafile: import('esbuild').Metafile }} programs
  */
 function storeDemo({ metafile }) {
-  const makers = ['src/cli/demo.ts', 'src/cli/analyze.ts']
+  const makers = ['src/cli/commands/demo.ts', 'src/cli/commands/analyze.ts']
   const from = Object.entries(metafile.outputs)
     .flatMap(([file, { entryPoint = '' }]) => (makers.includes(entryPoint) ? file.slice(file.lastIndexOf('/')) : []))
     .join()

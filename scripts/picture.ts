@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { PKG_ROOT } from '../src/base/state/home.ts'
-import { createDemo } from '../src/cli/demo.ts'
+import { createDemo } from '../src/cli/commands/demo.ts'
 import { serve } from '../src/server/server.ts'
 import { launchChromium } from './chromium.ts'
 

@@ -1,7 +1,7 @@
 import { appendFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { createDemo } from '../src/cli/demo.ts'
+import { createDemo } from '../src/cli/commands/demo.ts'
 import { startEngine } from './support/engine.ts'
 import { openPage } from './support/page.ts'
 import { scratchFolder } from './support/scratch.ts'

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { changeRepos, loadRepos } from '../work/session/work-state.ts'
-import { readArgs } from './args.ts'
-import { createDemo } from './demo.ts'
+import { readArgs } from './arguments/args.ts'
+import { createDemo } from './commands/demo.ts'
 
 /**
  * The arguments with which `quillmap` opens from a fresh checkout. Someone who neither names a repository nor watches

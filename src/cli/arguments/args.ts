@@ -1,5 +1,5 @@
-import { DEFAULT_PORT } from '../../common/engine-port.ts'
-import type { Question } from '../../common/records/comments.ts'
+import { DEFAULT_PORT } from '../../../common/engine-port.ts'
+import type { Question } from '../../../common/records/comments.ts'
 
 /** What one run of `quillmap` was asked to do. */
 export interface Args {

@@ -1,7 +1,7 @@
-import { isAgentKind } from '../../common/agent-kinds.ts'
-import { hookTargets, installHooks } from '../agents/connect/connect-hooks.ts'
-import { Refusal } from '../base/refusal.ts'
-import type { Args } from './args.ts'
+import { isAgentKind } from '../../../common/agent-kinds.ts'
+import { hookTargets, installHooks } from '../../agents/connect/connect-hooks.ts'
+import { Refusal } from '../../base/refusal.ts'
+import type { Args } from '../arguments/args.ts'
 
 /** Connects an agent, or explains how to. */
 export async function hooks(args: Args): Promise<void> {

@@ -1,8 +1,8 @@
-import { findEngine, postToEngine } from '../base/state/engine-client.ts'
-import { mainCheckout } from '../git/worktree/main-checkout.ts'
-import { changeRepos } from '../work/session/work-state.ts'
-import type { Args } from './args.ts'
-import { repoArg } from './repo-arg.ts'
+import { findEngine, postToEngine } from '../../base/state/engine-client.ts'
+import { mainCheckout } from '../../git/worktree/main-checkout.ts'
+import { changeRepos } from '../../work/session/work-state.ts'
+import type { Args } from '../arguments/args.ts'
+import { repoArg } from '../arguments/repo-arg.ts'
 
 const WAIT_MS = 5000
 

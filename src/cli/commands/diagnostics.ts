@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
-import { saveDiagnostics } from '../account/diagnostics.ts'
-import type { Args } from './args.ts'
+import { saveDiagnostics } from '../../account/diagnostics.ts'
+import type { Args } from '../arguments/args.ts'
 
 /** Saves recent logs in a file that can be sent to the makers. */
 export function diagnostics({ rest: [folder = '.'] }: Args): void {

@@ -1,12 +1,12 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { scratchFolder, scratchHome, scratchRepo } from '../../test/support/scratch.ts'
-import { suggestProfile } from '../analysis/atlas/suggest-profile.ts'
-import { readArgs } from './args.ts'
+import { scratchFolder, scratchHome, scratchRepo } from '../../../test/support/scratch.ts'
+import { suggestProfile } from '../../analysis/atlas/suggest-profile.ts'
+import { readArgs } from '../arguments/args.ts'
 import { profile } from './profile.ts'
 
-vi.mock('../analysis/atlas/suggest-profile.ts', () => ({ suggestProfile: vi.fn() }))
+vi.mock('../../analysis/atlas/suggest-profile.ts', () => ({ suggestProfile: vi.fn() }))
 
 test('proposes a profile, saves it when asked to, and from then on leaves it alone', () => {
   const file = join(scratchHome(), '.quillmap/profiles/shop.json')

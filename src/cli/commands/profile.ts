@@ -1,9 +1,9 @@
-import { suggestProfile } from '../analysis/atlas/suggest-profile.ts'
-import { profileName, profileSource } from '../analysis/reading/config.ts'
-import { home } from '../base/state/home.ts'
-import { writeJson } from '../base/state/json-file.ts'
-import type { Args } from './args.ts'
-import { repoArg } from './repo-arg.ts'
+import { suggestProfile } from '../../analysis/atlas/suggest-profile.ts'
+import { profileName, profileSource } from '../../analysis/reading/config.ts'
+import { home } from '../../base/state/home.ts'
+import { writeJson } from '../../base/state/json-file.ts'
+import type { Args } from '../arguments/args.ts'
+import { repoArg } from '../arguments/repo-arg.ts'
 
 export function profile(args: Args): void {
   console.log(propose(repoArg(args), args.flags.has('save')))

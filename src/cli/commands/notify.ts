@@ -1,6 +1,6 @@
-import { postToEngine } from '../base/state/engine-client.ts'
-import type { Args } from './args.ts'
-import { engineFor } from './engine.ts'
+import { postToEngine } from '../../base/state/engine-client.ts'
+import type { Args } from '../arguments/args.ts'
+import { engineFor } from '../arguments/engine.ts'
 
 const WAIT_MS = 800
 

@@ -1,10 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { Refusal } from '../base/refusal.ts'
-import { sessionId } from '../base/session-id.ts'
-import { postToEngine } from '../base/state/engine-client.ts'
-import type { Args } from './args.ts'
-import { engineFor } from './engine.ts'
-import { repoArg } from './repo-arg.ts'
+import { Refusal } from '../../base/refusal.ts'
+import { sessionId } from '../../base/session-id.ts'
+import { postToEngine } from '../../base/state/engine-client.ts'
+import type { Args } from '../arguments/args.ts'
+import { engineFor } from '../arguments/engine.ts'
+import { repoArg } from '../arguments/repo-arg.ts'
 
 /** Starting a browser takes its time. */
 const ANSWER_MS = 60_000

@@ -1,12 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { scratchHome, scratchRepo } from '../../test/support/scratch.ts'
-import { type Services, startServices } from '../../test/support/services.ts'
-import { sessionId } from '../base/session-id.ts'
-import { home } from '../base/state/home.ts'
-import { writeJson } from '../base/state/json-file.ts'
+import { scratchHome, scratchRepo } from '../../../test/support/scratch.ts'
+import { type Services, startServices } from '../../../test/support/services.ts'
+import { sessionId } from '../../base/session-id.ts'
+import { home } from '../../base/state/home.ts'
+import { writeJson } from '../../base/state/json-file.ts'
+import { notify } from '../commands/notify.ts'
+import { open } from '../commands/open.ts'
 import { readArgs } from './args.ts'
-import { notify } from './notify.ts'
-import { open } from './open.ts'
 
 const log = vi.spyOn(console, 'log').mockReturnValue()
 beforeEach(() => void scratchHome())

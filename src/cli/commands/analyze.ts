@@ -1,9 +1,9 @@
-import type { Analysis } from '../../common/records/analysis.ts'
-import { analyze } from '../analysis/analyze.ts'
-import { Refusal } from '../base/refusal.ts'
-import { refCommit } from '../git/history/refs.ts'
-import type { Args } from './args.ts'
-import { repoArg } from './repo-arg.ts'
+import type { Analysis } from '../../../common/records/analysis.ts'
+import { analyze } from '../../analysis/analyze.ts'
+import { Refusal } from '../../base/refusal.ts'
+import { refCommit } from '../../git/history/refs.ts'
+import type { Args } from '../arguments/args.ts'
+import { repoArg } from '../arguments/repo-arg.ts'
 
 export async function printAnalysis(args: Args): Promise<void> {
   console.log(JSON.stringify(await analysisOf(repoArg(args), args.flag('base')), null, 2))

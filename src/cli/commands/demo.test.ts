@@ -1,7 +1,7 @@
 import { chmodSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { runGit, scratchFolder, scratchHome, writeFiles } from '../../test/support/scratch.ts'
+import { runGit, scratchFolder, scratchHome, writeFiles } from '../../../test/support/scratch.ts'
 import { createDemo } from './demo.ts'
 
 // Everything here stops or changes a plain commit.

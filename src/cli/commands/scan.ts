@@ -1,7 +1,7 @@
-import type { Atlas, Convention } from '../../common/records/atlas.ts'
-import { scan } from '../analysis/atlas/scan.ts'
-import type { Args } from './args.ts'
-import { repoArg } from './repo-arg.ts'
+import type { Atlas, Convention } from '../../../common/records/atlas.ts'
+import { scan } from '../../analysis/atlas/scan.ts'
+import type { Args } from '../arguments/args.ts'
+import { repoArg } from '../arguments/repo-arg.ts'
 
 export function printAtlas(args: Args): void {
   const atlas = scan(repoArg(args), { force: args.flags.has('force') })

@@ -1,5 +1,5 @@
-import { DEFAULT_PORT } from '../../common/engine-port.ts'
-import { type EngineAddress, findEngine } from '../base/state/engine-client.ts'
+import { DEFAULT_PORT } from '../../../common/engine-port.ts'
+import { type EngineAddress, findEngine } from '../../base/state/engine-client.ts'
 import type { Args } from './args.ts'
 
 /** The engine to talk to: at the port that was named, else where the running one is. */

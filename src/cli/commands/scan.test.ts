@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Atlas, RuleMatch } from '../../common/records/atlas.ts'
+import type { Atlas, RuleMatch } from '../../../common/records/atlas.ts'
 import { atlasText } from './scan.ts'
 
 const rule = { file: 'AGENTS.md', line: 1, section: '', text: '', stance: 'prefers', concern: '' } satisfies RuleMatch

@@ -1,11 +1,11 @@
-import type { Image } from '../../common/records/comments.ts'
-import { plainly, Refusal } from '../base/refusal.ts'
-import { toPrompt } from '../comments/agent-texts.ts'
-import { storeImages, videoPaths } from '../comments/attachments.ts'
-import { readComments } from '../comments/comment-file.ts'
-import * as store from '../comments/comments.ts'
-import type { Args } from './args.ts'
-import { repoArg } from './repo-arg.ts'
+import type { Image } from '../../../common/records/comments.ts'
+import { plainly, Refusal } from '../../base/refusal.ts'
+import { toPrompt } from '../../comments/agent-texts.ts'
+import { storeImages, videoPaths } from '../../comments/attachments.ts'
+import { readComments } from '../../comments/comment-file.ts'
+import * as store from '../../comments/comments.ts'
+import type { Args } from '../arguments/args.ts'
+import { repoArg } from '../arguments/repo-arg.ts'
 
 // The commands with which agents answer the reviewer. They change the worktree's comments alone, and the engine notices.
 

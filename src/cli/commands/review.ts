@@ -1,8 +1,8 @@
-import { plainly, Refusal } from '../base/refusal.ts'
-import { findEngine, postToEngine } from '../base/state/engine-client.ts'
-import { startReview } from '../work/review/review.ts'
-import type { Args } from './args.ts'
-import { repoArg } from './repo-arg.ts'
+import { plainly, Refusal } from '../../base/refusal.ts'
+import { findEngine, postToEngine } from '../../base/state/engine-client.ts'
+import { startReview } from '../../work/review/review.ts'
+import type { Args } from '../arguments/args.ts'
+import { repoArg } from '../arguments/repo-arg.ts'
 
 const WAIT_MS = 800
 

@@ -1,11 +1,11 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { format } from 'node:util'
-import { Refusal } from '../base/refusal.ts'
-import { repoRoot } from '../git/worktree/repo-root.ts'
-import { PortTaken, serve } from '../server/server.ts'
-import { loadRepos } from '../work/session/work-state.ts'
-import type { Args } from './args.ts'
-import { worktreeAround } from './repo-arg.ts'
+import { Refusal } from '../../base/refusal.ts'
+import { repoRoot } from '../../git/worktree/repo-root.ts'
+import { PortTaken, serve } from '../../server/server.ts'
+import { loadRepos } from '../../work/session/work-state.ts'
+import type { Args } from '../arguments/args.ts'
+import { worktreeAround } from '../arguments/repo-arg.ts'
 
 const LAST_EVENTS_MS = 2000
 

@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
-import { readComments } from '../comments/comment-file.ts'
-import { add } from '../comments/comments.ts'
-import { readArgs } from './args.ts'
+import { scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { readComments } from '../../comments/comment-file.ts'
+import { add } from '../../comments/comments.ts'
+import { readArgs } from '../arguments/args.ts'
 import { ask, reply, resolve, share } from './comments.ts'
 
 const log = vi.spyOn(console, 'log').mockImplementation(() => {})

@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative, resolve } from 'node:path'
-import { quote } from '../agents/connect/launcher.ts'
-import { plainly } from '../base/refusal.ts'
-import { git } from '../git/command/run-git.ts'
-import type { Args } from './args.ts'
+import { quote } from '../../agents/connect/launcher.ts'
+import { plainly } from '../../base/refusal.ts'
+import { git } from '../../git/command/run-git.ts'
+import type { Args } from '../arguments/args.ts'
 import { DEMO_BASE, DEMO_BRANCH } from './demo-files.ts'
 
 /** The repository's own settings, so that nothing in the person's global ones can change or stop the two commits. */

@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { runGit, scratchFolder, scratchRepo } from '../../test/support/scratch.ts'
-import { changeRepos, loadRepos } from '../work/session/work-state.ts'
+import { runGit, scratchFolder, scratchRepo } from '../../../test/support/scratch.ts'
+import { changeRepos, loadRepos } from '../../work/session/work-state.ts'
+import { readArgs } from '../arguments/args.ts'
 import { add } from './add.ts'
-import { readArgs } from './args.ts'
 
 test('a worktree stands for its project, which joins the saved ones once', async () => {
   const log = vi.spyOn(console, 'log').mockReturnValue()

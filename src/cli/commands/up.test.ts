@@ -1,12 +1,12 @@
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { scratchFolder, scratchHome, scratchRepo } from '../../test/support/scratch.ts'
-import { PortTaken, serve } from '../server/server.ts'
-import { changeRepos } from '../work/session/work-state.ts'
-import { readArgs } from './args.ts'
+import { scratchFolder, scratchHome, scratchRepo } from '../../../test/support/scratch.ts'
+import { PortTaken, serve } from '../../server/server.ts'
+import { changeRepos } from '../../work/session/work-state.ts'
+import { readArgs } from '../arguments/args.ts'
 import { up } from './up.ts'
 
-vi.mock('../server/server.ts', () => ({ serve: vi.fn(), PortTaken: class extends Error {} }))
+vi.mock('../../server/server.ts', () => ({ serve: vi.fn(), PortTaken: class extends Error {} }))
 
 const start = (...argv: string[]) => up(readArgs(argv, {}))
 const started = () => vi.mocked(serve).mock.lastCall?.[0]

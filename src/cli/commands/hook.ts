@@ -1,7 +1,7 @@
-import { isAgentKind } from '../../common/agent-kinds.ts'
-import { runHook } from '../agents/hook.ts'
-import { Refusal } from '../base/refusal.ts'
-import type { Args } from './args.ts'
+import { isAgentKind } from '../../../common/agent-kinds.ts'
+import { runHook } from '../../agents/hook.ts'
+import { Refusal } from '../../base/refusal.ts'
+import type { Args } from '../arguments/args.ts'
 
 /** What agents run at each step they take. */
 export async function hook({ rest: [kind] }: Args): Promise<void> {

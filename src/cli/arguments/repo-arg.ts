@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
-import { Refusal } from '../base/refusal.ts'
-import type { GitError } from '../git/command/run-git.ts'
-import { repoRoot } from '../git/worktree/repo-root.ts'
+import { Refusal } from '../../base/refusal.ts'
+import type { GitError } from '../../git/command/run-git.ts'
+import { repoRoot } from '../../git/worktree/repo-root.ts'
 import type { Args } from './args.ts'
 
 /** The worktree that the positional argument at `index` lies in; without one, that of the current folder. */
