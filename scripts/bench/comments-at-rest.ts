@@ -44,7 +44,7 @@ async function withAgents({ busy, folder, worktrees }: BenchInput): Promise<Agen
     save(path, commentsOf(120, agent.key))
   }
   const host = { ws, persist: false, usage: { capture: () => false }, send() {} }
-  return createAgentBridge(host, { answersSince: '' })
+  return createAgentBridge(host, { answersSince: '', stepEnded() {}, noteWorkDir() {} })
 }
 
 /** Comments as long as real ones, each with an answer. */

@@ -32,8 +32,7 @@ async function list(input: BenchInput): Promise<number> {
   workList(ws.list(), {
     answersSince: '2024-01-01T00:00:00.000Z',
     shown: () => true,
-    heldSends: new Map(),
-    staleSends: new Set(),
+    isSendHeld: () => false,
     lastRisks: new Map(),
     riskCounts: () => ({}),
     storyTimers: new Map(),

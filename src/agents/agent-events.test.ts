@@ -4,13 +4,15 @@ import type { AgentEvent } from '../../common/records/agent-events.ts'
 import { storeTranscript } from '../../test/support/agents.ts'
 import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { sessionId } from '../base/session-id.ts'
+import { createAgentHomes } from '../browser/agent-homes.ts'
 import { readComments } from '../comments/comment-file.ts'
 import { add } from '../comments/comments.ts'
 import { Workspace } from '../work/workspace.ts'
-import { endHandOver, readEvent, takeEvent } from './agent-events.ts'
+import { createAgentEvents, readEvent } from './agent-events.ts'
 import { connectBrowser } from './connect/connect-browser.ts'
+import { createClaims } from './delivery/claims.ts'
 import { createTargets } from './delivery/targets.ts'
-import { newDeliveryState } from './runs/delivery-state.ts'
+import { createWorktreeRuns } from './runs/worktree-runs.ts'
 
 const REPORT = { kind: 'claude', sessionId: 'one', cwd: '/work', event: 'stop', deadline: 5 }
 
@@ -42,39 +44,37 @@ async function setUp() {
   const ws = new Workspace({ persist: false, repos: [repo] })
   onTestFinished(() => ws.stop())
   await ws.tick()
-  const state = newDeliveryState()
   const host = { ws, persist: false, usage: { capture: vi.fn() }, send: vi.fn() }
-  const engine = {
-    ...state,
-    ...host,
-    ...createTargets({ host, state }),
-    agentHomes: new Map(),
-    saveHomes: vi.fn(),
+  const { workDir, noteWorkDir } = createAgentHomes(false)
+  const [readdressGone, stepEnded] = [vi.fn(), vi.fn()]
+  const { takeEvent, endAnswer } = createAgentEvents({
+    host,
+    claims: createClaims(host, createWorktreeRuns(host)),
+    targets: { ...createTargets(host), readdressGone },
     importShown: vi.fn(),
-    readdressGone: vi.fn(),
-    lastStop: new Map(),
-    queueStory: vi.fn(),
-  }
+    stepEnded,
+    noteWorkDir,
+  })
   const hear = (event: Partial<AgentEvent>, isListening = true) =>
-    takeEvent(engine, readEvent({ ...REPORT, cwd: repo, deadline: Date.now() + 4000, ...event })!, isListening)
-  return { repo, task, engine, hear }
+    takeEvent(readEvent({ ...REPORT, cwd: repo, deadline: Date.now() + 4000, ...event })!, isListening)
+  return { repo, task, ws, workDir, readdressGone, stepEnded, hear, endAnswer }
 }
 
 test('an agent that went on to another worktree gets the comments on both in one answer', async () => {
-  const { repo, task, engine, hear } = await setUp()
+  const { repo, task, workDir, stepEnded, hear, endAnswer } = await setUp()
   storeTranscript('codex', 'one', { worktree: repo })
   const [here, there] = [add(task, { text: 'Here' }), add(repo, { text: 'There' })]
   const { reply, given } = hear({ kind: 'codex', cwd: task, earlier: [repo], home: repo })
   expect(reply.count).toBe(2)
   expect(reply.prompt).toMatch(new RegExp(`\\[${here.id}\\][^]*earlier work in ${repo} [^]*\\[${there.id}\\]`))
   expect(reply.prompt).toContain(`resolve <id> "${repo}" --note`)
-  expect(engine.agentHomes.get(repo).get('codex:one').cwd).toBe(task)
-  expect(engine.queueStory).toHaveBeenCalledOnce()
+  expect(workDir(repo)).toBe(task)
+  expect(stepEnded).toHaveBeenCalledOnce()
 
-  await endHandOver(engine, given.slice(0, 1), true)
+  await endAnswer(given.slice(0, 1), true)
   expect(readComments(task)[0]).toMatchObject({ delivered: { via: 'end of step' }, baseline: { 'a.txt': /./ } })
   // The hook was gone before it could read the answer.
-  await endHandOver(engine, given.slice(1), false)
+  await endAnswer(given.slice(1), false)
   expect(readComments(repo)[0]?.delivered).toBeUndefined()
 })
 
@@ -105,13 +105,13 @@ test('comments wait for an agent that can take them, and still listens', async (
 })
 
 test('a helper that stores no conversation is forgotten, and its comments find another agent', async () => {
-  const { repo, engine, hear } = await setUp()
-  const agents = () => engine.ws.agentsIn(sessionId(repo)).map(({ key }) => key)
+  const { repo, ws, readdressGone, hear } = await setUp()
+  const agents = () => ws.agentsIn(sessionId(repo)).map(({ key }) => key)
   hear({ kind: 'codex', event: 'edit' })
   expect(agents()).toEqual(['codex:one'])
   hear({ kind: 'codex', event: 'stop', transcript: null })
   expect(agents()).toEqual([])
-  expect(engine.readdressGone).toHaveBeenCalledTimes(2)
+  expect(readdressGone).toHaveBeenCalledTimes(2)
 })
 
 test('an agent with the browser tool is told of the browser once', async () => {

@@ -5,8 +5,8 @@ import { isAsk, oncePerList, type Remark } from '../comments/comment-rules.ts'
 import { addProgress, answeredByTyping, answeredElsewhere, ask, share } from '../comments/comments.ts'
 import type { WorktreeSession } from '../work/session/worktree-session.ts'
 import type { Targets } from './delivery/targets.ts'
-import { type BridgeHost, tellComments } from './runs/bridge-host.ts'
-import { nameOf } from './runs/worktree-run.ts'
+import { type AgentsHost, tellComments } from './runs/agents-host.ts'
+import { nameOf } from './runs/worktree-runs.ts'
 import { scanNarration } from './transcripts/narration.ts'
 import { type QuestionScan, scanQuestions } from './transcripts/questions.ts'
 import { type ShownItem, shownImages } from './transcripts/shown-images.ts'
@@ -37,7 +37,7 @@ const ASKED_MS = 6 * HOUR_MS
 const LAST_WORDS_MS = 30_000
 
 export function createTranscriptImports(
-  host: BridgeHost,
+  host: AgentsHost,
   { resumable }: Pick<Targets, 'resumable'>,
 ): TranscriptImports {
   const { ws, persist } = host

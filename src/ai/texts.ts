@@ -29,6 +29,7 @@ import type { WriteRun } from './write-run.ts'
 
 const RISK_IDLE_MS = 90_000
 const WRITES_AT_ONCE = 2
+const AFTER_STEP_MS = 15_000
 /** An analysis so soon after an agent's last step is that of its last edits. */
 const AFTER_STOP_MS = 60_000
 const AFTER_LAST_EDITS_MS = 5000
@@ -60,8 +61,6 @@ export interface AiTexts {
   storyTimers: Map<string, StoryWaiting>
   /** Those whose story is being written. */
   storyRunning: Set<string>
-  /** When an agent last finished a step on each, in milliseconds. */
-  lastStop: Map<string, number>
   /** The last risks written for each. */
   lastRisks: Map<string, RiskSet>
   risking: Map<string, RiskRun>
@@ -77,6 +76,8 @@ export interface AiTexts {
   queueStory(id: string, ask?: StoryAsk & { look?: boolean }): void
   /** The same for every listed change: there is somebody to write them now. */
   queueStories(): void
+  /** An agent has finished a step on a change, whose story is written a moment later. */
+  stepEnded(id: string): void
   /** Has the risks of a change written as it is now, unless they are being written. */
   assessRisks(id: string, force?: boolean): void
   /** The same for every change that has come to rest. */
@@ -127,6 +128,7 @@ export function createAiTexts(needs: AiTextsNeeds, options: AiTextsOptions = {})
   const running = new Set<string>()
   const timers = new Map<string, StoryTimer>()
   const lastAuto = new Map<string, number>()
+  /** When an agent last finished a step on each change, in milliseconds. */
   const lastStop = new Map<string, number>()
   const lastRisks = new Map<string, RiskSet>()
   const risking = new Map<string, RiskRun>()
@@ -316,7 +318,6 @@ export function createAiTexts(needs: AiTextsNeeds, options: AiTextsOptions = {})
     stories,
     storyTimers: timers,
     storyRunning: running,
-    lastStop,
     lastRisks,
     risking,
     walking: new Map(),
@@ -329,6 +330,10 @@ export function createAiTexts(needs: AiTextsNeeds, options: AiTextsOptions = {})
     queueStory,
     queueStories() {
       for (const { id } of ws.list()) queueStory(id)
+    },
+    stepEnded(id) {
+      lastStop.set(id, Date.now())
+      queueStory(id, { summarize: true, delayMs: AFTER_STEP_MS })
     },
     assessRisks,
     idleRisks,

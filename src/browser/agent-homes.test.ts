@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { home } from '../base/state/home.ts'
 import { writeJson } from '../base/state/json-file.ts'
-import { createAgentHomes, workDir } from './agent-homes.ts'
+import { createAgentHomes } from './agent-homes.ts'
 
 const HOUR_MS = 60 * 60 * 1000
 
@@ -13,11 +13,10 @@ test('a tool works where the latest conversation from its folder went, also afte
     '/broken': { 'codex:4': { cwd: 4, at: ago(1) }, 'codex:5': null },
   })
   const homes = createAgentHomes(true)
-  expect([...homes.agentHomes.keys()]).toEqual(['/start'])
-  expect(['/start', '/old', '/none'].map((folder) => workDir(homes, folder))).toEqual(['/two', '/old', '/none'])
+  const folders = ['/start', '/old', '/broken', '/none']
+  expect(folders.map(homes.workDir)).toEqual(['/two', '/old', '/broken', '/none'])
 
-  homes.agentHomes.get('/start')?.delete('codex:2')
-  homes.saveHomes()
-  expect(workDir(createAgentHomes(true), '/start')).toBe('/one')
-  expect(workDir(createAgentHomes(false), '/start')).toBe('/start')
+  homes.noteWorkDir('codex:2', '/start', undefined)
+  expect(createAgentHomes(true).workDir('/start')).toBe('/one')
+  expect(createAgentHomes(false).workDir('/start')).toBe('/start')
 })

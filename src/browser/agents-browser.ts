@@ -1,5 +1,5 @@
 import { ignoreFolder } from '../git/worktree/own-folder.ts'
-import { type AgentHomes, createAgentHomes, workDir } from './agent-homes.ts'
+import { type AgentHomes, createAgentHomes } from './agent-homes.ts'
 import { type Browser, createBrowser } from './browser.ts'
 import { findBrowser } from './program/find-shell.ts'
 import { createInstaller, type Installer } from './program/install.ts'
@@ -41,7 +41,7 @@ export function createAgentsBrowser({ persist, changes }: BrowserHost): AgentsBr
     ...tabs,
     ...owners,
     workDir(toolDir) {
-      const dir = workDir(homes, toolDir)
+      const dir = homes.workDir(toolDir)
       // Before the tool leaves anything there: it would show as a part of the agent's change.
       for (const folder of [toolDir, dir]) ignoreFolder(folder, SNAPSHOTS)
       return dir

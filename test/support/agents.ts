@@ -31,6 +31,8 @@ export interface PlayedAgents {
   plays(when: string, steps: readonly Step[]): void
   /** Every call, `claude mcp` and `codex queue` among them, the earliest first. */
   calls(): AgentCall[]
+  /** Presses Ctrl+C for the agent that was called last. */
+  interrupt(): void
 }
 
 /** Puts a `claude` and a `codex` of our own first on the `PATH` for the rest of the test file. */
@@ -48,6 +50,10 @@ export function playAgents(): PlayedAgents {
     )
     chmodSync(file, 0o755)
   }
+  const noted = () => {
+    const entries = existsSync(log) ? readFileSync(log, 'utf8').split('\n').filter(Boolean) : []
+    return entries.map((entry) => JSON.parse(entry) as AgentCall & { pid: number; signal?: string })
+  }
   const save = () => writeFileSync(join(folder, 'scenes.json'), JSON.stringify(scenes))
   save()
   process.env.PATH = folder + delimiter + process.env.PATH
@@ -57,14 +63,16 @@ export function playAgents(): PlayedAgents {
       save()
     },
     calls() {
-      const entries = existsSync(log) ? readFileSync(log, 'utf8').split('\n').filter(Boolean) : []
-      const noted = entries.map((entry) => JSON.parse(entry) as AgentCall & { pid: number; signal?: string })
-      return noted
+      const entries = noted()
+      return entries
         .filter(({ agent }) => agent)
         .map(({ pid, ...call }) => ({
           ...call,
-          signals: noted.flatMap((other) => (other.pid === pid && other.signal ? [other.signal] : [])),
+          signals: entries.flatMap((other) => (other.pid === pid && other.signal ? [other.signal] : [])),
         }))
+    },
+    interrupt() {
+      process.kill(noted().findLast(({ agent }) => agent)!.pid, 'SIGINT')
     },
   }
 }

@@ -5,8 +5,8 @@ import { storeTranscript } from '../../../test/support/agents.ts'
 import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { add, claim } from '../../comments/comments.ts'
 import { Workspace } from '../../work/workspace.ts'
-import { newDeliveryState } from '../runs/delivery-state.ts'
-import { createAutoSend, nextStep, type SendStep } from './auto-send.ts'
+import { createAutoSend, nextStep } from './auto-send.ts'
+import { createHeldSends, type SendStep } from './held-sends.ts'
 import { createTargets } from './targets.ts'
 
 const NOW = Date.now()
@@ -39,11 +39,19 @@ async function setUp() {
   const ws = new Workspace({ persist: false, repos: [path] })
   onTestFinished(() => ws.stop())
   await ws.tick()
-  const state = newDeliveryState()
+  const occupied = new Set<string>()
+  const held = createHeldSends()
   const host = { ws, persist: true, usage: { capture: vi.fn() }, send: vi.fn() }
   const wake = vi.fn(async () => ({ count: 1 }))
   const sent = () => wake.mock.calls.splice(0).map((call: unknown[]) => (call[1] as { key: string }).key)
-  const { autoSend } = createAutoSend(host, state, { ...createTargets({ host, state }), wake, retry: vi.fn() })
+  const { autoSend } = createAutoSend({
+    host,
+    runs: { isOccupied: (worktree) => occupied.has(worktree) },
+    claims: { retryUnclaiming: vi.fn() },
+    targets: createTargets(host),
+    held,
+    wake,
+  })
   const attach = (kind: AgentKind, nth: number, event: 'stop' | 'edit' = 'stop') => {
     vi.advanceTimersByTime(1)
     return ws.agentEvent({ kind, sessionId: id(nth), cwd: path, event })!.agent
@@ -53,25 +61,25 @@ async function setUp() {
     autoSend()
     return sent()
   }
-  return { path, ws, state, session: [...ws.sessions.values()][0]!, attach, later }
+  return { path, ws, occupied, held, session: [...ws.sessions.values()][0]!, attach, later }
 }
 
 test('what waits goes to the idle agent, and is left alone once it is old', async () => {
-  const { path, state, session, attach, later } = await setUp()
+  const { path, occupied, held, session, attach, later } = await setUp()
   storeTranscript('claude', id(1), { worktree: path })
   const agent = attach('claude', 1)
   expect(later(1000)).toEqual([])
   add(path, { text: 'Fix it' })
   expect(later(300)).toEqual([])
   expect(later(1)).toEqual([agent.key])
-  state.runs.set(session.id, null)
+  occupied.add(session.id)
   expect(later(1000)).toEqual([])
-  state.runs.clear()
+  occupied.clear()
   expect(later(30 * MINUTE)).toEqual([])
-  expect([...state.staleSends]).toEqual([session.id])
+  expect(held.isSendHeld(session.id)).toBe(true)
   add(path, { text: 'And this' })
   expect(later(1000)).toEqual([agent.key])
-  expect(state.staleSends.size).toBe(0)
+  expect(held.isSendHeld(session.id)).toBe(false)
 })
 
 test('a comment for an idle agent goes there while another one works', async () => {

@@ -3,12 +3,13 @@ import type { Comment } from '../../../common/records/comments.ts'
 import { isBeingWritten, readComments } from '../../comments/comment-file.ts'
 import { lastAsked, waiting, waitingFor } from '../../comments/comment-rules.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
-import type { BridgeHost } from '../runs/bridge-host.ts'
-import type { DeliveryState } from '../runs/delivery-state.ts'
-import { nameOf } from '../runs/worktree-run.ts'
+import type { AgentsHost } from '../runs/agents-host.ts'
+import { nameOf, type WorktreeRuns } from '../runs/worktree-runs.ts'
 import { transcriptOf } from '../transcripts/transcripts.ts'
 import { turnEnded } from '../transcripts/turn-ended.ts'
-import type { Delivery } from './delivery.ts'
+import type { Claims } from './claims.ts'
+import type { HeldSends, SendStep } from './held-sends.ts'
+import type { Wake } from './sends.ts'
 import type { Targets } from './targets.ts'
 
 /** A conversation that something waits for; what is for anybody goes to one of them alone. */
@@ -23,8 +24,6 @@ export interface AutoSend {
   autoSend(): void
   /** Has a pass follow as soon as the reviewer pauses. */
   sendSoon(): void
-  /** A conversation that can take what waits although none is known to be idle. */
-  reachable(session: WorktreeSession, target?: AgentSession): AgentSession | undefined
 }
 
 /** The reviewer may be writing the next comment, which then goes along. */
@@ -36,24 +35,29 @@ const STALE_MS = 30 * 60_000
 const LOOK_MS = 10_000
 const SILENT_MS = 15_000
 
-export function createAutoSend(
-  host: BridgeHost,
-  state: DeliveryState,
-  delivery: Targets & Pick<Delivery, 'wake' | 'retry'>,
-): AutoSend {
+interface AutoSendNeeds {
+  host: AgentsHost
+  runs: Pick<WorktreeRuns, 'isOccupied'>
+  claims: Pick<Claims, 'retryUnclaiming'>
+  targets: Targets
+  held: HeldSends
+  wake: Wake
+}
+
+export function createAutoSend({ host, runs, claims, targets, held, wake }: AutoSendNeeds): AutoSend {
   const { ws, persist } = host
   /** By conversation, and by worktree for those on disk. */
   const lookedAt = new Map<string, number>()
 
   function autoSend(): void {
-    delivery.retry()
+    claims.retryUnclaiming()
     for (const session of ws.sessions.values()) {
-      const isEmpty = !state.staleSends.has(session.id) && readComments(session.path).length === 0
+      const isEmpty = !held.isSendHeld(session.id) && readComments(session.path).length === 0
       // There is another pass in a second.
       if (!session.active || isEmpty || isBeingWritten(session.path)) continue
       try {
-        delivery.readdressGone(session)
-        markStale(session, sendDue(session) === 'stale')
+        targets.readdressGone(session)
+        if (held.noteStep(session.id, sendDue(session))) ws.emit('sessions')
       } catch (error) {
         ws.emit('log', `couldn't send what waits on ${nameOf(session)}: ${error}`)
       }
@@ -64,21 +68,19 @@ export function createAutoSend(
   function sendDue(session: WorktreeSession): SendStep | undefined {
     const { id, path } = session
     const comments = readComments(path)
-    if (state.runs.has(id) || waiting(comments).length === 0) return undefined
-    const heldAt = state.heldSends.get(id)
+    if (runs.isOccupied(id) || waiting(comments).length === 0) return undefined
+    const heldAt = held.heldAt(id)
     const due = recipients(session, comments).map((recipient) => {
       const portion = waitingFor(comments, recipient.target.key, recipient)
       return { ...recipient, step: nextStep(portion, { heldAt, now: Date.now() }) }
     })
     const next = due.find(({ step }) => step === 'send') ?? due.find(({ step }) => step === 'stale') ?? due[0]
-    if (!next) return undefined
-    if (next.step !== 'held') state.heldSends.delete(id)
-    if (next.step === 'send') void send(session, next)
-    return next.step
+    if (next?.step === 'send') void send(session, next)
+    return next?.step
   }
 
   async function send(session: WorktreeSession, { target, addressedOnly }: Recipient): Promise<void> {
-    const sent = await delivery.wake(session, target, 'sent automatically', { addressedOnly })
+    const sent = await wake(session, target, 'sent automatically', { addressedOnly })
     if (!('count' in sent)) return
     const comments = sent.count === 1 ? 'comment' : 'comments'
     ws.emit('log', `sent ${sent.count} waiting ${comments} to ${target.name} on ${nameOf(session)}`)
@@ -88,8 +90,8 @@ export function createAutoSend(
   function recipients(session: WorktreeSession, comments: readonly Comment[]): Recipient[] {
     const isAwaited = ({ target, addressedOnly }: Recipient) =>
       waitingFor(comments, target.key, { addressedOnly }).length > 0
-    const known = delivery.targets(session).map((target, nth) => {
-      return { target, addressedOnly: nth > 0 || !delivery.takesAny(session.id, target.key) }
+    const known = targets.targets(session).map((target, nth) => {
+      return { target, addressedOnly: nth > 0 || !targets.takesAny(session.id, target.key) }
     })
     if (known.length > 0) {
       return known.filter(isAwaited).flatMap((recipient) => {
@@ -102,6 +104,7 @@ export function createAutoSend(
     return stored ? [{ target: stored, addressedOnly: false }].filter(isAwaited) : []
   }
 
+  /** A conversation that can take what waits although none is known to be idle. */
   function reachable(session: WorktreeSession, target?: AgentSession): AgentSession | undefined {
     const now = Date.now()
     const about = target?.key ?? session.id
@@ -114,7 +117,7 @@ export function createAutoSend(
   }
 
   function stored(session: WorktreeSession): AgentSession | undefined {
-    const found = delivery.recallLatest(session)
+    const found = targets.recallLatest(session)
     if (found) ws.emit('log', `found ${found.name}'s last session on ${nameOf(session)} on disk`)
     return found
   }
@@ -128,26 +131,15 @@ export function createAutoSend(
     return { ...target, state: 'idle' }
   }
 
-  function markStale({ id }: WorktreeSession, isStale: boolean): void {
-    if (isStale === state.staleSends.has(id)) return
-    if (isStale) state.staleSends.add(id)
-    else state.staleSends.delete(id)
-    ws.emit('sessions')
-  }
-
   return {
     autoSend,
     sendSoon() {
       if (persist) setTimeout(autoSend, SOON_MS).unref()
     },
-    reachable,
   }
 }
 
-/** Whether comments go to an idle agent now, a moment later, or not before the reviewer writes or says so. */
-export type SendStep = 'send' | 'pause' | 'held' | 'stale'
-
-/** `heldAt` is when the reviewer had last written when a send failed; both times are in milliseconds. */
+/** What is done with comments for an idle agent. Times are in milliseconds; `heldAt` is that of `HeldSends`. */
 export function nextStep(comments: readonly Comment[], { heldAt, now }: { heldAt?: number; now: number }): SendStep {
   const newest = Math.max(0, ...comments.map(lastAsked))
   if (heldAt !== undefined && newest <= heldAt) return 'held'

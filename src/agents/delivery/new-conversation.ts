@@ -3,34 +3,47 @@ import type { Comment } from '../../../common/records/comments.ts'
 import { deliveryPrompt, pickupIntro } from '../../comments/agent-texts.ts'
 import { readdress } from '../../comments/comments.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
-import { agentEnvironment, newConversationCommand } from '../runs/agent-commands.ts'
+import { agentEnvironment, newConversationCommand, type RunnableKind } from '../runs/agent-commands.ts'
 import { RunLog } from '../runs/agent-run.ts'
-import type { RunnableKind } from '../runs/delivery-state.ts'
-import { type Bridge, type Ending, nameOf, runIn } from '../runs/worktree-run.ts'
+import type { AgentsHost } from '../runs/agents-host.ts'
+import { type Ending, nameOf, type WorktreeRuns } from '../runs/worktree-runs.ts'
 import { latestSession } from '../transcripts/transcripts.ts'
-import { handOver, type Sent, takeBack } from './hand-over.ts'
+import type { Claims, Sent } from './claims.ts'
 
 /** The clock of a transcript's file may lag behind ours. */
 const CLOCK_MS = 1000
 
-interface StartNeeds extends Bridge {
+export interface NewConversations {
+  /** Gives what waits in a worktree to a new conversation. The answer comes once it is claimed, the outcome as events. */
+  startNew(session: WorktreeSession, kind: RunnableKind): Promise<Sent>
+  /** The agent whose new conversation is at work in a worktree, by its session id. */
+  startedIn(id: string): RunnableKind | undefined
+}
+
+interface StartNeeds {
+  host: AgentsHost
+  runs: WorktreeRuns
+  claims: Claims
+  /** Sends what waits by then, a moment from now. */
   sendSoon(): void
 }
 
-/** Gives what waits in a worktree to a new conversation. The answer comes once it has started, the outcome as events. */
-export function createStartNew({ host, state, sendSoon }: StartNeeds) {
+export function createNewConversations({ host, runs, claims, sendSoon }: StartNeeds): NewConversations {
   const { ws, usage } = host
-  const bridge = { host, state }
+  /** By session id. */
+  const started = new Map<string, RunnableKind>()
 
   async function startNew(session: WorktreeSession, kind: RunnableKind): Promise<Sent> {
     const recipient = { key: `new:${kind}`, name: AGENT_NAMES[kind] }
     const log = new RunLog()
-    const isFree = !state.runs.has(session.id)
-    if (isFree) state.starting.set(session.id, kind)
+    const isFree = !runs.isOccupied(session.id)
+    if (isFree) started.set(session.id, kind)
     const parcel = { session, recipient, via: 'sent now', portion: {} } as const
-    const sent = await handOver(bridge, parcel, log, (claimed) => run(session, kind, claimed, log))
+    const sent = await claims.claimAndCarry(parcel, log, (claimed) =>
+      converse(session, kind, claimed, log).finally(() => started.delete(session.id)),
+    )
     if (!sent || 'error' in sent) {
-      if (isFree) state.starting.delete(session.id)
+      if (isFree) started.delete(session.id)
       return sent ?? { error: 'Nothing is waiting to send.' }
     }
     usage.capture('agent started', { agent: kind })
@@ -39,7 +52,7 @@ export function createStartNew({ host, state, sendSoon }: StartNeeds) {
     return sent
   }
 
-  async function run(
+  async function converse(
     session: WorktreeSession,
     kind: RunnableKind,
     claimed: readonly Comment[],
@@ -49,13 +62,13 @@ export function createStartNew({ host, state, sendSoon }: StartNeeds) {
     const known = new Set(ws.agentsIn(session.id).map(({ key }) => key))
     const { program, args } = newConversationCommand(kind, deliveryPrompt(claimed, { pickup: introOf(session) }))
     log.add(`$ ${program} ${args[0]} … (new conversation)\n`)
-    const { code, reason } = await runIn(bridge, session, log, { program, args, env: agentEnvironment() })
+    const { code, reason } = await runs.run(session, log, { program, args, env: agentEnvironment() })
     const name = AGENT_NAMES[kind]
     const outcome = reason ? `failed: ${reason}` : 'done'
     ws.emit('log', `new ${name} conversation for ${nameOf(session)} ${outcome}`)
     if (reason) {
       const own = ws.agentsIn(session.id).filter((agent) => agent.kind === kind && !known.has(agent.key))
-      await takeBack(bridge, claimed, [`new:${kind}`, ...own.map(({ key }) => key)])
+      await claims.unclaimRun(claimed, [`new:${kind}`, ...own.map(({ key }) => key)])
       return { state: 'failed', code, error: reason }
     }
     adopt(session, kind, startedAt)
@@ -80,5 +93,5 @@ export function createStartNew({ host, state, sendSoon }: StartNeeds) {
     return pickupIntro({ review: work?.review, branch, base: target, url: work?.pr?.url })
   }
 
-  return startNew
+  return { startNew, startedIn: (id) => started.get(id) }
 }

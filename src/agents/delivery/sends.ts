@@ -1,20 +1,20 @@
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { Comment, Delivery } from '../../../common/records/comments.ts'
 import { deliveryPrompt, questionReply, reviewMessage } from '../../comments/agent-texts.ts'
-import { lastAsked } from '../../comments/comment-rules.ts'
 import { readdress } from '../../comments/comments.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 import { agentEnvironment, messageId, queueCommand, resumeCommand } from '../runs/agent-commands.ts'
 import { RunLog } from '../runs/agent-run.ts'
-import { tellComments } from '../runs/bridge-host.ts'
+import { type AgentsHost, tellComments } from '../runs/agents-host.ts'
 import { sendToCodexApp } from '../runs/codex-app.ts'
-import { type Bridge, type Ending, nameOf, runIn, tellRunning } from '../runs/worktree-run.ts'
-import { giveBack, handOver, type Parcel, type Sent, take, takeBack } from './hand-over.ts'
+import { type Ending, nameOf, tellRunning, type WorktreeRuns } from '../runs/worktree-runs.ts'
+import type { Claims, Parcel, Sent } from './claims.ts'
+import type { HeldSends } from './held-sends.ts'
 import type { Targets } from './targets.ts'
 
 /**
- * Hands what waits for an idle conversation to it; with `addressedOnly`, what is for anybody stays. The answer comes once it is
- * handed over, the outcome as events.
+ * Sends an idle conversation what waits for it; with `addressedOnly`, what is for anybody stays. The answer comes once it is
+ * claimed, the outcome as events.
  */
 export type Wake = (
   session: WorktreeSession,
@@ -25,7 +25,7 @@ export type Wake = (
 
 const PICKUP_MS = 60_000
 
-/** One hand-over on its way, from road to road until one leads to the agent. */
+/** Claimed comments on their way, from road to road until one leads to the agent. */
 interface Send {
   session: WorktreeSession
   target: AgentSession
@@ -43,17 +43,22 @@ interface Arrival {
   note?: string
 }
 
-interface SendNeeds extends Bridge {
+interface SendNeeds {
+  host: AgentsHost
+  runs: WorktreeRuns
+  claims: Claims
   targets: Targets
+  held: HeldSends
   /** How long Codex has to start on a queued message. */
   pickupMs?: number
 }
 
-export function createWake({ host, state, targets, pickupMs = PICKUP_MS }: SendNeeds): Wake {
+export function createWake({ host, runs, claims, targets, held, pickupMs = PICKUP_MS }: SendNeeds): Wake {
   const { ws } = host
-  const bridge = { host, state }
   /** Conversations that are sent something, by key: two programs that go on with the same one write over each other. */
   const underWay = new Set<string>()
+  /** Comments, by id, that lie in Codex's queue without having been started on. A second copy there would run as well. */
+  const missedPickup = new Set<string>()
 
   const wake: Wake = async (session, target, via, { addressedOnly } = {}) => {
     const { key, name } = target
@@ -61,7 +66,7 @@ export function createWake({ host, state, targets, pickupMs = PICKUP_MS }: SendN
     underWay.add(key)
     const log = new RunLog()
     const parcel = parcelFor(session, target, via, addressedOnly)
-    const sent = await handOver(bridge, parcel, log, (claimed) =>
+    const sent = await claims.claimAndCarry(parcel, log, (claimed) =>
       carry({ session, target, via, claimed, log }).finally(() => underWay.delete(key)),
     )
     if (!sent || 'error' in sent) underWay.delete(key)
@@ -79,7 +84,7 @@ export function createWake({ host, state, targets, pickupMs = PICKUP_MS }: SendN
 
   function carry(send: Send): Promise<Ending> {
     const { kind, sessionId } = send.target
-    return kind === 'codex' && state.appThreads.has(sessionId) ? handToApp(send, false) : resume(send)
+    return kind === 'codex' && targets.isInApp(sessionId) ? handToApp(send, false) : resume(send)
   }
 
   /** Goes on with the conversation in the background. */
@@ -87,11 +92,11 @@ export function createWake({ host, state, targets, pickupMs = PICKUP_MS }: SendN
     const { session, target, log } = send
     const { program, args } = resumeCommand(target, promptOf(send), session.path)
     log.add(commandLine(program, args, target))
-    const end = await runIn(bridge, session, log, { program, args, env: agentEnvironment() })
+    const end = await runs.run(session, log, { program, args, env: agentEnvironment() })
     if (end.wasInterrupted) return startAgain(send)
     if (end.reason && target.kind === 'codex' && /active writer/i.test(end.said)) return handToApp(send, true)
     if (end.reason && /no rollout found|no conversation found/i.test(end.said)) return passOn(send)
-    const claimed = end.reason ? await takeBack(bridge, send.claimed, [target.key]) : send.claimed
+    const claimed = end.reason ? await claims.unclaimRun(send.claimed, [target.key]) : send.claimed
     return settle({ ...send, claimed }, { how: 'resume', code: end.code, failure: end.reason })
   }
 
@@ -104,15 +109,15 @@ export function createWake({ host, state, targets, pickupMs = PICKUP_MS }: SendN
     const result = await sendToCodexApp({ threadId, text: messageOf(send), messageId: messageId(claimed) })
     const how = 'hand-off to the Codex app'
     if (result.ok) {
-      state.appThreads.add(threadId)
-      for (const { id } of claimed) state.missedPickup.delete(id)
+      targets.noteInApp(threadId, true)
+      for (const { id } of claimed) missedPickup.delete(id)
       return settle(send, { how, code: 0, note: `Sent to ${name} in the Codex app` })
     }
     const { error, owned } = result
-    state.appThreads.delete(threadId)
+    targets.noteInApp(threadId, false)
     log.add(`${error}\n`)
     if (!refused) return resume(send)
-    if (!owned && !claimed.some(({ id }) => state.missedPickup.has(id))) return queue(send)
+    if (!owned && !claimed.some(({ id }) => missedPickup.has(id))) return queue(send)
     const failure = owned ? error : `${error}, and Codex's queue already has it without running it`
     return settle(send, { how, code: null, failure })
   }
@@ -124,7 +129,7 @@ export function createWake({ host, state, targets, pickupMs = PICKUP_MS }: SendN
     log.add(commandLine(program, args, target))
     // It may be started on before the command has ended.
     const queuedAt = Date.now()
-    const end = await runIn(bridge, session, log, { program, args, env: agentEnvironment() })
+    const end = await runs.run(session, log, { program, args, env: agentEnvironment() })
     if (end.wasInterrupted) return startAgain(send)
     if (!end.reason) setTimeout(() => void lookAtPickup(send, queuedAt), pickupMs).unref()
     const note = `Queued for ${target.name}`
@@ -133,7 +138,6 @@ export function createWake({ host, state, targets, pickupMs = PICKUP_MS }: SendN
 
   /** Codex doesn't tell whether it will ever start on a queued message; its hooks do. */
   async function lookAtPickup({ session, target, via, claimed }: Send, queuedAt: number): Promise<void> {
-    const { missedPickup } = state
     const known = ws.agentsIn(session.id).find(({ key }) => key === target.key)
     if (known && ws.heardAt(target.key) >= queuedAt) {
       for (const { id } of claimed) missedPickup.delete(id)
@@ -141,20 +145,20 @@ export function createWake({ host, state, targets, pickupMs = PICKUP_MS }: SendN
     }
     const isFirstMiss = claimed.some(({ id }) => !missedPickup.has(id))
     for (const { id } of claimed) missedPickup.add(id)
-    await giveBack(bridge, session.path, claimed)
+    await claims.unclaim(session.path, claimed)
     const next = isFirstMiss ? 'sending it again' : 'waiting for Send now'
     ws.emit('log', `${target.name} hasn't started on the message queued for ${nameOf(session)}; ${next}`)
-    if (isFirstMiss && known && !state.runs.has(session.id)) {
+    if (isFirstMiss && known && !runs.isOccupied(session.id)) {
       await wake(session, known, via)
     } else {
-      hold(session, claimed)
+      held.holdSends(session.id, claimed)
       tellComments(host, session.id)
     }
   }
 
   /** After an interrupt: the urgent comment goes first now. */
   async function startAgain({ session, target, claimed }: Send): Promise<Ending> {
-    await takeBack(bridge, claimed, [target.key])
+    await claims.unclaimRun(claimed, [target.key])
     ws.emit('log', `${target.name} interrupted for a do-this-first comment on ${nameOf(session)}`)
     const note = `Interrupted ${target.name} for a do-this-first comment`
     return { state: 'done', code: null, note, next: () => wake(session, target, 'sent now') }
@@ -165,15 +169,14 @@ export function createWake({ host, state, targets, pickupMs = PICKUP_MS }: SendN
     const { session, target, via, log } = send
     const lost = `${target.name} ${target.sessionId.slice(0, 8)} on ${nameOf(session)}`
     ws.emit('log', `${lost} has no conversation to resume; it's no longer offered`)
-    state.lost.add(target.key)
-    state.appThreads.delete(target.sessionId)
-    await giveBack(bridge, session.path, send.claimed)
+    targets.noteLost(target)
+    await claims.unclaim(session.path, send.claimed)
     ws.forgetAgent(target.key)
     readdress(session.path, (address) => address === target.key)
 
     const next = targets.bestTarget(session) ?? targets.recallLatest(session)
     if (next?.state === 'working') return { state: 'done', code: null, note: `${next.name} gets it at its next step` }
-    const claimed = next && (await take(parcelFor(session, next, via)))
+    const claimed = next && (await claims.claim(parcelFor(session, next, via)))
     if (next && claimed) {
       log.add(`→ ${next.name}, session ${next.sessionId.slice(0, 8)}\n`)
       tellRunning(host, session, log)
@@ -189,14 +192,9 @@ export function createWake({ host, state, targets, pickupMs = PICKUP_MS }: SendN
     const outcome = failure ? `failed: ${failure}` : 'done'
     ws.emit('log', `${target.name} ${how} for ${nameOf(session)} ${outcome}`)
     if (!failure) return { state: 'done', code, ...(note && { note }) }
-    if (via === 'sent automatically') hold(session, claimed)
-    await giveBack(bridge, session.path, claimed)
+    if (via === 'sent automatically') held.holdSends(session.id, claimed)
+    await claims.unclaim(session.path, claimed)
     return { state: 'failed', code, error: failure }
-  }
-
-  /** Nothing goes by itself until the reviewer writes something newer. */
-  function hold({ id }: WorktreeSession, comments: readonly Comment[]): void {
-    state.heldSends.set(id, Math.max(0, ...comments.map(lastAsked)))
   }
 
   return wake

@@ -3,8 +3,8 @@ import { readComments } from '../../comments/comment-file.ts'
 import { waiting } from '../../comments/comment-rules.ts'
 import { readdress } from '../../comments/comments.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
-import { tellComments } from '../runs/bridge-host.ts'
-import { type Bridge, nameOf } from '../runs/worktree-run.ts'
+import { type AgentsHost, tellComments } from '../runs/agents-host.ts'
+import { nameOf } from '../runs/worktree-runs.ts'
 import { latestSession, transcriptOf } from '../transcripts/transcripts.ts'
 
 /** Nothing of Cursor's conversations can be read, so only time tells that one is over. */
@@ -32,10 +32,20 @@ export interface Targets {
   recallLatest(session: WorktreeSession): AgentSession | undefined
   /** Leaves comments for conversations that are no longer offered to any other, and tells how many. */
   readdressGone(session: WorktreeSession): number
+  /** Offers a conversation no more that couldn't be resumed, until `noteStored`. */
+  noteLost(agent: AgentSession): void
+  /** Its own hook named the transcript of a conversation, by its key. */
+  noteStored(key: string): void
+  /** Whether the Codex app is known to hold a conversation open, by Codex's own id. */
+  isInApp(threadId: string): boolean
+  noteInApp(threadId: string, isOpen: boolean): void
 }
 
-export function createTargets({ host, state }: Bridge): Targets {
+export function createTargets(host: AgentsHost): Targets {
   const { ws } = host
+  /** Conversations that can't be resumed. */
+  const lost = new Set<string>()
+  const inApp = new Set<string>()
   /** Conversations whose transcript was found: every worktree's are asked for each second. */
   const stored = new Set<string>()
 
@@ -54,7 +64,7 @@ export function createTargets({ host, state }: Bridge): Targets {
   }
 
   function targets({ id }: WorktreeSession): AgentSession[] {
-    const known = ws.agentsIn(id).filter((agent) => !state.lost.has(agent.key) && resumable(agent))
+    const known = ws.agentsIn(id).filter((agent) => !lost.has(agent.key) && resumable(agent))
     return [...known.filter(({ elsewhere }) => !elsewhere), ...known.filter(({ elsewhere }) => elsewhere)]
   }
 
@@ -62,7 +72,7 @@ export function createTargets({ host, state }: Bridge): Targets {
   function callBack({ id, path }: WorktreeSession): void {
     const known = new Set(ws.agentsIn(id).map(({ key }) => key))
     for (const { to } of waiting(readComments(path))) {
-      if (to && !known.has(to) && !to.startsWith('new:') && !state.lost.has(to)) ws.lend(id, to)
+      if (to && !known.has(to) && !to.startsWith('new:') && !lost.has(to)) ws.lend(id, to)
     }
   }
 
@@ -78,7 +88,7 @@ export function createTargets({ host, state }: Bridge): Targets {
     },
     recallLatest({ id, path }) {
       const found = latestSession(path, (folder) => ws.innermost(folder) === path)
-      return found && !state.lost.has(`${found.kind}:${found.sessionId}`) ? ws.recall(id, found) : undefined
+      return found && !lost.has(`${found.kind}:${found.sessionId}`) ? ws.recall(id, found) : undefined
     },
     readdressGone(session) {
       callBack(session)
@@ -96,6 +106,16 @@ export function createTargets({ host, state }: Bridge): Targets {
       ws.emit('log', `${log}; they go to the worktree's agent`)
       tellComments(host, session.id)
       return count
+    },
+    noteLost({ key, sessionId }) {
+      lost.add(key)
+      inApp.delete(sessionId)
+    },
+    noteStored: (key) => void lost.delete(key),
+    isInApp: (threadId) => inApp.has(threadId),
+    noteInApp(threadId, isOpen) {
+      if (isOpen) inApp.add(threadId)
+      else inApp.delete(threadId)
     },
   }
 }

@@ -1,9 +1,11 @@
 import { createHash } from 'node:crypto'
-import type { AgentSession } from '../../../common/records/agents.ts'
+import type { AgentKind, AgentSession } from '../../../common/records/agents.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import { cli } from '../../base/state/home.ts'
 import { lastAsked } from '../../comments/comment-rules.ts'
-import type { RunnableKind } from './delivery-state.ts'
+
+/** The agents that the engine can start and resume by itself. */
+export type RunnableKind = Exclude<AgentKind, 'cursor'>
 
 export interface CommandLine {
   program: RunnableKind

@@ -1,7 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import type { Socket } from 'node:net'
-import type { ActiveRun } from './delivery-state.ts'
 
 const MAX_TAIL = 4000
 const MAX_REASON = 300
@@ -28,6 +27,13 @@ export interface RunEnd {
   notStarted?: true
 }
 
+/** An agent's program that was started. */
+export interface AgentProgram {
+  /** Asks it to stop, as Ctrl+C does; false when it is over. */
+  interrupt(): boolean
+  ended: Promise<RunEnd>
+}
+
 /** What a run has said so far, or rather the end of it. */
 export class RunLog {
   tail = ''
@@ -46,7 +52,7 @@ export function startAgent(
   command: AgentCommand,
   onOutput: (text: string) => void,
   { lingerMs = LINGER_MS } = {},
-): ActiveRun & { ended: Promise<RunEnd> } {
+): AgentProgram {
   const { program, args, cwd, env, input } = command
   let child: ChildProcess
   try {

@@ -3,8 +3,8 @@ import { homedir } from 'node:os'
 import { basename, isAbsolute, join, sep } from 'node:path'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import { changedAt, contains } from '../../base/files/paths.ts'
+import type { RunnableKind } from '../runs/agent-commands.ts'
 import { codexHome } from '../runs/codex-app.ts'
-import type { RunnableKind } from '../runs/delivery-state.ts'
 import { headAndTail } from './transcript-lines.ts'
 
 /** A conversation found on disk, with when it was last written to, in milliseconds. */

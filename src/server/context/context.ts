@@ -17,18 +17,19 @@ export type EngineContext = Host & AgentBridge & AiTexts & AgentsBrowser
 export function createContext(options: EngineOptions): EngineContext {
   const answersSince = startOfAnswers(options.persist ?? true)
   const host = createHost(options, () => workList(host.ws.list(), { ...bridge, ...texts, answersSince }))
-  const bridge: AgentBridge = createAgentBridge(host, { answersSince, pickupMs: options.pickupMs })
   const texts: AiTexts = createAiTexts(host, options)
+  const browser = createAgentsBrowser({ persist: host.persist, changes: () => host.ws.list() })
+  const bridge: AgentBridge = createAgentBridge(host, {
+    answersSince,
+    pickupMs: options.pickupMs,
+    stepEnded: texts.stepEnded,
+    noteWorkDir: browser.noteWorkDir,
+  })
   host.account.onSignedOut(() => host.send('account', {}))
   useHostedAI(hostedAI(host.account))
   connectEvents(host, texts)
   // Not a copy: the port changes when the system picks one.
-  return Object.assign(
-    host,
-    bridge,
-    texts,
-    createAgentsBrowser({ persist: host.persist, changes: () => host.ws.list() }),
-  )
+  return Object.assign(host, bridge, texts, browser)
 }
 
 /** The AI that those who sign in may ask. */

@@ -8,8 +8,7 @@ import { type ListNeeds, workList } from './work-list.ts'
 const needs: ListNeeds = {
   answersSince: '2024-01-02',
   shown: (agent) => agent.state === 'working',
-  heldSends: new Map(),
-  staleSends: new Set(['a']),
+  isSendHeld: (id) => id === 'a',
   lastRisks: new Map(),
   riskCounts: () => ({ risks: { must: 1, check: 0 } }),
   storyTimers: new Map([['a', { until: 5, reason: 'gap' }]]),

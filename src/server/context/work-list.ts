@@ -8,7 +8,7 @@ import { loadRiskMarks } from '../../work/session/work-state.ts'
 
 /** What the list tells of a change beyond what the tracker knows. */
 export interface ListNeeds
-  extends Pick<AgentBridge, 'shown' | 'heldSends' | 'staleSends'>,
+  extends Pick<AgentBridge, 'shown' | 'isSendHeld'>,
     Pick<AiTexts, 'lastRisks' | 'riskCounts' | 'storyTimers' | 'storyRunning'> {
   /** From when on agents' answers count as new, in ISO 8601. */
   answersSince: string
@@ -28,7 +28,7 @@ export function workList(tracked: readonly TrackedWork[], engine: ListNeeds): Wo
       ...countsOf(comments, engine.answersSince),
       ...(timer && !writing && { storyWaiting: { until: timer.until, reason: timer.reason } }),
       ...(writing && { storyWriting: true as const }),
-      ...((engine.heldSends.has(work.id) || engine.staleSends.has(work.id)) && { sendHeld: true as const }),
+      ...(engine.isSendHeld(work.id) && { sendHeld: true as const }),
     }
   })
 }

@@ -1,4 +1,4 @@
-import { endHandOver, readEvent, takeEvent } from '../../agents/agent-events.ts'
+import { readEvent } from '../../agents/agent-events.ts'
 import { body, json } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 
@@ -7,7 +7,7 @@ export const agentEventsRoutes: RouteGroup = async (context, request, response, 
   if (request.method !== 'POST' || url.pathname !== '/api/agent-event') return NEXT
   const event = readEvent(await body(request))
   if (!event) return json(response, { error: 'Bad agent event.' }, 400)
-  const { reply, given } = takeEvent(context, event, !response.destroyed)
-  if (given.length > 0) response.once('close', () => void endHandOver(context, given, response.writableFinished))
+  const { reply, given } = context.takeEvent(event, !response.destroyed)
+  if (given.length > 0) response.once('close', () => void context.endAnswer(given, response.writableFinished))
   json(response, reply)
 }

@@ -1,8 +1,8 @@
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { AddedComment, Comment, CommentRequest, CommentTarget } from '../../../common/records/comments.ts'
 import type { RiskKind } from '../../../common/records/risks.ts'
-import { tellComments } from '../../agents/runs/bridge-host.ts'
-import type { RunnableKind } from '../../agents/runs/delivery-state.ts'
+import type { RunnableKind } from '../../agents/runs/agent-commands.ts'
+import { tellComments } from '../../agents/runs/agents-host.ts'
 import { toPrompt } from '../../comments/agent-texts.ts'
 import { withNamedVideos } from '../../comments/attachments.ts'
 import { readComments, whenWritten } from '../../comments/comment-file.ts'
@@ -78,8 +78,8 @@ async function add(change: Change, wish: Body): Promise<Reply> {
   const { context, session } = change
   const { id, path } = session
   const kind = runnable(wish.start)
-  const isQueued = !!kind && context.starting.get(id) === kind
-  if (kind && !isQueued && context.runs.has(id)) {
+  const isQueued = !!kind && context.startedIn(id) === kind
+  if (kind && !isQueued && context.isOccupied(id)) {
     return refuse('An agent is already running for this worktree. Send it when it finishes.', 409)
   }
   const comment = store.add(path, {
@@ -129,7 +129,7 @@ async function start({ context, session }: Change, wish: Body): Promise<Reply> {
   const kind = runnable(wish.kind)
   if (!kind) return refuse('Expected { kind: "claude" | "codex" }.')
   const sent = await context.startNew(session, kind)
-  if ('error' in sent) return refuse(sent.error, context.runs.has(session.id) ? 409 : 400)
+  if ('error' in sent) return refuse(sent.error, context.isOccupied(session.id) ? 409 : 400)
   return [{ ...OK, ...sent }]
 }
 
@@ -143,11 +143,10 @@ async function sendNow(change: Change): Promise<Reply> {
   if (target.state === 'working') {
     return refuse(`${target.name} is working; it gets the comments as soon as it finishes this step.`, 409)
   }
-  if (context.runs.has(session.id)) return refuse('An agent is already running for this worktree.', 409)
+  if (context.isOccupied(session.id)) return refuse('An agent is already running for this worktree.', 409)
   const sent = await context.wake(session, target, 'sent now')
   if ('error' in sent) return refuse(sent.error)
-  context.heldSends.delete(session.id)
-  context.staleSends.delete(session.id)
+  context.releaseSends(session.id)
   return [{ ...OK, ...sent }]
 }
 
@@ -165,7 +164,7 @@ function dispatch({ context, session }: Change): Reply {
   if (!command) {
     return refuse('No agent command configured. Start with --agent "claude -p" or set agentCommand in .quillmap.json.')
   }
-  if (context.runs.has(session.id)) return refuse('The agent is already working on this session.', 409)
+  if (context.isOccupied(session.id)) return refuse('The agent is already working on this session.', 409)
   context.dispatch(session, command)
   return [OK]
 }

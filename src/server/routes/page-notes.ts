@@ -1,6 +1,6 @@
 import { cleanPage } from '../../../common/page-info.ts'
 import type { PageNote } from '../../../common/records/page-notes.ts'
-import { tellComments } from '../../agents/runs/bridge-host.ts'
+import { tellComments } from '../../agents/runs/agents-host.ts'
 import { whenWritten } from '../../comments/comment-file.ts'
 import { addNote, loadNotes, removeNote, sendNotes, updateNote } from '../../comments/page-notes.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
@@ -49,7 +49,7 @@ async function send(context: EngineContext, session: WorktreeSession, to: string
   await whenWritten(session.path)
   const { length: count } = sendNotes(session.path, to)
   if (count === 0) return { error: 'No notes to send.' }
-  context.heldSends.delete(session.id)
+  context.releaseSends(session.id)
   tellComments(context, session.id)
   context.sendSoon()
   context.usage.capture('comment sent', { from: 'browser', on: 'page', comments: count })

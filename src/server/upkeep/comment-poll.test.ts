@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { expect, test, vi } from 'vitest'
 import { scratchFolder } from '../../../test/support/scratch.ts'
-import type { BridgeHost } from '../../agents/runs/bridge-host.ts'
+import type { AgentsHost } from '../../agents/runs/agents-host.ts'
 import { file, save } from '../../comments/comment-file.ts'
 import { createCommentPoll } from './comment-poll.ts'
 
@@ -17,9 +17,9 @@ test('every change of a comment file is told once, and what answers changed befo
   const host = {
     ws: { sessions, emit: (event: string) => told.push(event) },
     send: (event: string, data: object) => told.push(`${event} ${JSON.stringify(data)}`),
-  } as unknown as BridgeHost
+  } as unknown as AgentsHost
   const noteChanges = vi.fn(async () => {})
-  const poll = createCommentPoll(host, { noteChanges })
+  const poll = createCommentPoll(host, noteChanges)
 
   await poll()
   expect(told).toEqual([])

@@ -1,5 +1,5 @@
-import type { Delivery } from '../../agents/delivery/delivery.ts'
-import { type BridgeHost, tellComments } from '../../agents/runs/bridge-host.ts'
+import type { noteChanges } from '../../agents/delivery/answer-changes.ts'
+import { type AgentsHost, tellComments } from '../../agents/runs/agents-host.ts'
 import { stampOf } from '../../base/files/paths.ts'
 import { file } from '../../comments/comment-file.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
@@ -8,10 +8,7 @@ import type { WorktreeSession } from '../../work/session/worktree-session.ts'
  * Notices comments that anybody changed, agents' commands in other processes above all. Gives the look at all comment
  * files, which is to be repeated; the pages aren't told of what it finds at first.
  */
-export function createCommentPoll(
-  host: BridgeHost,
-  { noteChanges }: Pick<Delivery, 'noteChanges'>,
-): () => Promise<void> {
+export function createCommentPoll(host: AgentsHost, noteAnswers: typeof noteChanges): () => Promise<void> {
   const stamps = new Map<string, string>()
 
   const look = ({ id, path, base }: WorktreeSession) => {
@@ -26,7 +23,7 @@ export function createCommentPoll(
   const note = async (id: string, path: string, base: string, isNews: boolean) => {
     try {
       // At first sight too: an agent may have answered while no engine ran.
-      await noteChanges(path, base)
+      await noteAnswers(path, base)
     } finally {
       if (isNews) tellComments(host, id)
     }

@@ -1,5 +1,6 @@
 import { browserConnected } from '../../agents/connect/connect-browser.ts'
 import { installCli } from '../../agents/connect/launcher.ts'
+import { noteChanges } from '../../agents/delivery/answer-changes.ts'
 import { stopLegacyBrowser } from '../../browser/program/profile-processes.ts'
 import type { EngineContext } from '../context/context.ts'
 import { safely } from '../context/safely.ts'
@@ -28,7 +29,7 @@ export function startUpkeep(context: EngineContext, isListening: () => boolean):
   const after = (seconds: number, task: () => unknown) =>
     void timers.push(setTimeout(safely(task), seconds * 1000).unref())
 
-  every(1, createCommentPoll(context, context))
+  every(1, createCommentPoll(context, noteChanges))
   every(5, context.fitToLoad)
   const { riskIdleMs } = context
   if (riskIdleMs !== undefined) every(Math.max(1, Math.floor(Math.min(15_000, riskIdleMs) / 1000)), context.idleRisks)

@@ -8,9 +8,16 @@ import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { readComments } from '../../comments/comment-file.ts'
 import { add, claim, reply } from '../../comments/comments.ts'
 import { Workspace } from '../../work/workspace.ts'
-import { newDeliveryState, type RunnableKind } from '../runs/delivery-state.ts'
+import type { RunnableKind } from '../runs/agent-commands.ts'
+import { createWorktreeRuns } from '../runs/worktree-runs.ts'
 import type { StoredConversation } from '../transcripts/transcripts.ts'
-import { createDelivery } from './delivery.ts'
+import { noteChanges } from './answer-changes.ts'
+import { createClaims } from './claims.ts'
+import { dispatch } from './dispatch.ts'
+import { createHeldSends } from './held-sends.ts'
+import { createNewConversations } from './new-conversation.ts'
+import { createWake } from './sends.ts'
+import { createTargets } from './targets.ts'
 
 const onDisk = vi.hoisted(() => ({ latest: undefined as StoredConversation | undefined }))
 vi.mock('../transcripts/transcripts.ts', () => ({
@@ -50,9 +57,11 @@ async function setUp({ pickupMs }: { pickupMs?: number } = {}) {
     usage: { capture: vi.fn() },
     send: (name: string, data: unknown) => void (name === 'agent' && events.push(data as AgentRunEvent)),
   }
-  const state = newDeliveryState()
+  const runs = createWorktreeRuns(host)
+  const claims = createClaims(host, runs)
+  const targets = createTargets(host)
+  const held = createHeldSends()
   const sendSoon = vi.fn()
-  const delivery = createDelivery({ host, state, sendSoon, pickupMs })
   const attach = (kind: AgentKind, sessionId: string, event: 'stop' | 'edit' = 'stop') =>
     ws.agentEvent({ kind, sessionId, cwd: path, event })!.agent
   /** The last words on the nth run. */
@@ -62,7 +71,21 @@ async function setUp({ pickupMs }: { pickupMs?: number } = {}) {
       expect(over.length).toBeGreaterThanOrEqual(nth)
       return over[nth - 1]!
     }, 30_000)
-  return { path, ws, session: session!, state, sendSoon, attach, ended, ...delivery }
+  return {
+    path,
+    ws,
+    session: session!,
+    sendSoon,
+    attach,
+    ended,
+    runs,
+    ...runs,
+    ...claims,
+    ...targets,
+    ...held,
+    ...createNewConversations({ host, runs, claims, sendSoon }),
+    wake: createWake({ host, runs, claims, targets, held, pickupMs }),
+  }
 }
 
 const waitingTexts = (path: string) =>
@@ -74,7 +97,7 @@ test.each<[RunnableKind, string[]]>([
   ['claude', ['-p', expect.stringContaining('Rename it'), '--resume', 'one']],
   ['codex', ['exec', 'resume', '-c', 'sandbox_mode="workspace-write"', 'one', expect.stringContaining('Rename it')]],
 ])('%s goes on with its conversation, and what its answer changed is noted', async (kind, args) => {
-  const { path, session, attach, wake, ended, noteChanges } = await setUp()
+  const { path, session, attach, wake, ended } = await setUp()
   const target = attach(kind, 'one')
   expect(await wake(session, target, 'sent now')).toEqual({ error: 'No comments are waiting for this agent.' })
   const { id } = add(path, { text: 'Rename it' })
@@ -104,7 +127,7 @@ test.each<[RunnableKind, string[]]>([
 })
 
 test('all that a run was handed waits again when it dies, and goes no more by itself', async () => {
-  const { path, ws, session, state, attach, wake, ended } = await setUp()
+  const { path, ws, session, isOccupied, heldAt, attach, wake, ended } = await setUp()
   const target = attach('claude', 'one')
   agents.plays('claude', [{ interrupt: true }, { print: 'API Error: overloaded\n' }, { exit: 1 }])
   add(path, { text: 'First' })
@@ -112,34 +135,34 @@ test('all that a run was handed waits again when it dies, and goes no more by it
   await vi.waitFor(() => expect(agents.calls()).toHaveLength(1), 30_000)
   const late = add(path, { text: 'Second' })
   claim(path, attach('claude', 'one', 'edit'), 'while working')
-  state.runs.get(session.id)?.interrupt()
+  agents.interrupt()
   expect(await ended()).toMatchObject({ state: 'failed', code: 1, error: 'API Error: overloaded' })
   expect(waitingTexts(path)).toEqual(['First', 'Second'])
-  expect(state.heldSends.get(session.id)).toBe(Date.parse(late.createdAt))
-  expect(state.runs.size).toBe(0)
+  expect(heldAt(session.id)).toBe(Date.parse(late.createdAt))
+  expect(isOccupied(session.id)).toBe(false)
   // Else the reviewer couldn't even send them by hand.
   expect(ws.agentsIn(session.id)).toMatchObject([{ state: 'idle' }])
 })
 
 test('a run that fails while the disk is full is over all the same, and what it was given waits again later', async () => {
-  const { path, session, state, attach, wake, ended, retry } = await setUp()
+  const { path, session, isOccupied, attach, wake, ended, retryUnclaiming } = await setUp()
   agents.plays('claude', [{ interrupt: true }, { exit: 1 }])
   add(path, { text: 'Fix it' })
   await wake(session, attach('claude', 'one'), 'sent now')
   await vi.waitFor(() => expect(agents.calls()).toHaveLength(1), 30_000)
   disk.isFull = true
-  state.runs.get(session.id)?.interrupt()
+  agents.interrupt()
   expect(await ended()).toMatchObject({ state: 'failed', error: 'exit 1' })
-  retry()
+  retryUnclaiming()
   expect(waitingTexts(path)).toEqual([])
   disk.isFull = false
-  retry()
+  retryUnclaiming()
   expect(waitingTexts(path)).toEqual(['Fix it'])
-  expect([state.runs.size, state.undelivered.size]).toEqual([0, 0])
+  expect(isOccupied(session.id)).toBe(false)
 })
 
 test('a conversation is sent the comments of one worktree after those of another', async () => {
-  const { path, session, state, attach, wake, ended } = await setUp()
+  const { path, session, attach, wake, ended } = await setUp()
   const other = { ...session, id: 'other', path: scratchRepo({}) }
   const target = attach('claude', 'one')
   agents.plays('claude', [{ interrupt: true }])
@@ -148,7 +171,7 @@ test('a conversation is sent the comments of one worktree after those of another
   expect(await wake(other, target, 'sent now')).toEqual({ error: expect.stringContaining('already') })
   expect(await first).toEqual({ count: 1 })
   await vi.waitFor(() => expect(agents.calls()).toHaveLength(1), 30_000)
-  state.runs.get(session.id)?.interrupt()
+  agents.interrupt()
   await ended()
   agents.plays('claude', [])
   expect(await wake(other, target, 'sent now')).toEqual({ count: 1 })
@@ -187,9 +210,9 @@ test('a conversation open in the Codex app gets the message there, and from then
 })
 
 test("a message that Codex's queue never starts on is sent once more, then held", async () => {
-  const { path, session, state, attach, wake, ended } = await setUp({ pickupMs: 300 })
+  const { path, session, isSendHeld, attach, wake, ended } = await setUp({ pickupMs: 300 })
   agents.plays('codex exec resume', [{ print: 'active writer' }, { exit: 1 }])
-  const { id } = add(path, { text: 'Fix it' })
+  add(path, { text: 'Fix it' })
   await wake(session, attach('codex', 'one'), 'sent automatically')
   expect(await ended()).toMatchObject({ state: 'done', note: 'Queued for Codex' })
   expect(await ended(2)).toMatchObject({
@@ -197,13 +220,12 @@ test("a message that Codex's queue never starts on is sent once more, then held"
     error: "the Codex app isn't running, and Codex's queue already has it without running it",
   })
   expect(agents.calls().map(({ args }) => args[0])).toEqual(['exec', 'queue', 'exec'])
-  expect([...state.missedPickup]).toEqual([id])
   expect(waitingTexts(path)).toEqual(['Fix it'])
-  expect(state.heldSends.has(session.id)).toBe(true)
+  expect(isSendHeld(session.id)).toBe(true)
 })
 
 test("comments for a conversation that isn't stored go to the worktree's next one", async () => {
-  const { path, ws, session, state, attach, wake, ended, bestTarget } = await setUp()
+  const { path, ws, session, attach, wake, ended, bestTarget } = await setUp()
   agents.plays('claude', [{ print: 'No conversation found with session ID' }, { exit: 1 }])
   const other = attach('codex', 'other')
   await sleep(5)
@@ -213,7 +235,6 @@ test("comments for a conversation that isn't stored go to the worktree's next on
   await wake(session, gone, 'sent now')
   expect(await ended()).toMatchObject({ state: 'done', code: 0 })
   expect(readComments(path)[0]?.delivered).toMatchObject({ to: other.key, via: 'sent now' })
-  expect([...state.lost]).toEqual([gone.key])
 
   // Then to the latest one on disk, unless that is lost too.
   ws.forgetAgent(other.key)
@@ -225,29 +246,29 @@ test("comments for a conversation that isn't stored go to the worktree's next on
 })
 
 test('a new conversation takes what waits, and what is written for it meanwhile goes on there', async () => {
-  const { path, ws, session, state, sendSoon, startNew, ended } = await setUp()
+  const { path, ws, session, sendSoon, startNew, startedIn, ended } = await setUp()
   expect(await startNew(session, 'codex')).toEqual({ error: 'Nothing is waiting to send.' })
   agents.plays('codex exec', [{ interrupt: true }])
   add(path, { text: 'Fix it', to: 'new:codex' })
   const started = startNew(session, 'codex')
   expect(await startNew(session, 'claude')).toEqual({ error: 'An agent is already running for this worktree.' })
   expect(await started).toEqual({ count: 1 })
-  expect(state.starting.get(session.id)).toBe('codex')
+  expect(startedIn(session.id)).toBe('codex')
   await vi.waitFor(() => expect(agents.calls()).toHaveLength(1), 30_000)
   add(path, { text: 'And this', to: 'new:codex' })
   onDisk.latest = { kind: 'codex', sessionId: 'fresh', at: Date.now() }
-  state.runs.get(session.id)?.interrupt()
+  agents.interrupt()
   expect(await ended()).toMatchObject({ state: 'done', note: 'Codex answered in a new conversation' })
   expect(ws.agentsIn(session.id)).toMatchObject([{ key: 'codex:fresh', state: 'idle' }])
   expect(readComments(path).map(({ to }) => to)).toEqual(['new:codex', undefined])
   expect(sendSoon).toHaveBeenCalledOnce()
-  expect(state.starting.size).toBe(0)
+  expect(startedIn(session.id)).toBeUndefined()
 })
 
 test("the person's own command gets the open comments on its input", async () => {
-  const { path, session, dispatch, ended } = await setUp()
+  const { path, session, runs, ended } = await setUp()
   add(path, { text: 'Fix it' })
-  dispatch(session, 'cat; exit 3')
+  dispatch(runs, session, 'cat; exit 3')
   const end = await ended()
   expect(end).toEqual({ session: session.id, state: 'failed', code: 3, tail: expect.stringContaining('Fix it') })
   expect(end.tail).toMatch(/^\$ cat; exit 3\n/)
