@@ -1,7 +1,9 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { attempt } from '../common/attempt.ts'
+import { namesIn } from '../src/base/files/folders.ts'
 
 const MARK = '__PATH__'
 const EXTRA = ['/opt/homebrew/bin', '/usr/local/bin']
@@ -39,26 +41,10 @@ function askLoginShell(env: NodeJS.ProcessEnv): string {
 export function nvmBin(env: NodeJS.ProcessEnv): string | undefined {
   const nvm = env.NVM_DIR || join(homedir(), '.nvm')
   const versions = join(nvm, 'versions/node')
-  const installed = list(versions).filter((name) => /^v\d+\.\d+\.\d+$/.test(name))
+  const installed = namesIn(versions).filter((name) => /^v\d+\.\d+\.\d+$/.test(name))
   installed.sort((a, b) => b.slice(1).localeCompare(a.slice(1), 'en', { numeric: true }))
-  const wanted = `v${read(join(nvm, 'alias/default')).trim().replace(/^v/, '')}`
+  const wanted = `v${(attempt(() => readFileSync(join(nvm, 'alias/default'), 'utf8')) ?? '').trim().replace(/^v/, '')}`
   const chosen = /^v\d/.test(wanted) && installed.find((name) => name === wanted || name.startsWith(`${wanted}.`))
   const version = chosen || installed[0]
   return version && join(versions, version, 'bin')
-}
-
-function list(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
-  }
-}
-
-function read(file: string): string {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch {
-    return ''
-  }
 }

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { BRIDGE } from '../common/records/desktop.ts'
-import { asObject } from '../src/base/as-object.ts'
+import { asObject, asText } from '../src/base/as-object.ts'
 import { contains } from '../src/base/files/paths.ts'
 import { home } from '../src/base/state/home.ts'
 import { type App, isOurs } from './context.ts'
@@ -49,11 +49,11 @@ export function answerPage(app: App): void {
     notify(notice) {
       const { title, body, session } = asObject(notice)
       if (typeof title !== 'string') return
-      const short = { title: title.slice(0, 120), body: typeof body === 'string' ? body.slice(0, 200) : '' }
+      const short = { title: title.slice(0, 120), body: asText(body).slice(0, 200) }
       const click = () => (typeof session === 'string' ? window.tell('quillmap:open-change', session) : window.show())
       if (shell.notify(short, { click })) app.refreshTray()
     },
-    feedback: (note) => sendFeedback(app, typeof note === 'string' ? note : ''),
+    feedback: (note) => sendFeedback(app, asText(note)),
     diagnostics: () => void app.saveDiagnostics(),
     pageError(text) {
       if (typeof text === 'string') noteEvent(`page error: ${text.slice(0, 2000)}`)

@@ -2,7 +2,7 @@ import { setImmediate as turn } from 'node:timers/promises'
 import { isAgentKind } from '../../common/agent-kinds.ts'
 import type { AgentKind } from '../../common/records/agents.ts'
 import type { DiffFile, DiffLine } from '../../common/records/diff.ts'
-import { asObject } from '../base/as-object.ts'
+import { asList, asObject, trimmed } from '../base/as-object.ts'
 import { endOfKey, HIDDEN, hideSecrets, isSecretFile } from '../base/secrets.ts'
 
 /** A walkthrough as its link shows it. Pages that open links read this format. */
@@ -100,7 +100,7 @@ function cleanHunks(given: unknown[], count: Record<DiffLine['t'], number>): Pic
   let cut = 0
   for (const { lines: givenLines, oldStart, newStart } of given.map(asObject)) {
     const lines: SharedLine[] = []
-    for (const line of Array.isArray(givenLines) ? givenLines : []) {
+    for (const line of asList(givenLines)) {
       if (!isLine(line)) continue
       const [type, text] = line
       count[type]++
@@ -130,8 +130,7 @@ function lineMask(): (line: string) => string {
 const shorten = (line: string) => (line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}…` : line)
 
 // Masked before it is cut: half a key no longer looks like one.
-const words = (value: unknown, length: number) =>
-  typeof value === 'string' ? hideSecrets(value.trim()).slice(0, length) : ''
+const words = (value: unknown, length: number) => hideSecrets(trimmed(value)).slice(0, length)
 
 const optional = (name: 'intro' | 'outro', text: string) => (text ? { [name]: text } : {})
 

@@ -12,6 +12,7 @@ import {
 import { arch, freemem, homedir, platform, release, totalmem } from 'node:os'
 import { join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { attempt } from '../../common/attempt.ts'
 import { hideSecrets } from '../base/secrets.ts'
 import { home } from '../base/state/home.ts'
 
@@ -137,13 +138,4 @@ function crashReports(folder: string, now: Date): string {
 
 function firstLines(file: string): string {
   return readFileSync(file, 'utf8').split('\n', CRASH_LINES).join('\n').trimEnd()
-}
-
-/** Logs come and go while the report is made: what can't be read is left out. */
-function attempt<T>(read: () => T): T | undefined {
-  try {
-    return read()
-  } catch {
-    return undefined
-  }
 }

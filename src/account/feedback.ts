@@ -1,6 +1,6 @@
 import { FEEDBACK_KINDS, MAX_FEEDBACK } from '../../common/feedback-kinds.ts'
 import type { FeedbackContext, FeedbackReport } from '../../common/records/feedback.ts'
-import { asObject } from '../base/as-object.ts'
+import { asObject, trimmed } from '../base/as-object.ts'
 import { AccountError } from './sign-in/account-error.ts'
 
 const MAX_SCREENSHOT_BYTES = 4_500_000
@@ -44,7 +44,7 @@ const CONTEXT: Record<keyof FeedbackContext, Test> = {
 
 /** What of a note from the page may be sent to the makers; throws an `AccountError` for a note that can't be. */
 export function cleanFeedback(note: Record<string, unknown>): FeedbackReport {
-  const message = typeof note.message === 'string' ? note.message.trim() : ''
+  const message = trimmed(note.message)
   if (!message) throw new AccountError('Write something first.')
   if (message.length > MAX_FEEDBACK) throw new AccountError('Keep it under 10,000 characters.')
   return {

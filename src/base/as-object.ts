@@ -1,3 +1,5 @@
+import { attempt } from '../../common/attempt.ts'
+
 export type JsonObject = { readonly [key: string]: unknown }
 
 /** The value if it is an object, else an empty one: files that people write hold anything. */
@@ -5,5 +7,17 @@ export function asObject(value: unknown): JsonObject {
   return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as JsonObject) : {}
 }
 
+/** The value that a JSON text holds; undefined when it is no JSON. */
+export const jsonIn = (text: string): unknown => attempt(() => JSON.parse(text))
+
+/** The object that a JSON text holds; an empty one when it holds anything else. */
+export const objectIn = (text: string): JsonObject => asObject(jsonIn(text))
+
 /** The value if it is a list, else an empty one. */
 export const asList = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
+
+/** The value if it is a text, else an empty one. */
+export const asText = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+/** The same without space around it. */
+export const trimmed = (value: unknown): string => asText(value).trim()

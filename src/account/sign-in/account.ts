@@ -1,12 +1,12 @@
 import { rmSync } from 'node:fs'
 import type { AccountStatus, Person } from '../../../common/records/account.ts'
 import type { FeedbackReport } from '../../../common/records/feedback.ts'
-import { asObject } from '../../base/as-object.ts'
+import { asObject, asText } from '../../base/as-object.ts'
 import { ACCOUNT_BACKEND } from '../../base/build-settings.ts'
 import { home } from '../../base/state/home.ts'
 import { readJson, writeJson } from '../../base/state/json-file.ts'
 import { AccountError } from './account-error.ts'
-import { type Backend, type BackendCall, callBackend, textOf } from './backend.ts'
+import { type Backend, type BackendCall, callBackend } from './backend.ts'
 import { type AiModels, HostedModels } from './hosted-models.ts'
 import { linkToken } from './link-token.ts'
 import { codeRefusal, verifyRefusal } from './refusals.ts'
@@ -114,7 +114,7 @@ export class Account {
    */
   async acceptLink({ accessToken, refreshToken, expiresIn }: LinkSession): Promise<AccountStatus> {
     const answer = await this.#call('/auth/v1/user', { token: accessToken })
-    const email = addressOf(textOf(asObject(answer.json).email))
+    const email = addressOf(asText(asObject(answer.json).email))
     if (!answer.ok || !email) {
       throw new AccountError('That sign-in link didn’t work. Ask for a new one in Quillo.', 401)
     }
@@ -172,7 +172,7 @@ export class Account {
 
   /** Has the backend keep a sealed walkthrough, and gives the id it is found by. */
   async share(data: string): Promise<string> {
-    const id = textOf((await this.#fn('share', { op: 'create', data })).id)
+    const id = asText((await this.#fn('share', { op: 'create', data })).id)
     if (!id) throw new AccountError("Couldn't make the link. Try again.", 502)
     return id
   }
@@ -256,7 +256,7 @@ export class Account {
     }
     const result = asObject(answer.json)
     if (answer.ok) return result
-    throw new AccountError(textOf(result.error) || `${name} failed (${answer.status}).`, answer.status)
+    throw new AccountError(asText(result.error) || `${name} failed (${answer.status}).`, answer.status)
   }
 
   #call(path: string, call: BackendCall) {
@@ -269,6 +269,6 @@ const addressOf = (typed: string) => typed.trim().toLowerCase()
 /** The person in the backend's answer. While it holds no profile, there is no id and the texts are empty. */
 function personOf(profiles: unknown): Person {
   const { id, email, first_name, last_name } = asObject(Array.isArray(profiles) ? profiles[0] : null)
-  const person = { email: textOf(email), firstName: textOf(first_name), lastName: textOf(last_name) }
+  const person = { email: asText(email), firstName: asText(first_name), lastName: asText(last_name) }
   return typeof id === 'string' ? { id, ...person } : person
 }

@@ -46,8 +46,6 @@ export async function callBackend(backend: Backend, path: string, call: BackendC
   }
 }
 
-export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
-
 function read(text: string): unknown {
   if (!text) return null
   try {

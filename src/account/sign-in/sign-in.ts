@@ -1,6 +1,6 @@
-import { asObject } from '../../base/as-object.ts'
+import { asObject, asText } from '../../base/as-object.ts'
 import { AccountError } from './account-error.ts'
-import { type Backend, type BackendAnswer, callBackend, textOf, unreachable } from './backend.ts'
+import { type Backend, type BackendAnswer, callBackend, unreachable } from './backend.ts'
 import type { TokenStore } from './token-store.ts'
 
 // An access token this close to its end might run out on the way.
@@ -112,7 +112,7 @@ interface Session {
 
 function sessionOf(answer: unknown): Session {
   const { access_token, refresh_token, expires_in } = asObject(answer)
-  const session = { accessToken: textOf(access_token), refreshToken: textOf(refresh_token) }
+  const session = { accessToken: asText(access_token), refreshToken: asText(refresh_token) }
   if (!session.accessToken || !session.refreshToken) throw new AccountError('Sign-in failed. Try again.', 502)
   return { ...session, seconds: typeof expires_in === 'number' ? expires_in : 3600 }
 }

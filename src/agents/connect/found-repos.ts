@@ -1,7 +1,8 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import type { FoundRepo } from '../../../common/records/setup.ts'
+import { namesIn } from '../../base/files/folders.ts'
 import { changedAt } from '../../base/files/paths.ts'
 import { readAhead } from '../../base/read-ahead.ts'
 import { parseLine } from '../../git/command/listing.ts'
@@ -27,13 +28,13 @@ export async function foundRepos(): Promise<FoundRepo[]> {
     .map(([path, at]) => ({
       path,
       name: basename(path),
-      worktrees: list(join(path, '.git/worktrees')).length,
+      worktrees: namesIn(join(path, '.git/worktrees')).length,
       lastUsed: at,
     }))
 }
 
 function checkoutsIn(folder: string): string[] {
-  return list(folder)
+  return namesIn(folder)
     .map((name) => join(folder, name))
     .filter((path) => existsSync(join(path, '.git')))
 }
@@ -42,12 +43,4 @@ async function repositoryOf(place: string): Promise<string | undefined> {
   const args = ['rev-parse', '--path-format=absolute', '--git-common-dir']
   const shared = parseLine(await gitAsync(place, args, { timeoutMs: GIT_MS }))
   return shared ? mainCheckoutOf(place, shared) : undefined
-}
-
-function list(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
-  }
 }

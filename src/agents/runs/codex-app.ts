@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { createConnection, type Socket } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { objectIn } from '../../base/as-object.ts'
 import { messageOf } from '../../base/message-of.ts'
 
 export interface AppMessage {
@@ -173,18 +174,10 @@ export function takeFrames(received: Buffer): { frames: Frame[]; rest: Buffer } 
   while (rest.length >= 4) {
     const end = 4 + rest.readUInt32LE()
     if (rest.length < end) break
-    frames.push(parse(rest.toString('utf8', 4, end)))
+    frames.push(objectIn(rest.toString('utf8', 4, end)))
     rest = rest.subarray(end)
   }
   return { frames, rest }
-}
-
-function parse(text: string): Frame {
-  try {
-    return Object(JSON.parse(text))
-  } catch {
-    return {}
-  }
 }
 
 function isSuccess({ resultType }: Frame): boolean {

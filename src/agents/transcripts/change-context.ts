@@ -1,5 +1,6 @@
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { PrInfo } from '../../../common/records/work.ts'
+import { asText } from '../../base/as-object.ts'
 import { safeStart } from '../../base/secrets.ts'
 import { readMessages, readTouched } from '../../git/history/log.ts'
 import { askGh, parseAnswer } from '../../work/bases/gh.ts'
@@ -52,8 +53,7 @@ export function contextLines({ prBody, commits, chat }: ChangeContext): string[]
 
 async function descriptionOf(worktree: string, pr: number): Promise<string> {
   const answer = await askGh(worktree, ['pr', 'view', String(pr), '--json', 'body'], GH_TIMEOUT_MS)
-  const body = parseAnswer(answer)?.body
-  return typeof body === 'string' ? body : ''
+  return asText(parseAnswer(answer)?.body)
 }
 
 function shorten(text: string): string {

@@ -1,7 +1,8 @@
-import { type Dirent, existsSync, readdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, isAbsolute, join, sep } from 'node:path'
 import type { AgentSession } from '../../../common/records/agents.ts'
+import { entriesIn } from '../../base/files/folders.ts'
 import { changedAt, contains } from '../../base/files/paths.ts'
 import type { RunnableKind } from '../runs/agent-commands.ts'
 import { codexHome } from '../runs/codex-app.ts'
@@ -140,7 +141,7 @@ function listingOf(kind: RunnableKind, fresh: boolean): Listing {
 
 /** The transcripts in a folder and below it, the latest days first. */
 function filesUnder(folder: string, depth: number): string[] {
-  const entries = list(folder)
+  const entries = entriesIn(folder)
   const files = entries.filter((entry) => !entry.isDirectory() && entry.name.endsWith('.jsonl'))
   const below = depth > 0 ? entries.filter((entry) => entry.isDirectory()).map(({ name }) => name) : []
   return [
@@ -153,19 +154,11 @@ function filesUnder(folder: string, depth: number): string[] {
 }
 
 function storedIn(folder: string, since: number): StoredFile[] {
-  return list(folder)
+  return entriesIn(folder)
     .filter(({ name }) => name.endsWith('.jsonl'))
     .map(({ name }) => join(folder, name))
     .map((file) => ({ file, at: changedAt(file) }))
     .filter(({ at }) => at > since)
-}
-
-function list(folder: string): Dirent[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true })
-  } catch {
-    return []
-  }
 }
 
 /** The folders of today and the days before, as Codex names them. */

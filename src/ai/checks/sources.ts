@@ -1,6 +1,6 @@
 import type { WhySource } from '../../../common/records/story.ts'
 import type { ChangeContext } from '../../agents/transcripts/change-context.ts'
-import { asObject } from '../../base/as-object.ts'
+import { asObject, asText, trimmed } from '../../base/as-object.ts'
 import { norm } from './stems.ts'
 import { backedByQuote } from './whys.ts'
 
@@ -19,7 +19,7 @@ export function sourceCheckOut(
   { why, file }: { why?: string; file?: string } = {},
 ): WhySource | undefined {
   const { kind: said, ref: saidRef, quote: saidQuote } = asObject(source)
-  const quote = typeof saidQuote === 'string' ? saidQuote.trim() : ''
+  const quote = trimmed(saidQuote)
   if (quote.length < LEAST_QUOTE || (why !== undefined && !backedByQuote(why, quote))) return undefined
 
   const pools = { chat: context.chat, commit: context.commits, pr: context.prBody }
@@ -29,7 +29,7 @@ export function sourceCheckOut(
   const kind = (kinds.length > 0 ? kinds : KINDS).find((each) => isQuotedIn(pools[each]))
   if (!kind) return undefined
 
-  let ref = typeof saidRef === 'string' ? saidRef.slice(0, MOST_REF) : ''
+  let ref = asText(saidRef).slice(0, MOST_REF)
   if (kind === 'commit' && file !== undefined) {
     const commits = context.commits
       .split(/^(?=- [0-9a-f]{4,40} )/m)

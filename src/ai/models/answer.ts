@@ -1,4 +1,4 @@
-import { asObject, type JsonObject } from '../../base/as-object.ts'
+import { asList, asObject, asText, type JsonObject, jsonIn, objectIn, trimmed } from '../../base/as-object.ts'
 import { messageOf } from '../../base/message-of.ts'
 
 /** A failure whose message is a short sentence for the page, which says what to do where that is known. */
@@ -29,7 +29,7 @@ export function parseJson(answer: string): unknown {
   const [object] = /\{[\s\S]*\}/.exec(text) ?? []
   const candidates = object ? [text, object] : [text]
   for (const candidate of [...candidates, ...candidates.map((each) => each.replace(/,(?=\s*[}\]])/g, ''))]) {
-    const value = parsed(candidate)
+    const value = jsonIn(candidate)
     if (value !== undefined) return value
   }
   throw new NotJson()
@@ -76,13 +76,13 @@ export function filesIn(answer: string): AnsweredFile[] {
   return entriesIn(answer).flatMap((entry) => {
     const { path, role, change, what, why, link, source_kind, source_ref, quote } = asObject(entry)
     if (typeof path !== 'string') return []
-    const source = { kind: said(source_kind), ref: said(source_ref), quote: said(quote) }
+    const source = { kind: trimmed(source_kind), ref: trimmed(source_ref), quote: trimmed(quote) }
     return {
       path: path.trim(),
-      role: said(role),
-      change: said(change) || said(what),
-      why: said(why),
-      ...(said(link) && { link: said(link) }),
+      role: trimmed(role),
+      change: trimmed(change) || trimmed(what),
+      why: trimmed(why),
+      ...(trimmed(link) && { link: trimmed(link) }),
       ...(source.quote && { source }),
     }
   })
@@ -97,13 +97,13 @@ function entriesIn(answer: string): unknown[] {
   }
   // Small models also leave out what is around the files.
   const flat = withoutThinking(answer).match(/\{(?:[^{}"]|"(?:[^"\\]|\\.)*")*\}/g) ?? []
-  return flat.map(parsed).filter((entry) => asObject(entry).path)
+  return flat.map(jsonIn).filter((entry) => asObject(entry).path)
 }
 
 /** What a walkthrough's answer holds that is still being written, or was cut short: its intro and its finished steps. */
 export function partialWalk(answer: string): { intro?: string; steps: unknown[] } | undefined {
   const text = withoutThinking(answer)
-  const intro = parsed(/"intro"\s*:\s*("(?:[^"\\]|\\.)*")/.exec(text)?.[1] ?? '')
+  const intro = jsonIn(/"intro"\s*:\s*("(?:[^"\\]|\\.)*")/.exec(text)?.[1] ?? '')
   const list = /"steps"\s*:\s*\[/.exec(text)
   const steps = list ? objectsFrom(text, list.index + list[0].length) : []
   if (typeof intro !== 'string') return steps.length > 0 ? { steps } : undefined
@@ -123,7 +123,7 @@ function objectsFrom(text: string, start: number): unknown[] {
       if (depth++ === 0) begin = at
     } else if (character === '}' && depth > 0) {
       if (--depth > 0) continue
-      const object = parsed(text.slice(begin, at + 1))
+      const object = jsonIn(text.slice(begin, at + 1))
       if (object !== undefined) objects.push(object)
     } else if (character === ']' && depth === 0) {
       break
@@ -139,9 +139,9 @@ export async function readStream(answer: Response, onText: (soFar: string) => vo
   const take = (line: string) => {
     if (!line.startsWith('data: ')) return
     // What doesn't parse marks the end, or keeps the connection alive.
-    const event = asObject(parsed(line.slice(6)))
+    const event = objectIn(line.slice(6))
     for (const name of ['error', 'provider', 'usage']) if (event[name]) seen[name] = event[name]
-    const delta = asObject(asObject(firstOf(event.choices)).delta).content
+    const delta = asObject(asObject(asList(event.choices)[0]).delta).content
     if (typeof delta !== 'string' || delta === '') return
     content += delta
     onText(content)
@@ -159,20 +159,7 @@ export async function readStream(answer: Response, onText: (soFar: string) => vo
 
 /** The text in an answer of a chat-completions service; '' when it has none. */
 export function contentIn(answer: Record<string, unknown>): string {
-  const { content } = asObject(asObject(firstOf(answer.choices)).message)
-  return typeof content === 'string' ? content : ''
+  return asText(asObject(asObject(asList(answer.choices)[0]).message).content)
 }
-
-const firstOf = (list: unknown): unknown => (Array.isArray(list) ? list[0] : undefined)
-
-const said = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
 
 const withoutThinking = (answer: string) => answer.replace(/<(think|thinking)>[\s\S]*?<\/\1>/gi, '')
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}

@@ -1,7 +1,7 @@
 import { RUNNER_NAME } from '../../../common/model-servers.ts'
 import type { LocalServer } from '../../../common/records/ai.ts'
 import type { LocalModel } from '../../../common/records/settings.ts'
-import { asObject, type JsonObject } from '../../base/as-object.ts'
+import { asList, asObject, asText, type JsonObject } from '../../base/as-object.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { contentIn } from './answer.ts'
 import { AI_OFF, aiIsOff } from './model-settings.ts'
@@ -42,9 +42,7 @@ async function probe({ runner, baseUrl }: Pick<LocalServer, 'runner' | 'baseUrl'
     if (!answer.ok) return undefined
     const { models, data } = asObject(await answer.json())
     const entries = runner === 'ollama' ? models : data
-    const ids = (Array.isArray(entries) ? entries : []).map(
-      (entry) => asObject(entry)[runner === 'ollama' ? 'name' : 'id'],
-    )
+    const ids = asList(entries).map((entry) => asObject(entry)[runner === 'ollama' ? 'name' : 'id'])
     return { runner, baseUrl, models: ids.filter((id) => typeof id === 'string' && !CANT_WRITE.test(id)) as string[] }
   } catch {
     return undefined
@@ -89,8 +87,7 @@ export async function askLocal(
     if (runner === 'ollama') {
       const options = { num_ctx: OLLAMA_CONTEXT }
       const reply = checked(runner, await ask('/api/chat', { format: 'json', stream: false, options }))
-      const { content } = asObject(reply.message)
-      return typeof content === 'string' ? content : ''
+      return asText(asObject(reply.message).content)
     }
     const json = { response_format: { type: 'json_object' } }
     const answer = await ask('/chat/completions', { max_tokens: MAX_TOKENS, ...json })

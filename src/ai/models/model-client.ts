@@ -1,4 +1,4 @@
-import { asObject, type JsonObject } from '../../base/as-object.ts'
+import { asObject, asText, type JsonObject, objectIn } from '../../base/as-object.ts'
 import { APP_SITE } from '../../base/build-settings.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { HIDDEN, hideSecrets } from '../../base/secrets.ts'
@@ -88,12 +88,12 @@ async function attempt(call: Call): Promise<string> {
   const failure = typeof json.error === 'string' ? { message: json.error } : asObject(json.error)
   const seconds = ((performance.now() - start) / 1000).toFixed(1)
   if (!ok || json.error) {
-    const said = withoutKey(textOf(failure.message), key)
+    const said = withoutKey(asText(failure.message), key)
     const sentence = ok ? troubleAtProvider(said, isHosted) : openrouterError(status, said || statusText, isHosted)
     const reason = (said || statusText).replace(/https?:\/\/\S+/g, '…').slice(0, 300)
     console.log(`[quillmap] ${model} failed in ${seconds} s: ${sentence} (${status} ${reason})`)
     if (ok && !isSecond) {
-      const provider = textOf(asObject(failure.metadata).provider_name) || textOf(json.provider)
+      const provider = asText(asObject(failure.metadata).provider_name) || asText(json.provider)
       return attempt({ ...call, isSecond: true, avoid: provider ? [...avoid, provider] : avoid })
     }
     if (status === 401 && settings.token && !isSecond && (await reach(settings.token(true), isHosted))) {
@@ -112,7 +112,7 @@ async function attempt(call: Call): Promise<string> {
 
   const text = contentIn(json)
   if (text.trim() || usage.thinking === 0 || usage.thinking < usage.output - 8) return text
-  const provider = textOf(json.provider)
+  const provider = asText(json.provider)
   if (!provider || isSecond) throw new StoryError(onlyThought(model))
   overthinkers.set(model, new Set([...skipped, provider]))
   console.log(`[quillmap] ${provider} ignored "thinking off" for ${model}; asking another provider`)
@@ -187,14 +187,4 @@ const onlyThought = (model: string) =>
 /** Some services repeat the key that they refuse. */
 const withoutKey = (text: string, key: string) => hideSecrets(text.replaceAll(key, HIDDEN))
 
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
-
 const countOf = (value: unknown): number => (typeof value === 'number' ? value : 0)
-
-function objectIn(text: string): JsonObject {
-  try {
-    return asObject(JSON.parse(text))
-  } catch {
-    return {}
-  }
-}

@@ -1,6 +1,6 @@
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import type { RiskCite, RiskKind } from '../../../common/records/risks.ts'
-import { asList, asObject, type JsonObject } from '../../base/as-object.ts'
+import { asList, asObject, type JsonObject, trimmed } from '../../base/as-object.ts'
 import { hash } from '../cache/cache-keys.ts'
 import { withoutInvented } from '../checks/grounding.ts'
 import type { HunksOf } from '../files/patches.ts'
@@ -73,7 +73,7 @@ export const textIn = (entry: JsonObject, name: keyof typeof MOST, shown: string
 
 /** A text on one line, cut at a word; '' for anything else than a text. */
 export function clip(value: unknown, length: number): string {
-  const text = typeof value === 'string' ? value.trim().replace(/\s+/g, ' ') : ''
+  const text = trimmed(value).replace(/\s+/g, ' ')
   return text.length <= length ? text : `${text.slice(0, length - 1).replace(/ [^ ]*$/, '')}…`
 }
 

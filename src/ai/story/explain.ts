@@ -2,7 +2,7 @@ import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Explanation } from '../../../common/records/explanations.ts'
 import { type ChangeContext, contextLines } from '../../agents/transcripts/change-context.ts'
 import { fileId } from '../../analysis/reading/run.ts'
-import { asList, asObject, type JsonObject } from '../../base/as-object.ts'
+import { asList, asObject, type JsonObject, trimmed } from '../../base/as-object.ts'
 import { cached, store } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
 import { isGrounded } from '../checks/grounding.ts'
@@ -120,7 +120,7 @@ function checked(
   const itemsOf = (list: unknown, most: number) => {
     const items = asList(list)
       .map((item) => (typeof item === 'string' ? { text: item } : asObject(item)))
-      .map((item) => ({ ...item, text: typeof item.text === 'string' ? item.text.trim() : '' }) as Item)
+      .map((item) => ({ ...item, text: trimmed(item.text) }) as Item)
       .filter(({ text }) => text !== '')
     const grounded = items.filter(({ text }) => isGrounded(text, shown))
     leftOut += items.length - grounded.length

@@ -1,6 +1,6 @@
 import type { ImpactLines } from '../../../common/records/explanations.ts'
 import type { Impact } from '../../../common/records/findings.ts'
-import { asObject } from '../../base/as-object.ts'
+import { asList, asObject, trimmed } from '../../base/as-object.ts'
 import { cached, store } from '../cache/cache.ts'
 import { type CacheKey, keyOf } from '../cache/cache-keys.ts'
 import { isGrounded } from '../checks/grounding.ts'
@@ -50,13 +50,13 @@ export async function impactLines(
 
   const prompt = promptOf(RULES, ...missing.map(sectionFor))
   const answer = await askJson(() => complete(settings, prompt, settings.fileModel), objectWith('files'))
-  const entries = Array.isArray(answer.files) ? answer.files.map(asObject) : []
+  const entries = asList(answer.files).map(asObject)
   for (const file of missing) {
     const { text } =
       entries.find(({ path }) => path === file.path) ??
       entries.find(({ path }) => typeof path === 'string' && path !== '' && file.path.endsWith(`/${path}`)) ??
       {}
-    const kept = checked(typeof text === 'string' ? text.trim().replace(/\.$/, '') : '', file)
+    const kept = checked(trimmed(text).replace(/\.$/, ''), file)
     // Also an empty one: it isn't asked for again while the code stays as it is.
     store(repo, file.key, { text: kept })
     if (kept) lines[file.path] = kept

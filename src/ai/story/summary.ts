@@ -1,7 +1,7 @@
 import type { StoryBullet } from '../../../common/records/story.ts'
 import type { ChangeContext } from '../../agents/transcripts/change-context.ts'
 import { contextLines } from '../../agents/transcripts/change-context.ts'
-import { asObject, type JsonObject } from '../../base/as-object.ts'
+import { asList, asObject, type JsonObject, trimmed } from '../../base/as-object.ts'
 import { store } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
 import type { StorySummary } from '../cache/story-records.ts'
@@ -51,7 +51,7 @@ const ask = ({ complete, settings }: StoryRun, prompt: string) => complete(setti
 const askAgain = async (run: StoryRun, prompt: string): Promise<JsonObject | undefined> => {
   try {
     const answer = asObject(parseJson(await ask(run, prompt)))
-    return textOf(answer.summary) ? answer : undefined
+    return trimmed(answer.summary) ? answer : undefined
   } catch {
     return undefined
   }
@@ -83,9 +83,9 @@ async function withFacts(
   answer: JsonObject,
   facts: readonly Fact[],
 ): Promise<JsonObject> {
-  const said = [textOf(answer.summary), ...bulletsOf(answer).map(({ text }) => text)].join(' ')
+  const said = [trimmed(answer.summary), ...bulletsOf(answer).map(({ text }) => text)].join(' ')
   const missing = facts.filter(({ name }) => !mentionsFact(said, name))
-  if (!textOf(answer.summary) || missing.length === 0) return answer
+  if (!trimmed(answer.summary) || missing.length === 0) return answer
   const again = promptOf(
     prompt,
     `\nYour last answer leaves out: ${missing.map(({ text }) => text).join('; ')}.`,
@@ -98,10 +98,10 @@ async function withFacts(
 async function shortened(run: StoryRun, answered: JsonObject): Promise<JsonObject> {
   let answer = answered
   const isLong = () =>
-    over(textOf(answer.summary), LIMIT.summary) ||
-    over(textOf(answer.why), LIMIT.prWhy) ||
+    over(trimmed(answer.summary), LIMIT.summary) ||
+    over(trimmed(answer.why), LIMIT.prWhy) ||
     bulletsOf(answer).some(({ text }) => over(text, LIMIT.bullet))
-  for (let nth = 0; nth < SHORTENINGS && textOf(answer.summary) && isLong(); nth++) {
+  for (let nth = 0; nth < SHORTENINGS && trimmed(answer.summary) && isLong(); nth++) {
     const shorter = await askAgain(
       run,
       promptOf(
@@ -119,9 +119,9 @@ async function shortened(run: StoryRun, answered: JsonObject): Promise<JsonObjec
 
 /** What of an answer holds, as it is kept. */
 function summaryFrom(answer: JsonObject, { files }: StoryRun, context: ChangeContext): StorySummary | undefined {
-  const summary = textOf(answer.summary)
+  const summary = trimmed(answer.summary)
   if (!summary) return undefined
-  const why = textOf(answer.why)
+  const why = trimmed(answer.why)
   const said = { kind: answer.source_kind, ref: answer.source_ref, quote: answer.quote }
   const whySource = why && !narratesSource(why) ? sourceCheckOut(said, context, { why }) : undefined
   const bullets = bulletsOf(answer)
@@ -150,10 +150,10 @@ function inputsOf({ commits, prBody, chat }: ChangeContext): string[] {
   return ['diff', ...told.filter((text) => typeof text === 'string' && text !== '')] as string[]
 }
 
-const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
-
 const bulletsOf = ({ bullets }: JsonObject): StoryBullet[] =>
-  (Array.isArray(bullets) ? bullets : []).map(asObject).map(({ text, files }) => ({
-    text: textOf(text),
-    files: (Array.isArray(files) ? files : []).filter((path) => typeof path === 'string'),
-  }))
+  asList(bullets)
+    .map(asObject)
+    .map(({ text, files }) => ({
+      text: trimmed(text),
+      files: asList(files).filter((path) => typeof path === 'string'),
+    }))

@@ -2,7 +2,7 @@ import type { DiffHunk } from '../../../common/records/diff.ts'
 import type { WhyAnswer } from '../../../common/records/explanations.ts'
 import type { Walkthrough } from '../../../common/records/walkthrough.ts'
 import type { ChangeContext } from '../../agents/transcripts/change-context.ts'
-import { asObject } from '../../base/as-object.ts'
+import { asObject, trimmed } from '../../base/as-object.ts'
 import { isSecretFile } from '../../base/secrets.ts'
 import { cached, store } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
@@ -57,7 +57,7 @@ export async function explainLines(options: WhyOptions): Promise<WhyAnswer | nul
     lines: text === '' ? [] : text.split('\n'),
   })
   const answer = asObject(await askJson(() => complete({ ...settings, personWaits: true }, prompt, model)))
-  const said = typeof answer.text === 'string' ? answer.text.trim() : ''
+  const said = trimmed(answer.text)
   if (!said) throw new StoryError("Couldn't explain these lines")
   const written = { text: withoutInvented(said, `${rawPatch(hunks, file)}\n${text}`), model, at: Date.now() }
   store(repo, key, written)

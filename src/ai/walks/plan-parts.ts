@@ -1,6 +1,6 @@
 import { groupBy } from '../../../common/group-by.ts'
 import type { WalkPart, WalkPlan } from '../../../common/records/walkthrough.ts'
-import { asObject } from '../../base/as-object.ts'
+import { asList, asObject, trimmed } from '../../base/as-object.ts'
 
 /** How many files a part is to have, and from how many on it is split further. */
 export const PART_FILES = 20
@@ -13,13 +13,13 @@ export function readParts(answer: unknown, files: readonly string[]): WalkPart[]
   const { parts } = asObject(answer)
   const placed = new Set<string>()
   const kept: WalkPart[] = []
-  for (const { title, goal, files: numbers } of Array.isArray(parts) ? parts.map(asObject) : []) {
-    const named = (Array.isArray(numbers) ? numbers : []).map((number) => files[placeOf(number)])
+  for (const { title, goal, files: numbers } of asList(parts).map(asObject)) {
+    const named = asList(numbers).map((number) => files[placeOf(number)])
     const own = [...new Set(named)].filter((file) => file !== undefined && !placed.has(file)) as string[]
-    const name = textOf(title).slice(0, TITLE_CHARS)
+    const name = trimmed(title).slice(0, TITLE_CHARS)
     if (name === '' || own.length === 0) continue
     for (const file of own) placed.add(file)
-    kept.push({ title: name, goal: textOf(goal).slice(0, GOAL_CHARS), files: own })
+    kept.push({ title: name, goal: trimmed(goal).slice(0, GOAL_CHARS), files: own })
   }
   if (kept.length === 0) return partsByFolder(files)
   const leftOut = files.filter((file) => !placed.has(file))
@@ -93,5 +93,3 @@ export function refreshPlan(
 }
 
 const placeOf = (number: unknown): number => (/^\d+$/.test(String(number)) ? Number(number) - 1 : -1)
-
-const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')

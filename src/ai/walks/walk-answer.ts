@@ -1,5 +1,5 @@
 import type { WalkStep, Walkthrough } from '../../../common/records/walkthrough.ts'
-import { asObject } from '../../base/as-object.ts'
+import { asList, asObject, trimmed } from '../../base/as-object.ts'
 import { isGrounded, withoutInvented } from '../checks/grounding.ts'
 import { type Area, areaNumber } from '../files/sent.ts'
 
@@ -26,7 +26,7 @@ export function shapeWalk(
   const { intro, steps, outro } = asObject(answer)
   let leftOut = 0
   const clean = (value: unknown): string => {
-    const text = typeof value === 'string' ? value.trim() : ''
+    const text = trimmed(value)
     if (isGrounded(text, shown.text)) return text
     leftOut++
     return withoutInvented(text, shown.text)
@@ -35,7 +35,7 @@ export function shapeWalk(
   const begin = clean(intro)
   const covered = new Set<number>()
   const shaped: WalkStep[] = []
-  for (const step of Array.isArray(steps) ? steps.map(asObject) : []) {
+  for (const step of asList(steps).map(asObject)) {
     const [file, own] = areasOfStep(step, shown, covered)
     if (own.length === 0) continue
     for (const id of own) covered.add(id)
@@ -54,14 +54,14 @@ function areasOfStep(
   { order, areas }: ShownDiffs,
   covered: ReadonlySet<number>,
 ): [file: string | undefined, ids: number[]] {
-  const named = (Array.isArray(hunks) ? hunks : []).flatMap((mark) => areaNumber(mark) ?? [])
+  const named = asList(hunks).flatMap((mark) => areaNumber(mark) ?? [])
   const free = [...new Set(named)].filter((id) => areas[id] && !covered.has(id))
   const own = typeof file === 'string' && order.includes(file) ? file : areas[free[0] ?? -1]?.file
   return [own, free.filter((id) => areas[id]!.file === own)]
 }
 
 const asksIn = (asks: unknown): string[] =>
-  (Array.isArray(asks) ? asks : [])
+  asList(asks)
     .flatMap((ask) => (typeof ask === 'string' ? ask.trim() : []))
     .filter((ask) => ask !== '' && ask.length <= ASK_CHARS)
     .slice(0, MOST_ASKS)

@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { WalkStep, Walkthrough } from '../../../common/records/walkthrough.ts'
-import { asObject } from '../../base/as-object.ts'
+import { asList, asObject, trimmed } from '../../base/as-object.ts'
 
 const TEXT_CHARS = 600
 
@@ -9,9 +9,9 @@ export function walkEdit(request: unknown, analysis: Analysis): (walk: Walkthrou
   const { op, index, step } = asObject(request)
   const at = Number.isInteger(index) ? (index as number) : -1
   const { file, hunks, text: said, lines } = asObject(step)
-  const text = typeof said === 'string' ? said.trim().slice(0, TEXT_CHARS) : ''
+  const text = trimmed(said).slice(0, TEXT_CHARS)
   const changed = analysis.files.find(({ path }) => path === file)
-  const own = (Array.isArray(hunks) ? hunks : []).filter((hunk) => Number.isInteger(hunk) && changed?.hunks[hunk])
+  const own = asList(hunks).filter((hunk): hunk is number => Number.isInteger(hunk) && !!changed?.hunks[hunk as number])
   const added: WalkStep | undefined = changed && {
     file: changed.path,
     hunks: own.length > 0 ? own : [0],

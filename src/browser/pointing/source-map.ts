@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { asList } from '../../base/as-object.ts'
 import { evaluate } from '../view/evaluate.ts'
 import type { TabSession } from '../view/tab-session.ts'
 import { type RawMap, readMap } from './annotate-page.ts'
@@ -95,7 +96,7 @@ export function parseMap(raw: RawMap | undefined): SourceMap | undefined {
   const marks = [START]
   read(mappings, START, END, (mark) => marks.push(mark))
   return {
-    sources: Array.isArray(sources) ? sources : [],
+    sources: asList(sources),
     root: isPath ? `${sourceRoot.replace(/\/$/, '')}/` : '',
     mappings,
     marks,

@@ -1,6 +1,7 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
+import { namesIn } from '../../base/files/folders.ts'
 import { home } from '../../base/state/home.ts'
 
 const REVISION = 'chromium_headless_shell-'
@@ -59,11 +60,3 @@ function revisionsIn(root: string): string[] {
 
 const versionsIn = (root: string): string[] =>
   namesIn(root).flatMap((version) => [join(root, version, 'bin'), join(root, version, 'installation/bin')])
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
-  }
-}

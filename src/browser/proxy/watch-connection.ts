@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol/types/protocol.d.ts'
-import { asObject } from '../../base/as-object.ts'
+import { objectIn } from '../../base/as-object.ts'
 import type { TabOwner } from '../tabs/tab-owners.ts'
 import { WsReader } from './ws-reader.ts'
 
@@ -52,7 +52,7 @@ export function watchConnection(
   }
 
   const fromAgent = (text: string) => {
-    const message = read(text)
+    const message: Message = objectIn(text)
     const page = pages.get(message.sessionId ?? '')
     if (page !== undefined) touchTab(page)
     if (message.method === 'Target.createTarget' && message.id !== undefined) creating.add(keyOf(message))
@@ -62,7 +62,7 @@ export function watchConnection(
   const fromBrowser = (text: string) => {
     // Most is no business of ours, and agents wait while we read.
     if (creating.size === 0 && !text.includes('"Target.') && !text.includes('openerId')) return
-    const message = read(text)
+    const message: Message = objectIn(text)
     const { method, params, result } = message
     if (message.id !== undefined && creating.delete(keyOf(message)) && isText(result?.targetId)) claim(result.targetId)
     const { type, targetId, openerId } = params?.targetInfo ?? {}
@@ -79,11 +79,3 @@ export function watchConnection(
 const keyOf = ({ sessionId = '', id }: Message) => `${sessionId}:${id}`
 
 const isText = (value: unknown): value is string => typeof value === 'string'
-
-function read(text: string): Message {
-  try {
-    return asObject(JSON.parse(text)) as Message
-  } catch {
-    return {}
-  }
-}

@@ -1,6 +1,7 @@
 import type { Protocol } from 'devtools-protocol/types/protocol.d.ts'
 import { finite } from '../../../common/finite.ts'
 import type { MouseButton } from '../../../common/records/browser.ts'
+import { asList } from '../../base/as-object.ts'
 import type { TabSession } from './tab-session.ts'
 import { viewSize } from './view-size.ts'
 
@@ -92,7 +93,7 @@ function key(input: Given): Protocol.Input.DispatchKeyEventRequest {
   }
   if (input.ev === 'up') return { type: 'keyUp', ...common }
   const text = textOf(input.text, 8)
-  const commands = (Array.isArray(input.commands) ? input.commands : [])
+  const commands = asList(input.commands)
     .filter((command): command is string => typeof command === 'string' && /^[a-z]{1,48}:?$/i.test(command))
     .slice(0, MOST_COMMANDS)
   return {

@@ -1,6 +1,7 @@
 import { posix } from 'node:path'
 import { type ParseError, parse } from 'jsonc-parser'
-import { asObject, type JsonObject } from '../../base/as-object.ts'
+import { attempt } from '../../../common/attempt.ts'
+import { asObject, type JsonObject, objectIn } from '../../base/as-object.ts'
 import type { FileList } from '../contract.ts'
 
 type ReadFile = (path: string) => string
@@ -35,7 +36,7 @@ export function createResolver(
   let packages: ReadonlyMap<string, string> | undefined
 
   const manifest = (path: string): JsonObject => {
-    const known = manifests.get(path) ?? parseManifest(read(path))
+    const known = manifests.get(path) ?? objectIn(read(path))
     manifests.set(path, known)
     return known
   }
@@ -197,23 +198,10 @@ const sourceOf = (target: string): string =>
 /** A function, since a replacement text would read "$&" in a file's name. */
 export const fill = (target: string, rest: string): string => target.replace('*', () => rest)
 
-function parseManifest(text: string): JsonObject {
-  return asObject(attempt(() => JSON.parse(text)))
-}
-
 function firstOf<T>(list: readonly T[], find: (each: T) => string | undefined): string | undefined {
   for (const each of list) {
     const found = find(each)
     if (found !== undefined) return found
   }
   return undefined
-}
-
-/** Files in somebody's branch may hold anything, also records nested deeper than the stack. */
-function attempt<T>(run: () => T): T | undefined {
-  try {
-    return run()
-  } catch {
-    return undefined
-  }
 }

@@ -4,6 +4,7 @@ import { resolve } from 'node:path'
 import { bySuffix } from '../../../common/by-suffix.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import { findDefinition, workingFiles } from '../../analysis/definition.ts'
+import { asList } from '../../base/as-object.ts'
 import { openInEditor } from '../../base/editor.ts'
 import { contains } from '../../base/files/paths.ts'
 import { repoFile } from '../../browser/repo-file.ts'
@@ -49,7 +50,7 @@ export const codeRoutes: ChangeRouteGroup = async (context, request, response, u
       return open(response, session, await body(request))
     case '/api/refs': {
       const { paths } = await body(request)
-      return json(response, { paths: await meantFiles(session, Array.isArray(paths) ? paths : []) })
+      return json(response, { paths: await meantFiles(session, asList(paths)) })
     }
     default:
       return NEXT

@@ -1,5 +1,6 @@
-import { readdirSync, rmSync, statSync } from 'node:fs'
+import { rmSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { namesIn } from '../../base/files/folders.ts'
 import { home } from '../../base/state/home.ts'
 import { file as commentFile, readComments } from '../../comments/comment-file.ts'
 import { loadAdded, saveAdded } from '../../work/check/work-load.ts'
@@ -43,14 +44,6 @@ function olderThan(age: number, folder: string): Old[] {
   return namesIn(folder)
     .map((name) => ({ name, file: join(folder, name) }))
     .filter(({ file }) => (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? before) < before)
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
-  }
 }
 
 function remove(files: readonly Old[]): void {

@@ -1,6 +1,7 @@
-import { type Dirent, type FSWatcher, lstatSync, readdirSync, readFileSync, watch } from 'node:fs'
+import { type FSWatcher, lstatSync, readFileSync, watch } from 'node:fs'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { entriesIn } from '../../base/files/folders.ts'
 import { inTurn } from '../../base/in-turn.ts'
 import { readIgnored } from '../../git/changes/status.ts'
 import { gitFolder } from '../../git/worktree/git-folder.ts'
@@ -89,7 +90,7 @@ class FolderTree {
       throw error
     }
     // Only now: of a folder made from here on we hear.
-    const entries = entriesOf(folder)
+    const entries = entriesIn(folder)
     // A submodule is part of the worktree around it, and another worktree isn't.
     const hasGit = folder !== this.#root && entries.some((entry) => entry.name === '.git' && entry.isFile())
     if (hasGit && dirname(gitFolder(folder)).endsWith('worktrees')) this.#drop(folder)
@@ -129,13 +130,5 @@ function halfOfAll(): number {
     return Number(readFileSync('/proc/sys/fs/inotify/max_user_watches', 'utf8')) / 2
   } catch {
     return Number.POSITIVE_INFINITY
-  }
-}
-
-function entriesOf(folder: string): Dirent[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true })
-  } catch {
-    return []
   }
 }
