@@ -5,7 +5,7 @@ const FLOORS = {
   'src/base': ['files', 'programs', 'state'],
   'src/git': ['command', 'worktree', 'history', 'files', 'changes'],
   'src/account': ['sign-in usage'],
-  'src/analysis': ['reading', 'effects', 'habits', 'atlas', 'calls', 'entries'],
+  'src/analysis': ['text', 'rules', 'reading', 'effects', 'habits', 'atlas', 'calls', 'entries'],
   'src/work': ['session', 'bases', 'queue', 'review', 'check'],
   'src/browser': ['program tabs view', 'proxy pointing'],
   'src/agents': ['connect', 'runs', 'transcripts', 'delivery'],

@@ -3,9 +3,9 @@ import { listWorkingFilesAsync, readWorking } from '../git/files/working-files.t
 import { type FileList, quoted } from '../packs/contract.ts'
 import { languageOf } from '../packs/registry.ts'
 import { type ServiceRegistry, serviceRegistry } from './effects/services.ts'
-import { analyzeConfig } from './reading/config.ts'
-import { importedNames } from './reading/imported-names.ts'
 import { linesWith } from './reading/search.ts'
+import { analyzeConfig } from './rules/config.ts'
+import { importedNames } from './text/imported-names.ts'
 
 /** Where a reader stands who asks for a definition. */
 export interface DefinitionRequest {

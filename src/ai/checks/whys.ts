@@ -1,4 +1,4 @@
-import { oncePer } from '../../base/once-per.ts'
+import { oncePer } from '../../base/once.ts'
 import { mostIn, norm, shared, stems } from './stems.ts'
 
 /** Whether a quote says what the why says. */

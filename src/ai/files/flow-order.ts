@@ -3,7 +3,7 @@ import type { Analysis } from '../../../common/records/analysis.ts'
 import type { EntryNode, MapNode } from '../../../common/records/map.ts'
 import type { AffectedItem } from '../../../common/records/story.ts'
 import { fileId } from '../../analysis/reading/run.ts'
-import { oncePer } from '../../base/once-per.ts'
+import { oncePer } from '../../base/once.ts'
 
 const NO_COLUMN = 9
 const UNRANKED = 999

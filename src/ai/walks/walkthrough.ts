@@ -1,7 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { WalkPart, Walkthrough } from '../../../common/records/walkthrough.ts'
 import { contextLines } from '../../agents/transcripts/change-context.ts'
-import { oncePer } from '../../base/once-per.ts'
+import { oncePer } from '../../base/once.ts'
 import { cached, store } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
 import { type MarkedPatches, markedPatches } from '../files/patches.ts'

@@ -1,7 +1,7 @@
 import type { AgentRule, Convention } from '../../../common/records/atlas.ts'
 import { rulesFor } from '../habits/rule-match.ts'
 import { variantCounts } from '../habits/variant-counts.ts'
-import type { ConfigConcern } from '../reading/config.ts'
+import type { ConfigConcern } from '../rules/config.ts'
 
 // A way that has this share of a concern, and more than one use, is what the code has settled on.
 const SETTLED = 0.7

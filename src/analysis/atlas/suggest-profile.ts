@@ -7,9 +7,9 @@ import { commitOf } from '../../git/history/refs.ts'
 import { quoted } from '../../packs/contract.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
 import { serviceRegistry } from '../effects/services.ts'
-import { type AnalysisConfig, analyzeConfig } from '../reading/config.ts'
-import { anyOf } from '../reading/expression.ts'
 import { classify } from '../reading/roles.ts'
+import { type AnalysisConfig, analyzeConfig } from '../rules/config.ts'
+import { anyOf } from '../text/expression.ts'
 
 const SCRIPT = /\.[cm]?[jt]sx?$/
 

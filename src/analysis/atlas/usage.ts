@@ -6,10 +6,10 @@ import { appliesTo, INSTANCES, LANGUAGES, languageOf, mayHaveEffect } from '../.
 import { rulesOn } from '../effects/effects.ts'
 import { fieldWrites } from '../effects/row-writes.ts'
 import { tableKey } from '../effects/tables.ts'
-import { NO_CODE_LINE } from '../reading/comment-lines.ts'
-import type { AnalysisConfig, ConfigOp } from '../reading/config.ts'
-import { anyOf } from '../reading/expression.ts'
 import { roleOf } from '../reading/roles.ts'
+import type { AnalysisConfig, ConfigOp } from '../rules/config.ts'
+import { NO_CODE_LINE } from '../text/comment-lines.ts'
+import { anyOf } from '../text/expression.ts'
 
 const CODE = /\.(?:tsx?|jsx?|mjs|cjs|py|rb|go)$/
 const FILE_EXT =

@@ -1,8 +1,8 @@
+import { once } from '../../base/once.ts'
 import type { Declared, FunctionRef } from '../../packs/contract.ts'
-import { endOfBody } from '../reading/bodies.ts'
-import { COMMENT_LINE } from '../reading/comment-lines.ts'
-import { once } from '../reading/once.ts'
 import { type ChangedFile, enclosingFn, type Run } from '../reading/run.ts'
+import { endOfBody } from '../text/bodies.ts'
+import { COMMENT_LINE } from '../text/comment-lines.ts'
 import { functionKey } from './links.ts'
 
 /** What a change did to its code. */

@@ -1,8 +1,8 @@
+import { once } from '../../base/once.ts'
 import type { Declared, FileList, FunctionRef, Given, Provided, TypedName } from '../../packs/contract.ts'
 import { fileNamed, LANGUAGES, languageOf } from '../../packs/registry.ts'
-import { importedNames } from '../reading/imported-names.ts'
-import { once } from '../reading/once.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
+import { importedNames } from '../text/imported-names.ts'
 import { shortName } from './called-names.ts'
 import { importedWords } from './import-lines.ts'
 

@@ -1,5 +1,5 @@
 import type { EntryPoint } from '../../../common/records/findings.ts'
-import { keeping } from '../reading/once.ts'
+import { keeping } from '../../base/once.ts'
 import { layerOf, roleOf, uiKind } from '../reading/roles.ts'
 import {
   addNode,

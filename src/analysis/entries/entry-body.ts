@@ -1,7 +1,7 @@
 import type { Declared, EntryDefinition, FunctionRef } from '../../packs/contract.ts'
 import { decorated, isDecorator } from '../calls/changed-functions.ts'
 import { callsIn, localCalls, type Reach } from '../calls/links.ts'
-import { endOfBody } from '../reading/bodies.ts'
+import { endOfBody } from '../text/bodies.ts'
 
 /** A file that declares entry points. */
 export interface DeclaringFile {

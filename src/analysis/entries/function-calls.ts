@@ -1,10 +1,10 @@
+import { keeping } from '../../base/once.ts'
 import type { FunctionRef } from '../../packs/contract.ts'
 import { codeOf, shortName } from '../calls/called-names.ts'
 import { bodiesOf, isDecorator } from '../calls/changed-functions.ts'
 import { callsIn, functionKey, localCalls, type Reach, reachOf } from '../calls/links.ts'
 import { namesOf } from '../calls/names.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
-import { keeping } from '../reading/once.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { definitionIn } from './handlers.ts'
 

@@ -3,8 +3,8 @@ import { quoted } from '../../packs/contract.ts'
 import { languageOf, METHOD_HINTS } from '../../packs/registry.ts'
 import { isDecorator, isTouched, type Touched } from '../calls/changed-functions.ts'
 import { namesOf } from '../calls/names.ts'
-import { endOfBody } from '../reading/bodies.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
+import { endOfBody } from '../text/bodies.ts'
 
 /** The function that a route table means by a handler's name. */
 export function handlerOf(run: Run, file: string, handler: string): FunctionRef | undefined {

@@ -1,7 +1,7 @@
 import { basename, dirname, join } from 'node:path/posix'
 import type { PatternFinding } from '../../../common/records/findings.ts'
-import { BARREL_COMMENT_LINE } from '../reading/comment-lines.ts'
 import type { ChangedFile } from '../reading/run.ts'
+import { BARREL_COMMENT_LINE } from '../text/comment-lines.ts'
 
 /** A finding before its title; `kw` are the words by which written rules may speak of it. */
 export type UntitledFinding = Omit<PatternFinding, 'title'> & { kw?: readonly string[] }

@@ -1,9 +1,9 @@
 import { remember } from '../../git/command/memo.ts'
 import { committedFiles } from '../../git/files/committed-files.ts'
 import { isText } from '../../git/files/hidden-text.ts'
-import { type ConfigConcern, globsOf } from '../reading/config.ts'
-import { anyOf, expression } from '../reading/expression.ts'
-import { pathsLike } from '../reading/globs.ts'
+import { pathsLike } from '../reading/search.ts'
+import { type ConfigConcern, globsOf } from '../rules/config.ts'
+import { anyOf, expression } from '../text/expression.ts'
 
 export interface PatternCount {
   /** Of the lines that match. */

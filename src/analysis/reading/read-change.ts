@@ -11,11 +11,11 @@ import { commitOf, resolveBase } from '../../git/history/refs.ts'
 import { LANGUAGES } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
-import { analyzeConfig } from './config.ts'
+import { analyzeConfig } from '../rules/config.ts'
+import { keepingTexts, readSource } from '../text/source-text.ts'
 import { Findings } from './findings.ts'
 import { layerOf } from './roles.ts'
 import { type ChangedFile, Edges, READER_GLOBS, type Run } from './run.ts'
-import { keepingTexts, readSource } from './source-text.ts'
 
 // In characters.
 const MOST_KEPT = 64 * 1024 * 1024

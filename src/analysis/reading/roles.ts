@@ -5,7 +5,7 @@ import { Memory } from '../../base/memory.ts'
 import type { Reading } from '../../git/files/known-files.ts'
 import { appliesTo, LAYERS, languageOf, ROLES } from '../../packs/registry.ts'
 import { isProse } from '../../packs/shared/project.ts'
-import type { AnalysisConfig, PathRule } from './config.ts'
+import type { AnalysisConfig, PathRule } from '../rules/config.ts'
 import type { Run } from './run.ts'
 
 // What a path says about these is sure, whatever the file holds.

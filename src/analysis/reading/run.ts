@@ -8,7 +8,7 @@ import type { Layer } from '../../../common/records/profile.ts'
 import type { ReadFile } from '../../git/files/known-files.ts'
 import type { Declared, FileList } from '../../packs/contract.ts'
 import { functionsOf, LANGUAGES } from '../../packs/registry.ts'
-import type { AnalysisConfig } from './config.ts'
+import type { AnalysisConfig } from '../rules/config.ts'
 import type { Findings } from './findings.ts'
 
 /** A file of the change, with what the steps find out about it. */

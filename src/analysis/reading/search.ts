@@ -7,7 +7,6 @@ import { isText, textFlag } from '../../git/files/hidden-text.ts'
 import { quoted } from '../../packs/contract.ts'
 import { LANGUAGES, type Tagged } from '../../packs/registry.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
-import { pathsLike } from './globs.ts'
 import { READER_GLOBS, type Run } from './run.ts'
 
 export interface Search {
@@ -134,4 +133,10 @@ function grepArgs(repo: string, output: '-l' | '-n', { patterns, as, globs }: Se
   // Behind `-e`, a pattern that begins with a hyphen can't become an option: `-O` would start a program.
   const words = as === 'words' ? ['-w'] : []
   return ['grep', textFlag(repo), '-z', output, ...words, '-E', '-e', joined, '--', ...globs]
+}
+
+/** The paths that fit one of git's patterns for them, all of which say how a path ends (`*.ts`); without patterns, all. */
+export function pathsLike(paths: readonly string[], globs: readonly string[]): readonly string[] {
+  const ends = globs.map((glob) => glob.slice(1))
+  return ends.length === 0 ? paths : paths.filter((path) => ends.some((end) => path.endsWith(end)))
 }

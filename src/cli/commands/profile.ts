@@ -1,5 +1,5 @@
 import { suggestProfile } from '../../analysis/atlas/suggest-profile.ts'
-import { profileName, profileSource } from '../../analysis/reading/config.ts'
+import { profileName, profileSource } from '../../analysis/rules/config.ts'
 import { home } from '../../base/state/home.ts'
 import { writeJson } from '../../base/state/json-file.ts'
 import type { Args } from '../arguments/args.ts'

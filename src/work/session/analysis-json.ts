@@ -1,5 +1,5 @@
 import type { Analysis, AnalysisSummary } from '../../../common/records/analysis.ts'
-import { oncePer } from '../../base/once-per.ts'
+import { oncePer } from '../../base/once.ts'
 
 /**
  * A review model as it leaves the worker thread: written out, since that is what pages ask for. Handing over the record itself

@@ -9,10 +9,10 @@ import { settingsOf } from '../../git/worktree/settings.ts'
 import type { OpRule } from '../../packs/contract.ts'
 import { CONCERNS, LANGUAGES, LAYERS, opsFor, type Tagged } from '../../packs/registry.ts'
 import { sqlVerb } from '../../packs/shared/sql.ts'
-import { expression } from './expression.ts'
+import { expression } from '../text/expression.ts'
+import { readSource } from '../text/source-text.ts'
 import { profileOf } from './profile-shape.ts'
 import { rulesOf } from './rule-files.ts'
-import { readSource } from './source-text.ts'
 
 /** Gives a layer to the paths it fits. A weak rule that comes first for a path counts as absent. */
 export interface PathRule {
