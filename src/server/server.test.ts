@@ -6,7 +6,7 @@ import { scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { sessionId } from '../base/session-id.ts'
 import { home } from '../base/state/home.ts'
 import { PortTaken, serve } from './server.ts'
-import { needsUpkeep } from './upkeep/state-file.ts'
+import { needsUpkeep } from './upkeep/engine-file.ts'
 
 const state = () => JSON.parse(readFileSync(home('server.json'), 'utf8'))
 
@@ -70,7 +70,7 @@ test('a stream left open does not keep the engine from closing', async () => {
   await engine.close()
 })
 
-test('the state file is taken back only from an engine that is gone', () => {
+test("the engine's file is taken back only from an engine that is gone", () => {
   const alive = (pid: number) => pid === 7
   expect(needsUpkeep({}, 4317, alive)).toBe(true)
   expect(needsUpkeep({ pid: 8, port: 4317 }, 4317, alive)).toBe(true)

@@ -25,7 +25,7 @@ import { setupRoutes } from './routes/setup.ts'
 import { storyRoutes } from './routes/story.ts'
 import { walkthroughRoutes } from './routes/walkthrough.ts'
 import { workRoutes } from './routes/work.ts'
-import { writeStateFile } from './upkeep/state-file.ts'
+import { writeEngineFile } from './upkeep/engine-file.ts'
 import { startUpkeep } from './upkeep/upkeep.ts'
 
 const KEEP_ALIVE_MS = 60_000
@@ -71,7 +71,7 @@ export interface Engine extends Pick<Host, 'ws' | 'token' | 'usage'> {
   server: Server
   /** The port, once the engine can be reached; fails with `PortTaken` when the port is in use. */
   ready: Promise<number>
-  /** Ends every stream and all background work. The state file stays for the next engine to replace. */
+  /** Ends every stream and all background work. The engine's file stays for the next engine to replace. */
   close(): Promise<void>
 }
 
@@ -91,7 +91,7 @@ export function serve(options: EngineOptions = {}): Engine {
       const { port } = server.address() as AddressInfo
       if (port !== context.port) context.takePort(port)
       // Not before: an engine that finds its port taken must not replace the running one's token.
-      writeStateFile(context)
+      writeEngineFile(context)
       const repos = `${ws.repos.length} ${ws.repos.length === 1 ? 'repo' : 'repos'}`
       console.log(`[quillmap] watching ${repos} → http://localhost:${port}`)
       if (context.open) openWithSystem(`http://localhost:${port}`)

@@ -10,9 +10,12 @@ export interface EngineAddress {
   token: string
 }
 
+/** What an engine says of itself in its file, so that the command line, agents' hooks and the desktop app find it. */
 export interface RunningEngine extends EngineAddress {
   pid?: number
 }
+
+export const engineFile = () => home('server.json')
 
 export interface EngineAnswer {
   status: number
@@ -22,7 +25,7 @@ export interface EngineAnswer {
 /** The engine that last said that it runs; undefined when none did. */
 export function findEngine(): RunningEngine | undefined {
   try {
-    const { port, token, pid } = JSON.parse(readFileSync(home('server.json'), 'utf8')) as Partial<RunningEngine>
+    const { port, token, pid } = JSON.parse(readFileSync(engineFile(), 'utf8')) as Partial<RunningEngine>
     return port && token ? { port, token, pid } : undefined
   } catch {
     return undefined

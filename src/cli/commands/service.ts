@@ -155,7 +155,7 @@ async function stopEngine(engine: RunningEngine | undefined): Promise<string[]> 
   return [`Stopped the Quillo that was already running (pid ${pid}) so the service can take over.`]
 }
 
-/** Whether this is an engine still: its state file outlives it, and its process id may belong to another program by now. */
+/** Whether this is an engine still: its file outlives it, and its process id may belong to another program by now. */
 async function answers(engine: RunningEngine): Promise<boolean> {
   try {
     return (await getFromEngine(engine, '/api/sessions', ANSWER_MS)).status === 200

@@ -6,7 +6,6 @@ import type { WorkItem } from '../../../common/records/work.ts'
 import { Account } from '../../account/sign-in/account.ts'
 import { UsageEvents } from '../../account/usage/usage-events.ts'
 import type { AiTextsOptions } from '../../ai/texts.ts'
-import { home } from '../../base/state/home.ts'
 import { Workspace } from '../../work/workspace.ts'
 import { isAllowed, loopbackHosts } from './access.ts'
 import { createSender, type Send } from './events.ts'
@@ -57,7 +56,6 @@ export interface Host {
   readonly reviewEvent: (event: ReviewEvent) => void
   /** This run's access token. */
   readonly token: string
-  readonly stateFile: string
   /** The `Host` values that name this engine. */
   readonly loopback: Set<string>
   readonly allowed: (request: IncomingMessage) => boolean
@@ -101,7 +99,6 @@ export function createHost(options: EngineOptions, listed: () => WorkItem[]): Ho
       send('review', event)
     },
     token,
-    stateFile: home('server.json'),
     loopback,
     allowed: (request) => isAllowed(request.headers, { port, token, loopback }),
     get port() {

@@ -5,15 +5,15 @@ import { stopLegacyBrowser } from '../../browser/program/profile-processes.ts'
 import type { EngineContext } from '../context/context.ts'
 import { safely } from '../context/safely.ts'
 import { createCommentPoll } from './comment-poll.ts'
+import { keepEngineFile } from './engine-file.ts'
 import { prune } from './prune.ts'
-import { keepStateFile } from './state-file.ts'
 
 const MINUTE = 60
 const DAY = 24 * 60 * MINUTE
 
 /**
- * Starts what the engine does by itself, time and again; gives what ends it. None of it keeps the process alive. The state
- * file is left alone for as long as `isListening` says that nobody can reach this engine.
+ * Starts what the engine does by itself, time and again; gives what ends it. None of it keeps the process alive. The
+ * engine's file is left alone for as long as `isListening` says that nobody can reach this engine.
  */
 export function startUpkeep(context: EngineContext, isListening: () => boolean): () => void {
   const { ws, persist, importQuestions, importNarration, autoSend } = context
@@ -39,7 +39,7 @@ export function startUpkeep(context: EngineContext, isListening: () => boolean):
     every(1, autoSend)
     every(3, importQuestions)
     every(3, importNarration)
-    every(15, () => isListening() && keepStateFile(context))
+    every(15, () => isListening() && keepEngineFile(context))
     if (Object.values(browserConnected()).includes(true)) void safely(context.provideBrowser)()
     after(30, context.tidyBrowser)
     every(5 * MINUTE, context.tidyBrowser)

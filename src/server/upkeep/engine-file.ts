@@ -1,21 +1,15 @@
 import { chmodSync, mkdirSync } from 'node:fs'
-import { dirname } from 'node:path'
-import { readJson, writeJson } from '../../base/state/json-file.ts'
+import { engineFile, findEngine, type RunningEngine } from '../../base/state/engine-client.ts'
+import { home } from '../../base/state/home.ts'
+import { writeJson } from '../../base/state/json-file.ts'
 import type { Host } from '../context/host.ts'
 
-/** How the command line, the agents' hooks and the desktop app find the running engine. */
-export interface ServerState {
-  port: number
-  token: string
-  pid: number
-}
+type ThisEngine = Pick<Host, 'port' | 'token'>
 
-type Owner = Pick<Host, 'port' | 'token' | 'stateFile'>
-
-/** Points the state file at this engine. It holds the token, so only the person may read it. */
-export function writeStateFile({ port, token, stateFile }: Owner): void {
-  keepPrivate(dirname(stateFile))
-  writeJson(stateFile, { port, token, pid: process.pid } satisfies ServerState, { mode: 0o600 })
+/** Points the engine's file at this one. It holds the token, so only the person may read it. */
+export function writeEngineFile({ port, token }: ThisEngine): void {
+  keepPrivate(home())
+  writeJson(engineFile(), { port, token, pid: process.pid } satisfies RunningEngine, { mode: 0o600 })
 }
 
 /** Closes the state folder to everybody else: it holds copies of source. */
@@ -28,17 +22,17 @@ function keepPrivate(folder: string): void {
   }
 }
 
-/** Puts the state file back when it is gone or names an engine that is, so that hooks are never stranded. */
-export function keepStateFile(engine: Owner): void {
-  const found = readJson<Partial<ServerState>>(engine.stateFile, {})
+/** Writes it again when it is gone or names an engine that is, so that hooks are never stranded. */
+export function keepEngineFile(engine: ThisEngine): void {
+  const found: Partial<RunningEngine> = findEngine() ?? {}
   if (!needsUpkeep(found, engine.port, isAlive)) return
-  writeStateFile(engine)
+  writeEngineFile(engine)
   const before = found.port ? `:${found.port}` : 'nothing'
   console.log(`[quillmap] server.json pointed at ${before}; pointed it back here so hooks reach this server`)
 }
 
 /** Whether the file names neither this engine nor another live one. */
-export function needsUpkeep(found: Partial<ServerState>, port: number, isAlive: (pid: number) => boolean): boolean {
+export function needsUpkeep(found: Partial<RunningEngine>, port: number, isAlive: (pid: number) => boolean): boolean {
   if (found.pid === process.pid) return found.port !== port
   return found.pid === undefined || !isAlive(found.pid)
 }
