@@ -24,6 +24,7 @@ const FLOORS = {
   ],
   'ui/shell': ['open', 'codebase layout notices project', 'changes', 'files', 'header'],
   'ui/commands': ['keys', 'moves palette'],
+  desktop: ['shell', 'engine updates'],
 }
 
 const rule = (name, from, to) => ({ name, severity: 'error', from, to })

@@ -1,6 +1,6 @@
-import type { EngineChild } from './engine-child.ts'
-import type { Shell, ShellWindow } from './shell.ts'
-import type { Updater } from './updater.ts'
+import type { EngineChild } from './engine/engine-child.ts'
+import type { Shell, ShellWindow } from './shell/shell.ts'
+import type { Updater } from './updates/updater.ts'
 
 /** What people read as the app's name. */
 export const NAME = 'Quillo'

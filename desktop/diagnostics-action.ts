@@ -4,7 +4,7 @@ import { pathToFileURL } from 'node:url'
 import { home, PKG_ROOT } from '../src/base/state/home.ts'
 import { type App, engineAnswers, MAKER, NAME } from './context.ts'
 import { openMail } from './mail.ts'
-import { noteEvent } from './prefs.ts'
+import { noteEvent } from './shell/prefs.ts'
 
 type Diagnostics = typeof import('../src/account/diagnostics.ts')
 

@@ -1,5 +1,5 @@
 import { type App, NAME } from './context.ts'
-import type { Row } from './shell.ts'
+import type { Row } from './shell/shell.ts'
 import { updateItem } from './update-dialogs.ts'
 
 const SEPARATOR: Row = { separator: true }

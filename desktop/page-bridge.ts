@@ -5,7 +5,7 @@ import { contains } from '../src/base/files/paths.ts'
 import { home } from '../src/base/state/home.ts'
 import { type App, isOurs } from './context.ts'
 import { sendFeedback } from './mail.ts'
-import { noteEvent, readPrefs, writePrefs } from './prefs.ts'
+import { noteEvent, readPrefs, writePrefs } from './shell/prefs.ts'
 import { openDownload } from './update-dialogs.ts'
 
 type Member = keyof typeof BRIDGE

@@ -3,7 +3,7 @@ import type { SessionsReply, WorkItem } from '../common/records/work.ts'
 import { findEngine, getFromEngine } from '../src/base/state/engine-client.ts'
 import { PKG_ROOT } from '../src/base/state/home.ts'
 import { type App, NAME } from './context.ts'
-import type { Row } from './shell.ts'
+import type { Row } from './shell/shell.ts'
 import { updateItem } from './update-dialogs.ts'
 
 const REFRESH_MS = 15_000

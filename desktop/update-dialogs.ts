@@ -1,6 +1,6 @@
 import type { UpdateState } from '../common/records/updates.ts'
 import { type App, NAME } from './context.ts'
-import type { MenuItem, Question } from './shell.ts'
+import type { MenuItem, Question } from './shell/shell.ts'
 
 /** The menu's row that tells how the updater stands, and does the next thing. */
 export function updateItem(app: App): MenuItem {

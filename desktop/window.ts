@@ -1,8 +1,8 @@
 import { join } from 'node:path'
 import { PKG_ROOT } from '../src/base/state/home.ts'
 import { type App, engineAnswers, isOurs, MAKER, NAME, type WindowKeeper } from './context.ts'
-import { noteEvent, readPrefs, writePrefs } from './prefs.ts'
-import type { ShellWindow, WindowEvents } from './shell.ts'
+import { noteEvent, readPrefs, writePrefs } from './shell/prefs.ts'
+import type { ShellWindow, WindowEvents } from './shell/shell.ts'
 
 const ICON = join(PKG_ROOT, 'desktop/assets/icon.png')
 

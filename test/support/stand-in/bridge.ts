@@ -1,5 +1,5 @@
 import { BRIDGE } from '../../../common/records/desktop.ts'
-import type { Shell } from '../../../desktop/shell.ts'
+import type { Shell } from '../../../desktop/shell/shell.ts'
 
 export interface Bridge extends Pick<Shell, 'answer' | 'hear'> {
   /** Calls a member as a frame of that address would: through its channel. */

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { UpdateConfig } from '../../../desktop/shell.ts'
+import type { UpdateConfig } from '../../../desktop/shell/shell.ts'
 import { PKG_ROOT } from '../../../src/base/state/home.ts'
 
 /** What a test says of the machine that the app finds itself on. */

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Installer, InstallerEvents } from '../../../desktop/shell.ts'
+import type { Installer, InstallerEvents } from '../../../desktop/shell/shell.ts'
 import type { Wire } from './wire.ts'
 
 /** A system installer that fetches what it is led to, as the real one does, and installs nothing. */

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
-import type { MenuItem, Row, Shell } from '../../../desktop/shell.ts'
+import type { MenuItem, Row, Shell } from '../../../desktop/shell/shell.ts'
 import { PKG_ROOT } from '../../../src/base/state/home.ts'
 import { createBridge } from './bridge.ts'
 import type { StandInFacts } from './facts.ts'

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import type { Shell } from '../../../desktop/shell.ts'
+import type { Shell } from '../../../desktop/shell/shell.ts'
 import { BUNDLE_ID } from '../../../src/base/build-settings.ts'
 import type { StandInFacts } from './facts.ts'
 

@@ -1,6 +1,6 @@
 import type { CDPSession, Page } from 'playwright-core'
 import { BRIDGE } from '../../../common/records/desktop.ts'
-import type { ShellWindow, WindowEvents, WindowOptions } from '../../../desktop/shell.ts'
+import type { ShellWindow, WindowEvents, WindowOptions } from '../../../desktop/shell/shell.ts'
 import { launchChromium } from '../../../scripts/chromium.ts'
 import type { Wire } from './wire.ts'
 

@@ -14,9 +14,9 @@ import {
   Tray,
   utilityProcess,
 } from 'electron'
-import { runProgram } from '../src/base/programs/programs.ts'
-import { PKG_ROOT } from '../src/base/state/home.ts'
-import { readJson } from '../src/base/state/json-file.ts'
+import { runProgram } from '../../src/base/programs/programs.ts'
+import { PKG_ROOT } from '../../src/base/state/home.ts'
+import { readJson } from '../../src/base/state/json-file.ts'
 import type { Row, Shell, ShellWindow, UpdateConfig, WindowEvents, WindowOptions } from './shell.ts'
 
 /** The real desktop, without a decision of its own. */

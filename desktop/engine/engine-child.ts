@@ -3,11 +3,11 @@ import { createServer } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { DEFAULT_PORT } from '../common/engine-port.ts'
-import { findEngine, getFromEngine, type RunningEngine } from '../src/base/state/engine-client.ts'
-import { home, PKG_ROOT } from '../src/base/state/home.ts'
-import { describe, noteEvent, readPrefs, writePrefs } from './prefs.ts'
-import type { Child, Shell } from './shell.ts'
+import { DEFAULT_PORT } from '../../common/engine-port.ts'
+import { findEngine, getFromEngine, type RunningEngine } from '../../src/base/state/engine-client.ts'
+import { home, PKG_ROOT } from '../../src/base/state/home.ts'
+import { describe, noteEvent, readPrefs, writePrefs } from '../shell/prefs.ts'
+import type { Child, Shell } from '../shell/shell.ts'
 
 const ENGINE = join(PKG_ROOT, 'dist/bin/quillmap.js')
 const TRIES = 200

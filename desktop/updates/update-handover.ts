@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { createReadStream, statSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import type { Shell } from './shell.ts'
+import type { Shell } from '../shell/shell.ts'
 import { UpdateFileError } from './update-download.ts'
 import { squirrelFeed, type UpdateManifest } from './update-policy.ts'
 

@@ -1,7 +1,7 @@
 import { appendFileSync } from 'node:fs'
-import type { UpdateChannel } from '../common/records/updates.ts'
-import { home } from '../src/base/state/home.ts'
-import { changeJson, readJson } from '../src/base/state/json-file.ts'
+import type { UpdateChannel } from '../../common/records/updates.ts'
+import { home } from '../../src/base/state/home.ts'
+import { changeJson, readJson } from '../../src/base/state/json-file.ts'
 
 /** What the app remembers from start to start. */
 export interface DesktopPrefs {

@@ -2,8 +2,8 @@ import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { attempt } from '../common/attempt.ts'
-import { namesIn } from '../src/base/files/folders.ts'
+import { attempt } from '../../common/attempt.ts'
+import { namesIn } from '../../src/base/files/folders.ts'
 
 const MARK = '__PATH__'
 const EXTRA = ['/opt/homebrew/bin', '/usr/local/bin']

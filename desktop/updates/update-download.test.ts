@@ -4,7 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { scratchFolder } from '../test/support/scratch.ts'
+import { scratchFolder } from '../../test/support/scratch.ts'
 import { downloadVerified } from './update-download.ts'
 
 const BYTES = Buffer.from('0123456789'.repeat(10))
