@@ -53,7 +53,13 @@ test('writes what a change does, and keeps it when the models fail', async () =>
   const models = await playModels()
   useKey(models)
   const { repo, engine, get, settled } = await openChange()
+  // Somebody looks at it before the code has been quiet for long enough.
+  await expect.poll(async () => (await listed(engine)).storyWaiting?.reason).toBe('quiet')
+  const held = models.hold()
   expect(await get('/api/story')).toMatchObject({ state: 'working', model: 'played/summary' })
+  const { storyWriting, storyWaiting } = await listed(engine)
+  expect([storyWriting, storyWaiting]).toEqual([true, undefined])
+  held.letGo()
   const story = (await settled('/api/story')) as Story
   expect(story).toMatchObject({ state: 'ready', summary: expect.any(String), where: 'OpenRouter' })
   const about = Object.fromEntries(story.files.map(({ path, fixed, change }) => [path, fixed ?? typeof change]))

@@ -33,10 +33,8 @@ async function list(input: BenchInput): Promise<number> {
     answersSince: '2024-01-01T00:00:00.000Z',
     shown: () => true,
     isSendHeld: () => false,
-    lastRisks: new Map(),
     riskCounts: () => ({}),
-    storyTimers: new Map(),
-    storyRunning: new Set(),
+    storyProgress: () => ({}),
   })
   return performance.now() - start
 }

@@ -1,5 +1,6 @@
 import { DEFAULT_FILE_MODEL, DEFAULT_MODEL } from '../../../common/model-names.ts'
 import { isLoopback } from '../../../common/model-servers.ts'
+import type { AiOffState } from '../../../common/records/ai.ts'
 import type { LocalModel } from '../../../common/records/settings.ts'
 import { readConfig } from '../../base/state/settings.ts'
 
@@ -43,6 +44,9 @@ export const AI_OFF = 'Quillo AI is off'
 
 /** Whether the person turned AI off. Read afresh each time, so that it stops the very next request. */
 export const aiIsOff = (): boolean => readConfig().aiOff === true
+
+/** What is answered while nobody can write. */
+export const aiOffState = (): AiOffState => ({ state: 'off', ...(aiIsOff() && { disabled: true }) })
 
 /** Who writes now; undefined when AI is off or nobody can. */
 export function storySettings(): ModelSettings | undefined {

@@ -9,10 +9,8 @@ const needs: ListNeeds = {
   answersSince: '2024-01-02',
   shown: (agent) => agent.state === 'working',
   isSendHeld: (id) => id === 'a',
-  lastRisks: new Map(),
   riskCounts: () => ({ risks: { must: 1, check: 0 } }),
-  storyTimers: new Map([['a', { until: 5, reason: 'gap' }]]),
-  storyRunning: new Set(),
+  storyProgress: () => ({ storyWaiting: { until: 5, reason: 'gap' } }),
 }
 
 const answered = (id: string, status: Comment['status'], at: string): Comment => ({
@@ -27,8 +25,7 @@ const answered = (id: string, status: Comment['status'], at: string): Comment =>
 test('a change is listed with what its comments, stories and agents wait for', () => {
   const path = scratchFolder()
   const agents = [{ state: 'working' }, { state: 'idle' }]
-  const list = (more: Partial<ListNeeds> = {}) =>
-    workList([{ id: 'a', path, agents } as TrackedWork], { ...needs, ...more })[0]
+  const list = () => workList([{ id: 'a', path, agents } as TrackedWork], needs)[0]
   const counts = { openComments: 0, openAsks: 0, newAnswers: 0, newAnswersResolved: false }
   expect(list()).toMatchObject({
     ...counts,
@@ -37,8 +34,6 @@ test('a change is listed with what its comments, stories and agents wait for', (
     storyWaiting: { until: 5, reason: 'gap' },
     sendHeld: true,
   })
-  const writing = list({ storyRunning: new Set(['a']) })
-  expect([writing?.storyWriting, writing?.storyWaiting]).toEqual([true, undefined])
 
   const resolved = [answered('1', 'resolved', '2024-01-01'), answered('2', 'resolved', '2024-01-03')]
   save(path, resolved)

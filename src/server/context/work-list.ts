@@ -4,30 +4,25 @@ import type { AgentBridge } from '../../agents/bridge.ts'
 import type { AiTexts } from '../../ai/texts.ts'
 import { readComments } from '../../comments/comment-file.ts'
 import { askWaiting, unseen } from '../../comments/comment-rules.ts'
-import { loadRiskMarks } from '../../work/session/work-state.ts'
 
 /** What the list tells of a change beyond what the tracker knows. */
 export interface ListNeeds
   extends Pick<AgentBridge, 'shown' | 'isSendHeld'>,
-    Pick<AiTexts, 'lastRisks' | 'riskCounts' | 'storyTimers' | 'storyRunning'> {
+    Pick<AiTexts, 'riskCounts' | 'storyProgress'> {
   /** From when on agents' answers count as new, in ISO 8601. */
   answersSince: string
 }
 
 /** The changes as every page sees them, in the tracker's order. */
 export function workList(tracked: readonly TrackedWork[], engine: ListNeeds): WorkItem[] {
-  const marks = engine.lastRisks.size > 0 ? loadRiskMarks() : {}
   return tracked.map((work) => {
     const comments = readComments(work.path)
-    const timer = engine.storyTimers.get(work.id)
-    const writing = engine.storyRunning.has(work.id)
     return {
       ...work,
-      ...engine.riskCounts(work.id, comments, marks),
+      ...engine.riskCounts(work.id, comments),
       agents: work.agents.filter(engine.shown),
       ...countsOf(comments, engine.answersSince),
-      ...(timer && !writing && { storyWaiting: { until: timer.until, reason: timer.reason } }),
-      ...(writing && { storyWriting: true as const }),
+      ...engine.storyProgress(work.id),
       ...(engine.isSendHeld(work.id) && { sendHeld: true as const }),
     }
   })

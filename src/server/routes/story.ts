@@ -1,14 +1,13 @@
 import type { AiErrorState } from '../../../common/records/ai.ts'
 import type { ExplainReply, ImpactsReply, WhyReply } from '../../../common/records/explanations.ts'
 import type { StoryReply } from '../../../common/records/story.ts'
+import { NO_CONTEXT } from '../../ai/files/sent.ts'
 import { storyError } from '../../ai/models/answer.ts'
-import { storySettings } from '../../ai/models/model-settings.ts'
+import { aiOffState, storySettings } from '../../ai/models/model-settings.ts'
 import { explain } from '../../ai/story/explain.ts'
 import { impactLines } from '../../ai/story/impact-lines.ts'
 import { explainLines } from '../../ai/story/why.ts'
-import { aiOffState, NO_CONTEXT } from '../../ai/texts.ts'
 import { walkthrough } from '../../ai/walks/walkthrough.ts'
-import { startRun } from '../../ai/write-run.ts'
 import { json } from '../requests/http.ts'
 import type { ChangeRouteGroup } from '../requests/route.ts'
 import { type TextRequest, textRoutes } from '../requests/text-routes.ts'
@@ -29,7 +28,10 @@ export const storyRoutes: ChangeRouteGroup = (...given) => {
 }
 
 const readTexts = textRoutes({
-  '/api/story': readStory,
+  '/api/story': ({ context, session, url, settings }): StoryReply => {
+    const [retry, force] = ['retry', 'force'].map((name) => Boolean(url.searchParams.get(name))) as [boolean, boolean]
+    return context.readStory(session, settings, { retry, force })
+  },
   '/api/explain': ({ url, written, go, force }): Promise<ExplainReply> => {
     const file = url.searchParams.get('file') || null
     const asked = explain({ ...written, file, generate: go, force })
@@ -39,46 +41,14 @@ const readTexts = textRoutes({
   '/api/why': askWhy,
 })
 
-function readStory({ context, session, url, settings }: TextRequest): StoryReply {
-  const { stories, storyTimers, storyRunning, storyQueued, storyKey, queueStory, ws } = context
-  const { id, version } = session
-  const [retry, force] = ['retry', 'force'].map((name) => Boolean(url.searchParams.get(name)))
-  const before = stories.get(id)
-  if (retry) {
-    // Its story stays on the page meanwhile.
-    if (before) stories.set(id, { ...before, key: '' })
-    queueStory(id, { summarize: true, manual: true, force })
-  }
-  const entry = stories.get(id)
-  const isRunning = storyRunning.has(id)
-  const timer = storyTimers.get(id)
-  if (entry?.key === storyKey(session, settings)) {
-    const waiting = timer && !isRunning && { until: timer.until, reason: timer.reason }
-    return { ...entry.story, ...(waiting && { waiting }) }
-  }
-  const working = { ...(entry?.story ?? { files: [] }), state: 'working' as const, model: settings.model }
-  if (isRunning || storyQueued(id)) return working
-  // A look doesn't try again what failed for this very version: the page looks whenever it hears of a failure.
-  if (entry && !timer && entry.version === version) {
-    if (entry.story.error) return { ...entry.story, state: 'error' }
-    if (entry.story.files.some(({ failed }) => failed)) return entry.story
-  }
-  ws.focus(id)
-  queueStory(id, { summarize: !entry?.story.summary, look: true })
-  return working
-}
-
 async function readImpacts({ context, session, written }: TextRequest): Promise<ImpactsReply> {
   const { lines, missing } = await impactLines({ ...written, generate: false })
   if (missing === 0) return { state: 'ready', lines }
   const key = `${session.id}|impact|${written.analysis.generatedAt}`
-  if (!context.walking.has(key)) {
-    startRun(context.walking, key, async () => {
-      await impactLines({ ...written, generate: true })
-      context.send('impacts', { session: session.id })
-    })
-  }
-  const error = context.walking.get(key)?.error
+  const error = context.writeOnce(key, async () => {
+    await impactLines({ ...written, generate: true })
+    context.send('impacts', { session: session.id })
+  })
   return error === undefined ? { state: 'working', lines } : { state: 'error', error, lines }
 }
 

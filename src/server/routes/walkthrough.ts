@@ -4,13 +4,13 @@ import type {
   WalkPlanReply,
   WalkthroughReply,
 } from '../../../common/records/walkthrough.ts'
+import { NO_CONTEXT } from '../../ai/files/sent.ts'
 import { storySettings } from '../../ai/models/model-settings.ts'
-import { NO_CONTEXT } from '../../ai/texts.ts'
 import { commentWalk, commentWalks } from '../../ai/walks/comment-walk.ts'
 import { walkEdit } from '../../ai/walks/walk-edit.ts'
 import { walkPlan } from '../../ai/walks/walk-plan.ts'
 import { walkthrough } from '../../ai/walks/walkthrough.ts'
-import { readOrWrite, type WriteReply } from '../../ai/write-run.ts'
+import type { WriteReply } from '../../ai/write-runs.ts'
 import { readComments } from '../../comments/comment-file.ts'
 import { body, json } from '../requests/http.ts'
 import { type ChangeRouteGroup, NEXT } from '../requests/route.ts'
@@ -40,7 +40,7 @@ export const walkthroughRoutes: ChangeRouteGroup = async (...given) => {
 
 const readWalks = textRoutes({
   '/api/walk-plan': async ({ context, session, written, go, force }): Promise<WalkPlanReply> => {
-    const reply = await readOrWrite(context.walking, `plan|${session.id}`, {
+    const reply = await context.readOrWrite(`plan|${session.id}`, {
       read: () => walkPlan({ ...written, generate: false }),
       write: () => walkPlan({ ...written, generate: true, force }),
       isFinal: (plan) => plan === 'small',
@@ -57,7 +57,7 @@ const readWalks = textRoutes({
     const part = place ? await partAt(written, place) : undefined
     if (place && !part) return { state: 'none' }
     const options = { ...written, part }
-    const reply = await readOrWrite(context.walking, place ? `${session.id}|${place}` : session.id, {
+    const reply = await context.readOrWrite(place ? `${session.id}|${place}` : session.id, {
       read: () => walkthrough({ ...options, generate: false }),
       isCurrent: ({ stale }) => !stale,
       write(onPartial) {
@@ -83,7 +83,7 @@ const readWalks = textRoutes({
     const comment = readComments(session.path).find((one) => one.id === id)!
     const { repo, path: worktree, base } = session
     const options = { repo, worktree, base, comment, turnAt, settings }
-    const reply = await readOrWrite(context.walking, `${session.id}|cw|${id}|${turnAt}`, {
+    const reply = await context.readOrWrite(`${session.id}|cw|${id}|${turnAt}`, {
       read: () => commentWalk({ ...options, generate: false }),
       isFinal: (walk) => walk === 'missing',
       write(onPartial) {

@@ -1,9 +1,7 @@
 import type { StoryWaiting } from '../../common/records/ai.ts'
-import type { Comment } from '../../common/records/comments.ts'
-import type { RiskCounts, RiskMarks, RiskSet } from '../../common/records/risks.ts'
 import type { Story } from '../../common/records/story.ts'
 
-// When a change's texts are written: plain values in, plain values out.
+// When a change's story is written: plain values in, plain values out.
 
 /** The waits before a story is written, in milliseconds. */
 export interface StoryDelays {
@@ -77,26 +75,5 @@ export function keptOnError(previous: Story | undefined, model: string, error: s
     state: 'ready',
     error,
     ...(previous?.summary && { summaryStale: true }),
-  }
-}
-
-/** The risks that wait for the reviewer, in numbers; nothing when none does. */
-export function countRisks(
-  last: RiskSet | undefined,
-  comments: readonly Comment[],
-  marks: RiskMarks = {},
-): RiskCounts | undefined {
-  const open = (last?.risks ?? []).filter(({ key, state }) => !marks[key] && state !== 'fixed')
-  if (open.length === 0) return undefined
-  const musts = open.filter(({ tier }) => tier === 'must')
-  const keys = new Set(musts.map(({ key }) => key))
-  const fixing = comments.some(
-    ({ status, source }) => status === 'open' && source?.kind === 'risk' && keys.has(source.key),
-  )
-  return {
-    must: musts.length,
-    check: open.length - musts.length,
-    ...(musts[0] && { mustKind: musts[0].kind }),
-    ...(fixing && { fixing: true }),
   }
 }

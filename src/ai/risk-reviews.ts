@@ -1,0 +1,172 @@
+import type { Comment } from '../../common/records/comments.ts'
+import type { EngineEvents } from '../../common/records/engine-events.ts'
+import type { RiskCounts, RiskMark, RiskMarks, RiskSet, RisksReply } from '../../common/records/risks.ts'
+import type { WalkPart } from '../../common/records/walkthrough.ts'
+import type { UsageEvents } from '../account/usage/usage-events.ts'
+import { loadRiskMarks, saveNotAProblem, saveRiskMark } from '../work/session/work-state.ts'
+import type { WorktreeSession } from '../work/session/worktree-session.ts'
+import type { Workspace } from '../work/workspace.ts'
+import { NO_CONTEXT, type WriteOptions } from './files/sent.ts'
+import { storyError } from './models/answer.ts'
+import { storySettings } from './models/model-settings.ts'
+import { changeRisks } from './risks/risks.ts'
+import { type RiskOptions, walkRisks } from './risks/walk-risks.ts'
+import { walkPlan } from './walks/walk-plan.ts'
+import type { WriterOptions } from './write-options.ts'
+
+const RISK_IDLE_MS = 90_000
+
+interface RiskRun {
+  /** Why it failed, in a sentence. */
+  error?: string
+}
+
+/** What the changes may break, and when that is written. Changes go by their ids. */
+export interface RiskReviews {
+  /** Has the risks of a change written as it is now, unless they are being written. */
+  assessRisks(id: string, force?: boolean): void
+  /** The same for every change that has come to rest. */
+  idleRisks(): void
+  /** How often to look for changes at rest; undefined for an engine that writes no risks by itself. */
+  riskIdleMs: number | undefined
+  /** The risks written last for a change, or how the writing goes. */
+  readRisks(session: WorktreeSession): Promise<RisksReply>
+  /** Notes what the reviewer makes of a risk, by its key; without a mark, that it is open again. */
+  markRisk(session: WorktreeSession, key: string, mark: RiskMark | undefined): Promise<void>
+  /** A change's open risks in numbers, as a member of its work item. */
+  riskCounts(id: string, comments: readonly Comment[]): { risks?: RiskCounts }
+}
+
+export interface RiskNeeds {
+  ws: Workspace
+  persist: boolean
+  usage: Pick<UsageEvents, 'capture'>
+  send(name: 'risks', data: EngineEvents['risks']): void
+}
+
+/** A change and its agents must have been quiet for `idleMs` before its risks are written. */
+export function createRiskReviews(
+  { ws, persist, usage, send }: RiskNeeds,
+  { riskOptions }: WriterOptions,
+  idleMs = RISK_IDLE_MS,
+): RiskReviews {
+  /** The last ones written for each. */
+  const lastRisks = new Map<string, RiskSet>()
+  const runs = new Map<string, RiskRun>()
+  /** The version of each that was reviewed last. */
+  const riskedVersion = new Map<string, number>()
+  const listChanged = () => void ws.emit('sessions')
+
+  /** What the change is reviewed by: the parts of its plan, or itself as a whole. */
+  async function partsOf(written: WriteOptions): Promise<(WalkPart | undefined)[]> {
+    const plan = await walkPlan({ ...written, context: NO_CONTEXT, generate: false })
+    return plan && plan !== 'small' ? plan.parts : [undefined]
+  }
+
+  function assessRisks(id: string, force = false): void {
+    const settings = storySettings()
+    const session = ws.get(id)
+    const options = settings && session && riskOptions(session, settings)
+    const last = runs.get(id)
+    if (!options || (last && last.error === undefined)) return
+    const run: RiskRun = {}
+    runs.set(id, run)
+    riskedVersion.set(id, session.version)
+    send('risks', { session: id })
+    void writeRisks(id, options, force)
+      .then(
+        () => runs.delete(id),
+        (error) => void Object.assign(run, { error: storyError(error) }),
+      )
+      .finally(() => {
+        send('risks', { session: id })
+        listChanged()
+      })
+  }
+
+  async function writeRisks(id: string, options: Omit<RiskOptions, 'generate'>, force: boolean): Promise<void> {
+    const review = { ...options, generate: true }
+    if (force) for (const part of await partsOf(options)) await walkRisks({ ...review, part, force })
+    const risks = await changeRisks(review)
+    if (!risks) return
+    lastRisks.set(id, risks)
+    usage.capture('risks written', { risks: risks.risks.length })
+  }
+
+  function idleRisks(): void {
+    const now = Date.now()
+    for (const { id, agents, older, lastChange = 0 } of ws.list()) {
+      const session = ws.get(id)
+      const quietSince = Math.max(lastChange, ...agents.map(({ lastSeen }) => lastSeen))
+      const isWorking = agents.some(({ state }) => state === 'working')
+      if (!session?.version || older || isWorking || now - quietSince < idleMs) continue
+      if (riskedVersion.get(id) !== session.version) assessRisks(id)
+    }
+  }
+
+  /** The risks written for the change as it is now; null without any. */
+  async function currentRisks(session: WorktreeSession): Promise<RiskSet | null> {
+    const settings = storySettings()
+    const options = settings && riskOptions(session, settings)
+    return options ? changeRisks({ ...options, context: NO_CONTEXT, generate: false }) : null
+  }
+
+  return {
+    assessRisks,
+    idleRisks,
+    riskIdleMs: persist || idleMs < RISK_IDLE_MS ? idleMs : undefined,
+    async readRisks(session) {
+      const { id } = session
+      const run = runs.get(id)
+      if (run) return run.error === undefined ? { state: 'working' } : { state: 'error', error: run.error }
+      try {
+        const read = await currentRisks(session)
+        if (read && JSON.stringify(read) !== JSON.stringify(lastRisks.get(id))) {
+          lastRisks.set(id, read)
+          listChanged()
+        }
+        const risks = read ?? lastRisks.get(id)
+        if (!risks) return { state: 'none' }
+        return { state: 'ready', risks, marks: loadRiskMarks()[id] ?? {}, ...(!read && { stale: true }) }
+      } catch (error) {
+        return { state: 'error', error: storyError(error) }
+      }
+    },
+    async markRisk(session, key, mark) {
+      const { id } = session
+      saveRiskMark(id, key, mark)
+      const known = (await currentRisks(session).catch(() => null)) ?? lastRisks.get(id)
+      const risk = known?.risks.find((one) => one.key === key)
+      // The next review is told what the reviewer has seen already.
+      if (risk?.kind === 'behavior') saveNotAProblem(id, risk.headline, mark === 'wrong')
+      send('risks', { session: id })
+      listChanged()
+    },
+    riskCounts(id, comments) {
+      const last = lastRisks.get(id)
+      const risks = last && countRisks(last, comments, loadRiskMarks()[id])
+      return risks ? { risks } : {}
+    },
+  }
+}
+
+/** The risks that wait for the reviewer, in numbers; nothing when none does. */
+export function countRisks(
+  last: RiskSet | undefined,
+  comments: readonly Comment[],
+  marks: RiskMarks = {},
+): RiskCounts | undefined {
+  const open = (last?.risks ?? []).filter(({ key, state }) => !marks[key] && state !== 'fixed')
+  if (open.length === 0) return undefined
+  const musts = open.filter(({ tier }) => tier === 'must')
+  const keys = new Set(musts.map(({ key }) => key))
+  const fixing = comments.some(
+    ({ status, source }) => status === 'open' && source?.kind === 'risk' && keys.has(source.key),
+  )
+  return {
+    must: musts.length,
+    check: open.length - musts.length,
+    ...(musts[0] && { mustKind: musts[0].kind }),
+    ...(fixing && { fixing: true }),
+  }
+}
