@@ -1,7 +1,7 @@
 // `node scripts/run.mjs scripts/models.ts`: models to try the AI texts with, without a key. Their answers are made from the
 // prompts alone, so they are true to the diff, and dull.
-import { playModelsOn } from '../test/support/models.ts'
-import { openServices } from '../test/support/services.ts'
+import { playModelsOn } from '../test/support/services/models.ts'
+import { openServices } from '../test/support/services/services.ts'
 
 const { env, local, faults } = playModelsOn(await openServices(Number(process.argv[2] ?? 11_435)))
 console.log('Start Quillo with these, and the texts are written by way of a key:\n')

@@ -8,14 +8,14 @@ import { runProgram } from '../src/base/programs/programs.ts'
 import { sessionId } from '../src/base/session-id.ts'
 import { findEngine, getFromEngine, postToEngine } from '../src/base/state/engine-client.ts'
 import { home } from '../src/base/state/home.ts'
-import { startBrowserTool } from './support/browser-tool.ts'
+import { startBrowserTool } from './support/browser/browser-tool.ts'
+import { layHeadlessShell } from './support/browser/headless-shell.ts'
+import { startSite } from './support/browser/site.ts'
 import { startEngine } from './support/engine.ts'
-import { layHeadlessShell } from './support/headless-shell.ts'
 import { playProgram } from './support/programs.ts'
 import { runGit, scratchFolder, scratchRepo, writeFiles } from './support/scratch.ts'
-import { startSite } from './support/site.ts'
 
-const port = await vi.hoisted(async () => (await import('./support/browser-ports.ts')).takeBrowserPorts())
+const port = await vi.hoisted(async () => (await import('./support/browser/browser-ports.ts')).takeBrowserPorts())
 
 const WAIT_MS = 60_000
 

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import type { Story } from '../common/records/story.ts'
 import { updateConfig } from '../src/base/state/settings.ts'
 import { startEngine, type TestEngine } from './support/engine.ts'
-import { playModels, useKey } from './support/models.ts'
 import { runGit, scratchHome, scratchRepo, writeFiles } from './support/scratch.ts'
+import { playModels, useKey } from './support/services/models.ts'
 
 const BEFORE = {
   'src/orders.ts': 'export function totalOf(order: number[]) {\n  return order.length\n}\n',

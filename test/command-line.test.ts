@@ -6,10 +6,10 @@ import { Account } from '../src/account/sign-in/account.ts'
 import { SELF_PATH } from '../src/agents/connect/launcher.ts'
 import { runProgram } from '../src/base/programs/programs.ts'
 import { add } from '../src/comments/comments.ts'
-import { playAccountBackend } from './support/account-backend.ts'
 import { startEngine } from './support/engine.ts'
 import { playProgram } from './support/programs.ts'
 import { runGit, scratchFolder, scratchHome, scratchRepo, writeFiles } from './support/scratch.ts'
+import { playAccountBackend } from './support/services/account-backend.ts'
 
 /** Runs the built program and gives what it prints. */
 async function quillmap(cwd: string, ...args: string[]): Promise<string> {

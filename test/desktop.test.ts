@@ -6,7 +6,7 @@ import { readJson } from '../src/base/state/json-file.ts'
 import { type Said, startDesktop } from './support/desktop.ts'
 import { startEngine } from './support/engine.ts'
 import { scratchHome } from './support/scratch.ts'
-import { playUpdateFeed } from './support/update-feed.ts'
+import { playUpdateFeed } from './support/services/update-feed.ts'
 
 const prefs = () => readJson<Record<string, unknown>>(home('desktop.json'), {})
 const phaseOf = ({ value }: Said) => (value as { phase: string }).phase

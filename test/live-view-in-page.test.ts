@@ -1,13 +1,13 @@
 import { homedir } from 'node:os'
 import { expect, test, vi } from 'vitest'
 import { readComments } from '../src/comments/comment-file.ts'
+import { layHeadlessShell } from './support/browser/headless-shell.ts'
+import { startSite } from './support/browser/site.ts'
 import { startEngine } from './support/engine.ts'
-import { layHeadlessShell } from './support/headless-shell.ts'
 import { openPage } from './support/page.ts'
 import { scratchFolder, scratchRepo, writeFiles } from './support/scratch.ts'
-import { startSite } from './support/site.ts'
 
-const port = await vi.hoisted(async () => (await import('./support/browser-ports.ts')).takeBrowserPorts())
+const port = await vi.hoisted(async () => (await import('./support/browser/browser-ports.ts')).takeBrowserPorts())
 
 // The field fills the page: a click meets it in whatever size the first picture comes.
 const SITE = `<title>Shop</title><input id="q" style="position: fixed; inset: 0; width: 100%; height: 100%" oninput="document.title = 'Typed ' + this.value">`

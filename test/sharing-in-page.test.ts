@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { Account } from '../src/account/sign-in/account.ts'
-import { playAccountBackend } from './support/account-backend.ts'
 import { startEngine } from './support/engine.ts'
-import { openShare } from './support/open-share.ts'
 import { openPage } from './support/page.ts'
 import { scratchHome, scratchRepo, writeFiles } from './support/scratch.ts'
+import { playAccountBackend } from './support/services/account-backend.ts'
+import { openShare } from './support/services/open-share.ts'
 
 test('a change is walked through to its end, and the walkthrough shared with others', async () => {
   scratchHome()

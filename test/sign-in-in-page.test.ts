@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { Account } from '../src/account/sign-in/account.ts'
-import { playAccountBackend } from './support/account-backend.ts'
 import { startEngine } from './support/engine.ts'
 import { openPage } from './support/page.ts'
 import { scratchHome, scratchRepo, writeFiles } from './support/scratch.ts'
+import { playAccountBackend } from './support/services/account-backend.ts'
 
 function change(): string {
   const repo = scratchRepo({ 'a.ts': '' })

@@ -6,7 +6,7 @@ import { searchCode } from '../../src/ai/risks/code/code-search.ts'
 import { evidenceFor } from '../../src/ai/risks/code/risk-evidence.ts'
 import { changeRisks } from '../../src/ai/risks/risks.ts'
 import { analyze } from '../../src/analysis/analyze.ts'
-import { answerTo, shapeIn } from '../../test/support/model-answers.ts'
+import { answerTo, shapeIn } from '../../test/support/services/model-answers.ts'
 import { statusOf } from './git-status.ts'
 import type { Row } from './row.ts'
 

@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { openShare } from '../../test/support/open-share.ts'
 import { writeFiles } from '../../test/support/scratch.ts'
+import { openShare } from '../../test/support/services/open-share.ts'
 import { home } from '../base/state/home.ts'
 import type { SharedWalk } from './clean-share.ts'
 import { findShare, forgetShare, loadShares, rememberShare, sealShare, shareUrl, validWalkKey } from './share.ts'

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentEvent } from '../../common/records/agent-events.ts'
-import { storeTranscript } from '../../test/support/agents.ts'
+import { storeTranscript } from '../../test/support/agents/agents.ts'
 import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { sessionId } from '../base/session-id.ts'
 import { createAgentHomes } from '../browser/agent-homes.ts'

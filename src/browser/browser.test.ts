@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, IncomingMessage, ServerResponse } from 'node:http'
 import { type AddressInfo, Socket } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { layHeadlessShell } from '../../test/support/headless-shell.ts'
+import { layHeadlessShell } from '../../test/support/browser/headless-shell.ts'
 import { scratchFolder } from '../../test/support/scratch.ts'
 import { home } from '../base/state/home.ts'
 import { type AgentsBrowser, createAgentsBrowser } from './agents-browser.ts'
@@ -11,7 +11,9 @@ import { launchArguments, MARKER, profileDir } from './program/launch.ts'
 import { browserCurrent, processesOn } from './program/profile-processes.ts'
 import type { Change } from './tabs/placement.ts'
 
-const port = await vi.hoisted(async () => (await import('../../test/support/browser-ports.ts')).takeBrowserPorts())
+const port = await vi.hoisted(async () =>
+  (await import('../../test/support/browser/browser-ports.ts')).takeBrowserPorts(),
+)
 
 const MINUTE_MS = 60_000
 

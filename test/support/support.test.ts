@@ -1,11 +1,11 @@
 import { execFileSync } from 'node:child_process'
 import { expect, test } from 'vitest'
 import { runProgramSync } from '../../src/base/programs/programs.ts'
-import { playAgents } from './agents.ts'
-import { answerTo, shapeIn } from './model-answers.ts'
+import { playAgents } from './agents/agents.ts'
 import { playProgram } from './programs.ts'
 import { scratchFolder } from './scratch.ts'
-import { startServices } from './services.ts'
+import { answerTo, shapeIn } from './services/model-answers.ts'
+import { startServices } from './services/services.ts'
 
 test('a played program runs in place of the real one and tells how it was called', () => {
   const calls = playProgram('gh', `console.log('played')`)

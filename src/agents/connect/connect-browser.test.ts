@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { playAgents } from '../../../test/support/agents.ts'
+import { playAgents } from '../../../test/support/agents/agents.ts'
 import { browserConnected, connectBrowser, disconnectBrowser, previewBrowser } from './connect-browser.ts'
 
 const CONFIG = join(homedir(), '.codex/config.toml')

@@ -1,7 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentKind } from '../../../common/records/agents.ts'
 import type { Comment } from '../../../common/records/comments.ts'
-import { storeTranscript } from '../../../test/support/agents.ts'
+import { storeTranscript } from '../../../test/support/agents/agents.ts'
 import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { add, claim } from '../../comments/comments.ts'
 import { Workspace } from '../../work/workspace.ts'

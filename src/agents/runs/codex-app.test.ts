@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { playCodexApp } from '../../../test/support/codex-app.ts'
+import { playCodexApp } from '../../../test/support/agents/codex-app.ts'
 import { type AppMessage, sendToCodexApp, takeFrames } from './codex-app.ts'
 
 const MESSAGE: AppMessage = { threadId: 'thread', text: 'Fix “it”', messageId: 'quillo-1' }

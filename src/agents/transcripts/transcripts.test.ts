@@ -2,7 +2,7 @@ import { renameSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AgentKind, AgentSession } from '../../../common/records/agents.ts'
-import { storeTranscript } from '../../../test/support/agents.ts'
+import { storeTranscript } from '../../../test/support/agents/agents.ts'
 import { scratchFolder } from '../../../test/support/scratch.ts'
 import { latestSession, noteTranscript, transcriptOf } from './transcripts.ts'
 

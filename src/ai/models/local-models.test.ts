@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { playModels } from '../../../test/support/models.ts'
-import { startServices } from '../../../test/support/services.ts'
+import { playModels } from '../../../test/support/services/models.ts'
+import { startServices } from '../../../test/support/services/services.ts'
 import { askLocal, findLocalServers, testLocal } from './local-models.ts'
 
 const PROMPT = 'Answer with {"text": "..."}'

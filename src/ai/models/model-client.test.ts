@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { playAccountBackend } from '../../../test/support/account-backend.ts'
+import { playAccountBackend } from '../../../test/support/services/account-backend.ts'
 import {
   type ModelRequest,
   type PlayedModels,
@@ -7,7 +7,7 @@ import {
   type Scene,
   useKey,
   useLocal,
-} from '../../../test/support/models.ts'
+} from '../../../test/support/services/models.ts'
 import { updateConfig } from '../../base/state/settings.ts'
 import { type CallUsage, openrouter } from './model-client.ts'
 import { type ModelSettings, storySettings } from './model-settings.ts'

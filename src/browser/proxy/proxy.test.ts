@@ -3,7 +3,7 @@ import { get } from 'node:http'
 import { type AddressInfo, connect, createServer } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
-import { startHeadlessShell } from '../../../test/support/headless-shell.ts'
+import { startHeadlessShell } from '../../../test/support/browser/headless-shell.ts'
 import { type BrowserProxy, createProxy, hostFor } from './proxy.ts'
 
 /** Stands before what listens at `browserPort`. */

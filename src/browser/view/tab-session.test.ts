@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { startHeadlessShell, type TestShell } from '../../../test/support/headless-shell.ts'
+import { startHeadlessShell, type TestShell } from '../../../test/support/browser/headless-shell.ts'
 import { Connection } from './connection.ts'
 import { takeInput } from './input.ts'
 import { TabSession } from './tab-session.ts'

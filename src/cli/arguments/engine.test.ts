@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { scratchHome, scratchRepo } from '../../../test/support/scratch.ts'
-import { type Services, startServices } from '../../../test/support/services.ts'
+import { type Services, startServices } from '../../../test/support/services/services.ts'
 import { sessionId } from '../../base/session-id.ts'
 import { home } from '../../base/state/home.ts'
 import { writeJson } from '../../base/state/json-file.ts'

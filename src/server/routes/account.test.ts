@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { playAccountBackend } from '../../../test/support/account-backend.ts'
 import { startEngine } from '../../../test/support/engine.ts'
+import { playAccountBackend } from '../../../test/support/services/account-backend.ts'
 import { Account } from '../../account/sign-in/account.ts'
 import { UsageEvents } from '../../account/usage/usage-events.ts'
 

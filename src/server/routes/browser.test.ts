@@ -5,13 +5,15 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { BrowserInfo } from '../../../common/records/browser.ts'
+import { layHeadlessShell } from '../../../test/support/browser/headless-shell.ts'
+import { startSite } from '../../../test/support/browser/site.ts'
 import { startEngine, type TestEngine } from '../../../test/support/engine.ts'
-import { layHeadlessShell } from '../../../test/support/headless-shell.ts'
 import { playProgram } from '../../../test/support/programs.ts'
 import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
-import { startSite } from '../../../test/support/site.ts'
 
-const port = await vi.hoisted(async () => (await import('../../../test/support/browser-ports.ts')).takeBrowserPorts())
+const port = await vi.hoisted(async () =>
+  (await import('../../../test/support/browser/browser-ports.ts')).takeBrowserPorts(),
+)
 
 /** An engine with a change in each of two worktrees. */
 async function startWithChanges() {

@@ -1,6 +1,6 @@
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import type { AddedComment, Comment } from '../../../common/records/comments.ts'
-import { type PlayedAgents, playAgents, storeTranscript } from '../../../test/support/agents.ts'
+import { type PlayedAgents, playAgents, storeTranscript } from '../../../test/support/agents/agents.ts'
 import { startEngine } from '../../../test/support/engine.ts'
 import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { sessionId } from '../../base/session-id.ts'

@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import type { BrowserTab, StreamPacket } from '../../../common/records/browser.ts'
 import { packetReader } from '../../../common/stream-packet.ts'
+import { layHeadlessShell } from '../../../test/support/browser/headless-shell.ts'
+import { startSite } from '../../../test/support/browser/site.ts'
 import { startEngine } from '../../../test/support/engine.ts'
-import { layHeadlessShell } from '../../../test/support/headless-shell.ts'
 import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
-import { startSite } from '../../../test/support/site.ts'
 
-await vi.hoisted(async () => (await import('../../../test/support/browser-ports.ts')).takeBrowserPorts())
+await vi.hoisted(async () => (await import('../../../test/support/browser/browser-ports.ts')).takeBrowserPorts())
 
 test('a tab is streamed to all who watch it, and does what they do', async () => {
   await layHeadlessShell()

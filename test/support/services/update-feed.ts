@@ -6,8 +6,8 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { crc32 } from 'node:zlib'
 import { onTestFinished } from 'vitest'
-import type { UpdateManifest } from '../../desktop/updates/update-policy.ts'
-import { scratchFolder } from './scratch.ts'
+import type { UpdateManifest } from '../../../desktop/updates/update-policy.ts'
+import { scratchFolder } from '../scratch.ts'
 
 export interface UpdateFeed {
   /** What lets the app find and trust it. */

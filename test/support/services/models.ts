@@ -1,6 +1,6 @@
 import { onTestFinished, vi } from 'vitest'
-import type { LocalModel } from '../../common/records/settings.ts'
-import { updateConfig } from '../../src/base/state/settings.ts'
+import type { LocalModel } from '../../../common/records/settings.ts'
+import { updateConfig } from '../../../src/base/state/settings.ts'
 import { type AnswerShape, answerTo, shapeIn } from './model-answers.ts'
 import { type Asked, type Services, startServices } from './services.ts'
 

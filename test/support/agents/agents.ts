@@ -2,8 +2,8 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'n
 import { homedir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { PKG_ROOT } from '../../src/base/state/home.ts'
-import { scratchFolder } from './scratch.ts'
+import { PKG_ROOT } from '../../../src/base/state/home.ts'
+import { scratchFolder } from '../scratch.ts'
 
 /** One thing that a played agent does; it ends with 0 after the last one. */
 export type Step =
