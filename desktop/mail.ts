@@ -1,4 +1,4 @@
-import { FEEDBACK_TO } from '../common/feedback-address.ts'
+import { FEEDBACK_TO } from '../common/build-settings.ts'
 import { type App, NAME } from './context.ts'
 
 /** Opens a new message to the makers, ready to send. */

@@ -1,7 +1,7 @@
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { BUNDLE_ID } from '../../src/base/build-settings.ts'
+import { BUNDLE_ID } from '../../common/build-settings.ts'
 import type { Shell } from '../shell/shell.ts'
 import { UpdateFileError } from './update-download.ts'
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import { USAGE_SERVICE } from '../../../common/build-settings.ts'
 import type { Person } from '../../../common/records/account.ts'
 import type { EventDetails, UsageEvent } from '../../../common/usage-events.ts'
-import { USAGE_SERVICE } from '../../base/build-settings.ts'
 import { home } from '../../base/state/home.ts'
 import { readJson, writeJson } from '../../base/state/json-file.ts'
 import { readConfig } from '../../base/state/settings.ts'

@@ -1,5 +1,5 @@
+import { APP_SITE } from '../../../common/build-settings.ts'
 import { asObject, asText, type JsonObject, objectIn } from '../../base/as-object.ts'
-import { APP_SITE } from '../../base/build-settings.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { HIDDEN, hideSecrets } from '../../base/secrets.ts'
 import { contentIn, readStream, StoryError } from './answer.ts'

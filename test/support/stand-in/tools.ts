@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
+import { BUNDLE_ID } from '../../../common/build-settings.ts'
 import type { Shell } from '../../../desktop/shell/shell.ts'
-import { BUNDLE_ID } from '../../../src/base/build-settings.ts'
 import type { StandInFacts } from './facts.ts'
 
 type Ran = Awaited<ReturnType<Shell['tool']>>

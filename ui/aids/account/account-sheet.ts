@@ -1,5 +1,5 @@
+import { CODE_SIGN_IN } from '../../../common/build-settings.ts'
 import type { AccountStatus } from '../../../common/records/account.ts'
-import { CODE_SIGN_IN } from '../../../common/sign-in.ts'
 import type { AccountGate } from '../../core/aids-port.ts'
 import { closeLayer, type Layer, openLayer } from '../../core/layers.ts'
 import { fill } from '../../core/ports.ts'

@@ -1,4 +1,4 @@
-import { CODE_SIGN_IN } from '../../../common/sign-in.ts'
+import { CODE_SIGN_IN } from '../../../common/build-settings.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { dashedRing } from '../../kit/icons.ts'
 import { type AccountSheetState, mailService } from './account-state.ts'

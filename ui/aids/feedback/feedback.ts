@@ -1,4 +1,4 @@
-import { FEEDBACK_TO } from '../../../common/feedback-address.ts'
+import { FEEDBACK_TO } from '../../../common/build-settings.ts'
 import { MAX_FEEDBACK } from '../../../common/feedback-kinds.ts'
 import type { AccountStatus } from '../../../common/records/account.ts'
 import type { AppInfo } from '../../../common/records/desktop.ts'

@@ -17,3 +17,9 @@ export const APP_SITE = 'https://quillo.example.com'
 
 /** What the system knows the desktop app by; a new version must carry it too. */
 export const BUNDLE_ID = 'com.example.quillo'
+
+/** Where mails to the makers go. Without an address they open without a recipient. */
+export const FEEDBACK_TO = ''
+
+/** Whether the sign-in mail carries a code to type in; otherwise its link signs in. */
+export const CODE_SIGN_IN: boolean = false
