@@ -2,7 +2,7 @@ import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { BenchInput } from './input.ts'
-import { type OpenEngine, openEngine, untilAnalysed } from './open-engine.ts'
+import { type OpenEngine, openEngine, untilAnalyzed } from './open-engine.ts'
 import type { Row } from './row.ts'
 
 let known: Promise<OpenEngine> | undefined
@@ -38,7 +38,7 @@ export const editShown: Row = {
     const engine = await resting(input)
     await wait(PAUSE_MS)
     let start = 0
-    await untilAnalysed(engine, () => {
+    await untilAnalyzed(engine, () => {
       start = performance.now()
       appendFileSync(join(engine.shown.path, 'edited.ts'), 'export const more = 1\n')
     })

@@ -30,7 +30,7 @@ export async function openEngine(
 }
 
 /** Does something to the change that is shown, and waits until the page hears of its next analysis. */
-export async function untilAnalysed({ ask }: EngineProcess, edit: () => void): Promise<void> {
+export async function untilAnalyzed({ ask }: EngineProcess, edit: () => void): Promise<void> {
   const { body } = await ask('/api/events')
   edit()
   let heard = ''

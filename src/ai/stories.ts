@@ -179,7 +179,8 @@ export function createStories(
     send('analysis', event)
     const session = ws.get(id)
     if (!session) return
-    if (reason === 'new work detected') usage.capture('change analyzed', { files: session.summary?.filesChanged ?? 0 })
+    const files = session.written?.summary.filesChanged ?? 0
+    if (reason === 'new work detected') usage.capture('change analyzed', { files })
     if (Date.now() - (lastStop.get(id) ?? 0) < AFTER_STOP_MS) {
       queueStory(id, { summarize: true, delayMs: AFTER_LAST_EDITS_MS })
     } else if (ws.agentsIn(id).length > 0) queueStory(id, { delayMs: settleMs })

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { AccountError } from '../account/sign-in/account-error.ts'
 import { messageOf } from '../base/message-of.ts'
 import { openWithSystem } from '../base/programs/opener.ts'
-import { isAnalysed } from '../work/session/worktree-session.ts'
+import { isAnalyzed } from '../work/session/worktree-session.ts'
 import { createContext, type EngineContext } from './context/context.ts'
 import type { EngineOptions, Host } from './context/host.ts'
 import { pagesRoutes } from './pages/pages.ts'
@@ -160,7 +160,7 @@ async function route(context: EngineContext, request: IncomingMessage, response:
     context.ws.focus(session.id)
     if (request.method === 'POST') return json(response, { ok: true })
   }
-  if (!s || !session || !isAnalysed(session)) {
+  if (!s || !session || !isAnalyzed(session)) {
     return json(response, { error: 'Unknown session. It may have finished.' }, 404)
   }
   for (const group of ON_A_CHANGE) {

@@ -34,7 +34,7 @@ export function workItem(
     progress,
     pending,
     analysisError: session.analysisError,
-    summary: session.summary ?? null,
+    summary: session.written?.summary ?? null,
     review,
     agents,
     ...(older && { older }),

@@ -7,7 +7,7 @@ import { git } from '../../../src/git/command/run-git.ts'
 import { Analyzer } from '../../../src/work/queue/analyzer.ts'
 import { PAUSE_MS } from '../at-rest.ts'
 import type { BenchInput } from '../input.ts'
-import { type OpenEngine, openEngine, untilAnalysed } from '../open-engine.ts'
+import { type OpenEngine, openEngine, untilAnalyzed } from '../open-engine.ts'
 import type { Row } from '../row.ts'
 import { type Platform, platformIn, worktreeAt } from './repo.ts'
 
@@ -156,7 +156,7 @@ export const saveShown: Row = {
     const file = changedFile(shown.path, (await platformIn(input.folder)).base)
     await wait(PAUSE_MS)
     let start = 0
-    await untilAnalysed(engine, () => {
+    await untilAnalyzed(engine, () => {
       start = performance.now()
       edit(file)
     })

@@ -24,7 +24,7 @@ export async function importReview(host: Needs, repo: string, ref: string): Prom
 
     ws.addRepo(review.repo)
     reviewEvent({ state: 'progress', label: ref, stage: 'analyzing' })
-    const waited = await analysed(host, review.path, signal)
+    const waited = await analyzeAnew(host, review.path, signal)
     if (waited === 'no changes' && !signal.aborted) {
       await undo(host, ref, run)
       await ws.whenChecked()
@@ -60,7 +60,7 @@ export async function updateReview(host: Needs, path: string, label: string): Pr
   try {
     const review = await refreshReview(path, (stage) => reviewEvent({ state: 'progress', label, stage }))
     reviewEvent({ state: 'progress', label, stage: 'analyzing' })
-    const waited = await analysed(host, path)
+    const waited = await analyzeAnew(host, path)
     const late = `Analyzing ${label} is taking too long.`
     reviewEvent(await endOf(host, label, review, waited, { nothing: ' any more', late }))
   } catch (error) {
@@ -69,7 +69,7 @@ export async function updateReview(host: Needs, path: string, label: string): Pr
 }
 
 /** Has a checkout looked at anew, and waits until it is analysed as it stands now. */
-function analysed({ ws }: Needs, path: string, signal?: AbortSignal): Promise<Waited> {
+function analyzeAnew({ ws }: Needs, path: string, signal?: AbortSignal): Promise<Waited> {
   const id = sessionId(path)
   ws.lookAgain(id)
   return ws.whenAnalyzed(id, undefined, signal)

@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import type { AnalysedSession, WorktreeSession } from '../../work/session/worktree-session.ts'
+import type { AnalyzedSession, WorktreeSession } from '../../work/session/worktree-session.ts'
 import type { EngineContext } from '../context/context.ts'
 
 /** What a route group returns, with the response untouched, when the request is none of its own. */
@@ -24,5 +24,5 @@ export type ChangeRouteGroup = (
   response: ServerResponse,
   url: URL,
   s: string,
-  session: AnalysedSession,
+  session: AnalyzedSession,
 ) => Answered | Promise<Answered>

@@ -10,7 +10,7 @@ import { contains } from '../../base/files/paths.ts'
 import { repoFile } from '../../browser/repo-file.ts'
 import { readWorking } from '../../git/files/working-files.ts'
 import { sinceViewed } from '../../work/session/viewed-files.ts'
-import type { AnalysedSession, WorktreeSession } from '../../work/session/worktree-session.ts'
+import type { AnalyzedSession, WorktreeSession } from '../../work/session/worktree-session.ts'
 import type { EngineContext } from '../context/context.ts'
 import { body, json, str, texts } from '../requests/http.ts'
 import { type ChangeRouteGroup, NEXT } from '../requests/route.ts'
@@ -60,7 +60,7 @@ export const codeRoutes: ChangeRouteGroup = async (context, request, response, u
 /** The text of a review model is sent as the worker wrote it, behind what only the engine knows. */
 function sendAnalysis(
   response: ServerResponse,
-  { version, analysisJson: { text, agentCommand } }: AnalysedSession,
+  { version, written: { text, agentCommand } }: AnalyzedSession,
   agent: string | null = agentCommand,
 ): void {
   const known = JSON.stringify({ version, agentCommand: agent } satisfies Partial<Analysis>)

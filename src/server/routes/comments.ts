@@ -8,14 +8,14 @@ import { withNamedVideos } from '../../comments/attachments.ts'
 import { readComments, whenWritten } from '../../comments/comment-file.ts'
 import { answerText, isAsk, placeOf } from '../../comments/comment-rules.ts'
 import * as store from '../../comments/comments.ts'
-import type { AnalysedSession } from '../../work/session/worktree-session.ts'
+import type { AnalyzedSession } from '../../work/session/worktree-session.ts'
 import type { EngineContext } from '../context/context.ts'
 import { body, json, record, str } from '../requests/http.ts'
 import { type ChangeRouteGroup, NEXT } from '../requests/route.ts'
 
 interface Change {
   context: EngineContext
-  session: AnalysedSession
+  session: AnalyzedSession
   url: URL
 }
 
@@ -160,7 +160,7 @@ function recipientOf({ context, session, url }: Change): AgentSession | undefine
 
 /** Runs the person's own agent command, for agents without hooks. */
 function dispatch({ context, session }: Change): Reply {
-  const command = context.agent ?? session.analysisJson.agentCommand
+  const command = context.agent ?? session.written.agentCommand
   if (!command) {
     return refuse('No agent command configured. Start with --agent "claude -p" or set agentCommand in .quillmap.json.')
   }
@@ -223,7 +223,7 @@ const forPage = ({ context }: Change, comments: readonly Comment[]): Comment[] =
 
 const find = (path: string, id: string) => readComments(path).find((comment) => comment.id === id)
 
-const findAsk = ({ path }: AnalysedSession, id: string) =>
+const findAsk = ({ path }: AnalyzedSession, id: string) =>
   readComments(path)
     .filter(isAsk)
     .find((ask) => ask.id === id)

@@ -4,9 +4,9 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import { runGit, scratchRepo } from '../../../test/support/scratch.ts'
-import { type AnalysisJson, writeAnalysis } from '../session/analysis-json.ts'
 import type { WorkspaceEvents } from '../session/workspace-events.ts'
 import { newSession } from '../session/worktree-session.ts'
+import { type WrittenAnalysis, writeAnalysis } from '../session/written-analysis.ts'
 import { AnalysisQueue, type QueueOptions } from './analysis-queue.ts'
 import { TookTooMuch } from './analyzer.ts'
 import { isOver, nextWait, pickNext, type Wanted } from './queue-rules.ts'
@@ -83,7 +83,7 @@ function start(names: readonly string[], options: QueueOptions = {}) {
     async (folder: string) => ({ repo: basename(folder), head: runGit(repo, 'rev-parse', 'HEAD').trim() }) as Atlas,
   )
   const analyze = (path: string) =>
-    new Promise<AnalysisJson>((resolve, reject) => {
+    new Promise<WrittenAnalysis>((resolve, reject) => {
       running.push({ path, end: (error) => (error ? reject(error) : resolve(writeAnalysis(ANALYSIS))) })
     })
   const check = vi.fn(async () => {})

@@ -5,9 +5,9 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { loadPerProcessor } from '../../base/programs/load.ts'
-import type { AnalysisJson } from '../session/analysis-json.ts'
 import type { WorkspaceEvents } from '../session/workspace-events.ts'
 import type { WorktreeSession } from '../session/worktree-session.ts'
+import type { WrittenAnalysis } from '../session/written-analysis.ts'
 import { Analyzer, TookTooMuch } from './analyzer.ts'
 import { Atlases } from './atlases.ts'
 import { deferred, isOver, nextWait, pickNext } from './queue-rules.ts'
@@ -204,7 +204,7 @@ export class AnalysisQueue {
       this.#host.emit('sessions')
     }
     this.#running = id
-    await this.#analyse(session)
+    await this.#analyze(session)
     this.#running = undefined
 
     const now = Date.now()
@@ -217,16 +217,16 @@ export class AnalysisQueue {
     session.notBefore = wait && now + wait
   }
 
-  async #analyse(session: WorktreeSession): Promise<void> {
+  async #analyze(session: WorktreeSession): Promise<void> {
     const isFirst = session.version === 0
     try {
       const atlas = await this.atlasFor(session.repo)
-      const analysisJson = await this.#analyzer.analyze(session.path, { base: session.base, atlas }, (progress) => {
+      const written = await this.#analyzer.analyze(session.path, { base: session.base, atlas }, (progress) => {
         if (!isFirst || this.#isGone(session)) return
         session.progress = progress
         this.#host.emit('progress', { session: session.id, ...progress })
       })
-      if (!this.#isGone(session)) this.#land(session, analysisJson)
+      if (!this.#isGone(session)) this.#land(session, written)
     } catch (error) {
       if (!this.#isGone(session)) this.#fail(session, error)
     }
@@ -237,14 +237,12 @@ export class AnalysisQueue {
     return this.#stopped || this.#host.sessions.get(session.id) !== session
   }
 
-  #land(session: WorktreeSession, analysisJson: AnalysisJson): void {
+  #land(session: WorktreeSession, written: WrittenAnalysis): void {
     const { id, version, pending, analyzedAt = Date.now() } = session
-    const { summary } = analysisJson
-    const reason = version > 0 ? `${summary.filesChanged} files changed` : 'new work detected'
+    const reason = version > 0 ? `${written.summary.filesChanged} files changed` : 'new work detected'
     const editedMeanwhile = pending && this.#queue.has(id)
     Object.assign(session, {
-      analysisJson,
-      summary,
+      written,
       lastChange: Date.now(),
       version: version + 1,
       failures: 0,

@@ -4,14 +4,14 @@ import { Worker } from 'node:worker_threads'
 import type { AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import { PKG_ROOT } from '../../base/state/home.ts'
-import type { AnalysisJson } from '../session/analysis-json.ts'
+import type { WrittenAnalysis } from '../session/written-analysis.ts'
 import type { AnalyzeJob, Job, WorkerJob, WorkerReply } from './worker-job.ts'
 
 type OnProgress = (progress: AnalysisProgress) => void
 
 interface Waiting {
   job: Job
-  resolve(result: AnalysisJson | Atlas): void
+  resolve(result: WrittenAnalysis | Atlas): void
   reject(error: Error): void
   onProgress?: OnProgress
 }
@@ -48,8 +48,12 @@ export class Analyzer {
     this.#memoryMb = memoryMb
   }
 
-  analyze(path: string, options: Pick<AnalyzeJob, 'base' | 'atlas'>, onProgress?: OnProgress): Promise<AnalysisJson> {
-    return this.#run({ kind: 'analyze', path, ...options }, onProgress) as Promise<AnalysisJson>
+  analyze(
+    path: string,
+    options: Pick<AnalyzeJob, 'base' | 'atlas'>,
+    onProgress?: OnProgress,
+  ): Promise<WrittenAnalysis> {
+    return this.#run({ kind: 'analyze', path, ...options }, onProgress) as Promise<WrittenAnalysis>
   }
 
   scan(repo: string): Promise<Atlas> {
@@ -62,7 +66,7 @@ export class Analyzer {
     this.#thread = null
   }
 
-  #run(job: Job, onProgress?: OnProgress): Promise<AnalysisJson | Atlas> {
+  #run(job: Job, onProgress?: OnProgress): Promise<WrittenAnalysis | Atlas> {
     return new Promise((resolve, reject) => this.#post({ job, resolve, reject, onProgress }))
   }
 

@@ -1,6 +1,6 @@
 import type { AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
-import type { AnalysisJson } from '../session/analysis-json.ts'
+import type { WrittenAnalysis } from '../session/written-analysis.ts'
 
 /** What the engine asks its worker thread for. */
 export type Job = AnalyzeJob | ScanJob
@@ -26,6 +26,6 @@ export interface WorkerJob {
 /** Any number of reports of progress, then one result or error. */
 export type WorkerReply = { id: number } & (
   | { progress: AnalysisProgress }
-  | { result: AnalysisJson | Atlas }
+  | { result: WrittenAnalysis | Atlas }
   | { error: string }
 )

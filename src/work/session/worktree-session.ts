@@ -1,8 +1,8 @@
 import { basename } from 'node:path'
-import type { Analysis, AnalysisProgress, AnalysisSummary } from '../../../common/records/analysis.ts'
+import type { Analysis, AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { ReviewInfo } from '../../../common/records/reviews.ts'
 import type { PendingEdits } from '../../../common/records/work.ts'
-import { type AnalysisJson, readAnalysis } from './analysis-json.ts'
+import { readAnalysis, type WrittenAnalysis } from './written-analysis.ts'
 
 /**
  * The engine's state of one worktree: changed on the event loop only, and never sent whole.
@@ -60,21 +60,20 @@ export interface WorktreeSession {
   analysisMs?: number
   /** Only while a first analysis runs. */
   progress?: AnalysisProgress
-  /** The latest analysis as pages get it, and the record in it. Whether there is one is told faster by `version`. */
-  analysisJson?: AnalysisJson
+  /** The latest analysis as pages get it, and the record in it. Whether there is one is told by `version`. */
+  written?: WrittenAnalysis
   readonly analysis?: Analysis
   analysisError?: string
   /** Failed analyses in a row. */
   failures: number
-  summary?: AnalysisSummary
   /** When the latest analysis landed. */
   lastChange?: number
 }
 
 /** The session of a change that has been analysed. */
-export type AnalysedSession = WorktreeSession & Required<Pick<WorktreeSession, 'analysis' | 'analysisJson'>>
+export type AnalyzedSession = WorktreeSession & Required<Pick<WorktreeSession, 'analysis' | 'written'>>
 
-export const isAnalysed = (session: WorktreeSession): session is AnalysedSession => session.analysisJson !== undefined
+export const isAnalyzed = (session: WorktreeSession): session is AnalyzedSession => session.version > 0
 
 export function newSession(id: string, repo: string, path: string): WorktreeSession {
   return {
@@ -99,7 +98,7 @@ export function newSession(id: string, repo: string, path: string): WorktreeSess
     lookRequests: 0,
     failures: 0,
     get analysis() {
-      return this.analysisJson && readAnalysis(this.analysisJson)
+      return this.written && readAnalysis(this.written)
     },
   }
 }

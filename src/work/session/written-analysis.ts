@@ -5,19 +5,19 @@ import { oncePer } from '../../base/once.ts'
  * A review model as it leaves the worker thread: written out, since that is what pages ask for. Handing over the record itself
  * would take longer, and most records are never looked at here.
  */
-export interface AnalysisJson {
+export interface WrittenAnalysis {
   /** All that doesn't depend on who asks, in UTF-8. */
   text: Uint8Array<ArrayBuffer>
   summary: AnalysisSummary
   agentCommand: string | null
 }
 
-export function writeAnalysis({ agentCommand, ...analysis }: Analysis): AnalysisJson {
+export function writeAnalysis({ agentCommand, ...analysis }: Analysis): WrittenAnalysis {
   const text = new TextEncoder().encode(JSON.stringify(analysis))
   return { text, summary: analysis.summary, agentCommand }
 }
 
 /** The record, which is read from the text when somebody first looks into it. */
-export const readAnalysis = oncePer(({ text, agentCommand }: AnalysisJson): Analysis => {
+export const readAnalysis = oncePer(({ text, agentCommand }: WrittenAnalysis): Analysis => {
   return { ...JSON.parse(new TextDecoder().decode(text)), agentCommand }
 })
