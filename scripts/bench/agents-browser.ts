@@ -11,7 +11,7 @@ import { createProxy } from '../../src/browser/proxy/proxy.ts'
 import { findChromium } from '../setup.mjs'
 import { freePort } from './free-port.ts'
 import type { Row } from './row.ts'
-import { served } from './served.ts'
+import { medianOf, served } from './served.ts'
 
 const MB = 2 ** 20
 const SENT = 200 * MB
@@ -145,22 +145,11 @@ export const tabsOfChange: Row = {
   async measure(input) {
     const { ask, browserPort, long } = await served(input)
     await browserAt(browserPort)
-    return repeated(() => ask(`/api/browser?s=${long.id}`))
+    return medianOf(100, () => ask(`/api/browser?s=${long.id}`))
   },
   against: "the browser's own list",
   async unavoidable(input) {
     const url = await browserAt((await served(input)).browserPort)
-    return repeated(async () => (await fetch(`${url}/json/list`)).arrayBuffer())
+    return medianOf(100, async () => (await fetch(`${url}/json/list`)).arrayBuffer())
   },
-}
-
-/** The median of 100 requests, one after another. */
-async function repeated(ask: () => Promise<unknown>): Promise<number> {
-  const times: number[] = []
-  for (let n = 0; n < 100; n++) {
-    const start = performance.now()
-    await ask()
-    times.push(performance.now() - start)
-  }
-  return times.sort((a, b) => a - b)[50]!
 }

@@ -37,11 +37,8 @@ export const editShown: Row = {
   async measure(input) {
     const engine = await resting(input)
     await wait(PAUSE_MS)
-    let start = 0
-    await untilAnalyzed(engine, () => {
-      start = performance.now()
-      appendFileSync(join(engine.shown.path, 'edited.ts'), 'export const more = 1\n')
-    })
+    const file = join(engine.shown.path, 'edited.ts')
+    const start = await untilAnalyzed(engine, () => appendFileSync(file, 'export const more = 1\n'))
     return performance.now() - start
   },
   against: 'one second',

@@ -1,11 +1,8 @@
-import { join } from 'node:path'
-import { build } from 'esbuild'
 import type { Page } from 'playwright-core'
 import type { Comment } from '../../common/records/comments.ts'
-import { PKG_ROOT } from '../../src/base/state/home.ts'
 import { playEngineIn } from '../../test/support/played-engine.ts'
 import { workItem } from '../../test/support/work-item.ts'
-import { launchChromium } from '../chromium.ts'
+import { inPage, pageScript } from './in-page.ts'
 import { largeChange } from './large-change.ts'
 import type { Row } from './row.ts'
 
@@ -81,25 +78,15 @@ const SCRIPT = `
   })`
 
 export async function inDiff<T>(run: (page: Page) => Promise<T>): Promise<T> {
-  const { outputFiles } = await build({
-    stdin: { contents: SCRIPT, resolveDir: join(PKG_ROOT, 'ui'), loader: 'ts' },
-    bundle: true,
-    minify: true,
-    format: 'esm',
-    write: false,
-  })
-  const browser = await launchChromium()
-  try {
-    const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
+  const script = await pageScript(SCRIPT)
+  return inPage(async (page) => {
     const answers = { '/api/analysis': changeWithLongFiles(), '/api/source': { lines: linesOf(20_000) } }
-    await playEngineIn(page, [workItem('a')], { script: outputFiles[0]!.text, answers })
+    await playEngineIn(page, [workItem('a')], { script, answers })
     await page.locator('.react-flow__node').first().waitFor()
     // Whatever comes first also warms up the compiler.
     await open(page, 'src/short.ts')
-    return await run(page)
-  } finally {
-    await browser.close()
-  }
+    return run(page)
+  })
 }
 
 function open(page: Page, path: string): Promise<number> {

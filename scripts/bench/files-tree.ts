@@ -1,10 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { build } from 'esbuild'
 import type { Analysis } from '../../common/records/analysis.ts'
 import { PKG_ROOT } from '../../src/base/state/home.ts'
 import { sampleChange } from '../../test/support/sample-change.ts'
-import { launchChromium } from '../chromium.ts'
+import { inPage, pageScript } from './in-page.ts'
 import type { Row } from './row.ts'
 
 const FILES = 3000
@@ -31,26 +30,14 @@ interface TreePage {
 
 /** How long the whole tree takes to be drawn, and then to have its cursor moved, in milliseconds. */
 async function timeTree(): Promise<{ drawn: number; moved: number }> {
-  const { outputFiles } = await build({
-    stdin: {
-      contents: ['shell/files/tree.ts', 'shell/files/cursors.ts', 'core/state.ts']
-        .map((file) => `export * from './${file}'`)
-        .join('\n'),
-      resolveDir: join(PKG_ROOT, 'ui'),
-    },
-    bundle: true,
-    minify: true,
-    format: 'iife',
-    globalName: 'tree',
-    write: false,
-  })
-  const browser = await launchChromium()
-  try {
-    const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
+  const files = ['shell/files/tree.ts', 'shell/files/cursors.ts', 'core/state.ts']
+  const modules = files.map((file) => `export * from './${file}'`).join('\n')
+  const content = await pageScript(modules, { format: 'iife', globalName: 'tree' })
+  return inPage(async (page) => {
     const index = readFileSync(join(PKG_ROOT, 'dist/ui/index.html'), 'utf8')
     await page.setContent(index.replace(/<script type="module".*<\/script>/, ''))
-    await page.addScriptTag({ content: outputFiles[0]!.text })
-    return await page.evaluate((analysis) => {
+    await page.addScriptTag({ content })
+    return page.evaluate((analysis) => {
       const { document, tree } = globalThis as unknown as TreePage
       const time = (run: () => void) => {
         const start = performance.now()
@@ -68,9 +55,7 @@ async function timeTree(): Promise<{ drawn: number; moved: number }> {
       const moves = Array.from({ length: 51 }, () => time(() => tree.moveTreeCursor('j')))
       return { drawn, moved: moves.sort((a, b) => a - b)[25]! }
     }, manyFiles())
-  } finally {
-    await browser.close()
-  }
+  })
 }
 
 export const treeCursor: Row = {

@@ -1,9 +1,7 @@
-import { join } from 'node:path'
-import { build } from 'esbuild'
 import type { Analysis } from '../../common/records/analysis.ts'
 import type { PatternFinding } from '../../common/records/findings.ts'
 import type { FileNode, MapNode } from '../../common/records/map.ts'
-import { PKG_ROOT } from '../../src/base/state/home.ts'
+import { pageScript } from './in-page.ts'
 import type { Row } from './row.ts'
 
 const FILES = Array.from({ length: 500 }, (_, n) => `src/part-${n % 20}/file-${n}.ts`)
@@ -37,16 +35,9 @@ interface Issues {
 }
 
 async function pageModules(): Promise<Issues> {
-  const { outputFiles } = await build({
-    stdin: {
-      contents: `export * from './review/issues/collect.ts'; export { pageState } from './core/state.ts'`,
-      resolveDir: join(PKG_ROOT, 'ui'),
-    },
-    bundle: true,
-    format: 'esm',
-    write: false,
-  })
-  return import(`data:text/javascript;base64,${Buffer.from(outputFiles[0]!.contents).toString('base64')}`)
+  const modules = `export * from './review/issues/collect.ts'; export { pageState } from './core/state.ts'`
+  const script = await pageScript(modules)
+  return import(`data:text/javascript;base64,${Buffer.from(script).toString('base64')}`)
 }
 
 /** How long it takes for a new analysis, of which nothing is known yet. One run is too short to be measured. */

@@ -6,7 +6,8 @@ import { sampleChange } from '../../test/support/sample-change.ts'
 const LAYERS: Layer[] = ['ui', 'entry', 'service', 'service', 'data']
 const COLUMNS: Partial<Record<Layer, number>> = { ui: 0, entry: 2, service: 3, data: 4 }
 
-const list = <T>(length: number, make: (at: number) => T): T[] => Array.from({ length }, (_, at) => make(at))
+/** As many items as wanted, each made for its place. */
+export const list = <T>(length: number, make: (at: number) => T): T[] => Array.from({ length }, (_, at) => make(at))
 
 /** A change of 500 files with 100 new lines each, which makes a map of 1,500 boxes. */
 export function largeChange(): Analysis {

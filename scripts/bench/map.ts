@@ -1,18 +1,14 @@
-import { join } from 'node:path'
-import { build } from 'esbuild'
 import type { Page } from 'playwright-core'
 import type { Analysis } from '../../common/records/analysis.ts'
-import { PKG_ROOT } from '../../src/base/state/home.ts'
 import { playEngineIn } from '../../test/support/played-engine.ts'
 import { workItem } from '../../test/support/work-item.ts'
-import { launchChromium } from '../chromium.ts'
+import { inPage, pageScript } from './in-page.ts'
 import { largeChange } from './large-change.ts'
 import type { Row } from './row.ts'
 
-async function inPage<T>(run: (page: Page) => Promise<T>): Promise<T> {
-  const browser = await launchChromium()
-  try {
-    const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
+/** Runs something in a page in which `turn` is there. */
+function withTurns<T>(run: (page: Page) => Promise<T>): Promise<T> {
+  return inPage(async (page) => {
     await page.addInitScript(() => {
       const { port1, port2 } = new MessageChannel()
       const waiting: (() => void)[] = []
@@ -22,10 +18,8 @@ async function inPage<T>(run: (page: Page) => Promise<T>): Promise<T> {
       const turn = () => new Promise<void>((done) => waiting.push(done) && port2.postMessage(0))
       Object.assign(globalThis, { turn })
     })
-    return await run(page)
-  } finally {
-    await browser.close()
-  }
+    return run(page)
+  })
 }
 
 interface MapPage {
@@ -37,21 +31,12 @@ interface MapPage {
 
 /** How long the map alone takes to be drawn, and then to light up for another row, in milliseconds. */
 function timeMap(): Promise<{ drawn: number; lit: number }> {
-  return inPage(async (page) => {
-    const { outputFiles } = await build({
-      stdin: {
-        contents: `export { renderMap } from './review/map/render.ts'; export { pageState } from './core/state.ts'`,
-        resolveDir: join(PKG_ROOT, 'ui'),
-      },
-      bundle: true,
-      minify: true,
-      format: 'iife',
-      globalName: 'map',
-      write: false,
-    })
+  return withTurns(async (page) => {
+    const modules = `export { renderMap } from './review/map/render.ts'; export { pageState } from './core/state.ts'`
+    const content = await pageScript(modules, { format: 'iife', globalName: 'map' })
     await page.goto('about:blank')
     await page.setContent('<div id="map" style="width: 800px; height: 700px"></div><div id="zoombar"></div>')
-    await page.addScriptTag({ content: outputFiles[0]!.text })
+    await page.addScriptTag({ content })
     return page.evaluate(async (analysis) => {
       const { turn, document, map } = globalThis as unknown as MapPage
       const time = async (change: () => void) => {
@@ -79,7 +64,7 @@ export const litMap: Row = {
 export const changeShown: Row = {
   name: 'a change of 500 files and 1,500 boxes in the page',
   measure: () =>
-    inPage(async (page) => {
+    withTurns(async (page) => {
       await playEngineIn(page, [workItem('a')])
       await page.locator('.react-flow__node').first().waitFor()
       return page.evaluate(
@@ -102,7 +87,7 @@ export const changeShown: Row = {
     }),
   against: 'parsing it',
   unavoidable: () =>
-    inPage(async (page) => {
+    withTurns(async (page) => {
       await page.goto('about:blank')
       return page.evaluate((text) => {
         const start = performance.now()

@@ -29,13 +29,18 @@ export async function openEngine(
   }
 }
 
-/** Does something to the change that is shown, and waits until the page hears of its next analysis. */
-export async function untilAnalyzed({ ask }: EngineProcess, edit: () => void): Promise<void> {
+/**
+ * Does something to the change that is shown, and waits until the page hears of its next analysis. Gives the time at which
+ * that began.
+ */
+export async function untilAnalyzed({ ask }: EngineProcess, edit: () => void): Promise<number> {
   const { body } = await ask('/api/events')
+  const start = performance.now()
   edit()
   let heard = ''
   for await (const part of body!.pipeThrough(new TextDecoderStream())) {
     heard += part
     if (/^event: analysis$/m.test(heard)) break
   }
+  return start
 }

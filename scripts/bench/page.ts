@@ -1,13 +1,12 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { build } from 'esbuild'
 import type { Page } from 'playwright-core'
 import type { EngineEvents } from '../../common/records/engine-events.ts'
 import type { WorkItem } from '../../common/records/work.ts'
 import { PKG_ROOT } from '../../src/base/state/home.ts'
 import { type PlayedEngine, playEngineIn } from '../../test/support/played-engine.ts'
 import { workItem } from '../../test/support/work-item.ts'
-import { launchChromium } from '../chromium.ts'
+import { inPage, pageScript } from './in-page.ts'
 import { largeChange } from './large-change.ts'
 import type { Row } from './row.ts'
 
@@ -19,14 +18,8 @@ function listAfter(step: number): WorkItem[] {
   })
 }
 
-async function inPage<T>(changes: WorkItem[], run: (engine: PlayedEngine) => Promise<T>): Promise<T> {
-  const browser = await launchChromium()
-  try {
-    return await run(await playEngineIn(await browser.newPage(), changes))
-  } finally {
-    await browser.close()
-  }
-}
+const withChanges = <T>(changes: WorkItem[], run: (engine: PlayedEngine) => Promise<T>): Promise<T> =>
+  inPage(async (page) => run(await playEngineIn(page, changes)))
 
 /** How long an event keeps the page's script busy, in milliseconds. */
 function busyWith<K extends keyof EngineEvents>(page: Page, name: K, data: EngineEvents[K]): Promise<number> {
@@ -50,7 +43,7 @@ const unfold = (page: Page) => page.locator('#sessions [data-fold=more]').click(
 export const listInPage: Row = {
   name: 'a list of 300 changes in the page, one of them moved',
   measure: () =>
-    inPage(listAfter(0), async ({ page }) => {
+    withChanges(listAfter(0), async ({ page }) => {
       await unfold(page)
       // The first ones only warm up the compiler.
       for (let step = 1; step < 10; step++) await busyWith(page, 'sessions', listAfter(step))
@@ -58,7 +51,7 @@ export const listInPage: Row = {
     }),
   against: 'that list for the first time',
   unavoidable: () =>
-    inPage([workItem('other')], async ({ page }) => {
+    withChanges([workItem('other')], async ({ page }) => {
       for (let step = 1; step < 10; step++) {
         await busyWith(page, 'sessions', listAfter(step))
         if (step === 1) await unfold(page)
@@ -78,23 +71,14 @@ async function shellAlone(): Promise<string> {
   const names = others.flatMap((found) => found[1]!.split(',').map((name) => name.trim()))
   const contents = others.reduce((text, [line]) => text.replace(line, ''), main)
   const stubs = names.map((name) => `const ${name} = () => {}\n`).join('')
-  const { outputFiles } = await build({
-    stdin: { contents: stubs + contents, resolveDir: join(PKG_ROOT, 'ui'), loader: 'ts' },
-    bundle: true,
-    minify: true,
-    format: 'esm',
-    write: false,
-  })
-  return outputFiles[0]!.text
+  return pageScript(stubs + contents)
 }
 
 export const changeInShell: Row = {
   name: 'a change of 500 files and 50,000 lines in the page, without map and pane',
   async measure() {
     const script = await shellAlone()
-    const browser = await launchChromium()
-    try {
-      const page = await browser.newPage()
+    return inPage(async (page) => {
       const change = workItem('a')
       await playEngineIn(page, [change], { script })
       await page.getByRole('heading', { name: 'Change a' }).waitFor()
@@ -103,14 +87,12 @@ export const changeInShell: Row = {
         const answer = { ok: true, json: async () => JSON.parse(text) } as Response
         globalThis.fetch = async (path, init) => (String(path).startsWith('/api/analysis') ? answer : fetch(path, init))
       }, changeAnswer())
-      return await busyWith(page, 'analysis', { session: 'a', version: 2, reason: '500 files changed' })
-    } finally {
-      await browser.close()
-    }
+      return busyWith(page, 'analysis', { session: 'a', version: 2, reason: '500 files changed' })
+    })
   },
   against: 'parsing it',
   unavoidable: () =>
-    inPage([], ({ page }) =>
+    withChanges([], ({ page }) =>
       page.evaluate((text) => {
         const start = performance.now()
         JSON.parse(text)
@@ -121,7 +103,7 @@ export const changeInShell: Row = {
 
 /** What the page holds after lists came and went, in MB: after 10 of them, and after 1,000. */
 export function pageMemory(): Promise<[number, number]> {
-  return inPage(listAfter(0), async ({ page, tell }) => {
+  return withChanges(listAfter(0), async ({ page, tell }) => {
     const session = await page.context().newCDPSession(page)
     const measure = async () => {
       await session.send('HeapProfiler.collectGarbage')

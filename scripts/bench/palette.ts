@@ -2,7 +2,7 @@ import type { Analysis } from '../../common/records/analysis.ts'
 import { playEngineIn } from '../../test/support/played-engine.ts'
 import { sampleChange } from '../../test/support/sample-change.ts'
 import { workItem } from '../../test/support/work-item.ts'
-import { launchChromium } from '../chromium.ts'
+import { inPage } from './in-page.ts'
 import type { Row } from './row.ts'
 
 const PATHS = Array.from({ length: 20_000 }, (_, at) => {
@@ -28,14 +28,12 @@ interface Field extends EventTarget {
 
 export const paletteKey: Row = {
   name: 'a key in the palette over 20,000 files',
-  async measure() {
-    const browser = await launchChromium()
-    try {
-      const answers = { '/api/analysis': manyFiles() }
-      const { page } = await playEngineIn(await browser.newPage(), [workItem('a')], { answers })
+  measure: () =>
+    inPage(async (page) => {
+      await playEngineIn(page, [workItem('a')], { answers: { '/api/analysis': manyFiles() } })
       await page.locator('#ftree [data-tdir]').first().waitFor()
       await page.keyboard.press('Meta+k')
-      return await page.evaluate(() => {
+      return page.evaluate(() => {
         const { document } = globalThis as unknown as {
           document: { getElementById(id: string): Field; body: { offsetHeight: number } }
         }
@@ -48,25 +46,17 @@ export const paletteKey: Row = {
         })
         return times.sort((a, b) => a - b)[10]!
       })
-    } finally {
-      await browser.close()
-    }
-  },
+    }),
   against: 'making their paths lower case',
-  async unavoidable() {
-    const browser = await launchChromium()
-    try {
-      const page = await browser.newPage()
-      return await page.evaluate((paths) => {
+  unavoidable: () =>
+    inPage((page) =>
+      page.evaluate((paths) => {
         const times = Array.from({ length: 21 }, () => {
           const start = performance.now()
           const lower = paths.map((path) => path.toLowerCase())
           return performance.now() - start + 0 * lower.length
         })
         return times.sort((a, b) => a - b)[10]!
-      }, PATHS)
-    } finally {
-      await browser.close()
-    }
-  },
+      }, PATHS),
+    ),
 }

@@ -1,15 +1,12 @@
-import { join } from 'node:path'
-import { build } from 'esbuild'
 import type { Page } from 'playwright-core'
 import type { Analysis } from '../../common/records/analysis.ts'
 import type { RiskSet } from '../../common/records/risks.ts'
 import type { Story } from '../../common/records/story.ts'
 import type { Walkthrough } from '../../common/records/walkthrough.ts'
-import { PKG_ROOT } from '../../src/base/state/home.ts'
 import { playEngineIn } from '../../test/support/played-engine.ts'
 import { workItem } from '../../test/support/work-item.ts'
-import { launchChromium } from '../chromium.ts'
-import { largeChange } from './large-change.ts'
+import { inPage, pageScript } from './in-page.ts'
+import { largeChange, list } from './large-change.ts'
 import type { Row } from './row.ts'
 
 /** What the reading aids tell of a change. */
@@ -19,8 +16,6 @@ interface Told {
   risks: RiskSet
   walk: Walkthrough
 }
-
-const list = <T>(length: number, make: (at: number) => T): T[] => Array.from({ length }, (_, at) => make(at))
 
 /** A large change with 120 lines of story, 60 risks and 80 steps, or the same with a tenth of everything. */
 function toldOf(scale: 1 | 0.1): Told {
@@ -91,40 +86,29 @@ interface AidsPage {
   }
 }
 
-async function inPage<T>(run: (page: Page) => Promise<T>): Promise<T> {
-  const { outputFiles } = await build({
-    stdin: {
-      contents: `import './main.ts'
-        import { aidsState } from './core/aids-state.ts'
-        import { ports } from './core/ports.ts'
-        import { redraw } from './core/redraw.ts'
-        import { keepRisks } from './core/risk-model.ts'
-        import { pageState } from './core/state.ts'
-        import { tourState, walkthroughCache } from './core/walk-model.ts'
-        import { draw } from './kit/draw.ts'
-        window.aids = { aidsState, ports, redraw, keepRisks, pageState, tourState, walkthroughCache, draw }`,
-      resolveDir: join(PKG_ROOT, 'ui'),
-    },
-    bundle: true,
-    minify: true,
-    format: 'esm',
-    jsx: 'automatic',
-    write: false,
-  })
-  const browser = await launchChromium()
-  try {
-    const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
-    await playEngineIn(page, [workItem('a')], { script: outputFiles[0]!.text })
+const SCRIPT = `
+  import './main.ts'
+  import { aidsState } from './core/aids-state.ts'
+  import { ports } from './core/ports.ts'
+  import { redraw } from './core/redraw.ts'
+  import { keepRisks } from './core/risk-model.ts'
+  import { pageState } from './core/state.ts'
+  import { tourState, walkthroughCache } from './core/walk-model.ts'
+  import { draw } from './kit/draw.ts'
+  window.aids = { aidsState, ports, redraw, keepRisks, pageState, tourState, walkthroughCache, draw }`
+
+async function withAids<T>(run: (page: Page) => Promise<T>): Promise<T> {
+  const script = await pageScript(SCRIPT)
+  return inPage(async (page) => {
+    await playEngineIn(page, [workItem('a')], { script })
     await page.locator('#story :text("files")').first().waitFor()
-    return await run(page)
-  } finally {
-    await browser.close()
-  }
+    return run(page)
+  })
 }
 
 /** How long strip, risk cards and the route of steps take to be drawn, and to be drawn again, in milliseconds. */
 function timeAids(scale: 1 | 0.1): Promise<{ first: number; again: number }> {
-  return inPage((page) =>
+  return withAids((page) =>
     page.evaluate((told) => {
       const { aids, document } = globalThis as unknown as AidsPage
       const { renderMustRisks, renderWorthChecking, renderWalkHeader, riskCardsForFile } = aids.ports.aids
@@ -174,7 +158,7 @@ export const aidsOfLargeChange: Row = {
 
 /** How often the page asks for the story when so many events tell of it within a second. */
 const askedAfter = (events: number) => () =>
-  inPage(async (page) => {
+  withAids(async (page) => {
     let asked = 0
     await page.route('**/api/story?*', (route) => {
       asked++

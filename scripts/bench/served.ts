@@ -76,15 +76,15 @@ export const analysisAgain: Row = {
   },
 }
 
-/** The median of 500 requests, one after another. */
-async function median(ask: () => Promise<unknown>): Promise<number> {
+/** The median of so many requests, one after another. */
+export async function medianOf(count: number, ask: () => Promise<unknown>): Promise<number> {
   const times: number[] = []
-  for (let n = 0; n < 500; n++) {
+  for (let n = 0; n < count; n++) {
     const start = performance.now()
     await ask()
     times.push(performance.now() - start)
   }
-  return times.sort((a, b) => a - b)[250]!
+  return times.sort((a, b) => a - b)[count >> 1]!
 }
 
 export const notices: Row = {
@@ -92,10 +92,10 @@ export const notices: Row = {
   against: 'a request that ends in 404',
   async measure(input) {
     const { ask } = await served(input)
-    return median(() => ask('/api/notify', { cwd: input.worktrees[7], agent: 'codex' }))
+    return medianOf(500, () => ask('/api/notify', { cwd: input.worktrees[7], agent: 'codex' }))
   },
   async unavoidable(input) {
     const { ask } = await served(input)
-    return median(() => ask('/api/none', {}))
+    return medianOf(500, () => ask('/api/none', {}))
   },
 }

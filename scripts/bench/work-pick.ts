@@ -1,6 +1,6 @@
 import { playEngineIn } from '../../test/support/played-engine.ts'
 import { workItem } from '../../test/support/work-item.ts'
-import { launchChromium } from '../chromium.ts'
+import { inPage } from './in-page.ts'
 import type { Row } from './row.ts'
 
 const CHANGES = Array.from({ length: 1000 }, (_, at) => workItem(`change-${at}`))
@@ -14,14 +14,13 @@ interface Page {
 }
 
 /** How long the list of changes to pick from takes to be drawn anew, and then to have one ticked, in milliseconds. */
-async function timePicks(): Promise<{ drawn: number; ticked: number }> {
-  const browser = await launchChromium()
-  try {
-    const { page } = await playEngineIn(await browser.newPage(), CHANGES)
+function timePicks(): Promise<{ drawn: number; ticked: number }> {
+  return inPage(async (page) => {
+    await playEngineIn(page, CHANGES)
     await page.locator('#sideMenuBtn').click()
     await page.getByText('Pick what to show…').click()
     await page.locator('#pickRows [data-pick]').first().waitFor()
-    return await page.evaluate(() => {
+    return page.evaluate(() => {
       const { document } = globalThis as unknown as Page
       const time = (run: () => void) => {
         const start = performance.now()
@@ -34,9 +33,7 @@ async function timePicks(): Promise<{ drawn: number; ticked: number }> {
       const ticked = median(Array.from({ length: 301 }, (_, at) => time(() => boxes[at]!.click())))
       return { drawn, ticked }
     })
-  } finally {
-    await browser.close()
-  }
+  })
 }
 
 export const pickTick: Row = {

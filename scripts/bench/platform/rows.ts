@@ -155,11 +155,7 @@ export const saveShown: Row = {
     const { shown } = engine
     const file = changedFile(shown.path, (await platformIn(input.folder)).base)
     await wait(PAUSE_MS)
-    let start = 0
-    await untilAnalyzed(engine, () => {
-      start = performance.now()
-      edit(file)
-    })
+    const start = await untilAnalyzed(engine, () => edit(file))
     await (await engine.ask(`/api/analysis?s=${shown.id}`)).arrayBuffer()
     return performance.now() - start
   },
