@@ -14,12 +14,28 @@ const FLOORS = {
   'src/server': ['context', 'requests', 'pages upkeep routes'],
   'src/cli': ['arguments', 'commands'],
   ui: ['kit', 'text', 'core', 'review', 'aids', 'shell', 'commands'],
-  'ui/review': ['flow', 'model', 'diff', 'map', 'pane', 'embeds', 'issues', 'detail', 'lines', 'talk'],
+  'ui/review': [
+    'upstairs.ts flow',
+    'model',
+    'parts diff',
+    'embeds',
+    'lines',
+    'talk',
+    'issues',
+    'detail',
+    'attention',
+    'code',
+    'map',
+    'pane',
+  ],
   'ui/aids': [
-    'impacts',
-    'story setup browser account',
-    'risks explain ai-source notes feedback',
-    'walks settings',
+    'upstairs.ts impacts',
+    'setup account',
+    'ai-source browser',
+    'story',
+    'explain risks notes feedback',
+    'walks',
+    'verdicts settings',
     'fixtures',
   ],
   'ui/shell': ['open', 'codebase layout notices project', 'changes', 'files', 'header'],
@@ -28,16 +44,17 @@ const FLOORS = {
 }
 
 const rule = (name, from, to) => ({ name, severity: 'error', from, to })
+const pathOf = (name) => (name.endsWith('.ts') ? `${name}$` : `${name}/`)
 const notTests = '\\.test\\.tsx?$'
 
 const floors = Object.entries(FLOORS).flatMap(([place, lines]) =>
   lines.flatMap((line, floor) =>
     line.split(' ').map((folder) => {
-      const known = [...lines.slice(0, floor).flatMap((under) => under.split(' ')), folder].join('|')
+      const known = [...lines.slice(0, floor).flatMap((under) => under.split(' ')), folder].map(pathOf).join('|')
       return rule(
         `${place}/${folder} knows only the floors under it`,
-        { path: `^${place}/${folder}/`, pathNot: notTests },
-        { path: `^${place}/`, pathNot: `^${place}/(${known})/` },
+        { path: `^${place}/${pathOf(folder)}`, pathNot: notTests },
+        { path: `^${place}/`, pathNot: `^${place}/(${known})` },
       )
     }),
   ),

@@ -1,4 +1,5 @@
 import { browserKeys } from './aids/browser/page-keys.ts'
+import { insideReview } from './aids/inside-review.ts'
 import { startAids } from './aids/start.ts'
 import { dispatchShortcut } from './commands/dispatch.ts'
 import { holdPane, noteKeyboard } from './commands/keys/input-mode.ts'
@@ -7,6 +8,7 @@ import { startMoves } from './commands/moves/start.ts'
 import { openPalette, startPalette } from './commands/palette/start.ts'
 import { startWindowEvents } from './commands/window-events.ts'
 import { startModalFocus, trapTab } from './core/modal-focus.ts'
+import { startTheme } from './core/theme.ts'
 import { onKeys } from './kit/events.ts'
 import { startTips } from './kit/tips.ts'
 import { refKeys } from './review/embeds/ref-card.ts'
@@ -16,16 +18,30 @@ import { startCodebase } from './shell/codebase/start.ts'
 import { startFiles } from './shell/files/start.ts'
 import { startFoot } from './shell/foot.ts'
 import { startHeader } from './shell/header/start.ts'
-import { startLayout } from './shell/layout/start.ts'
+import { reveal, startLayout } from './shell/layout/start.ts'
 import { startNotices } from './shell/notices/badge.ts'
-import { startBookkeeping } from './shell/open/bookkeeping.ts'
+import { notify } from './shell/notices/notify.ts'
+import { applySessions, openFirstVisible, startBookkeeping } from './shell/open/bookkeeping.ts'
+import { notificationsOn } from './shell/open/old-and-new.ts'
+import { loadCurrentView, refreshComments } from './shell/open/view.ts'
 import { startPageErrors } from './shell/page-errors.ts'
-import { startProject } from './shell/project/start.ts'
-import { startTheme } from './shell/project/theme.ts'
+import { pickProject, startProject } from './shell/project/start.ts'
 import { startLoading, startPage } from './shell/start-up.ts'
 import { startUpdateBanner } from './shell/update-banner.ts'
 
-// Each room fills its port, and registers its views and handlers.
+/** What the rooms below the shell have it do. */
+const shell = {
+  showPane: () => reveal('panel'),
+  refreshComments,
+  applySessions,
+  loadCurrentView,
+  openFirstVisible,
+  pickProject,
+  notify,
+  notificationsOn,
+}
+
+// Each room registers its views and handlers.
 startPageErrors()
 startTheme()
 startTips()
@@ -45,8 +61,8 @@ startKeys((text) => openPalette('all', text))
 startMoves()
 startPalette()
 startCodebase()
-startReview()
-startAids()
+startReview({ ...shell, ...insideReview })
+startAids(shell)
 
 // The order counts: each may keep a key from those after it.
 for (const run of [noteKeyboard, browserKeys, refKeys, holdPane, dispatchShortcut, trapTab]) onKeys(run)

@@ -1,11 +1,14 @@
-import { ports } from '../core/ports.ts'
+import { askAboutChecks } from '../aids/explain/checks.ts'
+import { closeExplain } from '../aids/explain/explain.ts'
+import { aidsState } from '../core/aids-state.ts'
 import { redraw } from '../core/redraw.ts'
 import { pageState } from '../core/state.ts'
 import { byId } from '../kit/elements.ts'
 import { moveFocus } from '../kit/move-focus.ts'
+import { currentDiff } from '../review/model/scroll.ts'
+import { panelRows } from '../review/pane/focus.ts'
+import { setCommentStatus } from '../review/talk/actions.ts'
 import { reveal } from '../shell/layout/start.ts'
-
-const { aids, review } = ports
 
 export function focusMap(): void {
   byId('map').focus({ preventScroll: true })
@@ -14,7 +17,7 @@ export function focusMap(): void {
 /** Gives the focus to the pane's diff, else to the pane itself, so that keys scroll it. */
 export function focusPane(): void {
   reveal('panel')
-  const diff = review.currentDiff()
+  const diff = currentDiff()
   const pane = byId('pane')
   if (!diff) {
     pane.tabIndex = -1
@@ -25,7 +28,7 @@ export function focusPane(): void {
 }
 
 export function movePanelRow(step: 1 | -1): void {
-  moveFocus(review.panelRows(), step)
+  moveFocus(panelRows(), step)
 }
 
 /** Goes from message to message; from elsewhere in the conversation to its near end. */
@@ -37,17 +40,17 @@ export function moveTimeline(step: 1 | -1): void {
 
 export function toggleResolved(card: HTMLElement): void {
   const comment = pageState.comments.find(({ id }) => id === card.dataset.cid)
-  if (comment) review.setCommentStatus(comment.id, comment.status === 'resolved' ? 'open' : 'resolved')
+  if (comment) void setCommentStatus(comment.id, comment.status === 'resolved' ? 'open' : 'resolved')
 }
 
 /** Closes the explanation; without one it opens or closes the strip's More. */
 export function toggleMore(): void {
-  const { explainOpen, stripMore } = aids.state()
+  const { explainOpen, stripMore } = aidsState
   if (explainOpen) {
-    aids.closing.explain.close()
+    closeExplain()
     return
   }
-  aids.choose({ stripMore: !stripMore })
+  aidsState.stripMore = !stripMore
   redraw('strip')
 }
 
@@ -61,5 +64,5 @@ export function askAboutAll(): void {
 
 /** `checks` are their places in the explanation, with commas between. */
 function askAbout(checks: string): void {
-  aids.askAboutChecks(aids.state().explainOpen?.file ?? null, checks.split(',').map(Number))
+  askAboutChecks(aidsState.explainOpen?.file ?? null, checks.split(',').map(Number))
 }

@@ -1,13 +1,43 @@
+import { openExplain } from '../aids/explain/explain.ts'
+import { openSettings } from '../aids/settings/settings.ts'
+import { explainTarget, hasMore, toggleStripFold } from '../aids/story/strip.ts'
+import { toggleStepChecks } from '../aids/verdicts/risk-actions.ts'
+import { commentOnStep } from '../aids/walks/ask-agent.ts'
+import { hasCommentWalks, switchMenu } from '../aids/walks/comment-walk-menu.ts'
+import { goToStep, openWalkthrough, stepToOtherFile } from '../aids/walks/walkthrough.ts'
+import { aidsState } from '../core/aids-state.ts'
 import { canWalk, changeOpen, currentChange } from '../core/changes.ts'
-import { offers, ports } from '../core/ports.ts'
+import { toggleLayer } from '../core/layers.ts'
 import { reviewState } from '../core/review-state.ts'
 import { stepCheckRisks } from '../core/risk-model.ts'
 import type { ShortcutId } from '../core/shortcuts.ts'
 import { desktop, exportedPage, pageState } from '../core/state.ts'
 import { toggleViewed } from '../core/viewed.ts'
 import { currentStep, tourState } from '../core/walk-model.ts'
+import { gotoAttention } from '../review/attention/attention.ts'
+import { closing } from '../review/closing.ts'
+import {
+  activateCursorRow,
+  commentAtCursor,
+  expandNearestFold,
+  moveCursorLine,
+  moveToChangeBlock,
+} from '../review/diff/cursor.ts'
+import { composeOnSelection, extendSelection, selectCursorLine } from '../review/lines/selection.ts'
+import { explainSelectedLines } from '../review/lines/why.ts'
+import { toggleMinimap } from '../review/map/tools.ts'
+import { mapControls } from '../review/map/view.tsx'
+import { toggleWide } from '../review/map/wide.ts'
+import { currentDiff } from '../review/model/scroll.ts'
+import { nodeById } from '../review/model/selection.ts'
+import { panelTabs } from '../review/model/tabs.ts'
 import { openFind } from '../review/pane/find.ts'
+import { panelRows, takeFocus } from '../review/pane/focus.ts'
 import { choosePlace } from '../review/pane/tab-row.ts'
+import { addComment, sendReply } from '../review/talk/actions.ts'
+import { agentTabAvailable, openAgentTab, sendAgentMessage } from '../review/talk/agent-tab.ts'
+import { cancelReply, startReply } from '../review/talk/card-controls.ts'
+import { agentSendAction } from '../review/talk/send-action.ts'
 import { openReviewForm } from '../shell/changes/review-form.ts'
 import { openCodebaseFind, showWholeCard, stepCard } from '../shell/codebase/start.ts'
 import {
@@ -54,16 +84,14 @@ interface Binding {
   run(event: KeyboardEvent): void
 }
 
-const { aids, review } = ports
-
 const isLive = () => !exportedPage
 const inCodebase = () => pageState.cur === 'atlas'
 const inChange = () => currentChange() !== undefined
-const selected = () => (pageState.sel === null ? undefined : review.nodeById(pageState.sel))
+const selected = () => (pageState.sel === null ? undefined : nodeById(pageState.sel))
 const noIssue = () => reviewState.issueSel === null
 const walking = () => tourState.tour !== null && changeOpen()
 const walkingOffButtons = () => walking() && !onButton()
-const explaining = () => aids.state().explainOpen !== null
+const explaining = () => aidsState.explainOpen !== null
 const offersToExplain = () => document.querySelector('#explainSheet .btn[data-explain]') !== null
 const down = ({ key }: KeyboardEvent) => (/^(j|ArrowDown)$/i.test(key) ? 1 : -1)
 
@@ -93,7 +121,7 @@ function findInPane(): void {
 /** Has the pane take the focus once it shows what was opened. */
 function thenPane(run: () => void): () => void {
   return () => {
-    review.takeFocus()
+    takeFocus()
     run()
   }
 }
@@ -120,7 +148,7 @@ export const bindings: Record<ShortcutId, Binding> = {
   back: { key: (event) => event.key === 'Escape', run: stepBack },
   histBack: {
     // The browser's own key would leave the page.
-    key: anyOf(cmd('['), (event) => event.altKey && event.key === 'ArrowLeft' && review.closing.peek.isOpen()),
+    key: anyOf(cmd('['), (event) => event.altKey && event.key === 'ArrowLeft' && closing.peek.isOpen()),
     inFields: true,
     run: goBack,
   },
@@ -149,90 +177,86 @@ export const bindings: Record<ShortcutId, Binding> = {
     run: (event) => (event.key === 'Enter' ? showWholeCard() : stepCard(down(event))),
   },
 
-  selLine: { key: alone('s'), when: inDiff, run: () => review.selectCursorLine() },
-  selDown: { key: anyOf(plain('J'), shifted('ArrowDown')), when: inDiff, run: () => review.extendSelection(1) },
-  selUp: { key: anyOf(plain('K'), shifted('ArrowUp')), when: inDiff, run: () => review.extendSelection(-1) },
+  selLine: { key: alone('s'), when: inDiff, run: () => selectCursorLine() },
+  selDown: { key: anyOf(plain('J'), shifted('ArrowDown')), when: inDiff, run: () => extendSelection(1) },
+  selUp: { key: anyOf(plain('K'), shifted('ArrowUp')), when: inDiff, run: () => extendSelection(-1) },
   why: {
     key: alone('y'),
-    when: () => isLive() && review.currentDiff() !== null && offers('review', 'explainSelectedLines'),
-    run: () => review.explainSelectedLines(),
+    when: () => isLive() && currentDiff() !== null,
+    run: () => explainSelectedLines(),
   },
   selAsk: {
     key: alone('a', 'c'),
     // Without a selection the cursor's line is meant; on a walk the step is.
-    when: () => reviewState.lineSel !== null || (inDiff() && !walking() && offers('review', 'renderComposer')),
-    run: () => (reviewState.lineSel ? review.composeOnSelection() : review.commentAtCursor()),
+    when: () => reviewState.lineSel !== null || (inDiff() && !walking()),
+    run: () => (reviewState.lineSel ? composeOnSelection() : commentAtCursor()),
   },
 
   tourNext: {
     key: anyOf(walkArrow('ArrowRight'), alone(' ')),
     when: walkingOffButtons,
-    run: () => aids.goToStep(tourState.tour!.step + 1),
+    run: () => goToStep(tourState.tour!.step + 1),
   },
   tourPrev: {
     key: anyOf(walkArrow('ArrowLeft'), shifted(' ')),
     when: walkingOffButtons,
-    run: () => aids.goToStep(tourState.tour!.step - 1),
+    run: () => goToStep(tourState.tour!.step - 1),
   },
-  tourFileNext: { key: nextBracket, when: walking, run: () => aids.stepToOtherFile(1) },
-  tourFilePrev: { key: previousBracket, when: walking, run: () => aids.stepToOtherFile(-1) },
+  tourFileNext: { key: nextBracket, when: walking, run: () => stepToOtherFile(1) },
+  tourFilePrev: { key: previousBracket, when: walking, run: () => stepToOtherFile(-1) },
   // The walkthrough holds a step beyond its end to its end.
   tourHome: {
     key: plain('Home', 'End'),
     when: walking,
-    run: ({ key }) => aids.goToStep(key === 'Home' ? 0 : 1_000_000_000),
+    run: ({ key }) => goToStep(key === 'Home' ? 0 : 1_000_000_000),
   },
   tourComment: {
     key: alone('a', 'c'),
     when: () => walking() && currentStep() !== undefined && !pageState.target && !focusedCheck(),
-    run: () => aids.commentOnStep(),
+    run: () => commentOnStep(),
   },
-  tourSwitch: { key: plain('W'), when: () => walking() && aids.hasCommentWalks(), run: () => aids.toggleWalkSwitch() },
+  tourSwitch: { key: plain('W'), when: () => walking() && hasCommentWalks(), run: () => toggleLayer(switchMenu) },
   tour: {
     key: plain('w'),
     when: canWalk,
     run() {
       // The arrows are the walkthrough's from now on, and not those of the list or the map.
       ;(focused() as HTMLElement | null)?.blur()
-      aids.openWalkthrough()
+      void openWalkthrough()
     },
   },
 
-  down: { key: plain('j', 'ArrowDown'), when: inDiff, run: () => review.moveCursorLine(1) },
-  up: { key: plain('k', 'ArrowUp'), when: inDiff, run: () => review.moveCursorLine(-1) },
-  hunkDown: { key: option('ArrowDown'), when: inDiff, run: () => review.moveToChangeBlock(1) },
-  hunkUp: { key: option('ArrowUp'), when: inDiff, run: () => review.moveToChangeBlock(-1) },
-  expand: { key: plain('x'), when: inDiff, run: () => review.expandNearestFold() },
-  enter: { key: enter, when: inDiff, run: () => review.activateCursorRow() },
+  down: { key: plain('j', 'ArrowDown'), when: inDiff, run: () => moveCursorLine(1) },
+  up: { key: plain('k', 'ArrowUp'), when: inDiff, run: () => moveCursorLine(-1) },
+  hunkDown: { key: option('ArrowDown'), when: inDiff, run: () => moveToChangeBlock(1) },
+  hunkUp: { key: option('ArrowUp'), when: inDiff, run: () => moveToChangeBlock(-1) },
+  expand: { key: plain('x'), when: inDiff, run: () => expandNearestFold() },
+  enter: { key: enter, when: inDiff, run: () => activateCursorRow() },
   comment: {
     key: plain('c'),
-    when: () =>
-      selected() !== undefined &&
-      noIssue() &&
-      (pageState.tab === 'code' || inDiff()) &&
-      offers('review', 'renderComposer'),
-    run: () => review.commentAtCursor(),
+    when: () => selected() !== undefined && noIssue() && (pageState.tab === 'code' || inDiff()),
+    run: () => commentAtCursor(),
   },
-  next: { key: alone('n'), when: inChange, run: thenPane(() => review.gotoAttention(1)) },
-  prev: { key: plain('N'), when: inChange, run: () => review.gotoAttention(-1) },
+  next: { key: alone('n'), when: inChange, run: thenPane(() => gotoAttention(1)) },
+  prev: { key: plain('N'), when: inChange, run: () => gotoAttention(-1) },
 
   agent: {
     key: cmd('j', { alt: false, shift: false }),
     inFields: true,
-    when: () => changeOpen() && isLive() && offers('review', 'openAgentTab'),
-    run: () => review.openAgentTab(true),
+    when: () => changeOpen() && isLive(),
+    run: () => openAgentTab(true),
   },
   agentSend: {
     key: cmd('Enter', { alt: false, shift: false }),
     inFields: true,
     when: () => isFocused('atext'),
-    run: () => review.sendAgentMessage(),
+    run: () => void sendAgentMessage(),
   },
   agentSendAlt: {
     key: cmd('Enter', { alt: true }),
     inFields: true,
-    when: () => isFocused('atext') && review.agentSendAction().alt !== undefined,
-    run: () => review.sendAgentMessage(true),
+    when: () => isFocused('atext') && agentSendAction().alt !== undefined,
+    run: () => void sendAgentMessage(true),
   },
   agentEsc: {
     key: plain('Escape'),
@@ -249,30 +273,30 @@ export const bindings: Record<ShortcutId, Binding> = {
     key: cmd('Enter', { shift: false }),
     inFields: true,
     when: () => isFocused('ctext'),
-    run: () => review.addComment(false),
+    run: () => void addComment(false),
   },
   addSend: {
     key: cmd('Enter', { shift: true }),
     inFields: true,
     when: () => isFocused('ctext'),
-    run: () => review.addComment(true),
+    run: () => void addComment(true),
   },
-  replySend: { key: cmd('Enter'), inFields: true, when: () => isFocused('rtext'), run: () => review.sendReply() },
+  replySend: { key: cmd('Enter'), inFields: true, when: () => isFocused('rtext'), run: () => void sendReply() },
   replyEsc: {
     key: plain('Escape'),
     inFields: true,
     when: () => isFocused('rtext'),
-    run: () => review.cancelReply(),
+    run: () => cancelReply(),
   },
   reply: {
     key: plain('r'),
     when: () => focusedCard() !== null,
-    run: () => review.startReply(focusedCard()!.dataset.cid!),
+    run: () => startReply(focusedCard()!.dataset.cid!),
   },
   tourCheck: {
     key: plain('e'),
     when: () => walking() && !focusedCard() && !listFocused() && stepCheckRisks().length > 0,
-    run: () => aids.toggleStepChecks(),
+    run: () => toggleStepChecks(),
   },
   resolve: { key: plain('e'), when: () => focusedCard() !== null, run: () => toggleResolved(focusedCard()!) },
   ask: {
@@ -285,7 +309,7 @@ export const bindings: Record<ShortcutId, Binding> = {
     key: plain('Escape'),
     inFields: true,
     when: () => isFocused('ctext'),
-    run: () => review.closing.composer.close(),
+    run: () => closing.composer.close(),
   },
 
   focusChanges: { key: cmd('1', { alt: false }), inFields: true, run: focusList },
@@ -301,7 +325,7 @@ export const bindings: Record<ShortcutId, Binding> = {
   },
   panelStart: {
     key: plain('j', 'k'),
-    when: () => changeOpen() && (!focused() || isFocused('pane')) && review.panelRows().length > 0,
+    when: () => changeOpen() && (!focused() || isFocused('pane')) && panelRows().length > 0,
     run: () => movePanelRow(1),
   },
   listMove: {
@@ -330,27 +354,27 @@ export const bindings: Record<ShortcutId, Binding> = {
     when: () => isFocused('map') && selected() !== undefined && !offersToExplain(),
     run: focusPane,
   },
-  fit: { key: shifted('Digit1'), when: mapShown, run: () => review.mapControls.fit() },
-  zoomIn: { key: plain('=', '+'), when: mapShown, run: () => review.mapControls.zoomBy(1.2) },
-  zoomOut: { key: plain('-'), when: mapShown, run: () => review.mapControls.zoomBy(1 / 1.2) },
-  minimap: { key: plain('m'), when: mapShown, run: () => review.toggleMinimap() },
-  wide: { key: cmd('\\'), inFields: true, run: () => review.toggleWide() },
+  fit: { key: shifted('Digit1'), when: mapShown, run: () => mapControls.fit() },
+  zoomIn: { key: plain('=', '+'), when: mapShown, run: () => mapControls.zoomBy(1.2) },
+  zoomOut: { key: plain('-'), when: mapShown, run: () => mapControls.zoomBy(1 / 1.2) },
+  minimap: { key: plain('m'), when: mapShown, run: () => toggleMinimap() },
+  wide: { key: cmd('\\'), inFields: true, run: () => toggleWide() },
   settings: {
     key: cmd(','),
     inFields: true,
-    when: () => offers('aids', 'openSettings'),
-    run: () => aids.openSettings('general'),
+    when: isLive,
+    run: () => openSettings('general'),
   },
-  more: { key: plain('i'), when: () => aids.hasMore() || explaining(), run: toggleMore },
+  more: { key: plain('i'), when: () => hasMore() || explaining(), run: toggleMore },
   explainEnter: {
     key: enter,
-    when: () => (aids.state().stripMore || offersToExplain()) && aids.explainTarget() !== undefined,
-    run: () => aids.openExplain(true),
+    when: () => (aidsState.stripMore || offersToExplain()) && explainTarget() !== undefined,
+    run: () => openExplain(true),
   },
   fold: {
     key: plain('I'),
-    when: () => changeOpen() && pageState.A!.files.length > 0 && offers('aids', 'toggleStripFold'),
-    run: () => aids.toggleStripFold(),
+    when: () => changeOpen() && pageState.A!.files.length > 0,
+    run: () => toggleStripFold(),
   },
   editor: {
     key: cmd('o', { shift: false }),
@@ -362,13 +386,13 @@ export const bindings: Record<ShortcutId, Binding> = {
     when: () => 'file' in (selected() ?? {}),
     run: copyFilePath,
   },
-  tab1: { ...panelTab(1), when: () => noIssue() && (selected() !== undefined || review.agentTabAvailable()) },
-  tab2: { ...panelTab(2), when: () => noIssue() && (hasTabs(2) || review.agentTabAvailable()) },
-  tab3: { ...panelTab(3), when: () => noIssue() && selected() !== undefined && review.agentTabAvailable() },
+  tab1: { ...panelTab(1), when: () => noIssue() && (selected() !== undefined || agentTabAvailable()) },
+  tab2: { ...panelTab(2), when: () => noIssue() && (hasTabs(2) || agentTabAvailable()) },
+  tab3: { ...panelTab(3), when: () => noIssue() && selected() !== undefined && agentTabAvailable() },
   refresh: { key: cmd('r', { shift: false }), when: () => inChange() && isLive(), run: refreshChange },
 }
 
 function hasTabs(count: number): boolean {
   const node = selected()
-  return node !== undefined && review.panelTabs(node).length >= count
+  return node !== undefined && panelTabs(node).length >= count
 }

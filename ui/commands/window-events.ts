@@ -1,16 +1,18 @@
-import { ports } from '../core/ports.ts'
+import { openSettings } from '../aids/settings/settings.ts'
+import { openSetup } from '../aids/setup/setup-sheet.ts'
+import { setTheme } from '../core/theme.ts'
+import { toggleWide } from '../review/map/wide.ts'
 import { openReviewForm } from '../shell/changes/review-form.ts'
 import { togglePanel, toggleSidebar } from '../shell/layout/start.ts'
 import { openFromOutside } from '../shell/notices/notify.ts'
-import { setTheme } from '../shell/project/theme.ts'
 import { toggleKeySheet } from './keys/start.ts'
 
 /** What the desktop app's menus ask for, by the word they send. */
 const COMMANDS: Record<string, () => void> = {
-  addProject: () => ports.aids.openSetup('project'),
-  setup: () => ports.aids.openSetup('project'),
+  addProject: () => openSetup('project'),
+  setup: () => openSetup('project'),
   review: openReviewForm,
-  wide: () => ports.review.toggleWide(),
+  wide: () => toggleWide(),
   sidebar: toggleSidebar,
   panel: togglePanel,
   themeSystem: () => setTheme('system'),
@@ -22,7 +24,7 @@ const COMMANDS: Record<string, () => void> = {
 export function startWindowEvents(): void {
   listen('open-change', (session) => void openFromOutside(session))
   listen('shortcuts', () => toggleKeySheet())
-  listen('settings', () => ports.aids.openSettings('general'))
+  listen('settings', () => openSettings('general'))
   listen('command', (word) => {
     if (Object.hasOwn(COMMANDS, word)) COMMANDS[word]!()
   })

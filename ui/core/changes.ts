@@ -2,7 +2,6 @@ import type { AgentSession } from '../../common/records/agents.ts'
 import type { WorkItem } from '../../common/records/work.ts'
 import { capitalize } from '../kit/text.ts'
 import { GENERATED } from '../kit/vocabulary.ts'
-import { offers } from './ports.ts'
 import { archivedChanges, exportedPage, listFlags, pageState, projectState } from './state.ts'
 
 /** How a change is named everywhere. */
@@ -63,7 +62,7 @@ export function changeOpen(): boolean {
 
 /** The open change can be walked through: some file that people wrote has changed lines. */
 export function canWalk(): boolean {
-  if (exportedPage || !changeOpen() || !offers('aids', 'openWalkthrough')) return false
+  if (exportedPage || !changeOpen()) return false
   return pageState.A!.files.some((file) => file.hunks.length > 0 && !GENERATED.test(file.path))
 }
 

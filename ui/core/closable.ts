@@ -3,10 +3,3 @@ export interface Closable {
   isOpen(): boolean
   close(): void
 }
-
-/** Stands for what a room doesn't have yet. */
-const NEVER_OPEN: Closable = { isOpen: () => false, close() {} }
-
-export function neverOpen<Step extends string>(...steps: Step[]): Record<Step, Closable> {
-  return Object.fromEntries(steps.map((step) => [step, NEVER_OPEN])) as Record<Step, Closable>
-}

@@ -1,4 +1,4 @@
-import { ports } from './ports.ts'
+import { aidsState } from './aids-state.ts'
 
 export type View =
   | 'walk'
@@ -7,6 +7,8 @@ export type View =
   | 'map'
   | 'browser'
   | 'pane'
+  | 'layout'
+  | 'marks'
   | 'tree'
   | 'sidebar'
   | 'header'
@@ -33,7 +35,7 @@ export function redraw(name: View): void {
 
 /** Draws everything that shows the open change. */
 export function renderAll(): void {
-  const { mainView } = ports.aids.state()
+  const { mainView } = aidsState
   const order: View[] = ['walk', 'strip', 'toolbar', mainView, 'pane', 'tree', 'sidebar', 'header', 'place']
   order.forEach(redraw)
 }

@@ -1,8 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { Risk } from '../../common/records/risks.ts'
 import { sampleChange } from '../../test/support/sample-change.ts'
-import { aidsDefaults } from './aids-port.ts'
-import { fill } from './ports.ts'
+import { aidsState } from './aids-state.ts'
 import {
   keepMark,
   keepRisks,
@@ -33,7 +32,7 @@ const keys = (risks: readonly Risk[]) => risks.map(({ key }) => key).join(' ')
 
 beforeEach(() => {
   Object.assign(pageState, { cur: 'a', shown: 'a', A: sampleChange() })
-  fill('aids', aidsDefaults)
+  aidsState.aiDisabled = false
   tourState.tour = null
 })
 
@@ -58,7 +57,7 @@ test('marks, fixes and the switch for AI texts take risks away', () => {
   expect([keys(shownRisks()), keys(openMustRisks())]).toEqual(['a c', ''])
   keepMark('a', 'b', null)
   expect(keys(openMustRisks())).toBe('b')
-  fill('aids', { state: () => ({ ...aidsDefaults.state(), aiDisabled: true }) })
+  aidsState.aiDisabled = true
   expect(shownRisks()).toEqual([])
 })
 

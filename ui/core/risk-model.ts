@@ -3,11 +3,11 @@ import type { MapNode } from '../../common/records/map.ts'
 import type { Risk, RiskMark, RiskMarks, RiskSet, RisksReply } from '../../common/records/risks.ts'
 import type { WalkStep } from '../../common/records/walkthrough.ts'
 import { riskKindLabels } from '../kit/vocabulary.ts'
+import { aidsState } from './aids-state.ts'
 import { filesByPath } from './change-index.ts'
 import { shortPath, unique } from './change-words.ts'
 import { changeOpen } from './changes.ts'
 import { perAnalysis, perRecord } from './per-analysis.ts'
-import { ports } from './ports.ts'
 import { pageState } from './state.ts'
 import { currentStep, firstLine, onSplitOverview, tourState, walkSteps } from './walk-model.ts'
 
@@ -96,7 +96,7 @@ const risksToShow = perAnalysis(({ nodes }) => {
 /** The open change's risks, those to settle before merging first, without what is no problem or listed elsewhere. */
 export function shownRisks(): readonly Risk[] {
   const state = riskState()
-  return state && changeOpen() && !ports.aids.state().aiDisabled ? risksToShow(pageState.A!)(state) : []
+  return state && changeOpen() && !aidsState.aiDisabled ? risksToShow(pageState.A!)(state) : []
 }
 
 /** Neither marked nor fixed. */

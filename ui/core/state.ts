@@ -8,7 +8,6 @@ import type { PendingReview } from '../../common/records/reviews.ts'
 import type { SavedPage } from '../../common/records/saved-page.ts'
 import type { SetupInfo } from '../../common/records/setup.ts'
 import type { ArchiveEntry, WorkItem } from '../../common/records/work.ts'
-import type { AccountGate, Feedback } from './aids-port.ts'
 import { perChange } from './per-change.ts'
 
 const page = globalThis as { __QUILLMAP__?: SavedPage; quillmapDesktop?: DesktopBridge; location?: Location }
@@ -25,6 +24,25 @@ export const hasCodebase = !exportedPage || savedAtlas !== null
 export const fixturesMode = !exportedPage && new URLSearchParams(page.location?.search).has('fixtures')
 /** The desktop app around the page; none in a browser. */
 export const desktop = page.quillmapDesktop
+
+/** Waits for the person to be signed in. */
+export interface AccountGate {
+  /** Done when the person was found signed in for the first time. */
+  ready: Promise<void>
+  /** Asks again, and shows the sign-in sheet when nobody is. */
+  check(): void
+  /** Whether anybody can sign in at all. */
+  isRequired(): boolean
+}
+
+/** The popover in which the person writes to the makers. */
+export interface Feedback {
+  toggle(origin: string): void
+  open(origin: string): void
+  isOpen(): boolean
+  /** Points it out, once in its life. */
+  hint(): void
+}
 
 /** The pane's tab for the selected node. */
 export type PanelTab = 'flow' | 'code' | 'usages' | 'schema'

@@ -11,13 +11,20 @@ import type {
   Walkthrough,
   WalkthroughReply,
 } from '../../common/records/walkthrough.ts'
-import type { CommentWalkRef } from './aids-port.ts'
 import { filesByPath } from './change-index.ts'
 import { changeOpen } from './changes.ts'
 import { perAnalysis, perRecord } from './per-analysis.ts'
 import { perChange } from './per-change.ts'
 import { pageState } from './state.ts'
 import { viewedState } from './viewed.ts'
+
+/** An agent's answer to a comment, of which there is a walkthrough. */
+export interface CommentWalkRef {
+  /** The comment's id. */
+  id: string
+  /** The time of the answer. */
+  at: string
+}
 
 /** The open walkthrough. */
 export interface Tour {

@@ -2,14 +2,18 @@ import type { AgentRunEvent } from '../../common/records/agent-events.ts'
 import type { EngineEvents } from '../../common/records/engine-events.ts'
 import type { ReviewEvent } from '../../common/records/reviews.ts'
 import type { PendingEdits, WorkItem } from '../../common/records/work.ts'
+import { loadImpacts } from '../aids/impacts/impact-view.ts'
+import { loadRisks } from '../aids/risks/risk-loader.ts'
+import { announce } from '../aids/story/announce.ts'
+import { loadStory } from '../aids/story/store.ts'
 import { changeOpen, changeTitle, currentChange, visibleChanges } from '../core/changes.ts'
 import { onConnection, onEngine } from '../core/engine-events.ts'
-import { ports } from '../core/ports.ts'
 import { redraw } from '../core/redraw.ts'
 import { agentStates, listFlags, pageState } from '../core/state.ts'
 import { byId } from '../kit/elements.ts'
 import { capitalize, plural } from '../kit/text.ts'
 import { toast } from '../kit/toast.ts'
+import { nodeById } from '../review/model/selection.ts'
 import { applySessions, fetchChanges, makeCurrent } from './open/bookkeeping.ts'
 import { notificationsOn } from './open/old-and-new.ts'
 import { noteProgress, requestRetry, showLoadingOverlay } from './open/overlay.ts'
@@ -30,9 +34,9 @@ export function startEngineNews(): void {
   })
   onEngine('sessions', takeChanges)
   onEngine('account', () => pageState.accountGate?.check())
-  onEngine('impacts', ({ session }) => isOpen(session) && ports.aids.loadImpacts())
-  onEngine('story', ({ session }) => isOpen(session) && ports.aids.loadStory(session))
-  onEngine('risks', ({ session }) => ports.aids.loadRisks(session))
+  onEngine('impacts', ({ session }) => isOpen(session) && loadImpacts())
+  onEngine('story', ({ session }) => isOpen(session) && loadStory(session))
+  onEngine('risks', ({ session }) => loadRisks(session))
   onEngine('comments', ({ session }) => isOpen(session) && refreshComments(session))
   onEngine('atlas', () => isOpen('atlas') && loadCurrentView())
   onEngine('analysis', takeAnalysis)
@@ -48,8 +52,8 @@ const isOpen = (id: string) => id === pageState.cur
 function catchUp(): void {
   const { cur } = pageState
   if (!cur || !changeOpen()) return
-  void ports.aids.loadStory(cur)
-  void ports.aids.loadRisks(cur)
+  void loadStory(cur)
+  void loadRisks(cur)
   void refreshComments(cur)
 }
 
@@ -83,14 +87,12 @@ const agentPairs = ({ agents }: WorkItem) => agents.map(({ key, state }) => [key
 function showPendingEdits(before: PendingEdits | undefined, after: PendingEdits | undefined): void {
   if (after && after.state !== before?.state) {
     const count = after.files.length
-    ports.aids.announce(
-      after.state === 'running' ? `Analyzing ${plural(count, 'edit')}` : `${plural(count, 'file')} edited`,
-    )
+    announce(after.state === 'running' ? `Analyzing ${plural(count, 'edit')}` : `${plural(count, 'file')} edited`)
   }
   redraw('strip')
   redraw('tree')
   redraw('map')
-  const node = pageState.sel && ports.review.nodeById(pageState.sel)
+  const node = pageState.sel && nodeById(pageState.sel)
   const isPending = (edits?: PendingEdits) => node && node.type === 'file' && edits?.files.includes(node.file)
   if (isPending(before) !== isPending(after) && document.activeElement?.localName !== 'textarea') redraw('pane')
 }

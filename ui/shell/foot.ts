@@ -1,4 +1,4 @@
-import { ports } from '../core/ports.ts'
+import { openSettings } from '../aids/settings/settings.ts'
 import { draw } from '../kit/draw.ts'
 import { byId } from '../kit/elements.ts'
 import { on } from '../kit/events.ts'
@@ -13,7 +13,7 @@ export function startFoot(): void {
   draw(byId('feedbackBtn'), html`${icons.feedback}`)
   draw(byId('keysBtn'), html`${icons.keyboard}`)
   draw(byId('settingsBtn'), html`${icons.gear}`)
-  on('click', '#settingsBtn', () => ports.aids.openSettings('general'))
+  on('click', '#settingsBtn', () => openSettings('general'))
   const side = document.querySelector('.side')!
   new ResizeObserver(() => side.classList.toggle('tightfoot', side.clientWidth < ROOMY)).observe(side)
 }

@@ -1,6 +1,14 @@
+import { createAccountGate } from '../aids/account/account-sheet.ts'
+import { lookForLocalServers } from '../aids/ai-source/ai-source.ts'
+import { createFeedback } from '../aids/feedback/feedback.ts'
+import { renderFixtures } from '../aids/fixtures/fixtures-page.ts'
+import { seedMustRisks } from '../aids/risks/risk-loader.ts'
+import { showUpdateState } from '../aids/settings/settings.ts'
+import { loadSetupInfo } from '../aids/setup/setup-info.ts'
+import { openSetup } from '../aids/setup/setup-sheet.ts'
+import { fetchShares } from '../aids/walks/share-sheet.ts'
 import { followEngine } from '../core/engine-events.ts'
 import { usageEvent } from '../core/page-api.ts'
-import { fill, offers, ports } from '../core/ports.ts'
 import { keepScroll, redraw } from '../core/redraw.ts'
 import { desktop, exportedPage, fixturesMode, listFlags, pageState, prefsState } from '../core/state.ts'
 import { tourState } from '../core/walk-model.ts'
@@ -10,7 +18,7 @@ import { startEngineNews } from './engine-news.ts'
 import { openEarly } from './notices/notify.ts'
 import { applySessions } from './open/bookkeeping.ts'
 import { startOverlay } from './open/overlay.ts'
-import { applyAnalysis, loadCurrentView, refreshComments } from './open/view.ts'
+import { loadCurrentView } from './open/view.ts'
 
 const ACCOUNT_CHECK_MS = 30 * 60_000
 const LOCAL_MODELS_AFTER_MS = 3000
@@ -18,7 +26,6 @@ const LOOK_AGAIN_MS = 300
 
 /** Has the page load what it shows, and follow the engine. */
 export function startLoading(): void {
-  fill('shell', { loadCurrentView, applyAnalysis, refreshComments })
   startOverlay()
   startEngineNews()
 }
@@ -27,7 +34,7 @@ export function startLoading(): void {
 export function startPage(): void {
   usageEvent('app opened', { surface: desktop ? 'desktop' : 'browser' })
   document.body.classList.toggle('desktop', desktop !== undefined)
-  desktop?.onUpdate?.((state) => ports.aids.showUpdateState(state))
+  desktop?.onUpdate?.((state) => showUpdateState(state))
   startAccount()
   if (exportedPage) void firstLoad()
   else if (fixturesMode) void showFixtures()
@@ -36,18 +43,18 @@ export function startPage(): void {
     void followEngine(async () => {
       await firstLoad()
       welcome()
-      ports.aids.seedMustRisks()
+      void seedMustRisks()
     })
   }
 }
 
 function startAccount(): void {
   if (!exportedPage && !fixturesMode) {
-    pageState.accountGate = ports.aids.createAccountGate(byId('account'))
-    pageState.feedback = ports.aids.createFeedback({ signIn: () => pageState.accountGate?.check() })
+    pageState.accountGate = createAccountGate(byId('account'))
+    pageState.feedback = createFeedback({ signIn: () => pageState.accountGate?.check() })
   }
   byId('feedbackBtn').hidden = pageState.feedback === null
-  byId('settingsBtn').hidden = !offers('aids', 'openSettings')
+  byId('settingsBtn').hidden = exportedPage
   const { accountGate } = pageState
   if (!accountGate) {
     byId('account').hidden = true
@@ -70,7 +77,7 @@ async function firstLoad(): Promise<void> {
 
 async function showFixtures(): Promise<void> {
   try {
-    await ports.aids.renderFixtures()
+    await renderFixtures()
   } catch (error) {
     console.error('fixtures failed', error)
     toast(`Fixtures failed: ${(error as Error).message}`)
@@ -79,11 +86,11 @@ async function showFixtures(): Promise<void> {
 
 /** What the page can do without at first. */
 async function loadExtras(): Promise<void> {
-  setTimeout(() => void ports.aids.lookForLocalServers(), LOCAL_MODELS_AFTER_MS)
-  void ports.aids.fetchShares().then(() => {
+  setTimeout(() => void lookForLocalServers(), LOCAL_MODELS_AFTER_MS)
+  void fetchShares().then(() => {
     if (tourState.tour) keepScroll(() => redraw('pane'))
   })
-  const info = await ports.aids.loadSetupInfo()
+  const info = await loadSetupInfo()
   if (info) prefsState.prefs = info.prefs
   redraw('strip')
 }
@@ -92,5 +99,5 @@ async function loadExtras(): Promise<void> {
 function welcome(): void {
   if (listFlags.repoList.length > 0 && location.hash !== '#setup') return
   history.replaceState(null, '', location.pathname)
-  ports.aids.openSetup('welcome')
+  openSetup('welcome')
 }

@@ -1,10 +1,8 @@
 import { CODE_SIGN_IN } from '../../../common/build-settings.ts'
 import type { AccountStatus } from '../../../common/records/account.ts'
-import type { AccountGate } from '../../core/aids-port.ts'
 import { closeLayer, type Layer, openLayer } from '../../core/layers.ts'
-import { fill } from '../../core/ports.ts'
 import { getJson, type PostReply, postJson, UNREACHABLE } from '../../core/requests.ts'
-import { exportedPage, fixturesMode } from '../../core/state.ts'
+import type { AccountGate } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
@@ -14,12 +12,7 @@ import { renderAccountSheet } from './account-view.ts'
 const POLL_MS = 3000
 const FAILED = 'Something went wrong.'
 
-/** Has the page wait until the engine says that someone is signed in, or that nobody has to be. */
-export function startAccount(): void {
-  if (!exportedPage && !fixturesMode) fill('aids', { createAccountGate })
-}
-
-function createAccountGate(el: HTMLElement): AccountGate {
+export function createAccountGate(el: HTMLElement): AccountGate {
   let letIn = () => {}
   const ready = new Promise<void>((resolve) => {
     letIn = resolve

@@ -1,25 +1,14 @@
 import { aidsState } from '../../core/aids-state.ts'
 import { closeLayer, type Layer, openLayer } from '../../core/layers.ts'
-import { fill, ports } from '../../core/ports.ts'
 import { setView } from '../../core/redraw.ts'
-import { exportedPage } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { loadSetupInfo } from '../setup/setup-info.ts'
-import { dismissAiNudge } from '../story/ai-nudge.ts'
+import { dismissAiNudge, firstLocalServer } from './ai-nudge.ts'
 import { type AiTab, type AiView, aiPane, aiTabsHtml } from './ai-panes.ts'
-import {
-  aiState,
-  aiView,
-  lookForLocalServers,
-  lookUnlessLooking,
-  onChosen,
-  setAiOn,
-  startAiSource,
-  turnAiOn,
-  useHostedAi,
-} from './ai-source.ts'
+import type { WriteAgain } from './ai-source.ts'
+import { aiState, aiView, lookUnlessLooking, onChosen, startAiSource, turnAiOn } from './ai-source.ts'
 
 const layer: Layer = {
   el: () => document.getElementById('aisheet'),
@@ -29,19 +18,17 @@ const layer: Layer = {
 
 const close = () => closeLayer(layer)
 
+let openSettings: (section: 'ai') => void
+
 /** Offers who could write, where the page first needs that. */
-export function startAi(): void {
-  if (exportedPage) return
+export function startAi(above: { openSettings: typeof openSettings; writeAgain: WriteAgain }): void {
+  openSettings = above.openSettings
   setView('aisheet', drawSheet)
   onChosen(close)
-  startAiSource()
-  fill('aids', {
-    openAiSheet: (tab) => openAiSheet(tab as AiTab | undefined),
-    useHostedAi: () => void useHostedAi(),
-    setAiOn,
-    turnAiOn: () => void turnAiOn(),
-    lookForLocalServers,
-  })
+  startAiSource(above.writeAgain)
+
+  on('click', '#aiTurnOn', () => void turnAiOn())
+  on('click', '#aiNudge', () => openAiSheet(firstLocalServer() && 'local'))
   on('click', '#aisheet', (veil, { target }) => (target === veil ? close() : 'pass'))
   on('submit', '#aisheet form', (_, event) => event.preventDefault())
   on('click', '#aiLater', () => {
@@ -50,10 +37,10 @@ export function startAi(): void {
   })
 }
 
-function openAiSheet(tab: AiTab | null = null): void {
+export function openAiSheet(tab: AiTab | null = null): void {
   // The switch that turns it on is there.
   if (aidsState.aiDisabled) {
-    ports.aids.openSettings('ai')
+    openSettings('ai')
     return
   }
   aiState.tab = tab

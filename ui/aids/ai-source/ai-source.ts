@@ -2,7 +2,6 @@ import { isLoopback, RUNNER_NAME } from '../../../common/model-servers.ts'
 import type { LocalServer } from '../../../common/records/ai.ts'
 import type { LocalModel } from '../../../common/records/settings.ts'
 import { aidsState } from '../../core/aids-state.ts'
-import { ports } from '../../core/ports.ts'
 import { keepScroll, redraw } from '../../core/redraw.ts'
 import { getJson } from '../../core/requests.ts'
 import { pageState } from '../../core/state.ts'
@@ -58,12 +57,15 @@ function chooseServer(server: string): void {
   if (server !== aiState.form.server) Object.assign(aiState.form, { server, model: '', fileModel: '', result: null })
 }
 
+/** Has the texts of a change written, now that somebody can, or somebody else. */
+export type WriteAgain = (change: string, retry: boolean) => Promise<void>
+
+let writeAgain: WriteAgain
+
 /** Nothing while the Codebase page is open, which has no texts. */
-async function askStoryAgain(retry = false): Promise<void> {
+async function writeOpenAgain(retry = false): Promise<void> {
   const { cur } = pageState
-  if (!cur || cur === 'atlas') return
-  await ports.aids.loadStory(cur, retry)
-  ports.aids.resumeWalkthrough()
+  if (cur && cur !== 'atlas') await writeAgain(cur, retry)
 }
 
 let closeSheet = () => {}
@@ -82,7 +84,7 @@ export async function useHostedAi(): Promise<void> {
   }
   toast(ok ? 'Using Quillo AI' : NOT_SAVED)
   refreshAiViews()
-  if (ok) await askStoryAgain()
+  if (ok) await writeOpenAgain()
 }
 
 /** Turns AI texts on or off. Gives false when that could not be saved, which the person was told then. */
@@ -96,7 +98,7 @@ export async function setAiOn(on: boolean): Promise<boolean> {
     toast(NOT_SAVED)
     return false
   }
-  void askStoryAgain().then(() => keepScroll(() => redraw('pane')))
+  void writeOpenAgain().then(() => keepScroll(() => redraw('pane')))
   return true
 }
 
@@ -112,7 +114,7 @@ async function retry(): Promise<void> {
   if (info?.local && isSilent(info, aiState.servers)) {
     const { runner, baseUrl } = info.local
     form.retryError = `Couldn't reach ${RUNNER_NAME[runner]} at ${hostOf(baseUrl)}.`
-  } else void askStoryAgain(true)
+  } else void writeOpenAgain(true)
   refreshAiViews()
 }
 
@@ -133,8 +135,8 @@ async function tryModel(baseUrl: string, runner: LocalModel['runner']): Promise<
     await loadSetupInfo()
     closeSheet()
     const place = isLoopback(baseUrl) ? 'this Mac' : hostOf(baseUrl)
-    toast(`Using ${model} on ${place}`, { label: 'Regenerate summaries', run: () => void askStoryAgain(true) })
-    void askStoryAgain()
+    toast(`Using ${model} on ${place}`, { label: 'Regenerate summaries', run: () => void writeOpenAgain(true) })
+    void writeOpenAgain()
   } else {
     const error = reply.error || 'Something went wrong.'
     form.result = { error }
@@ -147,7 +149,8 @@ async function tryModel(baseUrl: string, runner: LocalModel['runner']): Promise<
 const textIn = (field: HTMLElement) => (field as HTMLInputElement | HTMLSelectElement).value
 
 /** Hears what is done in the picker, wherever it is shown. */
-export function startAiSource(): void {
+export function startAiSource(write: WriteAgain): void {
+  writeAgain = write
   const { form } = aiState
   const clicks: Record<string, () => void> = {
     again: () => void lookForLocalServers(form.custom.trim()),

@@ -1,11 +1,11 @@
 import type { ViewDevice } from '../../../common/records/browser.ts'
 import { browserState } from '../../core/browser-info.ts'
 import { closeLayer, toggleLayer } from '../../core/layers.ts'
-import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { postJson } from '../../core/requests.ts'
 import { on } from '../../kit/events.ts'
 import { copyText, toast } from '../../kit/toast.ts'
+import { openAgentTab } from '../../review/talk/agent-tab.ts'
 import { addRequest, agentBox } from '../../review/talk/drafts.ts'
 import { goTo, setControl, toggleAnnotating } from './control.ts'
 import { addressOf } from './input.ts'
@@ -30,10 +30,9 @@ const ACTIONS: Record<string, () => unknown> = {
     redraw('browser')
     void ask('start')
   },
-  connect: () => ports.aids.openSettings('agents'),
   ask() {
     addRequest(agentBox(), ASK_TO_TEST)
-    ports.review.openAgentTab()
+    openAgentTab()
   },
   open: () => window.open(shownUrl(), '_blank', 'noopener'),
   copyUrl: () => copyText(shownUrl(), 'Copied the URL', 'Couldn’t copy'),

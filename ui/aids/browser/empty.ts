@@ -29,7 +29,7 @@ export function emptyHtml(canAsk: boolean): Html | undefined {
   }
   // `quillmap open` shows a page without the tool, too.
   if (!activeTab() && !Object.values(info.connected).includes(true)) {
-    const button = html`<button class="btn primary" data-bv="connect">Connect ${agentName('an agent')}’s browser</button>`
+    const button = html`<button class="btn primary" data-settings="agents">Connect ${agentName('an agent')}’s browser</button>`
     const line = 'Agents without it use their own browser, which Quillo can’t show.'
     return say('Let agents test in a browser you can watch.', line, button)
   }

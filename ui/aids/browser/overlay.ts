@@ -1,5 +1,3 @@
-import { html } from '../../kit/html.ts'
-
 export interface Point {
   x: number
   y: number
@@ -24,28 +22,7 @@ export interface Overlay {
   reset(): void
   /** Closes what is open over the page; true when there was something. */
   dismiss(): boolean
-  trayTitle(): string
-  trayHtml(): ReturnType<typeof html>
 }
 
-const nothing = () => {}
-
-/** The overlay that is there: whoever has one puts its members in place. */
-export const overlay: Overlay = {
-  on: () => false,
-  setOn: nothing,
-  count: () => 0,
-  load: nothing,
-  draw: nothing,
-  down: nothing,
-  move: nothing,
-  up: nothing,
-  leave: nothing,
-  send: nothing,
-  locatePins: nothing,
-  navigated: nothing,
-  reset: nothing,
-  dismiss: () => false,
-  trayTitle: () => '',
-  trayHtml: () => html``,
-}
+/** `startBrowserView` puts its members in place. */
+export const overlay = {} as Overlay

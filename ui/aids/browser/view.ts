@@ -1,26 +1,25 @@
 import { aidsState } from '../../core/aids-state.ts'
 import { changeOpen } from '../../core/changes.ts'
-import { fill, offers } from '../../core/ports.ts'
 import { redraw, setView } from '../../core/redraw.ts'
-import { exportedPage } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
+import { on } from '../../kit/events.ts'
 import { html } from '../../kit/html.ts'
 import { startActions } from './actions.ts'
 import { setControl } from './control.ts'
 import { emptyHtml } from './empty.ts'
-import { overlay } from './overlay.ts'
+import { type Overlay, overlay } from './overlay.ts'
 import { startPageKeys } from './page-keys.ts'
 import { startPointer } from './pointer.ts'
 import { refreshBrowser, startRefreshing } from './refresh.ts'
 import { screenEl, stageEl } from './screen.ts'
-import { activeTab, agentBrowsing, browserShown, liveState } from './tabs.ts'
+import { activeTab, browserShown, liveState } from './tabs.ts'
 import { drawBar, tabsHtml } from './toolbar.ts'
 import { selectTab, sendSize } from './watching.ts'
 
 /** Puts the live view of the agents' browser in the map's place, when it is asked for. */
-export function startBrowserView(): void {
-  if (exportedPage) return
+export function startBrowserView(over: Overlay): void {
+  Object.assign(overlay, over)
   addView()
   startPointer()
   startPageKeys()
@@ -28,17 +27,8 @@ export function startBrowserView(): void {
   startRefreshing()
   new ResizeObserver(() => sendSize()).observe(stageEl())
   setView('browser', drawView)
-  fill('aids', {
-    switchMainView,
-    agentBrowsing,
-    refreshBrowser: () => void refreshBrowser(),
-    annotator: {
-      on: () => overlay.on(),
-      trayTitle: () => overlay.trayTitle(),
-      count: () => overlay.count(),
-      trayHtml: () => overlay.trayHtml(),
-    },
-  })
+  on('click', '#segMap', () => switchMainView('map'))
+  on('click', '#segBrowser', () => switchMainView('browser'))
 }
 
 function addView(): void {
@@ -55,7 +45,7 @@ function drawView(): void {
   byId('browserView').hidden = !browserShown()
   if (!browserShown()) return
   const [empty, tabs, stage] = [byId('bvEmpty'), byId('bvTabs'), stageEl()]
-  const missing = emptyHtml(changeOpen() && offers('review', 'openAgentTab'))
+  const missing = emptyHtml(changeOpen())
   for (const el of [tabs, byId('bvBar'), stage]) el.hidden = missing !== undefined
   empty.hidden = missing === undefined
   if (missing) {

@@ -1,6 +1,5 @@
 import { aidsState } from '../../core/aids-state.ts'
 import { shortPath } from '../../core/change-words.ts'
-import { fill, ports } from '../../core/ports.ts'
 import { redraw, renderAll } from '../../core/redraw.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
@@ -11,6 +10,8 @@ import { fitNames } from '../../kit/fit-names.ts'
 import { nodeById, openFileAt, selectNode, setSelectionPath } from '../../review/model/selection.ts'
 import { openThread } from '../../review/talk/card-controls.ts'
 import { plainText } from '../../text/inline.ts'
+import { openAiSheet } from '../ai-source/ai-sheet.ts'
+import { turnAiOn } from '../ai-source/ai-source.ts'
 import { explainTarget } from '../story/strip.ts'
 import { askAboutChecks, expandAnswer } from './checks.ts'
 import { explanationOf, isUnasked, loadExplanation } from './explanations.ts'
@@ -18,11 +19,10 @@ import { sheetHtml } from './sheet-view.ts'
 
 /** The sheet that explains the strip's subject at length, under the strip. */
 export function startExplain(): void {
-  fill('aids', { openExplain, askAboutChecks })
-  ports.aids.closing.explain = { isOpen: () => aidsState.explainOpen !== null, close: closeExplain }
   const file = () => aidsState.explainOpen!.file
+  on('click', ':is(#stripExplain, #stripDetail)', () => openExplain())
   on('click', '#explainClose', closeExplain)
-  on('click', '#explainAi', () => (aidsState.aiDisabled ? ports.aids.turnAiOn() : ports.aids.openAiSheet()))
+  on('click', '#explainAi', () => (aidsState.aiDisabled ? void turnAiOn() : openAiSheet()))
   on('click', '#explainBelow', scrollOn)
   on('scroll', '#explainBody', showWhatIsBelow)
   /** `name` is that of a data attribute, whose value `run` is handed. */
@@ -42,7 +42,7 @@ export function startExplain(): void {
 }
 
 /** Explains what the strip speaks of. Without `ask` it shows what was written before. */
-function openExplain(ask = true): void {
+export function openExplain(ask = true): void {
   const target = explainTarget()
   if (target === undefined) return
   aidsState.explainOpen = { file: target }
@@ -54,7 +54,7 @@ function openExplain(ask = true): void {
   document.getElementById('explainSheet')?.focus({ preventScroll: true })
 }
 
-function closeExplain(): void {
+export function closeExplain(): void {
   const hadFocus = document.getElementById('explainSheet')?.contains(document.activeElement)
   aidsState.explainOpen = null
   redraw('strip')

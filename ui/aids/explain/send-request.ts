@@ -1,10 +1,10 @@
 import type { AddedComment, CommentRequest } from '../../../common/records/comments.ts'
 import { currentChange, latestAgent } from '../../core/changes.ts'
 import { sessionQuery } from '../../core/page-api.ts'
-import { ports } from '../../core/ports.ts'
 import { postJson } from '../../core/requests.ts'
 import { toast } from '../../kit/toast.ts'
 import { withdrawComment } from '../../review/talk/actions.ts'
+import { upstairs } from '../upstairs.ts'
 
 /** What the agent is being asked about: until the conversation is on the page it would be asked again. */
 const underWay = new Set<string>()
@@ -23,7 +23,7 @@ export async function sendRequest(request: CommentRequest, about: readonly strin
   for (const name of names) underWay.add(name)
   const agent = latestAgent(change)
   const { ok, id } = await postJson<AddedComment>(`/api/comments${sessionQuery()}`, { to: agent?.key, ...request })
-  if (ok) await ports.shell.refreshComments(change.id)
+  if (ok) await upstairs.refreshComments(change.id)
   for (const name of names) underWay.delete(name)
   if (!ok) {
     toast(failed)

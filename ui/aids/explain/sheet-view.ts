@@ -2,7 +2,6 @@ import type { Explanation } from '../../../common/records/explanations.ts'
 import { aidsState } from '../../core/aids-state.ts'
 import { shortPath } from '../../core/change-words.ts'
 import { currentChange } from '../../core/changes.ts'
-import { offers } from '../../core/ports.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
@@ -37,8 +36,7 @@ function writtenHtml({ model, at, stale }: Explanation): Html {
 function bodyHtml(file: string | null, name: Html): Html {
   if (isOff(file)) {
     const { aiDisabled } = aidsState
-    const turnOn = offers('aids', aiDisabled ? 'turnAiOn' : 'openAiSheet')
-    return html`<p>${aiDisabled ? 'Quillo AI is off' : 'Explain needs AI summaries'}${turnOn && html` · <button id="explainAi" class="link">Turn on</button>`}</p>`
+    return html`<p>${aiDisabled ? 'Quillo AI is off' : 'Explain needs AI summaries'} · <button id="explainAi" class="link">Turn on</button></p>`
   }
   const { state, explanation, error } = explanationOf(file) ?? {}
   const isWriting = state === 'loading'

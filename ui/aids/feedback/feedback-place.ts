@@ -1,10 +1,11 @@
 import type { FeedbackContext } from '../../../common/records/feedback.ts'
 import { aidsState } from '../../core/aids-state.ts'
 import { changeOpen, currentChange } from '../../core/changes.ts'
-import { ports } from '../../core/ports.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { pageState, themeState } from '../../core/state.ts'
 import { tourState } from '../../core/walk-model.ts'
+import { nodeById } from '../../review/model/selection.ts'
+import { setupOpen } from '../setup/setup-sheet.ts'
 
 /** Where the person is, in words from a fixed list and counts: nothing of theirs is named. */
 export function feedbackPlace(): Partial<FeedbackContext> {
@@ -28,13 +29,13 @@ export function feedbackPlace(): Partial<FeedbackContext> {
 
 function viewNow(): string {
   if (document.getElementById('settings')) return 'settings'
-  if (ports.aids.setupOpen()) return 'setup'
+  if (setupOpen()) return 'setup'
   if (pageState.cur === 'atlas') return 'codebase'
   return changeOpen() ? aidsState.mainView : 'empty'
 }
 
 function selectionNow(): string | undefined {
-  const node = pageState.sel ? ports.review.nodeById(pageState.sel) : undefined
+  const node = pageState.sel ? nodeById(pageState.sel) : undefined
   if (node) return node.type === 'sink' ? node.sinkKind : node.type
   return pageState.target?.endLine ? 'lines' : undefined
 }

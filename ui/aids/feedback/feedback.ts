@@ -3,11 +3,10 @@ import { MAX_FEEDBACK } from '../../../common/feedback-kinds.ts'
 import type { AccountStatus } from '../../../common/records/account.ts'
 import type { AppInfo } from '../../../common/records/desktop.ts'
 import type { FeedbackContext, FeedbackKind, FeedbackReport } from '../../../common/records/feedback.ts'
-import type { Feedback } from '../../core/aids-port.ts'
 import { closeLayer, isOpen, type Layer, openLayer } from '../../core/layers.ts'
-import { fill } from '../../core/ports.ts'
 import { getJson, postJson, UNREACHABLE } from '../../core/requests.ts'
-import { desktop, exportedPage, fixturesMode } from '../../core/state.ts'
+import type { Feedback } from '../../core/state.ts'
+import { desktop } from '../../core/state.ts'
 import { flag, readJson, writeJson } from '../../core/storage.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
@@ -31,12 +30,7 @@ const HINT_MS = 1500
 const WIDTH = 360
 const NOT_SENT = "Couldn't send. Your note is kept."
 
-/** Lets a person tell the makers what they notice, from anywhere on a live page. */
-export function startFeedback(): void {
-  if (!exportedPage && !fixturesMode) fill('aids', { createFeedback })
-}
-
-function createFeedback({ signIn }: { signIn(): void }): Feedback {
+export function createFeedback({ signIn }: { signIn(): void }): Feedback {
   const state: FeedbackState = {
     text: '',
     kind: null,

@@ -7,7 +7,6 @@ import { changeOpen } from '../../core/changes.ts'
 import { oneAtATime } from '../../core/one-at-a-time.ts'
 import { sessionQuery } from '../../core/page-api.ts'
 import { perChange } from '../../core/per-change.ts'
-import { fill, offers } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { getJson } from '../../core/requests.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
@@ -32,10 +31,9 @@ const WHAT_HAPPENED = {
 /** What a model says the change means for unchanged files, by their paths. */
 const told = perChange(() => ({ aiImpactLines: {} as Record<string, string> }))
 
-/** Has unchanged files say what of the change they use, and on which lines. */
-export function startImpacts(): void {
-  fill('aids', { renderImpactDetail: (node) => (node.type === 'file' ? detailHtml(node) : html``) })
-  if (!exportedPage) fill('aids', { loadImpacts: async () => (changeOpen() ? load(pageState.cur!) : undefined) })
+/** Has the page show what a model says the open change means for unchanged files. */
+export async function loadImpacts(): Promise<void> {
+  if (!exportedPage && changeOpen()) await load(pageState.cur!)
 }
 
 const load = oneAtATime(async (change) => {
@@ -65,6 +63,11 @@ export function impactLine(node: MapNode): string {
 
 function entryName({ api, root, label }: EntryNode): string {
   return api === 'http' ? `${root} ${label}` : label
+}
+
+/** What the Code tab shows of an unchanged file. */
+export function renderImpactDetail(node: MapNode): Html {
+  return node.type === 'file' ? detailHtml(node) : html``
 }
 
 function detailHtml(node: FileNode): Html {
@@ -183,7 +186,7 @@ function markName(tokens: readonly Token[], name: string): readonly Token[] {
   )
 }
 
-const canPeek = () => offers('review', 'renderPeek') && !exportedPage
+const canPeek = () => !exportedPage
 
 function lineHtml(line: number, code: Html, isMarked: boolean): Html {
   const cells = html`<span class="no">${line}</span><span class="c">${code}</span>`

@@ -1,39 +1,36 @@
-import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
-import { exportedPage } from '../../core/state.ts'
 import { on } from '../../kit/events.ts'
-import { overlay } from '../browser/overlay.ts'
+import { openFileAt } from '../../review/model/selection.ts'
+import { openThread } from '../../review/talk/card-controls.ts'
+import type { Overlay } from '../browser/overlay.ts'
 import { browserShown } from '../browser/tabs.ts'
 import { deleteNote, loadNotes, saveNote, saveOrDrop, sendNotes, takeOff } from './keeping.ts'
 import { addNoteLayers, drawAllNotes, drawNotes } from './marks.ts'
 import { forgetPlaces, locatePins } from './pins.ts'
 import { forgetPointer, leavePage, movePointer, pressPointer, releasePointer } from './pointing.ts'
 import { dropWriting, isWriting, type NoteMode, noteEntries, notesState } from './state.ts'
-import { trayHtml, trayTitle } from './tray.ts'
+
+/** The notes as they lie over the watched page. */
+export const noteOverlay: Overlay = {
+  on: () => notesState.isOn,
+  setOn,
+  count: () => notesState.drafts.length,
+  load: () => void loadNotes(),
+  draw: drawNotes,
+  send: () => void sendNotes(),
+  locatePins: () => void locatePins(),
+  dismiss: closeResolved,
+  down: pressPointer,
+  move: movePointer,
+  up: releasePointer,
+  leave: leavePage,
+  navigated: showOtherPage,
+  reset: showOtherChange,
+}
 
 /** Lets the reviewer point at things on the watched page and write what should change there. */
 export function startNotes(): void {
-  if (exportedPage) return
   addNoteLayers()
-  Object.assign(overlay, {
-    on: () => notesState.isOn,
-    setOn,
-    count: () => notesState.drafts.length,
-    load: () => void loadNotes(),
-    draw: drawNotes,
-    send: () => void sendNotes(),
-    locatePins: () => void locatePins(),
-    trayTitle,
-    trayHtml,
-    dismiss: closeResolved,
-    down: pressPointer,
-    move: movePointer,
-    up: releasePointer,
-    leave: leavePage,
-    navigated: showOtherPage,
-    reset: showOtherChange,
-  })
-
   on('click', '[data-note-mode]', ({ dataset }) => {
     if (dataset.noteMode) chooseMode(dataset.noteMode as NoteMode)
     else setOn(false)
@@ -62,7 +59,7 @@ export function startNotes(): void {
   on('click', '[data-note-clear]', ({ dataset }) => takeOff([dataset.noteClear!]))
   on('click', '[data-note-file]', ({ dataset }) => {
     setOn(false)
-    ports.review.openFileAt(dataset.noteFile!, Number(dataset.line) || undefined, { compose: false })
+    openFileAt(dataset.noteFile!, Number(dataset.line) || undefined, { compose: false })
   })
   on('click', '[data-note]', ({ dataset }) => {
     if (dataset.note) openNote(dataset.note)
@@ -101,7 +98,7 @@ function openNote(id: string): void {
     drawAllNotes()
   } else if (entry) {
     setOn(false)
-    ports.review.openThread(id)
+    openThread(id)
   }
 }
 

@@ -2,7 +2,6 @@ import type { Risk } from '../../../common/records/risks.ts'
 import { aidsState } from '../../core/aids-state.ts'
 import { agentName, unique } from '../../core/change-words.ts'
 import { currentChange, workingAgent } from '../../core/changes.ts'
-import { ports } from '../../core/ports.ts'
 import {
   firstChangedLine,
   isOpenRisk,
@@ -23,6 +22,7 @@ import { type Html, html } from '../../kit/html.ts'
 import { dashedRing, icons } from '../../kit/icons.ts'
 import { panelSectionHtml } from '../../kit/sections.ts'
 import { riskKindLabels } from '../../kit/vocabulary.ts'
+import { currentFixAction } from '../../review/talk/send-action.ts'
 import { plainText } from '../../text/inline.ts'
 import { riskAnchor, riskArea } from './risk-area.ts'
 import { possessive, riskFixState, riskStatus } from './risk-status.ts'
@@ -138,7 +138,7 @@ function fixHtml(key: string): Html {
     return html`<span class="rfix">${fix.state === 'fixing' && dashedRing(true)}${fix.text}</span>`
   }
   const isSending = riskView.fixesUnderWay.has(`${pageState.cur}|${key}`)
-  return html`<button class="btn" data-rfix="${key}" disabled="${isSending && ''}">${ports.review.fixAction().label}</button>`
+  return html`<button class="btn" data-rfix="${key}" disabled="${isSending && ''}">${currentFixAction().label}</button>`
 }
 
 const MARKS = { checked: 'Mark checked', wrong: 'Not a problem' }

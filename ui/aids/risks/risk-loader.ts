@@ -6,8 +6,8 @@ import { joinWishes, oneAtATime } from '../../core/one-at-a-time.ts'
 import { queryOf } from '../../core/page-api.ts'
 import { keepScroll, redraw } from '../../core/redraw.ts'
 import { keepRisks, riskCache } from '../../core/risk-model.ts'
-import { noticeMustRisks } from '../../core/risk-notices.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
+import { noticeMustRisks } from './risk-notices.ts'
 
 /** At the start many changes may have some. */
 const AT_ONCE = 3

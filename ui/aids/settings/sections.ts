@@ -1,7 +1,6 @@
 import type { AppInfo, DesktopBridge } from '../../../common/records/desktop.ts'
 import type { SetupInfo, SetupRepo } from '../../../common/records/setup.ts'
 import type { UpdateState } from '../../../common/records/updates.ts'
-import type { SettingsSection } from '../../core/aids-port.ts'
 import { browserState } from '../../core/browser-info.ts'
 import { type shortcuts as allShortcuts, shortcuts } from '../../core/shortcuts.ts'
 import { pageState, type Theme, themeState } from '../../core/state.ts'
@@ -22,6 +21,8 @@ export interface SettingsView {
   /** The project whose removal is being confirmed, by its folder. */
   confirm: string | undefined
 }
+
+export type SettingsSection = 'general' | 'projects' | 'agents' | 'ai' | 'shortcuts' | 'about'
 
 type Shortcut = (typeof allShortcuts)[number] & { context?: string; hidden?: boolean }
 

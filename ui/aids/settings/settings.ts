@@ -1,10 +1,10 @@
 import type { AppInfo } from '../../../common/records/desktop.ts'
 import type { UpdateChannel, UpdateState } from '../../../common/records/updates.ts'
-import type { SettingsSection } from '../../core/aids-port.ts'
 import { closeLayer, type Layer, openLayer } from '../../core/layers.ts'
-import { fill, ports } from '../../core/ports.ts'
 import { redraw, setView } from '../../core/redraw.ts'
-import { desktop, exportedPage, listFlags, pageState, type Theme } from '../../core/state.ts'
+import { rescan } from '../../core/rescan.ts'
+import { desktop, listFlags, pageState, type Theme } from '../../core/state.ts'
+import { setTheme } from '../../core/theme.ts'
 import { draw } from '../../kit/draw.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
@@ -13,6 +13,10 @@ import { toast } from '../../kit/toast.ts'
 import { aiState, lookUnlessLooking, setAiOn } from '../ai-source/ai-source.ts'
 import { refreshSetupInfo } from '../setup/connections.ts'
 import { loadSetupInfo, postSetup, setupState } from '../setup/setup-info.ts'
+import { openSetup } from '../setup/setup-sheet.ts'
+import { loadStory } from '../story/store.ts'
+import { upstairs } from '../upstairs.ts'
+import type { SettingsSection } from './sections.ts'
 import { settingsSections } from './sections.ts'
 
 /** The second click of a double click on "Remove" is no answer to the question that the first one brought. */
@@ -47,9 +51,8 @@ const close = () => closeLayer(layer)
 
 /** Puts the person's preferences in place, and how Quillo itself stands. */
 export function startSettings(): void {
-  if (exportedPage) return
   setView('settings', renderSettings)
-  fill('aids', { openSettings, showUpdateState })
+  on('click', '[data-settings]', ({ dataset }) => openSettings(dataset.settings as SettingsSection))
   on('click', '#settings', (veil, { target }) => (target === veil ? close() : 'pass'))
   on('click', '#settingsClose', close)
   on('click', '#settings [data-section]', ({ dataset }) => showSection(dataset.section as SettingsSection))
@@ -60,7 +63,7 @@ export function startSettings(): void {
   )
   on('click', '#settings [data-seg]', ({ dataset }) => {
     const [name, value] = dataset.seg!.split(' ')
-    if (name === 'theme') ports.shell.setTheme(value as Theme)
+    if (name === 'theme') setTheme(value as Theme)
     else desktop?.setUpdateChannel(value as UpdateChannel)
     renderSettings()
   })
@@ -69,13 +72,13 @@ export function startSettings(): void {
   startAbout()
   on('click', '#regenerate', (_, event) => {
     const all = (event as MouseEvent).altKey
-    void ports.aids.loadStory(pageState.cur!, true, all)
+    void loadStory(pageState.cur!, true, all)
     toast(all ? 'Rewriting every summary of this change' : 'Rewriting what changed since the summaries were written')
   })
 }
 
 function startProjects(): void {
-  on('click', '#settings [data-rescan]', ({ dataset }) => void ports.shell.rescan(dataset.rescan!))
+  on('click', '#settings [data-rescan]', ({ dataset }) => void rescan(dataset.rescan!))
   on('click', '#settings [data-remove]', ({ dataset }) => {
     Object.assign(settings!, { confirm: dataset.remove, confirmShownAt: performance.now() })
     renderSettings()
@@ -85,7 +88,7 @@ function startProjects(): void {
   on('click', '#removeYes', ({ dataset }) => void removeProject(dataset.yes!))
   on('click', '#settingsAdd', () => {
     close()
-    ports.aids.openSetup('project')
+    openSetup('project')
   })
 }
 
@@ -101,7 +104,7 @@ function startAbout(): void {
   on('click', '#revealHome', () => desktop?.reveal(setupState.info!.home))
 }
 
-function openSettings(section: SettingsSection = 'general'): void {
+export function openSettings(section: SettingsSection = 'general'): void {
   if (!layer.el()) {
     const el = document.createElement('div')
     el.id = 'settings'
@@ -119,7 +122,7 @@ function openSettings(section: SettingsSection = 'general'): void {
   void desktop?.getUpdate().then(showUpdateState)
 }
 
-function showUpdateState(state: UpdateState | null): void {
+export function showUpdateState(state: UpdateState | null): void {
   if (state) update = state
   renderSettings()
 }
@@ -201,5 +204,5 @@ async function removeProject(repo: string): Promise<void> {
   if (settings) dropConfirm()
   await loadSetupInfo()
   renderSettings()
-  await ports.shell.applySessions()
+  await upstairs.applySessions()
 }

@@ -7,7 +7,7 @@ import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { dashedRing, icons } from '../../kit/icons.ts'
 import { plural } from '../../kit/text.ts'
-import { agentMark } from '../../review/pane/comment-rows.ts'
+import { agentMark } from '../../review/parts/comment-rows.ts'
 import {
   agentNotes,
   changeBrowser,

@@ -2,10 +2,9 @@ import type { AgentKind } from '../../../common/records/agents.ts'
 import type { BrowserInfo } from '../../../common/records/browser.ts'
 import type { SetupAgent, SetupInfo } from '../../../common/records/setup.ts'
 import { aidsState } from '../../core/aids-state.ts'
-import { fill } from '../../core/ports.ts'
 import { keepScroll, redraw } from '../../core/redraw.ts'
 import { getJson, type PostReply, postJson } from '../../core/requests.ts'
-import { exportedPage, fixturesMode, marks, prefsState } from '../../core/state.ts'
+import { marks, prefsState } from '../../core/state.ts'
 
 /** What is watched, connected and chosen, as the engine last told it. */
 export const setupState = { info: undefined as SetupInfo | undefined }
@@ -52,11 +51,6 @@ function take(info: SetupInfo): void {
   marks.hooks = hooks
   // What the pane offers depends on whether an agent can be reached.
   if (isNews) keepScroll(() => redraw('pane'))
-}
-
-/** There is nobody to ask for a saved page, nor for made-up data. */
-export function startSetupInfo(): void {
-  if (!exportedPage && !fixturesMode) fill('aids', { loadSetupInfo })
 }
 
 /** The agent can be reached in both ways, as far as this machine lets it. */

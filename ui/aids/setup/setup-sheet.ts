@@ -6,10 +6,9 @@ import { visibleChanges } from '../../core/changes.ts'
 import { closeLayer, isOpen, type Layer, openLayer, placeBelow, toggleLayer } from '../../core/layers.ts'
 import { menuLayer } from '../../core/menu-layer.ts'
 import { usageEvent } from '../../core/page-api.ts'
-import { fill, ports } from '../../core/ports.ts'
 import { redraw, setView } from '../../core/redraw.ts'
 import { getJson, postJson } from '../../core/requests.ts'
-import { desktop, exportedPage, listFlags, pageState } from '../../core/state.ts'
+import { desktop, listFlags, pageState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
@@ -17,6 +16,7 @@ import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { plural } from '../../kit/text.ts'
 import { toast } from '../../kit/toast.ts'
+import { upstairs } from '../upstairs.ts'
 import { agentNotes, changePart, copySetupPrompt, exactLines, refreshSetupInfo } from './connections.ts'
 import { loadSetupInfo, missingConnections, postSetup, setupState } from './setup-info.ts'
 import { agentsStepHtml, projectStepHtml, type Setup } from './steps.ts'
@@ -65,14 +65,7 @@ const isFirstRun = () => listFlags.repoList.length === 0
 
 /** Puts the way from a new project to its changes in place. */
 export function startSetup(): void {
-  if (exportedPage) return
   setView('setup', drawSetup)
-  fill('aids', {
-    openSetup: (step = 'project') => openSetup(step),
-    setupOpen: () => setup !== undefined,
-    openWorkPicker: (repo, name, inFlow, toOlder) => void openWorkPicker(repo, name, inFlow, toOlder),
-    refreshPickRows: () => setup?.pick?.ids && drawSetup(),
-  })
   startPicks(() => setup?.pick, drawSetup)
   on('click', '#pickApply', () => void applyWorkPicks())
   on('click', '#setupClose', leave)
@@ -115,6 +108,7 @@ async function chooseFolder(): Promise<void> {
 }
 
 function startConnecting(): void {
+  on('click', '[data-connect]', () => openSetup('agents'))
   on('click', '[data-copyprompt]', () => void copyAndWait())
   on('click', '[data-connectagent]', ({ dataset }) => void connectAgent(dataset.connectagent as AgentKind))
   on('click', '[data-agentmenu]', ({ dataset }) => toggleLayer(menus[dataset.agentmenu as AgentKind]))
@@ -129,7 +123,15 @@ function startConnecting(): void {
   on('click', '#connectLines', () => void toggleExactLines())
 }
 
-function openSetup(step: 'welcome' | 'project' | 'agents'): void {
+/** Some sheet of the setup is open. */
+export const setupOpen = () => setup !== undefined
+
+/** The list of changes is another: brings the open work picker up to date. */
+export function refreshPickRows(): void {
+  if (setup?.pick?.ids) drawSetup()
+}
+
+export function openSetup(step: 'welcome' | 'project' | 'agents' = 'project'): void {
   usageEvent('setup opened', { step })
   begin(step === 'agents' ? 'agents' : 'project')
   drawSetup()
@@ -250,7 +252,7 @@ function leave(): void {
   void advanceSetup()
 }
 
-async function openWorkPicker(repo: string, name: string, inFlow: boolean, toOlder = false): Promise<void> {
+export async function openWorkPicker(repo: string, name: string, inFlow: boolean, toOlder = false): Promise<void> {
   if (!setup) begin('pick')
   const own = setup!
   const pick = { inFlow, on: new Set<string>() }
@@ -278,7 +280,7 @@ async function applyWorkPicks(): Promise<void> {
     return
   }
   close()
-  await ports.shell.applySessions(pageState.sessions)
+  await upstairs.applySessions(pageState.sessions)
   tell()
 }
 
@@ -286,13 +288,13 @@ async function finishSetup(): Promise<void> {
   const own = setup
   if (!own) return
   close()
-  await ports.shell.applySessions()
+  await upstairs.applySessions()
   const { repo, name, isFirst, connected } = own
   const isWatched = repo !== undefined && listFlags.repoList.includes(repo)
-  if (!isWatched) await ports.shell.loadCurrentView()
+  if (!isWatched) await upstairs.loadCurrentView()
   // The page has shown the Codebase page until now.
-  else if (isFirst) ports.shell.openFirstVisible()
-  else ports.shell.pickProject(repo)
+  else if (isFirst) upstairs.openFirstVisible()
+  else upstairs.pickProject(repo)
 
   const hooked = setupState.info?.agents.flatMap((agent) => (agent.connected ? agent.kind : [])) ?? []
   const agents = [...new Set([...connected, ...hooked])].map((kind) => AGENT_NAMES[kind])

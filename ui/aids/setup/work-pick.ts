@@ -2,7 +2,6 @@ import type { WorkItem } from '../../../common/records/work.ts'
 import { archiveEntry } from '../../core/archive-entry.ts'
 import { storeArchiveList } from '../../core/archive-list.ts'
 import { addWork, usageEvent } from '../../core/page-api.ts'
-import { ports } from '../../core/ports.ts'
 import { getJson } from '../../core/requests.ts'
 import { archivedChanges, pageState } from '../../core/state.ts'
 import { firstPicks, PICK_OVER, pickable } from '../../core/work-pick.ts'
@@ -10,6 +9,7 @@ import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { plural } from '../../kit/text.ts'
 import { toast } from '../../kit/toast.ts'
+import { upstairs } from '../upstairs.ts'
 import { pickedChanges, pickTexts, type WorkPick } from './work-pick-step.ts'
 
 /**
@@ -23,7 +23,7 @@ export async function offerWork(
 ): Promise<Required<Pick<WorkPick, 'ids' | 'on'>> | 'few' | undefined> {
   const reply = await getJson<{ sessions?: WorkItem[] }>('/api/sessions/checked').catch(() => undefined)
   if (!isAwaited()) return undefined
-  if (reply?.sessions) await ports.shell.applySessions(reply.sessions)
+  if (reply?.sessions) await upstairs.applySessions(reply.sessions)
   if (!isAwaited()) return undefined
   const offered = pickable(pageState.sessions, repo)
   if (inFlow && offered.length <= PICK_OVER) return 'few'
@@ -69,7 +69,7 @@ export function applyPicks(pick: WorkPick): () => void {
   const hidden = offered.length - shown.length
   usageEvent('work picked', { from: pick.inFlow ? 'setup' : 'menu', shown: shown.length, hidden })
   // What was open is put away.
-  if (pageState.cur !== null && archivedChanges.has(pageState.cur)) ports.shell.openFirstVisible()
+  if (pageState.cur !== null && archivedChanges.has(pageState.cur)) upstairs.openFirstVisible()
   const count = plural(shown.length, 'change')
   const text = hidden > 0 ? `Showing ${count} of ${offered.length}` : `Showing all ${count}`
   return () => toast(text, { label: 'Undo', run: () => takeBack(before, toLoad) })
@@ -80,5 +80,5 @@ function takeBack(before: typeof archivedChanges, loaded: readonly string[]): vo
   for (const [id, entry] of before) archivedChanges.set(id, entry)
   void storeArchiveList()
   void addWork(loaded, false)
-  void ports.shell.applySessions(pageState.sessions)
+  void upstairs.applySessions(pageState.sessions)
 }

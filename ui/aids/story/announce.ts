@@ -1,8 +1,7 @@
-import { fill } from '../../core/ports.ts'
+import { openStory } from '../../core/open-story.ts'
 import { redraw } from '../../core/redraw.ts'
 import { draw } from '../../kit/draw.ts'
 import { html } from '../../kit/html.ts'
-import { openStory } from './store.ts'
 
 const CLOCK_MS = 1000
 const CLOCK_FROM_SECONDS = 3
@@ -10,7 +9,6 @@ const WAIT_MS = 5000
 
 /** Puts in place what speaks to people who use a screen reader, and what counts the time on the page. */
 export function startAnnouncing(): void {
-  fill('aids', { announce })
   setInterval(moveClocks, CLOCK_MS)
   setInterval(() => {
     const until = openStory()?.waiting?.until
@@ -19,7 +17,7 @@ export function startAnnouncing(): void {
 }
 
 /** Says something to people who use a screen reader. */
-function announce(text: string): void {
+export function announce(text: string): void {
   let el = document.getElementById('anLive')
   if (!el) {
     el = document.createElement('div')

@@ -3,9 +3,9 @@ import type { WhyReply } from '../../../common/records/explanations.ts'
 import { readAiText } from '../../core/ai-texts.ts'
 import { filesByPath } from '../../core/change-index.ts'
 import { sessionQuery } from '../../core/page-api.ts'
-import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
+import { openAiSheet } from '../ai-source/ai-sheet.ts'
 import type { FileWhy } from './strip-record.ts'
 
 /** By change and path, for as long as the page lives. */
@@ -44,7 +44,7 @@ export async function askFileWhy(path: string, go: boolean): Promise<void> {
     const error = (reply.state === 'error' && reply.error) || "Couldn't explain this file"
     fileWhyCache.set(key, { state: 'error', error })
   }
-  if (go && reply.state === 'off') ports.aids.openAiSheet()
+  if (go && reply.state === 'off') openAiSheet()
   redraw('strip')
 }
 

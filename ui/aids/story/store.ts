@@ -1,11 +1,11 @@
 import type { AiOffState } from '../../../common/records/ai.ts'
-import type { Story, StoryFile, StoryReply } from '../../../common/records/story.ts'
+import type { Story, StoryReply } from '../../../common/records/story.ts'
 import { aidsState } from '../../core/aids-state.ts'
 import { currentRepo } from '../../core/changes.ts'
 import { joinWishes, oneAtATime } from '../../core/one-at-a-time.ts'
+import { openStory } from '../../core/open-story.ts'
 import { pageApi, sessionQuery } from '../../core/page-api.ts'
 import { perChange } from '../../core/per-change.ts'
-import { fill } from '../../core/ports.ts'
 import { redraw, renderAll } from '../../core/redraw.ts'
 import { getJson } from '../../core/requests.ts'
 import { pageState } from '../../core/state.ts'
@@ -13,7 +13,6 @@ import { readJson, writeJson } from '../../core/storage.ts'
 import { folderName } from '../../kit/text.ts'
 import { nodeById, setSelectionPath } from '../../review/model/selection.ts'
 import { type Landed, NEWS_MS } from './status.ts'
-import { storyFiles } from './story-files.ts'
 
 const OPENED = 'quillmap-opened'
 const MOST_OPENED = 500
@@ -27,27 +26,11 @@ const news = perChange(() => ({
   landed: null as Landed | null,
 }))
 
-/** Has the page follow what is written about the open change. */
-export function startStory(): void {
-  fill('aids', { loadStory, storyFile, showLanded, forgetAtlasPrefetch })
-}
-
-/** The open change's story. */
-export function openStory(): Story | null {
-  const { story } = aidsState
-  return story?.session === pageState.cur ? story : null
-}
-
-function storyFile(path: string): StoryFile | undefined {
-  const story = openStory()
-  return story ? storyFiles(story).get(path) : undefined
-}
-
 export const renewedAt = (path: string) => news.freshMarks.get(path)
 export const landedNote = () => news.landed
 
 /** Shows for a few seconds what the new analysis brought. */
-function showLanded(text: string): void {
+export function showLanded(text: string): void {
   news.landed = { text, until: Date.now() + NEWS_MS }
   redraw('strip')
   redrawLater()
@@ -166,7 +149,7 @@ function prefetchAtlas(): void {
 }
 
 /** Another project was chosen. */
-function forgetAtlasPrefetch(): void {
+export function forgetAtlasPrefetch(): void {
   clearTimeout(atlasPrefetch)
   atlasPrefetch = undefined
 }

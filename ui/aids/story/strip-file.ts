@@ -1,6 +1,7 @@
 import type { FileNode } from '../../../common/records/map.ts'
 import type { StoryFile } from '../../../common/records/story.ts'
 import { impactSeverity, isAffectedContext, layerLabels, lowerFirst, shortPath } from '../../core/change-words.ts'
+import { storyFiles } from '../../core/open-story.ts'
 import { html } from '../../kit/html.ts'
 import { capitalize, plural } from '../../kit/text.ts'
 import { effectPhrases } from '../../review/flow/data-effects.ts'
@@ -9,7 +10,6 @@ import { plainText } from '../../text/inline.ts'
 import { impactLine } from '../impacts/impact-view.ts'
 import { fileMoreHtml, whySourceHtml } from './sources.ts'
 import { freshnessStatus, type Status, staleTip, storyWritingStatus } from './status.ts'
-import { storyFiles } from './story-files.ts'
 import { joined, type StripFacts, type StripModel } from './strip-record.ts'
 
 /** So many code files of a story get a line. */

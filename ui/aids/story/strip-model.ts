@@ -1,6 +1,6 @@
 import type { MapNode } from '../../../common/records/map.ts'
-import type { Issue } from '../../core/review-port.ts'
 import type { FileGroup } from '../../core/review-state.ts'
+import type { Issue } from '../../review/issues/issue.ts'
 import { changeStripModel } from './strip-change.ts'
 import { fileStripModel } from './strip-file.ts'
 import { entryStripModel, groupStripModel, issueStripModel, sinkStripModel } from './strip-nodes.ts'

@@ -2,7 +2,7 @@ import { aidsState } from '../../core/aids-state.ts'
 import { filesByPath } from '../../core/change-index.ts'
 import { changeOpen, currentChange } from '../../core/changes.ts'
 import { closeLayer, isOpen, type Layer, openLayer } from '../../core/layers.ts'
-import { fill, ports } from '../../core/ports.ts'
+import { openStory } from '../../core/open-story.ts'
 import { redraw, renderAll, setView } from '../../core/redraw.ts'
 import { mapLayout, reviewState } from '../../core/review-state.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
@@ -13,13 +13,13 @@ import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { html } from '../../kit/html.ts'
 import { copyText } from '../../kit/toast.ts'
+import { reviewFileOrder } from '../../review/attention/attention.ts'
 import { issueByKey, issueCounts } from '../../review/issues/collect.ts'
-import { reviewFileOrder } from '../../review/model/attention.ts'
 import { nodeById, selectedNode, selectNode, setSelectionPath } from '../../review/model/selection.ts'
-import { aiNudge, startAiNudge } from './ai-nudge.ts'
+import { aiNudge, startAiNudge } from '../ai-source/ai-nudge.ts'
 import { askFileWhy, fileWhy, lookUpFileWhy } from './file-why.ts'
 import { pendingEditsStatus } from './status.ts'
-import { landedNote, loadStory, openStory, renewedAt } from './store.ts'
+import { landedNote, loadStory, renewedAt } from './store.ts'
 import { stripModel } from './strip-model.ts'
 import type { StripFacts, StripModel } from './strip-record.ts'
 import { stripHtml } from './strip-view.ts'
@@ -29,6 +29,9 @@ const FOLDED = 'quillmap-strip-collapsed'
 /** What the strip said last. */
 let shown: StripModel | undefined
 
+/** The strip has more to say than it shows. */
+export const hasMore = () => shown?.more !== undefined
+
 /** Puts the two lines above the map in place. `drawn` is called after each drawing of them. */
 export function startStrip(drawn: () => void): void {
   aidsState.stripCollapsed = readText(FOLDED) === '1'
@@ -36,8 +39,7 @@ export function startStrip(drawn: () => void): void {
     drawStrip()
     drawn()
   })
-  fill('aids', { toggleStripFold, hasMore: () => shown?.more !== undefined, explainTarget })
-  ports.aids.closing.more = { isOpen: () => aidsState.stripMore, close: () => showMore(false) }
+
   startAiNudge()
   on('click', '#stripWhat', (_, { target }) => {
     // A link within the line is followed.
@@ -50,14 +52,9 @@ export function startStrip(drawn: () => void): void {
     event.preventDefault()
     toggleMore()
   })
-  for (const id of ['stripExplain', 'stripDetail']) on('click', `#${id}`, () => ports.aids.openExplain())
   for (const id of ['storyRetry', 'stripOutdated']) on('click', `#${id}`, () => void loadStory(pageState.cur!, true))
   on('click', '#stripFold', toggleStripFold)
   on('click', '#stripAsk', () => void askFileWhy(shown!.ask!, true))
-  on('click', '#story [data-file-step]', ({ dataset }) =>
-    ports.shell.stepFile(dataset.fileStep === '1' ? 1 : -1, false),
-  )
-  on('click', '#stepPick', () => ports.shell.openFilePicker())
   on('click', '#story [data-sel]', ({ dataset }) => selectNode(dataset.sel!))
   on('click', '#stripCopy', copyMore)
   on('click', '#story [data-bullet]', ({ dataset }) => openBullet(Number(dataset.bullet)))
@@ -120,7 +117,7 @@ export function explainTarget(): string | null | undefined {
   return path !== undefined && filesByPath(pageState.A!).has(path) ? path : undefined
 }
 
-function toggleStripFold(): void {
+export function toggleStripFold(): void {
   aidsState.stripCollapsed = !aidsState.stripCollapsed
   writeText(FOLDED, aidsState.stripCollapsed ? '1' : '0')
   redraw('strip')
@@ -133,7 +130,7 @@ const moreLayer: Layer = {
   close: () => aidsState.stripMore && showMore(false),
 }
 
-function showMore(on: boolean): void {
+export function showMore(on: boolean): void {
   aidsState.stripMore = on
   redraw('strip')
 }

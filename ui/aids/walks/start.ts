@@ -1,81 +1,46 @@
 import { aidsState } from '../../core/aids-state.ts'
-import { closeLayer, isOpen, toggleLayer } from '../../core/layers.ts'
-import { fill, ports } from '../../core/ports.ts'
+import { closeLayer, toggleLayer } from '../../core/layers.ts'
 import { renderAll, setView } from '../../core/redraw.ts'
 import { reviewState } from '../../core/review-state.ts'
-import { exportedPage, pageState } from '../../core/state.ts'
+import { pageState } from '../../core/state.ts'
 import { tourState, walkKey, walkthroughCache } from '../../core/walk-model.ts'
 import { on } from '../../kit/events.ts'
-import { gotoAttention } from '../../review/model/attention.ts'
+import { gotoAttention } from '../../review/attention/attention.ts'
 import { openFileAt, setSelectionPath } from '../../review/model/selection.ts'
 import { openThread, startReply } from '../../review/talk/card-controls.ts'
-import { askAgent } from '../story/ask-agent.ts'
-import { renderCommentWalkStep } from './comment-walk.ts'
-import { commentWalkLinkHtml, hasCommentWalks, switchMenu } from './comment-walk-menu.ts'
-import { fetchShares, startSharing } from './share-sheet.ts'
+import { openAiSheet } from '../ai-source/ai-sheet.ts'
+import { turnAiOn } from '../ai-source/ai-source.ts'
+import { aboutStep, askAgent, commentOnStep } from './ask-agent.ts'
+import { switchMenu } from './comment-walk-menu.ts'
+import { startSharing } from './share-sheet.ts'
 import { walkState } from './state.ts'
-import { stepMarkHtml, userStepMarkHtml } from './step-marks.ts'
-import { renderWalkHeader } from './walk-header.ts'
+import { addWhyToWalk, narrateStep, removeUserStep } from './walk-edits.ts'
 import { drawPane, loadWalkPlan } from './walk-loader.ts'
-import { renderWalkHero, walkthroughTabTitle } from './walk-pages.ts'
-import { fitRoutes } from './walk-route.ts'
-import { renderWalkTile } from './walk-tile.ts'
 import {
-  aboutStep,
-  askAgentAboutStep,
   checkTour,
   closeTour,
-  commentOnStep,
   goToStep,
   leaveWalkthrough,
   openWalkthrough,
-  resumeWalkthrough,
   showParts,
   splitChange,
-  stepToOtherFile,
   writeWalkthrough,
 } from './walkthrough.ts'
 
 /** Puts walkthroughs in place. A saved page has none: nobody is there to write them. */
 export function startWalks(): void {
-  if (exportedPage) return
   setView('walk', checkTour)
   startSharing()
-  fill('aids', {
-    fetchShares,
-    openWalkthrough: (walk, options) => void openWalkthrough(walk, options),
-    leaveWalkthrough,
-    resumeWalkthrough,
-    goToStep,
-    stepToOtherFile,
-    commentOnStep,
-    askAgentAboutStep,
-    hasCommentWalks,
-    toggleWalkSwitch: () => toggleLayer(switchMenu),
-    renderWalkTile,
-    walkthroughTabTitle,
-    renderWalkHeader,
-    renderWalkHero,
-    renderCommentWalkStep,
-    stepMarkHtml,
-    userStepMarkHtml,
-    commentWalkLinkHtml,
-    fitRoutes,
-  })
-  Object.assign(ports.aids.closing, {
-    walkMenu: { isOpen: () => isOpen(switchMenu), close: () => closeLayer(switchMenu) },
-    walk: { isOpen: () => tourState.tour !== null, close: closeStep },
-  })
 
   const stepBy = (steps: number) => () => goToStep(tourState.tour!.step + steps)
   const clicks: Record<string, () => void> = {
     '#tourGo': () => void openWalkthrough(undefined, { start: true }),
-    '#tileAiOn': () => ports.aids.turnAiOn(),
+    '#tileAiOn': () => void turnAiOn(),
     ':is(#tourParts, #pane [data-rparts])': showParts,
     '#tourSplit': () => void splitChange(),
     '#tourResplit': splitAgain,
     ':is(#tourWrite, #tourRewrite)': () => void writeWalkthrough(),
-    '#tourAi': () => (aidsState.aiDisabled ? ports.aids.turnAiOn() : ports.aids.openAiSheet()),
+    '#tourAi': () => (aidsState.aiDisabled ? turnAiOn() : openAiSheet()),
     ':is(#tourStart, #tourRestart)': () => goToStep(1),
     '#tourPrev': stepBy(-1),
     '#tourNext': stepBy(1),
@@ -102,6 +67,9 @@ export function startWalks(): void {
     },
   }
   for (const [match, run] of Object.entries(clicks)) on('click', match, run)
+  on('click', '#pane [data-whyadd]', ({ dataset }) => void addWhyToWalk(dataset.whyadd!))
+  on('click', '#tourExplainAreas', () => void narrateStep())
+  on('click', '#tourRemove', () => void removeUserStep())
   on('click', '#pane [data-part]', ({ dataset }) => {
     void openWalkthrough(undefined, { start: true, part: Number(dataset.part) })
   })
@@ -117,19 +85,9 @@ export function startWalks(): void {
     openFileAt(dataset.wfile!, Number(dataset.line) || undefined, { compose: false })
   })
   on('click', '[data-cwalk]', ({ dataset }) => {
-    if (aidsState.storyOff) ports.aids.openAiSheet()
+    if (aidsState.storyOff) openAiSheet()
     else void openWalkthrough({ id: dataset.cwalk!, at: dataset.at! })
   })
-}
-
-/** Folds the text that was unfolded; leaves the walkthrough with the next press. */
-function closeStep(): void {
-  if (!walkState.tourMore) {
-    leaveWalkthrough()
-    return
-  }
-  walkState.tourMore = false
-  drawPane()
 }
 
 function showOverview(homeFilter: 'comments' | null): void {

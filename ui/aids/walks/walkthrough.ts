@@ -1,13 +1,12 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { WalkStep } from '../../../common/records/walkthrough.ts'
-import type { CommentWalkRef } from '../../core/aids-port.ts'
 import { canWalk, changeOpen } from '../../core/changes.ts'
 import { usageEvent } from '../../core/page-api.ts'
-import { ports } from '../../core/ports.ts'
 import { redraw, renderAll } from '../../core/redraw.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { historyState, pageState } from '../../core/state.ts'
 import { markViewed, viewedState } from '../../core/viewed.ts'
+import type { CommentWalkRef } from '../../core/walk-model.ts'
 import {
   currentStep,
   currentWalkthrough,
@@ -23,9 +22,9 @@ import {
 } from '../../core/walk-model.ts'
 import { byId } from '../../kit/elements.ts'
 import { codeFileOf, nodeById, openFileAt, selectedNode, setSelectionPath } from '../../review/model/selection.ts'
-import { plainText } from '../../text/inline.ts'
+import { openAiSheet } from '../ai-source/ai-sheet.ts'
 import { ensureRisks } from '../risks/risk-loader.ts'
-import { askAgent } from '../story/ask-agent.ts'
+import { upstairs } from '../upstairs.ts'
 import { isAiOff, walkState, walkWriting } from './state.ts'
 import { drawPane, followWalk, loadCommentWalks, loadWalkPlan } from './walk-loader.ts'
 
@@ -45,7 +44,7 @@ const isShown = (key: string) => tourState.tour !== null && walkKey() === key
 export async function openWalkthrough(sub?: CommentWalkRef, { start = false, part }: OpenOptions = {}): Promise<void> {
   const { cur: change } = pageState
   if (!canWalk() || !change) return
-  ports.shell.showPane()
+  upstairs.showPane()
   if (!tourState.tour) usageEvent('walkthrough opened', kindOf({ sub }))
   if (!sub) void ensureRisks(change)
   const { chapter } = reviewState
@@ -137,7 +136,7 @@ export async function writeWalkthrough(): Promise<void> {
   await followWalk(tour, { go: true }, () => takeAnswer(key))
   const state = walkthroughCache.get(key)?.state
   if (pageState.cur !== tour.at) return
-  if (state === 'off') ports.aids.openAiSheet()
+  if (state === 'off') openAiSheet()
   if (tour.sub && state === 'ready') {
     await loadCommentWalks(tour.at)
     drawPane()
@@ -252,30 +251,21 @@ export function stepToOtherFile(direction: 1 | -1): void {
   goToStep(before ? steps.findIndex((step) => step.file === before.file) + 1 : 0)
 }
 
-/** Begins a comment on the current step. */
-export function commentOnStep(): void {
-  const step = currentStep()
-  if (!step) return
-  // An answer's edits are shown as they were: their lines take no comments.
-  if (tourState.tour?.sub) askAgentAboutStep()
-  else openFileAt(step.file, stepLine(step))
-}
-
-/** Begins a message to the agent: this text, or one about the current step. */
-export function askAgentAboutStep(text?: string): void {
-  askAgent(text ?? aboutStep(plainText(currentStep()?.text ?? '') || 'this area'))
-}
-
-export function aboutStep(text: string): string {
-  const step = currentStep()
-  return step ? `About ${step.file}:${stepLine(step)}: ${text} ` : 'About the walkthrough: '
-}
-
 export function leaveWalkthrough(): void {
   if (!tourState.tour) return
   closeTour()
   if (pageState.sel) pageState.tab = 'code'
   renderAll()
+}
+
+/** Folds the text that was unfolded; leaves the walkthrough with the next press. */
+export function closeStep(): void {
+  if (!walkState.tourMore) {
+    leaveWalkthrough()
+    return
+  }
+  walkState.tourMore = false
+  drawPane()
 }
 
 /** For those who go on to draw something else. */

@@ -1,4 +1,4 @@
-import { ports } from '../../core/ports.ts'
+import { panelRows } from '../../review/pane/focus.ts'
 
 /** What has the focus; nothing when only the page itself has it. */
 export function focused(): Element | null {
@@ -42,5 +42,5 @@ export function focusedCheck(): HTMLElement | null {
 /** One of the pane's rows has the focus. They aren't looked for otherwise: that takes long in a large diff. */
 export function onPanelRow(): boolean {
   const el = focused()
-  return Boolean(el?.matches('#pane :not(.diff)')) && ports.review.panelRows().includes(el as HTMLElement)
+  return Boolean(el?.matches('#pane :not(.diff)')) && panelRows().includes(el as HTMLElement)
 }

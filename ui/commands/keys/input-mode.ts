@@ -1,4 +1,4 @@
-import { ports } from '../../core/ports.ts'
+import { takeFocus } from '../../review/pane/focus.ts'
 import { onPanelRow } from './focus.ts'
 
 const MODIFIERS = ['Shift', 'Meta', 'Control', 'Alt']
@@ -17,7 +17,7 @@ export function noteKeyboard(event: KeyboardEvent): void {
 
 /** Has the pane take the focus once it shows what a row of it opens. */
 export function holdPane({ key }: KeyboardEvent): void {
-  if (key === 'Enter' && onPanelRow()) ports.review.takeFocus()
+  if (key === 'Enter' && onPanelRow()) takeFocus()
 }
 
 function setMode(mode: 'mouse' | 'key'): void {

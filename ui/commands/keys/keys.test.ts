@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
+import { playInside } from '../../../test/support/inside-page.ts'
 import { openSavedPage } from '../../../test/support/page.ts'
-import { playWithPorts } from '../../../test/support/page-with-ports.ts'
 import { sampleChange } from '../../../test/support/sample-change.ts'
 import { workItem } from '../../../test/support/work-item.ts'
-import type { ports as Ports } from '../../core/ports.ts'
-import type { reviewState as ReviewState } from '../../core/review-state.ts'
+import type * as Aids from '../../core/aids-state.ts'
+import type * as Review from '../../core/review-state.ts'
 import type * as RiskModel from '../../core/risk-model.ts'
 import type * as WalkModel from '../../core/walk-model.ts'
 
@@ -78,7 +78,7 @@ const CASES: Case[] = [
 ]
 
 test('a key does what fits the moment', async () => {
-  const { page } = await playWithPorts([workItem('a')], { files: ['core/risk-model.ts', 'core/walk-model.ts'] })
+  const { page } = await playInside([workItem('a')])
   await page.locator('#pane').getByText('OrderService.ts').first().click()
   await page.locator('#pane .diff').waitFor()
   await page.evaluate(standIn)
@@ -88,42 +88,36 @@ test('a key does what fits the moment', async () => {
 })
 
 interface Stage {
-  ports: typeof Ports
-  reviewState: typeof ReviewState
+  inside: typeof Aids & typeof Review & typeof RiskModel & typeof WalkModel
   calls: unknown[]
-  open: object
-  modules: typeof RiskModel & typeof WalkModel
 }
 
-/** Has the ports tell what is called in place of doing it. Runs in the page. */
+/** Has the page tell what is called in place of doing it. Runs in the page. */
 function standIn(): void {
   const stage = globalThis as unknown as Stage
-  const { aids, review } = stage.ports
-  const told = {
-    aids: ['askAboutChecks', 'commentOnStep', 'goToStep', 'stepToOtherFile', 'toggleStepChecks'],
-    review: [
-      'addComment',
-      'composeOnSelection',
-      'extendSelection',
-      'moveCursorLine',
-      'openFileAt',
-      'setSelectionPath',
-      'toggleWide',
-    ],
-  }
-  const tell = (name: string) => [name, (...args: unknown[]) => stage.calls.push(name, ...args)]
-  const state = aids.state()
-  Object.assign(aids, Object.fromEntries(told.aids.map(tell)), {
-    state: () => ({ ...state, ...stage.open }),
-  })
-  const { keepRisks, walkthroughCache } = stage.modules
+  const told = [
+    'askAboutChecks',
+    'commentOnStep',
+    'goToStep',
+    'stepToOtherFile',
+    'toggleStepChecks',
+    'addComment',
+    'composeOnSelection',
+    'extendSelection',
+    'moveCursorLine',
+    'openFileAt',
+    'setSelectionPath',
+    'toggleWide',
+  ]
+  const { keepRisks, walkthroughCache } = stage.inside
   const file = 'src/services/OrderService.ts'
   const made = { model: '', at: 0 }
   const steps = [{ file, hunks: [0], text: '' }]
   walkthroughCache.set('a', { state: 'ready', walkthrough: { ...made, intro: '', steps, leftOut: 0 } })
   const risk = { key: '1', tier: 'check', kind: 'data', headline: '', text: '', file } as const
   keepRisks('a', { state: 'ready', risks: { ...made, risks: [{ ...risk, cite: [], hunks: [0] }] }, marks: {} })
-  Object.assign(review, Object.fromEntries(told.review.map(tell)))
+  const tell = (name: string) => [name, (...args: unknown[]) => stage.calls.push(name, ...args)]
+  Object.assign(stage.inside, Object.fromEntries(told.map(tell)))
   const fields = document.createElement('div')
   fields.innerHTML = '<textarea id="ctext"></textarea><p id="point" data-xi="2" tabindex="0"></p>'
   document.body.append(fields)
@@ -132,9 +126,10 @@ function standIn(): void {
 function pressIn({ key, focus, aids = {}, review = {}, walks }: Omit<Case, 'does' | 'calls'>): unknown[] {
   const stage = globalThis as unknown as Stage
   stage.calls = []
-  stage.open = aids
-  stage.modules.tourState.tour = walks ? { at: 'a', step: 1 } : null
-  Object.assign(stage.reviewState, { lineSel: null }, review)
+  const { aidsState, reviewState, tourState } = stage.inside
+  tourState.tour = walks ? { at: 'a', step: 1 } : null
+  Object.assign(aidsState, { explainOpen: null, stripMore: false }, aids)
+  Object.assign(reviewState, { lineSel: null }, review)
   ;(document.activeElement as HTMLElement).blur()
   if (focus) document.querySelector<HTMLElement>(focus)!.focus()
   const event = new KeyboardEvent('keydown', { ...key, bubbles: true, cancelable: true })

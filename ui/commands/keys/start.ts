@@ -1,10 +1,10 @@
 import { closeLayer, type Layer, openLayer } from '../../core/layers.ts'
-import { ports } from '../../core/ports.ts'
 import { exportedPage } from '../../core/state.ts'
 import { tourState } from '../../core/walk-model.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
+import { currentDiff } from '../../review/model/scroll.ts'
 import { startInputMode } from './input-mode.ts'
 import { orderGroups } from './key-filter.ts'
 import { KEY_SHEET_GROUPS, savedPageGroups } from './key-sheet-groups.ts'
@@ -85,7 +85,7 @@ function fittingGroup(): string | undefined {
   const focused = document.activeElement?.id
   if (focused === 'map') return 'Map'
   if (focused === 'sessions' || focused === 'ftree') return 'Files & tree'
-  return ports.review.currentDiff() ? 'Diff' : undefined
+  return currentDiff() ? 'Diff' : undefined
 }
 
 function takeKey(shown: KeySheet, { key, metaKey, ctrlKey, altKey }: KeyboardEvent): boolean {

@@ -1,6 +1,7 @@
+import { closing as aids } from '../../aids/closing.ts'
 import type { Closable } from '../../core/closable.ts'
 import { closeLayer, isOpen } from '../../core/layers.ts'
-import { ports } from '../../core/ports.ts'
+import { closing as review } from '../../review/closing.ts'
 import { drawer } from '../../review/pane/drawer.ts'
 import { closeFind, findOpen } from '../../review/pane/find.ts'
 import { keySheetOpen, toggleKeySheet } from '../keys/start.ts'
@@ -13,7 +14,6 @@ export function stepBack(): void {
 }
 
 function closingOrder(): Closable[] {
-  const { review, aids } = { review: ports.review.closing, aids: ports.aids.closing }
   return [
     { isOpen: keySheetOpen, close: () => toggleKeySheet(false) },
     review.why,

@@ -1,20 +1,19 @@
 import { filesByPath } from '../../core/change-index.ts'
 import { changeOpen } from '../../core/changes.ts'
 import { layersAllow } from '../../core/layers.ts'
-import { ports } from '../../core/ports.ts'
 import { redraw, renderAll, setView } from '../../core/redraw.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { historyState, pageState } from '../../core/state.ts'
 import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
 import { toast } from '../../kit/toast.ts'
+import { closing } from '../../review/closing.ts'
+import { nodeById, setSelectionPath } from '../../review/model/selection.ts'
 import { makeCurrent } from '../../shell/open/bookkeeping.ts'
 import { keepPlace } from '../../shell/open/last-place.ts'
 import { rememberRecent } from '../../shell/open/recent-items.ts'
 import { loadCurrentView } from '../../shell/open/view.ts'
 import { leave, nextVisit, type Place, type Visits, withVisit } from './visits.ts'
-
-const { review } = ports
 
 let visits: Visits = { places: [], at: -1 }
 
@@ -28,7 +27,7 @@ let scrolled = 0
 function pushHistory(): void {
   const { cur, sel, A } = pageState
   if (cur === null || restoring?.change === cur) return
-  const node = sel === null ? undefined : review.nodeById(sel)
+  const node = sel === null ? undefined : nodeById(sel)
   if (A && node?.type === 'file' && filesByPath(A).has(node.file)) rememberRecent(`f:${cur}:${node.file}`)
   visits = withVisit(leave(visits, scrolled), presentPlace(cur), historyState.replaceNextVisit)
   historyState.replaceNextVisit = false
@@ -74,7 +73,7 @@ async function openAgain(change: string): Promise<void> {
 }
 
 function show({ change, path, tab, group, y }: Place, left: string | null): void {
-  review.setSelectionPath(path.filter((id) => review.nodeById(id)))
+  setSelectionPath(path.filter((id) => nodeById(id)))
   reviewState.fileGroup = group ?? null
   pageState.tab = tab
   renderAll()
@@ -87,8 +86,7 @@ function show({ change, path, tab, group, y }: Place, left: string | null): void
 
 /** Closes the definition looked at last; without one it goes back. */
 export function goBack(): void {
-  const { peek } = review.closing
-  if (peek.isOpen()) peek.close()
+  if (closing.peek.isOpen()) closing.peek.close()
   else void goHistory(-1)
 }
 
@@ -105,7 +103,7 @@ export function startHistory(): void {
     addEventListener(type, (event) => {
       const isBack = event.button === BACK
       if (!isBack && event.button !== FORWARD) return
-      if (!layersAllow(isBack ? 'histBack' : 'histFwd') || (!isBack && review.closing.peek.isOpen())) return
+      if (!layersAllow(isBack ? 'histBack' : 'histFwd') || (!isBack && closing.peek.isOpen())) return
       event.preventDefault()
       if (type === 'mousedown') return
       if (isBack) goBack()

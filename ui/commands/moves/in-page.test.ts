@@ -1,7 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { playEngine } from '../../../test/support/page.ts'
-import { playWithPorts } from '../../../test/support/page-with-ports.ts'
 import { workItem } from '../../../test/support/work-item.ts'
 
 const [a, b] = [workItem('a'), workItem('b')]
@@ -82,11 +81,11 @@ test('] goes from file to file until all are viewed', async () => {
 })
 
 test('the file picker finds a file by a part of its path', async () => {
-  const { page } = await playWithPorts([a])
+  const { page } = await playEngine([a])
   await page.locator('#ftree').getByText('OrderService.ts', { exact: true }).waitFor()
   await page.evaluate(() => {
     document.querySelector('#crumbs')!.innerHTML = '<button id="stepPick">Files</button>'
-    ;(globalThis as unknown as { ports: typeof import('../../core/ports.ts').ports }).ports.shell.openFilePicker()
+    document.getElementById('stepPick')!.click()
   })
   await page.keyboard.type('REPOS')
   const rows = page.locator('#slist [role=option]')

@@ -1,6 +1,13 @@
+import { openAiSheet } from '../../aids/ai-source/ai-sheet.ts'
+import { setAiOn, useHostedAi } from '../../aids/ai-source/ai-source.ts'
+import { openSettings } from '../../aids/settings/settings.ts'
+import { openSetup } from '../../aids/setup/setup-sheet.ts'
+import { toggleStripFold } from '../../aids/story/strip.ts'
+import { markNextStepRisk, toggleStepChecks } from '../../aids/verdicts/risk-actions.ts'
+import { aidsState } from '../../core/aids-state.ts'
 import { changeOpen, currentChange, currentRepo } from '../../core/changes.ts'
-import { offers, ports } from '../../core/ports.ts'
 import { postJson } from '../../core/requests.ts'
+import { rescan } from '../../core/rescan.ts'
 import { changedOnly, minimapOn, wideMode } from '../../core/review-state.ts'
 import { stepCheckRisks, stepRisks } from '../../core/risk-model.ts'
 import { shortcutKeys } from '../../core/shortcuts.ts'
@@ -15,8 +22,12 @@ import {
   type Theme,
   themeState,
 } from '../../core/state.ts'
+import { setTheme } from '../../core/theme.ts'
 import { capitalize, fileName, folderName } from '../../kit/text.ts'
 import { copyText, toast } from '../../kit/toast.ts'
+import { toggleMinimap } from '../../review/map/tools.ts'
+import { mapControls } from '../../review/map/view.tsx'
+import { toggleWide } from '../../review/map/wide.ts'
 import { fetchMain } from '../../shell/changes/fetch-main.ts'
 import { openReviewForm } from '../../shell/changes/review-form.ts'
 import { adoptProfile } from '../../shell/codebase/start.ts'
@@ -27,10 +38,8 @@ import { togglePanel, toggleSidebar } from '../../shell/layout/start.ts'
 import { archiveChanges, restoreChanges } from '../../shell/open/bookkeeping.ts'
 import { mapShown } from '../../shell/open/map-shown.ts'
 import { openChange } from '../../shell/open/open-change.ts'
-import { rescan } from '../../shell/open/rescan.ts'
 import { selectedFile } from '../../shell/open/selected-file.ts'
 import { pickProject } from '../../shell/project/start.ts'
-import { setTheme } from '../../shell/project/theme.ts'
 import { toggleKeySheet } from '../keys/start.ts'
 import type { Command } from './command.ts'
 import { reviewCommands } from './review-commands.ts'
@@ -38,8 +47,6 @@ import { reviewCommands } from './review-commands.ts'
 export interface PaletteCommand extends Command {
   group: string
 }
-
-const { aids, review } = ports
 
 /** The commands that make sense at the moment, in the order of their table. */
 export function paletteCommands(): PaletteCommand[] {
@@ -64,14 +71,14 @@ function walkthroughCommands(): Command[] {
       key: shortcutKeys('tourCheck'),
       keywords: 'risk worth checking details',
       when: stepCheckRisks().length > 0,
-      run: () => aids.toggleStepChecks(),
+      run: () => toggleStepChecks(),
     },
     {
       id: 'tourMark',
       label: 'Mark checked',
       keywords: 'risk worth checking before merge',
       when: stepRisks().length > 0,
-      run: () => aids.markNextStepRisk(),
+      run: () => markNextStepRisk(),
     },
   ]
 }
@@ -86,7 +93,7 @@ function viewCommands(): Command[] {
       label: wideMode.on ? 'Exit full screen' : 'Full screen',
       key: shortcutKeys('wide'),
       when: open,
-      run: () => review.toggleWide(),
+      run: () => toggleWide(),
     },
     {
       id: 'sidebar',
@@ -113,30 +120,30 @@ function viewCommands(): Command[] {
       label: minimapOn.on ? 'Hide minimap' : 'Show minimap',
       key: shortcutKeys('minimap'),
       when: mapShown(),
-      run: () => review.toggleMinimap(),
+      run: () => toggleMinimap(),
     },
     {
       id: 'fit',
       label: 'Fit the map',
       key: shortcutKeys('fit'),
       when: mapShown(),
-      run: () => review.mapControls.fit(),
+      run: () => mapControls.fit(),
     },
     {
       id: 'reset',
       label: 'Reset map layout',
       when: mapShown(),
       run() {
-        review.resetLayout()
+        mapControls.resetLayout()
         toast('Layout reset')
       },
     },
     {
       id: 'strip',
-      label: aids.state().stripCollapsed ? 'Expand the strip' : 'Collapse the strip',
+      label: aidsState.stripCollapsed ? 'Expand the strip' : 'Collapse the strip',
       key: shortcutKeys('fold'),
-      when: open && offers('aids', 'toggleStripFold'),
-      run: () => aids.toggleStripFold(),
+      when: open,
+      run: () => toggleStripFold(),
     },
     ...(['system', 'dark', 'light'] satisfies Theme[]).map((theme) => ({
       id: `theme-${theme}`,
@@ -219,8 +226,8 @@ function projectCommands(): Command[] {
     {
       id: 'addProject',
       label: 'Add project…',
-      when: live && offers('aids', 'openSetup'),
-      run: () => aids.openSetup('project'),
+      when: live,
+      run: () => openSetup('project'),
     },
     ...others.map((path) => ({
       id: `proj-${path}`,
@@ -259,8 +266,7 @@ const FEEDBACK_AFTER_MS = 80
 function appCommands(): Command[] {
   const live = !exportedPage
   const { feedback, accountGate } = pageState
-  const { aiDisabled, hostedAi } = aids.state()
-  const hasSettings = offers('aids', 'openSettings')
+  const { aiDisabled, hostedAi } = aidsState
   return [
     {
       id: 'feedback',
@@ -275,57 +281,57 @@ function appCommands(): Command[] {
       id: 'settings',
       label: 'Settings',
       key: shortcutKeys('settings'),
-      when: hasSettings,
-      run: () => aids.openSettings(),
+      when: live,
+      run: () => openSettings(),
     },
     {
       id: 'settingsAgents',
       label: 'Agents settings',
       keywords: 'hooks connect codex claude cursor',
-      when: hasSettings,
-      run: () => aids.openSettings('agents'),
+      when: live,
+      run: () => openSettings('agents'),
     },
     {
       id: 'settingsAi',
       label: 'AI summaries settings',
       keywords: 'ai model local',
-      when: hasSettings,
-      run: () => aids.openSettings('ai'),
+      when: live,
+      run: () => openSettings('ai'),
     },
     {
       id: 'aiLocal',
       label: 'Summaries: use a model on this Mac',
       keywords: 'local ollama lm studio ai model offline private',
-      when: live && offers('aids', 'openAiSheet'),
-      run: () => aids.openAiSheet('local'),
+      when: live,
+      run: () => openAiSheet('local'),
     },
     {
       id: 'aiHosted',
       label: 'Summaries: use Quillo AI',
       keywords: 'cloud ai model openrouter',
-      when: live && hostedAi && offers('aids', 'useHostedAi'),
-      run: () => aids.useHostedAi(),
+      when: live && hostedAi,
+      run: () => void useHostedAi(),
     },
     {
       id: 'aiSwitch',
       label: aiDisabled ? 'Turn Quillo AI on' : 'Turn Quillo AI off',
       keywords: 'ai off disable privacy openrouter summaries',
-      when: live && offers('aids', 'setAiOn'),
+      when: live,
       run: () => void switchAi(aiDisabled),
     },
     {
       id: 'setup',
       label: 'Run setup again',
       keywords: 'onboarding hooks agents',
-      when: live && offers('aids', 'openSetup'),
-      run: () => aids.openSetup('project'),
+      when: live,
+      run: () => openSetup('project'),
     },
     { id: 'signout', label: 'Sign out of Quillo', when: accountGate?.isRequired() === true, run: () => void signOut() },
   ]
 }
 
 async function switchAi(on: boolean): Promise<void> {
-  if (await aids.setAiOn(on)) toast(on ? 'Quillo AI is on' : 'Quillo AI is off')
+  if (await setAiOn(on)) toast(on ? 'Quillo AI is on' : 'Quillo AI is off')
 }
 
 async function signOut(): Promise<void> {

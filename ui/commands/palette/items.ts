@@ -4,17 +4,16 @@ import { shortPath } from '../../core/change-words.ts'
 import { changeOpen, changeTitle, workingAgent } from '../../core/changes.ts'
 import { sessionQuery } from '../../core/page-api.ts'
 import { perAnalysis } from '../../core/per-analysis.ts'
-import { ports } from '../../core/ports.ts'
 import { renderAll } from '../../core/redraw.ts'
 import { postJson } from '../../core/requests.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
 import { icons, kindGlyph } from '../../kit/icons.ts'
 import { nodeKind, sinkLabels } from '../../kit/vocabulary.ts'
+import { openFileAt, setSelectionPath } from '../../review/model/selection.ts'
+import { defaultTab } from '../../review/model/tabs.ts'
 import { showTable } from '../../shell/codebase/start.ts'
 import { openChange } from '../../shell/open/open-change.ts'
 import type { PaletteItem } from './item.ts'
-
-const { review } = ports
 
 export function changeItem(change: WorkItem): PaletteItem {
   const { id, agents, branch, pr } = change
@@ -77,7 +76,7 @@ function fileItem(path: string, unchanged: boolean): PaletteItem {
     ...(unchanged && { word: 'unchanged', dim: true }),
     run(alt) {
       if (alt && !exportedPage) void postJson(`/api/open${sessionQuery()}`, { file: path })
-      else review.openFileAt(path, undefined, { compose: false })
+      else openFileAt(path, undefined, { compose: false })
     },
   }
 }
@@ -90,8 +89,8 @@ function nodeItem(node: MapNode): PaletteItem {
     primary: node.label,
     secondary: nodeWords(node),
     run() {
-      review.setSelectionPath([node.id])
-      pageState.tab = review.defaultTab(node)
+      setSelectionPath([node.id])
+      pageState.tab = defaultTab(node, pageState.A!)
       renderAll()
     },
   }

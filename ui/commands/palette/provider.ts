@@ -1,7 +1,7 @@
 import { inChosenProject, visibleChanges, workingAgent } from '../../core/changes.ts'
-import { ports } from '../../core/ports.ts'
 import { archivedChanges, pageState } from '../../core/state.ts'
 import { readJson, writeJson } from '../../core/storage.ts'
+import { takeFocus } from '../../review/pane/focus.ts'
 import { recentItems, rememberRecent } from '../../shell/open/recent-items.ts'
 import { type PaletteCommand, paletteCommands } from './commands.ts'
 import type { PaletteItem, PaletteProvider } from './item.ts'
@@ -36,7 +36,7 @@ export const paletteProvider: PaletteProvider = {
   onRun({ id, type }) {
     if (type === 'command') return
     rememberRecent(id)
-    ports.review.takeFocus()
+    takeFocus()
   },
 }
 

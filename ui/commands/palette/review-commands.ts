@@ -1,7 +1,11 @@
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { Comment } from '../../../common/records/comments.ts'
+import { openExplain } from '../../aids/explain/explain.ts'
+import { loadStory } from '../../aids/story/store.ts'
+import { explainTarget } from '../../aids/story/strip.ts'
+import { openWalkthrough } from '../../aids/walks/walkthrough.ts'
+import { aidsState } from '../../core/aids-state.ts'
 import { canWalk, changeOpen, currentChange } from '../../core/changes.ts'
-import { offers, ports } from '../../core/ports.ts'
 import { renderAll } from '../../core/redraw.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { shortcutKeys } from '../../core/shortcuts.ts'
@@ -9,10 +13,15 @@ import { exportedPage, marks, pageState } from '../../core/state.ts'
 import { setViewed, viewedState } from '../../core/viewed.ts'
 import { toast } from '../../kit/toast.ts'
 import { GENERATED } from '../../kit/vocabulary.ts'
+import { gotoAttention } from '../../review/attention/attention.ts'
+import { explainSelectedLines } from '../../review/lines/why.ts'
+import { currentDiff } from '../../review/model/scroll.ts'
+import { setSelectionPath } from '../../review/model/selection.ts'
+import { markCommentsSeen, sendWaitingNow } from '../../review/talk/actions.ts'
+import { agentTabAvailable, openAgentTab } from '../../review/talk/agent-tab.ts'
+import { copyPrompt, dispatchToAgent } from '../../review/talk/prompt.ts'
 import { stepFile } from '../../shell/files/file-steps.ts'
 import type { Command } from './command.ts'
-
-const { aids, review } = ports
 
 /** What can be done with the open change while reading it. */
 export function reviewCommands(): Command[] {
@@ -22,9 +31,9 @@ export function reviewCommands(): Command[] {
   const files = open ? pageState.A!.files.map((file) => file.path) : []
   const marked = Object.keys(marks.viewed[cur ?? ''] ?? {})
   const viewed = open ? marked.filter((path) => viewedState(path) === 'viewed').length : 0
-  const { story } = aids.state()
+  const { story } = aidsState
   const hasStory = open && live && story !== null
-  const explained = live && open ? aids.explainTarget() : undefined
+  const explained = live && open ? explainTarget() : undefined
   const hasOpenComment = open && comments.some((comment) => comment.status === 'open')
   const agentCommand = open ? pageState.A!.agentCommand : null
   const waitingAgent = agentToSendTo()
@@ -35,7 +44,7 @@ export function reviewCommands(): Command[] {
       label: 'Next issue or comment',
       key: shortcutKeys('next'),
       when: open,
-      run: () => review.gotoAttention(1),
+      run: () => gotoAttention(1),
     },
     {
       id: 'nextUnviewed',
@@ -50,7 +59,7 @@ export function reviewCommands(): Command[] {
       keywords: 'story refresh rewrite',
       when: hasStory,
       run() {
-        void aids.loadStory(cur!, true)
+        void loadStory(cur!, true)
         toast('Rewriting the summaries')
       },
     },
@@ -70,42 +79,42 @@ export function reviewCommands(): Command[] {
       id: 'explainFile',
       label: 'Why? · whole file',
       when: typeof explained === 'string',
-      run: () => aids.openExplain(),
+      run: () => openExplain(),
     },
     {
       id: 'explainChange',
       label: 'Why? · whole change',
       when: explained === null,
-      run: () => aids.openExplain(),
+      run: () => openExplain(),
     },
-    { id: 'tour', label: 'Walk me through the change', when: canWalk(), run: () => aids.openWalkthrough() },
+    { id: 'tour', label: 'Walk me through the change', when: canWalk(), run: () => void openWalkthrough() },
     {
       id: 'why',
       label: 'Why? · selected lines',
-      when: live && review.currentDiff() !== null && offers('review', 'explainSelectedLines'),
-      run: () => review.explainSelectedLines(),
+      when: live && currentDiff() !== null,
+      run: () => explainSelectedLines(),
     },
     {
       id: 'shots',
       label: 'Show screenshots',
-      when: comments.some(hasImages) && review.agentTabAvailable(),
+      when: comments.some(hasImages) && agentTabAvailable(),
       run() {
         reviewState.agentShots = true
-        review.openAgentTab(false)
+        openAgentTab(false)
       },
     },
     {
       id: 'writeNow',
       label: 'Write summaries now',
-      when: hasStory && story.state !== 'working' && !aids.state().storyOff,
-      run: () => void aids.loadStory(cur!, true),
+      when: hasStory && story.state !== 'working' && !aidsState.storyOff,
+      run: () => void loadStory(cur!, true),
     },
     {
       id: 'answersSeen',
       label: 'Mark answers seen',
-      when: open && unseen.length > 0 && offers('review', 'markCommentsSeen'),
+      when: open && unseen.length > 0,
       run() {
-        review.markCommentsSeen(unseen)
+        void markCommentsSeen(unseen)
         renderAll()
       },
     },
@@ -113,34 +122,34 @@ export function reviewCommands(): Command[] {
       id: 'commentChange',
       label: 'Message the agent',
       keywords: 'comment on this change ask steer agent',
-      when: review.agentTabAvailable(),
-      run: () => review.openAgentTab(true),
+      when: agentTabAvailable(),
+      run: () => openAgentTab(true),
     },
     {
       id: 'copyPrompt',
       label: 'Copy comments as prompt',
-      when: hasOpenComment && offers('review', 'copyPrompt'),
-      run: () => review.copyPrompt(),
+      when: hasOpenComment,
+      run: () => void copyPrompt(),
     },
     {
       id: 'dispatch',
       label: `Run ${agentCommand?.trim() || 'agent command'}`,
       keywords: 'agent command',
-      when: live && hasOpenComment && Boolean(agentCommand) && offers('review', 'dispatchToAgent'),
-      run: () => review.dispatchToAgent(),
+      when: live && hasOpenComment && Boolean(agentCommand),
+      run: () => void dispatchToAgent(),
     },
     {
       id: 'sendNow',
       label: `Send queued comments to ${waitingAgent?.name || 'the agent'} now`,
-      when: live && waitingAgent !== undefined && offers('review', 'sendWaitingNow'),
-      run: () => review.sendWaitingNow(waitingAgent!.key),
+      when: live && waitingAgent !== undefined,
+      run: () => void sendWaitingNow(waitingAgent!.key),
     },
     {
       id: 'showDismissed',
       label: 'Show dismissed issues',
       when: open && Boolean(marks.dismissed[cur!]?.length),
       run() {
-        review.setSelectionPath([])
+        setSelectionPath([])
         reviewState.showDismissed = true
         renderAll()
       },

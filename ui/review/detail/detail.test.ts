@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { ServiceCall } from '../../../common/records/findings.ts'
 import type { FileNode, SinkNode } from '../../../common/records/map.ts'
-import { playWithPorts } from '../../../test/support/page-with-ports.ts'
+import { playInside } from '../../../test/support/inside-page.ts'
 import { sampleChange } from '../../../test/support/sample-change.ts'
 import { workItem } from '../../../test/support/work-item.ts'
 
@@ -20,7 +20,7 @@ async function openService(answers: Record<string, unknown> = {}) {
     const others = [{ file: 'lib/b.ts', line: 7 }]
     return { definition: { file: name === 'other' ? 'lib/other.ts' : 'lib/find.ts', line: 200, name, others } }
   }
-  const played = await playWithPorts([workItem('a'), workItem('b')], {
+  const played = await playInside([workItem('a'), workItem('b')], {
     answers: {
       '/api/definition': definition,
       '/api/source': (url: URL) => ({ lines: linesOf(url.searchParams.get('path')!) }),
@@ -143,7 +143,7 @@ function changeWithTables(): Analysis {
 
 test('a table tells who touches it and what shapes it', async () => {
   const { page } = await openService({ '/api/analysis': { ...changeWithTables(), version: 1 } })
-  const open = (id: string) => page.evaluate(`ports.review.setSelectionPath([]); ports.review.selectNode('${id}')`)
+  const open = (id: string) => page.evaluate(`inside.setSelectionPath([]); inside.selectNode('${id}')`)
   const rows = page.locator('.urow')
   await open('sink:table:orders')
   expect(await rows.allInnerTexts()).toHaveLength(2)
@@ -168,7 +168,7 @@ test('a table tells who touches it and what shapes it', async () => {
 test('a flow can be followed as groups and as a tree', async () => {
   const { page } = await openService()
   const pane = page.locator('#pane')
-  await page.evaluate(`ports.review.selectNode('op:Mutation.redeemGiftCard')`)
+  await page.evaluate(`inside.selectNode('op:Mutation.redeemGiftCard')`)
   expect(await pane.locator('h3').allInnerTexts()).toEqual([
     'From',
     'Writes\n2',
@@ -196,6 +196,6 @@ test('a flow can be followed as groups and as a tree', async () => {
   expect(await open()).toBe(5)
   await page.reload()
   await page.locator('.react-flow__node').first().waitFor()
-  await page.evaluate(`ports.review.selectNode('${`file:${SERVICE}`}', 'flow')`)
+  await page.evaluate(`inside.selectNode('${`file:${SERVICE}`}', 'flow')`)
   expect(await open()).toBe(6)
 })

@@ -1,7 +1,6 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapNode, SinkNode } from '../../../common/records/map.ts'
 import { shortPath, unique } from '../../core/change-words.ts'
-import { ports } from '../../core/ports.ts'
 import { pageState } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { kindGlyph, severityDot } from '../../kit/icons.ts'
@@ -10,9 +9,10 @@ import { plural } from '../../kit/text.ts'
 import { apiWord, type NodeKind, nodeKind } from '../../kit/vocabulary.ts'
 import { findNode } from '../flow/analysis-index.ts'
 import { dataEffectsOfChange, type TableWrite } from '../flow/data-effects.ts'
-import { writePartsHtml } from '../pane/effect-rows.ts'
-import { nodeGlyph } from '../pane/routes.ts'
-import { joinIds } from '../pane/values.ts'
+import { nodeIssues } from '../issues/collect.ts'
+import { writePartsHtml } from '../parts/effect-rows.ts'
+import { nodeGlyph } from '../parts/routes.ts'
+import { joinIds } from '../parts/values.ts'
 import type { FlowSteps } from './flow-steps.ts'
 
 /** What the person unfolded. */
@@ -194,7 +194,7 @@ function rowHtml(
 
 /** The worst issue of a changed node. */
 export function issueFlag(node: MapNode): Html | undefined {
-  const issues = node.type === 'file' && node.status === 'context' ? [] : ports.review.nodeIssues(node)
+  const issues = node.type === 'file' && node.status === 'context' ? [] : nodeIssues(node)
   if (!issues[0]) return undefined
   const concerns = issues.map((issue) => issue.concern).join(', ')
   return html`<span class="flag" title="${plural(issues.length, 'issue')}: ${concerns}">${severityDot(issues[0].sev)}</span>`

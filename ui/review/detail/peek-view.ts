@@ -13,7 +13,7 @@ import { addedLines } from '../flow/analysis-index.ts'
 import { selectedNode } from '../model/selection.ts'
 import { nodeDetailState, type PeekEntry } from '../model/state.ts'
 import { fileLines } from '../model/worktree-files.ts'
-import { foldHtml } from '../pane/folds.ts'
+import { foldHtml } from '../parts/folds.ts'
 import { peekElement } from './peek.ts'
 
 /** The file on screen. `el` is where it was scrolled to its line. */

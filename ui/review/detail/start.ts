@@ -1,5 +1,4 @@
 import { shortPath } from '../../core/change-words.ts'
-import { fill, ports } from '../../core/ports.ts'
 import { redraw, renderAll } from '../../core/redraw.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
@@ -7,29 +6,16 @@ import { on } from '../../kit/events.ts'
 import { fileName } from '../../kit/text.ts'
 import { openFileAt, selectedNode, selectNode, setSelectionPath } from '../model/selection.ts'
 import { nodeDetailState } from '../model/state.ts'
-import { splitIds, splitPlace } from '../pane/values.ts'
-import { renderFlowTab } from './flow.ts'
+import { splitIds, splitPlace } from '../parts/values.ts'
 import { flowFolds } from './flow-groups.ts'
 import { openWholeTree, toggleBranch } from './flow-tree.ts'
-import { goToDefinition, openPeek, peekBack, peekElement, showOther } from './peek.ts'
-import { drawPeek, renderPeek } from './peek-view.ts'
-import { renderSchemaTab } from './schema.ts'
-import { renderUsagesTab } from './usages.ts'
+import { openPeek, peekBack, showOther } from './peek.ts'
 
 /** Puts definitions, usages, schemas and flows in place. */
 export function startDetail(): void {
   startPeeks()
   startFlow()
   on('click', '#pane [data-usage]', ({ dataset }) => openUsage(splitPlace(dataset.usage!)))
-  fill('review', {
-    goToDefinition: (token, row) => void goToDefinition(token, row),
-    renderPeek,
-    drawPeek,
-    renderUsagesTab,
-    renderSchemaTab,
-    renderFlowTab,
-  })
-  ports.review.closing.peek = { isOpen: () => peekElement() !== null, close: peekBack }
 }
 
 function startPeeks(): void {

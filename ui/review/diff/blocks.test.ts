@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { playWithPorts } from '../../../test/support/page-with-ports.ts'
+import { playInside } from '../../../test/support/inside-page.ts'
 import { hunk, sampleChange } from '../../../test/support/sample-change.ts'
 import { workItem } from '../../../test/support/work-item.ts'
 
@@ -30,7 +30,7 @@ async function openLongFile() {
     status: 'open',
     createdAt: '2026-01-05T10:00:00Z',
   }
-  const played = await playWithPorts([workItem('a')], {
+  const played = await playInside([workItem('a')], {
     answers: { '/api/analysis': longChange(), '/api/comments': [comment] },
     clock: true,
   })
@@ -64,7 +64,7 @@ test('what a long diff has not drawn yet is there for whoever looks for it', asy
   await pane.locator('.ln', { hasText: 'line 2000' }).waitFor()
 
   await open()
-  await page.evaluate(`ports.review.selectLines('${PATH}', 340, 460)`)
+  await page.evaluate(`inside.selectLines('${PATH}', 340, 460)`)
   expect(await pane.locator('.lsel').count()).toBe(121)
 
   await open()

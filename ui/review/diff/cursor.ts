@@ -1,9 +1,8 @@
-import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { layoutState, pageState } from '../../core/state.ts'
 import { drawNow } from '../../kit/draw-later.ts'
-import { currentDiff, cursorRow, moveCursorTo, scrollIntoPane } from '../model/scroll.ts'
+import { currentDiff, cursorRow, focusComposer, moveCursorTo, scrollIntoPane } from '../model/scroll.ts'
 import { diffState } from '../model/state.ts'
 import { keyedRows, rowOf } from './blocks.ts'
 
@@ -128,5 +127,5 @@ export function commentAtCursor(): void {
     layoutState.composing = true
   }
   redraw('pane')
-  ports.review.focusComposer()
+  focusComposer()
 }

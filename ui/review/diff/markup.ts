@@ -1,5 +1,4 @@
 import type { DiffLine } from '../../../common/records/diff.ts'
-import { offers } from '../../core/ports.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { type Severity, severityDot } from '../../kit/icons.ts'
 import type { LineState, Token } from '../../text/highlight.ts'
@@ -206,9 +205,8 @@ function lineHtml(line: DiffLine, path: string, code: Html, { classes, severity 
   if (line.t === '-') {
     return html`<div class="ln d${classes}" data-ck="${key}" data-line="${line.oldNo}" data-file="${path}"><i class="lp"></i><span class="no">${line.oldNo}</span><i class="idot"></i><i class="m">-</i><span class="c">${code}</span></div>`
   }
-  const canSelect = offers('review', 'selectLines')
   const kind = `${KINDS[line.t]}${severity && severity !== 'info' ? ` iss-${severity}` : ''}`
-  return html`<div class="ln${kind}${classes}" data-ck="${key}" data-line="${line.newNo}" data-file="${path}"><i class="lp"></i><span class="no" data-tip="${canSelect && 'Select · shift-click or drag for more'}" data-tip-delay="700">${line.newNo}${canSelect && askButton(line.newNo)}</span><i class="idot">${severity && severityDot(severity)}</i><i class="m">${line.t.trim()}</i><span class="c">${code}</span></div>`
+  return html`<div class="ln${kind}${classes}" data-ck="${key}" data-line="${line.newNo}" data-file="${path}"><i class="lp"></i><span class="no" data-tip="Select · shift-click or drag for more" data-tip-delay="700">${line.newNo}${askButton(line.newNo)}</span><i class="idot">${severity && severityDot(severity)}</i><i class="m">${line.t.trim()}</i><span class="c">${code}</span></div>`
 }
 
 function peekLineHtml({ t, newNo }: DiffLine, path: string, code: Html, { classes }: Extras): Html {

@@ -1,10 +1,10 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { Comment, CommentTurn, Image } from '../../../common/records/comments.ts'
-import { playWithPorts } from '../../../test/support/page-with-ports.ts'
+import { playInside } from '../../../test/support/inside-page.ts'
 import { workItem } from '../../../test/support/work-item.ts'
-import type { ReviewPort } from '../../core/review-port.ts'
 import type * as Kit from '../../kit/html.ts'
+import type * as Cards from '../talk/thread-card.ts'
 import type * as Texts from './agent-text.ts'
 import type * as Shots from './shots.ts'
 
@@ -13,8 +13,7 @@ const ORDERS = 'src/services/OrderService.ts'
 const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
 interface InPage {
-  ports: { review: ReviewPort }
-  modules: typeof Texts & typeof Shots & typeof Kit
+  inside: typeof Texts & typeof Shots & typeof Kit & { renderThreadCard: typeof Cards.renderThreadCard }
   copied: ClipboardItem[]
 }
 
@@ -30,9 +29,8 @@ async function answerInPage(answer: Partial<CommentTurn>, answers: Record<string
   }
   const target = { file: ORDERS, line: 14 }
   const comment: Comment = { id: 'c1', text: 'Why?', target, status: 'open', createdAt: turn.at, turns: [turn] }
-  const played = await playWithPorts([workItem('a')], {
+  const played = await playInside([workItem('a')], {
     answers: { '/api/comments': [comment], ...answers },
-    files: ['review/embeds/agent-text.ts', 'review/embeds/shots.ts', 'kit/html.ts'],
   })
   const { page } = played
   await page.route('**/api/assets/*.png', (route) =>
@@ -41,9 +39,9 @@ async function answerInPage(answer: Partial<CommentTurn>, answers: Record<string
       : route.fulfill({ contentType: 'image/png', body: Buffer.from(PICTURE, 'base64') }),
   )
   await page.evaluate(() => {
-    const { ports, modules } = globalThis as unknown as InPage
-    const { html, renderMarkdown, turnShotsHtml } = modules
-    ports.review.renderThreadCard = (comment) => {
+    const { inside } = globalThis as unknown as InPage
+    const { html, renderMarkdown, turnShotsHtml } = inside
+    inside.renderThreadCard = (comment) => {
       const turns = comment.turns ?? []
       return html`<div class="tcard">${turns.map((turn) => [renderMarkdown(turn.text, turn.images), turnShotsHtml(comment, turn)])}</div>`
     }

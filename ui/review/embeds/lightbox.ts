@@ -1,7 +1,6 @@
 import type { Image } from '../../../common/records/comments.ts'
 import { closeLayer, isOpen, type Layer, openLayer } from '../../core/layers.ts'
 import { assetUrl } from '../../core/page-api.ts'
-import { ports } from '../../core/ports.ts'
 import { postJson } from '../../core/requests.ts'
 import { draw } from '../../kit/draw.ts'
 import { on } from '../../kit/events.ts'
@@ -62,7 +61,7 @@ function lightboxHtml(): Html {
     ({ img }, at) =>
       html`<button type="button" class="${at === i && 'on'}" data-lbi="${at}" aria-label="${labelOf(img)}" aria-current="${at === i && 'true'}">${mediaHtml(img, '')}</button>`,
   )
-  return html`<div class="lbbar"><span class="lbn">${i + 1} / ${set.length}</span><b class="cut">${labelOf(img)}</b><button type="button" id="lbSrc" class="cut">${shownBy(shot)} · ${clock(t.at)}${place}</button><span class="acts">${
+  return html`<div class="lbbar"><span class="lbn">${i + 1} / ${set.length}</span><b class="cut">${labelOf(img)}</b><button type="button" id="lbSrc" class="cut" data-open-thread="${c.id}">${shownBy(shot)} · ${clock(t.at)}${place}</button><span class="acts">${
     !isVideo(img) && html`<button type="button" id="lbCopy" class="btn">Copy</button>`
   }<button type="button" id="lbOpen" class="btn">Open in Preview</button><button type="button" id="lbClose" class="ibtn" aria-label="Close" data-tip="Close" data-key="Esc">${icons.close}</button></span></div>
     <div id="lbStage" class="${full && 'full'}">${isVideo(img) ? playerHtml(img, labelOf(img), { autoplay: true }) : mediaHtml(img, labelOf(img))}</div>
@@ -137,7 +136,8 @@ export function startLightbox(): void {
   on('click', '#lbOpen', openOutside)
   on('click', '#lbSrc', () => {
     close()
-    ports.review.openThread(current().c.id)
+    // The conversation opens by itself.
+    return 'pass'
   })
   on('click', '#lightbox [data-lbi]', ({ dataset }) => show(Number(dataset.lbi)))
   on('click', '#lbStage', (stage, { target }) => {

@@ -1,6 +1,7 @@
 import type { Comment, CommentTurn, Image } from '../../../common/records/comments.ts'
 import { agentName } from '../../core/change-words.ts'
-import { ports } from '../../core/ports.ts'
+import { aroundNow } from '../model/around.ts'
+import { agentNameOf } from '../model/thread-state.ts'
 
 /** A picture or recording, with the turn that it came with. */
 export interface Shot {
@@ -13,5 +14,5 @@ export const labelOf = ({ caption, name }: Image) => caption || name
 
 /** Who showed it. */
 export function shownBy({ c, t }: Shot): string {
-  return t.by === 'you' ? 'You' : t.name || agentName() || ports.review.agentNameOf(c)
+  return t.by === 'you' ? 'You' : t.name || agentName() || agentNameOf(c, aroundNow().agents)
 }

@@ -1,6 +1,4 @@
 import type { Comment, CommentTurn, Image } from '../../../common/records/comments.ts'
-import { ports } from '../../core/ports.ts'
-import { reviewState } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
@@ -101,8 +99,4 @@ export function startShots(): void {
   on('click', '[data-shot]', openShot)
   on('click', '[data-figure]', openFigure)
   on('click', '[data-gshot]', ({ dataset }) => openLightbox(allShots(), Number(dataset.gshot)))
-  on('click', '[data-gfrom]', ({ dataset }) => {
-    reviewState.agentShots = false
-    ports.review.openThread(dataset.gfrom!)
-  })
 }

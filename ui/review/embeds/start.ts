@@ -1,5 +1,3 @@
-import { fill } from '../../core/ports.ts'
-import { inlineMarkdown, lineMarkdown } from './agent-text.ts'
 import { startCodeBlocks } from './code-blocks.ts'
 import { startLightbox } from './lightbox.ts'
 import { startMedia } from './media.ts'
@@ -13,5 +11,4 @@ export function startEmbeds(): void {
   startMedia()
   startShots()
   startLightbox()
-  fill('review', { inlineMarkdown, lineMarkdown })
 }

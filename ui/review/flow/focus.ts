@@ -1,12 +1,17 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { EntryNode } from '../../../common/records/map.ts'
 import { perAnalysis } from '../../core/per-analysis.ts'
-import type { RouteGraph } from '../../core/review-port.ts'
 import { edgesIn, edgesOut, findNode } from './analysis-index.ts'
 import { EdgeSet } from './edge-set.ts'
 import { type Trace, traceEntry } from './traces.ts'
 
 /** By the ids of the path. */
+/** Nodes and edges (by their position in the analysis) that belong together on the map. */
+export interface RouteGraph {
+  nodes: ReadonlySet<string>
+  edges: ReadonlySet<number>
+}
+
 const focuses = perAnalysis(() => new Map<string, RouteGraph>())
 
 /** The routes that start at each entry point, by its id. */

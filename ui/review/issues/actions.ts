@@ -1,4 +1,3 @@
-import { ports } from '../../core/ports.ts'
 import { redraw, renderAll } from '../../core/redraw.ts'
 import { postJson } from '../../core/requests.ts'
 import { reviewState } from '../../core/review-state.ts'
@@ -6,6 +5,8 @@ import { exportedPage, marks, pageState } from '../../core/state.ts'
 import { writeJson } from '../../core/storage.ts'
 import { copyText, toast } from '../../kit/toast.ts'
 import { codeFileOf, openFileAt, selectedNode } from '../model/selection.ts'
+import { addRequest, composerBox } from '../talk/drafts.ts'
+import { currentFixAction } from '../talk/send-action.ts'
 import { issueByKey } from './collect.ts'
 import { fixPrompt } from './words.ts'
 
@@ -39,11 +40,11 @@ export function askToFix(key: string): void {
   const node = selectedNode()
   const file = node && codeFileOf(node)
   const request = fixPrompt(issue, file)
-  if (ports.review.fixAction().mode === 'copy') {
+  if (currentFixAction().mode === 'copy') {
     void copyText(request, 'Copied')
     return
   }
   const place = issue.locations.find((at) => at.file === file) ?? issue.locations[0]!
-  ports.review.addRequest(request, place)
+  addRequest(composerBox(place), request)
   openFileAt(place.file, place.line)
 }

@@ -1,11 +1,11 @@
-import { offers, ports } from '../../core/ports.ts'
-import type { Issue } from '../../core/review-port.ts'
 import { exportedPage } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { severityDot } from '../../kit/icons.ts'
 import { capitalize, fileName, grouped } from '../../kit/text.ts'
 import { lineMarkdown } from '../embeds/agent-text.ts'
 import { issuesState } from '../model/state.ts'
+import { currentFixAction } from '../talk/send-action.ts'
+import type { Issue } from './issue.ts'
 import { issueTitle, repoUsuallyText } from './words.ts'
 
 /** An issue in a list. `count` is how many places the row speaks of. */
@@ -28,11 +28,7 @@ function ruleHtml({ rules: [rule] }: Issue): Html | undefined {
   if (!rule) return undefined
   const { file, line, text } = rule
   const place = `${fileName(file)}:${line}`
-  return html`<p>${
-    offers('review', 'renderPeek')
-      ? html`<button class="link" data-rule="${file}|${line}" title="${file}">${place} ↗</button>`
-      : place
-  }</p><blockquote class="clamp">${lineMarkdown(text)}</blockquote>`
+  return html`<p>${html`<button class="link" data-rule="${file}|${line}" title="${file}">${place} ↗</button>`}</p><blockquote class="clamp">${lineMarkdown(text)}</blockquote>`
 }
 
 /** The issue's other places. */
@@ -51,7 +47,7 @@ function alsoHtml({ key, locations }: Issue, file: string, line: number): Html |
 
 /** Has an agent fix an issue, or copies the request for one that isn't connected. */
 export function fixButtonHtml(key: string): Html {
-  const { label, mode } = ports.review.fixAction()
-  const connects = mode === 'copy' && !exportedPage && offers('aids', 'openSetup')
+  const { label, mode } = currentFixAction()
+  const connects = mode === 'copy' && !exportedPage
   return html`<button class="btn" data-fix="${key}">${label}</button>${connects && html`<button class="link" data-connect>Connect an agent</button>`}`
 }

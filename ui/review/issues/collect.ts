@@ -3,10 +3,10 @@ import type { PatternFinding } from '../../../common/records/findings.ts'
 import type { MapNode } from '../../../common/records/map.ts'
 import { changeOpen } from '../../core/changes.ts'
 import { perAnalysis, perRecord } from '../../core/per-analysis.ts'
-import type { Issue } from '../../core/review-port.ts'
 import { exportedPage, marks, pageState } from '../../core/state.ts'
 import type { Severity } from '../../kit/icons.ts'
 import { entryFile } from '../model/selection.ts'
+import type { Issue } from './issue.ts'
 
 /** What follows the repository is no issue. */
 const SEVERITY_OF_VERDICT: Record<PatternFinding['verdict'], Severity | undefined> = {

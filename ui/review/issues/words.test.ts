@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PatternFinding } from '../../../common/records/findings.ts'
-import type { Issue } from '../../core/review-port.ts'
+import type { Issue } from './issue.ts'
 import { firstRulePlace, fixPrompt, issueTitle, repoUsuallyText } from './words.ts'
 
 type Rule = NonNullable<PatternFinding['rules']>[number]

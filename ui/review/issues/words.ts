@@ -1,7 +1,6 @@
 import type { PatternFinding } from '../../../common/records/findings.ts'
-import type { Issue } from '../../core/review-port.ts'
 import { fileName, grouped } from '../../kit/text.ts'
-import { otherBaseline } from '../pane/issue-view.ts'
+import type { Issue } from './issue.ts'
 
 const STANCE_WORDS = { prefers: 'prefers', forbids: 'forbids', conditional: 'sometimes allows' }
 
@@ -18,6 +17,11 @@ export function issueTitle(issue: Issue): string {
   const { file, stance } = rule
   const what = rule.variant ?? (stance === 'forbids' ? variant : usual || fallback)
   return `Uses ${variant} · ${fileName(file)} ${STANCE_WORDS[stance] ?? 'prefers'} ${what}`
+}
+
+/** How the repository does it otherwise, the most used way first. */
+export function otherBaseline({ baseline, variant }: Issue): Issue['baseline'] {
+  return baseline.filter((entry) => entry.label !== variant).sort((a, b) => b.count - a.count)
 }
 
 /** What the repository does most in such a place; empty when it has no other way. */

@@ -1,5 +1,5 @@
+import { aidsState } from '../../core/aids-state.ts'
 import { agentName } from '../../core/change-words.ts'
-import { offers, ports } from '../../core/ports.ts'
 import { type LineSelection, reviewState } from '../../core/review-state.ts'
 import { exportedPage } from '../../core/state.ts'
 import { flag } from '../../core/storage.ts'
@@ -20,14 +20,11 @@ export function selectionChipHtml(): Html {
     selTipShown.on = true
     first = lineSel
   }
-  const off = ports.aids.state().storyOff
+  const off = aidsState.storyOff
   const why = off ? 'Needs AI summaries · Turn on' : 'Explain these lines'
   const hasTip = lineSel === first
   return html`<div class="selchip${hasTip && ' tip'}"><div class="pop"><div role="toolbar" aria-label="Selected lines">${
     !exportedPage &&
     html`<button data-selwhy data-tip="${why}" data-key="${!off && 'y'}">Why?${off && ' · off'}${keysHtml('y')}</button>`
-  }${
-    offers('review', 'renderComposer') &&
-    html`<button data-selask data-tip="Ask a question, or say what to change · queued or sent now" data-key="a">Ask ${agentName() || 'the agent'}${keysHtml('a')}</button>`
-  }<span class="esc">Esc</span></div>${hasTip && html`<p>Tip: drag or shift-click line numbers to select more</p>`}</div></div>`
+  }${html`<button data-selask data-tip="Ask a question, or say what to change · queued or sent now" data-key="a">Ask ${agentName() || 'the agent'}${keysHtml('a')}</button>`}<span class="esc">Esc</span></div>${hasTip && html`<p>Tip: drag or shift-click line numbers to select more</p>`}</div></div>`
 }

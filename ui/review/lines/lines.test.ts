@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Story } from '../../../common/records/story.ts'
 import type { WalkStep, Walkthrough } from '../../../common/records/walkthrough.ts'
-import { playWithPorts } from '../../../test/support/page-with-ports.ts'
+import { playInside } from '../../../test/support/inside-page.ts'
 import { hunk, sampleChange } from '../../../test/support/sample-change.ts'
 import { listReply, workItem } from '../../../test/support/work-item.ts'
 import type * as Walks from '../../core/walk-model.ts'
@@ -12,7 +12,7 @@ const answer = (text: string) => ({ state: 'ready', answer: { text, model: 'm', 
 
 async function openService({ why, ...answers }: Record<string, unknown> = {}) {
   const story: Story = { state: 'ready', model: 'm', files: [] }
-  const played = await playWithPorts([workItem('a'), workItem('b')], {
+  const played = await playInside([workItem('a'), workItem('b')], {
     answers: {
       '/api/story': story,
       // The line above the map asks too, but only for what was written before.
@@ -20,7 +20,6 @@ async function openService({ why, ...answers }: Record<string, unknown> = {}) {
       ...answers,
       why,
     },
-    files: ['core/walk-model.ts'],
   })
   const { page } = played
   await page.locator('#ftree').getByText('GiftCardService.ts').click()
@@ -41,7 +40,8 @@ async function openService({ why, ...answers }: Record<string, unknown> = {}) {
     asked,
     card: page.locator('.whycard'),
     chip: page.getByRole('toolbar', { name: 'Selected lines' }),
-    selected: () => page.evaluate('reviewState.lineSel && [reviewState.lineSel.from, reviewState.lineSel.to]'),
+    selected: () =>
+      page.evaluate('inside.reviewState.lineSel && [inside.reviewState.lineSel.from, inside.reviewState.lineSel.to]'),
   }
 }
 
@@ -129,13 +129,12 @@ test('an explanation becomes a step of the walkthrough, in its place', async () 
     '/api/walkthrough': { state: 'ready', walkthrough: walk },
   })
   await page.evaluate((walk) => {
-    const { modules, ports, went } = Object.assign(globalThis as never, { went: [] }) as unknown as {
-      modules: typeof Walks
-      ports: { aids: { goToStep(step: number): void } }
+    const { inside, went } = Object.assign(globalThis as never, { went: [] }) as unknown as {
+      inside: typeof Walks & { goToStep(step: number): void }
       went: number[]
     }
-    modules.walkthroughCache.set('a', { state: 'ready', walkthrough: walk })
-    ports.aids.goToStep = (step) => went.push(step)
+    inside.walkthroughCache.set('a', { state: 'ready', walkthrough: walk })
+    inside.goToStep = (step) => went.push(step)
   }, walk)
   await drag(4, 5)
   await page.keyboard.press('y')
@@ -164,7 +163,7 @@ test('an explanation becomes a step of the walkthrough, in its place', async () 
   ]
   await page.evaluate(
     (walk) => {
-      const { walkthroughCache, tourState } = (globalThis as unknown as { modules: typeof Walks }).modules
+      const { walkthroughCache, tourState } = (globalThis as unknown as { inside: typeof Walks }).inside
       walkthroughCache.set('a', { state: 'ready', walkthrough: walk })
       tourState.tour = { at: 'a', step: 1 }
     },
@@ -174,7 +173,7 @@ test('an explanation becomes a step of the walkthrough, in its place', async () 
   answers['/api/walkthrough/edit'] = { ok: true, walkthrough: told }
   const narrated = { op: 'narrate', index: 0, step: { text: 'The provider must know first.' } }
   expect(await press('tourExplainAreas')).toEqual(narrated)
-  await page.evaluate('modules.tourState.tour.step = 2')
+  await page.evaluate('inside.tourState.tour.step = 2')
   answers['/api/walkthrough/edit'] = { ok: true, walkthrough: { ...walk, steps: [steps[0]] } }
   expect(await press('tourRemove')).toEqual({ op: 'remove', index: 1 })
   await expect.poll(() => page.evaluate('went')).toEqual([2, 1])

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { WalkStep } from '../../../common/records/walkthrough.ts'
+import { insertIndexForStep } from '../../aids/walks/walk-edits.ts'
 import { linesBetween } from './selection.ts'
-import { insertIndexForStep } from './walk-edits.ts'
 
 test.each([
   [10, 250, [10, 209, true]],

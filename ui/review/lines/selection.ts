@@ -1,12 +1,11 @@
 import { filesByPath } from '../../core/change-index.ts'
-import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { type LineSelection, reviewState } from '../../core/review-state.ts'
 import { layoutState, pageState } from '../../core/state.ts'
 import { toast } from '../../kit/toast.ts'
 import { moveCursorLine } from '../diff/cursor.ts'
 import { setSinceMode, sinceHunks } from '../diff/since.ts'
-import { cursorRow } from '../model/scroll.ts'
+import { cursorRow, focusComposer } from '../model/scroll.ts'
 import { fileLines } from '../model/worktree-files.ts'
 
 /** Some lines of a file as it is now. */
@@ -70,7 +69,7 @@ export function composeOnSelection(range: LineRange | null = reviewState.lineSel
   const { file, from, to } = range
   pageState.target = { file, line: from, ...(to > from && { endLine: to }), code: codeOf(file, from) }
   redraw('pane')
-  ports.review.focusComposer()
+  focusComposer()
 }
 
 function codeOf(file: string, line: number): string {

@@ -1,8 +1,8 @@
 import type { AiOffState } from '../../../common/records/ai.ts'
 import type { WhyReply } from '../../../common/records/explanations.ts'
+import { aidsState } from '../../core/aids-state.ts'
 import { agentName } from '../../core/change-words.ts'
 import { sessionQuery } from '../../core/page-api.ts'
-import { offers, ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { getJson } from '../../core/requests.ts'
 import { reviewState } from '../../core/review-state.ts'
@@ -17,6 +17,7 @@ import { GENERATED } from '../../kit/vocabulary.ts'
 import { sinceHunks } from '../diff/since.ts'
 import { inlineMarkdown } from '../embeds/agent-text.ts'
 import { currentDiff, cursorRow } from '../model/scroll.ts'
+import { upstairs } from '../upstairs.ts'
 import { hunksOf, type LineRange, rowLine } from './selection.ts'
 
 /** An explanation of some lines, under the last of them. */
@@ -81,8 +82,8 @@ function rangeHasAddedLine({ file, from, to }: LineRange): boolean {
 }
 
 async function explain(asked: Pick<WhyCard, 'file' | 'from' | 'to' | 'label'>): Promise<void> {
-  if (ports.aids.state().storyOff) {
-    ports.aids.openAiSheet()
+  if (aidsState.storyOff) {
+    upstairs.openAiSheet()
     return
   }
   const { cur } = pageState
@@ -105,7 +106,7 @@ async function explain(asked: Pick<WhyCard, 'file' | 'from' | 'to' | 'label'>): 
   }
   if (pageState.cur !== cur) return
   redraw('pane')
-  if (reply.state === 'off') ports.aids.openAiSheet()
+  if (reply.state === 'off') upstairs.openAiSheet()
 }
 
 const FAILED = "Couldn't explain these lines"
@@ -164,10 +165,7 @@ function bodyHtml(key: string, { state, text }: WhyCard): Html {
   if (state === 'error') {
     return html`<p>${text} · <button class="link" data-whyretry="${key}">Retry</button></p>`
   }
-  return html`<p>${inlineMarkdown(text)}</p>${
-    offers('review', 'renderComposer') &&
-    html`<button class="link" data-whyask="${key}">Ask ${agentName() || 'the agent'} about this</button>`
-  }`
+  return html`<p>${inlineMarkdown(text)}</p>${html`<button class="link" data-whyask="${key}">Ask ${agentName() || 'the agent'} about this</button>`}`
 }
 
 /** What an agent changed in one answer has a walkthrough that nobody edits. */

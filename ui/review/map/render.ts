@@ -2,19 +2,22 @@ import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import { nodesById } from '../../core/change-index.ts'
 import { isAffectedContext, pendingFiles, unique } from '../../core/change-words.ts'
-import { ports } from '../../core/ports.ts'
+import { storyFile } from '../../core/open-story.ts'
 import { renderAll } from '../../core/redraw.ts'
-import type { RouteGraph } from '../../core/review-port.ts'
 import { changedOnly, mapLayout, minimapOn, reviewState } from '../../core/review-state.ts'
 import { openMustRisks, riskPlaces, riskSummary } from '../../core/risk-model.ts'
 import { pageState, treeFlags } from '../../core/state.ts'
 import { tourState, walkSteps } from '../../core/walk-model.ts'
 import { byId } from '../../kit/elements.ts'
 import { edgeKind } from '../../kit/vocabulary.ts'
+import type { RouteGraph } from '../flow/focus.ts'
 import { graphOfNodes, pathEdges, pathFocus } from '../flow/focus.ts'
+import { nodeIssues } from '../issues/collect.ts'
+import { issueTitle } from '../issues/words.ts'
 import type { Fold, MapLink, ViewEdge, ViewGraph } from '../model/map-records.ts'
 import { entryFile, selectNode, setSelectionPath } from '../model/selection.ts'
 import { hoverState, mapFilters, showWiring } from '../model/state.ts'
+import { commentsSummary } from '../talk/summary.ts'
 import { type BoxFacts, type BoxLights, mapBox } from './boxes.ts'
 import { chapterFiles, mapKey, toggleFold } from './filters.ts'
 import { foldUiCallers } from './fold.ts'
@@ -168,9 +171,9 @@ function gatherFacts(): Omit<BoxFacts, 'folds' | 'effects'> {
     pending: pendingFiles(),
     answered: answeredNodes(pageState.comments),
     mustRisks: mustRisksByFile(),
-    storyFile: ports.aids.storyFile,
-    issuesOf: ports.review.nodeIssues,
-    issueTitle: ports.review.issueTitle,
+    storyFile: storyFile,
+    issuesOf: nodeIssues,
+    issueTitle: issueTitle,
     fileOf: (node) => (node.type === 'entry' ? entryFile(node)?.file : node.type === 'file' ? node.file : undefined),
   }
 }
@@ -182,7 +185,7 @@ function answeredNodes(comments: readonly Comment[]): Set<string> {
     const ids = unique([nodeId, file && `file:${file}`])
     for (const id of ids) if (id) byNode.set(id, [...(byNode.get(id) ?? []), comment])
   }
-  const isAnswered = (about: Comment[]) => ports.review.commentsSummary(about)?.state === 'new'
+  const isAnswered = (about: Comment[]) => commentsSummary(about)?.state === 'new'
   return new Set([...byNode].flatMap(([id, about]) => (isAnswered(about) ? id : [])))
 }
 

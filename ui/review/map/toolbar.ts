@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapNode } from '../../../common/records/map.ts'
-import { offers, ports } from '../../core/ports.ts'
+import { aidsState } from '../../core/aids-state.ts'
 import { redraw, renderAll } from '../../core/redraw.ts'
 import { changedOnly } from '../../core/review-state.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
@@ -12,6 +12,7 @@ import { plural } from '../../kit/text.ts'
 import { sinkLabels } from '../../kit/vocabulary.ts'
 import { nodeById, setSelectionPath } from '../model/selection.ts'
 import { type ChangeKind, mapFilters, showWiring } from '../model/state.ts'
+import { upstairs } from '../upstairs.ts'
 import { columnKindWord } from './boxes.ts'
 import { CHANGE_KINDS, chapterFiles, chapterKey, openChapter, setChangedOnly, toggleKind } from './filters.ts'
 import { changeKind, isContextFile, wiringFiles } from './graph.ts'
@@ -28,10 +29,10 @@ let shown = ''
 let browsed: string | null = null
 
 export function renderMapToolbar(): void {
-  const { mainView } = ports.aids.state()
+  const { mainView } = aidsState
   if (mainView === 'browser' && browsed !== pageState.cur) {
     browsed = pageState.cur
-    ports.aids.refreshBrowser()
+    upstairs.refreshBrowser()
   }
   const whole = toolbarHtml(0)
   if (whole.text === shown) return
@@ -47,8 +48,8 @@ export function renderMapToolbar(): void {
 function toolbarHtml(level: number): Html {
   const { A: analysis } = pageState
   if (!analysis) return html``
-  const views = !exportedPage && offers('aids', 'switchMainView') && viewsHtml()
-  if (ports.aids.state().mainView === 'browser') return html`${views}`
+  const views = !exportedPage && viewsHtml()
+  if (aidsState.mainView === 'browser') return html`${views}`
   return html`${views}${chapterHtml(level)}${trailHtml(level)}${kindsHtml(analysis, level)}<span class="space"></span>${
     askingReset() &&
     html`<span>Reset layout? <button id="resetYes" class="link">Yes</button> · <button id="resetNo" class="link">No</button></span>`
@@ -56,8 +57,8 @@ function toolbarHtml(level: number): Html {
 }
 
 function viewsHtml(): Html {
-  const { mainView } = ports.aids.state()
-  const active = mainView === 'map' && ports.aids.agentBrowsing()
+  const { mainView } = aidsState
+  const active = mainView === 'map' && upstairs.agentBrowsing()
   const tip = 'Watch the agent test in Quillo’s browser'
   const view = (id: string, name: 'map' | 'browser', label: Html) =>
     html`<button id="${id}" role="tab" class="${mainView === name && 'on'}" aria-selected="${String(mainView === name)}" data-tip="${name === 'browser' && tip}">${label}</button>`
@@ -173,8 +174,6 @@ export function startToolbar(): void {
     setChangedOnly(!changedOnly.on)
     renderMapToolbar()
   })
-  on('click', '#segMap', () => ports.aids.switchMainView('map'))
-  on('click', '#segBrowser', () => ports.aids.switchMainView('browser'))
   on('click', '[data-crumb]', ({ dataset }) => {
     setSelectionPath(pageState.path.slice(0, Number(dataset.crumb) + 1))
     renderAll()

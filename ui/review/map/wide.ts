@@ -1,5 +1,4 @@
 import { currentChange } from '../../core/changes.ts'
-import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { wideMode } from '../../core/review-state.ts'
 import { byId } from '../../kit/elements.ts'
@@ -23,7 +22,7 @@ export function applyWide(): void {
   const home = document.querySelector(on ? 'aside' : '.mapwrap')
   const strip = byId('story')
   if (home && strip.parentElement !== home) home.prepend(strip)
-  ports.shell.applyLayout()
+  redraw('layout')
   // What hangs under it goes along.
   redraw('strip')
   redraw('toolbar')

@@ -1,4 +1,4 @@
-import { ports } from '../../core/ports.ts'
+import { aidsState } from '../../core/aids-state.ts'
 import { mapLayout } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
@@ -18,7 +18,7 @@ export function showZoom(zoom: number): void {
 
 export function renderZoomBar(): void {
   const bar = byId('zoombar')
-  bar.hidden = !pageState.A || ports.aids.state().mainView !== 'map'
+  bar.hidden = !pageState.A || aidsState.mainView !== 'map'
   draw(
     bar,
     html`<button id="zoomOut" aria-label="Zoom out" data-tip="Zoom out" data-key="-">−</button><button id="zoomPct" data-tip="Back to 100%">${Math.round(

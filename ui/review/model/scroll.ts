@@ -1,4 +1,5 @@
 import { byId } from '../../kit/elements.ts'
+import { focusEnd } from '../../kit/move-focus.ts'
 
 /** Room between a row and the pane's edges when the pane scrolls to it. */
 const MARGIN = 48
@@ -36,6 +37,12 @@ export function scrollIntoPane(el: Element): void {
   if (at.top < top) scroller.scrollTop -= top - at.top
   // A tall element never loses its top.
   else if (at.bottom > bottom) scroller.scrollTop += Math.min(at.bottom - bottom, at.top - top)
+}
+
+/** Puts the person into the composer, behind what is there. */
+export function focusComposer(): void {
+  const field = focusEnd('ctext')
+  if (field) scrollIntoPane(field.closest('.composer')!)
 }
 
 /** Shows the cursor on a row, or on none. */

@@ -1,15 +1,15 @@
 import type { DiffHunk } from '../../../common/records/diff.ts'
 import type { FileNode, MapNode } from '../../../common/records/map.ts'
 import { filesByPath, nodesById } from '../../core/change-index.ts'
-import { ports } from '../../core/ports.ts'
 import { renderAll } from '../../core/redraw.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { layoutState, type PanelTab, pageState } from '../../core/state.ts'
 import { tourState, walkSteps } from '../../core/walk-model.ts'
 import { toast } from '../../kit/toast.ts'
 import { edgesOut, findNode } from '../flow/analysis-index.ts'
-import { pathFocus } from '../flow/focus.ts'
-import { currentDiff, cursorRow, scrollIntoPane } from './scroll.ts'
+import { pathFocus, type RouteGraph } from '../flow/focus.ts'
+import { upstairs } from '../upstairs.ts'
+import { currentDiff, cursorRow, focusComposer, scrollIntoPane } from './scroll.ts'
 import { diffState, hoverState, issuesState, nodeDetailState } from './state.ts'
 import { defaultTab } from './tabs.ts'
 
@@ -20,6 +20,17 @@ export function nodeById(id: string | null): MapNode | undefined {
 
 export function selectedNode(): MapNode | undefined {
   return nodeById(pageState.sel)
+}
+
+/** What the selected path leads through; null while nothing is selected. */
+export function focusGraph(): RouteGraph | null {
+  return pageState.A && pathFocus(pageState.A, pageState.path)
+}
+
+/** The files among it. */
+export function focusedFiles(): string[] {
+  const nodes = focusGraph()?.nodes
+  return (pageState.A?.nodes ?? []).flatMap((node) => (node.type === 'file' && nodes?.has(node.id) ? node.file : []))
 }
 
 /** The file node that an entry point leads to. */
@@ -73,7 +84,7 @@ export function selectNode(id: string, tab?: PanelTab): void {
   const node = nodeById(id)
   const step = walkStepIn(node)
   if (step) {
-    ports.aids.goToStep(step)
+    upstairs.goToStep(step)
     return
   }
   if (!node) {
@@ -133,7 +144,7 @@ export function openFileAt(path: string, line?: number, { compose = true }: { co
   const row = cursorRow()
   if (!row) return
   scrollIntoPane(row)
-  if (compose && pageState.target) ports.review.focusComposer()
+  if (compose && pageState.target) focusComposer()
   else currentDiff()!.focus({ preventScroll: true })
 }
 

@@ -1,11 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapNode } from '../../../common/records/map.ts'
-import { offers } from '../../core/ports.ts'
 import type { PanelTab } from '../../core/state.ts'
 import { serviceOpsOn } from '../flow/analysis-index.ts'
-
-/** What draws the body of a tab that others add. */
-const SLOTS = { flow: 'renderFlowTab', usages: 'renderUsagesTab', schema: 'renderSchemaTab' } as const
 
 export interface NodeTab {
   tab: PanelTab
@@ -22,11 +18,6 @@ export function panelTabs(node: MapNode): NodeTab[] {
   if (node.type === 'file') return [CODE, FLOW]
   if (node.type === 'entry') return [FLOW, CODE]
   return node.sinkKind === 'table' ? [USAGES, SCHEMA] : [USAGES]
-}
-
-/** Those of them that have something to show. */
-export function readyTabs(node: MapNode): NodeTab[] {
-  return panelTabs(node).filter(({ tab }) => tab === 'code' || offers('review', SLOTS[tab]))
 }
 
 /** The tab that a node opens with: of a table whose rows nothing touches, its schema. */

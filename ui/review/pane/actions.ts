@@ -1,19 +1,18 @@
 import { toggleLayer } from '../../core/layers.ts'
-import { ports } from '../../core/ports.ts'
 import { redraw, renderAll } from '../../core/redraw.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
 import { toggleViewed } from '../../core/viewed.ts'
 import { on } from '../../kit/events.ts'
+import { gotoAttention } from '../attention/attention.ts'
 import { toggleWide } from '../map/wide.ts'
-import { gotoAttention } from '../model/attention.ts'
 import { changedFileOf, openFileAt, selectedNode, selectNode, setSelectionPath } from '../model/selection.ts'
 import { flowTree, issuesState, paneState } from '../model/state.ts'
-import { rememberFold } from './folds.ts'
+import { rememberFold } from '../parts/folds.ts'
+import { splitIds, splitPlace } from '../parts/values.ts'
 import { lightMap } from './light-map.ts'
 import { closePopovers, nodeMenu, reachItems, toggleReach } from './popovers.ts'
 import { chooseTab, type RowTab } from './tab-row.ts'
-import { splitIds, splitPlace } from './values.ts'
 
 /** With an attribute, `run` is handed its value. */
 type Action = [type: string, match: string, run: (value: string, el: HTMLElement) => void, attribute?: string]
@@ -38,7 +37,6 @@ const ACTIONS: Action[] = [
   ['click', `${IN_PANE} [data-file-line]`, openPlace, 'fileLine'],
   ['click', '#pane [data-attn]', (kind) => gotoAttention(1, kind as 'issue' | 'answer' | 'comment'), 'attn'],
   ['click', '#pane [data-step]', (step) => gotoAttention(step === '1' ? 1 : -1), 'step'],
-  ['click', `${IN_PANE} [data-connect]`, () => ports.aids.openSetup('agents'), 'connect'],
 
   // What lights up on the map
   ['enter', '#pane [data-hover]', (ids) => lightMap({ chain: [...pageState.path, ...splitIds(ids)] }), 'hover'],
@@ -64,8 +62,6 @@ const ACTIONS: Action[] = [
   ['click', '#viewedToggle', toggleSelectedViewed],
   ['click', '#fullToggle', toggleWide],
   ['click', '#nodeMenu', () => toggleLayer(nodeMenu)],
-  ['click', '#nmEditor', () => fromMenu(ports.shell.requestOpenInEditor)],
-  ['click', '#nmCopy', () => fromMenu(ports.shell.copyFilePath)],
   ['click', '#nmWide', () => fromMenu(toggleWide)],
   ['click', '#nmTree', () => fromMenu(toggleFlowTree)],
   ['click', '#pane [data-reach]', toggleReach, 'reach'],
@@ -120,7 +116,8 @@ function toggleSelectedViewed(): void {
   if (path) toggleViewed(path)
 }
 
-function fromMenu(run: () => void): void {
+/** Does what was chosen in the node's menu. */
+export function fromMenu(run: () => void): void {
   closePopovers()
   run()
   drawPane()

@@ -1,21 +1,25 @@
 import type { Comment } from '../../../common/records/comments.ts'
-import { currentChange } from '../../core/changes.ts'
-import { ports } from '../../core/ports.ts'
-import { exportedPage, layoutState, pageState } from '../../core/state.ts'
+import { layoutState, pageState } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
 import { stripAgentTags } from '../../text/agent-tags.ts'
 import { plainText } from '../../text/inline.ts'
+import { aroundNow } from '../model/around.ts'
 import { paneState } from '../model/state.ts'
-import { commentRow, commentRowHtml, placeText } from './comment-rows.ts'
-import { foldHtml } from './folds.ts'
+import { agentNameOf, isMessage, needsAnswer, threadState } from '../model/thread-state.ts'
+import { commentRow, commentRowHtml, placeText } from '../parts/comment-rows.ts'
+import { foldHtml } from '../parts/folds.ts'
+import { agentTabAvailable } from '../talk/agent-tab.ts'
+import { renderComposer } from '../talk/composer.ts'
+import { promptLinksHtml } from '../talk/prompt.ts'
+import { renderThreadCard, threadFolded } from '../talk/thread-card.ts'
 
 const REPLIES_SHOWN = 3
 
 /** All comments but messages to the agent, which have their own tab. */
 export function listedComments(): Comment[] {
-  return pageState.comments.filter((comment) => !ports.review.isMessage(comment))
+  return pageState.comments.filter((comment) => !isMessage(comment))
 }
 
 /** The comments among the rest of the overview. */
@@ -26,27 +30,29 @@ export function commentsSectionHtml(comments: readonly Comment[]): Html {
     resolved.length > 0 &&
     foldHtml({ key: 'resolved', title: `Resolved · ${resolved.length} ›`, body: html`${resolved.map(rowHtml)}` })
   }${promptLinks()}${
-    ports.review.agentTabAvailable() &&
+    agentTabAvailable() &&
     html`<button id="commentChange" class="hrow">${icons.plus}<span>Comment on this change</span><span class="end">${keysHtml('⌘J')}</span></button>`
   }${changeComposer()}`
 }
 
 /** The prompt has the messages to the agent too. */
 function promptLinks(): Html | false {
-  return pageState.comments.some((comment) => comment.status === 'open') && ports.review.promptLinksHtml()
+  return pageState.comments.some((comment) => comment.status === 'open') && promptLinksHtml()
 }
 
 function rowHtml(comment: Comment): Html {
+  const around = aroundNow()
   const words = {
-    ...ports.review,
+    threadState: (about: Comment) => threadState(about, around),
+    agentNameOf: (about: Comment) => agentNameOf(about, around.agents),
     plain: (text: string) => plainText(stripAgentTags(text)),
-    held: !exportedPage && currentChange()?.sendHeld === true,
+    held: around.held,
   }
   return commentRowHtml(commentRow(comment, words))
 }
 
 function changeComposer(): Html | false {
-  return layoutState.composing && !pageState.sel && ports.review.renderComposer({ label: 'this change' })
+  return layoutState.composing && !pageState.sel && renderComposer({ label: 'this change' })
 }
 
 /** The comments with nothing beside them, whole and by how they stand. */
@@ -65,10 +71,10 @@ interface Group {
 }
 
 function commentGroups(comments: readonly Comment[]): Group[] {
-  const questions = comments.filter(ports.review.needsAnswer)
+  const around = aroundNow()
+  const questions = comments.filter(needsAnswer)
   const others = comments.filter((comment) => !questions.includes(comment))
-  const inState = (...states: string[]) =>
-    others.filter((comment) => states.includes(ports.review.threadState(comment)))
+  const inState = (...states: string[]) => others.filter((comment) => states.includes(threadState(comment, around)))
   const withAgent = inState('working', 'received')
   const names = new Set(withAgent.map((comment) => comment.delivered?.name))
   const groups = [
@@ -98,7 +104,7 @@ function cardHtml(comment: Comment): Html {
   const { file, line } = comment.target
   const place =
     file &&
-    ports.review.threadFolded(comment) &&
+    threadFolded(comment) &&
     html`<button class="loc" data-file="${file}" data-line="${line}">${placeText(comment.target, true)}</button>`
-  return html`${place}${ports.review.renderThreadCard(comment, false, { loc: true })}`
+  return html`${place}${renderThreadCard(comment, { loc: true })}`
 }

@@ -1,11 +1,13 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import { filesByPath } from '../../core/change-index.ts'
-import { ports } from '../../core/ports.ts'
+import { storyFile } from '../../core/open-story.ts'
 import type { FileGroup } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { severityDot } from '../../kit/icons.ts'
 import { fileName } from '../../kit/text.ts'
+import { inlineMarkdown } from '../embeds/agent-text.ts'
+import { fileIssues } from '../issues/collect.ts'
 import { lineCountsHtml } from './head.ts'
 
 /** The files of a group, a row each. */
@@ -16,9 +18,9 @@ export function fileGroupHtml(analysis: Analysis, { files }: FileGroup): Html {
 function rowHtml(analysis: Analysis, path: string): Html {
   const file = filesByPath(analysis).get(path)
   const name = fileName(path)
-  const [issue] = ports.review.fileIssues(path)
+  const [issue] = fileIssues(path)
   const open = pageState.comments.filter((comment) => comment.target.file === path && comment.status === 'open').length
-  const told = ports.aids.storyFile(path)
+  const told = storyFile(path)
   const text = told?.change ?? told?.fixed
   return html`<button class="hrow grow" data-sel="file:${path}">${
     file?.status === 'added'
@@ -27,6 +29,6 @@ function rowHtml(analysis: Analysis, path: string): Html {
   }<span class="name cut${file?.status === 'deleted' && ' deleted'}" data-full="${name}" title="${path}">${name}</span>${
     issue && severityDot(issue.sev)
   }${open > 0 && html`<span class="n">○${open}</span>`}${file && lineCountsHtml(file)}${
-    text && html`<small class="cut">${ports.review.inlineMarkdown(text)}</small>`
+    text && html`<small class="cut">${inlineMarkdown(text)}</small>`
   }</button>`
 }

@@ -4,8 +4,6 @@ import type { WorkItem } from '../../../common/records/work.ts'
 import { pendingFiles } from '../../core/change-words.ts'
 import { changeTitle } from '../../core/changes.ts'
 import { isOpen } from '../../core/layers.ts'
-import { ports } from '../../core/ports.ts'
-import type { Issue } from '../../core/review-port.ts'
 import type { FileGroup } from '../../core/review-state.ts'
 import { wideMode } from '../../core/review-state.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
@@ -15,10 +13,12 @@ import { icons, severityDot } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
 import { capitalize, grouped, plural } from '../../kit/text.ts'
 import { sinkLabels } from '../../kit/vocabulary.ts'
+import type { Issue } from '../issues/issue.ts'
+import { issueTitle } from '../issues/words.ts'
 import { changedFileOf } from '../model/selection.ts'
 import { flowTree } from '../model/state.ts'
+import { nodeGlyph } from '../parts/routes.ts'
 import { nodeMenu } from './popovers.ts'
-import { nodeGlyph } from './routes.ts'
 
 /** Lines added and removed, as far as there are any. */
 export function lineCountsHtml({ added = 0, removed = 0 }: { added?: number; removed?: number }): Html {
@@ -38,7 +38,7 @@ export function changeHeadHtml(change: WorkItem, analysis: Analysis): Html {
 }
 
 export function issueHeadHtml(issue: Issue): Html {
-  const title = ports.review.issueTitle(issue)
+  const title = issueTitle(issue)
   return html`<div class="ptop">${severityDot(issue.sev)}<b class="title cut" title="${title}">${title}</b><span class="n">${plural(issue.locations.length, 'place')}</span>${closeButton('closeIssue', 'Back')}</div>`
 }
 

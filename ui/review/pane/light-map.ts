@@ -1,4 +1,4 @@
-import { ports } from '../../core/ports.ts'
+import { aidsState } from '../../core/aids-state.ts'
 import { redraw } from '../../core/redraw.ts'
 import { pageState } from '../../core/state.ts'
 import { hoverState } from '../model/state.ts'
@@ -14,7 +14,7 @@ export function lightMap({ chain, ids }: { chain?: string[]; ids?: ReadonlySet<s
   // The pointer crosses many rows in the time of one drawing.
   requestAnimationFrame(() => {
     waiting = false
-    if (ports.aids.state().mainView === 'map') redraw('map')
+    if (aidsState.mainView === 'map') redraw('map')
   })
 }
 

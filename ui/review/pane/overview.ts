@@ -9,8 +9,7 @@ import {
   shortPath,
   unique,
 } from '../../core/change-words.ts'
-import { ports } from '../../core/ports.ts'
-import type { Issue } from '../../core/review-port.ts'
+import { storyFile } from '../../core/open-story.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { marks, pageState } from '../../core/state.ts'
 import { viewedState } from '../../core/viewed.ts'
@@ -20,13 +19,18 @@ import { severityDot } from '../../kit/icons.ts'
 import { panelSectionHtml } from '../../kit/sections.ts'
 import { plural } from '../../kit/text.ts'
 import { plainText } from '../../text/inline.ts'
+import { needsYou, reviewFileOrder } from '../attention/attention.ts'
 import { dataEffectsOfChange } from '../flow/data-effects.ts'
 import { entryTraces } from '../flow/focus.ts'
-import { needsYou, reviewFileOrder } from '../model/attention.ts'
+import { issueRowHtml } from '../issues/card.ts'
+import { collectIssues } from '../issues/collect.ts'
+import type { Issue } from '../issues/issue.ts'
 import { issuesState, paneState } from '../model/state.ts'
+import { otherEffectRowHtml, readsToggleHtml, tableGroupsHtml } from '../parts/effect-rows.ts'
+import { foldHtml } from '../parts/folds.ts'
+import { renderThreadCard } from '../talk/thread-card.ts'
+import { upstairs } from '../upstairs.ts'
 import { commentsOnlyHtml, commentsSectionHtml, listedComments } from './comments-section.ts'
-import { otherEffectRowHtml, readsToggleHtml, tableGroupsHtml } from './effect-rows.ts'
-import { foldHtml } from './folds.ts'
 import { readingOrderHtml } from './reading-order.ts'
 
 const ISSUES_SHOWN = 3
@@ -37,10 +41,9 @@ export function changeOverviewHtml(analysis: Analysis): Html {
   if (reviewState.homeFilter === 'comments') {
     return html`<p class="filter">Comments only <button id="showAll" class="link">Show all</button></p>${panelSectionHtml('Comments', commentsOnlyHtml(listedComments()))}`
   }
-  const { aids } = ports
-  return html`${sectionHtml('risks', aids.renderMustRisks())}${needsSection()}${aids.renderWorthChecking()}${sectionHtml('issues', needsReview())}${
-    !tourState.tour && aids.renderWalkTile()
-  }${sectionHtml('files', readingOrder(analysis))}${effects(analysis)}${comments()}${aids.renderNotAProblem()}`
+  return html`${sectionHtml('risks', upstairs.renderMustRisks())}${needsSection()}${upstairs.renderWorthChecking()}${sectionHtml('issues', needsReview())}${
+    !tourState.tour && upstairs.renderWalkTile()
+  }${sectionHtml('files', readingOrder(analysis))}${effects(analysis)}${comments()}${upstairs.renderNotAProblem()}`
 }
 
 /** A part of the overview that the header's counts lead to. */
@@ -51,7 +54,7 @@ function sectionHtml(name: string, body: Html): Html | false {
 function needsSection(): Html | false {
   const { questions, breaks } = needsYou()
   const count = questions.length + breaks.length
-  const cards = questions.map((comment) => ports.review.renderThreadCard(comment, false, { loc: true }))
+  const cards = questions.map((comment) => renderThreadCard(comment, { loc: true }))
   return count > 0 && panelSectionHtml('Needs you', html`${cards}${breaks.map(breakRow)}`, count, 'needs')
 }
 
@@ -63,14 +66,14 @@ function breakRow(node: FileNode): Html {
 }
 
 function needsReview(): Html {
-  const issues = ports.review.collectIssues()
+  const issues = collectIssues()
   const dismissed = marks.dismissed[pageState.cur ?? ''] ?? []
   if (issues.length + dismissed.length === 0) return html``
   const news = issues.filter((issue) => issue.sev === 'info')
   const pressing = issues.filter((issue) => issue.sev !== 'info')
   const shown = pressing.slice(0, issuesState.issuesMore ? MOST_ISSUES : ISSUES_SHOWN)
   const hidden = issuesState.issuesMore ? 0 : pressing.length - shown.length
-  const rows = (list: readonly Issue[]) => html`${list.map((issue) => ports.review.issueRowHtml(issue))}`
+  const rows = (list: readonly Issue[]) => html`${list.map((issue) => issueRowHtml(issue))}`
   const body = html`${rows(shown)}${hidden > 0 && html`<button id="issuesMore" class="more">+${hidden} more</button>`}${
     news.length > 0 && foldHtml({ key: 'info', title: `Info · ${news.length}`, body: rows(news) })
   }${dismissed.length > 0 && dismissedHtml(dismissed)}`
@@ -79,10 +82,10 @@ function needsReview(): Html {
 
 function dismissedHtml(keys: readonly string[]): Html {
   const shown = reviewState.showDismissed
-  const issues = shown ? ports.review.collectIssues(true).filter((issue) => keys.includes(issue.key)) : []
+  const issues = shown ? collectIssues(true).filter((issue) => keys.includes(issue.key)) : []
   return html`<button id="showDismissed" class="more" aria-expanded="${String(shown)}">${keys.length} dismissed · ${shown ? 'Hide' : 'Show'}</button>${issues.map(
     (issue) =>
-      html`<div class="gone">${ports.review.issueRowHtml(issue)}<button class="link" data-restore="${issue.key}">Restore</button></div>`,
+      html`<div class="gone">${issueRowHtml(issue)}<button class="link" data-restore="${issue.key}">Restore</button></div>`,
   )}`
 }
 
@@ -94,7 +97,7 @@ function readingOrder(analysis: Analysis): Html {
     files: unique([...walked, ...reviewFileOrder()]).filter((path) => files.has(path)),
     traces: entryTraces(analysis),
     all: paneState.readAll,
-    storyFile: ports.aids.storyFile,
+    storyFile: storyFile,
     isViewed: (path) => viewedState(path) === 'viewed',
   })
 }

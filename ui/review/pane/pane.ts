@@ -1,7 +1,6 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapNode } from '../../../common/records/map.ts'
 import { changeOpen, currentChange } from '../../core/changes.ts'
-import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { findState, pageState } from '../../core/state.ts'
@@ -11,16 +10,24 @@ import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
 import { fitNames } from '../../kit/fit-names.ts'
 import { type Html, html } from '../../kit/html.ts'
-import { drawDiff, renderCodeTab } from '../diff/view.ts'
+import { drawDiff, renderCodeTab } from '../code/view.ts'
+import { renderFlowTab } from '../detail/flow.ts'
+import { drawPeek } from '../detail/peek-view.ts'
+import { renderSchemaTab } from '../detail/schema.ts'
+import { renderUsagesTab } from '../detail/usages.ts'
+import { issueByKey } from '../issues/collect.ts'
+import { issueViewHtml } from '../issues/issue-view.ts'
 import { changedFileOf, codeFileOf, selectedNode } from '../model/selection.ts'
 import { nodeDetailState } from '../model/state.ts'
-import { type NodeTab, readyTabs } from '../model/tabs.ts'
+import { type NodeTab, panelTabs } from '../model/tabs.ts'
+import { drawAgentList, renderAgentTab } from '../talk/agent-tab.ts'
+import { watchUnseenCards } from '../talk/seen.ts'
+import { upstairs } from '../upstairs.ts'
 import { placeDrawer } from './drawer.ts'
 import { fileGroupHtml } from './file-group.ts'
 import { highlightFinds } from './find.ts'
 import { handFocus, keepThread } from './focus.ts'
 import { changeHeadHtml, groupHeadHtml, issueHeadHtml, nodeHeadHtml, trayHeadHtml } from './head.ts'
-import { issueViewHtml } from './issue-view.ts'
 import { darkenMap } from './light-map.ts'
 import { changeOverviewHtml } from './overview.ts'
 import { placePopovers } from './popovers.ts'
@@ -51,16 +58,16 @@ export function noteScroll(): void {
 
 /** Draws the pane. Whoever calls it may scroll and focus in it right after. */
 export function renderPane(): void {
-  const { annotator } = ports.aids
-  if (annotator.on()) {
-    show({ key: 'notes', head: trayHeadHtml(annotator.trayTitle(), annotator.count()), body: annotator.trayHtml() })
-    ports.shell.scheduleMarks()
+  const { noteTray } = upstairs
+  if (noteTray.on()) {
+    show({ key: 'notes', head: trayHeadHtml(noteTray.trayTitle(), noteTray.count()), body: noteTray.trayHtml() })
+    redraw('marks')
     return
   }
   dropStrayLines()
   keepThread(() => show(chooseView()))
   placePopovers()
-  ports.shell.scheduleMarks()
+  redraw('marks')
   placeDrawer()
   if (findState.findText) highlightFinds()
   handFocus()
@@ -78,7 +85,7 @@ function dropStrayLines(): void {
 function chooseView(): PaneView {
   const analysis = changeOpen() ? pageState.A : null
   if (!analysis) return { key: '', body: html`` }
-  const issue = reviewState.issueSel === null ? undefined : ports.review.issueByKey(reviewState.issueSel)
+  const issue = reviewState.issueSel === null ? undefined : issueByKey(reviewState.issueSel)
   if (issue) return { key: `issue ${issue.key}`, head: issueHeadHtml(issue), body: issueViewHtml(issue) }
   reviewState.issueSel = null
   const { fileGroup } = reviewState
@@ -92,41 +99,39 @@ function chooseView(): PaneView {
 
 function changeView(analysis: Analysis): PaneView {
   const change = currentChange()
-  const { aids } = ports
   const { tour } = tourState
   const view = { key: `change ${pageState.cur}`, head: change && changeHeadHtml(change, analysis), tabs: [] }
   if (agentTabShown()) return agentView(view)
   if (!tour) return { ...view, body: changeOverviewHtml(analysis), looks: ['home'] }
   const step = tour.sub && currentStep()
-  const header = (tour.sub || walkSteps().length > 0) && aids.renderWalkHeader()
+  const header = (tour.sub || walkSteps().length > 0) && upstairs.renderWalkHeader()
   return {
     ...view,
     key: `walk ${tour.step}`,
-    body: html`${header}${step ? aids.renderCommentWalkStep() : aids.renderWalkHero()}`,
+    body: html`${header}${step ? upstairs.renderCommentWalkStep() : upstairs.renderWalkHero()}`,
   }
 }
 
 /** The conversation about the whole change. */
 function agentView(view: Pick<PaneView, 'head' | 'tabs'>): PaneView {
-  return { ...view, key: `agent ${pageState.cur}`, body: ports.review.renderAgentTab(), looks: ['agenttab'] }
+  return { ...view, key: `agent ${pageState.cur}`, body: renderAgentTab(), looks: ['agenttab'] }
 }
 
 function nodeView(node: MapNode): PaneView {
-  const tabs = readyTabs(node)
+  const tabs = panelTabs(node)
   if (tabs[0] && !tabs.some(({ tab }) => tab === pageState.tab)) pageState.tab = tabs[0].tab
   markViewedOnce(node)
-  const { aids } = ports
   const { tour } = tourState
   const view = { head: nodeHeadHtml(node), tabs }
   if (agentTabShown()) return agentView(view)
   const code = nodeDetailState.peek.length > 0 ? 'peeking' : 'codetab'
   if (tour && currentStep()) {
     const key = `step ${tour.step}`
-    const step = tour.sub ? aids.renderCommentWalkStep() : renderCodeTab(key === shownKey)
+    const step = tour.sub ? upstairs.renderCommentWalkStep() : renderCodeTab(key === shownKey)
     return {
       ...view,
       key,
-      body: html`${aids.renderWalkHeader()}${step}`,
+      body: html`${upstairs.renderWalkHeader()}${step}`,
       looks: [code, 'walking'],
     }
   }
@@ -134,9 +139,9 @@ function nodeView(node: MapNode): PaneView {
   const key = `${tab} ${cur} ${node.id} ${codeFileOf(node)}`
   const bodies = {
     code: () => renderCodeTab(key === shownKey),
-    flow: ports.review.renderFlowTab,
-    usages: ports.review.renderUsagesTab,
-    schema: ports.review.renderSchemaTab,
+    flow: renderFlowTab,
+    usages: renderUsagesTab,
+    schema: renderSchemaTab,
   }
   return {
     ...view,
@@ -172,8 +177,9 @@ function show({ key, head, tabs, body, looks = [] }: PaneView): void {
   for (const look of LOOKS) pane.classList.toggle(look, looks.includes(look))
   if (draw(pane, body)) drawnAnew.push(pane)
   drawDiff()
-  ports.review.drawPeek()
-  ports.review.drawTalk()
+  drawPeek()
+  drawAgentList()
+  watchUnseenCards()
   // From here on the page is measured, which lays it out: once, when all is drawn.
   if (key !== shownKey) {
     pane.scrollTop = overviewTops.get(key) ?? 0
@@ -183,6 +189,6 @@ function show({ key, head, tabs, body, looks = [] }: PaneView): void {
   shownKey = key
   for (const el of drawnAnew) {
     fitNames(el)
-    ports.aids.fitRoutes(el)
+    upstairs.fitRoutes(el)
   }
 }

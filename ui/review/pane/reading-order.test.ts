@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { sampleChange } from '../../../test/support/sample-change.ts'
-import type { RouteGraph } from '../../core/review-port.ts'
+import type { RouteGraph } from '../flow/focus.ts'
 import { separateFlows } from './reading-order.ts'
 
 const trace = (...paths: string[]): RouteGraph => ({

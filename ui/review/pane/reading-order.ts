@@ -3,15 +3,15 @@ import type { EntryNode, FileNode } from '../../../common/records/map.ts'
 import type { StoryFile } from '../../../common/records/story.ts'
 import { nodesById } from '../../core/change-index.ts'
 import { layerLabels, shortPath, unique } from '../../core/change-words.ts'
-import type { RouteGraph } from '../../core/review-port.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { panelSectionHtml } from '../../kit/sections.ts'
 import { capitalize, plural } from '../../kit/text.ts'
 import { nodeKind } from '../../kit/vocabulary.ts'
 import { plainText } from '../../text/inline.ts'
 import { edgesOut, findNode } from '../flow/analysis-index.ts'
+import type { RouteGraph } from '../flow/focus.ts'
 import { isTestLabel } from '../model/test-files.ts'
-import { flowRouteHtml, type RouteStop, routeHtml } from './routes.ts'
+import { flowRouteHtml, type RouteStop, routeHtml } from '../parts/routes.ts'
 
 const READING_ORDER_SHOWN = 8
 

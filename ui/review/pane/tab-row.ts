@@ -1,5 +1,4 @@
 import { canWalk } from '../../core/changes.ts'
-import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { type PanelTab, pageState } from '../../core/state.ts'
@@ -9,7 +8,10 @@ import { byId } from '../../kit/elements.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { selectedNode } from '../model/selection.ts'
 import { issuesState } from '../model/state.ts'
-import { type NodeTab, readyTabs } from '../model/tabs.ts'
+import { type NodeTab, panelTabs } from '../model/tabs.ts'
+import { needsAnswer } from '../model/thread-state.ts'
+import { agentTabAvailable, openAgentTab } from '../talk/agent-tab.ts'
+import { upstairs } from '../upstairs.ts'
 
 /** "review" is the change itself, beside its walkthrough and its agent. */
 export type RowTab = PanelTab | 'review' | 'walk' | 'agent'
@@ -38,13 +40,13 @@ export function renderPaneTabs(nodeTabs: readonly NodeTab[]): void {
 }
 
 function tabsNow(nodeTabs: readonly NodeTab[]): RowEntry[] {
-  return rowTabs(nodeTabs, { walk: canWalk(), agent: ports.review.agentTabAvailable() })
+  return rowTabs(nodeTabs, { walk: canWalk(), agent: agentTabAvailable() })
 }
 
 /** Opens a tab by its place in the row, from 1. */
 export function choosePlace(place: number): void {
   const node = selectedNode()
-  const entry = tabsNow(node ? readyTabs(node) : [])[place - 1]
+  const entry = tabsNow(node ? panelTabs(node) : [])[place - 1]
   if (entry && !byId('tabs').hidden) chooseTab(entry.tab)
 }
 
@@ -52,10 +54,10 @@ function tabHtml({ tab, label }: RowEntry, at: number): Html {
   const on = isOn(tab)
   const hint = tab === 'walk' ? 'w' : `⌥⌘${at + 1}`
   const tip = tab !== 'agent' && label
-  const text = tab === 'walk' ? ports.aids.walkthroughTabTitle() : label
+  const text = tab === 'walk' ? upstairs.walkthroughTabTitle() : label
   const needsYou =
     tab === 'agent' &&
-    pageState.comments.some((comment) => comment.unseen || ports.review.needsAnswer(comment)) &&
+    pageState.comments.some((comment) => comment.unseen || needsAnswer(comment)) &&
     html`<i class="tneed" role="img" aria-label="needs you"></i>`
   return html`<button data-t="${tab}" class="${on && 'on'}" aria-pressed="${String(on)}" data-tip="${tip}" data-key="${tip && hint}">${text}${needsYou}</button>`
 }
@@ -68,18 +70,18 @@ function isOn(tab: RowTab): boolean {
 }
 
 export function agentTabShown(): boolean {
-  return reviewState.agentTab && ports.review.agentTabAvailable()
+  return reviewState.agentTab && agentTabAvailable()
 }
 
 export function chooseTab(tab: RowTab): void {
   if (tab === 'walk') {
-    ports.aids.openWalkthrough()
+    upstairs.openWalkthrough()
     return
   }
   // Leaving the walkthrough draws the page and goes back to the code, so the tab is set after it.
-  if (tourState.tour) ports.aids.leaveWalkthrough()
+  if (tourState.tour) upstairs.leaveWalkthrough()
   if (tab === 'agent') {
-    ports.review.openAgentTab(false)
+    openAgentTab(false)
     return
   }
   reviewState.agentTab = false

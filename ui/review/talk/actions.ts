@@ -1,12 +1,13 @@
 import type { AddedComment, Comment, CommentRequest, CommentTurn } from '../../../common/records/comments.ts'
 import { pageComments, sessionQuery } from '../../core/page-api.ts'
-import { ports } from '../../core/ports.ts'
 import { keepScroll, redraw } from '../../core/redraw.ts'
 import { type PostReply, postJson, sendDelete } from '../../core/requests.ts'
 import { exportedPage, layoutState, pageState } from '../../core/state.ts'
 import { plural } from '../../kit/text.ts'
 import { toast } from '../../kit/toast.ts'
 import { codeFileOf, selectedNode } from '../model/selection.ts'
+import { agentNameOf, isAsk } from '../model/thread-state.ts'
+import { upstairs } from '../upstairs.ts'
 import {
   agentByKey,
   newConversationToast,
@@ -20,7 +21,6 @@ import { questionAnswers } from './answers.ts'
 import { confirmSendNow } from './confirm.ts'
 import { composerBox, draftIn, dropSent, replyBox } from './drafts.ts'
 import { begunAnswers, choice, keepAnswers, openParts, threadsState, underWay } from './state.ts'
-import { agentNameOf, isAsk } from './thread-state.ts'
 
 interface Wish<T> {
   body: object
@@ -57,7 +57,7 @@ function keepHere<T>(change: Wish<T>['saved']): PostReply<T> {
 
 async function reload(change: string): Promise<void> {
   // It draws all that shows comments, if these are others now.
-  await ports.shell.refreshComments(change)
+  await upstairs.refreshComments(change)
   if (pageState.cur === change) drawPane()
 }
 
@@ -215,7 +215,7 @@ export async function markCommentsSeen(ids: readonly string[]): Promise<void> {
   for (const id of ids) openParts.threads.add(id)
   // Nobody asked for it, so nobody is told when it fails.
   await postJson(`/api/comments/seen${sessionQuery()}`, { ids })
-  await ports.shell.refreshComments(cur)
+  await upstairs.refreshComments(cur)
 }
 
 /** Answers an agent's question with what the person has chosen and written. */

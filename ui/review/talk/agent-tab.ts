@@ -3,9 +3,7 @@ import type { AgentSession } from '../../../common/records/agents.ts'
 import { changeOpen, currentChange } from '../../core/changes.ts'
 import { closeLayer, isOpen, toggleLayer } from '../../core/layers.ts'
 import { menuLayer } from '../../core/menu-layer.ts'
-import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
-import type { AgentSendAction } from '../../core/review-port.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
 import { drawRows } from '../../kit/draw.ts'
@@ -15,11 +13,13 @@ import { icons } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
 import { focusEnd } from '../../kit/move-focus.ts'
 import { allShots, shotGridHtml } from '../embeds/shots.ts'
-import { agentMark } from '../pane/comment-rows.ts'
+import { agentMark } from '../parts/comment-rows.ts'
+import { upstairs } from '../upstairs.ts'
 import { type Recipients, recipients, type StartKind } from './agents.ts'
 import { renderAgentsMenu, startAgentsMenu } from './agents-menu.ts'
 import { agentBox, draftIn, dropSent, keepDraft } from './drafts.ts'
 import { agentItemsHtml } from './recipient-items.ts'
+import type { AgentSendAction } from './send-action.ts'
 import { addressee, agentSendAction } from './send-action.ts'
 import { choice, underWay } from './state.ts'
 import { renderThreadCard } from './thread-card.ts'
@@ -51,7 +51,7 @@ export function openAgentTab(focus = true): void {
   if (!agentTabAvailable()) return
   if (!reviewState.agentTab) list.opened = true
   Object.assign(reviewState, { agentTab: true, homeFilter: null, issueSel: null })
-  ports.shell.showPane()
+  upstairs.showPane()
   drawPane()
   if (focus) focusMessage()
 }

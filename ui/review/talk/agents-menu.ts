@@ -1,11 +1,11 @@
 import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import { changeOpen } from '../../core/changes.ts'
-import { offers, ports } from '../../core/ports.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { minutesAgo, plural } from '../../kit/text.ts'
+import { upstairs } from '../upstairs.ts'
 import { sendWaitingNow, startNewConversation } from './actions.ts'
 import { recipients, type StartKind, shortSessionId } from './agents.ts'
 import { underWay } from './state.ts'
@@ -34,11 +34,7 @@ export function renderAgentsMenu(): Html {
       (kind) =>
         html`<button role="menuitem" data-start="${kind}">Send ${plural(waiting, 'comment')} to a new ${AGENT_NAMES[kind]} conversation</button>`,
     )
-  }${
-    who.agents.length === 0 &&
-    offers('aids', 'openSetup') &&
-    html`<button role="menuitem" data-setup="agents">Connect an agent…</button>`
-  }`
+  }${who.agents.length === 0 && html`<button role="menuitem" data-setup="agents">Connect an agent…</button>`}`
 }
 
 function agentRow(agent: AgentSession): Html {
@@ -62,6 +58,6 @@ export function startAgentsMenu(closeMenu: () => void): void {
   })
   on('click', '[data-setup="agents"]', () => {
     closeMenu()
-    ports.aids.openSetup('agents')
+    upstairs.openSetup('agents')
   })
 }

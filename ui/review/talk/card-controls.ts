@@ -1,7 +1,6 @@
 import type { Comment } from '../../../common/records/comments.ts'
 import { filesByPath } from '../../core/change-index.ts'
 import { closeLayer, type Layer, openLayer } from '../../core/layers.ts'
-import { ports } from '../../core/ports.ts'
 import { keepScroll, redraw, renderAll } from '../../core/redraw.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
@@ -12,12 +11,13 @@ import { copyText } from '../../kit/toast.ts'
 import { stripAgentTags } from '../../text/agent-tags.ts'
 import { scrollIntoPane } from '../model/scroll.ts'
 import { nodeById, openFileAt, setSelectionPath } from '../model/selection.ts'
+import { isAsk, isMessage } from '../model/thread-state.ts'
+import { upstairs } from '../upstairs.ts'
 import { deleteComment, markCommentsSeen, sendReply, setCommentStatus, toggleUrgent } from './actions.ts'
 import { openAgentTab } from './agent-tab.ts'
 import { keepDraft, replyBox } from './drafts.ts'
 import { openParts, threadsState, toggle } from './state.ts'
 import { threadText } from './thread-card.ts'
-import { isAsk, isMessage } from './thread-state.ts'
 
 const drawPane = () => keepScroll(() => redraw('pane'))
 
@@ -48,7 +48,7 @@ export function openThread(id: string): void {
   const comment = find(id)
   if (!comment) return
   openParts.threads.add(id)
-  ports.shell.showPane()
+  upstairs.showPane()
   showPlace(comment)
   const card = cardOf(id)
   if (!card) return
@@ -110,6 +110,10 @@ export function startCardControls(): void {
       drawPane()
     })
   }
+  on('click', '[data-gfrom]', ({ dataset }) => {
+    reviewState.agentShots = false
+    openThread(dataset.gfrom!)
+  })
   on('click', '[data-open-thread]', ({ dataset }) => openThread(dataset.openThread!))
   on('click', '#markAllSeen', (_, event) => {
     // It stands in the title of what folds.

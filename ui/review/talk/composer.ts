@@ -7,9 +7,8 @@ import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
-import { focusEnd } from '../../kit/move-focus.ts'
 import { fileName } from '../../kit/text.ts'
-import { scrollIntoPane } from '../model/scroll.ts'
+import { focusComposer, scrollIntoPane } from '../model/scroll.ts'
 import { selectedNode } from '../model/selection.ts'
 import { addComment, closeComposer } from './actions.ts'
 import { agentByKey, composerHint, newKind, type Recipients, recipients, sendToNow } from './agents.ts'
@@ -56,12 +55,6 @@ function recipientHtml(to: string, who: Recipients): Html {
     open &&
     html`<div id="toMenu" class="menu" role="menu">${agentItemsHtml({ ...who, kinds }, to, { ids: true })}</div>`
   }</span>`
-}
-
-/** Puts the person into the composer, behind what is there. */
-export function focusComposer(): void {
-  const field = focusEnd('ctext')
-  if (field) scrollIntoPane(field.closest('.composer')!)
 }
 
 export function cancelComposer(): void {

@@ -4,10 +4,10 @@ import { keysHtml } from '../../kit/keys.ts'
 import { clock } from '../../kit/text.ts'
 import { inlineMarkdown, renderMarkdown } from '../embeds/agent-text.ts'
 import { turnShotsHtml } from '../embeds/shots.ts'
-import { agentMark } from '../pane/comment-rows.ts'
+import { type Around, type Ask, agentNameOf, needsAnswer, threadState, threadTimeline } from '../model/thread-state.ts'
+import { agentMark } from '../parts/comment-rows.ts'
 import { questionAnswers, readAnswer, singleChoiceQuestion } from './answers.ts'
 import { begunAnswers, underWay } from './state.ts'
-import { type Around, type Ask, agentNameOf, needsAnswer, threadState, threadTimeline } from './thread-state.ts'
 import { moreButton, renderTurn } from './turns.ts'
 
 interface QuestionCard {

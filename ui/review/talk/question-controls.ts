@@ -1,10 +1,10 @@
 import { keepScroll, redraw } from '../../core/redraw.ts'
 import { pageState } from '../../core/state.ts'
 import { on } from '../../kit/events.ts'
+import { type Ask, isAsk } from '../model/thread-state.ts'
 import { dismissQuestion, sendAnswer } from './actions.ts'
 import { pick, put, questionAnswers, singleChoiceQuestion } from './answers.ts'
 import { begunAnswers, keepAnswers } from './state.ts'
-import { type Ask, isAsk } from './thread-state.ts'
 
 function findAsk(id: string): Ask | undefined {
   const comment = pageState.comments.find((each) => each.id === id)

@@ -1,12 +1,31 @@
 import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import { latestAgent } from '../../core/changes.ts'
-import { offers, ports } from '../../core/ports.ts'
-import type { AgentSendAction } from '../../core/review-port.ts'
+import { exportedPage } from '../../core/state.ts'
 import { copyText } from '../../kit/toast.ts'
+import { upstairs } from '../upstairs.ts'
 import { postAgentMessage } from './actions.ts'
-import { agentByKey, defaultSendTo, newKind, type Recipients, recipients, type StartKind } from './agents.ts'
+import {
+  agentByKey,
+  defaultSendTo,
+  fixAction,
+  newKind,
+  type Recipients,
+  recipients,
+  type StartKind,
+  sendToNow,
+} from './agents.ts'
 import { choice } from './state.ts'
+
+/** What the Agent tab's button does. */
+export interface AgentSendAction {
+  label: string
+  hint: string
+  tip: string
+  /** Gives whether somebody has the text now. */
+  run?(text: string): Promise<boolean>
+  alt?: { label: string; run(text: string): Promise<boolean> }
+}
 
 interface Addressee {
   agent?: AgentSession
@@ -63,14 +82,20 @@ export function agentSendAction(who = recipients()): AgentSendAction {
       // The box keeps it: nobody has it yet.
       return false
     },
-    ...(offers('aids', 'openSetup') && {
+    ...(!exportedPage && {
       alt: {
         label: 'Connect an agent',
         async run() {
-          ports.aids.openSetup('agents')
+          upstairs.openSetup('agents')
           return false
         },
       },
     }),
   }
+}
+
+/** How an agent can be asked to fix something: whom the composer would write to. */
+export function currentFixAction(): ReturnType<typeof fixAction> {
+  const who = recipients()
+  return fixAction(sendToNow(choice().sendTo, who), who)
 }

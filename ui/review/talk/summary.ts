@@ -1,9 +1,18 @@
 import type { Comment } from '../../../common/records/comments.ts'
-import type { CommentsSummary, ThreadState } from '../../core/review-port.ts'
 import { type Html, html } from '../../kit/html.ts'
-import { aroundNow } from './around.ts'
-import { allResolved, summarize } from './thread-state.ts'
+import { aroundNow } from '../model/around.ts'
+import type { ThreadState } from '../model/thread-state.ts'
+import { allResolved, summarize } from '../model/thread-state.ts'
 import { WORKING_ARC } from './turns.ts'
+
+/** The comments of one place, taken together. */
+export interface CommentsSummary {
+  /** The most pressing state among them, and how many have it. */
+  state: ThreadState
+  n: number
+  tip: string
+  glyph: Html
+}
 
 const GLYPHS: Partial<Record<ThreadState, string>> = { seen: '✓', replied: '↩', received: '↗', waiting: '○' }
 

@@ -7,11 +7,7 @@ import { stripAgentTags } from '../../text/agent-tags.ts'
 import { plainText } from '../../text/inline.ts'
 import { renderMarkdown } from '../embeds/agent-text.ts'
 import { ownMessageImages, turnShotsHtml } from '../embeds/shots.ts'
-import { awaitsAgent, firstMarkHtml, placeText } from '../pane/comment-rows.ts'
-import { aroundNow } from './around.ts'
-import { draftIn, replyBox } from './drafts.ts'
-import { renderQuestionCard } from './question-card.ts'
-import { openParts, threadsState, underWay } from './state.ts'
+import { aroundNow } from '../model/around.ts'
 import {
   type Around,
   agentNameOf,
@@ -22,7 +18,11 @@ import {
   threadState,
   threadStatusText,
   threadTimeline,
-} from './thread-state.ts'
+} from '../model/thread-state.ts'
+import { awaitsAgent, firstMarkHtml, placeText } from '../parts/comment-rows.ts'
+import { draftIn, replyBox } from './drafts.ts'
+import { renderQuestionCard } from './question-card.ts'
+import { openParts, threadsState, underWay } from './state.ts'
 import { copyButton, deliveryHtml, moreButton, progressHtml, renderTurn, WORKING_ARC, yourTurnHtml } from './turns.ts'
 
 /** So many turns are shown whole, and of more only the last. */

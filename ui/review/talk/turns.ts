@@ -1,6 +1,6 @@
 import type { ChangedFile, Comment, CommentTurn, ProgressLine } from '../../../common/records/comments.ts'
 import { shortPath } from '../../core/change-words.ts'
-import { ports } from '../../core/ports.ts'
+import { storyFile } from '../../core/open-story.ts'
 import { viewedState } from '../../core/viewed.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
@@ -9,11 +9,12 @@ import { stripAgentTags } from '../../text/agent-tags.ts'
 import { plainText } from '../../text/inline.ts'
 import { renderMarkdown } from '../embeds/agent-text.ts'
 import { turnShotsHtml } from '../embeds/shots.ts'
-import { agentMark } from '../pane/comment-rows.ts'
-import { routeHtml } from '../pane/routes.ts'
-import { aroundNow, redrawAt } from './around.ts'
+import { aroundNow, redrawAt } from '../model/around.ts'
+import { agentNameOf, deliveryLine } from '../model/thread-state.ts'
+import { agentMark } from '../parts/comment-rows.ts'
+import { routeHtml } from '../parts/routes.ts'
+import { upstairs } from '../upstairs.ts'
 import { openParts, underWay } from './state.ts'
-import { agentNameOf, deliveryLine } from './thread-state.ts'
 
 const MOST_CHIPS = 6
 const LATEST_LINES = 3
@@ -95,11 +96,11 @@ function changesBlock(comment: Comment, turn: CommentTurn): Html {
     path: file,
     name: shortPath(file),
     kind: `+${added} −${removed}`,
-    second: plainText(ports.aids.storyFile(file)?.change ?? ''),
+    second: plainText(storyFile(file)?.change ?? ''),
     done: viewedState(file) === 'viewed',
     open: 'diff' as const,
   }))
-  return html`<p class="chgs"><button class="tlink" data-chgopen="${key}" aria-expanded="${String(open)}">Changed ${plural(changes.length, 'file')} <span class="chev">›</span></button>${ports.aids.commentWalkLinkHtml(comment, turn)}</p>${open && routeHtml(stops)}`
+  return html`<p class="chgs"><button class="tlink" data-chgopen="${key}" aria-expanded="${String(open)}">Changed ${plural(changes.length, 'file')} <span class="chev">›</span></button>${upstairs.commentWalkLinkHtml(comment, turn)}</p>${open && routeHtml(stops)}`
 }
 
 /**

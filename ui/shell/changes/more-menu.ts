@@ -1,7 +1,7 @@
+import { openSetup, openWorkPicker } from '../../aids/setup/setup-sheet.ts'
 import { changeTitle, currentRepo, inChosenProject } from '../../core/changes.ts'
 import { closeLayer, isOpen, placeAbove, toggleLayer } from '../../core/layers.ts'
 import { menuLayer } from '../../core/menu-layer.ts'
-import { offers, ports } from '../../core/ports.ts'
 import { archivedChanges, exportedPage, listFlags, pageState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
@@ -18,7 +18,7 @@ const WIDTH = 280
 const ACTIONS: Record<string, () => void> = {
   fetch: () => void fetchMain(),
   pick: () => pickWork(false),
-  add: () => ports.aids.openSetup('project'),
+  add: () => openSetup('project'),
 }
 
 export function startMoreMenu(): void {
@@ -38,7 +38,7 @@ export function startMoreMenu(): void {
 /** Lets the person choose which of the project's changes are shown. */
 function pickWork(fromOlder: boolean): void {
   const repo = currentRepo()
-  if (repo) ports.aids.openWorkPicker(repo, folderName(repo), false, fromOlder)
+  if (repo) void openWorkPicker(repo, folderName(repo), false, fromOlder)
 }
 
 const menu = menuLayer('sideMenu', 'sideMenuBtn', drawMoreMenu)
@@ -48,7 +48,7 @@ export function drawMoreMenu(): void {
   const { fetchingMain } = listFlags
   const open = isOpen(menu)
   const archived = archivedWork()
-  const live = offers('aids', 'openWorkPicker') ? 'Fetch main, pick what to show' : 'Fetch main'
+  const live = exportedPage ? 'Fetch main' : 'Fetch main, pick what to show'
   const tip = exportedPage ? 'Archived changes' : `${live}, archived changes`
   const isNeeded = !exportedPage || archived.length > 0
   draw(
@@ -76,8 +76,8 @@ function menuView(archived: ReturnType<typeof archivedWork>): Html {
     ${
       !exportedPage &&
       html`<button role="menuitem" data-do="fetch" title="${fetchTip}">Fetch main</button>
-    ${offers('aids', 'openWorkPicker') && html`<button role="menuitem" data-do="pick">Pick what to show…</button>`}
-    ${offers('aids', 'openSetup') && html`<button role="menuitem" data-do="add">Add project…</button>`}<hr>`
+    ${!exportedPage && html`<button role="menuitem" data-do="pick">Pick what to show…</button>`}
+    ${!exportedPage && html`<button role="menuitem" data-do="add">Add project…</button>`}<hr>`
     }
     <h4>Archived${archived.length > 0 && ` · ${archived.length}`}</h4>
     ${archived.map(

@@ -1,4 +1,3 @@
-import { fill } from '../../core/ports.ts'
 import { redraw, setView } from '../../core/redraw.ts'
 import { on } from '../../kit/events.ts'
 import { archiveChanges } from '../open/bookkeeping.ts'
@@ -10,7 +9,6 @@ import { startReviews } from './reviews.ts'
 
 /** The list of changes in the sidebar, and what belongs to it at the sidebar's foot. */
 export function startChanges(): void {
-  fill('shell', { openChange })
   setView('list', drawChanges)
   on('click', '#sessions [data-s]', ({ dataset }) => openChange(dataset.s!))
   on('click', '#sessions [data-archive]', ({ dataset }) => archiveChanges([dataset.archive!]))

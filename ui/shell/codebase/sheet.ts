@@ -1,7 +1,6 @@
 import type { AtlasTable, TableUse } from '../../../common/records/atlas.ts'
 import { currentRepo } from '../../core/changes.ts'
 import { closeLayer, type Layer, openLayer } from '../../core/layers.ts'
-import { ports } from '../../core/ports.ts'
 import { getJson } from '../../core/requests.ts'
 import { pageState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
@@ -10,6 +9,8 @@ import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { grouped } from '../../kit/text.ts'
 import { toast } from '../../kit/toast.ts'
+import { lineCount, renderTokens, tokenizeLine } from '../../text/highlight.ts'
+import { highlightLanguage } from '../../text/languages.ts'
 import { placeAt, placeHtml } from './card.ts'
 
 const USES_SHOWN = 30
@@ -94,7 +95,6 @@ async function peekRepoFile(place: string): Promise<void> {
 }
 
 function sourceHtml(path: string, lines: readonly string[], target: number): Html {
-  const { highlightLanguage, lineCount, tokenizeLine, renderTokens } = ports.review
   const language = highlightLanguage(path)
   const first = Math.max(1, target - AROUND)
   const last = Math.min(target + AROUND, lineCount(lines))

@@ -1,8 +1,9 @@
 import { filesByPath } from '../../core/change-index.ts'
-import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { listFlags, pageState, treeFlags } from '../../core/state.ts'
 import { byId } from '../../kit/elements.ts'
+import { openFileAt } from '../../review/model/selection.ts'
+import { takeFocus } from '../../review/pane/focus.ts'
 import { showListCursor } from '../changes/list.ts'
 import { reveal } from '../layout/start.ts'
 import { archiveChanges } from '../open/bookkeeping.ts'
@@ -25,7 +26,7 @@ export function moveListCursor(key: Key): void {
   const { listCursor } = listFlags
   if (key === 'Enter') {
     if (listCursor === null) return
-    ports.review.takeFocus()
+    takeFocus()
     openChange(listCursor)
     return
   }
@@ -62,8 +63,8 @@ export function moveTreeCursor(key: Key): void {
   if (typeof move === 'object') setTreeCursor(rows[move.to]!.key)
   else if ('folder' in row) toggleTreeFolder(row.folder)
   else {
-    ports.review.takeFocus()
-    ports.review.openFileAt(row.file, undefined, { compose: false })
+    takeFocus()
+    openFileAt(row.file, undefined, { compose: false })
   }
 }
 

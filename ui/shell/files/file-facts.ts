@@ -1,5 +1,5 @@
 import type { Comment } from '../../../common/records/comments.ts'
-import type { Issue } from '../../core/review-port.ts'
+import type { Issue } from '../../review/issues/issue.ts'
 import { foldersAbove } from './tree-model.ts'
 
 /** What is said about the files of a change, and so about the folders that they lie in. */

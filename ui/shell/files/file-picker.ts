@@ -2,7 +2,7 @@ import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import { filesByPath } from '../../core/change-index.ts'
 import { changeOpen } from '../../core/changes.ts'
 import { closeLayer, type Layer, openLayer, placeBelow } from '../../core/layers.ts'
-import { ports } from '../../core/ports.ts'
+import { storyFile } from '../../core/open-story.ts'
 import { pageState } from '../../core/state.ts'
 import { viewedState } from '../../core/viewed.ts'
 import { draw } from '../../kit/draw.ts'
@@ -11,8 +11,9 @@ import { on } from '../../kit/events.ts'
 import { fitNames } from '../../kit/fit-names.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { fileName } from '../../kit/text.ts'
+import { reviewFileOrder } from '../../review/attention/attention.ts'
 import { plainText } from '../../text/inline.ts'
-import { currentFile, openFile } from './file-steps.ts'
+import { currentFile, openFile, stepFile } from './file-steps.ts'
 
 interface Picker {
   text: string
@@ -24,6 +25,8 @@ interface Picker {
 let picker: Picker | null = null
 
 export function startFilePicker(): void {
+  on('click', '#story [data-file-step]', ({ dataset }) => stepFile(dataset.fileStep === '1' ? 1 : -1, false))
+  on('click', '#stepPick', openFilePicker)
   on('input', '#stepq', (field) => search((field as HTMLInputElement).value))
   on('click', '#slist [data-pick]', ({ dataset }) => pick(dataset.pick!))
 }
@@ -40,7 +43,7 @@ const layer: Layer = {
 }
 
 /** Opens the list of the change's files under the strip's stepper. */
-export function openFilePicker(): void {
+function openFilePicker(): void {
   const anchor = document.getElementById('stepPick')
   if (!anchor || !changeOpen()) return
   closeLayer(layer)
@@ -50,7 +53,7 @@ export function openFilePicker(): void {
   el.setAttribute('role', 'dialog')
   el.setAttribute('aria-label', 'Find a file')
   document.body.append(el)
-  const files = ports.review.reviewFileOrder()
+  const files = reviewFileOrder()
   show({ text: '', files, at: Math.max(0, files.indexOf(currentFile() ?? '')) })
   placeBelow(el, anchor, { width: 360, align: 'left' })
   fitNames(el)
@@ -60,7 +63,7 @@ export function openFilePicker(): void {
 
 function search(text: string): void {
   const wanted = text.toLowerCase()
-  const files = ports.review.reviewFileOrder().filter((path) => path.toLowerCase().includes(wanted))
+  const files = reviewFileOrder().filter((path) => path.toLowerCase().includes(wanted))
   show({ text, files, at: 0 })
 }
 
@@ -98,7 +101,7 @@ function pickerView({ text, files, at }: Picker): Html {
 
 function rowHtml({ path, status }: AnalysisFile, on: boolean, current: boolean): Html {
   const name = fileName(path)
-  const told = ports.aids.storyFile(path)
+  const told = storyFile(path)
   const line = plainText(told?.change ?? told?.fixed ?? '')
   return html`<div class="srow${on && ' on'}${current && ' cur'}" id="${on && 'steprow'}" role="option" aria-selected="${String(on)}" data-pick="${path}">${markHtml(path, status)}<span class="name cut${status === 'deleted' && ' deleted'}" data-full="${name}" title="${path}">${name}</span>${line && html`<small class="cut">${line}</small>`}</div>`
 }

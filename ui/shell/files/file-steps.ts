@@ -1,25 +1,25 @@
 import { changeOpen } from '../../core/changes.ts'
-import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { historyState, pageState } from '../../core/state.ts'
 import { setViewed, viewedState } from '../../core/viewed.ts'
 import { byId } from '../../kit/elements.ts'
 import { plural } from '../../kit/text.ts'
 import { toast } from '../../kit/toast.ts'
+import { reviewFileOrder } from '../../review/attention/attention.ts'
+import { codeFileOf, nodeById, openFileAt } from '../../review/model/selection.ts'
+import { diffState } from '../../review/model/state.ts'
 import { nextFile } from './next-file.ts'
-
-const { review } = ports
 
 /** The file that the pane shows. */
 export function currentFile(): string | undefined {
-  const node = pageState.sel === null ? undefined : review.nodeById(pageState.sel)
-  return node && review.codeFileOf(node)
+  const node = pageState.sel === null ? undefined : nodeById(pageState.sel)
+  return node && codeFileOf(node)
 }
 
 /** Goes to the next (1) or previous (-1) file in review order. */
 export function stepFile(step: 1 | -1, unviewedOnly: boolean, markCurrent = false): void {
   if (!changeOpen()) return
-  const order = review.reviewFileOrder()
+  const order = reviewFileOrder()
   const current = currentFile()
   const isViewed = (path: string) => viewedState(path) === 'viewed'
   if (markCurrent && current !== undefined && order.includes(current) && !isViewed(current)) {
@@ -38,9 +38,9 @@ export function stepFile(step: 1 | -1, unviewedOnly: boolean, markCurrent = fals
 
 /** Opens a file at the top of its diff. Many of these steps leave one place in the history. */
 export function openFile(path: string): void {
-  review.forgetDiffCursor(path)
+  diffState.diffCursors.delete(path)
   historyState.replaceNextVisit = true
-  review.openFileAt(path, undefined, { compose: false })
+  openFileAt(path, undefined, { compose: false })
   // A file that isn't on the map opens nothing, and the next step is one of its own.
   historyState.replaceNextVisit = false
   byId('pane').scrollTop = 0

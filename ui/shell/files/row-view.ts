@@ -1,10 +1,10 @@
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
-import { ports } from '../../core/ports.ts'
 import { viewedState } from '../../core/viewed.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { icons, severityDot } from '../../kit/icons.ts'
 import { lineChangesHtml } from '../../kit/sections.ts'
 import { fileName } from '../../kit/text.ts'
+import { treeCommentMark } from '../../review/talk/summary.ts'
 import type { FileFacts } from './file-facts.ts'
 import { type FileRow, type FolderRow, GENERATED_GROUP, indentOf } from './tree-rows.ts'
 
@@ -59,7 +59,7 @@ export function fileRowHtml({ file: path, depth, generated }: FileRow, context: 
     name,
     file,
     viewed,
-  )}<span class="tname" data-full="${name}">${name}</span><span class="meta">${issue && severityDot(issue)}${ports.review.treeCommentMark(
+  )}<span class="tname" data-full="${name}">${name}</span><span class="meta">${issue && severityDot(issue)}${treeCommentMark(
     facts.comments.get(path) ?? [],
   )}${edited ? html`<span class="edited">edited</span>` : file && html`<span class="counts">${lineChangesHtml(file)}</span>`}</span>${
     viewed === 'viewed' && html`<span class="tick" role="img" aria-label="Viewed">✓</span>`

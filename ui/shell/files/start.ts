@@ -1,4 +1,3 @@
-import { ports } from '../../core/ports.ts'
 import { redraw, setView } from '../../core/redraw.ts'
 import { changedOnly } from '../../core/review-state.ts'
 import { treeFlags } from '../../core/state.ts'
@@ -9,7 +8,10 @@ import { on } from '../../kit/events.ts'
 import { html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
+import { setChangedOnly } from '../../review/map/filters.ts'
+import { openFileAt } from '../../review/model/selection.ts'
 import { showTreeCursor } from './cursors.ts'
+import { startFilePicker } from './file-picker.ts'
 import { stepFile } from './file-steps.ts'
 import { startFilesMenu } from './options-menu.ts'
 import { layoutSidebar, startSplit } from './split.ts'
@@ -23,6 +25,7 @@ export function startFiles(): void {
   draw(byId('searchBtn'), html`${icons.search}<span>Search or run…</span>${keysHtml('⌘K')}`)
   startSplit()
   startFilesMenu()
+  startFilePicker()
   startRows()
   startFitting()
   layoutSidebar()
@@ -30,7 +33,7 @@ export function startFiles(): void {
 
 /** Shows only the changed files on the map, or all of them again. */
 export function toggleChangedOnly(): void {
-  ports.review.setChangedOnly(!changedOnly.on)
+  setChangedOnly(!changedOnly.on)
   redraw('toolbar')
 }
 
@@ -42,7 +45,7 @@ function startRows(): void {
   })
   on('click', '#ftree [data-tfile]', ({ dataset }) => {
     setTreeCursor(dataset.tfile!)
-    ports.review.openFileAt(dataset.tfile!, undefined, { compose: false })
+    openFileAt(dataset.tfile!, undefined, { compose: false })
   })
   on('focus', '#ftree', (tree, { target }) => {
     // A click has a row of its own.

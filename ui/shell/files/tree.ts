@@ -2,7 +2,6 @@ import type { Analysis } from '../../../common/records/analysis.ts'
 import { filesByPath } from '../../core/change-index.ts'
 import { pendingFiles } from '../../core/change-words.ts'
 import { changeOpen } from '../../core/changes.ts'
-import { ports } from '../../core/ports.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { pageState, treeFlags } from '../../core/state.ts'
 import { viewedState } from '../../core/viewed.ts'
@@ -11,6 +10,9 @@ import { byId } from '../../kit/elements.ts'
 import { fitNames } from '../../kit/fit-names.ts'
 import { html } from '../../kit/html.ts'
 import { GENERATED } from '../../kit/vocabulary.ts'
+import { reviewFileOrder } from '../../review/attention/attention.ts'
+import { collectIssues } from '../../review/issues/collect.ts'
+import { focusedFiles, nodeById } from '../../review/model/selection.ts'
 import { selectedFile } from '../open/selected-file.ts'
 import { type FileFacts, fileFacts } from './file-facts.ts'
 import { setCounter } from './headings.ts'
@@ -48,10 +50,10 @@ export function renderFileTree(): void {
   const tree = buildFileTree([...changed.filter((path) => !GENERATED.test(path)), ...pass])
   top = tree.top
   setCounter({ files: changed.length, viewed: viewedCount(analysis), common: tree.common })
-  const facts = fileFacts(ports.review.collectIssues(), pageState.comments)
+  const facts = fileFacts(collectIssues(), pageState.comments)
   const selected = selectedFile()
   const open = openFolders(changed.length, facts, selected)
-  const places = flowOrder.on ? new Map(ports.review.reviewFileOrder().map((path, at) => [path, at])) : null
+  const places = flowOrder.on ? new Map(reviewFileOrder().map((path, at) => [path, at])) : null
   rows = treeRows({ top, generated, open, places })
   const lit = litFiles()
   el.classList.toggle('dimmed', lit !== null)
@@ -96,8 +98,8 @@ function viewedCount({ files }: Analysis): number {
 function litFiles(): string[] | null {
   const { fileGroup } = reviewState
   if (!pageState.sel) return fileGroup?.files ?? null
-  const node = ports.review.nodeById(pageState.sel)
-  return node && node.type !== 'file' ? ports.review.mapFiles() : null
+  const node = nodeById(pageState.sel)
+  return node && node.type !== 'file' ? focusedFiles() : null
 }
 
 /** The folders that are open. Those of the selected file always are. */

@@ -2,8 +2,8 @@ import type { WorkItem } from '../../../common/records/work.ts'
 import { currentChange, currentRepo } from '../../core/changes.ts'
 import { closeLayer, isOpen, toggleLayer } from '../../core/layers.ts'
 import { menuLayer } from '../../core/menu-layer.ts'
-import { ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
+import { rescan } from '../../core/rescan.ts'
 import { wideMode } from '../../core/review-state.ts'
 import { desktop, exportedPage, pageState } from '../../core/state.ts'
 import { on } from '../../kit/events.ts'
@@ -11,8 +11,9 @@ import { type Html, html } from '../../kit/html.ts'
 import { icons } from '../../kit/icons.ts'
 import { keysHtml } from '../../kit/keys.ts'
 import { copyText } from '../../kit/toast.ts'
+import { toggleWide } from '../../review/map/wide.ts'
+import { renderAgentsMenu } from '../../review/talk/agents-menu.ts'
 import { archiveChanges } from '../open/bookkeeping.ts'
-import { rescan } from '../open/rescan.ts'
 import { openRepoInEditor, refreshChange, requestOpenInEditor } from './change-actions.ts'
 
 const ACTIONS: Record<string, () => void> = {
@@ -22,7 +23,7 @@ const ACTIONS: Record<string, () => void> = {
     void copyText(branch, 'Branch name copied', branch)
   },
   refresh: refreshChange,
-  wide: () => ports.review.toggleWide(),
+  wide: () => toggleWide(),
   archive: () => archiveChanges([pageState.cur!]),
   rescan: () => void rescan(currentRepo()!),
   profile: () => desktop?.reveal(pageState.atlas!.profileSource!),
@@ -58,7 +59,7 @@ export function changeEntries({ pr, review }: WorkItem): Html {
     ${!exportedPage && entry('refresh', 'Refresh', '⌘R')}
     ${entry('wide', wideMode.on ? 'Exit full screen' : 'Full screen', '⌘\\')}
     ${!review && entry('archive', 'Archive')}
-    ${!exportedPage && html`<hr>${ports.review.renderAgentsMenu()}`}
+    ${!exportedPage && html`<hr>${renderAgentsMenu()}`}
     <hr>${entry('keys', 'Keyboard shortcuts', '?')}`
 }
 

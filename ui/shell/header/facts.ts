@@ -1,7 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
+import { leaveWalkthrough } from '../../aids/walks/walkthrough.ts'
 import { changeOpen, latestAgent, workingAgent } from '../../core/changes.ts'
-import { ports } from '../../core/ports.ts'
 import { reviewState } from '../../core/review-state.ts'
 import { openMustRisks, riskSummary } from '../../core/risk-model.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
@@ -10,24 +10,28 @@ import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { DOT_SEP, lineChangesHtml } from '../../kit/sections.ts'
 import { grouped, plural } from '../../kit/text.ts'
+import { reviewFileOrder } from '../../review/attention/attention.ts'
+import { setSinceMode } from '../../review/diff/since.ts'
+import { issueCounts } from '../../review/issues/collect.ts'
+import { showSection } from '../../review/pane/start.ts'
 import { listStatus } from '../changes/status.ts'
 import { openFile } from '../files/file-steps.ts'
 import { reveal } from '../layout/start.ts'
 
 export function startFacts(): void {
-  on('click', '#stats [data-section]', ({ dataset }) => showSection(dataset.section as Section))
+  on('click', '#stats [data-section]', ({ dataset }) => openSection(dataset.section as Section))
   on('click', '#changedSince', showChangedSince)
 }
 
 type Section = 'files' | 'issues' | 'risks'
 
-function showSection(section: Section): void {
+function openSection(section: Section): void {
   if (section === 'risks') {
-    ports.aids.leaveWalkthrough()
+    leaveWalkthrough()
     Object.assign(reviewState, { chapter: null, issueSel: null, agentTab: false, fileGroup: null, homeFilter: null })
   }
   reveal('panel')
-  ports.review.showSection(section)
+  showSection(section)
 }
 
 /** The row under the title: the branch, what it is compared with, and what there is to know in numbers. */
@@ -88,7 +92,7 @@ function risksFact(): Html | undefined {
 }
 
 function issuesFact({ id }: WorkItem, { summary }: Analysis): Html | undefined {
-  const { bad, warn } = ports.review.issueCounts(id, summary)
+  const { bad, warn } = issueCounts(id, summary)
   return bad + warn ? html`<button data-section="issues">${plural(bad + warn, 'issue')}</button>` : undefined
 }
 
@@ -104,9 +108,9 @@ function changedSinceFact(analysis: Analysis): Html | undefined {
 function showChangedSince(): void {
   const changed = changedSince(pageState.A!).map((file) => file.path)
   // The review's order leaves out what tools write.
-  const path = ports.review.reviewFileOrder().find((file) => changed.includes(file)) ?? changed[0]
+  const path = reviewFileOrder().find((file) => changed.includes(file)) ?? changed[0]
   if (!path) return
-  ports.review.setSinceMode(path)
+  setSinceMode(path)
   openFile(path)
 }
 

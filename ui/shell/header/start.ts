@@ -1,7 +1,7 @@
 import type { PrInfo, WorkItem } from '../../../common/records/work.ts'
+import { openWalkthrough } from '../../aids/walks/walkthrough.ts'
 import { canWalk, changeOpen, changeTitle, currentChange, currentRepo, latestAgent } from '../../core/changes.ts'
 import { placeBelow } from '../../core/layers.ts'
-import { fill, offers, ports } from '../../core/ports.ts'
 import { setView } from '../../core/redraw.ts'
 import { exportedPage, pageState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
@@ -10,6 +10,8 @@ import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/html.ts'
 import { keysHtml } from '../../kit/keys.ts'
 import { DOT_SEP, statusPillHtml } from '../../kit/sections.ts'
+import { fromMenu } from '../../review/pane/actions.ts'
+import { openAgentTab } from '../../review/talk/agent-tab.ts'
 import { listStatus } from '../changes/status.ts'
 import { stackLineHtml } from '../codebase/stack-line.ts'
 import { scheduleMarks } from '../layout/marks.ts'
@@ -22,10 +24,11 @@ const MENU_WIDTH = 240
 
 /** The header over the map: which change is open, how it stands, and what can be done with it as a whole. */
 export function startHeader(): void {
-  fill('shell', { requestOpenInEditor, copyFilePath })
   setView('header', drawHeader)
-  on('click', '#walkBtn', () => ports.aids.openWalkthrough(undefined, { start: true }))
-  on('click', '#messageBtn', () => ports.review.openAgentTab())
+  on('click', '#nmEditor', () => fromMenu(requestOpenInEditor))
+  on('click', '#nmCopy', () => fromMenu(copyFilePath))
+  on('click', '#walkBtn', () => void openWalkthrough(undefined, { start: true }))
+  on('click', '#messageBtn', () => openAgentTab())
   startChangeMenu()
   startBaseMenu()
   startFacts()
@@ -56,7 +59,7 @@ const NO_ROWS: HeaderRows = { top: html``, title: '', tip: '', facts: html`` }
 function changeRows(change: WorkItem): HeaderRows {
   const { repo, pr, review, branch } = change
   const { dot, text } = listStatus(change)
-  const canMessage = changeOpen() && !exportedPage && offers('review', 'openAgentTab')
+  const canMessage = changeOpen() && !exportedPage
   return {
     top: html`${statusPillHtml(dot, text)}<span class="proj"><span class="cut">${repo}</span></span>${pr && [DOT_SEP, prLink(pr)]}<span class="acts">${
       canWalk() &&

@@ -1,7 +1,6 @@
 import { changeOpen } from '../../core/changes.ts'
 import { closeLayer, isOpen, type Layer, openLayer, toggleLayer } from '../../core/layers.ts'
-import { fill } from '../../core/ports.ts'
-import { redraw } from '../../core/redraw.ts'
+import { redraw, setView } from '../../core/redraw.ts'
 import { wideMode } from '../../core/review-state.ts'
 import { pageState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
@@ -20,7 +19,9 @@ import { isDrawer, isOverlay, sizesIn } from './sizes.ts'
 /** The sizes of the page's regions, and the gutters that set them. */
 export function startLayout(): void {
   readLayoutPrefs()
-  fill('shell', { applyLayout, scheduleMarks, showPane: () => reveal('panel') })
+  setView('layout', applyLayout)
+  setView('marks', scheduleMarks)
+
   startMarks()
   startGutters()
   draw(byId('sideBtn'), html`${icons.sidebar}`)
@@ -62,7 +63,7 @@ export function reveal(region: 'sidebar' | 'panel'): void {
 }
 
 /** Gives each region its size and place for the window as it is. */
-function applyLayout(): void {
+export function applyLayout(): void {
   const body = document.body.classList
   const wide = body.contains('wide')
   const { overlay, drawer, nav, side, mapGone } = sizesIn(innerWidth, layoutPrefs, wide)

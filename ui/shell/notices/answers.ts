@@ -1,8 +1,9 @@
 import type { WorkItem } from '../../../common/records/work.ts'
 import { batch, isWatched } from '../../core/notices.ts'
 import { pageApi } from '../../core/page-api.ts'
-import { ports } from '../../core/ports.ts'
 import { prefsState } from '../../core/state.ts'
+import { openFileAt } from '../../review/model/selection.ts'
+import { lastAgentTurn } from '../../review/model/thread-state.ts'
 import { stripAgentTags } from '../../text/agent-tags.ts'
 import { notificationsOn } from '../open/old-and-new.ts'
 import { notify } from './notify.ts'
@@ -17,7 +18,7 @@ const tellAnswers = batch<Answer>((answers) => {
   const isMessage = comment.source?.kind === 'message'
   const { file, line } = comment.target
   notify(title, body, isMessage ? `${change.id}#agent` : change.id, () => {
-    if (!isMessage && file) ports.review.openFileAt(file, line, { compose: false })
+    if (!isMessage && file) openFileAt(file, line, { compose: false })
   })
 })
 
@@ -34,7 +35,7 @@ export function watchAnswers(changes: readonly WorkItem[]): void {
 async function tellNewestAnswer(change: WorkItem): Promise<void> {
   const comments = await pageApi.comments(change.id).catch(() => [])
   const answers = comments.flatMap((comment) => {
-    const turn = comment.unseen && ports.review.lastAgentTurn(comment)
+    const turn = comment.unseen && lastAgentTurn(comment)
     return turn ? [{ change, comment, turn, text: stripAgentTags(turn.text || comment.text) }] : []
   })
   const [newest] = answers.sort((a, b) => (a.turn.at < b.turn.at ? 1 : -1))

@@ -1,6 +1,7 @@
-import { ports } from '../../core/ports.ts'
 import { renderAll } from '../../core/redraw.ts'
 import { desktop, pageState } from '../../core/state.ts'
+import { setSelectionPath } from '../../review/model/selection.ts'
+import { openAgentTab } from '../../review/talk/agent-tab.ts'
 import { openChange } from '../open/open-change.ts'
 import { loadCurrentView } from '../open/view.ts'
 
@@ -30,12 +31,12 @@ export async function openFromOutside(session: string, shown?: () => void): Prom
   if (pageState.cur === null) early = session
   if (!pageState.sessions.some((change) => change.id === id)) return
   openChange(id)
-  ports.review.setSelectionPath([])
+  setSelectionPath([])
   // It may have to be loaded first.
   await loadCurrentView()
   if (pageState.cur !== id) return
   renderAll()
-  if (atAgent) ports.review.openAgentTab(false)
+  if (atAgent) openAgentTab(false)
   shown?.()
 }
 

@@ -1,16 +1,16 @@
 import type { ArchiveEntry, WorkItem } from '../../../common/records/work.ts'
+import { refreshPickRows } from '../../aids/setup/setup-sheet.ts'
 import { archiveEntry, workSignature } from '../../core/archive-entry.ts'
 import { storeArchiveList, takeArchiveList } from '../../core/archive-list.ts'
 import { changeTitle, currentChange, currentRepo, visibleChanges } from '../../core/changes.ts'
 import { addWork, pageApi } from '../../core/page-api.ts'
 import { forgetOpenChange } from '../../core/per-change.ts'
-import { fill, ports } from '../../core/ports.ts'
 import { redraw } from '../../core/redraw.ts'
 import { archivedChanges, exportedPage, listFlags, marks, pageState, projectState } from '../../core/state.ts'
 import { readJson, readText, writeJson, writeText } from '../../core/storage.ts'
 import { toast } from '../../kit/toast.ts'
+import { setSelectionPath } from '../../review/model/selection.ts'
 import { lastPlace } from './last-place.ts'
-import { rescan } from './rescan.ts'
 import { loadCurrentView } from './view.ts'
 
 const SEEN_WORK = 'quillmap-seen-work'
@@ -23,7 +23,6 @@ let seenWork: Record<string, string> = {}
 export function startBookkeeping(): void {
   seenWork = readJson(SEEN_WORK, {})
   projectState.project = readText(PROJECT)
-  fill('shell', { applySessions, openFirstVisible, rescan })
 }
 
 /** Work went on after the change was put away. */
@@ -85,7 +84,7 @@ export async function applySessions(changes?: WorkItem[]): Promise<void> {
   else makeCurrent(firstVisible())
   if (!pageState.sessions.some((change) => change.id === listFlags.listCursor)) listFlags.listCursor = null
   listChanged()
-  ports.aids.refreshPickRows()
+  refreshPickRows()
   const isOtherCodebase = before === 'atlas' && repo !== undefined && repo !== currentRepo()
   if (isOtherCodebase) pageState.atlas = null
   // At first there is nothing to replace: whoever starts the page loads the view.
@@ -100,7 +99,7 @@ function openAgain(): void {
   const isThere = cur === 'atlas' || pageState.sessions.some((change) => change.id === cur)
   makeCurrent(isThere ? cur! : firstVisible())
   if (!isThere) return
-  ports.review.setSelectionPath(path)
+  setSelectionPath(path)
   pageState.tab = tab
 }
 
@@ -113,7 +112,7 @@ export function makeCurrent(id: string): void {
   markWorkSeen(id)
   // Until its own analysis is loaded.
   pageState.shown = null
-  ports.review.setSelectionPath([])
+  setSelectionPath([])
   forgetOpenChange()
 }
 

@@ -1,8 +1,8 @@
-import { ports } from '../../core/ports.ts'
 import { pageState } from '../../core/state.ts'
+import { nodeById } from '../../review/model/selection.ts'
 
 /** The file of the selected node; an entry point's is the one that it is declared in. */
 export function selectedFile(): string | undefined {
-  const node = pageState.sel === null ? undefined : ports.review.nodeById(pageState.sel)
+  const node = pageState.sel === null ? undefined : nodeById(pageState.sel)
   return node?.type === 'sink' ? undefined : node?.file
 }

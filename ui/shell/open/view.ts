@@ -1,16 +1,22 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Comment } from '../../../common/records/comments.ts'
+import { loadImpacts } from '../../aids/impacts/impact-view.ts'
+import { loadRisks } from '../../aids/risks/risk-loader.ts'
+import { setupOpen } from '../../aids/setup/setup-sheet.ts'
+import { announce } from '../../aids/story/announce.ts'
+import { loadStory, showLanded } from '../../aids/story/store.ts'
 import { filesByPath } from '../../core/change-index.ts'
 import { changeOpen, currentChange, currentRepo } from '../../core/changes.ts'
 import { oneAtATime } from '../../core/one-at-a-time.ts'
 import { pageApi, usageEvent } from '../../core/page-api.ts'
-import { ports } from '../../core/ports.ts'
 import { redraw, renderAll } from '../../core/redraw.ts'
 import { agentStates, analysisCache, codebaseState, commentsCache, pageState } from '../../core/state.ts'
 import { byId } from '../../kit/elements.ts'
 import { plural } from '../../kit/text.ts'
 import { toast } from '../../kit/toast.ts'
 import { applyWide } from '../../review/map/wide.ts'
+import { nodeById, setSelectionPath } from '../../review/model/selection.ts'
+import { forgetFileLines } from '../../review/model/worktree-files.ts'
 import { followLines } from '../../review/talk/follow-lines.ts'
 import { showLoadingOverlay } from './overlay.ts'
 
@@ -115,7 +121,7 @@ const loadChange = oneAtATime(async (id, reason?: string) => {
   if (id !== pageState.cur) return
   showLoadingOverlay(null)
   applyAnalysis(analysis, comments)
-  if (before && reason && reason !== 'start' && !ports.aids.setupOpen()) tellLanded(before, analysis)
+  if (before && reason && reason !== 'start' && !setupOpen()) tellLanded(before, analysis)
 })
 
 /** The change can be read without them. */
@@ -145,8 +151,8 @@ function tellLanded(before: Analysis, after: Analysis): void {
   const removed = without(before, after)
   const parts = [added && `${plural(added, 'file')} added`, removed && `${plural(removed, 'file')} removed`]
   const text = ['updated', ...parts.filter(Boolean)].join(' · ')
-  ports.aids.showLanded(text)
-  ports.aids.announce(`Map ${text}`)
+  showLanded(text)
+  announce(`Map ${text}`)
 }
 
 /** Puts an analysis and its comments on screen. */
@@ -154,22 +160,22 @@ export function applyAnalysis(analysis: Analysis, comments: Comment[]): void {
   const id = pageState.cur ?? ''
   if (changeOpen()) followLines(pageState.A!, analysis)
   Object.assign(pageState, { A: analysis, shown: id })
-  ports.review.forgetFileLines()
+  forgetFileLines()
   pageState.comments = comments
   pageState.agentState = agentStates.get(id) ?? null
   repairPath()
   renderAll()
-  void ports.aids.loadStory(id)
-  void ports.aids.loadImpacts()
-  void ports.aids.loadRisks(id)
+  void loadStory(id)
+  void loadImpacts()
+  void loadRisks(id)
 }
 
 /** Ends the selected path where a node has gone. A comment being written keeps its place while something is selected. */
 function repairPath(): void {
   const { path, target } = pageState
-  const gone = path.findIndex((id) => !ports.review.nodeById(id))
+  const gone = path.findIndex((id) => !nodeById(id))
   if (gone < 0) return
-  ports.review.setSelectionPath(path.slice(0, gone))
+  setSelectionPath(path.slice(0, gone))
   if (gone > 0) pageState.target = target
 }
 

@@ -1,8 +1,10 @@
+import { openSetup } from '../../aids/setup/setup-sheet.ts'
+import { forgetAtlasPrefetch } from '../../aids/story/store.ts'
 import { visibleChanges } from '../../core/changes.ts'
 import { closeLayer, isOpen, openLayer, placeBelow } from '../../core/layers.ts'
 import { menuLayer } from '../../core/menu-layer.ts'
-import { fill, offers, ports } from '../../core/ports.ts'
 import { redraw, setView } from '../../core/redraw.ts'
+import { rescan } from '../../core/rescan.ts'
 import { exportedPage, hasCodebase, listFlags, marks, pageState, projectState } from '../../core/state.ts'
 import { draw } from '../../kit/draw.ts'
 import { byId } from '../../kit/elements.ts'
@@ -12,13 +14,11 @@ import { icons } from '../../kit/icons.ts'
 import { folderName } from '../../kit/text.ts'
 import { chooseProject, listChanged, openFirstVisible } from '../open/bookkeeping.ts'
 import { openChange } from '../open/open-change.ts'
-import { rescan } from '../open/rescan.ts'
 import { loadCurrentView } from '../open/view.ts'
 import { shownPath } from './paths.ts'
 
 /** The sidebar's top row: the project on the page, the menu that changes it, and the way to its Codebase page. */
 export function startProject(): void {
-  fill('shell', { pickProject })
   setView('project', drawProject)
   on('click', '#projBtn', () => (isOpen(menu) ? closeLayer(menu) : openMenu()))
   on('click', '#codebaseBtn', () => {
@@ -36,7 +36,7 @@ export function startProject(): void {
 }
 
 const ACTIONS: Record<string, () => void> = {
-  add: () => ports.aids.openSetup('project'),
+  add: () => openSetup('project'),
   overview: () => openChange('atlas'),
   rescan: () => void rescan(shownProject()!),
 }
@@ -49,7 +49,7 @@ export function pickProject(repoPath: string): void {
   }
   chooseProject(repoPath)
   pageState.atlas = null
-  ports.aids.forgetAtlasPrefetch()
+  forgetAtlasPrefetch()
   if (pageState.cur === 'atlas') void loadCurrentView()
   else if (!visibleChanges().some((change) => change.id === pageState.cur)) {
     openFirstVisible()
@@ -112,7 +112,7 @@ function menuView(): Html {
         <span class="cut">${folderName(path)}</span>${path === shown && icons.check}<small>${shownPath(path)}</small></button>`,
     )}
     ${shown && html`<hr>`}
-    ${offers('aids', 'openSetup') && html`<button role="menuitem" data-do="add">Add project…</button>`}
+    ${!exportedPage && html`<button role="menuitem" data-do="add">Add project…</button>`}
     <button role="menuitem" data-do="overview">Codebase overview</button>
     ${shown && html`<button role="menuitem" data-do="rescan">Rescan codebase</button>`}
   </div>`

@@ -1,0 +1,41 @@
+import { RUNNER_NAME } from '../../../common/model-servers.ts'
+import { aidsState } from '../../core/aids-state.ts'
+import { redraw } from '../../core/redraw.ts'
+import { exportedPage } from '../../core/state.ts'
+import { readText, writeText } from '../../core/storage.ts'
+import { on } from '../../kit/events.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { icons } from '../../kit/icons.ts'
+
+const GONE = 'quillmap-ai-nudge'
+
+let isGone = false
+
+export function startAiNudge(): void {
+  isGone = readText(GONE) === 'off'
+  on('click', '#aiNudgeGone', dismissAiNudge)
+}
+
+/** The person doesn't want to be asked again. */
+export function dismissAiNudge(): void {
+  isGone = true
+  writeText(GONE, 'off')
+  redraw('strip')
+}
+
+/** The first that has a model to write with. */
+export function firstLocalServer() {
+  return aidsState.localServers.find(({ models }) => models.length > 0)
+}
+
+/** Says that nobody writes texts about the change, and how that can be had. */
+export function aiNudge(): Html | undefined {
+  if (!aidsState.storyOff || exportedPage) return undefined
+  if (aidsState.aiDisabled) {
+    return html`<span>Quillo AI is off · <button id="aiTurnOn" class="link">Turn on</button></span>`
+  }
+  if (isGone) return undefined
+  const server = firstLocalServer()
+  const way = server ? `Use ${RUNNER_NAME[server.runner]} on this Mac` : 'Turn on'
+  return html`<span><button id="aiNudge" class="link">AI summaries off · ${way}</button><button id="aiNudgeGone" class="ibtn" data-tip="Don't show this again" aria-label="Dismiss">${icons.close}</button></span>`
+}

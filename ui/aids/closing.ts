@@ -1,0 +1,16 @@
+import { aidsState } from '../core/aids-state.ts'
+import type { Closable } from '../core/closable.ts'
+import { closeLayer, isOpen } from '../core/layers.ts'
+import { tourState } from '../core/walk-model.ts'
+import { closeExplain } from './explain/explain.ts'
+import { showMore } from './story/strip.ts'
+import { switchMenu } from './walks/comment-walk-menu.ts'
+import { closeStep } from './walks/walkthrough.ts'
+
+/** What Escape closes of the reading aids. */
+export const closing = {
+  explain: { isOpen: () => aidsState.explainOpen !== null, close: closeExplain },
+  more: { isOpen: () => aidsState.stripMore, close: () => showMore(false) },
+  walkMenu: { isOpen: () => isOpen(switchMenu), close: () => closeLayer(switchMenu) },
+  walk: { isOpen: () => tourState.tour !== null, close: closeStep },
+} satisfies Record<string, Closable>

@@ -1,0 +1,43 @@
+import type { Upstairs } from '../review/upstairs.ts'
+import { openAiSheet } from './ai-source/ai-sheet.ts'
+import { refreshBrowser } from './browser/refresh.ts'
+import { agentBrowsing } from './browser/tabs.ts'
+import { renderImpactDetail } from './impacts/impact-view.ts'
+import { notesState } from './notes/state.ts'
+import { trayHtml, trayTitle } from './notes/tray.ts'
+import { renderMustRisks, renderNotAProblem, renderWorthChecking, riskCardsForFile } from './risks/risk-cards.ts'
+import { openSetup } from './setup/setup-sheet.ts'
+import { renderCommentWalkStep } from './walks/comment-walk.ts'
+import { commentWalkLinkHtml } from './walks/comment-walk-menu.ts'
+import { stepMarkHtml, userStepMarkHtml } from './walks/step-marks.ts'
+import { renderWalkHeader } from './walks/walk-header.ts'
+import { renderWalkHero, walkthroughTabTitle } from './walks/walk-pages.ts'
+import { fitRoutes } from './walks/walk-route.ts'
+import { renderWalkTile } from './walks/walk-tile.ts'
+import { goToStep, leaveWalkthrough, openWalkthrough } from './walks/walkthrough.ts'
+
+/** What the reading aids show and do inside map, pane and diff. */
+export const insideReview = {
+  openSetup,
+  openAiSheet,
+  renderImpactDetail,
+  renderMustRisks,
+  renderWorthChecking,
+  renderNotAProblem,
+  riskCardsForFile,
+  openWalkthrough,
+  leaveWalkthrough,
+  goToStep,
+  renderWalkTile,
+  walkthroughTabTitle,
+  renderWalkHeader,
+  renderWalkHero,
+  renderCommentWalkStep,
+  stepMarkHtml,
+  userStepMarkHtml,
+  commentWalkLinkHtml,
+  fitRoutes,
+  agentBrowsing,
+  refreshBrowser,
+  noteTray: { on: () => notesState.isOn, trayTitle, count: () => notesState.drafts.length, trayHtml },
+} satisfies Partial<Upstairs>

@@ -1,0 +1,68 @@
+import type { Risk } from '../../../common/records/risks.ts'
+import type { WorkItem } from '../../../common/records/work.ts'
+import { branchEnd, changeTitle } from '../../core/changes.ts'
+import { batch, mayNotify } from '../../core/notices.ts'
+import { usageEvent } from '../../core/page-api.ts'
+import { riskCache, riskSummary } from '../../core/risk-model.ts'
+import { pageState } from '../../core/state.ts'
+import { upstairs } from '../upstairs.ts'
+
+/** Keys of the risks that the page has come to know, by change id: each is told once. */
+const notifiedMustRisks = new Map<string, Set<string>>()
+
+/** Fixed risks that were reported, by change id and key. */
+const fixedNoted = new Set<string>()
+
+interface Found {
+  change: WorkItem
+  /** The first new risk, and how many there are. */
+  risk: Risk
+  count: number
+}
+
+const queueNotice = batch<Found>(
+  (found) => {
+    const { title, body } = noticeOf(found)
+    upstairs.notify(title, body, found[0]!.change.id)
+  },
+  ({ change }) => change.id,
+)
+
+function noticeOf(found: readonly Found[]): { title: string; body: string } {
+  const { change, risk, count } = found[0]!
+  if (found.length > 1) {
+    return {
+      title: `Before you merge: ${found.length} changes`,
+      body: found.map((each) => branchEnd(each.change)).join(', '),
+    }
+  }
+  return {
+    title: `Before you merge: ${changeTitle(change)}`,
+    body: riskSummary(risk) + (count > 1 ? ` · +${count - 1} more` : ''),
+  }
+}
+
+/** Tells of risks to settle before merging that a change has got. Call it each time its risks were loaded. */
+export function noticeMustRisks(id: string): void {
+  const change = pageState.sessions.find((each) => each.id === id)
+  const { risks, marks, stale } = riskCache.get(id) ?? {}
+  if (!change || !risks || stale) return
+  for (const risk of risks.risks) if (risk.state === 'fixed') noteFixed(id, risk)
+  const known = notifiedMustRisks.get(id) ?? new Set()
+  notifiedMustRisks.set(id, known)
+  const news = risks.risks.filter(
+    ({ tier, state, key }) => tier === 'must' && state !== 'fixed' && !marks?.[key] && !known.has(key),
+  )
+  for (const { key } of news) known.add(key)
+  const [risk] = news
+  if (!risk || !upstairs.notificationsOn() || !mayNotify(id)) return
+  for (const { kind } of news) usageEvent('risk', { level: 'must', kind, action: 'notified' })
+  queueNotice({ change, risk, count: news.length })
+}
+
+function noteFixed(change: string, { key, tier, kind }: Risk): void {
+  const name = `${change}|${key}`
+  if (fixedNoted.has(name)) return
+  fixedNoted.add(name)
+  usageEvent('risk', { level: tier, kind, action: 'fixed' })
+}

@@ -1,0 +1,192 @@
+import type { AddedComment, CommentRequest } from '../../../common/records/comments.ts'
+import type { Risk, RiskMark } from '../../../common/records/risks.ts'
+import { filesByPath } from '../../core/change-index.ts'
+import { shortPath } from '../../core/change-words.ts'
+import { queryOf, usageEvent } from '../../core/page-api.ts'
+import { keepScroll, redraw } from '../../core/redraw.ts'
+import { postJson } from '../../core/requests.ts'
+import {
+  keepMark,
+  placeLink,
+  riskCache,
+  riskLine,
+  riskMark,
+  riskState,
+  riskStepIndex,
+  stepCheckRisks,
+  stepRisks,
+} from '../../core/risk-model.ts'
+import { exportedPage, pageState } from '../../core/state.ts'
+import { viewedState } from '../../core/viewed.ts'
+import { tourState } from '../../core/walk-model.ts'
+import { byId } from '../../kit/elements.ts'
+import { copyText, toast } from '../../kit/toast.ts'
+import { setSinceMode } from '../../review/diff/since.ts'
+import { scrollIntoPane } from '../../review/model/scroll.ts'
+import { codeAt, nodeById, openFileAt } from '../../review/model/selection.ts'
+import { withdrawComment } from '../../review/talk/actions.ts'
+import { defaultSendTo, newConversationToast, newKind, recipients } from '../../review/talk/agents.ts'
+import { currentFixAction } from '../../review/talk/send-action.ts'
+import { plainText } from '../../text/inline.ts'
+import { drawRisks, loadRisks } from '../risks/risk-loader.ts'
+import { riskView } from '../risks/state.ts'
+import { upstairs } from '../upstairs.ts'
+import { askAgent } from '../walks/ask-agent.ts'
+import { goToStep, leaveWalkthrough } from '../walks/walkthrough.ts'
+
+const drawPane = () => keepScroll(() => redraw('pane'))
+
+const riskOf = (key: string, change = pageState.cur ?? '') =>
+  riskCache.get(change)?.risks?.risks.find((risk) => risk.key === key)
+
+/** Says what the reviewer thinks of a risk; null takes that back. */
+export function markRisk(key: string, mark: RiskMark | null, { undoable = true } = {}): void {
+  if (pageState.cur) void saveMark(pageState.cur, key, mark, undoable)
+}
+
+async function saveMark(change: string, key: string, mark: RiskMark | null, undoable: boolean): Promise<void> {
+  const risk = riskOf(key, change)
+  if (exportedPage || !risk) return
+  const before = riskCache.get(change)?.marks?.[key] ?? null
+  keepMark(change, key, mark)
+  if (mark === 'checked') riskView.openRiskItems.delete(key)
+  if (change === pageState.cur) drawRisks()
+  if (mark) usageEvent('risk', { level: risk.tier, kind: risk.kind, action: mark })
+  const { ok } = await postJson(`/api/risk-mark${queryOf(change)}`, { key, mark })
+  if (!ok) {
+    toast("Couldn't save that")
+    await loadRisks(change)
+  } else if (mark === 'wrong' && undoable) {
+    toast('Marked not a problem', { label: 'Undo', run: () => void saveMark(change, key, before, false) })
+  }
+}
+
+/** Has an agent fix a risk, if it is real. With none to ask, the request is copied. */
+export async function askToFixRisk(key: string): Promise<void> {
+  const { cur: change } = pageState
+  const risk = riskOf(key)
+  if (exportedPage || !change || !risk) return
+  const text = fixRequest(risk)
+  if (currentFixAction().mode === 'copy') {
+    await copyText(text, 'Copied. Paste it into your agent.')
+    return
+  }
+  const id = `${change}|${key}`
+  const { fixesUnderWay } = riskView
+  if (fixesUnderWay.has(id)) return
+  fixesUnderWay.add(id)
+  drawPane()
+  await sendFixRequest(change, risk, text)
+  fixesUnderWay.delete(id)
+  drawPane()
+}
+
+function fixRequest(risk: Risk): string {
+  const { file, line } = risk.cite[0] ?? { file: risk.file, line: riskLine(risk) }
+  return `Quillo flagged: "${risk.text}" at ${file}${line ? `:${line}` : ''}. Check it, and fix it if it is real.`
+}
+
+async function sendFixRequest(change: string, risk: Risk, text: string): Promise<void> {
+  const { key, tier, kind, headline } = risk
+  const who = recipients()
+  const to = defaultSendTo(who)
+  const start = newKind(to, who)
+  const body: CommentRequest = {
+    text,
+    target: targetOf(risk),
+    ...(start ? { start } : { to: to || undefined }),
+    source: { kind: 'risk', key, headline, about: kind },
+  }
+  const reply = await postJson<Pick<AddedComment, 'id' | 'queued'>>(
+    `/api/comments${queryOf(change)}`,
+    body,
+    "Couldn't send it",
+  )
+  if (!reply.ok) {
+    toast(reply.error!)
+    return
+  }
+  usageEvent('risk', { level: tier, kind, action: 'sent' })
+  await upstairs.refreshComments(change)
+  if (start) {
+    const isQueued = reply.queued === true
+    toast(newConversationToast(start, isQueued) + (isQueued ? '' : ' to fix it'))
+    return
+  }
+  const agent = who.agents.find((each) => each.key === to)
+  const undo = { label: 'Undo', run: () => void withdrawComment(reply.id!) }
+  toast(agent ? `Sent to ${agent.name}` : 'Saved for the next agent here', undo)
+}
+
+function targetOf(risk: Risk): CommentRequest['target'] {
+  const { file } = risk
+  const line = riskLine(risk)
+  const nodeId = `file:${file}`
+  return {
+    file,
+    line,
+    label: shortPath(file),
+    nodeId: nodeById(nodeId)?.id,
+    code: line ? codeAt(filesByPath(pageState.A!).get(file)?.hunks ?? [], line) : undefined,
+  }
+}
+
+/** Begins a question to the agent about a risk. */
+export function askAboutRisk(key: string): void {
+  const risk = riskOf(key)
+  if (risk) askAgent(`About ${placeLink(risk.file, riskLine(risk)).label}: ${plainText(risk.text)} Is this handled? `)
+}
+
+/** Shows a risk where it lies: on its step of the open walkthrough, else in its file. */
+export function goToRisk(key: string): void {
+  const risk = riskOf(key)
+  if (!risk) return
+  if (risk.tier === 'check') riskView.openRiskItems.add(key)
+  const { tour } = tourState
+  const step = tour && !tour.sub ? riskStepIndex(risk) : 0
+  if (step > 0) {
+    goToStep(step)
+    return
+  }
+  leaveWalkthrough()
+  const { file } = risk
+  if (viewedState(file) === 'changed') setSinceMode(file, 'whole')
+  openFileAt(file, riskLine(risk), { compose: false })
+  const pane = byId('pane')
+  const card = pane.querySelector(`[data-risk="${key}"]`)
+  if (!card) return
+  const { top, height } = pane.getBoundingClientRect()
+  pane.scrollTop += card.getBoundingClientRect().top - top - height / 4
+  scrollIntoPane(card)
+}
+
+/** Shows a risk worth checking with all that is known of it, or its headline alone. */
+export function toggleRiskItem(key: string): void {
+  const { openRiskItems } = riskView
+  if (!openRiskItems.delete(key)) openRiskItems.add(key)
+  drawPane()
+}
+
+/** Opens what is worth checking on the current step, or folds it when all of it is open. */
+export function toggleStepChecks(): void {
+  const { openRiskItems } = riskView
+  const keys = stepCheckRisks().map((risk) => risk.key)
+  const areOpen = keys.every((key) => openRiskItems.has(key))
+  for (const key of keys) {
+    if (areOpen) openRiskItems.delete(key)
+    else openRiskItems.add(key)
+  }
+  drawPane()
+}
+
+/** Marks the current step's next risk checked. */
+export function markNextStepRisk(): void {
+  const risks = stepRisks()
+  const risk = risks.find(({ key }) => !riskMark(key)) ?? risks[0]
+  if (risk) markRisk(risk.key, riskMark(risk.key) ? null : 'checked')
+}
+
+/** Looks for the open change's risks, anew when that has failed. */
+export function lookForRisks(force: boolean): void {
+  if (riskState()) void loadRisks(pageState.cur!, { go: true, force })
+}

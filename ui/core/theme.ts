@@ -1,0 +1,25 @@
+import { changeOpen } from './changes.ts'
+import { redraw } from './redraw.ts'
+import { type Theme, themeState } from './state.ts'
+import { readText, writeText } from './storage.ts'
+
+const KEY = 'quillmap-theme'
+
+/** Gives the page the theme that was chosen last. */
+export function startTheme(): void {
+  const stored = readText(KEY)
+  showTheme(stored === 'dark' || stored === 'light' ? stored : 'system')
+}
+
+export function setTheme(theme: Theme): void {
+  showTheme(theme)
+  writeText(KEY, theme)
+  if (changeOpen()) redraw('map')
+}
+
+function showTheme(theme: Theme): void {
+  themeState.theme = theme
+  const { dataset } = document.documentElement
+  if (theme === 'system') delete dataset.theme
+  else dataset.theme = theme
+}

@@ -1,0 +1,95 @@
+import type { FileNode } from '../../../common/records/map.ts'
+import type { Story } from '../../../common/records/story.ts'
+import { aidsState } from '../../core/aids-state.ts'
+import { impactSeverity } from '../../core/change-words.ts'
+import { perAnalysis, perRecord } from '../../core/per-analysis.ts'
+import { mapLayout } from '../../core/review-state.ts'
+import { pageState } from '../../core/state.ts'
+import { toast } from '../../kit/toast.ts'
+import { fileIssues } from '../issues/collect.ts'
+import { changedFileOf, codeFileOf, openFileAt, selectedNode } from '../model/selection.ts'
+import { diffState, issuesState } from '../model/state.ts'
+import { needsAnswer } from '../model/thread-state.ts'
+import { openThread } from '../talk/card-controls.ts'
+import {
+  type AttentionItem,
+  type AttentionKind,
+  attentionItems,
+  kindOf,
+  type Needs,
+  needItems,
+  nextItem,
+  type Position,
+} from './attention-items.ts'
+import { reviewOrder } from './review-order.ts'
+
+const orders = perAnalysis((analysis) =>
+  perRecord((by: Story | typeof mapLayout.layoutPositions): readonly string[] =>
+    'files' in by
+      ? reviewOrder(
+          analysis,
+          by.files.map((file) => file.path),
+          new Map(),
+        )
+      : reviewOrder(analysis, [], by),
+  ),
+)
+
+/** The open change's files in review order. */
+export function reviewFileOrder(): readonly string[] {
+  const { A, cur } = pageState
+  const { story } = aidsState
+  const isTold = story?.session === cur && story.files.length > 0
+  return A ? orders(A)(isTold ? story : mapLayout.layoutPositions) : []
+}
+
+/** What the open change needs the reviewer for before all else. */
+export function needsYou(): Needs {
+  const breaks = (pageState.A?.nodes ?? [])
+    .filter((node): node is FileNode => node.type === 'file' && node.impact?.kind === 'breaks')
+    .sort((a, b) => Number(impactSeverity(b.impact) === 'bad') - Number(impactSeverity(a.impact) === 'bad'))
+  return { questions: pageState.comments.filter(needsAnswer), breaks }
+}
+
+/** The item gone to last, and where the reviewer was then: a comment on a whole file doesn't move the cursor. */
+let last: { item: AttentionItem; place: string } | undefined
+
+/** Goes to the next (1) or previous (-1) place that asks for the reviewer, or to one of a kind. */
+export function gotoAttention(step: 1 | -1, kind?: AttentionKind): void {
+  const files = reviewFileOrder()
+  const all = attentionItems(files, fileIssues, pageState.comments)
+  const needs = kind ? [] : needItems(needsYou())
+  const items = kind ? all.filter((item) => kindOf(item) === kind) : [...needs, ...all]
+  const order = [...needs.map((item) => item.file), ...files]
+  if (items.length === 0) {
+    toast('No issues or comments here')
+    return
+  }
+  const item = nextItem(items, order, position(order), step)
+  if (!item) {
+    toast(step > 0 ? 'No more issues or comments' : 'Nothing before this')
+    return
+  }
+  if (item.issue) issuesState.openIssueCards.add(`${item.issue}@${item.line}`)
+  if (item.question) openThread(item.question)
+  else openFileAt(item.file, item.line || undefined, { compose: false })
+  last = { item, place: placeNow() }
+}
+
+/** Where the reviewer is. */
+function position(order: readonly string[]): Position {
+  if (last?.place === placeNow()) return { file: order.indexOf(last.item.file), line: last.item.line }
+  const node = selectedNode()
+  const path = node && codeFileOf(node)
+  if (path === undefined) return { file: 0, line: -1 }
+  const cursor = diffState.diffCursors.get(path)
+  // An unchanged file has no lines to go to.
+  const line = changedFileOf(node!) ? -1 : 0
+  return { file: order.indexOf(path), line: cursor?.startsWith('l:') ? Number(cursor.slice(2)) : line }
+}
+
+function placeNow(): string {
+  const node = selectedNode()
+  const path = node && codeFileOf(node)
+  return [pageState.cur, pageState.sel, path, path && diffState.diffCursors.get(path)].join('\n')
+}

@@ -1,0 +1,27 @@
+import { keepScroll, redraw } from '../../core/redraw.ts'
+import { on } from '../../kit/events.ts'
+import { showMoreLines } from '../diff/more-lines.ts'
+import { setSinceMode } from '../diff/since.ts'
+import { codeFileOf, selectedNode } from '../model/selection.ts'
+import { diffState } from '../model/state.ts'
+import { diffLineClick } from './clicks.ts'
+
+/** Puts the diff's handlers in place. */
+export function startDiff(): void {
+  const drawPane = () => keepScroll(() => redraw('pane'))
+  on('click', '#pane .ln[data-file]', (row, event) => diffLineClick(row, event as MouseEvent))
+  on('click', '#pane [data-exp]', ({ dataset }) => {
+    const [from, to] = dataset.exp!.split('|').map(Number)
+    void showMoreLines(dataset.expFile!, from!, to!)
+  })
+  on('click', '#pane [data-showdel]', ({ dataset }) => {
+    diffState.shownDeletedFiles.add(dataset.showdel!)
+    drawPane()
+  })
+  on('click', '#pane [data-since]', ({ dataset }) => {
+    const node = selectedNode()
+    const path = node && codeFileOf(node)
+    if (path) setSinceMode(path, dataset.since as 'since' | 'whole')
+    drawPane()
+  })
+}

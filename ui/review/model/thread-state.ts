@@ -1,0 +1,189 @@
+import { AGENT_KINDS, AGENT_NAMES } from '../../../common/agent-kinds.ts'
+import type { AgentKind, AgentSession } from '../../../common/records/agents.ts'
+import type { AskSource, Comment, CommentTurn } from '../../../common/records/comments.ts'
+import { latestAgent } from '../../core/changes.ts'
+import { clock } from '../../kit/text.ts'
+
+/** How a conversation stands, the most pressing first. */
+export type ThreadState = 'new' | 'replied' | 'working' | 'received' | 'waiting' | 'seen'
+
+/** From the most pressing to the most settled. */
+export const THREAD_STATES: readonly ThreadState[] = ['new', 'replied', 'working', 'received', 'waiting', 'seen']
+
+/** What the state of a conversation depends on beside itself. */
+export interface Around {
+  saved: boolean
+  /** The agents of its change. */
+  agents: readonly AgentSession[]
+  /** Which agents are connected. */
+  hooks: Partial<Record<AgentKind, boolean>>
+  /** Comments didn't reach their agent, and wait until the person sends them. */
+  held: boolean
+  now: number
+}
+
+export type Ask = Comment & { source: AskSource }
+
+export const isAsk = (comment: Comment): comment is Ask => comment.source?.kind === 'ask'
+
+/** A message about the change as a whole. */
+export const isMessage = ({ source }: Comment) => source?.kind === 'message'
+
+/** An agent waits for the person to answer it. Its questions are stored as resolved, so the status doesn't tell. */
+export function needsAnswer(comment: Comment): boolean {
+  if (!isAsk(comment)) return false
+  const { answered, dismissed } = comment.source
+  return !answered && !dismissed && !comment.turns?.some((turn) => turn.by === 'you')
+}
+
+export function lastAgentTurn({ turns }: Comment): CommentTurn | undefined {
+  return turns?.findLast((turn) => turn.by === 'agent')
+}
+
+export function agentNameOf(comment: Comment, agents: readonly AgentSession[]): string {
+  const { delivered, to } = comment
+  return lastAgentTurn(comment)?.name ?? delivered?.name ?? agents.find(({ key }) => key === to)?.name ?? 'Agent'
+}
+
+export function threadState(
+  { unseen, status, turns, delivered }: Comment,
+  { agents }: Pick<Around, 'agents'>,
+): ThreadState {
+  if (unseen) return 'new'
+  if (status === 'resolved') return 'seen'
+  if (turns?.at(-1)?.by === 'agent') return 'replied'
+  if (!delivered) return 'waiting'
+  return agents.some(({ key, state }) => key === delivered.to && state === 'working') ? 'working' : 'received'
+}
+
+/** How a conversation stands, in a few words. */
+export function threadStatusText(comment: Comment, around: Around): string {
+  const { status, resolvedBy, resolvedAt, turns, delivered } = comment
+  if (status === 'resolved') {
+    const by = resolvedBy === 'agent' ? agentNameOf(comment, around.agents) : 'you'
+    return `resolved by ${by}${resolvedAt ? ` ${clock(resolvedAt)}` : ''}`
+  }
+  const last = turns?.at(-1)
+  if (last?.by === 'agent') return `replied ${clock(last.at)}`
+  if (!delivered) return around.held ? 'not sent' : 'waiting'
+  const isWorking = threadState({ ...comment, unseen: undefined }, around) === 'working'
+  return isWorking ? `${delivered.name} working` : `with ${delivered.name} · ${clock(delivered.at)}`
+}
+
+/** What has happened to it so far. */
+export function threadTimeline(comment: Comment, around: Around): string {
+  const { createdAt, turns = [], delivered, resolvedBy, resolvedAt, status } = comment
+  const parts = [
+    `Sent ${clock(createdAt)}`,
+    ...turns.map(({ by, name, kind, at }) => {
+      if (by === 'you') return `you wrote back ${clock(at)}`
+      return `${name ?? 'agent'} ${kind === 'resolve' ? 'resolved' : 'replied'} ${clock(at)}`
+    }),
+    delivered && `received by ${delivered.name} ${clock(delivered.at)} (${delivered.via})`,
+    resolvedBy === 'you' && resolvedAt && `resolved by you ${clock(resolvedAt)}`,
+    status === 'open' && !delivered && (waitingSentence(comment, around) || 'waiting for an agent'),
+  ]
+  return parts.filter(Boolean).join(' → ')
+}
+
+/** Why a comment still waits; empty in a saved page. */
+export function waitingSentence({ to }: Comment, { saved, agents, hooks }: Around): string {
+  if (saved) return ''
+  const [first] = agents
+  if (!first) return `Waiting for an agent. ${noAgentText(hooks)}`
+  const agent = to ? agents.find(({ key }) => key === to) : first
+  if (!agent) return 'Waiting: the agent session it was for is no longer attached.'
+  const { name, kind, state } = agent
+  if (state === 'working') {
+    return `Waiting: ${name} is working and gets this ${kind === 'cursor' ? 'when it finishes its current step' : 'after its next tool call'}.`
+  }
+  return `Waiting: ${name} is idle. It gets this with your next message to it${kind === 'cursor' ? '' : ', or send it now'}.`
+}
+
+function noAgentText(hooks: Around['hooks']): string {
+  const names = AGENT_KINDS.filter((kind) => hooks[kind]).map((kind) => AGENT_NAMES[kind])
+  if (names.length === 0) {
+    return 'No agent is connected. Run quillmap hooks --install codex (or claude, cursor) and the agent working here receives your comments.'
+  }
+  return `No agent has worked here since the ${names.join(' and ')} hooks were set up. An agent shows up after its next step in this worktree.`
+}
+
+/** The comments of one place taken together, and in words. */
+export function summarize(comments: readonly Comment[], around: Pick<Around, 'agents'>) {
+  const groups = THREAD_STATES.map((state) => ({
+    state,
+    own: comments.filter((comment) => threadState(comment, around) === state),
+  })).filter(({ own }) => own.length > 0)
+  const [most] = groups
+  if (!most) return undefined
+  return { ...most, tip: groups.map(({ state, own }) => groupWords(state, own, around.agents)).join(' · ') }
+}
+
+function groupWords(state: ThreadState, own: readonly Comment[], agents: readonly AgentSession[]): string {
+  const [first] = own as [Comment]
+  const count = own.length
+  if (state === 'new') {
+    const replies = count === 1 ? 'reply' : 'replies'
+    return `${count} new ${allResolved(own) ? 'resolved' : replies} from ${agentNameOf(first, agents)}`
+  }
+  if (state === 'replied') return `${count} replied`
+  if (state === 'seen') return `${count} resolved`
+  if (state === 'waiting') return `${count} waiting`
+  const { name, at } = first.delivered!
+  return `${count} with ${name} since ${clock(at)}${state === 'working' ? ' · working' : ''}`
+}
+
+export const allResolved = (comments: readonly Comment[]) => comments.every(({ status }) => status === 'resolved')
+
+/** How the person's last words get to the agent. */
+export interface DeliveryLine {
+  text: string
+  /** The agent is at it. */
+  working?: true
+  /** When the line turns into another by itself, in milliseconds. */
+  due?: number
+  /** It doesn't go by itself: whom to send it to. */
+  sendTo?: AgentSession
+}
+
+const SENDING_MS = 15_000
+const STARTING_MS = 120_000
+
+/** Nothing when the agent spoke last, and for what needs no delivery. */
+export function deliveryLine(comment: Comment, around: Around): DeliveryLine | undefined {
+  const { delivered, to, status } = comment
+  const { agents, now, saved, held } = around
+  const written = writtenLast(comment)
+  if (!written) return undefined
+  if (delivered) return deliveredLine(delivered, around)
+  if (status !== 'open') return undefined
+  const agent = agents.find(({ key }) => key === to) ?? latestAgent({ agents: [...agents] })
+  if (saved || !agent || agent.kind === 'cursor' || to?.startsWith('new:')) return { text: 'Waiting to be delivered' }
+  const { name, state } = agent
+  if (state === 'working') return { text: `${name} gets it at its next step` }
+  const due = Date.parse(written) + SENDING_MS
+  if (now < due) return { text: `Sending to ${name}…`, due }
+  return { text: held ? `Didn't reach ${name}` : 'Not sent yet', sendTo: agent }
+}
+
+/** When the person wrote, unless an agent has answered since. */
+function writtenLast({ turns = [], createdAt, status, source }: Comment): string | undefined {
+  const last = turns.at(-1)
+  if (last) return last.by === 'you' ? last.at : undefined
+  return status === 'open' && source?.kind !== 'share' && source?.kind !== 'ask' ? createdAt : undefined
+}
+
+function deliveredLine(
+  { to, name, at, via }: NonNullable<Comment['delivered']>,
+  { agents, now }: Around,
+): DeliveryLine {
+  const agent = agents.find(({ key }) => key === to)
+  const time = Date.parse(at)
+  const inBackground = via === 'sent automatically' || via === 'sent now'
+  const isThere = agent !== undefined && agent.lastSeen > time
+  if (agent?.state === 'working' && (!inBackground || isThere))
+    return { text: `${name} is working on it`, working: true }
+  const due = time + STARTING_MS
+  if (inBackground && !isThere && now < due) return { text: `${name} has it, starting…`, due }
+  return { text: `Received by ${name} ${clock(at)}` }
+}

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest'
+import type { Comment, CommentTurn } from '../../../common/records/comments.ts'
+import type { ThreadState } from '../model/thread-state.ts'
+import { commentRow } from './comment-rows.ts'
+
+const at = (minute: number) => `2026-01-05T10:0${minute}:00.000Z`
+const agent = (minute: number, text = 'Done'): CommentTurn => ({
+  by: 'agent',
+  name: 'Codex',
+  text,
+  at: at(minute),
+  kind: 'reply',
+})
+const you = (minute: number): CommentTurn => ({ by: 'you', text: 'And here?', at: at(minute), kind: 'message' })
+
+function row(more: Partial<Comment>, state: ThreadState = 'waiting', held = false) {
+  const comment: Comment = { id: 'a1b2c3', text: 'Why?', target: {}, status: 'open', createdAt: at(0), ...more }
+  return commentRow(comment, { threadState: () => state, agentNameOf: () => 'Agent', plain: (text) => text, held })
+}
+
+test('a row speaks with the last answer, and says how the conversation stands', () => {
+  const delivered = { to: 'claude:1', name: 'Claude Code', at: at(1), via: 'sent now' } as const
+  expect(row({ delivered, turns: [agent(2)], target: { file: 'src/a.ts', line: 3 } }, 'replied')).toMatchObject({
+    text: 'Done',
+    word: 'Replied',
+    place: 'a.ts:3',
+    agent: 'Codex',
+    mine: false,
+  })
+  expect(row({ delivered, turns: [agent(2, '')] }).text).toBe('Why?')
+  expect(row({ delivered }, 'received')).toMatchObject({ word: 'With Claude Code', place: 'This change', mine: true })
+  expect([row({}).word, row({}, 'waiting', true).word]).toEqual(['Waiting', 'Not sent'])
+})
+
+test('"first" stays until an agent has answered what the person wrote last', () => {
+  const first = (turns: CommentTurn[], more: Partial<Comment> = {}) => row({ urgent: true, turns, ...more }).first
+  expect([first([]), first([agent(1)]), first([agent(1), you(2)])]).toEqual([true, false, true])
+  expect([first([], { status: 'resolved' }), first([], { source: { kind: 'share' } })]).toEqual([false, false])
+})

@@ -1,0 +1,86 @@
+import type { Comment } from '../../../common/records/comments.ts'
+import { type Html, html } from '../../kit/html.ts'
+import { agentLogo, icons } from '../../kit/icons.ts'
+import { clock, fileName } from '../../kit/text.ts'
+import type { ThreadState } from '../model/thread-state.ts'
+
+/** The mark of a comment that goes to the agent before others. */
+export function firstMarkHtml(): Html {
+  return html`<span class="first" title="Goes to the agent before other comments">first</span>`
+}
+
+export function agentMark(name: string): Html {
+  return html`<span class="amark">${agentLogo(name) ?? icons.message}</span>`
+}
+
+/** A conversation as one row of a list. */
+export interface CommentRow {
+  id: string
+  text: string
+  word: string
+  /** The class of its dot. */
+  dot: string
+  place: string
+  /** Empty for none. */
+  agent: string
+  time: string
+  mine: boolean
+  unseen: boolean
+  first: boolean
+}
+
+export function commentRowHtml({ id, text, word, dot, place, agent, time, mine, unseen, first }: CommentRow): Html {
+  return html`<button class="hrow crow${mine && ' mine'}${unseen && ' unseen'}" data-open-thread="${id}"><i class="dot ${dot}"></i><span class="text cut">${text}</span><span class="word">${first && firstMarkHtml()}${word}</span><small class="cut">${place}${agent && html` · ${agentMark(agent)}${agent}`} · ${time}</small></button>`
+}
+
+/** What the rows know of the conversations. */
+export interface CommentWords {
+  threadState(comment: Comment): ThreadState
+  agentNameOf(comment: Comment): string
+  /** Without the marks that agents put into their texts, and without markdown. */
+  plain(text: string): string
+  /** The change's comments wait until the person sends them. */
+  held: boolean
+}
+
+export function commentRow(comment: Comment, words: CommentWords): CommentRow {
+  const { id, target, turns = [], delivered } = comment
+  const last = turns.at(-1)
+  const answered = last?.by === 'agent'
+  const [dot, word] = stateWord(words.threadState(comment), delivered?.name, words.held)
+  return {
+    id,
+    text: words.plain((answered && last.text) || comment.text),
+    word,
+    dot,
+    place: placeText(target),
+    agent: answered ? last.name || words.agentNameOf(comment) : (delivered?.name ?? ''),
+    time: clock(last?.at ?? comment.createdAt),
+    mine: !answered,
+    unseen: comment.unseen === true,
+    first: comment.urgent === true && awaitsAgent(comment),
+  }
+}
+
+function stateWord(state: ThreadState, agent: string | undefined, held: boolean): [dot: string, word: string] {
+  if (state === 'seen') return ['done', 'Resolved']
+  if (state === 'new') return ['new', 'New reply']
+  if (state === 'replied') return ['', 'Replied']
+  if (state === 'working') return ['work', `${agent ?? 'Agent'} working`]
+  if (state === 'received') return ['', `With ${agent ?? 'the agent'}`]
+  return ['wait', held ? 'Not sent' : 'Waiting']
+}
+
+/** No agent has answered since the person wrote last. */
+export function awaitsAgent({ status, source, turns = [], createdAt }: Comment): boolean {
+  if (status !== 'open' || source?.kind === 'share') return false
+  const written = turns.findLast((turn) => turn.by === 'you')?.at ?? createdAt
+  return !turns.some((turn) => turn.by === 'agent' && turn.at >= written)
+}
+
+/** "orders.ts:12", or with `end` "orders.ts:12–14". */
+export function placeText({ file, line, endLine }: Comment['target'], end = false): string {
+  if (!file) return 'This change'
+  const lines = end && endLine ? `${line}–${endLine}` : line
+  return `${fileName(file)}${line ? `:${lines}` : ''}`
+}
