@@ -53,13 +53,13 @@ export interface Stories {
 export interface StoryNeeds {
   ws: Workspace
   usage: Pick<UsageEvents, 'capture'>
-  /** The open pages. */
-  clients: { readonly size: number }
+  /** Whether any page is open. */
+  hasPages(): boolean
   send<K extends 'analysis' | 'story'>(name: K, data: EngineEvents[K]): void
 }
 
 export function createStories(
-  { ws, usage, clients, send }: StoryNeeds,
+  { ws, usage, hasPages, send }: StoryNeeds,
   { writeOptions }: WriterOptions,
   delays?: Partial<StoryDelays>,
 ): Stories {
@@ -92,7 +92,7 @@ export function createStories(
       gapMs,
       older: ws.older.has(id),
       // The last change looked at stays the focused one when the page is closed.
-      watched: look || (ws.focused === id && clients.size > 0),
+      watched: look || (ws.focused === id && hasPages()),
       hasAgents: ws.agentsIn(id).length > 0,
       summaryWaits: timer?.summarize === true,
     })

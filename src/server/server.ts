@@ -78,7 +78,7 @@ export interface Engine extends Pick<Host, 'ws' | 'token' | 'usage'> {
 /** Starts an engine: one server on this machine's own address, behind one door. */
 export function serve(options: EngineOptions = {}): Engine {
   const context = createContext(options)
-  const { ws, token, usage, clients } = context
+  const { ws, token, usage } = context
   const server = createServer((request, response) => void handle(context, request, response))
   // Whoever asks again after some seconds would else meet a connection that is just being closed.
   server.keepAliveTimeout = KEEP_ALIVE_MS
@@ -110,9 +110,7 @@ export function serve(options: EngineOptions = {}): Engine {
       ws.stop()
       context.leaveBrowser()
       context.endStories()
-      for (const client of clients) client.end()
-      // An event that is already on its way must not be written to a stream that has ended.
-      clients.clear()
+      context.endStreams()
       server.close(() => resolve())
       // Requests still being answered would keep the server open.
       server.closeAllConnections()

@@ -15,7 +15,7 @@ interface LiveTab {
 
 export interface LiveView {
   /** The watched tabs by their id. */
-  tabStreams: Map<string, LiveTab>
+  readonly tabStreams: ReadonlyMap<string, LiveTab>
   /** Streams a tab to one more viewer, whose answer has begun, for as long as they stay. */
   watchTab(tab: BrowserTab, size: ViewSize, viewer: ServerResponse): Promise<void>
   /** Fits the pictures' quality to the machine's load. To be called every 5 s. */
@@ -23,7 +23,7 @@ export interface LiveView {
 }
 
 export function createLiveView({ agentLinks }: Pick<TabSessionOptions, 'agentLinks'>): LiveView {
-  const tabStreams: LiveView['tabStreams'] = new Map()
+  const tabStreams = new Map<string, LiveTab>()
 
   const open = ({ id, ws }: BrowserTab): LiveTab => {
     const viewers = new Viewers()

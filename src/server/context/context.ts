@@ -54,12 +54,12 @@ function startOfAnswers(persist: boolean): string {
 }
 
 /** Turns what the work tracker tells into log lines and events for the pages. */
-function connectEvents({ ws, send, listed, clients, usage }: Host, texts: AiTexts): void {
+function connectEvents({ ws, send, listed, hasPages, usage }: Host, texts: AiTexts): void {
   ws.on('log', (text) => console.log(`[quillmap] ${text}`))
   ws.on('new-session', ({ repoName, branch, agent }) =>
     console.log(`[quillmap] new work: ${repoName} ${branch}${agent ? ` (${agent})` : ''}`),
   )
-  ws.on('sessions', oncePerTurn(safely(() => clients.size > 0 && ws.isSorted && send('sessions', listed()))))
+  ws.on('sessions', oncePerTurn(safely(() => hasPages() && ws.isSorted && send('sessions', listed()))))
   // The tracker would take a failure here for one of the analysis, and run it again.
   ws.on('analysis', safely(texts.onAnalysis))
   ws.on('progress', (event) => send('progress', event))

@@ -1,12 +1,12 @@
-import { createServer, get, type ServerResponse } from 'node:http'
+import { createServer, get } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
-import { createSender } from './events.ts'
+import { createEventStreams } from './events.ts'
 
 test('a page that reads nothing any more is cut off before what waits for it fills the memory', async () => {
-  const clients = new Set<ServerResponse>()
+  const { send, hasPages, streamTo } = createEventStreams()
   const server = createServer((_request, response) => {
-    clients.add(response.on('close', () => clients.delete(response)))
+    streamTo(response)
     response.flushHeaders()
   })
   onTestFinished(() => void server.close())
@@ -14,12 +14,11 @@ test('a page that reads nothing any more is cut off before what waits for it fil
   const { port } = server.address() as AddressInfo
   const asleep = get({ port, host: '127.0.0.1' }, (response) => response.pause()).on('error', () => {})
   onTestFinished(() => void asleep.destroy())
-  await expect.poll(() => clients.size).toBe(1)
+  await expect.poll(hasPages).toBe(true)
 
-  const send = createSender(clients)
   const large = { session: 'a', error: 'x'.repeat(30_000_000) }
   for (let sent = 0; sent < 2; sent++) send('analysis-error', large)
-  expect(clients.size).toBe(1)
+  expect(hasPages()).toBe(true)
   for (let sent = 0; sent < 3; sent++) send('analysis-error', large)
-  await expect.poll(() => clients.size).toBe(0)
+  await expect.poll(hasPages).toBe(false)
 })

@@ -10,18 +10,41 @@ export const eventText: (...event: Parameters<Send>) => string = (name, data) =>
 // In bytes. Browsers put pages to sleep that nobody looks at, and these read nothing for hours.
 const MAX_UNREAD = 64 * 1024 * 1024
 
-/**
- * Sends each event to every page that holds the stream open. One that has stopped reading is cut off: it connects again when
- * it wakes, and then gets the whole list.
- */
-export function createSender(clients: ReadonlySet<ServerResponse>): Send {
-  return (name, data) => {
-    if (clients.size === 0) return
-    const text = eventText(name, data)
-    for (const client of clients) {
-      if (client.writableLength > MAX_UNREAD) client.destroy()
-      else client.write(text)
-    }
+/** The event streams that pages hold open. */
+export interface EventStreams {
+  /**
+   * Sends an event to every page. One that has stopped reading is cut off: it connects again when it wakes, and then gets the
+   * whole list.
+   */
+  readonly send: Send
+  /** Whether any page is open. */
+  hasPages(): boolean
+  /** Has a page get all events from now on, until its response is closed. */
+  streamTo(response: ServerResponse): void
+  endStreams(): void
+}
+
+export function createEventStreams(): EventStreams {
+  const pages = new Set<ServerResponse>()
+  return {
+    send(name, data) {
+      if (pages.size === 0) return
+      const text = eventText(name, data)
+      for (const page of pages) {
+        if (page.writableLength > MAX_UNREAD) page.destroy()
+        else page.write(text)
+      }
+    },
+    hasPages: () => pages.size > 0,
+    streamTo(response) {
+      pages.add(response)
+      response.on('close', () => pages.delete(response))
+    },
+    endStreams() {
+      for (const page of pages) page.end()
+      // An event that is already on its way must not be written to a stream that has ended.
+      pages.clear()
+    },
   }
 }
 

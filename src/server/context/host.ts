@@ -1,14 +1,14 @@
 import { randomBytes } from 'node:crypto'
-import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { IncomingMessage } from 'node:http'
 import { DEFAULT_PORT } from '../../../common/engine-port.ts'
-import type { PendingReview, ReviewEvent } from '../../../common/records/reviews.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { Account } from '../../account/sign-in/account.ts'
 import { UsageEvents } from '../../account/usage/usage-events.ts'
 import type { AiTextsOptions } from '../../ai/texts.ts'
 import { Workspace } from '../../work/workspace.ts'
 import { isAllowed, loopbackHosts } from './access.ts'
-import { createSender, type Send } from './events.ts'
+import { createEventStreams, type EventStreams } from './events.ts'
+import { createReviewRuns, type ReviewRuns } from './review-runs.ts'
 
 export interface EngineOptions extends AiTextsOptions {
   /** Repositories to watch besides the saved ones. */
@@ -27,37 +27,20 @@ export interface EngineOptions extends AiTextsOptions {
   usage?: UsageEvents
 }
 
-export interface ReviewRun {
-  readonly stop: AbortController
-  readonly startedAt: number
-  readonly repo: string
-  /** The checkout's folder, once it stands. */
-  path?: string
-}
-
-/** The engine's own part of the context: its door, the work tracker and the event stream. */
-export interface Host {
+/** The engine's own part of the context: its door, the work tracker and the event streams. */
+export interface Host extends EventStreams, ReviewRuns {
   readonly agent?: string
   readonly open: boolean
   readonly persist: boolean
   readonly ws: Workspace
   readonly account: Account
   readonly usage: UsageEvents
-  /** The open event streams. */
-  readonly clients: Set<ServerResponse>
-  readonly send: Send
   /** The changes as the pages see them. */
   readonly listed: () => WorkItem[]
-  /** Review checkouts under way, by label. */
-  readonly pending: Map<string, PendingReview>
-  /** How to stop those that were started by a reference, by that reference. */
-  readonly reviewRuns: Map<string, ReviewRun>
-  /** Tells every page how a review checkout goes on, and keeps `pending` in step. */
-  readonly reviewEvent: (event: ReviewEvent) => void
   /** This run's access token. */
   readonly token: string
   /** The `Host` values that name this engine. */
-  readonly loopback: Set<string>
+  readonly loopback: ReadonlySet<string>
   readonly allowed: (request: IncomingMessage) => boolean
   readonly port: number
   /** Adopts the port that the system picked. */
@@ -67,9 +50,8 @@ export interface Host {
 /** `listed` is made where all parts of the engine meet, since each tells something of a change. */
 export function createHost(options: EngineOptions, listed: () => WorkItem[]): Host {
   const { agent, open = false, persist = true } = options
-  const clients = new Set<ServerResponse>()
-  const send = createSender(clients)
-  const pending = new Map<string, PendingReview>()
+  const streams = createEventStreams()
+  const ws = new Workspace({ repos: options.repos, persist })
   const token = randomBytes(24).toString('hex')
   const loopback = new Set<string>()
   let port = options.port ?? DEFAULT_PORT
@@ -84,20 +66,13 @@ export function createHost(options: EngineOptions, listed: () => WorkItem[]): Ho
     agent,
     open,
     persist,
-    ws: new Workspace({ repos: options.repos, persist }),
+    ws,
     account,
     // Where nobody can sign in, there are no makers to tell.
     usage: options.usage ?? new UsageEvents({ enabled: account.required, who: () => account.currentPerson() }),
-    clients,
-    send,
+    ...streams,
+    ...createReviewRuns(ws, streams.send),
     listed,
-    pending,
-    reviewRuns: new Map(),
-    reviewEvent: (event) => {
-      if (event.state === 'progress') pending.set(event.label, { label: event.label, stage: event.stage })
-      else pending.delete(event.label)
-      send('review', event)
-    },
     token,
     loopback,
     allowed: (request) => isAllowed(request.headers, { port, token, loopback }),

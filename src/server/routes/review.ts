@@ -2,7 +2,6 @@ import type { ServerResponse } from 'node:http'
 import { removeReview, repoForUrl } from '../../work/review/review.ts'
 import { prNumber } from '../../work/review/review-ref.ts'
 import type { EngineContext } from '../context/context.ts'
-import { cancelReview, importReview, updateReview } from '../context/review-runs.ts'
 import { body, json, str } from '../requests/http.ts'
 import { type ChangeRouteGroup, NEXT, type RouteGroup } from '../requests/route.ts'
 
@@ -16,7 +15,7 @@ export const reviewRoutes: RouteGroup = async (context, request, response, url) 
     }
     case '/api/review/cancel': {
       const ref = str((await body(request)).ref)?.trim() ?? ''
-      if (await cancelReview(context, ref)) return json(response, { ok: true })
+      if (await context.cancelReview(ref)) return json(response, { ok: true })
       return json(response, { error: `No review of ${ref || 'that'} in progress.` }, 404)
     }
     default:
@@ -30,7 +29,7 @@ export const reviewSessionRoutes: ChangeRouteGroup = async (context, request, re
   if (request.method !== 'POST' || !['/api/review/refresh', '/api/review/remove'].includes(pathname)) return NEXT
   if (!session.review) return json(response, { error: 'Not a review.' }, 400)
   if (pathname === '/api/review/refresh') {
-    void updateReview(context, session.path, session.review.label)
+    void context.updateReview(session.path, session.review.label)
     return json(response, { ok: true }, 202)
   }
   await removeReview(session.path)
@@ -39,7 +38,7 @@ export const reviewSessionRoutes: ChangeRouteGroup = async (context, request, re
 }
 
 async function start(context: EngineContext, response: ServerResponse, ref: string, chosen?: string): Promise<void> {
-  const { ws, pending, reviewRuns, usage } = context
+  const { ws, usage } = context
   const refuse = (error: string, status = 400) => json(response, { error }, status)
   if (!ref) return refuse('Give a branch name, PR number or PR URL.')
   const named = await repoForUrl(ws.repos, ref)
@@ -48,8 +47,8 @@ async function start(context: EngineContext, response: ServerResponse, ref: stri
   }
   const repo = named.repo ?? chosen ?? ws.repos[0]
   if (!repo || !ws.repos.includes(repo)) return refuse('Unknown repository.')
-  if (pending.has(ref) || reviewRuns.has(ref)) return refuse(`Already importing ${ref}.`, 409)
+  if (context.isImporting(ref)) return refuse(`Already importing ${ref}.`, 409)
   usage.capture('review started', { kind: prNumber(ref) === undefined ? 'branch' : 'pr' })
-  void importReview(context, repo, ref)
+  void context.importReview(repo, ref)
   json(response, { ok: true }, 202)
 }

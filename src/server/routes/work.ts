@@ -102,14 +102,14 @@ async function notified({ ws }: EngineContext, request: IncomingMessage, url: UR
   return ws.notify(str(cwd), str(agent) ?? url.searchParams.get('agent') ?? undefined)
 }
 
-function sessionsReply({ ws, listed, pending }: EngineContext): SessionsReply {
+function sessionsReply({ ws, listed, pendingReviews }: EngineContext): SessionsReply {
   return {
     sessions: listed(),
     repos: ws.repos,
     archived: loadArchived(),
     dismissed: loadDismissed(),
     viewed: loadViewed(),
-    pending: [...pending.values()],
+    pending: pendingReviews(),
     hooks: hooksInstalled(),
     profileSuggested: [...ws.atlases.values()].some((atlas) => !atlas.profileSource && !!atlas.suggestedProfile),
     trouble: ws.trouble,
@@ -121,7 +121,7 @@ function sessionsReply({ ws, listed, pending }: EngineContext): SessionsReply {
  * Opens with the whole list, for this page alone, so that a page that reconnects has missed nothing. While the engine
  * still looks for work the list comes when it is whole: the change that the person has open may be missing in it.
  */
-function openStream({ clients, listed, ws }: EngineContext, response: ServerResponse): void {
+function openStream({ streamTo, listed, ws }: EngineContext, response: ServerResponse): void {
   response.writeHead(200, {
     'content-type': 'text/event-stream',
     'cache-control': 'no-cache',
@@ -129,6 +129,5 @@ function openStream({ clients, listed, ws }: EngineContext, response: ServerResp
   })
   if (ws.isSorted) response.write(eventText('sessions', listed()))
   else response.flushHeaders()
-  clients.add(response)
-  response.on('close', () => clients.delete(response))
+  streamTo(response)
 }
