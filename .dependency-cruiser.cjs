@@ -3,7 +3,7 @@
 const FLOORS = {
   src: ['base', 'git', 'packs account', 'analysis comments', 'work browser', 'agents', 'ai', 'server', 'cli'],
   'src/base': ['files', 'programs', 'state'],
-  'src/git': ['command', 'worktree', 'history', 'files', 'changes'],
+  'src/git': ['run', 'worktree', 'history', 'files', 'changes'],
   'src/account': ['sign-in usage'],
   'src/analysis': ['text', 'rules', 'reading', 'effects', 'habits', 'atlas', 'calls', 'entries'],
   'src/work': ['session', 'bases', 'queue', 'review', 'check'],

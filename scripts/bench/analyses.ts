@@ -1,7 +1,7 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { READER_GLOBS } from '../../src/analysis/reading/run.ts'
-import { git } from '../../src/git/command/run-git.ts'
+import { git } from '../../src/git/run/run-git.ts'
 import { goRepo } from './go.ts'
 import { type BenchInput, worktreeWith } from './input.ts'
 import { runScript } from './own-process.ts'

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { readDiff } from '../../src/git/changes/diff.ts'
-import { git } from '../../src/git/command/run-git.ts'
+import { git } from '../../src/git/run/run-git.ts'
 import { type BenchInput, commitAll } from './input.ts'
 import type { Row } from './row.ts'
 

@@ -1,5 +1,5 @@
 import { changesBetween, worktreeState } from '../../src/comments/worktree-snapshots.ts'
-import { git, gitAsync } from '../../src/git/command/run-git.ts'
+import { git, gitAsync } from '../../src/git/run/run-git.ts'
 import type { Row } from './row.ts'
 
 const BASE = 'refs/heads/main'

@@ -6,8 +6,8 @@ import { reallyContains } from '../base/files/paths.ts'
 import { keepSnapshot } from '../base/state/hash-store.ts'
 import { home } from '../base/state/home.ts'
 import { parseNumstat } from '../git/changes/numstat.ts'
-import { parseListing } from '../git/command/listing.ts'
-import { gitAsync, gitBytes, gitOutput } from '../git/command/run-git.ts'
+import { parseListing } from '../git/run/listing.ts'
+import { gitAsync, gitBytes, gitOutput } from '../git/run/run-git.ts'
 import { isKeptByUs } from '../git/worktree/own-folder.ts'
 
 const MAX_FILES = 500

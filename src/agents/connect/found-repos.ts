@@ -5,8 +5,8 @@ import type { FoundRepo } from '../../../common/records/setup.ts'
 import { namesIn } from '../../base/files/folders.ts'
 import { changedAt } from '../../base/files/paths.ts'
 import { readAhead } from '../../base/read-ahead.ts'
-import { parseLine } from '../../git/command/listing.ts'
-import { gitAsync } from '../../git/command/run-git.ts'
+import { parseLine } from '../../git/run/listing.ts'
+import { gitAsync } from '../../git/run/run-git.ts'
 import { mainCheckoutOf } from '../../git/worktree/main-checkout.ts'
 
 /** Where people keep their repositories. Nothing else on the machine is looked through. */

@@ -1,4 +1,4 @@
-import { remember } from '../../git/command/memo.ts'
+import { Memory } from '../../base/memory.ts'
 import { committedFiles } from '../../git/files/committed-files.ts'
 import { isText } from '../../git/files/hidden-text.ts'
 import { pathsLike } from '../reading/search.ts'
@@ -31,6 +31,9 @@ export function variantCounts(repo: string, commit: string, concerns: readonly C
   }
 }
 
+// By the commit and the patterns, in characters of JSON.
+const known = new Memory<PatternCount[]>(8 * 1024 * 1024)
+
 /** How many lines match each pattern in the files of a commit. */
 function countEach(
   repo: string,
@@ -39,19 +42,21 @@ function countEach(
   globs: readonly string[],
 ): PatternCount[] {
   const sources = JSON.stringify(patterns.map(({ source }) => source))
-  return remember([commit, sources, globs], () => {
-    const { paths, isLink, find } = committedFiles(repo, commit)
-    const texts = pathsLike(paths, globs).filter((path) => !isLink(path))
-    const count = lineCounter(patterns)
-    const counts = find(texts, `lines like ${sources}`, (text) => (isText(text) ? count(text) : []))
-    return patterns.map((_, nth) => {
-      const files = counts.flatMap((found, at) =>
-        found.flatMap(([pattern, count]) => (pattern === nth ? { path: texts[at]!, count } : [])),
-      )
-      const total = files.reduce((sum, { count }) => sum + count, 0)
-      return { total, files: files.sort((a, b) => b.count - a.count) }
-    })
+  const name = [commit, sources, ...globs].join('\0')
+  const before = known.get(name)
+  if (before) return before
+  const { paths, isLink, find } = committedFiles(repo, commit)
+  const texts = pathsLike(paths, globs).filter((path) => !isLink(path))
+  const count = lineCounter(patterns)
+  const found = find(texts, `lines like ${sources}`, (text) => (isText(text) ? count(text) : []))
+  const counts = patterns.map((_, nth) => {
+    const files = found.flatMap((counts, at) =>
+      counts.flatMap(([pattern, count]) => (pattern === nth ? { path: texts[at]!, count } : [])),
+    )
+    const total = files.reduce((sum, { count }) => sum + count, 0)
+    return { total, files: files.sort((a, b) => b.count - a.count) }
   })
+  return known.keep(name, counts, JSON.stringify(counts).length)
 }
 
 /** Gives the count of each pattern that any line of a text matches, by its place among them. */

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { Refusal } from '../../base/refusal.ts'
-import type { GitError } from '../../git/command/run-git.ts'
+import type { GitError } from '../../git/run/run-git.ts'
 import { repoRoot } from '../../git/worktree/repo-root.ts'
 import type { Args } from './args.ts'
 

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative, resolve } from 'node:path'
 import { quote } from '../../agents/connect/launcher.ts'
 import { plainly } from '../../base/refusal.ts'
-import { git } from '../../git/command/run-git.ts'
+import { git } from '../../git/run/run-git.ts'
 import type { Args } from '../arguments/args.ts'
 import { DEMO_BASE, DEMO_BRANCH } from './demo-files.ts'
 

@@ -1,5 +1,5 @@
 import type { DiffHunk } from '../../../common/records/diff.ts'
-import { gitOutput } from '../command/run-git.ts'
+import { gitOutput } from '../run/run-git.ts'
 import { parseUnifiedDiff } from './unified-diff.ts'
 
 /** Stands for a file that isn't there. */

@@ -1,5 +1,5 @@
 import { Memory } from '../../base/memory.ts'
-import { askGit } from '../command/run-git.ts'
+import { askGit } from '../run/run-git.ts'
 import { type Change, NAMING, parseChanges } from './change.ts'
 import { signsIn } from './change-signs.ts'
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { DiffFile } from '../../../common/records/diff.ts'
 import { statsOf } from '../../base/files/file-state.ts'
-import { git, gitStart, MAX_OUTPUT } from '../command/run-git.ts'
+import { git, gitStart, MAX_OUTPUT } from '../run/run-git.ts'
 import { type Change, NAMING, parseChanges } from './change.ts'
 import { parseNumstat } from './numstat.ts'
 import { parseUnifiedDiff } from './unified-diff.ts'

@@ -1,4 +1,4 @@
-import { askGit } from '../command/run-git.ts'
+import { askGit } from '../run/run-git.ts'
 
 /** One file that differs from HEAD or the index. */
 export interface StatusEntry {

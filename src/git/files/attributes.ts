@@ -1,5 +1,5 @@
-import { parseListing } from '../command/listing.ts'
-import { gitAsync } from '../command/run-git.ts'
+import { parseListing } from '../run/listing.ts'
+import { gitAsync } from '../run/run-git.ts'
 
 // A command can take only so many.
 const PATHS_AT_ONCE = 200

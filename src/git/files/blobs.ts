@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { parseListing } from '../command/listing.ts'
-import { git } from '../command/run-git.ts'
+import { parseListing } from '../run/listing.ts'
+import { git } from '../run/run-git.ts'
 
 /**
  * The blob of each tracked file that stands in the worktree as the index has it: the same id means the same text, in every

@@ -1,7 +1,7 @@
 import { basename, extname } from 'node:path/posix'
 import type { DiffFile } from '../../../common/records/diff.ts'
-import { parseListing } from '../command/listing.ts'
-import { git } from '../command/run-git.ts'
+import { parseListing } from '../run/listing.ts'
+import { git } from '../run/run-git.ts'
 import { textsAt } from './texts-at.ts'
 import { readWorking, readWorkingStart } from './working-files.ts'
 

@@ -1,5 +1,5 @@
-import { parseListing } from '../command/listing.ts'
-import { git } from '../command/run-git.ts'
+import { parseListing } from '../run/listing.ts'
+import { git } from '../run/run-git.ts'
 
 /** A tracked file as git's index has it. */
 export interface Staged {

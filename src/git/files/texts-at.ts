@@ -1,7 +1,7 @@
 import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs'
 import { join } from 'node:path'
 import { Memory } from '../../base/memory.ts'
-import { gitBytesFor, MAX_OUTPUT } from '../command/run-git.ts'
+import { gitBytesFor, MAX_OUTPUT } from '../run/run-git.ts'
 import { blobOf } from './blobs.ts'
 import { treeAt } from './tree.ts'
 

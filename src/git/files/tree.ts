@@ -1,7 +1,7 @@
 import { Memory } from '../../base/memory.ts'
-import { parseListing } from '../command/listing.ts'
-import { git } from '../command/run-git.ts'
 import { commitOf, isCommitId } from '../history/refs.ts'
+import { parseListing } from '../run/listing.ts'
+import { git } from '../run/run-git.ts'
 
 /** What a commit holds, by path: the id of each file's blob, '' for another repository. */
 export interface Tree extends ReadonlyMap<string, string> {

@@ -4,8 +4,8 @@ import { StringDecoder } from 'node:string_decoder'
 import { stateIn, statsOf } from '../../base/files/file-state.ts'
 import { contains } from '../../base/files/paths.ts'
 import { Memory } from '../../base/memory.ts'
-import { parseListing } from '../command/listing.ts'
-import { git, gitOrThrow } from '../command/run-git.ts'
+import { parseListing } from '../run/listing.ts'
+import { git, gitOrThrow } from '../run/run-git.ts'
 import { listIndex } from './index-listing.ts'
 
 interface KnownText {

@@ -1,4 +1,4 @@
-import { askGit } from '../command/run-git.ts'
+import { askGit } from '../run/run-git.ts'
 
 const BRANCHES = ['refs/heads', 'refs/remotes/origin']
 

@@ -1,4 +1,4 @@
-import { gitOrThrow, gitStatus } from '../command/run-git.ts'
+import { gitOrThrow, gitStatus } from '../run/run-git.ts'
 import { branchRef, originRef } from './refs.ts'
 
 // Both sides are full refs: a name that the other side chose can then pass neither for an option nor for another ref.

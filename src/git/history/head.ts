@@ -1,5 +1,5 @@
-import { parseLine } from '../command/listing.ts'
-import { gitAsync } from '../command/run-git.ts'
+import { parseLine } from '../run/listing.ts'
+import { gitAsync } from '../run/run-git.ts'
 import { branchRef, refCommit } from './refs.ts'
 
 /** The commit checked out in a worktree; '' before the first one. */

@@ -1,5 +1,5 @@
-import { rememberText } from '../command/memo.ts'
-import { askGit, gitAsync } from '../command/run-git.ts'
+import { gitAsync } from '../run/run-git.ts'
+import { askOnce } from './ask-once.ts'
 
 export interface LogEntry {
   /** In milliseconds. */
@@ -9,8 +9,7 @@ export interface LogEntry {
 
 /** The commits that `to` has and `from` lacks, the latest first; both are full ids. None when git can't tell. */
 export async function readLog(repo: string, from: string, to: string): Promise<LogEntry[]> {
-  const args = ['log', '--format=%ct %s', `${from}..${to}`]
-  return parseLog(await rememberText([repo, ...args], () => askGit(repo, args, { allowNo: true })))
+  return parseLog(await askOnce(repo, ['log', '--format=%ct %s', `${from}..${to}`]))
 }
 
 /** The commits since `base` in their own words, the latest first: "- ", the short id and the subject, then the body. */

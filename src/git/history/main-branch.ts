@@ -1,4 +1,4 @@
-import { askGit } from '../command/run-git.ts'
+import { askGit } from '../run/run-git.ts'
 import { readBranches } from './branches.ts'
 import { branchRef, originRef } from './refs.ts'
 

@@ -1,4 +1,4 @@
-import { askGit } from '../command/run-git.ts'
+import { askGit } from '../run/run-git.ts'
 import { branchRef } from './refs.ts'
 
 /** Where a branch began: the commit, and what it was created from, as it was typed then. */

@@ -1,5 +1,5 @@
-import { parseLine } from '../command/listing.ts'
-import { git, gitAsync } from '../command/run-git.ts'
+import { parseLine } from '../run/listing.ts'
+import { git, gitAsync } from '../run/run-git.ts'
 import { untilMoved } from './refs-stamp.ts'
 
 // Short names are what people read and what files store. On their way to git they become full refs, because git reads a

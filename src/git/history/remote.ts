@@ -1,5 +1,5 @@
-import { parseLine } from '../command/listing.ts'
-import { gitAsync } from '../command/run-git.ts'
+import { parseLine } from '../run/listing.ts'
+import { gitAsync } from '../run/run-git.ts'
 
 /** The address of a repository's origin; '' without one. */
 export async function originUrl(repo: string): Promise<string> {

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { stampOf } from '../../base/files/paths.ts'
-import { parseListing } from '../command/listing.ts'
-import { git } from '../command/run-git.ts'
+import { parseListing } from '../run/listing.ts'
+import { git } from '../run/run-git.ts'
 import { gitFolder } from './git-folder.ts'
 
 // What lies in our folder speaks for the reviewer. A branch can track files of the same names there, and whoever checks it

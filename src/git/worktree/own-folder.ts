@@ -1,8 +1,8 @@
 import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { reallyContains } from '../../base/files/paths.ts'
-import { parseLine } from '../command/listing.ts'
-import { git } from '../command/run-git.ts'
+import { parseLine } from '../run/listing.ts'
+import { git } from '../run/run-git.ts'
 
 const NAME = '.quillmap'
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { statsOf } from '../../base/files/file-state.ts'
-import { parseLine } from '../command/listing.ts'
-import { git } from '../command/run-git.ts'
+import { parseLine } from '../run/listing.ts'
+import { git } from '../run/run-git.ts'
 
 // Asked on every step of every agent, and each start of git blocks the engine for as long as it takes.
 const ANSWER_MS = 30_000

@@ -3,7 +3,7 @@ import { statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { stateIn } from '../../base/files/file-state.ts'
-import { git } from '../command/run-git.ts'
+import { git } from '../run/run-git.ts'
 import { gitFolder, sharedFolder } from './git-folder.ts'
 
 export interface Settings {

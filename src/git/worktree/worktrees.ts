@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { askGit, gitOrThrow, gitStatus } from '../command/run-git.ts'
+import { askGit, gitOrThrow, gitStatus } from '../run/run-git.ts'
 
 export interface Worktree {
   path: string

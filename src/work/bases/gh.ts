@@ -1,5 +1,5 @@
 import { runProgram } from '../../base/programs/programs.ts'
-import { gitEnvironment } from '../../git/command/run-git.ts'
+import { gitEnvironment } from '../../git/run/run-git.ts'
 
 /** What the code host's command line says; '' when it is missing or signed out, or doesn't know. */
 export async function askGh(folder: string, args: readonly string[], timeoutMs?: number): Promise<string> {

@@ -1,5 +1,5 @@
 import { messageOf } from '../../base/message-of.ts'
-import { GitError } from '../../git/command/run-git.ts'
+import { GitError } from '../../git/run/run-git.ts'
 
 interface Failure {
   reason: string
