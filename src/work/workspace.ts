@@ -12,7 +12,7 @@ import { updateMain } from './bases/main-update.ts'
 import { PullRequests } from './bases/pull-requests.ts'
 import { Rounds } from './check/rounds.ts'
 import { WorkCheck } from './check/work-check.ts'
-import { WorkLoad } from './check/work-load.ts'
+import { WorkSorter } from './check/work-sorter.ts'
 import { type WatchOptions, WorktreeWatch } from './check/worktree-watch.ts'
 import { AnalysisQueue, type Waited } from './queue/analysis-queue.ts'
 import { prettyAgent } from './session/agent-labels.ts'
@@ -50,7 +50,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
   readonly #pinged = new Map<string, string>()
   readonly #watch: WorktreeWatch
   readonly #queue: AnalysisQueue
-  readonly #load = new WorkLoad((id) => this.#enqueue(id))
+  readonly #sorter = new WorkSorter((id) => this.#enqueue(id))
   readonly #check: WorkCheck
   readonly #rounds = new Rounds(() => this.#round())
   readonly #pollMs: number
@@ -89,7 +89,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
       prs: this.#prs,
       pinged: this.#pinged,
       wanted: this.#queue,
-      load: this.#load,
+      sorter: this.#sorter,
       emit,
     })
     this.#pollMs = pollMs
@@ -230,8 +230,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     if (session) {
       if (label) session.agent = label
       this.lookAgain(id)
-      if (stepDone || id === this.focused) session.notBefore = 0
-      if (stepDone) this.#queue.stepDone.add(id)
+      this.#queue.agentWorked(session, stepDone)
     }
     // An edit that nobody looks at can wait for the next regular look.
     if (!session || stepDone || id === this.focused) this.#lookSoon()
@@ -294,12 +293,12 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
 
   /** Ids of work that is listed, but read only when it changes or is asked for. */
   get older(): ReadonlySet<string> {
-    return this.#load.older
+    return this.#sorter.older
   }
 
   /** Whether every worktree was seen once. Until then, work that exists may be missing here. */
   get isSorted(): boolean {
-    return this.#load.isSorted
+    return this.#sorter.isSorted
   }
 
   /** Chooses anew which work is read. Whoever changes what is archived or added calls it. */
@@ -312,7 +311,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     const work = [...this.sessions.values()].map(({ id, repo, active, review, touchedAt, workKey }) => {
       return { id, repo, active, review, touchedAt, workKey, agents: active ? this.agentsIn(id) : [] }
     })
-    if (this.#load.sort(work, this.focused)) this.emit('sessions')
+    if (this.#sorter.sort(work, this.focused)) this.emit('sessions')
   }
 
   /** The change being looked at. */

@@ -3,7 +3,7 @@ import type { SessionsReply } from '../../../common/records/work.ts'
 import { startEngine } from '../../../test/support/engine.ts'
 import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { sessionId } from '../../base/session-id.ts'
-import { loadAdded } from '../../work/check/work-load.ts'
+import { loadAdded } from '../../work/session/added-work.ts'
 
 test("the reviewer's marks are kept by change, and come back with the list", async () => {
   const engine = await startEngine()

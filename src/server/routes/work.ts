@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ArchiveEntry, SessionsReply } from '../../../common/records/work.ts'
 import { hooksInstalled } from '../../agents/connect/connect-hooks.ts'
-import { saveAdded } from '../../work/check/work-load.ts'
+import { saveAdded } from '../../work/session/added-work.ts'
 import { keepViewed } from '../../work/session/viewed-files.ts'
 import {
   loadArchived,

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { namesIn } from '../../base/files/folders.ts'
 import { home } from '../../base/state/home.ts'
 import { file as commentFile, readComments } from '../../comments/comment-file.ts'
-import { loadAdded, saveAdded } from '../../work/check/work-load.ts'
+import { loadAdded, saveAdded } from '../../work/session/added-work.ts'
 import { loadSnapshots } from '../../work/session/work-state.ts'
 import type { Workspace } from '../../work/workspace.ts'
 

@@ -11,9 +11,9 @@ import type { AnalysisHost } from '../queue/analysis-queue.ts'
 import { guessAgent } from '../session/agent-labels.ts'
 import { newSession, type WorktreeSession } from '../session/worktree-session.ts'
 import { Attempts } from './attempts.ts'
+import { type Edit, filesEditedSince, pendingEdits } from './edits.ts'
 import { type RepoFacts, readRepo } from './work-facts.ts'
-import type { WorkLoad } from './work-load.ts'
-import { type Edit, editedSince, pendingEdits } from './work-signals.ts'
+import type { WorkSorter } from './work-sorter.ts'
 import { isQuiet, type Look, type LooksNeeds, lookAt } from './worktree-looks.ts'
 
 export interface WorkCheckNeeds extends LooksNeeds {
@@ -22,7 +22,7 @@ export interface WorkCheckNeeds extends LooksNeeds {
   repos: readonly string[]
   /** By session id, the agent that the latest ping named. */
   pinged: ReadonlyMap<string, string>
-  load: WorkLoad
+  sorter: WorkSorter
   emit: AnalysisHost['emit']
 }
 
@@ -183,14 +183,14 @@ export class WorkCheck {
 
   /** The work isn't what was read last. */
   #bringIn(session: WorktreeSession, stat: Look['stat'] = new Map(), edits: readonly Edit[]): void {
-    const { load, emit } = this.#needs
+    const { sorter, emit } = this.#needs
     const { version, analyzedStat, analyzedAt, pending } = session
-    const files = version > 0 ? editedSince({ stat: analyzedStat, at: analyzedAt }, stat, edits) : []
+    const files = version > 0 ? filesEditedSince({ stat: analyzedStat, at: analyzedAt }, stat, edits) : []
     if (files.length > 0) {
       session.pending = pendingEdits(pending, files, Date.now())
       emit('sessions')
     }
-    load.bringIn(session.id)
+    sorter.bringIn(session.id)
   }
 
   #dropUnseen(seen: ReadonlySet<string>): void {

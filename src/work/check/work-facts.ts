@@ -8,10 +8,11 @@ import { readLog } from '../../git/history/log.ts'
 import { mainBranch } from '../../git/history/main-branch.ts'
 import { originRef } from '../../git/history/refs.ts'
 import { listWorktrees, type Worktree } from '../../git/worktree/worktrees.ts'
+import { type BaseChoice, shownBranches } from '../bases/base-choice.ts'
 import { commitAt, type Position } from '../bases/base-finder.ts'
 import type { Bases } from '../bases/bases.ts'
 import type { WorktreeSession } from '../session/worktree-session.ts'
-import { type BaseChoice, type Edit, editsOfWork, fingerprintOf, shownBranches, workKeyOf } from './work-signals.ts'
+import { type Edit, editsOfWork, fingerprintOf, workKeyOf } from './edits.ts'
 
 /** What the worktrees of a repository have in common, asked once for all of them. */
 export interface RepoFacts {

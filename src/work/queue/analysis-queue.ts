@@ -46,7 +46,7 @@ export class AnalysisQueue {
   focused: string | null = null
 
   readonly #host: AnalysisHost
-  readonly #load: () => number
+  readonly #machineLoad: () => number
   readonly #analyzer: NonNullable<QueueOptions['analyzer']>
   readonly #atlases: Atlases
   readonly #queue = new Set<string>()
@@ -57,7 +57,7 @@ export class AnalysisQueue {
 
   constructor(host: AnalysisHost, options: QueueOptions = {}) {
     this.#host = host
-    this.#load = options.persist === false ? () => 0 : (options.loadPerProcessor ?? loadPerProcessor)
+    this.#machineLoad = options.persist === false ? () => 0 : (options.loadPerProcessor ?? loadPerProcessor)
     this.#analyzer = options.analyzer ?? new Analyzer()
     this.#atlases = new Atlases({
       scan: (repo) => this.#analyzer.scan(repo),
@@ -84,6 +84,12 @@ export class AnalysisQueue {
     this.focused = id
     this.#host.focusMoved()
     this.#hurry(id)
+  }
+
+  /** Hears that an agent works on a change: once a step is done, or while somebody looks, its next analysis needn't wait. */
+  agentWorked(session: WorktreeSession, isStepDone: boolean): void {
+    if (isStepDone) this.stepDone.add(session.id)
+    if (isStepDone || session.id === this.focused) session.notBefore = 0
   }
 
   /** Resolves once no analysis runs and none could start now. */
@@ -180,7 +186,7 @@ export class AnalysisQueue {
     for (const id of this.#queue) if (!sessions.get(id)?.active) this.#queue.delete(id)
     const queued = [...this.#queue].map((id) => sessions.get(id)!)
     const isReady = ({ notBefore }: WorktreeSession) => isOver(notBefore, now)
-    if (this.#load() > BUSY) {
+    if (this.#machineLoad() > BUSY) {
       for (const session of deferred(queued.filter(isReady), this)) session.notBefore = now + BUSY_WAIT_MS
     }
     const next = pickNext(queued.filter(isReady), this)
@@ -209,7 +215,6 @@ export class AnalysisQueue {
 
     const now = Date.now()
     const ms = now - started
-    session.analysisMs = ms
     if (session.version > version && ms > 1000) this.#host.emit('log', `analyzed ${session.branch} in ${seconds(ms)}`)
     // One that failed for the first time is tried again at once.
     const again = session.failures === 1

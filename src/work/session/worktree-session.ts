@@ -57,7 +57,6 @@ export interface WorktreeSession {
   analyzedAt?: number
   /** The earliest start of its next analysis. */
   notBefore?: number
-  analysisMs?: number
   /** Only while a first analysis runs. */
   progress?: AnalysisProgress
   /** The latest analysis as pages get it, and the record in it. Whether there is one is told by `version`. */

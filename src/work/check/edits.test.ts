@@ -1,38 +1,7 @@
 import { expect, test } from 'vitest'
-import type { PrInfo } from '../../../common/records/work.ts'
-import {
-  chooseBase,
-  type Edit,
-  editedSince,
-  fingerprintOf,
-  isEditedSince,
-  shownBranches,
-  workKeyOf,
-} from './work-signals.ts'
+import { type Edit, filesEditedSince, fingerprintOf, isEditedSince, workKeyOf } from './edits.ts'
 
-const pr: PrInfo = { number: 1, title: 't', url: 'u', state: 'OPEN', draft: false, base: 'next' }
-const review = { input: '1', label: 'PR #1', baseRef: 'next' }
-const plain = { pr: null, onMain: false, main: 'main', exists: (ref: string) => ref !== 'gone' }
 const edit = (path: string, editedAt = 0, code = ' M'): Edit => ({ path, code, editedAt })
-
-test.each([
-  ['the person', { ...plain, picked: 'origin/mine', review, pr }, ['origin/mine'], 'mine', 'mine'],
-  ['the person, back to main', { ...plain, picked: 'origin/main', pr }, ['origin/main'], undefined, 'main'],
-  ['what is left when a picked branch is gone', { ...plain, picked: 'gone', pr }, ['origin/next'], 'next', 'next'],
-  ['the main branch', { ...plain, onMain: true }, [], undefined, 'main'],
-  ['a review', { ...plain, review, pr: null }, ['origin/next'], undefined, 'next'],
-  ['an open pull request', { ...plain, pr }, ['origin/next'], 'next', 'next'],
-  ['a merged one', { ...plain, pr: { ...pr, state: 'MERGED' } }, ['main', 'origin/main'], undefined, 'main'],
-  ['one into main', { ...plain, pr: { ...pr, base: 'main' } }, ['main', 'origin/main'], undefined, 'main'],
-])('compared as told by %s', (_, sources, targets, stackedOn, target) => {
-  const choice = chooseBase(sources)
-  expect(choice.targets).toEqual(targets)
-  expect(shownBranches(choice, 'main')).toEqual({ stackedOn, target })
-})
-
-test('an unmerged branch that the work sits on is shown as its parent', () => {
-  expect(shownBranches(chooseBase(plain), 'main', 'parent')).toEqual({ stackedOn: 'parent', target: 'parent' })
-})
 
 test('the work key is the one that earlier runs stored', () => {
   const edits = [edit('a b.ts', 1.5), { ...edit('new.ts', 2, 'R '), oldPath: 'old.ts' }, edit('.quillmap/x', 3, '??')]
@@ -52,7 +21,7 @@ test('the next analysis brings in what was counted or edited since the last one 
     ['.quillmap/x', '1\t0\t.quillmap/x'],
   ])
   const edits = [edit('same.ts', 5), edit('again.ts', 11), edit('gone.ts', 0)]
-  expect(editedSince({ stat: before, at: 10 }, now, edits)).toEqual(['again.ts', 'more.ts', 'undone.ts'])
+  expect(filesEditedSince({ stat: before, at: 10 }, now, edits)).toEqual(['again.ts', 'more.ts', 'undone.ts'])
 })
 
 test('an edited file that is edited again, and a new one that is renamed, bring a new analysis', () => {

@@ -1,7 +1,6 @@
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { ArchiveEntry } from '../../../common/records/work.ts'
-import { home } from '../../base/state/home.ts'
-import { changeJson, readJson } from '../../base/state/json-file.ts'
+import { loadAdded } from '../session/added-work.ts'
 import { loadArchived } from '../session/work-state.ts'
 import type { WorktreeSession } from '../session/worktree-session.ts'
 
@@ -19,7 +18,7 @@ export interface Wishes {
 }
 
 /** Decides which changes are read now, and holds the others back until they are wanted. */
-export class WorkLoad {
+export class WorkSorter {
   /** Ids of work that is listed, but read only when it changes or is asked for. */
   older: ReadonlySet<string> = new Set()
   /** Whether the newest work is known: all worktrees have to be seen first. */
@@ -76,21 +75,3 @@ export function olderWork(sessions: Iterable<Work>, { archived, added, focused }
 function isPutAway({ workKey }: Work, entry: ArchiveEntry | undefined): boolean {
   return !!entry && (!entry.key || !workKey || entry.key === workKey)
 }
-
-/** The older work that the person wants to have read. */
-export function loadAdded(): Set<string> {
-  return new Set(Object.keys(readJson(addedFile(), {})))
-}
-
-export function saveAdded(ids: readonly string[], on: boolean): void {
-  const change = (added: Record<string, number>) => {
-    for (const id of ids) {
-      if (on) added[id] ??= Date.now()
-      else delete added[id]
-    }
-    return added
-  }
-  changeJson<Record<string, number>>(addedFile(), {}, change, { indent: 2 })
-}
-
-const addedFile = () => home('added-work.json')

@@ -1,8 +1,6 @@
-import { existsSync, readFileSync, statSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import type { AgentSession } from '../../../common/records/agents.ts'
-import { home } from '../../base/state/home.ts'
-import { loadAdded, olderWork, saveAdded, WorkLoad } from './work-load.ts'
+import { olderWork, WorkSorter } from './work-sorter.ts'
 
 const agent = (given: Partial<AgentSession>): AgentSession => ({
   key: 'codex:1',
@@ -52,25 +50,14 @@ test('an archived change makes room for no other, and is read again once it move
 
 test('changes wait until the newest are known, and older ones until they are wanted', () => {
   const read: string[] = []
-  const load = new WorkLoad((id) => read.push(id))
-  for (const { id } of works()) load.bringIn(id)
+  const sorter = new WorkSorter((id) => read.push(id))
+  for (const { id } of works()) sorter.bringIn(id)
   expect(read).toEqual([])
-  expect([load.sort(works(), null), load.sort(works(), null)]).toEqual([true, false])
+  expect([sorter.sort(works(), null), sorter.sort(works(), null)]).toEqual([true, false])
   expect(read).toEqual(['w1', 'w2', 'w3', 'w4', 'w5'])
 
-  load.bringIn('w7')
-  load.sort(works(), 'w7')
-  load.bringIn('w1')
+  sorter.bringIn('w7')
+  sorter.sort(works(), 'w7')
+  sorter.bringIn('w1')
   expect(read.slice(5)).toEqual(['w7', 'w1'])
-})
-
-test('work is added once, and taken back', () => {
-  saveAdded(['a', 'b'], true)
-  const file = home('added-work.json')
-  const before = [readFileSync(file, 'utf8'), statSync(file).ino]
-  saveAdded(['a'], true)
-  expect([readFileSync(file, 'utf8'), statSync(file).ino]).toEqual(before)
-  saveAdded(['a', 'c'], false)
-  expect([...loadAdded()]).toEqual(['b'])
-  expect(existsSync(`${file}.lock`)).toBe(false)
 })
