@@ -14,6 +14,8 @@ const FLOORS = {
   'src/server': ['context', 'requests', 'pages upkeep routes'],
   'src/cli': ['arguments', 'commands'],
   ui: ['kit', 'text', 'core', 'review', 'aids', 'shell', 'commands'],
+  'ui/kit': ['markup', 'pieces'],
+  'ui/core': ['state', 'layers change', 'engine'],
   'ui/review': [
     'upstairs.ts flow',
     'model',
@@ -39,6 +41,14 @@ const FLOORS = {
     'fixtures',
   ],
   'ui/shell': ['open', 'codebase layout notices project', 'changes', 'files', 'header'],
+  'ui/review/talk': ['sending', 'cards'],
+  'ui/review/map': ['layout', 'drawing'],
+  'ui/review/pane': ['overview find'],
+  'ui/aids/browser': ['stream'],
+  'ui/aids/notes': ['places'],
+  'ui/aids/walks': ['walking', 'share', 'views'],
+  'ui/shell/files': ['tree steps'],
+  'ui/shell/codebase': ['cards'],
   'ui/commands': ['keys', 'moves palette'],
   desktop: ['shell', 'engine updates'],
 }

@@ -44,13 +44,13 @@ export interface DiffPage {
 
 const SCRIPT = `
   import './main.ts'
-  import { redraw } from './core/redraw.ts'
-  import { pageState } from './core/state.ts'
+  import { redraw } from './core/state/redraw.ts'
+  import { pageState } from './core/state/state.ts'
   import { renderTokens, tokenizeLine } from './text/highlight.ts'
   import { openFileAt } from './review/model/selection.ts'
   import { loadFileLines } from './review/model/worktree-files.ts'
   import { openPeek } from './review/detail/peek.ts'
-  import { ports } from './core/ports.ts'
+  import { openAgentTab } from './review/talk/agent-tab.ts'
 
   const painted = () =>
     new Promise((done) => {
@@ -62,7 +62,7 @@ const SCRIPT = `
     openFileAt,
     openPeek,
     loadFileLines,
-    openAgentTab: () => ports.review.openAgentTab(),
+    openAgentTab,
     showComments(comments) {
       pageState.comments = comments
       redraw('pane')

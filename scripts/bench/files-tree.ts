@@ -30,7 +30,7 @@ interface TreePage {
 
 /** How long the whole tree takes to be drawn, and then to have its cursor moved, in milliseconds. */
 async function timeTree(): Promise<{ drawn: number; moved: number }> {
-  const files = ['shell/files/tree.ts', 'shell/files/cursors.ts', 'core/state.ts']
+  const files = ['shell/files/tree/tree.ts', 'shell/files/cursors.ts', 'core/state/state.ts']
   const modules = files.map((file) => `export * from './${file}'`).join('\n')
   const content = await pageScript(modules, { format: 'iife', globalName: 'tree' })
   return inPage(async (page) => {

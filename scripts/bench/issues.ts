@@ -35,7 +35,7 @@ interface Issues {
 }
 
 async function pageModules(): Promise<Issues> {
-  const modules = `export * from './review/issues/collect.ts'; export { pageState } from './core/state.ts'`
+  const modules = `export * from './review/issues/collect.ts'; export { pageState } from './core/state/state.ts'`
   const script = await pageScript(modules)
   return import(`data:text/javascript;base64,${Buffer.from(script).toString('base64')}`)
 }

@@ -32,7 +32,7 @@ interface MapPage {
 /** How long the map alone takes to be drawn, and then to light up for another row, in milliseconds. */
 function timeMap(): Promise<{ drawn: number; lit: number }> {
   return withTurns(async (page) => {
-    const modules = `export { renderMap } from './review/map/render.ts'; export { pageState } from './core/state.ts'`
+    const modules = `export { renderMap } from './review/map/render.ts'; export { pageState } from './core/state/state.ts'`
     const content = await pageScript(modules, { format: 'iife', globalName: 'map' })
     await page.goto('about:blank')
     await page.setContent('<div id="map" style="width: 800px; height: 700px"></div><div id="zoombar"></div>')

@@ -75,27 +75,25 @@ interface AidsPage {
     keepRisks(change: string, answer: object): void
     redraw(view: string): void
     draw(el: Box, view: View): void
-    ports: {
-      aids: {
-        renderMustRisks(): View
-        renderWorthChecking(): View
-        renderWalkHeader(): View
-        riskCardsForFile(path: string, hunk: number, hunks: number, lines: number[]): Map<number, View>
-      }
+    upstairs: {
+      renderMustRisks(): View
+      renderWorthChecking(): View
+      renderWalkHeader(): View
+      riskCardsForFile(path: string, hunk: number, hunks: number, lines: number[]): Map<number, View>
     }
   }
 }
 
 const SCRIPT = `
   import './main.ts'
-  import { aidsState } from './core/aids-state.ts'
-  import { ports } from './core/ports.ts'
-  import { redraw } from './core/redraw.ts'
+  import { aidsState } from './core/state/aids-state.ts'
+  import { upstairs } from './review/upstairs.ts'
+  import { redraw } from './core/state/redraw.ts'
   import { keepRisks } from './core/risk-model.ts'
-  import { pageState } from './core/state.ts'
+  import { pageState } from './core/state/state.ts'
   import { tourState, walkthroughCache } from './core/walk-model.ts'
-  import { draw } from './kit/draw.ts'
-  window.aids = { aidsState, ports, redraw, keepRisks, pageState, tourState, walkthroughCache, draw }`
+  import { draw } from './kit/markup/draw.ts'
+  window.aids = { aidsState, upstairs, redraw, keepRisks, pageState, tourState, walkthroughCache, draw }`
 
 async function withAids<T>(run: (page: Page) => Promise<T>): Promise<T> {
   const script = await pageScript(SCRIPT)
@@ -111,7 +109,7 @@ function timeAids(scale: 1 | 0.1): Promise<{ first: number; again: number }> {
   return withAids((page) =>
     page.evaluate((told) => {
       const { aids, document } = globalThis as unknown as AidsPage
-      const { renderMustRisks, renderWorthChecking, renderWalkHeader, riskCardsForFile } = aids.ports.aids
+      const { renderMustRisks, renderWorthChecking, renderWalkHeader, riskCardsForFile } = aids.upstairs
       const drawAll = (els: readonly Box[]) => {
         aids.redraw('strip')
         // Of the file in the pane.

@@ -1,11 +1,11 @@
-import { aidsState } from '../core/aids-state.ts'
-import type { Closable } from '../core/closable.ts'
-import { closeLayer, isOpen } from '../core/layers.ts'
+import type { Closable } from '../core/layers/closable.ts'
+import { closeLayer, isOpen } from '../core/layers/layers.ts'
+import { aidsState } from '../core/state/aids-state.ts'
 import { tourState } from '../core/walk-model.ts'
 import { closeExplain } from './explain/explain.ts'
 import { showMore } from './story/strip.ts'
-import { switchMenu } from './walks/comment-walk-menu.ts'
-import { closeStep } from './walks/walkthrough.ts'
+import { switchMenu } from './walks/views/comment-walk-menu.ts'
+import { closeStep } from './walks/walking/walkthrough.ts'
 
 /** What Escape closes of the reading aids. */
 export const closing = {

@@ -1,4 +1,4 @@
-import { exportedPage } from '../core/state.ts'
+import { exportedPage } from '../core/state/state.ts'
 import { startAi } from './ai-source/ai-sheet.ts'
 import { startBrowserView } from './browser/view.ts'
 import { followStripTarget, startExplain } from './explain/explain.ts'
@@ -12,7 +12,7 @@ import { startStrip } from './story/strip.ts'
 import { type Upstairs, upstairs } from './upstairs.ts'
 import { startRisks } from './verdicts/start.ts'
 import { startWalks } from './walks/start.ts'
-import { resumeWalkthrough } from './walks/walkthrough.ts'
+import { resumeWalkthrough } from './walks/walking/walkthrough.ts'
 
 /** Puts what helps to read a change in place, and settings and setup. */
 export function startAids(shell: Upstairs): void {

@@ -1,13 +1,13 @@
 import { askAboutChecks } from '../aids/explain/checks.ts'
 import { closeExplain } from '../aids/explain/explain.ts'
-import { aidsState } from '../core/aids-state.ts'
-import { redraw } from '../core/redraw.ts'
-import { pageState } from '../core/state.ts'
-import { byId } from '../kit/elements.ts'
+import { aidsState } from '../core/state/aids-state.ts'
+import { redraw } from '../core/state/redraw.ts'
+import { pageState } from '../core/state/state.ts'
+import { byId } from '../kit/markup/elements.ts'
 import { moveFocus } from '../kit/move-focus.ts'
 import { currentDiff } from '../review/model/scroll.ts'
 import { panelRows } from '../review/pane/focus.ts'
-import { setCommentStatus } from '../review/talk/actions.ts'
+import { setCommentStatus } from '../review/talk/sending/actions.ts'
 import { reveal } from '../shell/layout/start.ts'
 
 export function focusMap(): void {

@@ -1,4 +1,4 @@
-import { layersAllow, layerTakes } from '../core/layers.ts'
+import { layersAllow, layerTakes } from '../core/layers/layers.ts'
 import { type ShortcutId, shortcuts } from '../core/shortcuts.ts'
 import { bindings } from './bindings.ts'
 import { inField } from './keys/focus.ts'

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { takeArchiveList } from './archive-list.ts'
-import { archivedChanges } from './state.ts'
+import { archivedChanges } from './state/state.ts'
 
 test('the archive of an older page goes to the engine once', async () => {
   onTestFinished(() => void vi.unstubAllGlobals())

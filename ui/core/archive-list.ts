@@ -1,8 +1,8 @@
 import type { ArchiveEntry } from '../../common/records/work.ts'
 import { toast } from '../kit/toast.ts'
-import { postJson } from './requests.ts'
-import { archivedChanges, exportedPage } from './state.ts'
-import { readJson, writeJson } from './storage.ts'
+import { postJson } from './engine/requests.ts'
+import { archivedChanges, exportedPage } from './state/state.ts'
+import { readJson, writeJson } from './state/storage.ts'
 
 type ArchiveList = Record<string, ArchiveEntry>
 

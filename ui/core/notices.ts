@@ -1,4 +1,4 @@
-import { pageState, prefsState } from './state.ts'
+import { pageState, prefsState } from './state/state.ts'
 
 const WAIT_MS = 10_000
 

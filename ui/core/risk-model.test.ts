@@ -1,7 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { Risk } from '../../common/records/risks.ts'
 import { sampleChange } from '../../test/support/sample-change.ts'
-import { aidsState } from './aids-state.ts'
 import {
   keepMark,
   keepRisks,
@@ -13,7 +12,8 @@ import {
   stepCheckRisks,
   tourRisks,
 } from './risk-model.ts'
-import { pageState } from './state.ts'
+import { aidsState } from './state/aids-state.ts'
+import { pageState } from './state/state.ts'
 import { tourState, walkthroughCache } from './walk-model.ts'
 
 const ORDERS = 'src/services/OrderService.ts'

@@ -1,7 +1,7 @@
-import { changeOpen } from './changes.ts'
-import { redraw } from './redraw.ts'
-import { type Theme, themeState } from './state.ts'
-import { readText, writeText } from './storage.ts'
+import { changeOpen } from './change/changes.ts'
+import { redraw } from './state/redraw.ts'
+import { type Theme, themeState } from './state/state.ts'
+import { readText, writeText } from './state/storage.ts'
 
 const KEY = 'quillmap-theme'
 

@@ -1,5 +1,5 @@
 import type { UpdateState } from '../../common/records/updates.ts'
-import { clock } from '../kit/text.ts'
+import { clock } from '../kit/pieces/text.ts'
 
 /** How the app's updater stands, in one line; empty without a state. */
 export function updateStatusLine(state: UpdateState | null | undefined): string {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Analysis } from '../../common/records/analysis.ts'
-import { hashOn, hashWord, START } from './hash.ts'
-import { marks, pageState } from './state.ts'
+import { hashOn, hashWord, START } from './state/hash.ts'
+import { marks, pageState } from './state/state.ts'
 import { fileHash, viewedState } from './viewed.ts'
 
 const hashText = (text: string) => hashWord(hashOn(START, text))

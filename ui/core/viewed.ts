@@ -1,11 +1,11 @@
 import type { AnalysisFile } from '../../common/records/analysis.ts'
 import { toast } from '../kit/toast.ts'
-import { filesByPath } from './change-index.ts'
-import { hashOn, hashWord, START } from './hash.ts'
-import { redraw } from './redraw.ts'
-import { postJson } from './requests.ts'
-import { exportedPage, marks, pageState } from './state.ts'
-import { writeJson } from './storage.ts'
+import { filesByPath } from './change/change-index.ts'
+import { postJson } from './engine/requests.ts'
+import { hashOn, hashWord, START } from './state/hash.ts'
+import { redraw } from './state/redraw.ts'
+import { exportedPage, marks, pageState } from './state/state.ts'
+import { writeJson } from './state/storage.ts'
 
 const hashes = new WeakMap<AnalysisFile, string>()
 

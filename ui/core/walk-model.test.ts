@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { CommentWalk, WalkStep, Walkthrough } from '../../common/records/walkthrough.ts'
 import { hunk, sampleChange } from '../../test/support/sample-change.ts'
-import { pageState } from './state.ts'
+import { pageState } from './state/state.ts'
 import {
   currentPart,
   currentStep,

@@ -11,11 +11,11 @@ import type {
   Walkthrough,
   WalkthroughReply,
 } from '../../common/records/walkthrough.ts'
-import { filesByPath } from './change-index.ts'
-import { changeOpen } from './changes.ts'
-import { perAnalysis, perRecord } from './per-analysis.ts'
-import { perChange } from './per-change.ts'
-import { pageState } from './state.ts'
+import { filesByPath } from './change/change-index.ts'
+import { changeOpen } from './change/changes.ts'
+import { perAnalysis, perRecord } from './state/per-analysis.ts'
+import { perChange } from './state/per-change.ts'
+import { pageState } from './state/state.ts'
 import { viewedState } from './viewed.ts'
 
 /** An agent's answer to a comment, of which there is a walkthrough. */

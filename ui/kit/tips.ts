@@ -1,6 +1,6 @@
-import { draw } from './draw.ts'
-import { html, trusted } from './html.ts'
-import { keysHtml } from './keys.ts'
+import { draw } from './markup/draw.ts'
+import { html, trusted } from './markup/html.ts'
+import { keysHtml } from './pieces/keys.ts'
 
 const EDGE = 8
 const GAP = 6

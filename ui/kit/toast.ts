@@ -1,4 +1,4 @@
-import { byId } from './elements.ts'
+import { byId } from './markup/elements.ts'
 
 export interface ToastAction {
   label: string

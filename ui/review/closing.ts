@@ -1,8 +1,8 @@
-import type { Closable } from '../core/closable.ts'
-import { closeLayer, isOpen } from '../core/layers.ts'
-import { redraw } from '../core/redraw.ts'
-import { reviewState } from '../core/review-state.ts'
-import { pageState } from '../core/state.ts'
+import type { Closable } from '../core/layers/closable.ts'
+import { closeLayer, isOpen } from '../core/layers/layers.ts'
+import { redraw } from '../core/state/redraw.ts'
+import { reviewState } from '../core/state/review-state.ts'
+import { pageState } from '../core/state/state.ts'
 import { peekBack, peekElement } from './detail/peek.ts'
 import { closeCard, openCards } from './issues/open-cards.ts'
 import { clearLineSelection } from './lines/selection.ts'
@@ -11,7 +11,7 @@ import { legend } from './map/tools.ts'
 import { closeGroup, closeIssue, stepBack } from './pane/actions.ts'
 import { closePopovers, popoverOpen } from './pane/popovers.ts'
 import { agentTabShown } from './pane/tab-row.ts'
-import { cancelComposer, composerShown } from './talk/composer.ts'
+import { cancelComposer, composerShown } from './talk/sending/composer.ts'
 
 /** What Escape closes in map, pane and diff. */
 export const closing = {

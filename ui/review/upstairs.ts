@@ -1,6 +1,6 @@
 import type { Comment, CommentTurn } from '../../common/records/comments.ts'
 import type { MapNode } from '../../common/records/map.ts'
-import type { Html } from '../kit/html.ts'
+import type { Html } from '../kit/markup/html.ts'
 
 /** What map, pane and diff need of the rooms above them, which draw into them what helps to read a change. */
 export interface Upstairs {

@@ -1,9 +1,9 @@
 import { openSettings } from '../aids/settings/settings.ts'
-import { draw } from '../kit/draw.ts'
-import { byId } from '../kit/elements.ts'
 import { on } from '../kit/events.ts'
-import { html } from '../kit/html.ts'
-import { icons } from '../kit/icons.ts'
+import { draw } from '../kit/markup/draw.ts'
+import { byId } from '../kit/markup/elements.ts'
+import { html } from '../kit/markup/html.ts'
+import { icons } from '../kit/pieces/icons.ts'
 
 /** Narrower than this, the sidebar's foot has no room for words. */
 const ROOMY = 266

@@ -1,4 +1,4 @@
-import { desktop } from '../core/state.ts'
+import { desktop } from '../core/state/state.ts'
 
 const AGAIN_AFTER = 60_000
 

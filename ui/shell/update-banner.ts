@@ -1,8 +1,8 @@
 import type { UpdateState } from '../../common/records/updates.ts'
-import { desktop } from '../core/state.ts'
-import { draw } from '../kit/draw.ts'
+import { desktop } from '../core/state/state.ts'
 import { on } from '../kit/events.ts'
-import { type Html, html } from '../kit/html.ts'
+import { draw } from '../kit/markup/draw.ts'
+import { type Html, html } from '../kit/markup/html.ts'
 
 const READY_NOTE = 'Restart when it suits you. It also installs the next time Quillo quits.'
 const MANUAL_NOTE = 'This one needs a one-time download. Your projects and settings stay.'

@@ -1,6 +1,6 @@
-import { type Html, html } from '../kit/html.ts'
-import { icons } from '../kit/icons.ts'
-import { plural } from '../kit/text.ts'
+import { type Html, html } from '../kit/markup/html.ts'
+import { icons } from '../kit/pieces/icons.ts'
+import { plural } from '../kit/pieces/text.ts'
 import { type LineState, renderTokens, tokenizeLine } from './highlight.ts'
 import type { Language } from './languages.ts'
 

@@ -1,4 +1,4 @@
-import { esc, type Html, trusted } from '../kit/html.ts'
+import { esc, type Html, trusted } from '../kit/markup/html.ts'
 import { HIGHLIGHT_LANGUAGES, type Language, type LanguageRules } from './languages.ts'
 
 /** A coloured piece of a line of code. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { html } from '../kit/html.ts'
+import { html } from '../kit/markup/html.ts'
 import { inlineHtml, lineHtml, plainText } from './inline.ts'
 import { type FileRef, refLabel } from './refs.ts'
 

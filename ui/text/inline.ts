@@ -1,5 +1,5 @@
-import { esc, type Html, html, trusted } from '../kit/html.ts'
-import { fileName } from '../kit/text.ts'
+import { esc, type Html, html, trusted } from '../kit/markup/html.ts'
+import { fileName } from '../kit/pieces/text.ts'
 import { type FileRef, parseRef, scanRefs } from './refs.ts'
 
 /** Gives what stands for a place in the code, from the words that name it. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Image } from '../../common/records/comments.ts'
-import { html } from '../kit/html.ts'
+import { html } from '../kit/markup/html.ts'
 import { plainText } from './inline.ts'
 import { markdownHtml } from './markdown.ts'
 import { refLabel } from './refs.ts'

@@ -1,6 +1,6 @@
 import type { Image } from '../../common/records/comments.ts'
-import { type Html, html } from '../kit/html.ts'
-import { folderName } from '../kit/text.ts'
+import { type Html, html } from '../kit/markup/html.ts'
+import { folderName } from '../kit/pieces/text.ts'
 import { stripAgentTags } from './agent-tags.ts'
 import { codeBlockHtml } from './fence.ts'
 import { inlineHtml, type PlaceRef } from './inline.ts'

@@ -1,6 +1,6 @@
 import { bySuffix, filesEnding } from '../../common/by-suffix.ts'
-import { fileName } from '../kit/text.ts'
-import { EXTS } from '../kit/vocabulary.ts'
+import { fileName } from '../kit/pieces/text.ts'
+import { EXTS } from '../kit/pieces/vocabulary.ts'
 
 /** A place in a file, as a text names it. */
 export interface FileRef {

@@ -1,6 +1,6 @@
 import { CODE_SIGN_IN } from '../../../common/build-settings.ts'
-import { type Html, html } from '../../kit/html.ts'
-import { dashedRing } from '../../kit/icons.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { dashedRing } from '../../kit/pieces/icons.ts'
 import { type AccountSheetState, mailService } from './account-state.ts'
 
 const MEANS = CODE_SIGN_IN ? 'a 6‑digit code' : 'a sign‑in link'

@@ -1,11 +1,11 @@
 import { RUNNER_NAME } from '../../../common/model-servers.ts'
-import { aidsState } from '../../core/aids-state.ts'
-import { redraw } from '../../core/redraw.ts'
-import { exportedPage } from '../../core/state.ts'
-import { readText, writeText } from '../../core/storage.ts'
+import { aidsState } from '../../core/state/aids-state.ts'
+import { redraw } from '../../core/state/redraw.ts'
+import { exportedPage } from '../../core/state/state.ts'
+import { readText, writeText } from '../../core/state/storage.ts'
 import { on } from '../../kit/events.ts'
-import { type Html, html } from '../../kit/html.ts'
-import { icons } from '../../kit/icons.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { icons } from '../../kit/pieces/icons.ts'
 
 const GONE = 'quillmap-ai-nudge'
 

@@ -1,9 +1,9 @@
 import { isLoopback, RUNNER_NAME } from '../../../common/model-servers.ts'
 import type { LocalServer } from '../../../common/records/ai.ts'
 import type { SetupInfo } from '../../../common/records/setup.ts'
-import { type Html, html } from '../../kit/html.ts'
-import { dashedRing, icons } from '../../kit/icons.ts'
-import { plural } from '../../kit/text.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { dashedRing, icons } from '../../kit/pieces/icons.ts'
+import { plural } from '../../kit/pieces/text.ts'
 
 export type AiTab = 'hosted' | 'local'
 

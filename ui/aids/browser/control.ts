@@ -1,12 +1,12 @@
 import type { TabInput } from '../../../common/records/browser.ts'
-import { redraw } from '../../core/redraw.ts'
-import { postJson } from '../../core/requests.ts'
+import { postJson } from '../../core/engine/requests.ts'
+import { redraw } from '../../core/state/redraw.ts'
 import { toast } from '../../kit/toast.ts'
-import { createInputQueue } from './input.ts'
-import { overlay } from './overlay.ts'
-import { screenEl } from './screen.ts'
-import { browserUrl } from './stream.ts'
-import { browserShown, liveState } from './tabs.ts'
+import { createInputQueue } from './stream/input.ts'
+import { overlay } from './stream/overlay.ts'
+import { screenEl } from './stream/screen.ts'
+import { browserUrl } from './stream/stream.ts'
+import { browserShown, liveState } from './stream/tabs.ts'
 
 const GIVE_BACK_MS = 2 * 60_000
 

@@ -1,7 +1,7 @@
-import { browserState } from '../../core/browser-info.ts'
-import { type Html, html } from '../../kit/html.ts'
-import { dashedRing } from '../../kit/icons.ts'
-import { activeTab, tabLabel } from './tabs.ts'
+import { browserState } from '../../core/engine/browser-info.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { dashedRing } from '../../kit/pieces/icons.ts'
+import { activeTab, tabLabel } from './stream/tabs.ts'
 import { agentName } from './toolbar.ts'
 
 /** What is missing before there is anything to watch, and the one step that helps; nothing while there is. */

@@ -1,10 +1,10 @@
-import { pageState } from '../../core/state.ts'
-import { isMac } from '../../kit/keys.ts'
+import { pageState } from '../../core/state/state.ts'
+import { isMac } from '../../kit/pieces/keys.ts'
 import { copyText, toast } from '../../kit/toast.ts'
 import { goTo, selectedText, send, setControl, toggleAnnotating } from './control.ts'
-import { keyInput } from './input.ts'
-import { overlay } from './overlay.ts'
-import { activeTab, browserShown, liveState } from './tabs.ts'
+import { keyInput } from './stream/input.ts'
+import { overlay } from './stream/overlay.ts'
+import { activeTab, browserShown, liveState } from './stream/tabs.ts'
 import { editAddress } from './toolbar.ts'
 
 /** What a browser does itself with ⌘ or Ctrl and a key. */

@@ -1,8 +1,8 @@
 import { toast } from '../../kit/toast.ts'
 import { send } from './control.ts'
-import { overlay, type Point } from './overlay.ts'
-import { screenEl, screenScale, stageEl } from './screen.ts'
-import { liveState } from './tabs.ts'
+import { overlay, type Point } from './stream/overlay.ts'
+import { screenEl, screenScale, stageEl } from './stream/screen.ts'
+import { liveState } from './stream/tabs.ts'
 
 const POINTER_MS = 16
 const BUTTONS = ['left', 'middle', 'right'] as const

@@ -1,7 +1,7 @@
-import { browserState, fetchBrowserInfo } from '../../core/browser-info.ts'
-import { redraw } from '../../core/redraw.ts'
-import { pageState } from '../../core/state.ts'
-import { overlay } from './overlay.ts'
+import { browserState, fetchBrowserInfo } from '../../core/engine/browser-info.ts'
+import { redraw } from '../../core/state/redraw.ts'
+import { pageState } from '../../core/state/state.ts'
+import { overlay } from './stream/overlay.ts'
 import {
   activeTab,
   agentBrowserConnected,
@@ -10,7 +10,7 @@ import {
   liveState,
   OWN_ACTION_MS,
   worktreeBrowserTabs,
-} from './tabs.ts'
+} from './stream/tabs.ts'
 import { selectTab, stopWatching, watch } from './watching.ts'
 
 const POLL_MS = 3000

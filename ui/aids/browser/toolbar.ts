@@ -1,15 +1,23 @@
 import type { OtherTab } from '../../../common/records/browser.ts'
-import { browserState } from '../../core/browser-info.ts'
-import { currentChange, latestAgent } from '../../core/changes.ts'
-import { isOpen } from '../../core/layers.ts'
-import { menuLayer } from '../../core/menu-layer.ts'
-import { draw } from '../../kit/draw.ts'
-import { byId } from '../../kit/elements.ts'
-import { type Html, html } from '../../kit/html.ts'
-import { dashedRing, icons } from '../../kit/icons.ts'
-import { browserDevices } from './input.ts'
-import { overlay } from './overlay.ts'
-import { activeTab, agentBrowsing, isPageUrl, liveState, shownUrl, tabLabel, worktreeBrowserTabs } from './tabs.ts'
+import { currentChange, latestAgent } from '../../core/change/changes.ts'
+import { browserState } from '../../core/engine/browser-info.ts'
+import { isOpen } from '../../core/layers/layers.ts'
+import { menuLayer } from '../../core/layers/menu-layer.ts'
+import { draw } from '../../kit/markup/draw.ts'
+import { byId } from '../../kit/markup/elements.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { dashedRing, icons } from '../../kit/pieces/icons.ts'
+import { browserDevices } from './stream/input.ts'
+import { overlay } from './stream/overlay.ts'
+import {
+  activeTab,
+  agentBrowsing,
+  isPageUrl,
+  liveState,
+  shownUrl,
+  tabLabel,
+  worktreeBrowserTabs,
+} from './stream/tabs.ts'
 
 /** One button a tab, and one for a new one. */
 export function tabsHtml(): Html {

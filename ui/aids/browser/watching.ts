@@ -1,11 +1,11 @@
 import type { StreamPacket, TabState, ViewSize } from '../../../common/records/browser.ts'
 import { send } from './control.ts'
-import { browserDevices } from './input.ts'
-import { overlay } from './overlay.ts'
-import { samePage } from './page-url.ts'
-import { clearScreen, hasPicture, paintSoon, showFrame, stageEl } from './screen.ts'
-import { watchTab } from './stream.ts'
-import { browserShown, liveState, OWN_ACTION_MS, shownUrl } from './tabs.ts'
+import { browserDevices } from './stream/input.ts'
+import { overlay } from './stream/overlay.ts'
+import { samePage } from './stream/page-url.ts'
+import { clearScreen, hasPicture, paintSoon, showFrame, stageEl } from './stream/screen.ts'
+import { watchTab } from './stream/stream.ts'
+import { browserShown, liveState, OWN_ACTION_MS, shownUrl } from './stream/tabs.ts'
 import { drawBar } from './toolbar.ts'
 
 const SIZE_MS = 150

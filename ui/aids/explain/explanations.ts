@@ -1,10 +1,10 @@
 import type { AiOffState } from '../../../common/records/ai.ts'
 import type { ExplainReply, Explanation } from '../../../common/records/explanations.ts'
-import { readAiText } from '../../core/ai-texts.ts'
-import { joinWishes, oneAtATime } from '../../core/one-at-a-time.ts'
-import { sessionQuery } from '../../core/page-api.ts'
-import { redraw } from '../../core/redraw.ts'
-import { pageState } from '../../core/state.ts'
+import { readAiText } from '../../core/engine/ai-texts.ts'
+import { joinWishes, oneAtATime } from '../../core/engine/one-at-a-time.ts'
+import { sessionQuery } from '../../core/engine/page-api.ts'
+import { redraw } from '../../core/state/redraw.ts'
+import { pageState } from '../../core/state/state.ts'
 
 /** What is known of an explanation; "loading" until the engine has answered a wish to have it written. */
 interface KeptExplanation {

@@ -1,7 +1,7 @@
 import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
 import { MAX_FEEDBACK } from '../../../common/feedback-kinds.ts'
 import type { FeedbackContext, FeedbackKind } from '../../../common/records/feedback.ts'
-import { grouped, plural } from '../../kit/text.ts'
+import { grouped, plural } from '../../kit/pieces/text.ts'
 
 // What is said of a note and of where it was written: plain values in, texts out.
 

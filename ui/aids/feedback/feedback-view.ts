@@ -1,8 +1,8 @@
 import { FEEDBACK_KINDS, MAX_FEEDBACK } from '../../../common/feedback-kinds.ts'
 import type { FeedbackContext, FeedbackKind } from '../../../common/records/feedback.ts'
-import { type Html, html } from '../../kit/html.ts'
-import { icons } from '../../kit/icons.ts'
-import { keysHtml } from '../../kit/keys.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { icons } from '../../kit/pieces/icons.ts'
+import { keysHtml } from '../../kit/pieces/keys.ts'
 import { contextLine, contextRows, counter, KIND_LABEL } from './feedback-model.ts'
 import type { FeedbackShot } from './feedback-shot.ts'
 

@@ -1,10 +1,10 @@
 import type { Comment, Image } from '../../../common/records/comments.ts'
 import type { PageBox, PageInfo } from '../../../common/records/page-notes.ts'
-import { assetUrl } from '../../core/page-api.ts'
-import { type Html, html } from '../../kit/html.ts'
-import { keysHtml } from '../../kit/keys.ts'
-import { fileName } from '../../kit/text.ts'
-import { pagePath } from '../browser/page-url.ts'
+import { assetUrl } from '../../core/engine/page-api.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { keysHtml } from '../../kit/pieces/keys.ts'
+import { fileName } from '../../kit/pieces/text.ts'
+import { pagePath } from '../browser/stream/page-url.ts'
 
 const PIN_WIDTH = 22
 

@@ -1,5 +1,5 @@
 import type { Comment } from '../../../common/records/comments.ts'
-import { readJson, writeJson } from '../../core/storage.ts'
+import { readJson, writeJson } from '../../core/state/storage.ts'
 
 const keyOf = (change: string) => `quillmap-notes-cleared-${change}`
 

@@ -1,7 +1,7 @@
-import { redraw } from '../../core/redraw.ts'
-import { liveState } from '../browser/tabs.ts'
-import { askPage } from './ask-page.ts'
+import { redraw } from '../../core/state/redraw.ts'
+import { liveState } from '../browser/stream/tabs.ts'
 import { drawNotes } from './marks.ts'
+import { askPage } from './places/ask-page.ts'
 import { isHere, noteEntries, notesState } from './state.ts'
 
 const LOCATE_MS = 120

@@ -1,9 +1,9 @@
 import type { PageBox } from '../../../common/records/page-notes.ts'
-import { draw, fragment } from '../../kit/draw.ts'
-import { byId } from '../../kit/elements.ts'
-import { onStage, stageEl } from '../browser/screen.ts'
-import { placeNote } from './note-place.ts'
+import { draw, fragment } from '../../kit/markup/draw.ts'
+import { byId } from '../../kit/markup/elements.ts'
+import { onStage, stageEl } from '../browser/stream/screen.ts'
 import { type NoteEntry, noteChipHtml, resolvedHtml, writingHtml } from './note-view.ts'
+import { placeNote } from './places/note-place.ts'
 import { type Begun, isChanged, notesState, placeOf } from './state.ts'
 
 /** What stands in the popup. */

@@ -1,6 +1,6 @@
-import { type Html, html } from '../../kit/html.ts'
-import { keysHtml } from '../../kit/keys.ts'
-import { plural } from '../../kit/text.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { keysHtml } from '../../kit/pieces/keys.ts'
+import { plural } from '../../kit/pieces/text.ts'
 import { type NoteEntry, noteRowHtml } from './note-view.ts'
 import { isChanged, isHere, noteAgent, noteEntries, notesState } from './state.ts'
 

@@ -1,7 +1,6 @@
 import type { Risk } from '../../../common/records/risks.ts'
-import { aidsState } from '../../core/aids-state.ts'
-import { agentName, unique } from '../../core/change-words.ts'
-import { currentChange, workingAgent } from '../../core/changes.ts'
+import { agentName, unique } from '../../core/change/change-words.ts'
+import { currentChange, workingAgent } from '../../core/change/changes.ts'
 import {
   firstChangedLine,
   isOpenRisk,
@@ -16,13 +15,14 @@ import {
   shownRisks,
   stepCoversRisk,
 } from '../../core/risk-model.ts'
-import { pageState } from '../../core/state.ts'
+import { aidsState } from '../../core/state/aids-state.ts'
+import { pageState } from '../../core/state/state.ts'
 import { currentStep, tourState } from '../../core/walk-model.ts'
-import { type Html, html } from '../../kit/html.ts'
-import { dashedRing, icons } from '../../kit/icons.ts'
-import { panelSectionHtml } from '../../kit/sections.ts'
-import { riskKindLabels } from '../../kit/vocabulary.ts'
-import { currentFixAction } from '../../review/talk/send-action.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { dashedRing, icons } from '../../kit/pieces/icons.ts'
+import { panelSectionHtml } from '../../kit/pieces/sections.ts'
+import { riskKindLabels } from '../../kit/pieces/vocabulary.ts'
+import { currentFixAction } from '../../review/talk/sending/send-action.ts'
 import { plainText } from '../../text/inline.ts'
 import { riskAnchor, riskArea } from './risk-area.ts'
 import { possessive, riskFixState, riskStatus } from './risk-status.ts'

@@ -1,12 +1,12 @@
 import type { AiOffState } from '../../../common/records/ai.ts'
 import type { RisksReply } from '../../../common/records/risks.ts'
-import { readAiText } from '../../core/ai-texts.ts'
-import { currentChange, workingAgent } from '../../core/changes.ts'
-import { joinWishes, oneAtATime } from '../../core/one-at-a-time.ts'
-import { queryOf } from '../../core/page-api.ts'
-import { keepScroll, redraw } from '../../core/redraw.ts'
+import { currentChange, workingAgent } from '../../core/change/changes.ts'
+import { readAiText } from '../../core/engine/ai-texts.ts'
+import { joinWishes, oneAtATime } from '../../core/engine/one-at-a-time.ts'
+import { queryOf } from '../../core/engine/page-api.ts'
 import { keepRisks, riskCache } from '../../core/risk-model.ts'
-import { exportedPage, pageState } from '../../core/state.ts'
+import { keepScroll, redraw } from '../../core/state/redraw.ts'
+import { exportedPage, pageState } from '../../core/state/state.ts'
 import { noticeMustRisks } from './risk-notices.ts'
 
 /** At the start many changes may have some. */

@@ -1,10 +1,10 @@
 import type { Risk } from '../../../common/records/risks.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
-import { branchEnd, changeTitle } from '../../core/changes.ts'
+import { branchEnd, changeTitle } from '../../core/change/changes.ts'
+import { usageEvent } from '../../core/engine/page-api.ts'
 import { batch, mayNotify } from '../../core/notices.ts'
-import { usageEvent } from '../../core/page-api.ts'
 import { riskCache, riskSummary } from '../../core/risk-model.ts'
-import { pageState } from '../../core/state.ts'
+import { pageState } from '../../core/state/state.ts'
 import { upstairs } from '../upstairs.ts'
 
 /** Keys of the risks that the page has come to know, by change id: each is told once. */

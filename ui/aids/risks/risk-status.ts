@@ -1,6 +1,6 @@
 import type { Comment } from '../../../common/records/comments.ts'
 import type { KeptRisks } from '../../core/risk-model.ts'
-import { clock, minutesAgo, plural } from '../../kit/text.ts'
+import { clock, minutesAgo, plural } from '../../kit/pieces/text.ts'
 
 /** "Codex’s", or "the" when nobody knows who it was. */
 export function possessive(agent: string): string {

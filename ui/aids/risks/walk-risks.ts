@@ -1,6 +1,6 @@
 import { isOpenRisk, riskState, riskWalkLink, shownRisks, tourRisks } from '../../core/risk-model.ts'
 import { tourState } from '../../core/walk-model.ts'
-import { type Html, html } from '../../kit/html.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
 import { mustRiskCardsHtml, riskStatusHtml, worthCheckingHtml } from './risk-cards.ts'
 
 /** What of the open walkthrough's areas is to be settled before merging. */

@@ -1,8 +1,8 @@
 import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
 import type { AgentKind } from '../../../common/records/agents.ts'
-import { browserState, fetchBrowserInfo } from '../../core/browser-info.ts'
-import { redraw } from '../../core/redraw.ts'
-import { getJson, postJson } from '../../core/requests.ts'
+import { browserState, fetchBrowserInfo } from '../../core/engine/browser-info.ts'
+import { getJson, postJson } from '../../core/engine/requests.ts'
+import { redraw } from '../../core/state/redraw.ts'
 import { copyText, toast } from '../../kit/toast.ts'
 import { loadSetupInfo, missingConnections, postSetup, setupState } from './setup-info.ts'
 

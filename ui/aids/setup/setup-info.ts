@@ -1,10 +1,10 @@
 import type { AgentKind } from '../../../common/records/agents.ts'
 import type { BrowserInfo } from '../../../common/records/browser.ts'
 import type { SetupAgent, SetupInfo } from '../../../common/records/setup.ts'
-import { aidsState } from '../../core/aids-state.ts'
-import { keepScroll, redraw } from '../../core/redraw.ts'
-import { getJson, type PostReply, postJson } from '../../core/requests.ts'
-import { marks, prefsState } from '../../core/state.ts'
+import { getJson, type PostReply, postJson } from '../../core/engine/requests.ts'
+import { aidsState } from '../../core/state/aids-state.ts'
+import { keepScroll, redraw } from '../../core/state/redraw.ts'
+import { marks, prefsState } from '../../core/state/state.ts'
 
 /** What is watched, connected and chosen, as the engine last told it. */
 export const setupState = { info: undefined as SetupInfo | undefined }

@@ -1,9 +1,9 @@
 import type { WorkItem } from '../../../common/records/work.ts'
-import { changeTitle, workingAgent } from '../../core/changes.ts'
+import { changeTitle, workingAgent } from '../../core/change/changes.ts'
 import { lastActive } from '../../core/work-pick.ts'
-import { type Html, html } from '../../kit/html.ts'
-import { dashedRing } from '../../kit/icons.ts'
-import { daysAgo, minutesAgo, plural } from '../../kit/text.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { dashedRing } from '../../kit/pieces/icons.ts'
+import { daysAgo, minutesAgo, plural } from '../../kit/pieces/text.ts'
 
 const DAY_MS = 24 * 60 * 60_000
 

@@ -1,7 +1,7 @@
-import { openStory } from '../../core/open-story.ts'
-import { redraw } from '../../core/redraw.ts'
-import { draw } from '../../kit/draw.ts'
-import { html } from '../../kit/html.ts'
+import { openStory } from '../../core/change/open-story.ts'
+import { redraw } from '../../core/state/redraw.ts'
+import { draw } from '../../kit/markup/draw.ts'
+import { html } from '../../kit/markup/html.ts'
 
 const CLOCK_MS = 1000
 const CLOCK_FROM_SECONDS = 3

@@ -1,7 +1,7 @@
 import type { Story, StoryFile, WhySource } from '../../../common/records/story.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
-import { type Html, html } from '../../kit/html.ts'
-import { clock, fileName } from '../../kit/text.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { clock, fileName } from '../../kit/pieces/text.ts'
 import { inlineMarkdown } from '../../review/embeds/agent-text.ts'
 
 type Told = Pick<WorkItem, 'agents' | 'pr'>

@@ -1,9 +1,9 @@
 import type { Story } from '../../../common/records/story.ts'
 import type { PendingEdits, WorkItem } from '../../../common/records/work.ts'
-import { storyFiles } from '../../core/open-story.ts'
-import { type Html, html } from '../../kit/html.ts'
-import { dashedRing } from '../../kit/icons.ts'
-import { clock, fileName, plural } from '../../kit/text.ts'
+import { storyFiles } from '../../core/change/open-story.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { dashedRing } from '../../kit/pieces/icons.ts'
+import { clock, fileName, plural } from '../../kit/pieces/text.ts'
 
 const MINUTE = 60_000
 

@@ -1,9 +1,15 @@
 import type { FileNode } from '../../../common/records/map.ts'
 import type { StoryFile } from '../../../common/records/story.ts'
-import { impactSeverity, isAffectedContext, layerLabels, lowerFirst, shortPath } from '../../core/change-words.ts'
-import { storyFiles } from '../../core/open-story.ts'
-import { html } from '../../kit/html.ts'
-import { capitalize, plural } from '../../kit/text.ts'
+import {
+  impactSeverity,
+  isAffectedContext,
+  layerLabels,
+  lowerFirst,
+  shortPath,
+} from '../../core/change/change-words.ts'
+import { storyFiles } from '../../core/change/open-story.ts'
+import { html } from '../../kit/markup/html.ts'
+import { capitalize, plural } from '../../kit/pieces/text.ts'
 import { effectPhrases } from '../../review/flow/data-effects.ts'
 import { entriesReaching } from '../../review/flow/focus.ts'
 import { plainText } from '../../text/inline.ts'

@@ -1,5 +1,5 @@
 import type { MapNode } from '../../../common/records/map.ts'
-import type { FileGroup } from '../../core/review-state.ts'
+import type { FileGroup } from '../../core/state/review-state.ts'
 import type { Issue } from '../../review/issues/issue.ts'
 import { changeStripModel } from './strip-change.ts'
 import { fileStripModel } from './strip-file.ts'

@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
-import type { Html } from '../../kit/html.ts'
-import type { Severity } from '../../kit/icons.ts'
+import type { Html } from '../../kit/markup/html.ts'
+import type { Severity } from '../../kit/pieces/icons.ts'
 import type { Status, StoryNow } from './status.ts'
 
 /** What the strip says of its subject. `l1` and `l2` are markdown. */

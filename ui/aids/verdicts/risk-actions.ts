@@ -1,10 +1,9 @@
 import type { AddedComment, CommentRequest } from '../../../common/records/comments.ts'
 import type { Risk, RiskMark } from '../../../common/records/risks.ts'
-import { filesByPath } from '../../core/change-index.ts'
-import { shortPath } from '../../core/change-words.ts'
-import { queryOf, usageEvent } from '../../core/page-api.ts'
-import { keepScroll, redraw } from '../../core/redraw.ts'
-import { postJson } from '../../core/requests.ts'
+import { filesByPath } from '../../core/change/change-index.ts'
+import { shortPath } from '../../core/change/change-words.ts'
+import { queryOf, usageEvent } from '../../core/engine/page-api.ts'
+import { postJson } from '../../core/engine/requests.ts'
 import {
   keepMark,
   placeLink,
@@ -16,23 +15,24 @@ import {
   stepCheckRisks,
   stepRisks,
 } from '../../core/risk-model.ts'
-import { exportedPage, pageState } from '../../core/state.ts'
+import { keepScroll, redraw } from '../../core/state/redraw.ts'
+import { exportedPage, pageState } from '../../core/state/state.ts'
 import { viewedState } from '../../core/viewed.ts'
 import { tourState } from '../../core/walk-model.ts'
-import { byId } from '../../kit/elements.ts'
+import { byId } from '../../kit/markup/elements.ts'
 import { copyText, toast } from '../../kit/toast.ts'
 import { setSinceMode } from '../../review/diff/since.ts'
 import { scrollIntoPane } from '../../review/model/scroll.ts'
 import { codeAt, nodeById, openFileAt } from '../../review/model/selection.ts'
-import { withdrawComment } from '../../review/talk/actions.ts'
-import { defaultSendTo, newConversationToast, newKind, recipients } from '../../review/talk/agents.ts'
-import { currentFixAction } from '../../review/talk/send-action.ts'
+import { withdrawComment } from '../../review/talk/sending/actions.ts'
+import { defaultSendTo, newConversationToast, newKind, recipients } from '../../review/talk/sending/agents.ts'
+import { currentFixAction } from '../../review/talk/sending/send-action.ts'
 import { plainText } from '../../text/inline.ts'
 import { drawRisks, loadRisks } from '../risks/risk-loader.ts'
 import { riskView } from '../risks/state.ts'
 import { upstairs } from '../upstairs.ts'
-import { askAgent } from '../walks/ask-agent.ts'
-import { goToStep, leaveWalkthrough } from '../walks/walkthrough.ts'
+import { askAgent } from '../walks/walking/ask-agent.ts'
+import { goToStep, leaveWalkthrough } from '../walks/walking/walkthrough.ts'
 
 const drawPane = () => keepScroll(() => redraw('pane'))
 

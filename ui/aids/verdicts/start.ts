@@ -1,10 +1,10 @@
 import type { RiskMark } from '../../../common/records/risks.ts'
-import { keepScroll, redraw } from '../../core/redraw.ts'
+import { keepScroll, redraw } from '../../core/state/redraw.ts'
 import { tourState } from '../../core/walk-model.ts'
 import { on } from '../../kit/events.ts'
 import { openFileAt } from '../../review/model/selection.ts'
 import { riskView } from '../risks/state.ts'
-import { leaveWalkthrough } from '../walks/walkthrough.ts'
+import { leaveWalkthrough } from '../walks/walking/walkthrough.ts'
 import { askAboutRisk, askToFixRisk, goToRisk, lookForRisks, markRisk, toggleRiskItem } from './risk-actions.ts'
 
 /** Puts the risks of a change in place. A saved page knows none. */

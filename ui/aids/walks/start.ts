@@ -1,8 +1,8 @@
-import { aidsState } from '../../core/aids-state.ts'
-import { closeLayer, toggleLayer } from '../../core/layers.ts'
-import { renderAll, setView } from '../../core/redraw.ts'
-import { reviewState } from '../../core/review-state.ts'
-import { pageState } from '../../core/state.ts'
+import { closeLayer, toggleLayer } from '../../core/layers/layers.ts'
+import { aidsState } from '../../core/state/aids-state.ts'
+import { renderAll, setView } from '../../core/state/redraw.ts'
+import { reviewState } from '../../core/state/review-state.ts'
+import { pageState } from '../../core/state/state.ts'
 import { tourState, walkKey, walkthroughCache } from '../../core/walk-model.ts'
 import { on } from '../../kit/events.ts'
 import { gotoAttention } from '../../review/attention/attention.ts'
@@ -10,12 +10,12 @@ import { openFileAt, setSelectionPath } from '../../review/model/selection.ts'
 import { openThread, startReply } from '../../review/talk/card-controls.ts'
 import { openAiSheet } from '../ai-source/ai-sheet.ts'
 import { turnAiOn } from '../ai-source/ai-source.ts'
-import { aboutStep, askAgent, commentOnStep } from './ask-agent.ts'
-import { switchMenu } from './comment-walk-menu.ts'
-import { startSharing } from './share-sheet.ts'
-import { walkState } from './state.ts'
-import { addWhyToWalk, narrateStep, removeUserStep } from './walk-edits.ts'
-import { drawPane, loadWalkPlan } from './walk-loader.ts'
+import { startSharing } from './share/share-sheet.ts'
+import { switchMenu } from './views/comment-walk-menu.ts'
+import { aboutStep, askAgent, commentOnStep } from './walking/ask-agent.ts'
+import { walkState } from './walking/state.ts'
+import { addWhyToWalk, narrateStep, removeUserStep } from './walking/walk-edits.ts'
+import { drawPane, loadWalkPlan } from './walking/walk-loader.ts'
 import {
   checkTour,
   closeTour,
@@ -25,7 +25,7 @@ import {
   showParts,
   splitChange,
   writeWalkthrough,
-} from './walkthrough.ts'
+} from './walking/walkthrough.ts'
 
 /** Puts walkthroughs in place. A saved page has none: nobody is there to write them. */
 export function startWalks(): void {

@@ -1,6 +1,6 @@
-import { type Html, html } from '../../kit/html.ts'
-import { icons } from '../../kit/icons.ts'
-import { keysHtml } from '../../kit/keys.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { icons } from '../../kit/pieces/icons.ts'
+import { keysHtml } from '../../kit/pieces/keys.ts'
 import { matchingRows } from './key-filter.ts'
 import type { KeyGroup, KeyRow } from './key-sheet-groups.ts'
 

@@ -3,9 +3,9 @@ import { playInside } from '../../../test/support/inside-page.ts'
 import { openSavedPage } from '../../../test/support/page.ts'
 import { sampleChange } from '../../../test/support/sample-change.ts'
 import { workItem } from '../../../test/support/work-item.ts'
-import type * as Aids from '../../core/aids-state.ts'
-import type * as Review from '../../core/review-state.ts'
 import type * as RiskModel from '../../core/risk-model.ts'
+import type * as Aids from '../../core/state/aids-state.ts'
+import type * as Review from '../../core/state/review-state.ts'
 import type * as WalkModel from '../../core/walk-model.ts'
 
 /** What is open and has the focus, the key, and the call that it leads to. */

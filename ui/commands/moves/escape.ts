@@ -1,9 +1,9 @@
 import { closing as aids } from '../../aids/closing.ts'
-import type { Closable } from '../../core/closable.ts'
-import { closeLayer, isOpen } from '../../core/layers.ts'
+import type { Closable } from '../../core/layers/closable.ts'
+import { closeLayer, isOpen } from '../../core/layers/layers.ts'
 import { closing as review } from '../../review/closing.ts'
 import { drawer } from '../../review/pane/drawer.ts'
-import { closeFind, findOpen } from '../../review/pane/find.ts'
+import { closeFind, findOpen } from '../../review/pane/find/find.ts'
 import { keySheetOpen, toggleKeySheet } from '../keys/start.ts'
 
 /** Closes what is open, one thing a press, and then takes back the last step on the map. */

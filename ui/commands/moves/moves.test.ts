@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { MapNode } from '../../../common/records/map.ts'
-import { nextFile } from '../../shell/files/next-file.ts'
+import { nextFile } from '../../shell/files/steps/next-file.ts'
 import { codeMarked } from '../../text/code-marks.ts'
 import { nextBox } from './next-box.ts'
 import { nextVisit, type Place, type Visits, withVisit } from './visits.ts'

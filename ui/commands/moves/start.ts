@@ -1,4 +1,4 @@
-import { startFind } from '../../review/pane/find.ts'
+import { startFind } from '../../review/pane/find/find.ts'
 import { startHistory } from './history.ts'
 
 /** History, find, and the steps from file to file. */

@@ -1,5 +1,5 @@
-import type { FileGroup } from '../../core/review-state.ts'
-import type { PanelTab } from '../../core/state.ts'
+import type { FileGroup } from '../../core/state/review-state.ts'
+import type { PanelTab } from '../../core/state/state.ts'
 
 /** Somewhere that the person has been. */
 export interface Place {

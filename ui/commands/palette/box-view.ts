@@ -1,5 +1,5 @@
-import { type Html, html } from '../../kit/html.ts'
-import { keysHtml } from '../../kit/keys.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { keysHtml } from '../../kit/pieces/keys.ts'
 import type { PaletteItem, PaletteScope } from './item.ts'
 import type { Match } from './ranking.ts'
 

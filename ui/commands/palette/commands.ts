@@ -4,13 +4,13 @@ import { openSettings } from '../../aids/settings/settings.ts'
 import { openSetup } from '../../aids/setup/setup-sheet.ts'
 import { toggleStripFold } from '../../aids/story/strip.ts'
 import { markNextStepRisk, toggleStepChecks } from '../../aids/verdicts/risk-actions.ts'
-import { aidsState } from '../../core/aids-state.ts'
-import { changeOpen, currentChange, currentRepo } from '../../core/changes.ts'
-import { postJson } from '../../core/requests.ts'
-import { rescan } from '../../core/rescan.ts'
-import { changedOnly, minimapOn, wideMode } from '../../core/review-state.ts'
+import { changeOpen, currentChange, currentRepo } from '../../core/change/changes.ts'
+import { postJson } from '../../core/engine/requests.ts'
+import { rescan } from '../../core/engine/rescan.ts'
 import { stepCheckRisks, stepRisks } from '../../core/risk-model.ts'
 import { shortcutKeys } from '../../core/shortcuts.ts'
+import { aidsState } from '../../core/state/aids-state.ts'
+import { changedOnly, minimapOn, wideMode } from '../../core/state/review-state.ts'
 import {
   archivedChanges,
   exportedPage,
@@ -21,12 +21,12 @@ import {
   projectState,
   type Theme,
   themeState,
-} from '../../core/state.ts'
+} from '../../core/state/state.ts'
 import { setTheme } from '../../core/theme.ts'
-import { capitalize, fileName, folderName } from '../../kit/text.ts'
+import { capitalize, fileName, folderName } from '../../kit/pieces/text.ts'
 import { copyText, toast } from '../../kit/toast.ts'
+import { mapControls } from '../../review/map/drawing/view.tsx'
 import { toggleMinimap } from '../../review/map/tools.ts'
-import { mapControls } from '../../review/map/view.tsx'
 import { toggleWide } from '../../review/map/wide.ts'
 import { fetchMain } from '../../shell/changes/fetch-main.ts'
 import { openReviewForm } from '../../shell/changes/review-form.ts'

@@ -1,4 +1,4 @@
-import type { Html } from '../../kit/html.ts'
+import type { Html } from '../../kit/markup/html.ts'
 
 /** One row of the palette. */
 export interface PaletteItem {

@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Layer } from '../../../common/records/profile.ts'
-import { GENERATED } from '../../kit/vocabulary.ts'
+import { GENERATED } from '../../kit/pieces/vocabulary.ts'
 
 const TEST_PATH = /\.(test|spec)\.[cm]?[jt]sx?$|(^|\/)(__tests__|e2e|tests?)\//
 

@@ -2,17 +2,17 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Comment } from '../../../common/records/comments.ts'
 import type { WalkStep } from '../../../common/records/walkthrough.ts'
 import { hunk, sampleChange } from '../../../test/support/sample-change.ts'
-import { reviewState } from '../../core/review-state.ts'
-import { pageState } from '../../core/state.ts'
+import { reviewState } from '../../core/state/review-state.ts'
+import { pageState } from '../../core/state/state.ts'
 import { tourState, walkthroughCache } from '../../core/walk-model.ts'
-import { html } from '../../kit/html.ts'
+import { html } from '../../kit/markup/html.ts'
 import { issueCardHtml } from '../issues/card.ts'
 import { issuesByLine } from '../issues/collect.ts'
 import type { Issue } from '../issues/issue.ts'
 import { selectionChipHtml } from '../lines/chip.ts'
 import { whyCardsHtml } from '../lines/why.ts'
-import { renderComposer } from '../talk/composer.ts'
-import { renderThreadCard } from '../talk/thread-card.ts'
+import { renderThreadCard } from '../talk/cards/thread-card.ts'
+import { renderComposer } from '../talk/sending/composer.ts'
 import { type Upstairs, upstairs } from '../upstairs.ts'
 import { renderFileDiff } from './view.ts'
 
@@ -20,8 +20,8 @@ vi.mock('../issues/card.ts', { spy: true })
 vi.mock('../issues/collect.ts', { spy: true })
 vi.mock('../lines/chip.ts', { spy: true })
 vi.mock('../lines/why.ts', { spy: true })
-vi.mock('../talk/composer.ts', { spy: true })
-vi.mock('../talk/thread-card.ts', { spy: true })
+vi.mock('../talk/sending/composer.ts', { spy: true })
+vi.mock('../talk/cards/thread-card.ts', { spy: true })
 
 const FILE = 'src/a.ts'
 const hunks = [hunk(1, 1, '-a\n+b\n c'), hunk(40, 40, '+d\n e')]

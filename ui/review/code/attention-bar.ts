@@ -1,9 +1,9 @@
-import { pageState } from '../../core/state.ts'
-import { type Html, html } from '../../kit/html.ts'
-import { severityDot } from '../../kit/icons.ts'
-import { plural } from '../../kit/text.ts'
+import { pageState } from '../../core/state/state.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { severityDot } from '../../kit/pieces/icons.ts'
+import { plural } from '../../kit/pieces/text.ts'
 import { fileIssues } from '../issues/collect.ts'
-import { unseenCountText } from '../talk/summary.ts'
+import { unseenCountText } from '../talk/cards/summary.ts'
 
 /** What waits for the reviewer in a file, and steps to the places; nothing when all is quiet. */
 export function renderAttentionBar(path: string): Html {

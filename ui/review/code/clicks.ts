@@ -1,4 +1,4 @@
-import { reviewState } from '../../core/review-state.ts'
+import { reviewState } from '../../core/state/review-state.ts'
 import { goToDefinition } from '../detail/peek.ts'
 import { setDiffCursor } from '../diff/cursor.ts'
 import { clearLineSelection, composeOnSelection, selectLines } from '../lines/selection.ts'

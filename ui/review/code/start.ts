@@ -1,4 +1,4 @@
-import { keepScroll, redraw } from '../../core/redraw.ts'
+import { keepScroll, redraw } from '../../core/state/redraw.ts'
 import { on } from '../../kit/events.ts'
 import { showMoreLines } from '../diff/more-lines.ts'
 import { setSinceMode } from '../diff/since.ts'

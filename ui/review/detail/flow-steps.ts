@@ -1,7 +1,7 @@
 import { groupBy } from '../../../common/group-by.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapEdge, MapNode, SinkNode } from '../../../common/records/map.ts'
-import { perAnalysis, perRecord } from '../../core/per-analysis.ts'
+import { perAnalysis, perRecord } from '../../core/state/per-analysis.ts'
 import { findNode } from '../flow/analysis-index.ts'
 import { EdgeSet } from '../flow/edge-set.ts'
 import type { RouteGraph } from '../flow/focus.ts'

@@ -1,9 +1,9 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { EffectOp, ServiceOp } from '../../../common/records/findings.ts'
-import { pageState } from '../../core/state.ts'
-import { type Html, html } from '../../kit/html.ts'
-import { panelSectionHtml } from '../../kit/sections.ts'
-import { fileName } from '../../kit/text.ts'
+import { pageState } from '../../core/state/state.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { panelSectionHtml } from '../../kit/pieces/sections.ts'
+import { fileName } from '../../kit/pieces/text.ts'
 import { addedLines, serviceOpsOn } from '../flow/analysis-index.ts'
 import { selectedNode } from '../model/selection.ts'
 

@@ -1,7 +1,7 @@
 import type { DiffLine } from '../../../common/records/diff.ts'
-import { draw, drawRows } from '../../kit/draw.ts'
-import { drawLater, drawNow } from '../../kit/draw-later.ts'
-import { html } from '../../kit/html.ts'
+import { draw, drawRows } from '../../kit/markup/draw.ts'
+import { drawLater, drawNow } from '../../kit/markup/draw-later.ts'
+import { html } from '../../kit/markup/html.ts'
 import type { DiffBody, DrawnBlock } from './markup.ts'
 import { rowKey } from './rows.ts'
 

@@ -1,6 +1,6 @@
 import type { DiffLine } from '../../../common/records/diff.ts'
-import { type Html, html } from '../../kit/html.ts'
-import { type Severity, severityDot } from '../../kit/icons.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { type Severity, severityDot } from '../../kit/pieces/icons.ts'
 import type { LineState, Token } from '../../text/highlight.ts'
 import { renderTokens, stateBehind, tokenizeLine } from '../../text/highlight.ts'
 import type { Language } from '../../text/languages.ts'

@@ -1,5 +1,5 @@
 import type { DiffLine } from '../../../common/records/diff.ts'
-import { byId } from '../../kit/elements.ts'
+import { byId } from '../../kit/markup/elements.ts'
 import { currentDiff } from '../model/scroll.ts'
 import { rowOf, rowsIn } from './blocks.ts'
 import type { DiffBody } from './markup.ts'

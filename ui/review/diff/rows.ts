@@ -1,7 +1,7 @@
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
-import { grouped, plural } from '../../kit/text.ts'
+import { grouped, plural } from '../../kit/pieces/text.ts'
 import type { LineState } from '../../text/highlight.ts'
 import { guessStartState, lineCount, lineStartStates } from '../../text/highlight.ts'
 import type { Language } from '../../text/languages.ts'

@@ -1,4 +1,4 @@
-import { perChange } from '../../core/per-change.ts'
+import { perChange } from '../../core/state/per-change.ts'
 import { on } from '../../kit/events.ts'
 import { toast } from '../../kit/toast.ts'
 import { foldLabel } from '../../text/fence.ts'

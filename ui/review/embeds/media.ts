@@ -1,10 +1,10 @@
 import type { Image } from '../../../common/records/comments.ts'
-import { assetUrl } from '../../core/page-api.ts'
-import { perAnalysis } from '../../core/per-analysis.ts'
-import { pageState } from '../../core/state.ts'
-import { fragment } from '../../kit/draw.ts'
+import { assetUrl } from '../../core/engine/page-api.ts'
+import { perAnalysis } from '../../core/state/per-analysis.ts'
+import { pageState } from '../../core/state/state.ts'
 import { on } from '../../kit/events.ts'
-import { type Html, html } from '../../kit/html.ts'
+import { fragment } from '../../kit/markup/draw.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
 import { noteLearnt } from './learnt.ts'
 
 const VIDEOS: readonly Image['ext'][] = ['mp4', 'webm', 'mov', 'm4v']

@@ -1,5 +1,5 @@
 import type { Comment, CommentTurn, Image } from '../../../common/records/comments.ts'
-import { agentName } from '../../core/change-words.ts'
+import { agentName } from '../../core/change/change-words.ts'
 import { aroundNow } from '../model/around.ts'
 import { agentNameOf } from '../model/thread-state.ts'
 

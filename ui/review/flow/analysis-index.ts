@@ -2,9 +2,9 @@ import { groupBy } from '../../../common/group-by.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { DiffLine } from '../../../common/records/diff.ts'
 import type { FileNode, MapNode } from '../../../common/records/map.ts'
-import { nodesById } from '../../core/change-index.ts'
-import { perAnalysis } from '../../core/per-analysis.ts'
-import { fileName } from '../../kit/text.ts'
+import { nodesById } from '../../core/change/change-index.ts'
+import { perAnalysis } from '../../core/state/per-analysis.ts'
+import { fileName } from '../../kit/pieces/text.ts'
 
 /** Positions in `edges` of the edges that leave a node, by its id. */
 export const edgesOut = perAnalysis(({ edges }) => groupBy([...edges.keys()], (at) => edges[at]!.from))

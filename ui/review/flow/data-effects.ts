@@ -2,9 +2,9 @@ import { groupBy } from '../../../common/group-by.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import type { EffectOp } from '../../../common/records/findings.ts'
-import { nodesById } from '../../core/change-index.ts'
-import { joinFewAndMore, shortPath, unique } from '../../core/change-words.ts'
-import { capitalize } from '../../kit/text.ts'
+import { nodesById } from '../../core/change/change-index.ts'
+import { joinFewAndMore, shortPath, unique } from '../../core/change/change-words.ts'
+import { capitalize } from '../../kit/pieces/text.ts'
 import { addedLines } from './analysis-index.ts'
 
 /** What a change does with its data. */

@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { EntryNode } from '../../../common/records/map.ts'
-import { perAnalysis } from '../../core/per-analysis.ts'
+import { perAnalysis } from '../../core/state/per-analysis.ts'
 import { edgesIn, edgesOut, findNode } from './analysis-index.ts'
 import { EdgeSet } from './edge-set.ts'
 import { type Trace, traceEntry } from './traces.ts'

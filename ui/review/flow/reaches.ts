@@ -1,9 +1,9 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapEdge, MapNode } from '../../../common/records/map.ts'
-import { nodesById } from '../../core/change-index.ts'
-import { unique } from '../../core/change-words.ts'
-import { type Html, html } from '../../kit/html.ts'
-import { plural } from '../../kit/text.ts'
+import { nodesById } from '../../core/change/change-index.ts'
+import { unique } from '../../core/change/change-words.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { plural } from '../../kit/pieces/text.ts'
 import { edgesIn, edgesOut } from './analysis-index.ts'
 import { entriesReaching, entryTraces } from './focus.ts'
 

@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { EntryNode, MapEdge, MapNode } from '../../../common/records/map.ts'
-import { nodesById } from '../../core/change-index.ts'
+import { nodesById } from '../../core/change/change-index.ts'
 import { edgesOut } from './analysis-index.ts'
 import { EdgeSet } from './edge-set.ts'
 import { type OwnCode, ownCode } from './own-code.ts'

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { PatternFinding } from '../../../common/records/findings.ts'
 import { sampleChange } from '../../../test/support/sample-change.ts'
-import { marks, pageState } from '../../core/state.ts'
+import { marks, pageState } from '../../core/state/state.ts'
 import { collectIssues, fileIssues, issueByKey, issueCounts, issuesByLine, nodeIssues } from './collect.ts'
 
 const CARDS = 'src/services/GiftCardService.ts'

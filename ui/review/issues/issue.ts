@@ -1,5 +1,5 @@
 import type { PatternFinding } from '../../../common/records/findings.ts'
-import type { Severity } from '../../kit/icons.ts'
+import type { Severity } from '../../kit/pieces/icons.ts'
 
 /** Findings about one concern that say the same. */
 export interface Issue {

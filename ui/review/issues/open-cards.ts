@@ -1,4 +1,4 @@
-import { keepScroll, redraw } from '../../core/redraw.ts'
+import { keepScroll, redraw } from '../../core/state/redraw.ts'
 import { cursorRow } from '../model/scroll.ts'
 import { issuesState } from '../model/state.ts'
 

@@ -1,5 +1,5 @@
-import { redraw } from '../../core/redraw.ts'
-import { reviewState } from '../../core/review-state.ts'
+import { redraw } from '../../core/state/redraw.ts'
+import { reviewState } from '../../core/state/review-state.ts'
 import { on } from '../../kit/events.ts'
 import { codeFileOf, openFileAt, selectedNode } from '../model/selection.ts'
 import { hoverState } from '../model/state.ts'

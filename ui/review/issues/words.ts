@@ -1,5 +1,5 @@
 import type { PatternFinding } from '../../../common/records/findings.ts'
-import { fileName, grouped } from '../../kit/text.ts'
+import { fileName, grouped } from '../../kit/pieces/text.ts'
 import type { Issue } from './issue.ts'
 
 const STANCE_WORDS = { prefers: 'prefers', forbids: 'forbids', conditional: 'sometimes allows' }

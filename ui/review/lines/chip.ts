@@ -1,10 +1,10 @@
-import { aidsState } from '../../core/aids-state.ts'
-import { agentName } from '../../core/change-words.ts'
-import { type LineSelection, reviewState } from '../../core/review-state.ts'
-import { exportedPage } from '../../core/state.ts'
-import { flag } from '../../core/storage.ts'
-import { type Html, html } from '../../kit/html.ts'
-import { keysHtml } from '../../kit/keys.ts'
+import { agentName } from '../../core/change/change-words.ts'
+import { aidsState } from '../../core/state/aids-state.ts'
+import { type LineSelection, reviewState } from '../../core/state/review-state.ts'
+import { exportedPage } from '../../core/state/state.ts'
+import { flag } from '../../core/state/storage.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { keysHtml } from '../../kit/pieces/keys.ts'
 import { isExplained } from './why.ts'
 
 const selTipShown = flag('quillmap-seltip', false)

@@ -1,5 +1,5 @@
-import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
+import { byId } from '../../kit/markup/elements.ts'
 import { markSelected, setDiffCursor } from '../diff/cursor.ts'
 import { currentDiff, scrolledArea } from '../model/scroll.ts'
 import { rowLine, selectLines } from './selection.ts'

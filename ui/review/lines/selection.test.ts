@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { WalkStep } from '../../../common/records/walkthrough.ts'
-import { insertIndexForStep } from '../../aids/walks/walk-edits.ts'
+import { insertIndexForStep } from '../../aids/walks/walking/walk-edits.ts'
 import { linesBetween } from './selection.ts'
 
 test.each([

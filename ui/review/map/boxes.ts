@@ -1,15 +1,15 @@
 import type { MapNode } from '../../../common/records/map.ts'
 import type { StoryFile } from '../../../common/records/story.ts'
-import { contextKindLabel, impactSeverity, isAffectedContext, shortPath } from '../../core/change-words.ts'
-import { icons, kindGlyphSvg } from '../../kit/icons.ts'
-import { capitalize, plural } from '../../kit/text.ts'
-import { nodeKind, sinkLabels } from '../../kit/vocabulary.ts'
+import { contextKindLabel, impactSeverity, isAffectedContext, shortPath } from '../../core/change/change-words.ts'
+import { icons, kindGlyphSvg } from '../../kit/pieces/icons.ts'
+import { capitalize, plural } from '../../kit/pieces/text.ts'
+import { nodeKind, sinkLabels } from '../../kit/pieces/vocabulary.ts'
 import { plainText } from '../../text/inline.ts'
 import type { Issue } from '../issues/issue.ts'
 import type { Fold, MapBox } from '../model/map-records.ts'
 import { isTestLabel } from '../model/test-files.ts'
-import { changeKind, isContextFile } from './graph.ts'
-import type { Place } from './layout.ts'
+import { changeKind, isContextFile } from './layout/graph.ts'
+import type { Place } from './layout/layout.ts'
 
 /** What is known of the nodes beside the analysis itself. */
 export interface BoxFacts {

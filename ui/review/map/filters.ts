@@ -1,13 +1,13 @@
 import type { WalkPart } from '../../../common/records/walkthrough.ts'
-import { redraw } from '../../core/redraw.ts'
-import type { Chapter } from '../../core/review-state.ts'
-import { changedOnly, reviewState } from '../../core/review-state.ts'
-import { pageState } from '../../core/state.ts'
-import { readJson, writeJson } from '../../core/storage.ts'
+import { redraw } from '../../core/state/redraw.ts'
+import type { Chapter } from '../../core/state/review-state.ts'
+import { changedOnly, reviewState } from '../../core/state/review-state.ts'
+import { pageState } from '../../core/state/state.ts'
+import { readJson, writeJson } from '../../core/state/storage.ts'
 import { tourState, walkPlanCache } from '../../core/walk-model.ts'
 import { nodeById } from '../model/selection.ts'
 import { type ChangeKind, mapFilters } from '../model/state.ts'
-import { changeKind } from './graph.ts'
+import { changeKind } from './layout/graph.ts'
 
 export const CHANGE_KINDS: readonly ChangeKind[] = ['added', 'modified', 'deleted']
 

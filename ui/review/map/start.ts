@@ -1,4 +1,4 @@
-import { setView } from '../../core/redraw.ts'
+import { setView } from '../../core/state/redraw.ts'
 import { readOpenFolds } from './filters.ts'
 import { renderMap } from './render.ts'
 import { renderMapToolbar, startToolbar } from './toolbar.ts'

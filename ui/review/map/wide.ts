@@ -1,7 +1,7 @@
-import { currentChange } from '../../core/changes.ts'
-import { redraw } from '../../core/redraw.ts'
-import { wideMode } from '../../core/review-state.ts'
-import { byId } from '../../kit/elements.ts'
+import { currentChange } from '../../core/change/changes.ts'
+import { redraw } from '../../core/state/redraw.ts'
+import { wideMode } from '../../core/state/review-state.ts'
+import { byId } from '../../kit/markup/elements.ts'
 
 export function toggleWide(): void {
   if (!currentChange()) return

@@ -1,12 +1,12 @@
-import { aidsState } from '../../core/aids-state.ts'
-import { mapLayout } from '../../core/review-state.ts'
-import { pageState } from '../../core/state.ts'
-import { draw } from '../../kit/draw.ts'
-import { byId } from '../../kit/elements.ts'
+import { aidsState } from '../../core/state/aids-state.ts'
+import { mapLayout } from '../../core/state/review-state.ts'
+import { pageState } from '../../core/state/state.ts'
 import { on } from '../../kit/events.ts'
-import { html } from '../../kit/html.ts'
-import { icons } from '../../kit/icons.ts'
-import { mapControls } from './view.tsx'
+import { draw } from '../../kit/markup/draw.ts'
+import { byId } from '../../kit/markup/elements.ts'
+import { html } from '../../kit/markup/html.ts'
+import { icons } from '../../kit/pieces/icons.ts'
+import { mapControls } from './drawing/view.tsx'
 
 const ZOOM_STEP = 1.2
 

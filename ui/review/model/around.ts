@@ -1,6 +1,6 @@
-import { currentChange } from '../../core/changes.ts'
-import { keepScroll, redraw } from '../../core/redraw.ts'
-import { exportedPage, marks } from '../../core/state.ts'
+import { currentChange } from '../../core/change/changes.ts'
+import { keepScroll, redraw } from '../../core/state/redraw.ts'
+import { exportedPage, marks } from '../../core/state/state.ts'
 import type { Around } from './thread-state.ts'
 
 /** What the open change's conversations depend on, now. */

@@ -1,5 +1,5 @@
 import type { MapEdge, MapNode } from '../../../common/records/map.ts'
-import type { Html } from '../../kit/html.ts'
+import type { Html } from '../../kit/markup/html.ts'
 
 /** All ways from one drawn box to another, taken together. Some may lead through boxes that are not drawn. */
 export interface ViewEdge {

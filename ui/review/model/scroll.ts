@@ -1,4 +1,4 @@
-import { byId } from '../../kit/elements.ts'
+import { byId } from '../../kit/markup/elements.ts'
 import { focusEnd } from '../../kit/move-focus.ts'
 
 /** Room between a row and the pane's edges when the pane scrolls to it. */

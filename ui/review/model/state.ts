@@ -1,6 +1,6 @@
 import type { DiffHunk } from '../../../common/records/diff.ts'
-import { perChange } from '../../core/per-change.ts'
-import { flag } from '../../core/storage.ts'
+import { perChange } from '../../core/state/per-change.ts'
+import { flag } from '../../core/state/storage.ts'
 import type { Fold } from './map-records.ts'
 
 /** A kind of change that the map can leave out. */

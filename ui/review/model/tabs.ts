@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapNode } from '../../../common/records/map.ts'
-import type { PanelTab } from '../../core/state.ts'
+import type { PanelTab } from '../../core/state/state.ts'
 import { serviceOpsOn } from '../flow/analysis-index.ts'
 
 export interface NodeTab {

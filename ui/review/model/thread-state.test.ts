@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { Comment, CommentTurn, Delivery } from '../../../common/records/comments.ts'
-import { clock } from '../../kit/text.ts'
+import { clock } from '../../kit/pieces/text.ts'
 import { type Around, deliveryLine, summarize, threadState, threadStatusText, threadTimeline } from './thread-state.ts'
 
 const NOW = Date.parse('2026-01-05T10:00:00.000Z')

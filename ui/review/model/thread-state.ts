@@ -1,8 +1,8 @@
 import { AGENT_KINDS, AGENT_NAMES } from '../../../common/agent-kinds.ts'
 import type { AgentKind, AgentSession } from '../../../common/records/agents.ts'
 import type { AskSource, Comment, CommentTurn } from '../../../common/records/comments.ts'
-import { latestAgent } from '../../core/changes.ts'
-import { clock } from '../../kit/text.ts'
+import { latestAgent } from '../../core/change/changes.ts'
+import { clock } from '../../kit/pieces/text.ts'
 
 /** How a conversation stands, the most pressing first. */
 export type ThreadState = 'new' | 'replied' | 'working' | 'received' | 'waiting' | 'seen'

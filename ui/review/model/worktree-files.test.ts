@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { sampleChange } from '../../../test/support/sample-change.ts'
-import { pageState } from '../../core/state.ts'
+import { pageState } from '../../core/state/state.ts'
 import { fileLines, forgetFileLines, loadFileLines, whileOpen } from './worktree-files.ts'
 
 afterEach(() => vi.unstubAllGlobals())

@@ -1,8 +1,8 @@
-import { changeOpen } from '../../core/changes.ts'
-import { sessionQuery } from '../../core/page-api.ts'
-import { perAnalysis } from '../../core/per-analysis.ts'
-import { getJson } from '../../core/requests.ts'
-import { pageState } from '../../core/state.ts'
+import { changeOpen } from '../../core/change/changes.ts'
+import { sessionQuery } from '../../core/engine/page-api.ts'
+import { getJson } from '../../core/engine/requests.ts'
+import { perAnalysis } from '../../core/state/per-analysis.ts'
+import { pageState } from '../../core/state/state.ts'
 
 /** "file" gives the files of a change; "source" all of the worktree, but none that is very large. */
 type Route = 'file' | 'source'

@@ -1,6 +1,6 @@
-import { isOpen, type Layer } from '../../core/layers.ts'
-import { reviewState } from '../../core/review-state.ts'
-import { pageState } from '../../core/state.ts'
+import { isOpen, type Layer } from '../../core/layers/layers.ts'
+import { reviewState } from '../../core/state/review-state.ts'
+import { pageState } from '../../core/state/state.ts'
 
 /** In a narrow window the pane lies over the map: with what is selected, or for as long as it is asked for itself. */
 export const drawer: Layer = {

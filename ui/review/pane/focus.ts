@@ -1,4 +1,4 @@
-import { byId } from '../../kit/elements.ts'
+import { byId } from '../../kit/markup/elements.ts'
 import { currentDiff } from '../model/scroll.ts'
 import { panelFlags } from '../model/state.ts'
 

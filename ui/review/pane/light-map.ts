@@ -1,6 +1,6 @@
-import { aidsState } from '../../core/aids-state.ts'
-import { redraw } from '../../core/redraw.ts'
-import { pageState } from '../../core/state.ts'
+import { aidsState } from '../../core/state/aids-state.ts'
+import { redraw } from '../../core/state/redraw.ts'
+import { pageState } from '../../core/state/state.ts'
 import { hoverState } from '../model/state.ts'
 
 let waiting = false

@@ -1,7 +1,7 @@
 import type { Comment } from '../../../common/records/comments.ts'
-import { type Html, html } from '../../kit/html.ts'
-import { agentLogo, icons } from '../../kit/icons.ts'
-import { clock, fileName } from '../../kit/text.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { agentLogo, icons } from '../../kit/pieces/icons.ts'
+import { clock, fileName } from '../../kit/pieces/text.ts'
 import type { ThreadState } from '../model/thread-state.ts'
 
 /** The mark of a comment that goes to the agent before others. */

@@ -1,6 +1,6 @@
-import { type Html, html } from '../../kit/html.ts'
-import { kindGlyph } from '../../kit/icons.ts'
-import { fileName, plural } from '../../kit/text.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { kindGlyph } from '../../kit/pieces/icons.ts'
+import { fileName, plural } from '../../kit/pieces/text.ts'
 import type { OtherEffect, TableRead, TableWrite } from '../flow/data-effects.ts'
 
 const GROUPS = { new: 'New', changed: 'Changed', gone: 'No longer' }

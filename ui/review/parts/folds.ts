@@ -1,4 +1,4 @@
-import { type Html, html } from '../../kit/html.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
 import { paneState } from '../model/state.ts'
 
 interface Fold {

@@ -1,7 +1,7 @@
 import type { MapNode } from '../../../common/records/map.ts'
-import { type Html, html } from '../../kit/html.ts'
-import { icons, kindGlyph } from '../../kit/icons.ts'
-import { type NodeKind, nodeKind } from '../../kit/vocabulary.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { icons, kindGlyph } from '../../kit/pieces/icons.ts'
+import { type NodeKind, nodeKind } from '../../kit/pieces/vocabulary.ts'
 
 export function nodeGlyph(node: MapNode): Html {
   return kindGlyph(nodeKind(node))

@@ -1,14 +1,14 @@
 import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
-import { changeOpen } from '../../core/changes.ts'
-import { exportedPage, pageState } from '../../core/state.ts'
+import { changeOpen } from '../../core/change/changes.ts'
+import { exportedPage, pageState } from '../../core/state/state.ts'
 import { on } from '../../kit/events.ts'
-import { type Html, html } from '../../kit/html.ts'
-import { minutesAgo, plural } from '../../kit/text.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { minutesAgo, plural } from '../../kit/pieces/text.ts'
 import { upstairs } from '../upstairs.ts'
-import { sendWaitingNow, startNewConversation } from './actions.ts'
-import { recipients, type StartKind, shortSessionId } from './agents.ts'
-import { underWay } from './state.ts'
+import { sendWaitingNow, startNewConversation } from './sending/actions.ts'
+import { recipients, type StartKind, shortSessionId } from './sending/agents.ts'
+import { underWay } from './sending/state.ts'
 
 /** How many comments wait; with an agent, how many of them it would get. */
 function waitingCount(agent?: AgentSession): number {

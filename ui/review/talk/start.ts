@@ -1,9 +1,9 @@
 import { startAgentTab } from './agent-tab.ts'
 import { startCardControls } from './card-controls.ts'
-import { startComposer } from './composer.ts'
-import { startConfirm } from './confirm.ts'
+import { startQuestionControls } from './cards/question-controls.ts'
 import { startPrompt } from './prompt.ts'
-import { startQuestionControls } from './question-controls.ts'
+import { startComposer } from './sending/composer.ts'
+import { startConfirm } from './sending/confirm.ts'
 
 /** Puts conversations with agents in place. */
 export function startTalk(): void {

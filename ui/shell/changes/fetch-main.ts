@@ -1,7 +1,7 @@
 import type { MainUpdate } from '../../../common/records/work.ts'
-import { redraw } from '../../core/redraw.ts'
-import { postJson } from '../../core/requests.ts'
-import { listFlags } from '../../core/state.ts'
+import { postJson } from '../../core/engine/requests.ts'
+import { redraw } from '../../core/state/redraw.ts'
+import { listFlags } from '../../core/state/state.ts'
 import { toast } from '../../kit/toast.ts'
 
 /** Brings the main branch of every project up to date from its origin, and tells what moved. */

@@ -1,5 +1,5 @@
 import type { WorkItem } from '../../../common/records/work.ts'
-import { workingAgent } from '../../core/changes.ts'
+import { workingAgent } from '../../core/change/changes.ts'
 import { changedFiles } from './status.ts'
 
 /** In the list's order: what waits for the person comes first. */

@@ -1,4 +1,4 @@
-import { redraw, setView } from '../../core/redraw.ts'
+import { redraw, setView } from '../../core/state/redraw.ts'
 import { on } from '../../kit/events.ts'
 import { archiveChanges } from '../open/bookkeeping.ts'
 import { openChange } from '../open/open-change.ts'

@@ -1,8 +1,8 @@
 import type { WorkItem } from '../../../common/records/work.ts'
-import { latestAgent, workingAgent } from '../../core/changes.ts'
-import { exportedPage } from '../../core/state.ts'
-import { daysAgo, minutesAgo, plural } from '../../kit/text.ts'
-import { ANALYSIS_STEPS, riskKindLabels } from '../../kit/vocabulary.ts'
+import { latestAgent, workingAgent } from '../../core/change/changes.ts'
+import { exportedPage } from '../../core/state/state.ts'
+import { daysAgo, minutesAgo, plural } from '../../kit/pieces/text.ts'
+import { ANALYSIS_STEPS, riskKindLabels } from '../../kit/pieces/vocabulary.ts'
 import { reviewAsked } from '../open/waiting.ts'
 
 export interface ChangeStatus {

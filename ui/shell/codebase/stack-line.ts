@@ -1,6 +1,6 @@
-import { pageState } from '../../core/state.ts'
-import { type Html, html } from '../../kit/html.ts'
-import { DOT_SEP } from '../../kit/sections.ts'
+import { pageState } from '../../core/state/state.ts'
+import { type Html, html } from '../../kit/markup/html.ts'
+import { DOT_SEP } from '../../kit/pieces/sections.ts'
 
 const KINDS = new Set(['framework', 'api', 'orm', 'database', 'logging', 'validation'])
 const SHOWN = 6

@@ -1,5 +1,5 @@
-import { visibleChanges, workingAgent } from '../../core/changes.ts'
-import { archivedChanges, pageState } from '../../core/state.ts'
+import { visibleChanges, workingAgent } from '../../core/change/changes.ts'
+import { archivedChanges, pageState } from '../../core/state/state.ts'
 import { toast } from '../../kit/toast.ts'
 import { listOrder } from '../changes/list-order.ts'
 import { openChange } from '../open/open-change.ts'

@@ -1,8 +1,15 @@
-import { byId } from '../../kit/elements.ts'
 import { on } from '../../kit/events.ts'
+import { byId } from '../../kit/markup/elements.ts'
 import { sayPlace, wireGutter } from '../layout/gutters.ts'
-import { drawHeadings } from './headings.ts'
-import { filesShown, foldedSections, readSidePrefs, type SidePrefs, saveSidePrefs, sidePrefs } from './side-prefs.ts'
+import { drawHeadings } from './tree/headings.ts'
+import {
+  filesShown,
+  foldedSections,
+  readSidePrefs,
+  type SidePrefs,
+  saveSidePrefs,
+  sidePrefs,
+} from './tree/side-prefs.ts'
 
 /** The gutter's keys move it by pixels, which count as in a sidebar of this height. */
 const USUAL_HEIGHT = 600

@@ -1,6 +1,6 @@
-import { draw } from '../../kit/draw.ts'
-import { byId } from '../../kit/elements.ts'
-import { html } from '../../kit/html.ts'
+import { draw } from '../../kit/markup/draw.ts'
+import { byId } from '../../kit/markup/elements.ts'
+import { html } from '../../kit/markup/html.ts'
 
 interface Point {
   x: number

@@ -1,5 +1,5 @@
 import type { WorkItem } from '../../../common/records/work.ts'
-import { changeTitle } from '../../core/changes.ts'
+import { changeTitle } from '../../core/change/changes.ts'
 import { batch, mayNotify } from '../../core/notices.ts'
 import { isNew, isRead } from '../open/old-and-new.ts'
 import { notify } from './notify.ts'

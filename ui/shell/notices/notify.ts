@@ -1,5 +1,5 @@
-import { renderAll } from '../../core/redraw.ts'
-import { desktop, pageState } from '../../core/state.ts'
+import { renderAll } from '../../core/state/redraw.ts'
+import { desktop, pageState } from '../../core/state/state.ts'
 import { setSelectionPath } from '../../review/model/selection.ts'
 import { openAgentTab } from '../../review/talk/agent-tab.ts'
 import { openChange } from '../open/open-change.ts'

@@ -1,7 +1,7 @@
 import type { Comment, CommentTurn } from '../../../common/records/comments.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
-import { branchEnd, changeTitle } from '../../core/changes.ts'
-import { fileName, plural } from '../../kit/text.ts'
+import { branchEnd, changeTitle } from '../../core/change/changes.ts'
+import { fileName, plural } from '../../kit/pieces/text.ts'
 
 export interface Notice {
   title: string

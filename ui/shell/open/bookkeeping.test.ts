@@ -16,11 +16,11 @@ test.each([
   expect(hasMovedOn(entry, { ...workItem('a', { summary, workKey: 'then' }), ...now })).toBe(moved)
 })
 
-type Modules = typeof import('./bookkeeping.ts') & typeof import('../../core/state.ts')
+type Modules = typeof import('./bookkeeping.ts') & typeof import('../../core/state/state.ts')
 
 test('the open change stays open until it is archived or leaves the list, also when the page no longer lists it', async () => {
   const [page, modules] = await openModules<Modules>(
-    ['shell/open/bookkeeping.ts', 'core/state.ts'],
+    ['shell/open/bookkeeping.ts', 'core/state/state.ts'],
     '<div id="toast" hidden></div><div id="atlasView"></div><div id="reviewView"><div class="mapwrap"></div><aside></aside></div>',
   )
   await page.route('**/api/**', (route) => route.fulfill({ json: { ok: true } }))

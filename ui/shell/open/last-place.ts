@@ -1,5 +1,5 @@
-import { type PanelTab, pageState } from '../../core/state.ts'
-import { readJson, writeJson } from '../../core/storage.ts'
+import { type PanelTab, pageState } from '../../core/state/state.ts'
+import { readJson, writeJson } from '../../core/state/storage.ts'
 
 const KEY = 'quillmap-place'
 

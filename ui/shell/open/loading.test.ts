@@ -153,11 +153,11 @@ test('a change that can’t be loaded leaves nothing of the last one, and is tri
   await page.locator('#pane').getByText('second.ts').waitFor()
 })
 
-type Modules = typeof import('./view.ts') & typeof import('../../core/state.ts')
+type Modules = typeof import('./view.ts') & typeof import('../../core/state/state.ts')
 
 test('a slow scan of one project’s code doesn’t take the place of another’s', async () => {
   const [page, modules] = await openModules<Modules>(
-    ['shell/open/view.ts', 'core/state.ts'],
+    ['shell/open/view.ts', 'core/state/state.ts'],
     '<div id="atlasView"></div><div id="reviewView"></div>',
   )
   let answerFirst = () => {}

@@ -1,5 +1,5 @@
-import { changeOpen } from '../../core/changes.ts'
-import { wideMode } from '../../core/review-state.ts'
+import { changeOpen } from '../../core/change/changes.ts'
+import { wideMode } from '../../core/state/review-state.ts'
 
 /** A change is open, and the pane leaves its map in sight. */
 export function mapShown(): boolean {

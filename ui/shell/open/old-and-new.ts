@@ -1,6 +1,6 @@
 import type { WorkItem } from '../../../common/records/work.ts'
-import { visibleChanges } from '../../core/changes.ts'
-import { listFlags } from '../../core/state.ts'
+import { visibleChanges } from '../../core/change/changes.ts'
+import { listFlags } from '../../core/state/state.ts'
 
 const WARMUP_MS = 20_000
 const WARMUP_MAX_MS = 180_000

@@ -1,13 +1,19 @@
 import type { AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
-import { changeTitle, currentChange } from '../../core/changes.ts'
-import { postJson } from '../../core/requests.ts'
-import { exportedPage, pageState } from '../../core/state.ts'
-import { draw } from '../../kit/draw.ts'
+import { changeTitle, currentChange } from '../../core/change/changes.ts'
+import { postJson } from '../../core/engine/requests.ts'
+import { exportedPage, pageState } from '../../core/state/state.ts'
 import { on } from '../../kit/events.ts'
-import type { Html } from '../../kit/html.ts'
-import { errorCardHtml, litGhosts, loadingCardHtml, sideSkeletonHtml, stepListHtml } from '../../kit/status-cards.ts'
-import { plural } from '../../kit/text.ts'
+import { draw } from '../../kit/markup/draw.ts'
+import type { Html } from '../../kit/markup/html.ts'
+import {
+  errorCardHtml,
+  litGhosts,
+  loadingCardHtml,
+  sideSkeletonHtml,
+  stepListHtml,
+} from '../../kit/pieces/status-cards.ts'
+import { plural } from '../../kit/pieces/text.ts'
 import { copyText, toast } from '../../kit/toast.ts'
 import { notificationsOn } from './old-and-new.ts'
 

@@ -1,4 +1,4 @@
-import { readJson, writeJson } from '../../core/storage.ts'
+import { readJson, writeJson } from '../../core/state/storage.ts'
 
 const STORED = 'quillmap-recent'
 const MOST = 20

@@ -1,4 +1,4 @@
-import { pageState } from '../../core/state.ts'
+import { pageState } from '../../core/state/state.ts'
 import { nodeById } from '../../review/model/selection.ts'
 
 /** The file of the selected node; an entry point's is the one that it is declared in. */

@@ -1,5 +1,5 @@
 import type { WorkItem } from '../../../common/records/work.ts'
-import { marks } from '../../core/state.ts'
+import { marks } from '../../core/state/state.ts'
 
 /** Somebody wants the person's review, and some files aren't viewed yet. */
 export function reviewAsked({ id, review, pr, summary, changed }: WorkItem): boolean {

@@ -1,0 +1,48 @@
+import type { StreamPacket, TabState, ViewSize } from '../../../../common/records/browser.ts'
+import { packetReader } from '../../../../common/stream-packet.ts'
+import { sessionQuery } from '../../../core/engine/page-api.ts'
+
+const AGAIN_MS = 1000
+
+export interface StreamEvents {
+  state(state: TabState): void
+  frame(frame: Extract<StreamPacket, { kind: 'frame' }>): void
+  /** The stream broke off, or goes on. */
+  lost(isLost: boolean): void
+}
+
+/** The address of a route of the agents' browser, for the open change. */
+export function browserUrl(path: string, query: Record<string, string | number> = {}): string {
+  const more = Object.entries(query).map(([name, value]) => `&${name}=${encodeURIComponent(value)}`)
+  return `/api/browser${path}${sessionQuery()}${more.join('')}`
+}
+
+/** Watches a tab until the answer is called. A stream that breaks off is taken up again. */
+export function watchTab(tab: string, sizeNow: () => ViewSize, on: StreamEvents): () => void {
+  const stop = new AbortController()
+  void (async () => {
+    while (!stop.signal.aborted) {
+      await readStream(tab, sizeNow(), on, stop.signal).catch(() => {})
+      if (stop.signal.aborted) return
+      on.lost(true)
+      await new Promise((resolve) => setTimeout(resolve, AGAIN_MS))
+    }
+  })()
+  return () => stop.abort()
+}
+
+async function readStream(tab: string, size: ViewSize, on: StreamEvents, signal: AbortSignal): Promise<void> {
+  const { w, h, dpr, device } = size
+  const answer = await fetch(browserUrl('/stream', { tab, w, h, dpr, ...(device && { device }) }), { signal })
+  if (!answer.ok || !answer.body) return
+  on.lost(false)
+  const read = packetReader()
+  const pieces = answer.body.getReader()
+  for (let piece = await pieces.read(); !piece.done; piece = await pieces.read()) {
+    for (const packet of read(piece.value)) {
+      if (signal.aborted) return
+      if (packet.kind === 'state') on.state(packet.state)
+      else on.frame(packet)
+    }
+  }
+}

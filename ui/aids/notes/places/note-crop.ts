@@ -1,0 +1,34 @@
+import type { CaptureResult } from '../../../../common/records/browser.ts'
+import type { PageBox } from '../../../../common/records/page-notes.ts'
+
+const MAX_WIDTH = 1600
+
+/** The picture of a note's place, with the place marked in it, as a PNG data URL. */
+export async function outlineCrop({ crop, clip, page, rects }: CaptureResult): Promise<string> {
+  const plain = `data:image/png;base64,${crop}`
+  try {
+    const image = new Image()
+    image.src = plain
+    await image.decode()
+    const shrink = Math.min(1, MAX_WIDTH / image.naturalWidth)
+    const scale = (image.naturalWidth / clip.w) * shrink
+    const canvas = document.createElement('canvas')
+    canvas.width = Math.round(image.naturalWidth * shrink)
+    canvas.height = Math.round(image.naturalHeight * shrink)
+    const context = canvas.getContext('2d')!
+    context.drawImage(image, 0, 0, canvas.width, canvas.height)
+    const inPicture = ({ x, y, w, h }: PageBox) =>
+      [(x - clip.x) * scale, (y - clip.y) * scale, w * scale, h * scale] as const
+    if (page.kind === 'text') {
+      context.fillStyle = 'rgba(102,102,232,.24)'
+      for (const rect of rects) context.fillRect(...inPicture(rect))
+    } else {
+      context.strokeStyle = '#6666E8'
+      context.lineWidth = 2 * scale
+      context.strokeRect(...inPicture(page.box))
+    }
+    return canvas.toDataURL('image/png')
+  } catch {
+    return plain
+  }
+}

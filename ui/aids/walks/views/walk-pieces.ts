@@ -1,0 +1,24 @@
+import { type Html, html } from '../../../kit/markup/html.ts'
+import { dashedRing } from '../../../kit/pieces/icons.ts'
+import { plural } from '../../../kit/pieces/text.ts'
+import { walkState } from '../walking/state.ts'
+import { stepMinutes } from '../walking/walk-words.ts'
+
+/** How much there is to walk through; `steps` is 0 while nobody knows. */
+export function statsHtml(steps: number, files: number): Html {
+  const [count, word] = plural(files, 'file').split(' ')
+  return html`<p class="wstats"><span><b>${steps || '–'}</b> ${steps === 1 ? 'step' : 'steps'}</span><span><b>${count}</b> ${word}</span><span><b>~${stepMinutes(steps || files)} min</b> to read</span></p>`
+}
+
+/** Stands for a text that is on its way. */
+export function writingHtml(text: string): Html {
+  return html`<p class="wwait">${dashedRing(true)}${text}</p><div class="skel" aria-hidden="true"><i class="bar"></i><i class="bar short"></i></div>`
+}
+
+/** The mark at the end of a walkthrough. It is drawn before one's eyes the first time that the end is reached. */
+export function doneMarkHtml(walk: string): Html {
+  const { finishShown } = walkState
+  const isFirst = !finishShown.has(walk)
+  finishShown.add(walk)
+  return html`<svg class="wdone${isFirst && ' drawn'}" width="32" height="32" viewBox="0 0 32 32" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true"><circle cx="16" cy="16" r="14" pathLength="1"/><path d="m10 16.5 4.5 4.5L22.5 12" pathLength="1"/></svg>`
+}

@@ -1,0 +1,135 @@
+import type { Risk } from '../../../../common/records/risks.ts'
+import type { WalkStep } from '../../../../common/records/walkthrough.ts'
+import { shortPath } from '../../../core/change/change-words.ts'
+import { isOpenRisk, riskSteps, tourRisks } from '../../../core/risk-model.ts'
+import { perRecord } from '../../../core/state/per-analysis.ts'
+import { tourState, walkKey, walkSteps } from '../../../core/walk-model.ts'
+import { type Html, html } from '../../../kit/markup/html.ts'
+import { plainText } from '../../../text/inline.ts'
+import { walkState } from '../walking/state.ts'
+
+const TIP_LENGTH = 60
+
+interface RouteLook {
+  /** Its dots lead to their steps. */
+  live?: boolean
+  big?: boolean
+}
+
+/** The steps of the current walkthrough as a line of dots, up to where the reader is; nothing without steps. */
+export function renderStepDots(step = stepNow(), { live = false, big = false }: RouteLook = {}): Html {
+  const steps = walkSteps()
+  if (steps.length === 0) return html``
+  const risks = worstRisks()
+  const kept = keptRoutes(steps)
+  const look = `${live} ${big}`
+  const stamp = `${step} ${[...risks]}`
+  const last = kept.get(look)
+  if (last?.stamp === stamp) return last.view
+  const dots = dotGroups(steps).map(
+    (group) => html`<span>${group.map((dot) => dotHtml(dot, step, live, risks.get(dot.at)))}</span>`,
+  )
+  const view = html`<div class="wroute${big && ' big'}"><i class="fill"></i>${dots}</div>`
+  kept.set(look, { stamp, view })
+  return view
+}
+
+/** The last markup of each look, since most drawings change nothing of it. */
+const keptRoutes = perRecord((_steps: readonly WalkStep[]) => new Map<string, { stamp: string; view: Html }>())
+
+function dotHtml({ at, file, user, words }: Dot, step: number, live: boolean, risk: Risk['tier'] | undefined): Html {
+  const classes = [at < step && 'done', at === step && 'on', user && 'user', risk].filter(Boolean).join(' ')
+  if (!live) return html`<i class="${classes}"></i>`
+  const tip = `${shortPath(file)} · ${words}${risk ? WARNINGS[risk] : ''}`
+  return html`<button class="${classes}" data-walk-step="${at}" aria-label="Step ${at}" data-tip="${tip}"></button>`
+}
+
+/** Without an open walkthrough it is that of the whole change. */
+function stepNow(): number {
+  return tourState.tour?.step ?? walkState.stepPerWalk.get(walkKey()) ?? 0
+}
+
+const WARNINGS = { must: ' · before you merge', check: ' · worth checking' }
+
+/** The worst open risk of each step that has any. */
+function worstRisks(): Map<number, Risk['tier']> {
+  const worst = new Map<number, Risk['tier']>()
+  for (const risk of tourRisks().filter(isOpenRisk)) {
+    for (const at of riskSteps(risk)) if (worst.get(at) !== 'must') worst.set(at, risk.tier)
+  }
+  return worst
+}
+
+interface Dot {
+  /** From 1. */
+  at: number
+  file: string
+  user: boolean
+  /** How its text begins. */
+  words: string
+}
+
+/** Steps in the same file that follow each other stand together. */
+const dotGroups = perRecord((steps: readonly WalkStep[]): readonly (readonly Dot[])[] => {
+  const groups: Dot[][] = []
+  for (const [place, { file, user = false, text }] of steps.entries()) {
+    const said = plainText(text) || 'Also changed in this file'
+    const words = said.length > TIP_LENGTH ? `${said.slice(0, TIP_LENGTH)}…` : said
+    const dot = { at: place + 1, file, user, words }
+    const last = groups.at(-1)
+    if (last?.at(-1)?.file === file) last.push(dot)
+    else groups.push([dot])
+  }
+  return groups
+})
+
+/** What a route that is too long gives up, one after the other. */
+const TIGHTER = ['tight', 'sq1', 'sq2', 'sq3']
+
+const dotsOf = (route: Element) => [...route.querySelectorAll<HTMLElement>('span > *')].filter((dot) => dot.offsetWidth)
+
+function fitWalkRoute(route: HTMLElement): void {
+  route.classList.remove(...TIGHTER)
+  for (const name of TIGHTER) {
+    const last = dotsOf(route).at(-1)
+    if (!last || last.getBoundingClientRect().right <= route.getBoundingClientRect().right) return
+    route.classList.add(name)
+  }
+}
+
+const BEHIND_LAST = 8
+const BEFORE_CENTRE = 4
+
+/** How far the line is filled: up to the shown step, or to the end when all are done. */
+function fillWidth(route: HTMLElement): number {
+  const dots = dotsOf(route)
+  const { left } = route.getBoundingClientRect()
+  const isDone = (dot: Element) => dot.classList.contains('done')
+  const box = (dot: Element | undefined) => dot?.getBoundingClientRect() ?? { left, right: left, width: 0 }
+  if (dots.length > 0 && dots.every(isDone)) return Math.max(0, box(dots.at(-1)).right - left - BEHIND_LAST)
+  const at = box(dots.find((dot) => dot.classList.contains('on')) ?? dots.findLast(isDone))
+  return Math.max(0, at.left + at.width / 2 - left - BEFORE_CENTRE)
+}
+
+/** The line in the step header as it was filled last: for the next step it grows from there. */
+let lastFill = { place: '', width: 0 }
+
+const FILL_MS = 360
+
+/** Fits the routes of steps that were drawn in an element to its width, and fills their lines. */
+export function fitRoutes(el: Element): void {
+  // Not in a diff: a search through a large one takes long.
+  const parts = [...el.children].filter((part) => !part.matches('.diff'))
+  for (const route of parts.flatMap((part) => [...part.querySelectorAll<HTMLElement>('.wroute')])) {
+    fitWalkRoute(route)
+    const width = fillWidth(route)
+    const fill = route.querySelector<HTMLElement>('.fill')!
+    fill.style.width = `${width}px`
+    if (!route.closest('.walkhead')) continue
+    const place = `${walkKey()} ${tourState.tour?.step}`
+    if (lastFill.place !== place && !matchMedia('(prefers-reduced-motion: reduce)').matches) {
+      fill.animate([{ width: `${lastFill.width}px` }, {}], { duration: FILL_MS, easing: 'ease-out' })
+    }
+    lastFill = { place, width }
+  }
+}

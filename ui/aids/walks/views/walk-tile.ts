@@ -1,0 +1,95 @@
+import { unique } from '../../../core/change/change-words.ts'
+import { canWalk } from '../../../core/change/changes.ts'
+import { aidsState } from '../../../core/state/aids-state.ts'
+import { pageState } from '../../../core/state/state.ts'
+import { hasWalkPlan, partDone, tourState, walkPlanCache, walkSteps } from '../../../core/walk-model.ts'
+import { type Html, html } from '../../../kit/markup/html.ts'
+import { keysHtml } from '../../../kit/pieces/keys.ts'
+import { plural } from '../../../kit/pieces/text.ts'
+import { GENERATED } from '../../../kit/pieces/vocabulary.ts'
+import { walkState } from '../walking/state.ts'
+import { loadWalkPlan } from '../walking/walk-loader.ts'
+import { prefetchWalkthrough } from '../walking/walkthrough.ts'
+import { renderStepDots } from './walk-route.ts'
+
+const MINUTES_PER_STEP = 0.7
+
+/** Changes whose plan was asked for. */
+const planAsked = new Set<string>()
+
+interface Tile {
+  title: string
+  second: string
+  button: string
+  tip: string
+  /** The step up to which the line of steps is filled. */
+  step?: number
+}
+
+/** The way into the walkthrough, in the overview. Nothing once the reader has been to its end. */
+export function renderWalkTile(): Html {
+  const { cur: change } = pageState
+  if (!canWalk() || tourState.tour || !change) return html``
+  if (aidsState.aiDisabled && walkSteps().length === 0) {
+    return html`<p class="wtile off">Walkthrough · Quillo AI is off · <button id="tileAiOn" class="link">Turn on</button></p>`
+  }
+  if (!planAsked.has(change)) {
+    planAsked.add(change)
+    void lookAhead(change)
+  }
+  const tile = hasWalkPlan(change) ? partsTile(change) : stepsTile(change)
+  return tile ? tileHtml(tile) : html``
+}
+
+/** Learns what the tile has to offer. */
+async function lookAhead(change: string): Promise<void> {
+  const { state } = await loadWalkPlan(change)
+  if (state === 'small') await prefetchWalkthrough(change)
+}
+
+function tileHtml({ title, second, button, tip, step }: Tile): Html {
+  return html`<section class="wtile"><div><b>${title}</b><small>${second}</small></div><button id="tourGo" class="btn primary" data-tip="${tip}">${button}${keysHtml('w')}</button>${
+    step !== undefined && renderStepDots(step)
+  }</section>`
+}
+
+function partsTile(change: string): Tile | undefined {
+  const parts = walkPlanCache.get(change)?.plan?.parts
+  const done = parts?.filter(partDone).length ?? 0
+  if (parts && done === parts.length) return undefined
+  const files = plural(pageState.A!.files.filter((file) => file.hunks.length > 0).length, 'file')
+  const tip = 'Choose a walkthrough'
+  if (!parts) {
+    return { title: 'Walk me through this change', second: `${files} · split by theme first`, button: 'Start', tip }
+  }
+  return done > 0
+    ? { title: 'Continue the walkthroughs', second: `${done} of ${parts.length} done`, button: 'Choose', tip }
+    : {
+        title: `${parts.length} walkthroughs of this change`,
+        second: `${files}, split by theme`,
+        button: 'Choose',
+        tip,
+      }
+}
+
+function stepsTile(change: string): Tile | undefined {
+  const steps = walkSteps()
+  const count = steps.length
+  const last = walkState.stepPerWalk.get(change) ?? 0
+  if (count > 0 && last > count) return undefined
+  if (count > 0 && last > 0) {
+    const tip = 'Pick the walkthrough up where you left it'
+    return { title: 'Continue', second: `Step ${last} of ${count}`, button: 'Continue', tip, step: last }
+  }
+  const tip = 'A guided tour, one changed area at a time'
+  if (count > 0) {
+    const files = plural(unique(steps.map((step) => step.file)).length, 'file')
+    const title = `Walk me through these ${plural(count, 'step')}`
+    return { title, second: `${files} · about ${minutes(count)} min`, button: 'Start', tip, step: 0 }
+  }
+  const areas = pageState.A!.files.reduce((sum, { path, hunks }) => sum + (GENERATED.test(path) ? 0 : hunks.length), 0)
+  const second = `${plural(areas, 'changed area')} · about ${minutes(Math.round(areas / 2))} min`
+  return { title: 'Walk me through this change', second, button: 'Start', tip }
+}
+
+const minutes = (steps: number) => Math.max(1, Math.round(MINUTES_PER_STEP * steps))

@@ -1,0 +1,35 @@
+import type { CommentWalkEntry } from '../../../../common/records/walkthrough.ts'
+import { changeOpen } from '../../../core/change/changes.ts'
+import { aidsState } from '../../../core/state/aids-state.ts'
+import { walkKey, walkSteps, walkthroughCache } from '../../../core/walk-model.ts'
+
+/** What happened to walkthroughs, by walk key and for as long as the page lives. */
+export const walkState = {
+  /** The step shown last, to which whoever comes back returns. */
+  stepPerWalk: new Map<string, number>(),
+  /** Those whose end was reported as reached, and shown. */
+  finishReported: new Set<string>(),
+  finishShown: new Set<string>(),
+  /** Goes to the first step as soon as there is one. */
+  startWhenWritten: false,
+  /** The rest of a step's text is unfolded. */
+  tourMore: false,
+  /** The walkthroughs of answers to comments, by change id; newest first. */
+  commentWalkLists: new Map<string, readonly CommentWalkEntry[]>(),
+}
+
+/** The engine has been asked to write the open walkthrough, or is at it. */
+export function walkWriting(): boolean {
+  const state = walkthroughCache.get(walkKey())?.state
+  return changeOpen() && (state === 'loading' || state === 'working')
+}
+
+/** Nobody can write the open walkthrough. That it was so when the engine was asked counts only until AI is there again. */
+export function isAiOff(): boolean {
+  const { aiDisabled, storyOff } = aidsState
+  return aiDisabled || (storyOff && walkthroughCache.get(walkKey())?.state === 'off')
+}
+
+export function writingFirstSteps(): boolean {
+  return walkWriting() && walkSteps().length === 0
+}

@@ -1,0 +1,32 @@
+import type { Analysis, AnalysisFile } from '../../../common/records/analysis.ts'
+import type { EntryNode, MapNode } from '../../../common/records/map.ts'
+import { fileName } from '../../kit/pieces/text.ts'
+import { perAnalysis } from '../state/per-analysis.ts'
+
+export const filesByPath = perAnalysis(
+  ({ files }): ReadonlyMap<string, AnalysisFile> => new Map(files.map((file) => [file.path, file])),
+)
+
+export const nodesById = perAnalysis(
+  ({ nodes }): ReadonlyMap<string, MapNode> => new Map(nodes.map((node) => [node.id, node])),
+)
+
+/** How many files have a name, whatever their folder. */
+export const baseNames = perAnalysis(({ files }): ReadonlyMap<string, number> => {
+  const counts = new Map<string, number>()
+  for (const { path } of files) {
+    const name = fileName(path)
+    counts.set(name, (counts.get(name) ?? 0) + 1)
+  }
+  return counts
+})
+
+/** The entry point that a node calls first, by the node's id. */
+export const calledEntries = perAnalysis((analysis: Analysis): ReadonlyMap<string, EntryNode> => {
+  const entries = new Map<string, EntryNode>()
+  for (const { from, to } of analysis.edges) {
+    const node = nodesById(analysis).get(to)
+    if (node?.type === 'entry' && !entries.has(from)) entries.set(from, node)
+  }
+  return entries
+})

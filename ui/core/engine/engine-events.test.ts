@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { openModules } from '../../../test/support/page.ts'
+
+test('the page tries again after a failed first load and after a lost connection, and never listens twice', async () => {
+  const [page, core] = await openModules<typeof import('./engine-events.ts')>(['core/engine/engine-events.ts'])
+  const log: string[] = []
+  await page.exposeFunction('note', (text: string) => void log.push(text))
+  await page.route('http://localhost/', (route) => {
+    log.push('greeted')
+    return route.fulfill({ body: '' })
+  })
+  // Each connection brings one event and breaks.
+  await page.route('http://localhost/api/events', (route) => {
+    log.push('connected')
+    return route.fulfill({ contentType: 'text/event-stream', body: 'event: risks\ndata: {"session":"a"}\n\n' })
+  })
+  await core.evaluate(({ followEngine, onConnection, onEngine }) => {
+    const { note } = window as unknown as { note(text: string): void }
+    let loads = 0
+    onEngine('risks', ({ session }) => note(`risks of ${session}`))
+    onConnection(note)
+    void followEngine(async () => {
+      note('load')
+      if (loads++ === 0) throw new Error('No engine yet')
+    })
+  })
+  await expect.poll(() => log.filter((each) => each === 'again').length, { timeout: 10_000 }).toBe(1)
+  expect(log.slice(0, log.indexOf('again') + 1)).toEqual([
+    ...['load', 'lost', 'greeted', 'load'],
+    ...['connected', 'open', 'risks of a', 'lost', 'greeted'],
+    ...['connected', 'again'],
+  ])
+})

@@ -1,0 +1,57 @@
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { Comment } from '../../../common/records/comments.ts'
+import type { SavedPage, SavedWork } from '../../../common/records/saved-page.ts'
+import type { WorkItem } from '../../../common/records/work.ts'
+import { hashOn, hashWord, START } from '../state/hash.ts'
+
+/** A change as a saved page carries it. */
+export interface SavedChange {
+  item: WorkItem
+  analysis: Analysis
+  comments: Comment[]
+  /** Tells it from changes of other saved pages that have the same id. */
+  hash: string
+}
+
+/** The changes in a saved page's data, by id. */
+export function readSavedPage(data: SavedPage): Map<string, SavedChange> {
+  const works = 'workspace' in data ? data.sessions : [singleWork(data)]
+  return new Map(works.map((work) => [work.id, savedChange(work)]))
+}
+
+function savedChange(work: SavedWork): SavedChange {
+  const { analysis, comments, ...rest } = work
+  // An engine that has an analysis has a version of it.
+  const version = rest.version || 1
+  const item: WorkItem = { ...NO_ENGINE, ...rest, version }
+  const hash = hashWord(hashOn(START, JSON.stringify(work)))
+  return { item, analysis: { repoPath: '', ...analysis, version }, comments: comments ?? [], hash }
+}
+
+/** What only an engine knows. */
+const NO_ENGINE = { path: '', repoPath: '', openComments: 0, openAsks: 0, newAnswers: 0, newAnswersResolved: false }
+
+/** A page that was saved with one change has only its analysis. */
+function singleWork({ comments, ...analysis }: Exclude<SavedPage, { workspace: true }>): SavedWork {
+  return {
+    id: 'single',
+    head: '',
+    repo: analysis.repo,
+    branch: 'working tree',
+    onMain: false,
+    agent: null,
+    changed: analysis.summary.filesChanged,
+    ahead: 0,
+    behind: 0,
+    target: '',
+    basePicked: false,
+    pr: null,
+    startedAt: 0,
+    workKey: '',
+    version: 1,
+    summary: analysis.summary,
+    agents: [],
+    analysis,
+    comments,
+  }
+}

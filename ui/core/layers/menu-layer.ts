@@ -1,0 +1,26 @@
+import { moveFocus } from '../../kit/move-focus.ts'
+import type { Layer } from './layers.ts'
+
+/**
+ * A menu that its button opens and closes, both given by their ids; `draw` draws the two. The arrows go from entry to
+ * entry, and Escape leads back to the button.
+ */
+export function menuLayer(menu: string, button: string, draw: () => void, more?: Partial<Layer>): Layer {
+  return {
+    el: () => document.getElementById(menu),
+    button: `#${button}`,
+    draw,
+    keys(event) {
+      if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return false
+      event.preventDefault()
+      event.stopPropagation()
+      const entries = document.querySelectorAll<HTMLElement>(`#${menu} :is(button, a)`)
+      moveFocus([...entries], event.key === 'ArrowDown' ? 1 : -1, { wrap: true })
+      return true
+    },
+    close(why) {
+      if (why === 'escape') document.getElementById(button)?.focus()
+    },
+    ...more,
+  }
+}

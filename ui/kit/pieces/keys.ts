@@ -1,0 +1,58 @@
+import { esc, type Html, html, trusted } from '../markup/html.ts'
+
+/** The symbols of a chord that are drawn, with what a screen reader says for them. */
+const KEY_GLYPHS: Record<string, { spoken: string; drawing: string }> = {
+  '⌘': {
+    spoken: 'Command',
+    drawing:
+      '<path d="M9 9h6v6H9zM9 9V6a3 3 0 1 0-3 3zM15 9h3a3 3 0 1 0-3-3zM15 15v3a3 3 0 1 0 3-3zM9 15H6a3 3 0 1 0 3 3z"/>',
+  },
+  '⌥': { spoken: 'Option', drawing: '<path d="M3 5h5l8 14h5M14 5h7"/>' },
+  '⇧': { spoken: 'Shift', drawing: '<path d="M12 3 3.5 12H8v8h8v-8h4.5z"/>' },
+  '⌃': { spoken: 'Control', drawing: '<path d="m5 14 7-7 7 7"/>' },
+  '↵': { spoken: 'Return', drawing: '<path d="M20 5v8H5M10 8l-5 5 5 5"/>' },
+  '⌫': { spoken: 'Delete', drawing: '<path d="M9 5h12v14H9l-7-7zM12 9l6 6M18 9l-6 6"/>' },
+  '↑': { spoken: 'Up', drawing: '<path d="M12 20V4M5 11l7-7 7 7"/>' },
+  '↓': { spoken: 'Down', drawing: '<path d="M12 4v16M5 13l7 7 7-7"/>' },
+  '←': { spoken: 'Left', drawing: '<path d="M20 12H4M11 5l-7 7 7 7"/>' },
+  '→': { spoken: 'Right', drawing: '<path d="M4 12h16M13 5l7 7-7 7"/>' },
+}
+
+function keyGlyphSvg(drawing: string): string {
+  return `<svg class="kg" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2.25" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true">${drawing}</svg>`
+}
+
+/** Elsewhere Ctrl does what ⌘ does on a Mac. */
+export const isMac = () => /Mac|iPhone|iPad/.test(navigator.platform)
+
+/** The key caps of a chord, written as in the shortcut table: "⇧⌘P", "j k", "⌘[ / ⌘]". */
+export function keysHtml(chord: string): Html {
+  const parts = chord.split(/( \/ | )/).filter(Boolean)
+  return html`${parts.map((part) => {
+    if (part === ' ') return ' '
+    return part === ' / ' ? html`<span class="kor">/</span>` : keyHtml(part)
+  })}`
+}
+
+function keyHtml(key: string): Html {
+  const spoken: string[] = []
+  let pieces = ''
+  let text = ''
+  const endText = () => {
+    if (text) pieces += `<span class="kt">${esc(text)}</span>`
+    text = ''
+  }
+  for (const character of key) {
+    const glyph = KEY_GLYPHS[character]
+    if (!glyph) {
+      text += character
+      continue
+    }
+    endText()
+    spoken.push(glyph.spoken)
+    pieces += keyGlyphSvg(glyph.drawing)
+  }
+  endText()
+  const name = [...key].filter((character) => !KEY_GLYPHS[character]).join('')
+  return html`<span class="kbd" role="img" aria-label="${[...spoken, name].filter(Boolean).join(' ')}">${trusted(pieces)}</span>`
+}

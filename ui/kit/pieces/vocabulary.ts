@@ -1,0 +1,102 @@
+import type { EntryNode, MapEdge, MapNode, SinkNode } from '../../../common/records/map.ts'
+import type { Layer } from '../../../common/records/profile.ts'
+import type { RiskKind } from '../../../common/records/risks.ts'
+
+/** What a box of the map stands for: gives it its glyph and its colour. */
+export type NodeKind = 'entry' | 'ui' | 'handler' | 'service' | 'data' | 'table' | 'ext' | 'event' | 'file'
+
+export const kindLabels: Record<NodeKind, string> = {
+  entry: 'Entry point',
+  ui: 'UI',
+  handler: 'Handler',
+  service: 'Service',
+  data: 'Data access',
+  table: 'Table',
+  ext: 'External call',
+  event: 'Event',
+  file: 'File',
+}
+
+const LAYER_KINDS: Partial<Record<Layer, NodeKind>> = {
+  ui: 'ui',
+  service: 'service',
+  data: 'data',
+  entry: 'handler',
+  test: 'file',
+  config: 'file',
+  docs: 'file',
+  migration: 'file',
+  schema: 'file',
+}
+const SINK_KINDS: Record<string, NodeKind> = { table: 'table', http: 'ext', event: 'event' }
+const COLUMN_KINDS: NodeKind[] = ['ui', 'handler', 'handler', 'service', 'data']
+
+export function nodeKind(node: MapNode): NodeKind {
+  if (node.type === 'entry') return 'entry'
+  if (node.type === 'sink') return SINK_KINDS[node.sinkKind] ?? 'file'
+  return (node.ui && 'ui') || LAYER_KINDS[node.layer] || COLUMN_KINDS[node.col] || 'file'
+}
+
+/** What people call an entry point of this sort: "route", "mutation procedure", "job". */
+export function apiWord({ api, root }: Pick<EntryNode, 'api' | 'root'>): string {
+  if (api === 'http') return 'route'
+  if (api === 'rpc') return `${root.toLowerCase()} procedure`
+  if (api === 'action') return 'server action'
+  if (api === 'job') return root === 'Workflow' ? 'workflow' : 'job'
+  return root.toLowerCase()
+}
+
+export const sinkLabels: Record<SinkNode['sinkKind'], string | undefined> = {
+  table: 'Table',
+  http: 'HTTP call',
+  file: 'File',
+  event: 'Event',
+  cache: 'Cache',
+  custom: 'Effect',
+}
+
+/** The heads of the map's columns. */
+export const COLUMN_LABELS = ['UI', 'Entry points', 'Handlers', 'Services', 'Data access', 'Effects']
+
+const EDGE_KINDS = ['write', 'schema', 'read', 'external', 'file', 'event', 'cache', 'env'] as const
+
+export type EdgeKind = (typeof EDGE_KINDS)[number] | 'call'
+
+/** How an edge of the map is drawn: effects of rarer kinds look like calls. */
+export function edgeKind(kind: MapEdge['kind']): EdgeKind {
+  return EDGE_KINDS.find((known) => known === kind) ?? 'call'
+}
+
+/** The map's legend, in its order. `dash` is the line's pattern. */
+export const EDGE_LEGEND: { kind: EdgeKind; text: string; ink: string; width: number; dash?: string }[] = [
+  { kind: 'write', text: 'Writes', ink: '--q-ink-2', width: 2 },
+  { kind: 'read', text: 'Reads', ink: '--q-ink-3', width: 1, dash: '3 3' },
+  { kind: 'external', text: 'Calls an external service', ink: '--q-ink-2', width: 1.5, dash: '8 4' },
+  { kind: 'file', text: 'Writes a file', ink: '--q-ink-2', width: 1.25, dash: '6 2 1 2' },
+  { kind: 'event', text: 'Emits an event', ink: '--q-ink-2', width: 1, dash: '1 3' },
+  { kind: 'call', text: 'Calls code', ink: '--q-ink-3', width: 1 },
+]
+
+export const riskKindLabels: Record<RiskKind, string> = {
+  security: 'Security',
+  data: 'Data loss',
+  money: 'Money',
+  breaks: 'Breaks',
+  behavior: 'Behavior',
+}
+
+/** The steps of a change's first analysis, by the `step` of its progress. */
+export const ANALYSIS_STEPS = ['Reading changes', 'Parsing files', 'Tracing data flow', 'Checking patterns']
+
+/** Paths of files that tools write: listed apart, and left out of the review order and of walkthroughs. */
+export const GENERATED =
+  /(^|\/)(pnpm-lock\.yaml|package-lock\.json|yarn\.lock|bun\.lockb?)$|(^|\/)(__generated__|generated-schema|dist)\/|\.generated\.|\.snap$/
+
+/** Endings that make a name in running text a file: "utils.ts" is one, "order.total" is code. */
+export const EXTS = new Set(
+  (
+    'ts tsx mts cts js jsx mjs cjs json jsonc md mdx yml yaml toml ini cfg conf env sql graphql gql prisma py pyi rb ' +
+    'rake erb go mod rs java kt kts scala swift m mm c h cc cpp hpp cs php vue svelte astro css scss sass less html ' +
+    'htm xml sh bash zsh fish proto tf hcl lua dart ex exs erl clj r jl txt lock gradle properties plist tsv csv ipynb'
+  ).split(' '),
+)

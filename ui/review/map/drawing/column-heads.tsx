@@ -1,0 +1,55 @@
+import { useReactFlow, useStore, useViewport } from '@xyflow/react'
+import { BOX_W, type ColumnJump, columnJumps, type MapColumn } from '../layout/geometry.ts'
+import { movement } from './motion.ts'
+
+const SHORT_LABELS: Record<string, string> = {
+  'Entry points': 'Entry',
+  Handlers: 'Handler',
+  Services: 'Service',
+  'Data access': 'Data',
+}
+const NO_HEADS_ZOOM = 0.35
+const SHORT_HEADS_ZOOM = 0.6
+/** Where heads begin at the least, and where beside the way to the columns on the left. */
+const LEFT = 12
+const BESIDE_JUMP = 108
+const LEAST_HEAD = 40
+
+/** The names of the columns. It alone follows each movement of the view. */
+export function ColumnHeads({ columns }: { columns: readonly MapColumn[] }) {
+  const view = useViewport()
+  const width = useStore((state) => state.width)
+  const { setViewport } = useReactFlow()
+  if (view.zoom < NO_HEADS_ZOOM) return null
+  const { left, right } = columnJumps(columns, view, width)
+  const heads = columns.flatMap(({ label, x }) => {
+    const start = x * view.zoom + view.x
+    const at = Math.max(start, left ? BESIDE_JUMP : LEFT)
+    const room = start + BOX_W * view.zoom - at
+    return room > LEAST_HEAD ? { label, at, room } : []
+  })
+  const goTo = ({ x }: ColumnJump) => void setViewport({ ...view, x }, movement(180))
+  return (
+    <div className="colheads" aria-hidden="true">
+      {heads.map(({ label, at, room }) => (
+        <span key={label} style={{ left: at, maxWidth: room }}>
+          {view.zoom < SHORT_HEADS_ZOOM ? (SHORT_LABELS[label] ?? label) : label}
+        </span>
+      ))}
+      {left && (
+        <button type="button" tabIndex={-1} className="coljump left" onClick={() => goTo(left)}>
+          ← {columnCount(left)}
+        </button>
+      )}
+      {right && (
+        <button type="button" tabIndex={-1} className="coljump right" onClick={() => goTo(right)}>
+          +{columnCount(right)} →
+        </button>
+      )}
+    </div>
+  )
+}
+
+function columnCount({ count }: ColumnJump): string {
+  return `${count} column${count === 1 ? '' : 's'}`
+}

@@ -1,0 +1,272 @@
+import {
+  Background,
+  MiniMap,
+  type NodeChange,
+  ReactFlow,
+  ReactFlowProvider,
+  useReactFlow,
+  useStore,
+  useStoreApi,
+} from '@xyflow/react'
+import libraryStyles from '@xyflow/react/dist/base.css' with { type: 'text' }
+import { useEffect, useReducer, useRef } from 'react'
+import { createRoot, type Root } from 'react-dom/client'
+import type { MapBox, MapLink } from '../../model/map-records.ts'
+import { arrange, startArrangement } from '../layout/arrangement.ts'
+import {
+  boxRect,
+  COMPACT_ZOOM,
+  firstView,
+  fitView,
+  heldView,
+  isInSight,
+  MAX_ZOOM,
+  type MapColumn,
+  MIN_ZOOM,
+  type SavedLayout,
+  type Size,
+  settledView,
+  type Viewport,
+  viewOn,
+  withBoxes,
+  zoomClass,
+  zoomedOn,
+  zoomedView,
+} from '../layout/geometry.ts'
+import { writeLayout } from '../layout/saved-layout.ts'
+import { BoxView } from './box-view.tsx'
+import { ColumnHeads } from './column-heads.tsx'
+import { type BoxNode, toNodes } from './graph-view.ts'
+import { LinksView } from './links-view.tsx'
+import { movement } from './motion.ts'
+
+export interface MapProps {
+  /** Another one is another map, with its own view and moved boxes. */
+  mapKey: string
+  boxes: readonly MapBox[]
+  links: readonly MapLink[]
+  /** What to say where there are no boxes. */
+  empty: string
+  /** What is not lit steps back. */
+  dim: boolean
+  columns: readonly MapColumn[]
+  /** The boxes that have to be in sight: a group, or else one. */
+  focusId: string | null
+  focusIds: readonly string[] | null
+  minimap: boolean
+  onSelect(id: string): void
+  onPane(): void
+  onZoom(zoom: number): void
+}
+
+const roots = new WeakMap<Element, Root>()
+
+/** Draws a map in an element, or brings the one there up to date. */
+export function mountMap(el: HTMLElement, props: MapProps): void {
+  const root = roots.get(el) ?? makeRoot(el)
+  const area = { width: el.clientWidth || 800, height: el.clientHeight || 600 }
+  root.render(
+    <ReactFlowProvider key={props.mapKey} initialWidth={area.width} initialHeight={area.height}>
+      <MapView {...props} area={area} />
+    </ReactFlowProvider>,
+  )
+}
+
+export function clearMap(el: Element): void {
+  roots.get(el)?.render(null)
+}
+
+function makeRoot(el: HTMLElement): Root {
+  const style = document.createElement('style')
+  style.textContent = libraryStyles
+  // Before ours, which change some of it.
+  document.head.prepend(style)
+  const root = createRoot(el)
+  roots.set(el, root)
+  return root
+}
+
+interface MapControls {
+  zoomTo(zoom: number): void
+  zoomBy(factor: number): void
+  fit(): void
+  resetLayout(): void
+}
+
+/** Those of the map that is drawn. */
+let controls: MapControls | undefined
+
+/** They do nothing before there is a map. */
+export const mapControls: MapControls = {
+  zoomTo: (zoom) => controls?.zoomTo(zoom),
+  zoomBy: (factor) => controls?.zoomBy(factor),
+  fit: () => controls?.fit(),
+  resetLayout: () => controls?.resetLayout(),
+}
+
+const MINIMAP_SIZE = { width: 160, height: 100 }
+const NODE_TYPES = { box: BoxView }
+/** The page has a selection and keys of its own. */
+const FIXED = {
+  minZoom: MIN_ZOOM,
+  maxZoom: MAX_ZOOM,
+  onlyRenderVisibleElements: true,
+  nodesConnectable: false,
+  elementsSelectable: false,
+  nodesFocusable: false,
+  elevateNodesOnSelect: false,
+  deleteKeyCode: null,
+  selectionKeyCode: null,
+  multiSelectionKeyCode: null,
+  panActivationKeyCode: null,
+  // Two fingers or the wheel move the map. To zoom, pinch it or hold this key; the library knows Control by itself.
+  panOnScroll: true,
+  panOnScrollSpeed: 1,
+  zoomActivationKeyCode: 'Meta',
+  disableKeyboardA11y: true,
+  // A click may tremble a little.
+  nodeDragThreshold: 3,
+  nodeClickDistance: 3,
+  proOptions: { hideAttribution: true },
+}
+
+function MapView({ mapKey, boxes, links, columns, area, ...props }: MapProps & { area: Size }) {
+  const compact = useStore((state) => state.transform[2] < COMPACT_ZOOM)
+  const zoomWords = useStore((state) => zoomClass(state.transform[2]))
+  const [{ saved, moving }, arrangeBoxes] = useReducer(arrange, mapKey, startArrangement)
+  const drawn = useRef<BoxNode[]>([])
+  const rectOf = (box: MapBox) => (moving?.box.id === box.id ? moving.rect : boxRect(box, saved, compact))
+  const nodes = toNodes(drawn.current, boxes, rectOf)
+  drawn.current = nodes
+  useEffect(() => writeLayout(mapKey, saved), [mapKey, saved])
+  const settle = useControls(boxes, saved, () => arrangeBoxes('reset'))
+  useFocusInSight(nodes, links, props.focusIds ?? (props.focusId === null ? [] : [props.focusId]))
+
+  /** Sizes that the library only measured are ours already. */
+  const follow = (changes: NodeChange<BoxNode>[]) => {
+    for (const change of changes) {
+      const box = 'id' in change && boxes.find((each) => each.id === change.id)
+      if (!box) continue
+      if (change.type === 'position' && change.position) arrangeBoxes({ box, rect: rounded(change.position) })
+      if (change.type !== 'dimensions' || change.resizing === undefined) continue
+      if (change.resizing && change.dimensions) arrangeBoxes({ box, rect: rounded(change.dimensions) })
+      else arrangeBoxes('drop')
+    }
+  }
+  return (
+    <ReactFlow
+      {...FIXED}
+      className={['fm', props.dim && 'dim', zoomWords].filter(Boolean).join(' ')}
+      nodes={nodes}
+      nodeTypes={NODE_TYPES}
+      nodesDraggable={!compact}
+      defaultViewport={firstView(boxes, area)}
+      onNodesChange={follow}
+      onNodeClick={(_, node) => props.onSelect(node.id)}
+      onNodeDragStop={() => arrangeBoxes('drop')}
+      onPaneClick={props.onPane}
+      onMoveEnd={(_, view) => settle(view)}
+    >
+      <Background gap={22} size={1} />
+      <LinksView links={links} nodes={nodes} />
+      {boxes.length === 0 && <p className="nomap">{props.empty}</p>}
+      <ZoomFollower onZoom={props.onZoom} />
+      <ColumnHeads columns={columns} />
+      {props.minimap && (
+        <MiniMap pannable zoomable style={MINIMAP_SIZE} nodeClassName={(node) => node.className ?? ''} />
+      )}
+    </ReactFlow>
+  )
+}
+
+/** Offers what moves the whole view. Gives what to call when a movement ended. */
+function useControls(boxes: readonly MapBox[], saved: SavedLayout, reset: () => void): (view: Viewport) => void {
+  const { getViewport, setViewport } = useReactFlow()
+  const store = useStoreApi()
+  const wasCompact = useRef(false)
+  const go = (view: Viewport, duration: number) => {
+    wasCompact.current = view.zoom < COMPACT_ZOOM
+    void setViewport(view, movement(duration))
+  }
+  const settled = (view: Viewport) => {
+    const changed = view.zoom < COMPACT_ZOOM !== wasCompact.current
+    return changed && boxes.length > 0 ? settledView(boxes, saved, view, store.getState()) : view
+  }
+  useEffect(() => {
+    const zoomTo = (zoom: number) => {
+      const view = getViewport()
+      const area = store.getState()
+      const selected = boxes.find((box) => box.selected)
+      const isSeen = selected && isInSight(boxRect(selected, saved, view.zoom < COMPACT_ZOOM), view, area)
+      // Whoever looks closer wants to see what is chosen.
+      const closer = isSeen && zoom > view.zoom
+      const next = closer
+        ? zoomedOn(selected, saved, view, zoom)
+        : withBoxes(boxes, saved, settled(zoomedView(view, zoom, area)), area)
+      go(next, 150)
+    }
+    controls = {
+      zoomTo,
+      zoomBy: (factor) => zoomTo(getViewport().zoom * factor),
+      fit: () => go(fitView(boxes, saved, store.getState()), 250),
+      resetLayout() {
+        reset()
+        go(fitView(boxes, {}, store.getState()), 300)
+      },
+    }
+  })
+  return (view) => {
+    // Only when all movement is over: a wheel that still turns would put the view back, and we hear of an end late.
+    const now = getViewport()
+    if (now.x !== view.x || now.y !== view.y || now.zoom !== view.zoom) return
+    const wanted = settled(view)
+    const held = heldView(boxes, saved, wanted, store.getState())
+    if (held !== view) go(held, wanted === view ? 150 : 0)
+  }
+}
+
+/** Brings the boxes that the page speaks of into sight when they become others. */
+function useFocusInSight(nodes: readonly BoxNode[], links: readonly MapLink[], ids: readonly string[]): void {
+  const { getViewport, setViewport } = useReactFlow()
+  const store = useStoreApi()
+  const key = ids.join('\n')
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the person may have moved the view away from them since
+  useEffect(() => {
+    const rects = new Map(nodes.map((node) => [node.id, node.data.rect]))
+    const drawn = (wanted: readonly string[]) => wanted.flatMap((id) => rects.get(id) ?? [])
+    const focus = drawn(ids)
+    const area = freeArea(store.getState())
+    if (focus.length === 0 || area.width <= 0) return
+    const view = viewOn(focus, ids.length === 1 ? drawn(neighboursOf(ids[0]!, links)) : [], getViewport(), area)
+    if (view) void setViewport(view, movement(180))
+  }, [key])
+}
+
+/** In a narrow window the pane covers a part of the map. */
+function freeArea({ width, height }: Size): Size {
+  const drawer = document.querySelector<HTMLElement>('.drawer-open aside')
+  return { width: width - (drawer?.offsetWidth ?? 0), height }
+}
+
+/** What a box leads to, or else what leads to it. */
+function neighboursOf(id: string, links: readonly MapLink[]): string[] {
+  const targets = links.filter((link) => link.source === id).map((link) => link.target)
+  return targets.length > 0 ? targets : links.filter((link) => link.target === id).map((link) => link.source)
+}
+
+/** Tells the zoom to the styles, so that names stay readable, and to the page. */
+function ZoomFollower({ onZoom }: Pick<MapProps, 'onZoom'>) {
+  const zoom = useStore((state) => state.transform[2])
+  const map = useStore((state) => state.domNode)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the page gives another function with each drawing
+  useEffect(() => {
+    if (zoom < COMPACT_ZOOM) map?.style.setProperty('--z', String(zoom))
+    else map?.style.removeProperty('--z')
+    onZoom(zoom)
+  }, [zoom, map])
+  return null
+}
+
+function rounded<T extends Record<string, number>>(values: T): T {
+  return Object.fromEntries(Object.entries(values).map(([name, value]) => [name, Math.round(value)])) as T
+}

@@ -1,0 +1,249 @@
+import type { MapBox } from '../../model/map-records.ts'
+
+export const BOX_W = 224
+export const BOX_H = 60
+/** Room beside the last column. */
+const MAP_PAD = 16
+/** Room around what is shown to the person. */
+const FOCUS_MARGIN = 24
+/** Below this zoom boxes show only their names, and stand closer. */
+export const COMPACT_ZOOM = 0.5
+export const MIN_ZOOM = 0.4
+export const MAX_ZOOM = 2
+const COMPACT_H = 28
+const COMPACT_Y = 36 / 76
+const COMPACT_TOP = 40
+const OPEN_FOLD_H = 32
+/** How much of the map stays in sight wherever it is moved to. */
+const HELD = 80
+const FIT_PADDING = 0.06
+
+export interface Rect {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export interface Size {
+  width: number
+  height: number
+}
+
+export interface Viewport {
+  x: number
+  y: number
+  zoom: number
+}
+
+/** The boxes that the person moved or resized, by id, at full size. */
+export type SavedLayout = Readonly<Record<string, { x: number; y: number; w: number; h: number }>>
+
+/** Where a box is drawn. */
+export function boxRect(box: MapBox, saved: SavedLayout, compact: boolean): Rect {
+  const own = saved[box.id]
+  const { x, y } = own ?? box
+  if (compact) return { x, y: y * COMPACT_Y, width: BOX_W, height: COMPACT_H }
+  return { x, y, width: own?.w ?? BOX_W, height: box.compact ? OPEN_FOLD_H : (own?.h ?? BOX_H) }
+}
+
+/** The layout once a box was moved or resized. One that is back where it belongs is no longer part of it. */
+export function withMoved(saved: SavedLayout, box: MapBox, rect: Rect): SavedLayout {
+  const { [box.id]: _, ...others } = saved
+  const { x, y, width: w } = rect
+  const h = box.compact ? (saved[box.id]?.h ?? BOX_H) : rect.height
+  const isBack = x === box.x && y === box.y && w === BOX_W && h === BOX_H
+  return isBack ? others : { ...others, [box.id]: { x, y, w, h } }
+}
+
+export function boundsOf(rects: readonly Rect[]): Rect {
+  const x = Math.min(...rects.map((rect) => rect.x))
+  const y = Math.min(...rects.map((rect) => rect.y))
+  return {
+    x,
+    y,
+    width: Math.max(...rects.map((rect) => rect.x + rect.width)) - x,
+    height: Math.max(...rects.map((rect) => rect.y + rect.height)) - y,
+  }
+}
+
+/** A map that nearly fits is shrunk a little; a wide one begins at its left. */
+export function firstView(boxes: readonly MapBox[], area: Size): Viewport {
+  const width = Math.max(0, ...boxes.map((box) => box.x)) + BOX_W + MAP_PAD
+  const zoom = Math.min(1, area.width / width)
+  return { x: 0, y: 8, zoom: zoom >= 0.9 ? zoom : 1 }
+}
+
+/** The view once boxes stand closer, or apart again: of itself it would show another part of the map. */
+export function settledView(
+  boxes: readonly MapBox[],
+  saved: SavedLayout,
+  { x, y, zoom }: Viewport,
+  area: Size,
+): Viewport {
+  const compact = zoom < COMPACT_ZOOM
+  const bounds = boundsOf(boxes.map((box) => boxRect(box, saved, compact)))
+  const atTop = COMPACT_TOP - bounds.y * zoom
+  if (compact) return { x, y: atTop, zoom }
+  const middle = area.height / 2
+  const sameMiddle = middle - (middle - y) / COMPACT_Y
+  const atBottom = area.height - FOCUS_MARGIN - (bounds.y + bounds.height) * zoom
+  return { x, y: Math.min(atTop, Math.max(atBottom, sameMiddle)), zoom }
+}
+
+/** A view that was zoomed about its middle, moved back as far as boxes would leave it. */
+export function withBoxes(boxes: readonly MapBox[], saved: SavedLayout, view: Viewport, area: Size): Viewport {
+  return movedInto(boxes, saved, view, {
+    x: (start, end) => [area.width - FOCUS_MARGIN - end, MAP_PAD - start],
+    y: (start, end) => [area.height - FOCUS_MARGIN - end, COMPACT_TOP - start],
+  })
+}
+
+/** The view with a part of the map still in it: beyond there is nothing to see. */
+export function heldView(boxes: readonly MapBox[], saved: SavedLayout, view: Viewport, area: Size): Viewport {
+  return movedInto(boxes, saved, view, {
+    x: (start, end) => [HELD - end, area.width - HELD - start],
+    y: (start, end) => [HELD - end, area.height - HELD - start],
+  })
+}
+
+/** Where an offset may be at the least and at the most, given where the boxes begin and end on the screen at 0. */
+type Room = (start: number, end: number) => [least: number, most: number]
+
+function movedInto(
+  boxes: readonly MapBox[],
+  saved: SavedLayout,
+  view: Viewport,
+  room: Record<'x' | 'y', Room>,
+): Viewport {
+  if (boxes.length === 0) return view
+  const { zoom } = view
+  const { x, y, width, height } = boundsOf(boxes.map((box) => boxRect(box, saved, zoom < COMPACT_ZOOM)))
+  const within = (offset: number, [least, most]: [number, number]) => Math.min(most, Math.max(least, offset))
+  const next = {
+    x: within(view.x, room.x(x * zoom, (x + width) * zoom)),
+    y: within(view.y, room.y(y * zoom, (y + height) * zoom)),
+    zoom,
+  }
+  return next.x === view.x && next.y === view.y ? view : next
+}
+
+/** The view at another zoom; its middle stays. */
+export function zoomedView({ x, y, zoom }: Viewport, wanted: number, { width, height }: Size): Viewport {
+  const next = Math.max(MIN_ZOOM, Math.min(wanted, MAX_ZOOM))
+  const moved = (offset: number, all: number) => all / 2 - ((all / 2 - offset) * next) / zoom
+  return { x: moved(x, width), y: moved(y, height), zoom: next }
+}
+
+/** The view at another zoom, in which a box stays where it is on the screen, clear of the heads. */
+export function zoomedOn(box: MapBox, saved: SavedLayout, view: Viewport, wanted: number): Viewport {
+  const next = Math.max(MIN_ZOOM, Math.min(wanted, MAX_ZOOM))
+  const placeAt = (zoom: number) => {
+    const { x, y, width, height } = boxRect(box, saved, zoom < COMPACT_ZOOM)
+    return { top: y * zoom, x: (x + width / 2) * zoom, y: (y + height / 2) * zoom }
+  }
+  const [before, after] = [placeAt(view.zoom), placeAt(next)]
+  const belowHeads = COMPACT_TOP - after.top
+  return { x: view.x + before.x - after.x, y: Math.max(belowHeads, view.y + before.y - after.y), zoom: next }
+}
+
+/** The whole map, or as much of it as can be read, from its first box on. The top row stays under the heads. */
+export function fitView(boxes: readonly MapBox[], saved: SavedLayout, area: Size): Viewport {
+  if (boxes.length === 0) return firstView(boxes, area)
+  const shrunk = (compact: boolean, most: number) => {
+    const bounds = boundsOf(boxes.map((box) => boxRect(box, saved, compact)))
+    const room = 1 - 2 * FIT_PADDING
+    const wanted = Math.min((area.width * room) / bounds.width, (area.height * room) / bounds.height)
+    const zoom = Math.max(MIN_ZOOM, Math.min(wanted, most))
+    const left = Math.max(MAP_PAD, (area.width - bounds.width * zoom) / 2)
+    return { x: left - bounds.x * zoom, y: COMPACT_TOP - bounds.y * zoom, zoom }
+  }
+  const full = shrunk(false, 1)
+  // Just below, since the boxes are compact only there.
+  return full.zoom >= COMPACT_ZOOM ? full : shrunk(true, COMPACT_ZOOM - 0.01)
+}
+
+/**
+ * Where the view has to go for these boxes to be seen; undefined when they are. What one box leads to is brought in
+ * with it, if there is room.
+ */
+export function viewOn(
+  focus: readonly Rect[],
+  neighbours: readonly Rect[],
+  view: Viewport,
+  area: Size,
+): Viewport | undefined {
+  const here = onScreen(boundsOf(focus), view)
+  if (isInside(here, area)) return undefined
+  const wanted = onScreen(boundsOf([...focus, ...neighbours]), view)
+  const fits = wanted.width <= area.width - 2 * FOCUS_MARGIN && wanted.height <= area.height - 2 * FOCUS_MARGIN
+  if (fits) {
+    const x = leastMove(wanted.x, wanted.width, area.width)
+    return { ...view, x: view.x + x, y: view.y + leastMove(wanted.y, wanted.height, area.height) }
+  }
+  const rowSeen = leastMove(here.y, here.height, area.height) === 0
+  return {
+    ...view,
+    x: view.x + area.width * 0.15 - here.x,
+    y: rowSeen ? view.y : view.y + area.height * 0.3 - here.y,
+  }
+}
+
+function onScreen({ x, y, width, height }: Rect, view: Viewport): Rect {
+  const { zoom } = view
+  return { x: x * zoom + view.x, y: y * zoom + view.y, width: width * zoom, height: height * zoom }
+}
+
+/** Some of it can be seen. */
+export function isInSight(rect: Rect, view: Viewport, area: Size): boolean {
+  const { x, y, width, height } = onScreen(rect, view)
+  return x + width > 0 && x < area.width && y + height > 0 && y < area.height
+}
+
+function isInside({ x, y, width, height }: Rect, area: Size): boolean {
+  return leastMove(x, width, area.width) === 0 && leastMove(y, height, area.height) === 0
+}
+
+/** How far something has to go to stand clear of both edges. */
+function leastMove(start: number, length: number, all: number): number {
+  if (start < FOCUS_MARGIN) return FOCUS_MARGIN - start
+  return Math.min(0, all - FOCUS_MARGIN - start - length)
+}
+
+/** What boxes show at a zoom, as class words. */
+export function zoomClass(zoom: number): string {
+  if (zoom < 0.3) return 'z-low z-tiny'
+  if (zoom < COMPACT_ZOOM) return 'z-low'
+  return zoom < 0.8 ? 'z-mid' : ''
+}
+
+export interface MapColumn {
+  label: string
+  x: number
+}
+
+/** A way to the columns that are out of sight on one side. */
+export interface ColumnJump {
+  count: number
+  /** The view's offset that brings the nearest of them in. */
+  x: number
+}
+
+/** Below this share of their width columns count as out of sight. */
+const SEEN = 0.6
+
+export function columnJumps(
+  columns: readonly MapColumn[],
+  { x, zoom }: Viewport,
+  width: number,
+): { left?: ColumnJump; right?: ColumnJump } {
+  const boxWidth = BOX_W * zoom
+  const lefts = columns.map((column) => column.x * zoom + x)
+  const isSeen = (left: number) => Math.min(left + boxWidth, width) - Math.max(left, 0) >= boxWidth * SEEN
+  const right = lefts.filter((left) => !isSeen(left) && left > 0)
+  const left = lefts.filter((left) => !isSeen(left) && left + boxWidth < width)
+  return {
+    ...(left.length > 0 && { left: { count: left.length, x: x + MAP_PAD - left.at(-1)! } }),
+    ...(right.length > 0 && { right: { count: right.length, x: x + width - MAP_PAD - boxWidth - right[0]! } }),
+  }
+}

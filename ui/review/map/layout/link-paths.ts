@@ -1,0 +1,55 @@
+import { getBezierPath, Position } from '@xyflow/react'
+import type { MapLink } from '../../model/map-records.ts'
+import type { Rect } from './geometry.ts'
+
+/** Links that look alike, drawn as one path: a map may have thousands. */
+export interface LinkPath {
+  cls: string
+  d: string
+}
+
+/** The links that come by a part of the map, lit ones apart. */
+export function linkPaths(
+  links: readonly MapLink[],
+  rects: ReadonlyMap<string, Rect>,
+  sight: Rect,
+): { plain: LinkPath[]; lit: LinkPath[] } {
+  const plain = new Map<string, string>()
+  const lit = new Map<string, string>()
+  for (const { source, target, kind, indirect, rank } of links) {
+    const from = rects.get(source)
+    const to = rects.get(target)
+    if (!from || !to || !comeBy(from, to, sight)) continue
+    const { elbow, d } = linkPath(from, to)
+    const cls = [elbow && 'elbow', kind, indirect && 'indirect', rank > 0 && 'hl', rank === 2 && 'chain']
+    const key = cls.filter(Boolean).join(' ')
+    const paths = rank > 0 ? lit : plain
+    paths.set(key, (paths.get(key) ?? '') + d)
+  }
+  const listed = (paths: Map<string, string>) => Array.from(paths, ([cls, d]) => ({ cls, d }))
+  return { plain: listed(plain), lit: listed(lit) }
+}
+
+function comeBy(a: Rect, b: Rect, sight: Rect): boolean {
+  return (
+    Math.min(a.x, b.x) - ELBOW_OUT < sight.x + sight.width &&
+    Math.max(a.x + a.width, b.x + b.width) > sight.x &&
+    Math.min(a.y, b.y) < sight.y + sight.height &&
+    Math.max(a.y + a.height, b.y + b.height) > sight.y
+  )
+}
+
+const ELBOW_OUT = 8
+
+/** From the right of a box to the left of another; to one further left the other way round; in one column by its left. */
+export function linkPath(from: Rect, to: Rect): { elbow: boolean; d: string } {
+  const [sourceY, targetY] = [from.y + from.height / 2, to.y + to.height / 2]
+  if (Math.abs(from.x - to.x) <= 1) {
+    return { elbow: true, d: `M${from.x},${sourceY}H${Math.min(from.x, to.x) - ELBOW_OUT}V${targetY}H${to.x}` }
+  }
+  const ends =
+    to.x < from.x
+      ? { sourceX: from.x, sourcePosition: Position.Left, targetX: to.x + to.width, targetPosition: Position.Right }
+      : { sourceX: from.x + from.width, sourcePosition: Position.Right, targetX: to.x, targetPosition: Position.Left }
+  return { elbow: false, d: getBezierPath({ ...ends, sourceY, targetY })[0] }
+}

@@ -1,0 +1,84 @@
+import { findState } from '../../../core/state/state.ts'
+import { on } from '../../../kit/events.ts'
+import { draw } from '../../../kit/markup/draw.ts'
+import { drawNow } from '../../../kit/markup/draw-later.ts'
+import { byId } from '../../../kit/markup/elements.ts'
+import { html } from '../../../kit/markup/html.ts'
+import { icons } from '../../../kit/pieces/icons.ts'
+import { scrollIntoPane } from '../../model/scroll.ts'
+import { markTexts, unmark } from './find-marks.ts'
+
+/** The marks of each found place in the pane, in order, and the place that the person is at. */
+let places: HTMLElement[][] = []
+let at = 0
+
+export function startFind(): void {
+  on('input', '#findInput', (field) => {
+    findState.findText = (field as HTMLInputElement).value
+    at = 0
+    highlightFinds()
+  })
+  on('keydown', '#findInput', (_, event) => takeKey(event as KeyboardEvent))
+  on('click', '#findPrev', () => stepFind(-1))
+  on('click', '#findNext', () => stepFind(1))
+  on('click', '#findClose', closeFind)
+}
+
+function takeKey(event: KeyboardEvent): void {
+  if (event.isComposing) return
+  if (event.key === 'Enter') stepFind(event.shiftKey ? -1 : 1)
+  else if (event.key === 'Escape') closeFind()
+  else return
+  event.preventDefault()
+  event.stopPropagation()
+}
+
+export const findOpen = () => !byId('findbar').hidden
+
+/** Opens the find bar under the pane; when it is open already, it keeps its text. */
+export function openFind(): void {
+  const bar = byId('findbar')
+  bar.hidden = false
+  draw(
+    bar,
+    html`<input id="findInput" class="field" value="${findState.findText}" placeholder="Find in this file" aria-label="Find in the panel" autocomplete="off" spellcheck="false"><span id="findCount" role="status"></span><button id="findPrev" class="ibtn" aria-label="Previous match" data-tip="Previous" data-key="⇧↵">↑</button><button id="findNext" class="ibtn" aria-label="Next match" data-tip="Next" data-key="↵">↓</button><button id="findClose" class="ibtn" aria-label="Close find">${icons.close}</button>`,
+  )
+  const field = byId('findInput') as HTMLInputElement
+  field.focus({ preventScroll: true })
+  field.select()
+  highlightFinds()
+}
+
+export function closeFind(): void {
+  findState.findText = ''
+  byId('findbar').hidden = true
+  highlightFinds()
+}
+
+/** Marks what the find bar looks for in the pane, and scrolls to the present one. */
+export function highlightFinds(): void {
+  unmark(places.flat())
+  const pane = byId('pane')
+  const { findText } = findState
+  if (findText) drawNow(pane)
+  places = findText && findOpen() ? markTexts(pane, findText) : []
+  at = Math.max(0, Math.min(at, places.length - 1))
+  showPresent()
+}
+
+/** Goes to the next (1) or previous (-1) match, and around the ends. */
+function stepFind(step: 1 | -1): void {
+  if (places.length === 0) return
+  for (const mark of places[at]!) mark.classList.remove('cur')
+  at = (at + step + places.length) % places.length
+  showPresent()
+}
+
+function showPresent(): void {
+  const place = places[at]
+  const count = document.getElementById('findCount')
+  if (count) count.textContent = findState.findText && (place ? `${at + 1}/${places.length}` : 'No matches')
+  if (!place) return
+  for (const mark of place) mark.classList.add('cur')
+  scrollIntoPane(place[0]!)
+}

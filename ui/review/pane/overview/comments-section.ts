@@ -1,0 +1,110 @@
+import type { Comment } from '../../../../common/records/comments.ts'
+import { layoutState, pageState } from '../../../core/state/state.ts'
+import { type Html, html } from '../../../kit/markup/html.ts'
+import { icons } from '../../../kit/pieces/icons.ts'
+import { keysHtml } from '../../../kit/pieces/keys.ts'
+import { stripAgentTags } from '../../../text/agent-tags.ts'
+import { plainText } from '../../../text/inline.ts'
+import { aroundNow } from '../../model/around.ts'
+import { paneState } from '../../model/state.ts'
+import { agentNameOf, isMessage, needsAnswer, threadState } from '../../model/thread-state.ts'
+import { commentRow, commentRowHtml, placeText } from '../../parts/comment-rows.ts'
+import { foldHtml } from '../../parts/folds.ts'
+import { agentTabAvailable } from '../../talk/agent-tab.ts'
+import { renderThreadCard, threadFolded } from '../../talk/cards/thread-card.ts'
+import { promptLinksHtml } from '../../talk/prompt.ts'
+import { renderComposer } from '../../talk/sending/composer.ts'
+
+const REPLIES_SHOWN = 3
+
+/** All comments but messages to the agent, which have their own tab. */
+export function listedComments(): Comment[] {
+  return pageState.comments.filter((comment) => !isMessage(comment))
+}
+
+/** The comments among the rest of the overview. */
+export function commentsSectionHtml(comments: readonly Comment[]): Html {
+  const open = comments.filter((comment) => comment.status === 'open')
+  const resolved = comments.filter((comment) => comment.status !== 'open')
+  return html`${open.map(rowHtml)}${
+    resolved.length > 0 &&
+    foldHtml({ key: 'resolved', title: `Resolved · ${resolved.length} ›`, body: html`${resolved.map(rowHtml)}` })
+  }${promptLinks()}${
+    agentTabAvailable() &&
+    html`<button id="commentChange" class="hrow">${icons.plus}<span>Comment on this change</span><span class="end">${keysHtml('⌘J')}</span></button>`
+  }${changeComposer()}`
+}
+
+/** The prompt has the messages to the agent too. */
+function promptLinks(): Html | false {
+  return pageState.comments.some((comment) => comment.status === 'open') && promptLinksHtml()
+}
+
+function rowHtml(comment: Comment): Html {
+  const around = aroundNow()
+  const words = {
+    threadState: (about: Comment) => threadState(about, around),
+    agentNameOf: (about: Comment) => agentNameOf(about, around.agents),
+    plain: (text: string) => plainText(stripAgentTags(text)),
+    held: around.held,
+  }
+  return commentRowHtml(commentRow(comment, words))
+}
+
+function changeComposer(): Html | false {
+  return layoutState.composing && !pageState.sel && renderComposer({ label: 'this change' })
+}
+
+/** The comments with nothing beside them, whole and by how they stand. */
+export function commentsOnlyHtml(comments: readonly Comment[]): Html {
+  const { agentState } = pageState
+  return html`${
+    comments.length === 0 &&
+    html`<p class="empty">No comments yet · click a line number to ask Why, comment, or ask the agent</p>`
+  }${commentGroups(comments).map(groupHtml)}${promptLinks()}${agentState && html`<pre class="agentrun">${agentState.state}\n${agentState.tail}</pre>`}${changeComposer()}`
+}
+
+interface Group {
+  key: string
+  title: string
+  comments: Comment[]
+}
+
+function commentGroups(comments: readonly Comment[]): Group[] {
+  const around = aroundNow()
+  const questions = comments.filter(needsAnswer)
+  const others = comments.filter((comment) => !questions.includes(comment))
+  const inState = (...states: string[]) => others.filter((comment) => states.includes(threadState(comment, around)))
+  const withAgent = inState('working', 'received')
+  const names = new Set(withAgent.map((comment) => comment.delivered?.name))
+  const groups = [
+    { key: 'questions', title: 'Questions for you', comments: questions },
+    { key: 'new', title: 'New replies', comments: inState('new') },
+    { key: 'replied', title: 'Replied', comments: inState('replied') },
+    { key: 'with', title: `With ${names.size === 1 ? [...names][0] : 'agents'}`, comments: withAgent },
+    { key: 'waiting', title: 'Waiting', comments: inState('waiting') },
+    { key: 'done', title: 'Resolved', comments: inState('seen') },
+  ]
+  return groups.filter((group) => group.comments.length > 0)
+}
+
+function groupHtml({ key, title, comments }: Group): Html {
+  const isNew = key === 'new'
+  const shown = isNew && !paneState.homeAllNew ? comments.slice(0, REPLIES_SHOWN) : comments
+  const hidden = comments.length - shown.length
+  return foldHtml({
+    key: `comments-${key}`,
+    title: html`${title} · ${comments.length}${isNew && html`<button id="markAllSeen" class="link">Mark all seen</button>`}`,
+    body: html`${shown.map(cardHtml)}${hidden > 0 && html`<button id="homeAllNew" class="more">+${hidden} more</button>`}`,
+    open: key !== 'done',
+  })
+}
+
+function cardHtml(comment: Comment): Html {
+  const { file, line } = comment.target
+  const place =
+    file &&
+    threadFolded(comment) &&
+    html`<button class="loc" data-file="${file}" data-line="${line}">${placeText(comment.target, true)}</button>`
+  return html`${place}${renderThreadCard(comment, { loc: true })}`
+}

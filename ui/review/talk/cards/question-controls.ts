@@ -1,0 +1,73 @@
+import { keepScroll, redraw } from '../../../core/state/redraw.ts'
+import { pageState } from '../../../core/state/state.ts'
+import { on } from '../../../kit/events.ts'
+import { type Ask, isAsk } from '../../model/thread-state.ts'
+import { dismissQuestion, sendAnswer } from '../sending/actions.ts'
+import { pick, put, questionAnswers, singleChoiceQuestion } from '../sending/answers.ts'
+import { begunAnswers, keepAnswers } from '../sending/state.ts'
+
+function findAsk(id: string): Ask | undefined {
+  const comment = pageState.comments.find((each) => each.id === id)
+  return comment && isAsk(comment) ? comment : undefined
+}
+
+/** "c1|0|2": a comment, one of its questions, and an option of that. */
+function place(value: string): [id: string, question: number, option: number] {
+  const [id = '', question, option] = value.split('|')
+  return [id, Number(question), Number(option)]
+}
+
+/** A click on an option. A single question is answered by that. */
+function pickOption(value: string): void {
+  const [id, question, option] = place(value)
+  const ask = findAsk(id)
+  const label = ask?.source.questions[question]?.options[option]?.label
+  if (!ask || label === undefined) return
+  keepAnswers(id, pick(ask.source, begunAnswers(id), question, label))
+  if (singleChoiceQuestion(ask.source)) void sendAnswer(id)
+  else keepScroll(() => redraw('pane'))
+}
+
+/** Opens or closes the box for an answer in one's own words. */
+function toggleOwn(value: string): void {
+  const [id, question] = place(value)
+  const begun = begunAnswers(id)
+  const open = begun.typed[question] === undefined
+  keepAnswers(id, { ...begun, typed: put(begun.typed, question, open ? '' : undefined) })
+  keepScroll(() => redraw('pane'))
+  if (open) document.querySelector<HTMLElement>(`#pane [data-answer="${value}"]`)?.focus({ preventScroll: true })
+}
+
+function noteAnswer(field: HTMLTextAreaElement): void {
+  const [id, question] = place(field.dataset.answer!)
+  const begun = begunAnswers(id)
+  keepAnswers(id, { ...begun, typed: put(begun.typed, question, field.value) })
+  const ask = findAsk(id)
+  const button = field.closest('.tcard')?.querySelector<HTMLButtonElement>('[data-send-answer]')
+  if (ask && button) button.disabled = !questionAnswers(ask.source, begunAnswers(id)).every(Boolean)
+}
+
+/** ⌘↵ sends the answer, 1 to 9 choose among the options of the first question, and Escape leaves a box. */
+function takeKey(card: HTMLElement, event: KeyboardEvent): void {
+  const { key, metaKey, ctrlKey, altKey, shiftKey, isComposing, target } = event
+  const id = card.dataset.cid!
+  const isWriting = (target as Element).matches('textarea')
+  if (isComposing || event.repeat) return
+  if (key === 'Enter' && (metaKey || ctrlKey)) void sendAnswer(id)
+  else if (key === 'Escape' && isWriting) card.focus({ preventScroll: true })
+  else if (/^[1-9]$/.test(key) && !(metaKey || ctrlKey || altKey || shiftKey || isWriting)) {
+    pickOption(`${id}|0|${Number(key) - 1}`)
+  } else return
+  event.preventDefault()
+}
+
+/** What can be done with an agent's question, wherever its card is drawn. */
+export function startQuestionControls(): void {
+  on('click', '[data-option]', ({ dataset }) => pickOption(dataset.option!))
+  on('click', '[data-own]', ({ dataset }) => toggleOwn(dataset.own!))
+  on('input', '[data-answer]', (field) => noteAnswer(field as HTMLTextAreaElement))
+  on('keydown', '.tcard.asking', (card, event) => takeKey(card, event as KeyboardEvent))
+  on('click', '[data-send-answer]', ({ dataset }) => void sendAnswer(dataset.sendAnswer!))
+  on('click', '[data-put-away]', ({ dataset }) => void dismissQuestion(dataset.putAway!, true))
+  on('click', '[data-ask-again]', ({ dataset }) => void dismissQuestion(dataset.askAgain!, false))
+}

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { pageState } from '../../../core/state/state.ts'
+import { addRequest, agentBox, composerBox, draftIn, dropSent, keepDraft } from './drafts.ts'
+
+test('a text stays with its change and its place, until what was sent is what is there', () => {
+  pageState.cur = 'a'
+  const box = composerBox({ file: 'cart.ts', line: 3 })
+  keepDraft(box, 'Why 3? ')
+  pageState.cur = 'b'
+  expect([composerBox({ file: 'cart.ts', line: 3 }), agentBox()].map(draftIn)).toEqual(['', ''])
+  keepDraft(box, 'Why 3? And')
+  expect([dropSent(box, 'Why 3?'), draftIn(box)]).toEqual([false, 'Why 3? And'])
+  expect([dropSent(box, 'Why 3? And'), draftIn(box)]).toEqual([true, ''])
+})
+
+test('a prepared request comes behind what was begun, once', () => {
+  const box = agentBox()
+  addRequest(box, 'Use the client. ')
+  addRequest(box, 'Use the client. ')
+  expect(draftIn(box)).toBe('Use the client. ')
+  keepDraft(box, 'Wait\n')
+  addRequest(box, 'Use the client.')
+  expect(draftIn(box)).toBe('Wait\nUse the client.')
+})

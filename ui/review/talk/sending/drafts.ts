@@ -1,0 +1,52 @@
+import type { CommentTarget } from '../../../../common/records/comments.ts'
+import { pageState } from '../../../core/state/state.ts'
+
+/**
+ * What the person has written and not sent, by the box that it stands in. It lasts as long as the page, so that a look
+ * elsewhere loses nothing; a box belongs to its change, so that nothing goes to another one's agent.
+ */
+const drafts = new Map<string, string>()
+
+const boxOf = (place: string) => `${pageState.cur} ${place}`
+
+/** The composer of the open change, where it is or would be. */
+export function composerBox(place: Pick<CommentTarget, 'file' | 'line'> | null = pageState.target): string {
+  return boxOf(place?.file ? `${place.file}:${place.line ?? ''}` : `node:${pageState.sel ?? 'change'}`)
+}
+
+/** The one in the Agent tab of the open change. */
+export const agentBox = () => boxOf('agent')
+
+export const replyBox = (comment: string) => boxOf(`reply:${comment}`)
+
+export const draftIn = (box: string) => drafts.get(box) ?? ''
+
+export function keepDraft(box: string, text: string): void {
+  if (text) drafts.set(box, text)
+  else drafts.delete(box)
+}
+
+/** Takes the texts about lines of the open change to where these lines are now, but for some boxes. */
+export function moveDrafts(moved: (file: string, line: number) => number, but: ReadonlySet<string>): void {
+  const found = [...drafts].flatMap(([box, text]) => {
+    const [, file, line] =
+      box.startsWith(boxOf('')) && !but.has(box) ? (/^(.+):(\d+)$/s.exec(box.slice(boxOf('').length)) ?? []) : []
+    return file && !file.startsWith('node:') ? { box, text, to: boxOf(`${file}:${moved(file, Number(line))}`) } : []
+  })
+  for (const { box } of found) drafts.delete(box)
+  for (const { to, text } of found) addRequest(to, text)
+}
+
+/** What was in a box has reached its agent. Gives false when something else has been written there meanwhile. */
+export function dropSent(box: string, sent: string): boolean {
+  if (draftIn(box).trim() !== sent) return false
+  drafts.delete(box)
+  return true
+}
+
+/** Puts a prepared request into a box, on a line of its own behind what was begun there. It is never there twice. */
+export function addRequest(box: string, request: string): void {
+  const begun = draftIn(box)
+  if (begun.includes(request.trim())) return
+  keepDraft(box, begun.trim() ? `${begun.trimEnd()}\n${request}` : request)
+}

@@ -1,0 +1,17 @@
+import { AGENT_NAMES } from '../../../../common/agent-kinds.ts'
+import { type Html, html } from '../../../kit/markup/html.ts'
+import { type Recipients, shortSessionId } from './agents.ts'
+
+/**
+ * The entries of a menu that says whom to write to: the change's agents, and new conversations. With `ids` each agent
+ * shows which of its conversations it is.
+ */
+export function agentItemsHtml({ agents, kinds }: Recipients, chosen: string, { ids = false } = {}): Html {
+  const item = (to: string, name: string, note: string) =>
+    html`<button role="menuitemradio" data-to="${to}" aria-checked="${String(to === chosen)}">${name}<span class="end">${to === chosen && '✓'}</span><small>${note}</small></button>`
+  return html`${agents.map(({ key, name, sessionId, state }) =>
+    item(key, name, ids ? `${shortSessionId(sessionId)} · ${state}` : state),
+  )}${agents.length > 0 && kinds.length > 0 && html`<hr>`}${kinds.map((kind) =>
+    item(`new:${kind}`, AGENT_NAMES[kind], 'new conversation'),
+  )}`
+}

@@ -1,0 +1,101 @@
+import { AGENT_NAMES } from '../../../../common/agent-kinds.ts'
+import type { AgentSession } from '../../../../common/records/agents.ts'
+import { latestAgent } from '../../../core/change/changes.ts'
+import { exportedPage } from '../../../core/state/state.ts'
+import { copyText } from '../../../kit/toast.ts'
+import { upstairs } from '../../upstairs.ts'
+import { postAgentMessage } from './actions.ts'
+import {
+  agentByKey,
+  defaultSendTo,
+  fixAction,
+  newKind,
+  type Recipients,
+  recipients,
+  type StartKind,
+  sendToNow,
+} from './agents.ts'
+import { choice } from './state.ts'
+
+/** What the Agent tab's button does. */
+export interface AgentSendAction {
+  label: string
+  hint: string
+  tip: string
+  /** Gives whether somebody has the text now. */
+  run?(text: string): Promise<boolean>
+  alt?: { label: string; run(text: string): Promise<boolean> }
+}
+
+interface Addressee {
+  agent?: AgentSession
+  /** A new conversation with this one. */
+  start?: StartKind
+}
+
+/** Whom the next message in the Agent tab goes to. */
+export function addressee(who: Recipients): Addressee {
+  const { agentTabTo } = choice()
+  const start = newKind(agentTabTo, who)
+  if (start) return { start }
+  const agent = agentByKey(agentTabTo, who) ?? latestAgent({ agents: [...who.agents] })
+  return agent ? { agent } : { start: who.review ? newKind(defaultSendTo(who), who) : undefined }
+}
+
+/** What the send button does, for whom there is to write to. */
+export function agentSendAction(who = recipients()): AgentSendAction {
+  const { agent, start } = addressee(who)
+  const send = (to: { to?: string; start?: StartKind }) => (text: string) => postAgentMessage(text, to)
+  if (start) {
+    const name = AGENT_NAMES[start]
+    const where = who.review ? 'this review’s checkout' : 'this worktree'
+    return {
+      label: 'Start',
+      hint: `Starts in ${where} · it can edit files there`,
+      tip: `${name} starts on this, with anything else waiting`,
+      run: send({ start }),
+    }
+  }
+  if (agent) {
+    const { name, kind, state, key } = agent
+    const run = send({ to: key })
+    if (state === 'idle' && kind !== 'cursor') {
+      const tip = `Wakes ${name} with this and anything else waiting`
+      return { label: 'Send', hint: `${name} is idle · it gets this right away`, tip, run }
+    }
+    const hint =
+      state === 'working'
+        ? `${name} is working · gets it at its next step`
+        : `${name} gets it when it next finishes a step`
+    return { label: 'Send', hint, tip: `Delivered to ${name} at its next step`, run }
+  }
+  if (who.connected) {
+    const tip = 'Kept until an agent starts in this worktree'
+    return { label: 'Queue', hint: 'Delivered when an agent starts here', tip, run: send({}) }
+  }
+  return {
+    label: 'Copy',
+    hint: 'No agent connected · Copy as prompt',
+    tip: 'Copy it to paste into your agent',
+    async run(text) {
+      await copyText(text, 'Copied. Paste it into your agent.')
+      // The box keeps it: nobody has it yet.
+      return false
+    },
+    ...(!exportedPage && {
+      alt: {
+        label: 'Connect an agent',
+        async run() {
+          upstairs.openSetup('agents')
+          return false
+        },
+      },
+    }),
+  }
+}
+
+/** How an agent can be asked to fix something: whom the composer would write to. */
+export function currentFixAction(): ReturnType<typeof fixAction> {
+  const who = recipients()
+  return fixAction(sendToNow(choice().sendTo, who), who)
+}

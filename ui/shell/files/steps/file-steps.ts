@@ -1,0 +1,47 @@
+import { changeOpen } from '../../../core/change/changes.ts'
+import { redraw } from '../../../core/state/redraw.ts'
+import { historyState, pageState } from '../../../core/state/state.ts'
+import { setViewed, viewedState } from '../../../core/viewed.ts'
+import { byId } from '../../../kit/markup/elements.ts'
+import { plural } from '../../../kit/pieces/text.ts'
+import { toast } from '../../../kit/toast.ts'
+import { reviewFileOrder } from '../../../review/attention/attention.ts'
+import { codeFileOf, nodeById, openFileAt } from '../../../review/model/selection.ts'
+import { diffState } from '../../../review/model/state.ts'
+import { nextFile } from './next-file.ts'
+
+/** The file that the pane shows. */
+export function currentFile(): string | undefined {
+  const node = pageState.sel === null ? undefined : nodeById(pageState.sel)
+  return node && codeFileOf(node)
+}
+
+/** Goes to the next (1) or previous (-1) file in review order. */
+export function stepFile(step: 1 | -1, unviewedOnly: boolean, markCurrent = false): void {
+  if (!changeOpen()) return
+  const order = reviewFileOrder()
+  const current = currentFile()
+  const isViewed = (path: string) => viewedState(path) === 'viewed'
+  if (markCurrent && current !== undefined && order.includes(current) && !isViewed(current)) {
+    void setViewed(current, true)
+  }
+  const counts = (path: string) => !unviewedOnly || !isViewed(path)
+  if (!order.some(counts)) {
+    redraw('header')
+    toast(`All ${plural(order.length, 'file')} viewed`)
+    return
+  }
+  const next = nextFile(order, current, step, counts, unviewedOnly)
+  if (next === undefined || next === current) toast(`That was the ${step > 0 ? 'last' : 'first'} file`)
+  else openFile(next)
+}
+
+/** Opens a file at the top of its diff. Many of these steps leave one place in the history. */
+export function openFile(path: string): void {
+  diffState.diffCursors.delete(path)
+  historyState.replaceNextVisit = true
+  openFileAt(path, undefined, { compose: false })
+  // A file that isn't on the map opens nothing, and the next step is one of its own.
+  historyState.replaceNextVisit = false
+  byId('pane').scrollTop = 0
+}

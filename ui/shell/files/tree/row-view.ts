@@ -1,0 +1,96 @@
+import type { AnalysisFile } from '../../../../common/records/analysis.ts'
+import { viewedState } from '../../../core/viewed.ts'
+import { type Html, html } from '../../../kit/markup/html.ts'
+import { icons, severityDot } from '../../../kit/pieces/icons.ts'
+import { lineChangesHtml } from '../../../kit/pieces/sections.ts'
+import { fileName } from '../../../kit/pieces/text.ts'
+import { treeCommentMark } from '../../../review/talk/cards/summary.ts'
+import type { FileFacts } from './file-facts.ts'
+import { type FileRow, type FolderRow, GENERATED_GROUP, indentOf } from './tree-rows.ts'
+
+/** What the rows of one drawing have in common. */
+export interface RowContext {
+  /** The changed files, by path. */
+  changed: ReadonlyMap<string, AnalysisFile>
+  facts: FileFacts
+  /** Files edited since the analysis. */
+  edited: ReadonlySet<string>
+  selected: string | undefined
+  /** Files that belong to what is selected, and the folders that they lie in. */
+  lit: ReadonlySet<string>
+  litFolders: ReadonlySet<string>
+}
+
+export function folderRowHtml({ folder, name, depth, open }: FolderRow, { facts, litFolders }: RowContext): Html {
+  const group = folder === GENERATED_GROUP
+  return html`<div class="dir${group && ' group'}${litFolders.has(folder) && ' anc'}" role="treeitem" aria-level="${
+    depth + 1
+  }" aria-expanded="${String(open)}" data-tdir="${folder}" title="${!group && folder}" style="--ind:${indentOf(depth)}px">${
+    open ? icons.chevronDown : icons.chevronRight
+  }<span class="tname" data-full="${name}">${name}</span><span class="meta">${folderMark(folder, facts)}</span></div>`
+}
+
+function folderMark(folder: string, { broken, unread }: FileFacts): Html | false {
+  if (broken.has(folder)) return severityDot('bad')
+  return unread.has(folder) && html`<span class="unread" title="Unread reply in this folder">↩</span>`
+}
+
+const LETTERS: Partial<Record<AnalysisFile['status'], string>> = { added: 'A', deleted: 'D', renamed: 'R' }
+
+export function fileRowHtml({ file: path, depth, generated }: FileRow, context: RowContext): Html {
+  const { facts, selected, lit } = context
+  const file = context.changed.get(path)
+  const edited = context.edited.has(path)
+  const viewed = viewedState(path)
+  const name = fileName(path)
+  const issue = file && facts.issues.get(path)
+  const looks = [
+    'file',
+    !file && 'ctx',
+    file?.status === 'deleted' && 'del',
+    generated && 'gen',
+    viewed,
+    path === selected && 'sel',
+    lit.has(path) && 'onpath',
+  ]
+  return html`<div class="${looks.filter(Boolean).join(' ')}" role="treeitem" aria-level="${depth + 1}" aria-selected="${String(
+    path === selected,
+  )}" data-tfile="${path}" title="${titleOf(path, file, viewed, edited)}" style="--ind:${indentOf(depth)}px">${toggleHtml(
+    name,
+    file,
+    viewed,
+  )}<span class="tname" data-full="${name}">${name}</span><span class="meta">${issue && severityDot(issue)}${treeCommentMark(
+    facts.comments.get(path) ?? [],
+  )}${edited ? html`<span class="edited">edited</span>` : file && html`<span class="counts">${lineChangesHtml(file)}</span>`}</span>${
+    viewed === 'viewed' && html`<span class="tick" role="img" aria-label="Viewed">✓</span>`
+  }</div>`
+}
+
+function titleOf(path: string, file: AnalysisFile | undefined, viewed: string, edited: boolean): string {
+  return [
+    path,
+    file?.oldPath && file.status === 'renamed' && `renamed from ${file.oldPath}`,
+    file?.status === 'deleted' && 'deleted',
+    viewed === 'changed' && 'changed since you viewed it',
+    edited && 'edited since this analysis',
+  ]
+    .filter(Boolean)
+    .join(' · ')
+}
+
+/** Under the pointer it is a box to tick; otherwise it says what is new about the file. */
+function toggleHtml(name: string, file: AnalysisFile | undefined, viewed: string): Html {
+  const on = viewed === 'viewed'
+  const letter = file ? (LETTERS[file.status] ?? 'M') : 'ctx'
+  return html`<button class="vt ${letter}" tabindex="-1" disabled="${!file && ''}" data-key="v" data-tip="${
+    on ? 'Viewed' : 'Mark viewed'
+  }" aria-label="${on ? 'Mark not viewed' : 'Mark viewed'}: ${name}">${signOf(letter, viewed)}<i class="box">${
+    on && icons.check
+  }</i></button>`
+}
+
+function signOf(letter: string, viewed: string): Html | string {
+  if (viewed === 'changed') return html`<span class="sign">◌</span>`
+  if (letter === 'A') return html`<span class="sign new" role="img" aria-label="New file"></span>`
+  return letter === 'ctx' ? html`<span class="sign">·</span>` : ''
+}
