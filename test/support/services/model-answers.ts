@@ -1,3 +1,19 @@
+import {
+  added,
+  areasOf,
+  diffsOf,
+  firstLine,
+  listsIn,
+  nameIn,
+  numbered,
+  objectsIn,
+  type Quoted,
+  type Section,
+  sectionsOf,
+  sentBack,
+  wordsOfPeople,
+} from './prompt-parts.ts'
+
 // What a model might answer to the prompts of the AI texts, made from nothing but the prompt: its paths, its marks, its numbered
 // rows and the words of people in it. So a text that was not sent can't come back.
 
@@ -172,100 +188,12 @@ const ANSWERS: Record<AnswerShape, (prompt: string) => object> = {
   }),
 }
 
-interface Section {
-  title: string
-  text: string
-}
-
-/** The parts of a prompt below its headings. Diffs hold none: their lines begin with a sign. */
-function sectionsOf(prompt: string): Section[] {
-  return prompt
-    .split(/^#+ /m)
-    .slice(1)
-    .map((part) => {
-      const end = part.indexOf('\n')
-      return end < 0 ? { title: part, text: '' } : { title: part.slice(0, end).trim(), text: part.slice(end + 1) }
-    })
-}
-
-const diffsOf = (prompt: string) =>
-  sectionsOf(prompt)
-    .filter(({ text }) => /^(?:\[H\d+\] ?\n?)?@@ /m.test(text))
-    .map(({ title, text }) => ({ path: title.split(' ')[0]!, lines: text.split('\n') }))
-
-/** The areas marked [H<n>], each with its rows. */
-function areasOf(prompt: string): { id: string; file: string; lines: string[] }[] {
-  return sectionsOf(prompt).flatMap(({ title, text }) =>
-    text
-      .split(/^(?=\[H\d+\])/m)
-      .filter((area) => /^\[H\d+\]/.test(area))
-      .flatMap((area) => {
-        const lines = area.split('\n')
-        return [...lines[0]!.matchAll(/\[(H\d+)\]/g)].map((mark) => ({
-          id: mark[1]!,
-          file: title,
-          lines: lines.slice(1),
-        }))
-      }),
-  )
-}
-
-/** The paths of a numbered list of files. */
-const numbered = (prompt: string): string[] =>
-  [...prompt.matchAll(/^ *\d+[.):]? +([^\s`]*\w\.\w+|[^\s`]+\/[^\s`]+)(?=$|[\s:,])/gm)].map((match) => match[1]!)
-
-const added = (text: string) =>
-  text
-    .split('\n')
-    .filter((line) => line.startsWith('+'))
-    .join('\n')
-
-const KEYWORDS =
-  /^(?:async|await|case|class|const|default|else|export|from|func|function|import|interface|package|return|this|type|void|while)$/
-
-/** The first word in some code that reads like the name of something. */
-function nameIn(code: string): string | undefined {
-  const words = code.replace(/^- \(\d+\)\||^[+\- ] *\d+ \|/gm, '').match(/(?<![\w$])[A-Za-z_$][\w$]{3,}/g) ?? []
-  return words.find((word) => !KEYWORDS.test(word))
-}
-
 function changeOf(lines: readonly string[], path: string): string {
   const name = nameIn(added(lines.join('\n')))
   if (name) return `Adds \`${name}\``
   const gone = nameIn(lines.filter((line) => line.startsWith('-')).join('\n'))
   return gone ? `Removes \`${gone}\`` : `Changes ${path.slice(path.lastIndexOf('/') + 1)}`
 }
-
-/** The new number of a diff's first added line. */
-function firstLine(lines: readonly string[]): number | undefined {
-  const head = lines.findIndex((line) => line.startsWith('@@'))
-  const start = Number(/\+(\d+)/.exec(lines[head] ?? '')?.[1])
-  const rows = lines.slice(head + 1)
-  const before = rows.findIndex((line) => line.startsWith('+'))
-  return before < 0 ? undefined : start + rows.slice(0, before).filter((line) => !line.startsWith('-')).length
-}
-
-interface Quoted {
-  kind: 'chat' | 'commit' | 'pr'
-  ref?: string
-  quote: string
-}
-
-/** What the commits, the pull request and the conversation in the prompt say: the last line of each, which is rarely its title. */
-function wordsOfPeople(prompt: string): Quoted[] {
-  const commits = [...prompt.matchAll(/^- ([0-9a-f]{4,40}) (.+(?:\n(?!- |#|\n#).*)*)/gm)].map(
-    ([, ref, message]): Quoted => ({ kind: 'commit', ref, quote: lastLine(message!) }),
-  )
-  const description = sectionsOf(prompt).find(({ title }) => title === 'PR description')
-  const chat = /^Person: (.+)/m.exec(prompt)?.[1]
-  return [
-    ...commits,
-    ...(description ? [{ kind: 'pr' as const, quote: lastLine(description.text) }] : []),
-    ...(chat ? [{ kind: 'chat' as const, quote: chat }] : []),
-  ].filter(({ quote }) => quote.length >= 8)
-}
-
-const lastLine = (text: string) => text.trim().split('\n').at(-1)!.trim()
 
 const reasonFrom = (source: Quoted | undefined) => ({
   why: source ? clip(source.quote, 80) : '',
@@ -295,16 +223,6 @@ function fileLine(path: string, batch: readonly string[], sections: readonly Sec
   return { ...line, link: link ?? '', ...reasonFrom(undefined), why: link ? `Brings \`${name}\` to its callers` : '' }
 }
 
-/** What was answered before and is shown again, to be made shorter. */
-function sentBack(prompt: string, member: string): Record<string, unknown> | undefined {
-  for (const text of objectsIn(prompt)) {
-    const value = parsed(text) as Record<string, unknown> | undefined
-    const content = value?.[member]
-    if (content && JSON.stringify(content).length > 5 && !JSON.stringify(content).includes('..."')) return value
-  }
-  return undefined
-}
-
 const shortened = (texts: Record<string, unknown>, members: readonly string[]) => ({
   ...texts,
   ...Object.fromEntries(members.map((name) => [name, clip(String(texts[name] ?? ''), 40)])),
@@ -312,34 +230,3 @@ const shortened = (texts: Record<string, unknown>, members: readonly string[]) =
 
 const clip = (text: string, length: number) =>
   text.length <= length ? text : text.slice(0, length).replace(/\s+\S*$/, '')
-
-const listsIn = (prompt: string): string[][] =>
-  (prompt.match(/\[\s*"(?:[^"\\\n]|\\.)*"(?:\s*,\s*"(?:[^"\\\n]|\\.)*")*\s*\]/g) ?? []).map(
-    (text) => (parsed(text) as string[] | undefined) ?? [],
-  )
-
-/** The stretches of a text that read like a JSON object. */
-function* objectsIn(text: string): Generator<string> {
-  for (const { index } of text.matchAll(/\{\s*"\w+"/g)) {
-    let depth = 0
-    let quoted = false
-    for (let at = index; at < Math.min(text.length, index + 20_000); at++) {
-      const character = text[at]
-      if (quoted && character === '\\') at++
-      else if (character === '"') quoted = !quoted
-      else if (!quoted && character === '{') depth++
-      else if (!quoted && character === '}' && --depth === 0) {
-        yield text.slice(index, at + 1)
-        break
-      }
-    }
-  }
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
