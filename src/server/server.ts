@@ -139,9 +139,10 @@ function statusOf(error: unknown): number {
 
 async function route(context: EngineContext, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const url = new URL(request.url ?? '/', 'http://engine')
-  const s = url.searchParams.get('s') ?? undefined
-  const session = s === undefined ? undefined : context.ws.get(s)
-  const answers = async (group: RouteGroup) => (await group(context, request, response, url, s, session)) !== NEXT
+  const sessionId = url.searchParams.get('s') ?? undefined
+  const session = sessionId === undefined ? undefined : context.ws.get(sessionId)
+  const call = { context, request, response, url, sessionId, session }
+  const answers = async (group: RouteGroup) => (await group(call)) !== NEXT
 
   if (await answers(pagesRoutes)) return
   if (url.pathname.startsWith('/api/') && !context.allowed(request)) {
@@ -158,11 +159,9 @@ async function route(context: EngineContext, request: IncomingMessage, response:
     context.ws.focus(session.id)
     if (request.method === 'POST') return json(response, { ok: true })
   }
-  if (!s || !session || !isAnalyzed(session)) {
+  if (!session || !isAnalyzed(session)) {
     return json(response, { error: 'Unknown session. It may have finished.' }, 404)
   }
-  for (const group of ON_A_CHANGE) {
-    if ((await group(context, request, response, url, s, session)) !== NEXT) return
-  }
+  for (const group of ON_A_CHANGE) if ((await group({ ...call, session })) !== NEXT) return
   response.writeHead(404).end('not found')
 }

@@ -39,7 +39,7 @@ const FILES: Record<string, PageFile> = {
 }
 
 /** Serves the page, which has to load before it holds the token; so it checks the request's host itself. */
-export const pagesRoutes: RouteGroup = async (context, request, response, url) => {
+export const pagesRoutes: RouteGroup = async ({ context, request, response, url }) => {
   if (!context.loopback.has(request.headers.host ?? '')) {
     response.writeHead(421).end('Quillo only answers on localhost.')
     return

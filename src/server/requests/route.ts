@@ -7,22 +7,22 @@ export const NEXT = Symbol('next')
 
 type Answered = typeof NEXT | void
 
-/** Answers the requests of one area. `s` is the query's session id, `session` the change that it names. */
-export type RouteGroup = (
-  context: EngineContext,
-  request: IncomingMessage,
-  response: ServerResponse,
-  url: URL,
-  s: string | undefined,
-  session: WorktreeSession | undefined,
-) => Answered | Promise<Answered>
+/** A request, with the change that its address names. */
+export interface Call {
+  context: EngineContext
+  request: IncomingMessage
+  response: ServerResponse
+  url: URL
+  /** The `s` of the query. */
+  sessionId: string | undefined
+  session: WorktreeSession | undefined
+}
 
-/** A route group that answers only for a change that has been analysed. */
-export type ChangeRouteGroup = (
-  context: EngineContext,
-  request: IncomingMessage,
-  response: ServerResponse,
-  url: URL,
-  s: string,
-  session: AnalyzedSession,
-) => Answered | Promise<Answered>
+/** A request about a change that has been analysed. */
+export interface ChangeCall extends Call {
+  session: AnalyzedSession
+}
+
+/** Answers the requests of one area. */
+export type RouteGroup = (call: Call) => Answered | Promise<Answered>
+export type ChangeRouteGroup = (call: ChangeCall) => Answered | Promise<Answered>

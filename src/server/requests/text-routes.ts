@@ -26,7 +26,7 @@ type TextRoute = (asked: TextRequest) => object | Promise<object>
 /** The routes by their address. Each answers "off" while nobody can write. */
 export const textRoutes =
   (routes: Readonly<Record<string, TextRoute>>): ChangeRouteGroup =>
-  async (context, _request, response, url, _s, session) => {
+  async ({ context, response, url, session }) => {
     const { pathname, searchParams } = url
     const route = Object.hasOwn(routes, pathname) ? routes[pathname] : undefined
     if (!route) return NEXT

@@ -7,10 +7,10 @@ import { json } from './http.ts'
 export function watchedTab(
   { tabSession, tabStreams }: EngineContext,
   response: ServerResponse,
-  s: string | undefined,
+  sessionId: string | undefined,
   tab: unknown,
 ): TabSession | undefined {
-  if (!s || typeof tab !== 'string' || tabSession(tab) !== s) {
+  if (!sessionId || typeof tab !== 'string' || tabSession(tab) !== sessionId) {
     json(response, { error: 'Not this review’s tab.' }, 403)
     return undefined
   }

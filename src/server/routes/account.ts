@@ -18,7 +18,7 @@ import { NEXT, type RouteGroup } from '../requests/route.ts'
 type Body = Record<string, unknown>
 
 /** Sign-in, share links, feedback and usage events: `/api/account` and below, `/api/usage`. */
-export const accountRoutes: RouteGroup = async (context, request, response, { pathname }) => {
+export const accountRoutes: RouteGroup = async ({ context, request, response, url: { pathname } }) => {
   const isPost = request.method === 'POST'
   if (pathname === '/api/usage' && isPost) {
     const { event, props } = await body(request)

@@ -3,7 +3,7 @@ import { body, json } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 /** What the agents' hooks report: `/api/agent-event`. */
-export const agentEventsRoutes: RouteGroup = async (context, request, response, url) => {
+export const agentEventsRoutes: RouteGroup = async ({ context, request, response, url }) => {
   if (request.method !== 'POST' || url.pathname !== '/api/agent-event') return NEXT
   const event = readEvent(await body(request))
   if (!event) return json(response, { error: 'Bad agent event.' }, 400)

@@ -35,10 +35,10 @@ const OPS = new Map<unknown, (asked: Asked) => Promise<Reply>>([
 ])
 
 /** What lies under a point of a watched tab's page: `/api/browser/annotate`. */
-export const annotateRoutes: RouteGroup = async (context, request, response, url, s, session) => {
+export const annotateRoutes: RouteGroup = async ({ context, request, response, url, session }) => {
   if (url.pathname !== '/api/browser/annotate' || request.method !== 'POST') return NEXT
   const given = await body(request)
-  const tab = watchedTab(context, response, session && s, given.tab)
+  const tab = watchedTab(context, response, session?.id, given.tab)
   if (!tab || !session) return
   const answer = OPS.get(given.op)
   if (!answer) return json(response, { error: 'Unknown request.' }, 400)

@@ -27,7 +27,7 @@ const TYPES: Record<string, string> = {
 }
 
 /** Pictures and recordings that agents attached: `/api/assets/<name>`. */
-export const assetsRoutes: RouteGroup = async (context, request, response, url) => {
+export const assetsRoutes: RouteGroup = async ({ context, request, response, url }) => {
   if (url.pathname === '/api/assets/open' && request.method === 'POST') {
     const name = str((await body(request)).name) ?? ''
     const file = assetType(name) && (await assetFile(context, name))

@@ -19,11 +19,11 @@ import { body, json, str } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 /** The agents' browser and its tabs, and which agents have the tool for it: `/api/browser`. */
-export const browserRoutes: RouteGroup = async (context, request, response, url, s, session) => {
+export const browserRoutes: RouteGroup = async ({ context, request, response, url, sessionId, session }) => {
   const kind = url.searchParams.get('kind')
   switch (url.pathname) {
     case '/api/browser':
-      return json(response, await browserInfo(context, s))
+      return json(response, await browserInfo(context, sessionId))
     case '/api/browser/preview':
       return forAgent(response, kind, (agent) => previewBrowser(agent, BROWSER_PORT))
     case '/api/browser/prompt':
@@ -48,7 +48,8 @@ export const browserRoutes: RouteGroup = async (context, request, response, url,
       return open(context, response, str((await body(request)).url), worktree)
     case '/api/browser/close': {
       const tab = str((await body(request)).tab)
-      if (!s || !tab || context.tabSession(tab) !== s) return json(response, { error: 'Not this review’s tab.' }, 403)
+      if (!sessionId || !tab || context.tabSession(tab) !== sessionId)
+        return json(response, { error: 'Not this review’s tab.' }, 403)
       await context.closeTab(tab)
       return json(response, { ok: true })
     }
@@ -57,8 +58,11 @@ export const browserRoutes: RouteGroup = async (context, request, response, url,
   }
 }
 
-async function browserInfo({ browserStatus, tabsOf }: EngineContext, s: string | undefined): Promise<BrowserInfo> {
-  const [status, tabs] = await Promise.all([browserStatus(), tabsOf(s)])
+async function browserInfo(
+  { browserStatus, tabsOf }: EngineContext,
+  sessionId: string | undefined,
+): Promise<BrowserInfo> {
+  const [status, tabs] = await Promise.all([browserStatus(), tabsOf(sessionId)])
   return {
     status,
     ...tabs,

@@ -19,7 +19,7 @@ import { type ChangeRouteGroup, NEXT } from '../requests/route.ts'
 const MAX_SOURCE = 2_000_000
 
 /** A change's review model, and the worktree's code around it. */
-export const codeRoutes: ChangeRouteGroup = async (context, request, response, url, _s, session) => {
+export const codeRoutes: ChangeRouteGroup = async ({ context, request, response, url, session }) => {
   const query = (name: string) => url.searchParams.get(name) || undefined
   const path = query('path') ?? ''
   switch (url.pathname) {

@@ -9,15 +9,8 @@ import { readComments, whenWritten } from '../../comments/comment-file.ts'
 import { answerText, isAsk, placeOf } from '../../comments/comment-rules.ts'
 import * as store from '../../comments/comments.ts'
 import type { AnalyzedSession } from '../../work/session/worktree-session.ts'
-import type { EngineContext } from '../context/context.ts'
 import { body, json, record, str } from '../requests/http.ts'
-import { type ChangeRouteGroup, NEXT } from '../requests/route.ts'
-
-interface Change {
-  context: EngineContext
-  session: AnalyzedSession
-  url: URL
-}
+import { type ChangeCall, type ChangeRouteGroup, NEXT } from '../requests/route.ts'
 
 type Body = Record<string, unknown>
 
@@ -27,7 +20,7 @@ type Reply = readonly [data: unknown, status?: number]
 const RISKS: readonly unknown[] = ['security', 'data', 'money', 'breaks', 'behavior'] satisfies RiskKind[]
 const MAX_CHECKS = 20
 
-const ROUTES = new Map<string, (change: Change, body: Body) => Reply | Promise<Reply>>([
+const ROUTES = new Map<string, (call: ChangeCall, body: Body) => Reply | Promise<Reply>>([
   ['/api/comments', add],
   ['/api/comments/seen', markSeen],
   ['/api/comments/send', sendNow],
@@ -36,24 +29,24 @@ const ROUTES = new Map<string, (change: Change, body: Body) => Reply | Promise<R
 ])
 
 /** What is done to one comment, by the end of its address. */
-const ON_A_COMMENT: Record<string, (change: Change, id: string, body: Body) => Reply> = {
+const ON_A_COMMENT: Record<string, (call: ChangeCall, id: string, body: Body) => Reply> = {
   dismiss,
   answer,
   reply,
 }
 
 /** Review comments, and the agents that get them: `/api/comments`, `/api/agent/start`, `/api/prompt`, `/api/dispatch`. */
-export const commentsRoutes: ChangeRouteGroup = async (context, request, response, url, _s, session) => {
+export const commentsRoutes: ChangeRouteGroup = async (call) => {
+  const { request, response, url, session } = call
   const { pathname } = url
   const { method } = request
-  const change = { context, session, url }
   const answerWith = ([data, status]: Reply) => json(response, data, status)
   if (pathname === '/api/prompt') {
     response.writeHead(200, { 'content-type': 'text/plain; charset=utf-8' }).end(toPrompt(readComments(session.path)))
     return
   }
   if (pathname === '/api/comments' && method === 'GET') {
-    return json(response, forPage(change, await withNamedVideos(readComments(session.path))))
+    return json(response, forPage(call, await withNamedVideos(readComments(session.path))))
   }
   const wish = async () => {
     const read = await body(request)
@@ -61,11 +54,11 @@ export const commentsRoutes: ChangeRouteGroup = async (context, request, respons
     return read
   }
   const route = ROUTES.get(pathname)
-  if (route && method === 'POST') return answerWith(await route(change, await wish()))
+  if (route && method === 'POST') return answerWith(await route(call, await wish()))
   const [, id, action] = /^\/api\/comments\/(\w+)(?:\/(dismiss|answer|reply))?$/.exec(pathname) ?? []
   if (id && (method === 'DELETE' || method === 'POST')) {
     const act = method === 'DELETE' ? remove : (ON_A_COMMENT[action ?? ''] ?? update)
-    return answerWith(act(change, id, await wish()))
+    return answerWith(act(call, id, await wish()))
   }
   return NEXT
 }
@@ -74,8 +67,8 @@ const refuse = (error: string, status = 400): Reply => [{ error }, status]
 
 const OK = { ok: true }
 
-async function add(change: Change, wish: Body): Promise<Reply> {
-  const { context, session } = change
+async function add(call: ChangeCall, wish: Body): Promise<Reply> {
+  const { context, session } = call
   const { id, path } = session
   const kind = runnable(wish.start)
   const isQueued = !!kind && context.startedIn(id) === kind
@@ -96,7 +89,7 @@ async function add(change: Change, wish: Body): Promise<Reply> {
   }
   if (kind) {
     const sent = await context.startNew(session, kind)
-    return 'error' in sent ? refuse(sent.error) : marked(change, find(path, comment.id) ?? comment)
+    return 'error' in sent ? refuse(sent.error) : marked(call, find(path, comment.id) ?? comment)
   }
   if (comment.urgent) context.hurry(id)
   context.sendSoon()
@@ -118,14 +111,14 @@ export function sourceOf(value: unknown): CommentRequest['source'] {
   return undefined
 }
 
-function markSeen({ context, session }: Change, { ids }: Body): Reply {
+function markSeen({ context, session }: ChangeCall, { ids }: Body): Reply {
   const seen = store.markSeen(session.path, Array.isArray(ids) ? ids : [])
   if (seen > 0) tellComments(context, session.id)
   return [{ seen }]
 }
 
 /** For what waits already. */
-async function start({ context, session }: Change, wish: Body): Promise<Reply> {
+async function start({ context, session }: ChangeCall, wish: Body): Promise<Reply> {
   const kind = runnable(wish.kind)
   if (!kind) return refuse('Expected { kind: "claude" | "codex" }.')
   const sent = await context.startNew(session, kind)
@@ -133,9 +126,9 @@ async function start({ context, session }: Change, wish: Body): Promise<Reply> {
   return [{ ...OK, ...sent }]
 }
 
-async function sendNow(change: Change): Promise<Reply> {
-  const { context, session } = change
-  const target = recipientOf(change)
+async function sendNow(call: ChangeCall): Promise<Reply> {
+  const { context, session } = call
+  const target = recipientOf(call)
   if (!target) return refuse('That agent session is no longer attached to this worktree.', 404)
   if (target.kind === 'cursor') {
     return refuse("Cursor can't be resumed from outside; it gets the comments when it finishes its next step.")
@@ -151,7 +144,7 @@ async function sendNow(change: Change): Promise<Reply> {
 }
 
 /** The conversation asked for, or the worktree's best one in place of one that is no longer offered. */
-function recipientOf({ context, session, url }: Change): AgentSession | undefined {
+function recipientOf({ context, session, url }: ChangeCall): AgentSession | undefined {
   const asked = context.ws.agentsIn(session.id).find(({ key }) => key === url.searchParams.get('to'))
   if (asked && context.shown(asked)) return asked
   context.readdressGone(session)
@@ -159,7 +152,7 @@ function recipientOf({ context, session, url }: Change): AgentSession | undefine
 }
 
 /** Runs the person's own agent command, for agents without hooks. */
-function dispatch({ context, session }: Change): Reply {
+function dispatch({ context, session }: ChangeCall): Reply {
   const command = context.agent ?? session.written.agentCommand
   if (!command) {
     return refuse('No agent command configured. Start with --agent "claude -p" or set agentCommand in .quillmap.json.')
@@ -170,16 +163,16 @@ function dispatch({ context, session }: Change): Reply {
 }
 
 /** Puts a question away, or back: it may be answered where that can't be seen from here. */
-function dismiss(change: Change, id: string, { on }: Body): Reply {
-  const { context, session } = change
+function dismiss(call: ChangeCall, id: string, { on }: Body): Reply {
+  const { context, session } = call
   if (!findAsk(session, id)) return refuse('No such question.', 404)
   const comment = store.dismissAsk(session.path, id, on !== false)
   tellComments(context, session.id)
-  return marked(change, comment)
+  return marked(call, comment)
 }
 
-function answer(change: Change, id: string, wish: Body): Reply {
-  const { context, session } = change
+function answer(call: ChangeCall, id: string, wish: Body): Reply {
+  const { context, session } = call
   const ask = findAsk(session, id)
   if (!ask) return refuse('No such question.', 404)
   if (ask.source.answered || ask.turns?.some(({ by }) => by === 'you')) return refuse('Already answered.', 409)
@@ -187,38 +180,38 @@ function answer(change: Change, id: string, wish: Body): Reply {
   if (!answerText(ask.source.questions, answers)) return refuse('Pick an answer first.')
   const comment = store.answer(session.path, id, answers)
   context.sendSoon()
-  return marked(change, comment)
+  return marked(call, comment)
 }
 
-function reply(change: Change, id: string, wish: Body): Reply {
+function reply(call: ChangeCall, id: string, wish: Body): Reply {
   const text = str(wish.text)?.trim()
   if (!text) return refuse('Write a reply first.')
-  const comment = store.reply(change.session.path, id, { by: 'you', text })
-  change.context.sendSoon()
-  return marked(change, comment)
+  const comment = store.reply(call.session.path, id, { by: 'you', text })
+  call.context.sendSoon()
+  return marked(call, comment)
 }
 
-function remove({ context, session }: Change, id: string): Reply {
+function remove({ context, session }: ChangeCall, id: string): Reply {
   store.remove(session.path, id)
   tellComments(context, session.id)
   return [OK]
 }
 
-function update(change: Change, id: string, { status, seen, urgent }: Body): Reply {
-  const { context, session } = change
+function update(call: ChangeCall, id: string, { status, seen, urgent }: Body): Reply {
+  const { context, session } = call
   const comment = store.update(session.path, id, {
     status: status === 'open' || status === 'resolved' ? status : undefined,
     seen: seen === true,
     urgent: typeof urgent === 'boolean' ? urgent : undefined,
   })
   if (urgent === true) context.hurry(session.id)
-  return marked(change, comment)
+  return marked(call, comment)
 }
 
-const marked = (change: Change, comment: Comment): Reply => [forPage(change, [comment])[0]]
+const marked = (call: ChangeCall, comment: Comment): Reply => [forPage(call, [comment])[0]]
 
 /** Without the state of all files when they were claimed, which can be megabytes. */
-const forPage = ({ context }: Change, comments: readonly Comment[]): Comment[] =>
+const forPage = ({ context }: ChangeCall, comments: readonly Comment[]): Comment[] =>
   context.withUnseen(comments).map((comment) => ({ ...comment, baseline: undefined }))
 
 const find = (path: string, id: string) => readComments(path).find((comment) => comment.id === id)

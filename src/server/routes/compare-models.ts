@@ -33,7 +33,7 @@ interface CompareResult extends Pick<Story, 'summary' | 'why'> {
 type Prices = ReadonlyMap<string, { input: number; output: number }>
 
 /** Has several models write the story of a change, one after the other, for whoever chooses the models. */
-export const compareModels: ChangeRouteGroup = async (context, request, response, _url, _s, session) => {
+export const compareModels: ChangeRouteGroup = async ({ context, request, response, session }) => {
   const { models } = await body(request)
   const ids = (Array.isArray(models) ? models : []).filter((id) => typeof id === 'string' && MODEL_ID.test(id))
   const hosted = hostedSettings()

@@ -16,7 +16,7 @@ type Reply = PageNote | { ok: true; count?: number } | { error: string }
 const NO_TEXT: Reply = { error: 'Write a note first.' }
 
 /** The notes on pages that wait to be sent: `/api/notes`. */
-export const pageNotesRoutes: RouteGroup = async (context, request, response, url, _s, session) => {
+export const pageNotesRoutes: RouteGroup = async ({ context, request, response, url, session }) => {
   const [known, id] = /^\/api\/notes(?:\/(\w+))?$/.exec(url.pathname) ?? []
   if (!known) return NEXT
   if (request.method === 'GET' && !id) return json(response, session ? loadNotes(session.path) : [])

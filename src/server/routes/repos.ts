@@ -18,7 +18,7 @@ import { NEXT, type RouteGroup } from '../requests/route.ts'
 const MAX_SOURCE = 2_000_000
 
 /** The watched repositories, their atlases and profiles: `/api/repos`, `/api/atlas` and others. */
-export const reposRoutes: RouteGroup = async (context, request, response, url, _s, session) => {
+export const reposRoutes: RouteGroup = async ({ context, request, response, url, session }) => {
   const { ws } = context
   const query = (name: string) => url.searchParams.get(name) ?? undefined
   /** Code is read and opened only where the person watches it. */

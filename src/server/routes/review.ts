@@ -6,7 +6,7 @@ import { body, json, str } from '../requests/http.ts'
 import { type ChangeRouteGroup, NEXT, type RouteGroup } from '../requests/route.ts'
 
 /** Checking out someone else's branch or pull request: `/api/review` and `/api/review/cancel`. */
-export const reviewRoutes: RouteGroup = async (context, request, response, url) => {
+export const reviewRoutes: RouteGroup = async ({ context, request, response, url }) => {
   if (request.method !== 'POST') return NEXT
   switch (url.pathname) {
     case '/api/review': {
@@ -24,7 +24,7 @@ export const reviewRoutes: RouteGroup = async (context, request, response, url) 
 }
 
 /** Refreshing and removing such a checkout: `/api/review/refresh` and `/api/review/remove`. */
-export const reviewSessionRoutes: ChangeRouteGroup = async (context, request, response, url, _s, session) => {
+export const reviewSessionRoutes: ChangeRouteGroup = async ({ context, request, response, url, session }) => {
   const { pathname } = url
   if (request.method !== 'POST' || !['/api/review/refresh', '/api/review/remove'].includes(pathname)) return NEXT
   if (!session.review) return json(response, { error: 'Not a review.' }, 400)

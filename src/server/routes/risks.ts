@@ -8,9 +8,9 @@ const MARKS = ['checked', 'wrong'] as const
 const KEY_LENGTH = 64
 
 /** What to check before merging: `/api/risks` and others. */
-export const risksRoutes: ChangeRouteGroup = async (...given) => {
-  const [context, request, response, { pathname }, , session] = given
-  if (pathname !== '/api/risk-mark') return readTexts(...given)
+export const risksRoutes: ChangeRouteGroup = async (call) => {
+  const { context, request, response, url, session } = call
+  if (url.pathname !== '/api/risk-mark') return readTexts(call)
   if (request.method !== 'POST') return NEXT
   const { key, mark } = await body(request)
   if (typeof key !== 'string' || key === '' || key.length > KEY_LENGTH) {

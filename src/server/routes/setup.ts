@@ -30,7 +30,7 @@ const RUNNERS = Object.keys(RUNNER_NAME) as LocalModel['runner'][]
 type Body = Record<string, unknown>
 
 /** Setup and settings: what is connected, what the person prefers, and who writes the AI texts. */
-export const setupRoutes: RouteGroup = async (context, request, response, url) => {
+export const setupRoutes: RouteGroup = async ({ context, request, response, url }) => {
   const query = (name: string) => url.searchParams.get(name) ?? ''
   const kinds = (name: string) => oneOfEach(AGENT_KINDS, query(name).split(','))
   switch (url.pathname) {

@@ -16,15 +16,15 @@ import { compareModels } from './compare-models.ts'
 const MOST_LINES = 401
 
 /** The story of a change, explanations and Why?: `/api/story`, `/api/explain` and others. */
-export const storyRoutes: ChangeRouteGroup = (...given) => {
-  const [, request, response, url] = given
+export const storyRoutes: ChangeRouteGroup = (call) => {
+  const { request, response, url } = call
   const { pathname } = url
-  if (pathname === '/api/dev/compare-models' && request.method === 'POST') return compareModels(...given)
+  if (pathname === '/api/dev/compare-models' && request.method === 'POST') return compareModels(call)
   if (pathname === '/api/impacts' && !storySettings()) return json(response, { ...aiOffState(), lines: {} })
   if (pathname === '/api/why' && storySettings() && !linesAsked(url)) {
     return json(response, { error: 'Not a range of lines.' }, 400)
   }
-  return readTexts(...given)
+  return readTexts(call)
 }
 
 const readTexts = textRoutes({

@@ -17,15 +17,15 @@ import { type ChangeRouteGroup, NEXT } from '../requests/route.ts'
 import { partAt, type TextRequest, textRoutes } from '../requests/text-routes.ts'
 
 /** Walkthroughs of a change and of a comment's answer: `/api/walkthrough` and others. */
-export const walkthroughRoutes: ChangeRouteGroup = async (...given) => {
-  const [context, request, response, url, , session] = given
+export const walkthroughRoutes: ChangeRouteGroup = async (call) => {
+  const { context, request, response, url, session } = call
   const { pathname, searchParams } = url
   if (pathname === '/api/comment-walks') return json(response, { walks: commentWalks(session.repo, session.path) })
   if (pathname === '/api/comment-walk' && storySettings()) {
     const isThere = readComments(session.path).some(({ id }) => id === searchParams.get('id'))
     if (!isThere) return json(response, { error: 'No such comment.' }, 404)
   }
-  if (pathname !== '/api/walkthrough/edit') return readWalks(...given)
+  if (pathname !== '/api/walkthrough/edit') return readWalks(call)
   if (request.method !== 'POST') return NEXT
 
   const edit = await body(request)

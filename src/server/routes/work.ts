@@ -22,7 +22,7 @@ const CHECK_MS = 20_000
 type Body = Record<string, unknown>
 
 /** The list of changes with the reviewer's own marks, and the event stream. */
-export const workRoutes: RouteGroup = async (context, request, response, url) => {
+export const workRoutes: RouteGroup = async ({ context, request, response, url }) => {
   switch (url.pathname) {
     case '/api/sessions':
       return json(response, sessionsReply(context))
