@@ -7,8 +7,7 @@ import { type Html, html } from '../../kit/markup/html.ts'
 import { loadSetupInfo } from '../setup/setup-info.ts'
 import { dismissAiNudge, firstLocalServer } from './ai-nudge.ts'
 import { type AiTab, type AiView, aiPane, aiTabsHtml } from './ai-panes.ts'
-import type { WriteAgain } from './ai-source.ts'
-import { aiState, aiView, lookUnlessLooking, onChosen, startAiSource, turnAiOn } from './ai-source.ts'
+import { aiState, aiView, lookUnlessLooking, onChosen, startAiSource, turnAiOn, type WriteAgain } from './ai-source.ts'
 
 const layer: Layer = {
   el: () => document.getElementById('aisheet'),

@@ -16,8 +16,7 @@ import { loadSetupInfo, postSetup, setupState } from '../setup/setup-info.ts'
 import { openSetup } from '../setup/setup-sheet.ts'
 import { loadStory } from '../story/store.ts'
 import { upstairs } from '../upstairs.ts'
-import type { SettingsSection } from './sections.ts'
-import { settingsSections } from './sections.ts'
+import { type SettingsSection, settingsSections } from './sections.ts'
 
 /** The second click of a double click on "Remove" is no answer to the question that the first one brought. */
 const GUARD_MS = 500

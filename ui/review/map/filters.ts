@@ -1,7 +1,6 @@
 import type { WalkPart } from '../../../common/records/walkthrough.ts'
 import { redraw } from '../../core/state/redraw.ts'
-import type { Chapter } from '../../core/state/review-state.ts'
-import { changedOnly, reviewState } from '../../core/state/review-state.ts'
+import { type Chapter, changedOnly, reviewState } from '../../core/state/review-state.ts'
 import { pageState } from '../../core/state/state.ts'
 import { readJson, writeJson } from '../../core/state/storage.ts'
 import { tourState, walkPlanCache } from '../../core/walk-model.ts'

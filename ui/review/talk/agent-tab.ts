@@ -20,8 +20,7 @@ import { renderThreadCard } from './cards/thread-card.ts'
 import { type Recipients, recipients, type StartKind } from './sending/agents.ts'
 import { agentBox, draftIn, dropSent, keepDraft } from './sending/drafts.ts'
 import { agentItemsHtml } from './sending/recipient-items.ts'
-import type { AgentSendAction } from './sending/send-action.ts'
-import { addressee, agentSendAction } from './sending/send-action.ts'
+import { type AgentSendAction, addressee, agentSendAction } from './sending/send-action.ts'
 import { choice, underWay } from './sending/state.ts'
 
 const drawPane = () => redraw('pane')

@@ -6,8 +6,8 @@ import { redraw, renderAll } from '../../../core/state/redraw.ts'
 import { reviewState } from '../../../core/state/review-state.ts'
 import { historyState, pageState } from '../../../core/state/state.ts'
 import { markViewed, viewedState } from '../../../core/viewed.ts'
-import type { CommentWalkRef } from '../../../core/walk-model.ts'
 import {
+  type CommentWalkRef,
   currentStep,
   currentWalkthrough,
   hasWalkPlan,

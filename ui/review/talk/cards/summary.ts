@@ -1,8 +1,7 @@
 import type { Comment } from '../../../../common/records/comments.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { aroundNow } from '../../model/around.ts'
-import type { ThreadState } from '../../model/thread-state.ts'
-import { allResolved, summarize } from '../../model/thread-state.ts'
+import { allResolved, summarize, type ThreadState } from '../../model/thread-state.ts'
 import { WORKING_ARC } from './turns.ts'
 
 /** The comments of one place, taken together. */
