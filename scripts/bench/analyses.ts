@@ -1,6 +1,6 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { READER_GLOBS } from '../../src/analysis/reading/run.ts'
+import { READER_GLOBS } from '../../src/analysis/text/source-files.ts'
 import { git } from '../../src/git/run/run-git.ts'
 import { goRepo } from './go.ts'
 import { type BenchInput, worktreeWith } from './input.ts'

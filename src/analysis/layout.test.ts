@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { MapNode } from '../../common/records/map.ts'
 import type { Layer } from '../../common/records/profile.ts'
 import { inStoryOrder, setColumns, tellApart } from './layout.ts'
-import { addNode, Edges, fileId, fileLabel } from './reading/run.ts'
+import { addNode, Edges, fileId, fileLabel } from './reading/map.ts'
 
 function mapOf(files: Record<string, Layer | 'context data'>, calls: readonly [string, string][] = []) {
   const run = { nodes: new Map<string, MapNode>(), edges: new Edges() }

@@ -1,6 +1,7 @@
 import { basename } from 'node:path/posix'
 import type { FileNode, MapNode } from '../../common/records/map.ts'
-import { entryId, type Run } from './reading/run.ts'
+import { entryId } from './reading/map.ts'
+import type { Run } from './reading/run.ts'
 
 const ENTRY_COLUMN = 1
 const HANDLERS = 2

@@ -3,7 +3,8 @@ import type { Storyline } from '../../common/records/analysis.ts'
 import type { EffectOp, EntryPoint } from '../../common/records/findings.ts'
 import type { FunctionRef, MapEdge } from '../../common/records/map.ts'
 import type { EffectKind } from '../../common/records/profile.ts'
-import { type ChangedFile, entryId, fileId } from './reading/run.ts'
+import { entryId, fileId } from './reading/map.ts'
+import type { ChangedFile } from './reading/run.ts'
 
 type StoryEntry = EntryPoint & { calls: readonly FunctionRef[] }
 

@@ -1,7 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Explanation } from '../../../common/records/explanations.ts'
 import { type ChangeContext, contextLines } from '../../agents/transcripts/change-context.ts'
-import { fileId } from '../../analysis/reading/run.ts'
+import { fileId } from '../../analysis/reading/map.ts'
 import { asList, asObject, type JsonObject, trimmed } from '../../base/as-object.ts'
 import { cached, store } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'

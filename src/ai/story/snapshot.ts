@@ -1,5 +1,5 @@
 import type { Story, StoryFile } from '../../../common/records/story.ts'
-import { fileId } from '../../analysis/reading/run.ts'
+import { fileId } from '../../analysis/reading/map.ts'
 import { sentence } from '../checks/lengths.ts'
 import { repeatedWhys } from '../checks/whys.ts'
 import { type ModelSettings, whereOf } from '../models/model-settings.ts'

@@ -1,8 +1,8 @@
 import type { AtlasTable } from '../../../common/records/atlas.ts'
+import { addOnce } from '../../base/add-once.ts'
 import type { FindIn } from '../../git/files/committed-files.ts'
 import { SCHEMAS } from '../../packs/registry.ts'
 import { tableKey } from '../effects/tables.ts'
-import { addOnce } from '../reading/run.ts'
 
 /** The tables that the schemas among the files declare, still without readers and writers. */
 export function tablesOf(paths: readonly string[], find: FindIn): AtlasTable[] {

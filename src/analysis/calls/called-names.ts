@@ -27,7 +27,7 @@ export function calledNames(code: string): CalledName[] {
 }
 
 /** The last part of a function's name: `Place` for the Go method `Service.Place`. */
-export const shortName = (fn: string): string => fn.slice(fn.lastIndexOf('.') + 1)
+export const memberName = (fn: string): string => fn.slice(fn.lastIndexOf('.') + 1)
 
 export interface Piece {
   /** Its function; null for what stands outside of all. */
@@ -40,7 +40,7 @@ export interface Piece {
 /** A function's code without its own name, which would look like a call. */
 export function codeOf(lines: readonly string[], { name, line, end }: Declared & { end: number }): string {
   const first = lines[line - 1] ?? ''
-  const own = shortName(name)
+  const own = memberName(name)
   let at = first.indexOf(own)
   while (at !== -1 && /[\w$]/.test((first[at - 1] ?? '') + (first[at + own.length] ?? '')))
     at = first.indexOf(own, at + 1)

@@ -1,8 +1,9 @@
 import { once } from '../../base/once.ts'
 import type { Declared, FunctionRef } from '../../packs/contract.ts'
-import { type ChangedFile, enclosingFn, type Run } from '../reading/run.ts'
+import type { ChangedFile, Run } from '../reading/run.ts'
 import { endOfBody } from '../text/bodies.ts'
 import { COMMENT_LINE } from '../text/comment-lines.ts'
+import { enclosingFn } from '../text/lines.ts'
 import { functionKey } from './links.ts'
 
 /** What a change did to its code. */

@@ -3,7 +3,7 @@ import type { Declared } from '../../packs/contract.ts'
 import { functionsOf, languageOf } from '../../packs/registry.ts'
 import { parenthesesAt } from '../../packs/shared/parentheses.ts'
 import type { ChangedFile } from '../reading/run.ts'
-import { shortName } from './called-names.ts'
+import { memberName } from './called-names.ts'
 import { bodiesOf, ownersOf } from './changed-functions.ts'
 
 /** What became of a changed file's names: edited inside, gone, or called with other parameters. */
@@ -35,8 +35,8 @@ export function changedSymbols(
     if (name === 'constructor' || (/^[A-Z_]+$/.test(name) && !declared.has(name))) continue
     if (old.shared && !old.shared.has(name) && !now.shared?.has(name)) continue
     const why = change === 'changed' && takesOthers(name, old, now) ? 'params' : change
-    const known = symbols.get(shortName(name))
-    if (!known || known === 'changed' || why !== 'changed') symbols.set(shortName(name), why)
+    const known = symbols.get(memberName(name))
+    if (!known || known === 'changed' || why !== 'changed') symbols.set(memberName(name), why)
   }
   return symbols
 }

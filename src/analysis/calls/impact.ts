@@ -4,20 +4,13 @@ import { textsAt } from '../../git/files/texts-at.ts'
 import { readWorking } from '../../git/files/working-files.ts'
 import { functionsOf, GENERATORS, languageOf } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
+import { addNode, fileId, fileLabel } from '../reading/map.ts'
 import { layerOf } from '../reading/roles.ts'
-import {
-  addNode,
-  type ChangedFile,
-  fileId,
-  fileLabel,
-  isEmpty,
-  isSource,
-  quoteLine,
-  READER_GLOBS,
-  type Run,
-} from '../reading/run.ts'
+import { type ChangedFile, isEmpty, type Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
-import { shortName } from './called-names.ts'
+import { quoteLine } from '../text/lines.ts'
+import { isSource, READER_GLOBS } from '../text/source-files.ts'
+import { memberName } from './called-names.ts'
 import { type ChangedSymbols, changedSymbols } from './changed-symbols.ts'
 import { withoutImports } from './import-lines.ts'
 import { type Gone, namesIn } from './names.ts'
@@ -129,7 +122,7 @@ function sharedNames({ reviewed }: Run): Map<string | undefined, Set<string>> {
     if (folder === undefined) continue
     const names = shared.get(folder) ?? new Set()
     shared.set(folder, names)
-    for (const name of declaredNames(path, content)) names.add(shortName(name))
+    for (const name of declaredNames(path, content)) names.add(memberName(name))
   }
   return shared
 }
@@ -200,7 +193,7 @@ function impactOf(
 ): Impact {
   const found: ImpactUse[] = []
   for (const { file: used, fn, line, code } of uses) {
-    const name = shortName(fn)
+    const name = memberName(fn)
     const why = used === target ? symbols.get(name) : undefined
     const same = found.filter((use) => use.name === name)
     if (!why || same.length >= MOST_USES_OF_NAME || same.some((use) => use.line === line)) continue

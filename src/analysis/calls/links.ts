@@ -1,11 +1,13 @@
 import type { CallPair, FunctionRef } from '../../../common/records/map.ts'
+import { addOnce } from '../../base/add-once.ts'
 import { once } from '../../base/once.ts'
 import type { FileList } from '../../packs/contract.ts'
 import { fileNamed, functionsOf, languageOf } from '../../packs/registry.ts'
 import { type ServiceRegistry, serviceCalls } from '../effects/services.ts'
+import { addNode, fileId, fileLabel } from '../reading/map.ts'
 import { uiKind } from '../reading/roles.ts'
-import { addNode, addOnce, type CallPairs, type ChangedFile, fileId, fileLabel, type Run } from '../reading/run.ts'
-import { type CalledName, calledNames, piecesOf, shortName } from './called-names.ts'
+import type { CallPairs, ChangedFile, Run } from '../reading/run.ts'
+import { type CalledName, calledNames, memberName, piecesOf } from './called-names.ts'
 import { importedWords } from './import-lines.ts'
 import { type Gone, importsOf, type Names, namesImported, namesOf } from './names.ts'
 
@@ -114,10 +116,10 @@ export function localCalls(
     const seen = new Set(seenWithin(piece))
     return [...new Set(fns.map(({ name }) => name))].filter((name) => seen.has(name))
   }
-  const names = new Set(fns.map(({ name }) => shortName(name)))
+  const names = new Set(fns.map(({ name }) => memberName(name)))
   const own = calledNames(piece).filter((call) => names.has(call.name) && !isForeign(call))
   const called = new Set(own.map(({ name }) => name))
-  return [...new Set(fns.map(({ name }) => name))].filter((name) => called.has(shortName(name)))
+  return [...new Set(fns.map(({ name }) => name))].filter((name) => called.has(memberName(name)))
 }
 
 /** A function's name among those of all files. */

@@ -3,7 +3,7 @@ import type { Declared, FileList, FunctionRef, Given, Provided, TypedName } from
 import { fileNamed, LANGUAGES, languageOf } from '../../packs/registry.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { importedNames } from '../text/imported-names.ts'
-import { shortName } from './called-names.ts'
+import { memberName } from './called-names.ts'
 import { importedWords } from './import-lines.ts'
 
 /** What the change took away, for those that still name it. */
@@ -110,7 +110,7 @@ export function readNames(
     () =>
       new Set(
         run.reviewed.flatMap(({ path, fns }) =>
-          [...fns.map(called), ...run.known(path, namesIn).declared].map(shortName),
+          [...fns.map(called), ...run.known(path, namesIn).declared].map(memberName),
         ),
       ),
   )

@@ -1,11 +1,12 @@
 import type { FunctionRef } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
-import { functionsAt, quoteLine, type Run } from '../reading/run.ts'
+import { functionsAt, type Run } from '../reading/run.ts'
 import { wordsAmong } from '../reading/words.ts'
 import { importedNames } from '../text/imported-names.ts'
+import { quoteLine } from '../text/lines.ts'
 import { bareCode } from './bare-code.ts'
-import { shortName } from './called-names.ts'
+import { memberName } from './called-names.ts'
 import { REQUIRED, withoutImports } from './import-lines.ts'
 import { linkedFiles } from './links.ts'
 import { type Gone, namesIn, namesOf, readNames } from './names.ts'
@@ -58,7 +59,7 @@ export interface Taken {
 export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Taken {
   const now = namesOf(run)
   const before = readNames(run, gone)
-  const missing = new Set([...gone.names.values()].flatMap((names) => Array.from(names, shortName)))
+  const missing = new Set([...gone.names.values()].flatMap((names) => Array.from(names, memberName)))
   const isWanted = run.findings.source('wanted', (word) => wanted.has(word))
   const isMissing = run.findings.source('missing', (word) => missing.has(word))
   const allGone = run.findings.source('gone', () =>
@@ -122,7 +123,7 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
       const refs = languageOf(path).callsIn?.(path, text, piece.join('\n'), gone.files, gone.names) ?? []
       return piece.flatMap((line, index) => {
         const words = new Set(line.match(WORD))
-        return refs.flatMap((ref) => (words.has(shortName(ref.fn)) ? { ...ref, line: start + index } : []))
+        return refs.flatMap((ref) => (words.has(memberName(ref.fn)) ? { ...ref, line: start + index } : []))
       })
     })
   }

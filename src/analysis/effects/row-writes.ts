@@ -1,8 +1,8 @@
 import type { LanguageId } from '../../../common/records/profile.ts'
 import type { Declared, InstanceRule } from '../../packs/contract.ts'
 import { appliesTo, INSTANCES } from '../../packs/registry.ts'
-import { LONGEST_LINE } from '../reading/run.ts'
 import { NO_EFFECT_LINE } from '../text/comment-lines.ts'
+import { LONGEST_LINE } from '../text/lines.ts'
 
 /** A field set on a loaded row that the same function later saves. */
 export interface FieldWrite {

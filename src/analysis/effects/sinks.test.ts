@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { EffectOp } from '../../../common/records/findings.ts'
 import type { MapNode } from '../../../common/records/map.ts'
-import { addNode, Edges, fileId, fileLabel, type Run } from '../reading/run.ts'
+import { addNode, Edges, fileId, fileLabel } from '../reading/map.ts'
+import type { Run } from '../reading/run.ts'
 import { addSinks } from './sinks.ts'
 
 test('gives each effect an edge to its sink, and says what is known of a table', () => {

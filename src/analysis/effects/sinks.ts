@@ -1,5 +1,7 @@
 import type { SinkNode } from '../../../common/records/map.ts'
-import { addNode, addOnce, fileId, opsOf, type Run, sinkId } from '../reading/run.ts'
+import { addOnce } from '../../base/add-once.ts'
+import { addNode, fileId, sinkId } from '../reading/map.ts'
+import { opsOf, type Run } from '../reading/run.ts'
 import { tableKey } from './tables.ts'
 
 const SINK_SUB: Readonly<Record<string, string>> = {

@@ -1,7 +1,7 @@
 import type { DiffHunk } from '../../../common/records/diff.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
-import { LONGEST_LINE } from '../reading/run.ts'
 import { endOfBody } from '../text/bodies.ts'
+import { LONGEST_LINE } from '../text/lines.ts'
 
 /** A statement of several lines, or the query that one holds, of which the change edits a line. */
 export interface EditedStatement {

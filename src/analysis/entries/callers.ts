@@ -1,18 +1,10 @@
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import { keeping } from '../../base/once.ts'
+import { addNode, entryId, fileId, fileLabel, operationWord } from '../reading/map.ts'
 import { layerOf, roleOf, uiKind } from '../reading/roles.ts'
-import {
-  addNode,
-  type ChangedFile,
-  entryId,
-  fileId,
-  fileLabel,
-  isSource,
-  operationWord,
-  READER_GLOBS,
-  type Run,
-} from '../reading/run.ts'
+import type { ChangedFile, Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
+import { isSource, READER_GLOBS } from '../text/source-files.ts'
 import type { Entries } from './entries.ts'
 import { clientOf, fixedParts, mostSpecific, namingLines, requests, uiUses } from './entry-uses.ts'
 

@@ -4,7 +4,7 @@ import { once } from '../../base/once.ts'
 import type { EntryDefinition } from '../../packs/contract.ts'
 import { appliesTo, ENTRIES, languageOf } from '../../packs/registry.ts'
 import { sdlFields } from '../../packs/shared/graphql.ts'
-import { shortName } from '../calls/called-names.ts'
+import { memberName } from '../calls/called-names.ts'
 import { isTouched, type Touched, touchedBy } from '../calls/changed-functions.ts'
 import { eachOnce, functionKey } from '../calls/links.ts'
 import { namesOf, providedIn } from '../calls/names.ts'
@@ -93,7 +93,7 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
 /** By what others name a function: also by the types that it gives the values of. */
 function namesFor({ known }: Run, { file, fn }: FunctionRef): string[] {
   const types = known(file, providedIn).flatMap((each) => (each.fn === fn ? each.type : []))
-  return [shortName(fn), ...types]
+  return [memberName(fn), ...types]
 }
 
 /** Adds the functions that call a changed one of their own file: others know only what the file gives them. */

@@ -1,8 +1,9 @@
 import { ENTRY_GREPS } from '../../packs/registry.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
 import { roleOf } from '../reading/roles.ts'
-import { isSource, READER_GLOBS, type Run, TEST_FILE } from '../reading/run.ts'
+import type { Run } from '../reading/run.ts'
 import { mayFit, mayHold } from '../reading/search.ts'
+import { isSource, READER_GLOBS, TEST_FILE } from '../text/source-files.ts'
 
 const MOST_ENTRY_FILES = 400
 const MOST_FOUND = 400
@@ -12,13 +13,13 @@ const SHORTEST_NAME = 4
 
 /** The files whose entry points the change may concern; `names` are those of the functions that it changed. */
 export function entryFiles(run: Run, names: readonly string[]): Set<string> {
-  const layerOf = (path: string) =>
+  const layerByPath = (path: string) =>
     isSource(path) && !TEST_FILE.test(path) && !IGNORE.test(path) ? roleOf(path, run.config, '') : 'test'
-  const mayDeclare = (path: string) => layerOf(path) !== 'test'
+  const mayDeclare = (path: string) => layerByPath(path) !== 'test'
   const changed = run.reviewed
     .filter(({ path, layer, status }) => layer !== 'schema' && status !== 'deleted' && mayDeclare(path))
     .map(({ path }) => path)
-  const placed = new Set([...run.workingFiles].filter((path) => layerOf(path) === 'entry'))
+  const placed = new Set([...run.workingFiles].filter((path) => layerByPath(path) === 'entry'))
   const few = placed.size <= MOST_ENTRY_FILES
   const files = new Set(
     few

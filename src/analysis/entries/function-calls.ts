@@ -1,6 +1,6 @@
 import { keeping } from '../../base/once.ts'
 import type { FunctionRef } from '../../packs/contract.ts'
-import { codeOf, shortName } from '../calls/called-names.ts'
+import { codeOf, memberName } from '../calls/called-names.ts'
 import { bodiesOf, isDecorator } from '../calls/changed-functions.ts'
 import { callsIn, functionKey, localCalls, type Reach, reachOf } from '../calls/links.ts'
 import { namesOf } from '../calls/names.ts'
@@ -72,7 +72,7 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
     const { lines, bodies } = bodiesAt(file)
     const found = new Set([changed])
     for (const fn of found) {
-      const at = lines.flatMap((line, index) => (line.includes(shortName(fn)) ? index + 1 : []))
+      const at = lines.flatMap((line, index) => (line.includes(memberName(fn)) ? index + 1 : []))
       for (const { name, line, end } of bodies) {
         const mayCall = !found.has(name) && at.some((each) => each >= line && each < end)
         if (

@@ -6,8 +6,9 @@ import { joinPath } from '../../packs/shared/http.ts'
 import { importedWords } from '../calls/import-lines.ts'
 import { namesOf } from '../calls/names.ts'
 import { roleOf } from '../reading/roles.ts'
-import { isSource, READER_GLOBS, type Run } from '../reading/run.ts'
+import type { Run } from '../reading/run.ts'
 import { mayFit, mayHold } from '../reading/search.ts'
+import { isSource, READER_GLOBS } from '../text/source-files.ts'
 
 const MOST_FILES = 200
 const MOST_LEVELS = 6

@@ -1,6 +1,6 @@
 import { appliesTo, languageOf, MOUNTS } from '../../packs/registry.ts'
-import { LONGEST_LINE } from '../reading/run.ts'
 import { WIRING_COMMENT_LINE } from '../text/comment-lines.ts'
+import { LONGEST_LINE } from '../text/lines.ts'
 import { entryDefsOf } from './entries.ts'
 
 const PASSED_ON = /^\s*(?:export\s*(?:\*|\{)|__all__\s*=|from\s+\S+\s+import\b|import\s)/

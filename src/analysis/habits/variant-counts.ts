@@ -47,7 +47,7 @@ function countEach(
   if (before) return before
   const { paths, isLink, find } = committedFiles(repo, commit)
   const texts = pathsLike(paths, globs).filter((path) => !isLink(path))
-  const count = lineCounter(patterns)
+  const count = matchCounter(patterns)
   const found = find(texts, `lines like ${sources}`, (text) => (isText(text) ? count(text) : []))
   const counts = patterns.map((_, nth) => {
     const files = found.flatMap((counts, at) =>
@@ -60,7 +60,7 @@ function countEach(
 }
 
 /** Gives the count of each pattern that any line of a text matches, by its place among them. */
-function lineCounter(patterns: readonly RegExp[]): (text: string) => [pattern: number, count: number][] {
+function matchCounter(patterns: readonly RegExp[]): (text: string) => [pattern: number, count: number][] {
   const isAny = anyOf(patterns)
   return (text) => {
     const counts = new Map<number, number>()

@@ -12,10 +12,12 @@ import { LANGUAGES } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
 import { analyzeConfig } from '../rules/config.ts'
+import { READER_GLOBS } from '../text/source-files.ts'
 import { keepingTexts, readSource } from '../text/source-text.ts'
 import { Findings } from './findings.ts'
+import { Edges } from './map.ts'
 import { layerOf } from './roles.ts'
-import { type ChangedFile, Edges, READER_GLOBS, type Run } from './run.ts'
+import type { ChangedFile, Run } from './run.ts'
 
 // In characters.
 const MOST_KEPT = 64 * 1024 * 1024

@@ -7,7 +7,8 @@ import { git, gitOutput } from '../../git/run/run-git.ts'
 import { quoted } from '../../packs/contract.ts'
 import { LANGUAGES, type Tagged } from '../../packs/registry.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
-import { READER_GLOBS, type Run } from './run.ts'
+import { READER_GLOBS } from '../text/source-files.ts'
+import type { Run } from './run.ts'
 
 export interface Search {
   /** A file or line counts when one of these is found in it. Names from a repository are safe as `text` and `words`. */

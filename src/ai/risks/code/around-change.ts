@@ -4,8 +4,8 @@ import { dirname, join as joinPath } from 'node:path/posix'
 import { setImmediate as turn } from 'node:timers/promises'
 import { groupBy } from '../../../../common/group-by.ts'
 import type { DiffHunk } from '../../../../common/records/diff.ts'
-import { shortName } from '../../../analysis/calls/called-names.ts'
-import { fileId } from '../../../analysis/reading/run.ts'
+import { memberName } from '../../../analysis/calls/called-names.ts'
+import { fileId } from '../../../analysis/reading/map.ts'
 import { once } from '../../../base/once.ts'
 import { appliesTo, ENTRIES, languageOf } from '../../../packs/registry.ts'
 import { lineText } from '../../files/file-kinds.ts'
@@ -76,7 +76,7 @@ export function registrations({ analysis, files }: ReviewedChange): Lead[] {
 export function calledFunctions(change: ReviewedChange): Lead[] {
   const { code, analysis, files } = change
   const changed = new Set(files.order)
-  const placeOf = (file: string, fn: string) => `${file}:${shortName(fn)}`
+  const placeOf = (file: string, fn: string) => `${file}:${memberName(fn)}`
   const effects = new Set(analysis.viaServices.flatMap(({ file, ops }) => ops.map(({ fn }) => placeOf(file, fn))))
   const newLines = new Map(
     codeFiles(files).map((path) => [
@@ -90,9 +90,9 @@ export function calledFunctions(change: ReviewedChange): Lead[] {
     if (!added || to !== fileId(file) || changed.has(file) || notShipped(file)) return []
     const label = 'called by the change · '
     const find = () => {
-      const names = new Set(calls.map((call) => call.to).filter((name) => isCalled(shortName(name), added())))
+      const names = new Set(calls.map((call) => call.to).filter((name) => isCalled(memberName(name), added())))
       return [...names].slice(0, MOST_CALLS).flatMap((name) => {
-        const span = code.spansOf(file).find((each) => shortName(each.name) === shortName(name))
+        const span = code.spansOf(file).find((each) => memberName(each.name) === memberName(name))
         const most = effects.has(placeOf(file, name)) ? BEGINNING_WITH_EFFECT : BEGINNING
         return span
           ? { label: `${label}\`${name}\``, file, from: span.from, to: Math.min(span.to, span.from + most - 1) }

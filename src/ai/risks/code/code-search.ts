@@ -1,9 +1,9 @@
 import { basename, extname } from 'node:path/posix'
 import { setImmediate as turn } from 'node:timers/promises'
 import { groupBy } from '../../../../common/group-by.ts'
-import { shortName } from '../../../analysis/calls/called-names.ts'
-import { READER_GLOBS } from '../../../analysis/reading/run.ts'
+import { memberName } from '../../../analysis/calls/called-names.ts'
 import { type FoundLine, parseLines } from '../../../analysis/reading/search.ts'
+import { READER_GLOBS } from '../../../analysis/text/source-files.ts'
 import { once } from '../../../base/once.ts'
 import { isSecretFile } from '../../../base/secrets.ts'
 import { listWorkingFilesAsync } from '../../../git/files/working-files.ts'
@@ -105,7 +105,7 @@ export function searchCode(worktree: string): CodeSearch {
     linesWith,
 
     async definitionsOf(name, limit = 2) {
-      const short = shortName(name)
+      const short = memberName(name)
       const definitions: (Span & Lines)[] = []
       const hits = NAME.test(short) ? await linesWith(short) : []
       const byFile = groupBy(hits, ({ path }) => path)
@@ -113,7 +113,7 @@ export function searchCode(worktree: string): CodeSearch {
         if (definitions.length === limit) break
         // A name may stand in hundreds of files.
         await turn()
-        const isHit = (span: Span) => shortName(span.name) === short && lines.some(({ line }) => line === span.from)
+        const isHit = (span: Span) => memberName(span.name) === short && lines.some(({ line }) => line === span.from)
         const span = spansOf(file).find(isHit)
         if (span) definitions.push({ file, ...span })
       }
@@ -121,7 +121,7 @@ export function searchCode(worktree: string): CodeSearch {
     },
 
     async filesNamed(name, limit = 2) {
-      const folded = folding(shortName(name))
+      const folded = folding(memberName(name))
       if (folded.length < SHORTEST_FILE_NAME) return []
       return testsLast((await listing()).get(folded) ?? [], (path) => path).slice(0, limit)
     },
@@ -132,7 +132,7 @@ export function searchCode(worktree: string): CodeSearch {
     },
 
     async callsOf(name, skip, limit) {
-      const short = shortName(name)
+      const short = memberName(name)
       const hits = NAME.test(short) ? await linesWith(short) : []
       const calls = hits.filter(({ path, text }) => !skip.has(path) && isCalled(short, text) && !DEFINES.test(text))
       return testsLast(calls, ({ path }) => path).slice(0, limit)

@@ -1,5 +1,5 @@
 import type { Risk } from '../../../../common/records/risks.ts'
-import { shortName } from '../../../analysis/calls/called-names.ts'
+import { memberName } from '../../../analysis/calls/called-names.ts'
 import type { LinesSent } from '../../files/sent.ts'
 import type { CodeSearch, Lines, Span } from './code-search.ts'
 import { clamped, type Excerpt, showExcerpt } from './excerpts.ts'
@@ -77,13 +77,13 @@ async function excerptsFor(code: CodeSearch, { text, verify = '', cite }: Report
     return [
       { label: `the code around ${file}:${line}`, ...lines },
       ...calls.map((call) => ({
-        label: `calls \`${shortName(span!.name)}\``,
+        label: `calls \`${memberName(span!.name)}\``,
         ...code.near(call.path, call.line, AROUND_CALL),
       })),
     ]
   }
   const named = async (name: string): Promise<Excerpt[]> => {
-    const short = shortName(name)
+    const short = memberName(name)
     const [definition] = await code.definitionsOf(name, 1)
     if (definition) {
       const { file, from, to } = definition

@@ -1,6 +1,6 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import type { Impact } from '../../../../common/records/findings.ts'
-import { shortName } from '../../../analysis/calls/called-names.ts'
+import { memberName } from '../../../analysis/calls/called-names.ts'
 import { functionsOf } from '../../../packs/registry.ts'
 import { lineText } from '../../files/file-kinds.ts'
 import { notShipped } from '../../files/shipped.ts'
@@ -90,10 +90,10 @@ export async function removedFunctions({ code, files }: ReviewedChange): Promise
     await turn()
     const gone = (files.hunks.get(path) ?? [])
       .flatMap((hunk) => functionsOf(lineText({ hunks: [hunk] }, '-').join('\n'), path))
-      .map(({ name }) => shortName(name))
+      .map(({ name }) => memberName(name))
       .filter((name) => name.length >= SHORTEST_REMOVED)
     if (gone.length === 0) continue
-    const left = new Set(code.spansOf(path).map(({ name }) => shortName(name)))
+    const left = new Set(code.spansOf(path).map(({ name }) => memberName(name)))
     for (const name of gone) if (!left.has(name)) removed.add(name)
   }
   return [...removed].slice(0, MOST_REMOVED).map((name) => ({
