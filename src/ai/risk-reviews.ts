@@ -6,13 +6,13 @@ import type { UsageEvents } from '../account/usage/usage-events.ts'
 import { loadRiskMarks, saveNotAProblem, saveRiskMark } from '../work/session/work-state.ts'
 import type { WorktreeSession } from '../work/session/worktree-session.ts'
 import type { Workspace } from '../work/workspace.ts'
-import { NO_CONTEXT, type WriteOptions } from './files/sent.ts'
+import type { ChangeOptions } from './change-options.ts'
+import { NO_CONTEXT, type WriteOptions } from './files/write-options.ts'
 import { storyError } from './models/answer.ts'
 import { storySettings } from './models/model-settings.ts'
 import { changeRisks } from './risks/risks.ts'
 import { type RiskOptions, walkRisks } from './risks/walk-risks.ts'
 import { walkPlan } from './walks/walk-plan.ts'
-import type { WriterOptions } from './write-options.ts'
 
 const RISK_IDLE_MS = 90_000
 
@@ -47,7 +47,7 @@ export interface RiskNeeds {
 /** A change and its agents must have been quiet for `idleMs` before its risks are written. */
 export function createRiskReviews(
   { ws, persist, usage, send }: RiskNeeds,
-  { riskOptions }: WriterOptions,
+  { riskOptions }: ChangeOptions,
   idleMs = RISK_IDLE_MS,
 ): RiskReviews {
   /** The last ones written for each. */

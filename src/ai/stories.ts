@@ -5,11 +5,11 @@ import type { WorkItem } from '../../common/records/work.ts'
 import type { UsageEvents } from '../account/usage/usage-events.ts'
 import type { WorktreeSession } from '../work/session/worktree-session.ts'
 import type { Workspace } from '../work/workspace.ts'
+import type { ChangeOptions } from './change-options.ts'
 import { storyError } from './models/answer.ts'
 import { type ModelSettings, storySettings } from './models/model-settings.ts'
 import { writeStory } from './story/story.ts'
 import { isDone, keptOnError, planStory, STORY_DELAYS, type StoryAsk, type StoryDelays } from './story-schedule.ts'
-import type { WriterOptions } from './write-options.ts'
 
 const WRITES_AT_ONCE = 2
 const AFTER_STEP_MS = 15_000
@@ -60,7 +60,7 @@ export interface StoryNeeds {
 
 export function createStories(
   { ws, usage, hasPages, send }: StoryNeeds,
-  { writeOptions }: WriterOptions,
+  { writeOptions }: ChangeOptions,
   delays?: Partial<StoryDelays>,
 ): Stories {
   const { settleMs, quietMs, gapMs } = { ...STORY_DELAYS, ...delays }

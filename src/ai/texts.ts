@@ -1,11 +1,11 @@
+import { type ChangeOptions, createChangeOptions } from './change-options.ts'
 import { createRiskReviews, type RiskNeeds, type RiskReviews } from './risk-reviews.ts'
 import { createStories, type Stories, type StoryNeeds } from './stories.ts'
 import type { StoryDelays } from './story-schedule.ts'
-import { createWriterOptions, type WriterOptions } from './write-options.ts'
 import { createWriteRuns, type WriteRuns } from './write-runs.ts'
 
 /** The engine's part that has stories, walkthroughs and risks written. */
-export interface AiTexts extends WriterOptions, RiskReviews, Stories, WriteRuns {}
+export interface AiTexts extends ChangeOptions, RiskReviews, Stories, WriteRuns {}
 
 export interface AiTextsOptions {
   storyDelays?: Partial<StoryDelays>
@@ -14,11 +14,11 @@ export interface AiTextsOptions {
 }
 
 export function createAiTexts(host: StoryNeeds & RiskNeeds, options: AiTextsOptions = {}): AiTexts {
-  const writerOptions = createWriterOptions(host.ws)
+  const changeOptions = createChangeOptions(host.ws)
   return {
-    ...writerOptions,
-    ...createStories(host, writerOptions, options.storyDelays),
-    ...createRiskReviews(host, writerOptions, options.riskIdleMs),
+    ...changeOptions,
+    ...createStories(host, changeOptions, options.storyDelays),
+    ...createRiskReviews(host, changeOptions, options.riskIdleMs),
     ...createWriteRuns(),
   }
 }

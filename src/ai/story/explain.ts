@@ -10,7 +10,7 @@ import { sourceCheckOut } from '../checks/sources.ts'
 import { flowOrder } from '../files/flow-order.ts'
 import { type HunksOf, patchOf, rawPatch } from '../files/patches.ts'
 import { numberedPaths, promptOf, section } from '../files/prompt.ts'
-import type { WriteOptions } from '../files/sent.ts'
+import type { WriteOptions } from '../files/write-options.ts'
 import { askJson, objectWith } from '../models/answer.ts'
 import { openrouter } from '../models/model-client.ts'
 

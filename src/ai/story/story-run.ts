@@ -8,8 +8,8 @@ import { fileKind } from '../files/file-kinds.ts'
 import { affectsOf, flowOrder } from '../files/flow-order.ts'
 import { generatedFiles } from '../files/generated-files.ts'
 import { rawPatch } from '../files/patches.ts'
-import type { WriteOptions } from '../files/sent.ts'
 import { headOf } from '../files/worktree-text.ts'
+import type { WriteOptions } from '../files/write-options.ts'
 import type { Complete } from '../models/model-client.ts'
 
 const MAX_FILES = 120

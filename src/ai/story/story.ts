@@ -1,5 +1,5 @@
 import type { Story } from '../../../common/records/story.ts'
-import type { WriteOptions } from '../files/sent.ts'
+import type { WriteOptions } from '../files/write-options.ts'
 import { storyError } from '../models/answer.ts'
 import { openrouter } from '../models/model-client.ts'
 import { writeLines } from './file-lines.ts'

@@ -12,7 +12,7 @@ import { cached, store } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
 import { markedPatches } from '../files/patches.ts'
 import { section } from '../files/prompt.ts'
-import type { WriteOptions } from '../files/sent.ts'
+import type { WriteOptions } from '../files/write-options.ts'
 import { writeWalk } from './write-walk.ts'
 
 const MOST_LISTED = 50

@@ -6,7 +6,7 @@ import { cached, store } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
 import { type MarkedPatches, markedPatches } from '../files/patches.ts'
 import { promptOf } from '../files/prompt.ts'
-import type { WriteOptions } from '../files/sent.ts'
+import type { WriteOptions } from '../files/write-options.ts'
 import { walkedFiles } from './walked-files.ts'
 import { writeWalk } from './write-walk.ts'
 

@@ -1,5 +1,5 @@
 import type { WalkPart } from '../../../common/records/walkthrough.ts'
-import { NO_CONTEXT, type WriteOptions } from '../../ai/files/sent.ts'
+import { NO_CONTEXT, type WriteOptions } from '../../ai/files/write-options.ts'
 import { aiOffState, type ModelSettings, storySettings } from '../../ai/models/model-settings.ts'
 import { walkPlan } from '../../ai/walks/walk-plan.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'

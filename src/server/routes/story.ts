@@ -1,7 +1,7 @@
 import type { AiErrorState } from '../../../common/records/ai.ts'
 import type { ExplainReply, ImpactsReply, WhyReply } from '../../../common/records/explanations.ts'
 import type { StoryReply } from '../../../common/records/story.ts'
-import { NO_CONTEXT } from '../../ai/files/sent.ts'
+import { NO_CONTEXT } from '../../ai/files/write-options.ts'
 import { storyError } from '../../ai/models/answer.ts'
 import { aiOffState, storySettings } from '../../ai/models/model-settings.ts'
 import { explain } from '../../ai/story/explain.ts'

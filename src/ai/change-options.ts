@@ -2,17 +2,17 @@ import { contextFor } from '../agents/transcripts/change-context.ts'
 import { loadNotAProblem } from '../work/session/work-state.ts'
 import type { WorktreeSession } from '../work/session/worktree-session.ts'
 import type { Workspace } from '../work/workspace.ts'
-import type { WriteOptions } from './files/sent.ts'
+import type { WriteOptions } from './files/write-options.ts'
 import type { ModelSettings } from './models/model-settings.ts'
 import type { RiskOptions } from './risks/walk-risks.ts'
 
 /** What the writers of a change's texts are handed; nothing before its first analysis. */
-export interface WriterOptions {
+export interface ChangeOptions {
   writeOptions(session: WorktreeSession, settings: ModelSettings): WriteOptions | undefined
   riskOptions(session: WorktreeSession, settings: ModelSettings): Omit<RiskOptions, 'generate'> | undefined
 }
 
-export function createWriterOptions(ws: Workspace): WriterOptions {
+export function createChangeOptions(ws: Workspace): ChangeOptions {
   function writeOptions(session: WorktreeSession, settings: ModelSettings): WriteOptions | undefined {
     const { id, repo, path, base, analysis } = session
     if (!analysis) return undefined
