@@ -3,8 +3,13 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { browserTunnel, tabsOfChange, tunnelMemory } from './bench/agents-browser.ts'
-import { helps, hookRuns, pings, replies } from './bench/agents-wait.ts'
+import { browserTunnel, tabsOfChange, tunnelMemory } from './bench/agents/agents-browser.ts'
+import { helps, hookRuns, pings, replies } from './bench/agents/agents-wait.ts'
+import { longLogs } from './bench/agents/long-logs.ts'
+import { recording } from './bench/agents/recording.ts'
+import { answerMeasured, stateAgain } from './bench/agents/snapshots.ts'
+import { firstPlace, furtherPlaces } from './bench/agents/source-map.ts'
+import { firstQuestions } from './bench/agents/transcripts.ts'
 import {
   analysisMemory,
   firstAnalysis,
@@ -12,22 +17,33 @@ import {
   nextAnalysis,
   scanOfBundle,
   secondWorktree,
-} from './bench/analyses.ts'
-import { editShown, idleMinute } from './bench/at-rest.ts'
-import { commentsAtRest } from './bench/comments-at-rest.ts'
+} from './bench/analysis/analyses.ts'
+import { effects } from './bench/analysis/effects.ts'
+import { goCalls, goIndex, goIndexAgain } from './bench/analysis/go.ts'
+import { diffOfLongChange } from './bench/analysis/long-change.ts'
+import { aliases } from './bench/analysis/typescript.ts'
 import { appStart, updateDownload } from './bench/desktop.ts'
-import { diffMemory, longBesideUsual, longFile, longPeek, minifiedLine, oneCardMore } from './bench/diff.ts'
-import { effects } from './bench/effects.ts'
-import { engineStart } from './bench/engine-start.ts'
-import { treeCursor } from './bench/files-tree.ts'
-import { goCalls, goIndex, goIndexAgain } from './bench/go.ts'
-import { type BenchInput, makeInput } from './bench/input.ts'
-import { issuesShown } from './bench/issues.ts'
-import { diffOfLongChange } from './bench/long-change.ts'
-import { longLogs } from './bench/long-logs.ts'
-import { changeShown, litMap } from './bench/map.ts'
-import { changeInShell, listInPage, pageMemory } from './bench/page.ts'
-import { paletteKey } from './bench/palette.ts'
+import { editShown, idleMinute } from './bench/engine/at-rest.ts'
+import { commentsAtRest } from './bench/engine/comments-at-rest.ts'
+import { engineStart } from './bench/engine/engine-start.ts'
+import { riskSearches, risksAgain, waitDuringReview } from './bench/engine/risks.ts'
+import { idleRound, roundAfterEdit } from './bench/engine/rounds.ts'
+import { analysisAgain, notices, peakMemory } from './bench/engine/served.ts'
+import { sharing, sharingMemory, waitWhileSharing } from './bench/engine/sharing.ts'
+import { headOfLongFile, laterSnapshots, sentAfterEdit, storyAgain } from './bench/engine/story.ts'
+import { listAgain } from './bench/engine/work-list.ts'
+import { type BenchInput, makeInput } from './bench/input/input.ts'
+import type { Row } from './bench/input/row.ts'
+import { diffMemory, longBesideUsual, longFile, longPeek, minifiedLine, oneCardMore } from './bench/page/diff.ts'
+import { treeCursor } from './bench/page/files-tree.ts'
+import { issuesShown } from './bench/page/issues.ts'
+import { changeShown, litMap } from './bench/page/map.ts'
+import { changeInShell, listInPage, pageMemory } from './bench/page/page.ts'
+import { paletteKey } from './bench/page/palette.ts'
+import { aidsAgain, aidsOfLargeChange, storyEvents } from './bench/page/reading-aids.ts'
+import { progressLine, talkMemory } from './bench/page/talk.ts'
+import { longAnswer, writtenPaths } from './bench/page/texts.ts'
+import { pickTick } from './bench/page/work-pick.ts'
 import {
   anotherWorktree,
   firstAnalysisOf465,
@@ -37,22 +53,6 @@ import {
   saveShown,
   scanAfterCommit,
 } from './bench/platform/rows.ts'
-import { aidsAgain, aidsOfLargeChange, storyEvents } from './bench/reading-aids.ts'
-import { recording } from './bench/recording.ts'
-import { riskSearches, risksAgain, waitDuringReview } from './bench/risks.ts'
-import { idleRound, roundAfterEdit } from './bench/rounds.ts'
-import type { Row } from './bench/row.ts'
-import { analysisAgain, notices, peakMemory } from './bench/served.ts'
-import { sharing, sharingMemory, waitWhileSharing } from './bench/sharing.ts'
-import { answerMeasured, stateAgain } from './bench/snapshots.ts'
-import { firstPlace, furtherPlaces } from './bench/source-map.ts'
-import { headOfLongFile, laterSnapshots, sentAfterEdit, storyAgain } from './bench/story.ts'
-import { progressLine, talkMemory } from './bench/talk.ts'
-import { longAnswer, writtenPaths } from './bench/texts.ts'
-import { firstQuestions } from './bench/transcripts.ts'
-import { aliases } from './bench/typescript.ts'
-import { listAgain } from './bench/work-list.ts'
-import { pickTick } from './bench/work-pick.ts'
 
 const ROWS = [
   engineStart,

@@ -8,9 +8,9 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { downloadVerified } from '../../desktop/updates/update-download.ts'
 import { PKG_ROOT } from '../../src/base/state/home.ts'
-import type { BenchInput } from './input.ts'
-import { startEngine } from './own-process.ts'
-import type { Row } from './row.ts'
+import type { BenchInput } from './input/input.ts'
+import { startEngine } from './input/own-process.ts'
+import type { Row } from './input/row.ts'
 
 let state: Promise<string> | undefined
 

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { git } from '../input.ts'
+import { git } from '../input/input.ts'
 import { casesOf, edited, functionNames, type Kind, type Module, pathOf, testOf, textOf } from './code.ts'
 import { type Random, seeded } from './random.ts'
 

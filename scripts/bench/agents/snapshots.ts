@@ -1,0 +1,32 @@
+import { changesBetween, worktreeState } from '../../../src/comments/worktree-snapshots.ts'
+import { git, gitAsync } from '../../../src/git/run/run-git.ts'
+import type { Row } from '../input/row.ts'
+
+const BASE = 'refs/heads/main'
+
+/** What every agent that claims comments waits for. */
+export const stateAgain: Row = {
+  name: 'the state of 500 changed files, measured again',
+  against: 'the two listings it is made of',
+  async measure({ large }) {
+    await worktreeState(large, BASE)
+  },
+  async unavoidable({ large }) {
+    await Promise.all([
+      gitAsync(large, ['diff', '--name-only', '-z', BASE, '--']),
+      gitAsync(large, ['ls-files', '--others', '--exclude-standard', '-z']),
+    ])
+  },
+}
+
+export const answerMeasured: Row = {
+  name: 'line counts of an answer that touched 300 files',
+  against: '`git diff --numstat` of the whole change',
+  async measure({ large }) {
+    const paths = git(large, ['diff', '--name-only', '-z', BASE, '--']).split('\0').slice(0, 300)
+    await changesBetween(large, BASE, {}, Object.fromEntries(paths.map((path) => [path, 'changed'])))
+  },
+  async unavoidable({ large }) {
+    await gitAsync(large, ['diff', '--numstat', '-z', BASE, '--'])
+  },
+}

@@ -1,0 +1,31 @@
+import { spawn } from 'node:child_process'
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { SessionsReply } from '../../../common/records/work.ts'
+import { home, PKG_ROOT } from '../../../src/base/state/home.ts'
+import { readJson } from '../../../src/base/state/json-file.ts'
+import { statusOf } from '../input/git-status.ts'
+import type { Row } from '../input/row.ts'
+
+/** From starting the program to a list that holds every change, against `git status` in the same folders. */
+export const engineStart: Row = {
+  name: 'engine start to the list of 41 changes',
+  against: '`git status` in the same folders, four at a time',
+  async measure({ busy, large, worktrees }) {
+    const program = join(PKG_ROOT, 'dist/bin/quillmap.js')
+    const engine = spawn(process.execPath, [program, 'up', busy, large, '--port', '0'], { stdio: 'ignore' })
+    while ((await listed()) < worktrees.length + 1) await wait(5)
+    // The next run must not take this engine for its own.
+    engine.kill('SIGKILL')
+    rmSync(home('server.json'))
+  },
+  unavoidable: ({ large, worktrees }) => statusOf([large, ...worktrees]),
+}
+
+async function listed(): Promise<number> {
+  const { port, token = '' } = readJson<{ port?: number; token?: string }>(home('server.json'), {})
+  if (!port) return 0
+  const reply = await fetch(`http://127.0.0.1:${port}/api/sessions`, { headers: { 'x-quillmap-token': token } })
+  return ((await reply.json()) as SessionsReply).sessions.length
+}

@@ -1,0 +1,44 @@
+import { appendFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { Workspace } from '../../../src/work/workspace.ts'
+import { statusOf } from '../input/git-status.ts'
+import type { BenchInput } from '../input/input.ts'
+import type { Row } from '../input/row.ts'
+
+/** A tracker that knows all worktrees and has read what it wants to read. */
+let known: Promise<Workspace> | undefined
+
+async function track({ busy }: BenchInput): Promise<Workspace> {
+  const ws = new Workspace({ repos: [busy], persist: false, pollMs: 1e9 })
+  ws.start()
+  await ws.whenChecked()
+  await ws.idle()
+  return ws
+}
+
+async function round(input: BenchInput): Promise<void> {
+  known ??= track(input)
+  await (await known).whenChecked()
+}
+
+export const idleRound: Row = {
+  name: 'a round over 40 worktrees in which nothing changed',
+  measure: round,
+  against: '`git status` in the same folders, four at a time',
+  unavoidable: ({ busy, worktrees }) => statusOf([busy, ...worktrees]),
+}
+
+export const roundAfterEdit: Row = {
+  name: 'a round after one edit',
+  async measure(input) {
+    appendFileSync(join(input.worktrees[20]!, 'task-20.ts'), '// More.\n')
+    // Until the system has told of it.
+    await wait(100)
+    const start = performance.now()
+    await round(input)
+    return performance.now() - start
+  },
+  against: 'a round in which nothing changed',
+  unavoidable: round,
+}

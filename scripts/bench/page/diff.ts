@@ -1,0 +1,216 @@
+import type { Page } from 'playwright-core'
+import type { Comment } from '../../../common/records/comments.ts'
+import { playEngineIn } from '../../../test/support/played-engine.ts'
+import { workItem } from '../../../test/support/work-item.ts'
+import { inPage, pageScript } from '../input/in-page.ts'
+import { largeChange } from '../input/large-change.ts'
+import type { Row } from '../input/row.ts'
+
+const CODE = [
+  'export async function load(id: string, options = {}) {',
+  '  const value = await cache.get(id, { at: 1 })',
+  "  if (!value) throw new Error('No value for ' + id)",
+  '  return value.items.map((item) => item.price * 100)',
+  '}',
+]
+
+const linesOf = (count: number) => Array.from({ length: count }, (_, at) => CODE[at % CODE.length]!)
+
+/** The lines of the files that the large change has here beside its own. */
+const FILES = { 'src/long.ts': 20_000, 'src/short.ts': 200, 'src/generated.ts': 10_000, 'src/usual.ts': 300 }
+
+function changeWithLongFiles() {
+  const { files, nodes, ...rest } = largeChange()
+  const more = Object.entries(FILES).map(([path, count]) => {
+    const lines = linesOf(count).map((text, at) => ({ t: '+' as const, text, newNo: at + 1 }))
+    return { ...files[0]!, path, added: count, hunks: [{ ...files[0]!.hunks[0]!, lines }] }
+  })
+  const boxes = more.map(({ path, added }) => ({ ...nodes[0]!, id: `file:${path}`, file: path, label: path, added }))
+  return { ...rest, files: [...more, ...files], nodes: [...boxes, ...nodes], version: 1 }
+}
+
+/** What the page's script hands out here. */
+export interface DiffPage {
+  openFileAt(path: string): void
+  /** In place of those before. */
+  showComments(comments: Comment[]): void
+  openAgentTab(): void
+  colour(line: string): void
+  openPeek(place: { file: string; line: number; name: string }): Promise<void>
+  loadFileLines(path: string, route: 'source'): Promise<unknown>
+  /** How long something takes until it is on screen, in milliseconds. */
+  timed(run: () => unknown): Promise<number>
+}
+
+const SCRIPT = `
+  import './main.ts'
+  import { redraw } from './core/state/redraw.ts'
+  import { pageState } from './core/state/state.ts'
+  import { renderTokens, tokenizeLine } from './text/highlight.ts'
+  import { openFileAt } from './review/model/selection.ts'
+  import { loadFileLines } from './review/model/worktree-files.ts'
+  import { openPeek } from './review/detail/peek.ts'
+  import { openAgentTab } from './review/talk/agent-tab.ts'
+
+  const painted = () =>
+    new Promise((done) => {
+      const { port1, port2 } = new MessageChannel()
+      port1.onmessage = done
+      requestAnimationFrame(() => port2.postMessage(0))
+    })
+  Object.assign(globalThis, {
+    openFileAt,
+    openPeek,
+    loadFileLines,
+    openAgentTab,
+    showComments(comments) {
+      pageState.comments = comments
+      redraw('pane')
+    },
+    colour: (line) => renderTokens(tokenizeLine(line, 'js', null).toks),
+    async timed(run) {
+      await painted()
+      const start = performance.now()
+      await run()
+      await painted()
+      return performance.now() - start
+    },
+  })`
+
+export async function inDiff<T>(run: (page: Page) => Promise<T>): Promise<T> {
+  const script = await pageScript(SCRIPT)
+  return inPage(async (page) => {
+    const answers = { '/api/analysis': changeWithLongFiles(), '/api/source': { lines: linesOf(20_000) } }
+    await playEngineIn(page, [workItem('a')], { script, answers })
+    await page.locator('.react-flow__node').first().waitFor()
+    // Whatever comes first also warms up the compiler.
+    await open(page, 'src/short.ts')
+    return run(page)
+  })
+}
+
+function open(page: Page, path: string): Promise<number> {
+  return page.evaluate((path) => {
+    const { timed, openFileAt } = globalThis as unknown as DiffPage
+    return timed(() => openFileAt(path))
+  }, path)
+}
+
+/** What is out of sight comes after the paint. */
+async function openWhole(page: Page, path: string): Promise<void> {
+  await open(page, path)
+  await page.waitForFunction(`!document.querySelector('.dbody > .rows:empty')`)
+}
+
+const openLongFile = () => inDiff((page) => open(page, 'src/long.ts'))
+
+export const longBesideUsual: Row = {
+  name: 'from opening a diff of 10,000 lines until it is seen',
+  measure: () => inDiff((page) => open(page, 'src/generated.ts')),
+  against: 'one of 300',
+  unavoidable: () => inDiff((page) => open(page, 'src/usual.ts')),
+}
+
+/** As many rows without colours, all laid out at once. */
+function showPlainRows(page: Page): Promise<number> {
+  return page.evaluate((lines) => {
+    const { timed, document } = globalThis as unknown as DiffPage & {
+      document: { querySelector(match: string): never }
+    }
+    const body: { innerHTML: string } = document.querySelector('.dbody')
+    return timed(() => {
+      const cells = (text: string, at: number) =>
+        `<i class="lp"></i><span class="no">${at + 1}</span><i class="idot"></i><i class="m">+</i><span class="c">${text}</span>`
+      body.innerHTML = lines.map((text, at) => `<div class="ln">${cells(text, at)}</div>`).join('')
+    })
+  }, linesOf(20_000))
+}
+
+export const longFile: Row = {
+  name: 'a diff of 20,000 lines until all of it is there',
+  measure: () =>
+    inDiff(async (page) => {
+      const start = performance.now()
+      await openWhole(page, 'src/long.ts')
+      return performance.now() - start
+    }),
+  against: 'as many plain rows',
+  unavoidable: () => inDiff(showPlainRows),
+}
+
+export const longPeek: Row = {
+  name: 'a peek into 20,000 lines',
+  measure: () =>
+    inDiff((page) =>
+      page.evaluate(async () => {
+        const { timed, openPeek, loadFileLines } = globalThis as unknown as DiffPage
+        const file = 'lib/long.ts'
+        await loadFileLines(file, 'source')
+        return timed(() => openPeek({ file, line: 9000, name: 'load' }))
+      }),
+    ),
+  against: 'opening a diff of as many',
+  unavoidable: openLongFile,
+}
+
+export const oneCardMore: Row = {
+  name: 'one card more in a diff of 20,000 lines',
+  measure: () =>
+    inDiff(async (page) => {
+      await open(page, 'src/long.ts')
+      const show = (...lines: number[]) =>
+        page.evaluate((lines) => {
+          const { timed, showComments } = globalThis as unknown as DiffPage
+          const comments = lines.map((line): Comment => {
+            const target = { file: 'src/long.ts', line }
+            return { id: `${line}`, text: 'Why?', target, status: 'open', createdAt: '2026-01-05T10:00:00.000Z' }
+          })
+          return timed(() => showComments(comments))
+        }, lines)
+      await show(100)
+      return show(100, 9000)
+    }),
+  against: 'opening it',
+  unavoidable: openLongFile,
+}
+
+const colourLine = (length: number) =>
+  inDiff((page) =>
+    page.evaluate(
+      (line) => {
+        const { colour } = globalThis as unknown as DiffPage
+        colour(line)
+        const start = performance.now()
+        colour(line)
+        return performance.now() - start
+      },
+      'a<b&&c(d,"e");'.repeat(length / 14),
+    ),
+  )
+
+export const minifiedLine: Row = {
+  name: 'colouring a line of 200,000 characters',
+  measure: () => colourLine(200_000),
+  against: 'one of 100,000',
+  unavoidable: () => colourLine(100_000),
+}
+
+/** What the page holds by now, in MB. */
+export async function held(page: Page): Promise<number> {
+  const session = await page.context().newCDPSession(page)
+  await session.send('HeapProfiler.collectGarbage')
+  const { usedSize, embedderHeapUsedSize } = await session.send('Runtime.getHeapUsage')
+  await session.detach()
+  return Math.round((usedSize + embedderHeapUsedSize) / 2 ** 20)
+}
+
+/** What the page takes with a diff of 20,000 lines open, in MB, and with as many plain rows in its place. */
+export function diffMemory(): Promise<[number, number]> {
+  return inDiff(async (page) => {
+    await openWhole(page, 'src/long.ts')
+    const ours = await held(page)
+    await open(page, 'src/short.ts')
+    await showPlainRows(page)
+    return [ours, await held(page)]
+  })
+}
