@@ -4,13 +4,14 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { DEFAULT_PORT } from '../../common/engine-port.ts'
-import { findEngine, getFromEngine, type RunningEngine } from '../../src/base/state/engine-client.ts'
+import { findEngine, isAnswering } from '../../src/base/state/engine-client.ts'
 import { home, PKG_ROOT } from '../../src/base/state/home.ts'
 import { describe, noteEvent, readPrefs, writePrefs } from '../shell/prefs.ts'
 import type { Child, Shell } from '../shell/shell.ts'
 
 const ENGINE = join(PKG_ROOT, 'dist/bin/quillmap.js')
 const TRIES = 200
+const ANSWER_MS = 2000
 
 /** The engine that the app shows: one that was running, or a child of its own that it keeps alive. */
 export interface EngineChild {
@@ -31,7 +32,7 @@ export function createEngineChild(shell: Shell, quitting: () => boolean): Engine
 
   async function startEngine(): Promise<number> {
     const found = findEngine()
-    if (found && (await answers(found))) return found.port
+    if (found && (await isAnswering(found, ANSWER_MS))) return found.port
     const { port: saved } = readPrefs()
     const chosen = saved && (await free(saved)) ? saved : (await free(DEFAULT_PORT)) ? DEFAULT_PORT : await anyPort()
     // A restart and a window that lost its engine can come at once: the first one's engine is everybody's.
@@ -39,7 +40,7 @@ export function createEngineChild(shell: Shell, quitting: () => boolean): Engine
     const { port } = own
     for (let tried = 0; tried < TRIES; tried++) {
       const engine = findEngine()
-      if (engine?.port === port && (await answers(engine))) return port
+      if (engine?.port === port && (await isAnswering(engine, ANSWER_MS))) return port
       await wait(150)
     }
     throw new Error(`The Quillo engine didn't start; see ${home('server.log')}.`)
@@ -92,15 +93,6 @@ export function createEngineChild(shell: Shell, quitting: () => boolean): Engine
       child.stop()
       return Promise.race([ended, wait(2500, undefined, { ref: false })])
     },
-  }
-}
-
-async function answers(engine: RunningEngine): Promise<boolean> {
-  try {
-    const { status } = await getFromEngine(engine, '/api/sessions', 2000)
-    return status >= 200 && status < 300
-  } catch {
-    return false
   }
 }
 

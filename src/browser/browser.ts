@@ -45,7 +45,7 @@ export function createBrowser(needs: BrowserNeeds): Browser {
   /** Whether the browser should be kept running. */
   let wanted = false
   /** The process that this engine started and answers for. */
-  let process: ChildProcess | undefined
+  let own: ChildProcess | undefined
   let starting: Promise<BrowserStatus> | undefined
   let ending: Promise<void> | undefined
   /** Grows with each end: a start that began before it gives up. */
@@ -77,7 +77,7 @@ export function createBrowser(needs: BrowserNeeds): Browser {
     if (await isAlive(browserPort)) return statusOf(app, true)
     if (isOver()) return statusOf(app, false)
     const launched = launch(app)
-    for (let n = 0; n < TRIES && !isOver() && process === launched; n++) {
+    for (let n = 0; n < TRIES && !isOver() && own === launched; n++) {
       if (await isAlive(browserPort)) return statusOf(app, !isOver())
       await wait(TRY_MS)
     }
@@ -96,14 +96,14 @@ export function createBrowser(needs: BrowserNeeds): Browser {
     mkdirSync(profileDir(), { recursive: true })
     // In a group of its own, so that the agents' pages stay when the engine ends.
     const child = spawn(app, launchArguments(browserPort), { detached: true, stdio: 'ignore' })
-    process = child
+    own = child
     child.unref()
     const forget = () => {
-      if (process === child) process = undefined
+      if (own === child) own = undefined
     }
     child.on('error', forget)
     child.on('exit', () => {
-      if (process === child && wanted) setTimeout(startAgain, AGAIN_MS).unref()
+      if (own === child && wanted) setTimeout(startAgain, AGAIN_MS).unref()
       forget()
     })
     return child
@@ -118,8 +118,8 @@ export function createBrowser(needs: BrowserNeeds): Browser {
   const end = () => {
     ends++
     starting = undefined
-    process?.kill()
-    process = undefined
+    own?.kill()
+    own = undefined
     ending = (async () => {
       await killProfile()
       const isThere = async () => (await isProfileUsed()) || (await isAlive(browserPort))

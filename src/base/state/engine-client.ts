@@ -47,6 +47,15 @@ export function getFromEngine(engine: EngineAddress, path: string, waitMs: numbe
   return ask(engine, 'GET', path, undefined, waitMs)
 }
 
+/** Whether an engine is there that lets us in: its file outlives it, and its port may be another program's by now. */
+export async function isAnswering(engine: EngineAddress, waitMs: number): Promise<boolean> {
+  try {
+    return (await getFromEngine(engine, '/api/sessions', waitMs)).status === 200
+  } catch {
+    return false
+  }
+}
+
 function ask(
   { port, token }: EngineAddress,
   method: 'GET' | 'POST',

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { launchAgent, systemdUnit } from './service-files.ts'
+import { launchdPlist, systemdUnit } from './service-files.ts'
 
 const definition = {
   command: ['/opt/node', '/apps/R&D <1>/quillmap.js', 'up', '--port', '4317'],
@@ -9,7 +9,7 @@ const definition = {
 }
 
 test('launchd is told in a property list', () => {
-  expect(launchAgent('com.example.quillmap', definition)).toBe(`<?xml version="1.0" encoding="UTF-8"?>
+  expect(launchdPlist('com.example.quillmap', definition)).toBe(`<?xml version="1.0" encoding="UTF-8"?>
 <!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
 <plist version="1.0">
 <dict>

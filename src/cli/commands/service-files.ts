@@ -9,7 +9,7 @@ export interface ServiceDefinition {
 }
 
 /** The property list of a launchd agent. */
-export function launchAgent(label: string, { command, env, folder, log }: ServiceDefinition): string {
+export function launchdPlist(label: string, { command, env, folder, log }: ServiceDefinition): string {
   const entries = {
     Label: string(label),
     ProgramArguments: `<array>${command.map(string).join('')}</array>`,

@@ -8,10 +8,10 @@ import { writeWhole } from '../../base/files/whole-file.ts'
 import { isRunning } from '../../base/programs/processes.ts'
 import { runProgram } from '../../base/programs/programs.ts'
 import { plainly } from '../../base/refusal.ts'
-import { findEngine, getFromEngine, type RunningEngine } from '../../base/state/engine-client.ts'
+import { findEngine, isAnswering, type RunningEngine } from '../../base/state/engine-client.ts'
 import { home } from '../../base/state/home.ts'
 import type { Args } from '../arguments/args.ts'
-import { launchAgent, type ServiceDefinition, systemdUnit } from './service-files.ts'
+import { launchdPlist, type ServiceDefinition, systemdUnit } from './service-files.ts'
 
 /** The program of the system that keeps services running. */
 interface ServiceManager {
@@ -40,7 +40,7 @@ const LOOK_AGAIN_MS = 50
 
 const launchd: ServiceManager = {
   file: () => join(homedir(), 'Library/LaunchAgents', `${SERVICE_LABEL}.plist`),
-  text: (definition) => launchAgent(SERVICE_LABEL, definition),
+  text: (definition) => launchdPlist(SERVICE_LABEL, definition),
   prepare: () => launchd.unload(),
   async start() {
     await run('launchctl', 'bootstrap', domain(), launchd.file())
@@ -144,7 +144,7 @@ function environment(port: number): Record<string, string> {
 
 /** Ends an engine that somebody started by hand: it holds the port that the service needs. */
 async function stopEngine(engine: RunningEngine | undefined): Promise<string[]> {
-  if (!engine?.pid || engine.pid === process.pid || !(await answers(engine))) return []
+  if (!engine?.pid || engine.pid === process.pid || !(await isAnswering(engine, ANSWER_MS))) return []
   const { pid } = engine
   process.kill(pid, 'SIGTERM')
   const deadline = Date.now() + END_MS
@@ -153,15 +153,6 @@ async function stopEngine(engine: RunningEngine | undefined): Promise<string[]> 
     await wait(LOOK_AGAIN_MS)
   }
   return [`Stopped the Quillo that was already running (pid ${pid}) so the service can take over.`]
-}
-
-/** Whether this is an engine still: its file outlives it, and its process id may belong to another program by now. */
-async function answers(engine: RunningEngine): Promise<boolean> {
-  try {
-    return (await getFromEngine(engine, '/api/sessions', ANSWER_MS)).status === 200
-  } catch {
-    return false
-  }
 }
 
 async function run(command: string, ...args: string[]): Promise<void> {

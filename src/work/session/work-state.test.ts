@@ -3,8 +3,8 @@ import { expect, test } from 'vitest'
 import { home } from '../../base/state/home.ts'
 import {
   changeRepos,
-  loadConfig,
   loadNotAProblem,
+  loadState,
   saveArchived,
   saveDismissed,
   saveNotAProblem,
@@ -15,7 +15,7 @@ import {
 
 test('each mark is kept beside the others, and goes with the last of its change', () => {
   changeRepos(() => ['/r', '/r'])
-  writeFileSync(home('workspace.json'), JSON.stringify({ ...loadConfig(), ofAnotherVersion: 1 }))
+  writeFileSync(home('workspace.json'), JSON.stringify({ ...loadState(), ofAnotherVersion: 1 }))
   saveArchived({ w: { at: 1, sig: null, branch: 'b' } })
   saveViewed('w', { 'a.ts': 'h' })
   saveViewed('v', {})
@@ -46,9 +46,9 @@ test('an entry that is none takes no other along, whatever is written next', () 
   }
   writeFileSync(home('workspace.json'), JSON.stringify(broken))
   const sound = { repos: ['/r'], archived: {}, viewed: { u: { 'a.ts': 'h' } }, dismissed: { v: ['i'] } }
-  expect(loadConfig()).toEqual(sound)
+  expect(loadState()).toEqual(sound)
   saveDismissed('w', ['j'])
-  expect(loadConfig()).toEqual({ ...sound, dismissed: { v: ['i'], w: ['j'] } })
+  expect(loadState()).toEqual({ ...sound, dismissed: { v: ['i'], w: ['j'] } })
 })
 
 test('of the risks that were no problem the last 20 headlines are kept, each once', () => {

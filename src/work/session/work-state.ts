@@ -30,7 +30,7 @@ type Entry<K extends PerChange> = NonNullable<WorkspaceState[K]>[string]
 const MAX_HEADLINES = 20
 
 /** The whole state as it stands in the file; never change it, nor what the functions below read from it. */
-export const loadConfig = (): WorkspaceState => soundState(readJson<WorkspaceState>(file(), {}))
+export const loadState = (): WorkspaceState => soundState(readJson<WorkspaceState>(file(), {}))
 
 const isText = (value: unknown) => typeof value === 'string'
 const isObject = (value: unknown) => asObject(value) === value
@@ -58,7 +58,7 @@ const soundState = oncePer((stored: WorkspaceState): WorkspaceState => {
   return state
 })
 
-export const loadRepos = (): string[] => loadConfig().repos ?? []
+export const loadRepos = (): string[] => loadState().repos ?? []
 
 /**
  * Applies one change to the list as it stands in the file: another engine or `quillmap add` may have changed it since
@@ -69,26 +69,26 @@ export function changeRepos(change: (repos: string[]) => string[]): string[] {
   return state.repos ?? []
 }
 
-export const loadArchived = (): Record<string, ArchiveEntry> => loadConfig().archived ?? {}
+export const loadArchived = (): Record<string, ArchiveEntry> => loadState().archived ?? {}
 
 /** Replaces the whole archive. */
 export function saveArchived(archived: Record<string, ArchiveEntry>): void {
   changeState((before) => ({ ...before, archived }))
 }
 
-export const loadViewed = (): NonNullable<WorkspaceState['viewed']> => loadConfig().viewed ?? {}
+export const loadViewed = (): NonNullable<WorkspaceState['viewed']> => loadState().viewed ?? {}
 
 export function saveViewed(id: string, files: Entry<'viewed'>): void {
   changeEntry('viewed', id, () => (Object.keys(files).length > 0 ? files : undefined))
 }
 
-export const loadSnapshots = (): NonNullable<WorkspaceState['snapshots']> => loadConfig().snapshots ?? {}
+export const loadSnapshots = (): NonNullable<WorkspaceState['snapshots']> => loadState().snapshots ?? {}
 
 export function saveSnapshots(id: string, files: Entry<'snapshots'>): void {
   changeEntry('snapshots', id, () => files)
 }
 
-export const loadRiskMarks = (): Record<string, RiskMarks> => loadConfig().riskMarks ?? {}
+export const loadRiskMarks = (): Record<string, RiskMarks> => loadState().riskMarks ?? {}
 
 /** Marks one risk of a change; without a mark, takes back the one it has. */
 export function saveRiskMark(id: string, risk: string, mark?: RiskMark): void {
@@ -100,7 +100,7 @@ export function saveRiskMark(id: string, risk: string, mark?: RiskMark): void {
 }
 
 /** The headlines of a change's risks that were no problem, oldest first. */
-export const loadNotAProblem = (id: string): string[] => loadConfig().notAProblem?.[id] ?? []
+export const loadNotAProblem = (id: string): string[] => loadState().notAProblem?.[id] ?? []
 
 export function saveNotAProblem(id: string, headline: string, on: boolean): void {
   changeEntry('notAProblem', id, (before = []) => {
@@ -110,7 +110,7 @@ export function saveNotAProblem(id: string, headline: string, on: boolean): void
   })
 }
 
-export const loadDismissed = (): Record<string, string[]> => loadConfig().dismissed ?? {}
+export const loadDismissed = (): Record<string, string[]> => loadState().dismissed ?? {}
 
 export function saveDismissed(id: string, issues: string[]): void {
   changeEntry('dismissed', id, () => (issues.length > 0 ? issues : undefined))
