@@ -2,7 +2,8 @@ import type { Comment, CommentTarget, CommentTurn } from '../../common/records/c
 import type { PageInfo } from '../../common/records/page-notes.ts'
 import type { ReviewInfo } from '../../common/records/reviews.ts'
 import { cli } from '../base/state/home.ts'
-import { agentSpokeLast, answersCodex } from './comment-rules.ts'
+import { agentSpokeLast } from './comment-rules.ts'
+import { answersCodex } from './question-rules.ts'
 
 // Agents and the readers of their transcripts know a comment by its id in square brackets.
 

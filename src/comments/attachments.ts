@@ -1,11 +1,10 @@
 import { createHash } from 'node:crypto'
-import { closeSync, existsSync, openSync, readSync, statSync } from 'node:fs'
-import { homedir } from 'node:os'
-import { basename, extname, isAbsolute, join, normalize } from 'node:path'
-import type { Comment, CommentTurn, Image } from '../../common/records/comments.ts'
+import { closeSync, openSync, readSync, statSync } from 'node:fs'
+import { basename, extname, join } from 'node:path'
+import type { Image } from '../../common/records/comments.ts'
 import { runProgram } from '../base/programs/programs.ts'
 import { keepBytes, keepFile } from '../base/state/hash-store.ts'
-import { guarded, home } from '../base/state/home.ts'
+import { home } from '../base/state/home.ts'
 import { dir } from '../git/worktree/own-folder.ts'
 
 export const IMAGE_TYPES = ['png', 'jpg', 'jpeg', 'webp', 'gif']
@@ -17,12 +16,6 @@ const MAX_VIDEO_MB = 300
 const MAX_CAPTION = 80
 const MB = 2 ** 20
 
-const NAMES_VIDEO = /\.(mp4|webm|mov|m4v)\b/i
-const VIDEO_PATH = /(?<=^|[\s`'"(<])(?:~|file:\/\/|\/)[^\s`'")>]*\.(?:mp4|webm|mov|m4v)(?=$|[\s`'")>.,;:])/gim
-
-/** What became of the recordings that agents named, by path, size and time; undefined for one that couldn't be kept. */
-const named = new Map<string, Promise<Image | undefined>>()
-
 /**
  * Keeps pictures and recordings, each given as `path` or `path::caption`. Rejects at the first that won't do; those before it
  * stay kept. With a worktree, they wait there when the state folder can't be written.
@@ -32,28 +25,6 @@ export async function storeImages(files: readonly string[], worktree?: string): 
   const images: Image[] = []
   for (const file of files) images.push(await storeImage(file, worktree))
   return images
-}
-
-/** The recordings that a text names, where they exist and reading them asks the person nothing. */
-export function videoPaths(text: string): string[] {
-  return [...new Set((text.match(VIDEO_PATH) ?? []).flatMap((name) => namedFile(name) ?? []))]
-}
-
-/** The file that an agent named by a path, also after `~/` or `file://`; undefined when it isn't there, or guarded. */
-export function namedFile(name: string): string | undefined {
-  const path = normalize(name.replace(/^file:\/\//, '').replace(/^~(?=\/)/, homedir()))
-  return isAbsolute(path) && !guarded(path) && existsSync(path) ? path : undefined
-}
-
-/** The comments with the recordings that agents only named among the images of those turns. */
-export function withNamedVideos(comments: readonly Comment[]): Promise<Comment[]> {
-  const namesVideo = ({ by, text }: CommentTurn) => by === 'agent' && NAMES_VIDEO.test(text)
-  return Promise.all(
-    comments.map(async (comment) => {
-      if (!comment.turns?.some(namesVideo)) return comment
-      return { ...comment, turns: await Promise.all(comment.turns.map(withVideos)) }
-    }),
-  )
 }
 
 /** Keeps an attachment's bytes under its name, where `storeImages` would; gives the file. */
@@ -144,25 +115,6 @@ function firstBytes(file: string): Buffer {
   } finally {
     closeSync(open)
   }
-}
-
-async function withVideos(turn: CommentTurn): Promise<CommentTurn> {
-  if (turn.by !== 'agent') return turn
-  const shown = turn.images?.map((image) => image.name) ?? []
-  const paths = videoPaths(turn.text).filter((path) => !shown.includes(basename(path)))
-  const videos = (await Promise.all(paths.map(keepOnce))).filter((image) => image !== undefined)
-  return videos.length > 0 ? { ...turn, images: [...(turn.images ?? []), ...videos] } : turn
-}
-
-function keepOnce(path: string): Promise<Image | undefined> {
-  const stat = statSync(path, { throwIfNoEntry: false })
-  const key = `${path} ${stat?.size} ${stat?.mtimeMs}`
-  let image = named.get(key)
-  if (!image) {
-    image = storeImage(path, undefined).catch(() => undefined)
-    named.set(key, image)
-  }
-  return image
 }
 
 function shorten(sha256: string): string {

@@ -1,34 +1,8 @@
 import { expect, test } from 'vitest'
-import type { Comment, CommentSource, CommentTurn, Delivery } from '../../common/records/comments.ts'
-import {
-  answeredByWords,
-  answerText,
-  askWaiting,
-  claimed,
-  lastAsked,
-  newAsk,
-  newComment,
-  newShare,
-  placeOf,
-  progressTarget,
-  readdressed,
-  replied,
-  unclaimed,
-  unseen,
-  updated,
-  waitingFor,
-  withProgress,
-} from './comment-rules.ts'
-
-const at = (second: number) => new Date(Date.UTC(2024, 0, 1, 0, 0, second)).toISOString()
-const delivered = (to: string, second = 1): Delivery => ({ to, name: 'Claude Code', at: at(second), via: 'sent now' })
-const comment = (id: string, more: Partial<Comment> = {}): Comment => ({
-  ...newComment(id, { text: id }, at(0)),
-  ...more,
-})
-const codexAsk = (id: string) =>
-  newAsk(id, { questions: [{ text: 'Which?', options: [] }], via: 'codex', callId: `call-${id}`, to: 'codex:1' }, at(0))
-const ids = (comments: readonly Comment[]) => comments.map(({ id }) => id)
+import type { Comment, CommentTurn } from '../../common/records/comments.ts'
+import { at, comment, delivered } from '../../test/support/comments.ts'
+import { lastAsked, newComment, newShare, placeOf, replied, unseen, updated } from './comment-rules.ts'
+import { newAsk } from './question-rules.ts'
 
 test.each<[string, Partial<Comment>, string | undefined]>([
   ['to the session that had it', { delivered: delivered('claude:1') }, 'claude:1'],
@@ -71,57 +45,6 @@ test('"do this first" has a comment claimed again, unless the agent answered', (
   expect(updated(again, { urgent: false }, at(7)).urgent).toBeUndefined()
 })
 
-test("a session is handed what waits for it, urgent first, and answers to Codex's questions alone if asked", () => {
-  const answer = replied(codexAsk('ask'), { by: 'you', text: 'This' }, at(1))
-  const comments = [
-    comment('a'),
-    comment('b', { to: 'codex:1' }),
-    comment('c', { urgent: true }),
-    comment('d', { to: 'claude:1' }),
-    comment('e', { delivered: delivered('codex:1') }),
-    comment('f', { status: 'resolved' }),
-    answer,
-  ]
-  expect(ids(waitingFor(comments, 'codex:1'))).toEqual(['c', 'a', 'b', 'ask'])
-  expect(ids(waitingFor(comments, 'codex:1', { asksAlone: true }))).toEqual(['ask'])
-  expect(ids(waitingFor(comments.slice(0, 3), 'codex:1', { asksAlone: true }))).toEqual(['c', 'a', 'b'])
-
-  const settled = claimed(answer, delivered('codex:1', 2), {})
-  expect(settled).toMatchObject({ status: 'resolved', resolvedBy: 'you' })
-  expect(ids(waitingFor([unclaimed(settled)], 'codex:1'))).toEqual(['ask'])
-})
-
-test('an address that is gone is taken off what waits, never off an answer', () => {
-  const comments = [
-    comment('a', { to: 'claude:1' }),
-    comment('b', { to: 'claude:2' }),
-    comment('c', { to: 'claude:1', delivered: delivered('claude:1') }),
-    comment('d'),
-    replied(codexAsk('e'), { by: 'you', text: 'This' }, at(1)),
-  ]
-  const changed = readdressed(comments, (address) => address !== 'claude:2')
-  expect(changed.map(({ id, to }) => [id, to])).toEqual([['a', undefined]])
-})
-
-test('a question waits until it is answered, dismissed or settled elsewhere', () => {
-  const ask = codexAsk('a')
-  const source = ask.source as Extract<CommentSource, { kind: 'ask' }>
-  expect([ask.status, ask.text, askWaiting(ask)]).toEqual(['resolved', 'Which?', true])
-  const settled: Comment[] = [
-    comment('a'),
-    { ...ask, resolvedBy: 'you' },
-    { ...ask, source: { ...source, dismissed: { at: at(1) } } },
-    replied(ask, { by: 'you', text: 'This' }, at(1)),
-    ...answeredByWords([ask], 'codex:1', [
-      { at: at(0), text: 'before' },
-      { at: at(1), text: 'after' },
-    ]),
-  ]
-  expect(settled.map(askWaiting)).toEqual(settled.map(() => false))
-  expect(settled.at(-1)?.source).toMatchObject({ answered: { text: 'after', typed: true } })
-  expect(answeredByWords([ask], 'codex:2', [{ at: at(1), text: 'a' }])).toEqual([])
-})
-
 test('only what says something is added', () => {
   const options = [{ label: ' ' }, { label: 'A' }]
   const questions = [
@@ -137,12 +60,6 @@ test('only what says something is added', () => {
   expect(() => newComment('a', { text: ' ' }, at(0))).toThrow('empty comment')
   expect(() => newShare('a', { text: ' ', images: [] }, at(0))).toThrow('nothing to share')
   expect(() => replied(comment('a'), { by: 'agent', text: ' ' }, at(0))).toThrow('empty reply')
-})
-
-test('answers to several questions are told apart by their titles', () => {
-  const one = { text: 'Which?', options: [] }
-  expect(answerText([one], [' A '])).toBe('A')
-  expect(answerText([one, { ...one, header: 'Colour' }], ['', 'red'])).toBe('Which?: (no answer)\nColour: red')
 })
 
 test("an answer is new until the reviewer looked, and the engine's start is where counting begins", () => {
@@ -162,30 +79,4 @@ test.each<[ReturnType<typeof placeOf>, Partial<Comment>]>([
   ['change', { target: { label: 'This change' } }],
 ])('counts the place as "%s"', (place, more) => {
   expect(placeOf(comment('a', more))).toBe(place)
-})
-
-test('a remark belongs to the first comment still open of the latest message that names any', () => {
-  const inHand = (id: string, more: Partial<Comment> = {}) => comment(id, { delivered: delivered('claude:1'), ...more })
-  const comments = [
-    inHand('a'),
-    inHand('b', { resolvedAt: at(5) }),
-    inHand('c'),
-    inHand('d', { delivered: delivered('claude:2') }),
-    inHand('e', { source: { kind: 'share' } }),
-  ]
-  const target = (on: string[][], second = 6) =>
-    progressTarget(comments, 'claude:1', { at: at(second), text: 'x', on })?.id
-  expect(target([['a'], ['b', 'c'], ['d', 'e', 'gone']])).toBe('c')
-  expect(target([['a'], ['b', 'c']], 4)).toBe('b')
-  expect(target([['a'], ['b']])).toBeUndefined()
-  expect(target([['d']])).toBeUndefined()
-})
-
-test('keeps the last 40 remarks, each once', () => {
-  const remarks = Array.from({ length: 41 }, (_, n) => ({ at: at(n), text: `${n} `.repeat(400), on: [['a']] }))
-  const inHand = comment('a', { delivered: delivered('claude:1') })
-  const [changed] = withProgress([inHand], 'claude:1', [...remarks, remarks[40]!])
-  expect(changed?.progress?.map((line) => line.at)).toEqual(remarks.slice(1).map((remark) => remark.at))
-  expect(changed?.progress?.[0]?.text).toHaveLength(600)
-  expect(withProgress([changed!], 'claude:1', remarks.slice(5))).toEqual([])
 })

@@ -1,30 +1,21 @@
 import { randomBytes } from 'node:crypto'
 import type { Comment, Delivery, WorktreeState } from '../../common/records/comments.ts'
+import { claimed, type Portion, readdressed, unclaimed, waitingFor } from './claim-rules.ts'
 import { changeComments, removeComment } from './comment-file.ts'
 import {
   answered,
-  answeredByWords,
-  answeredHere,
   type CommentPatch,
-  claimed,
-  isAsk,
   markedSeen,
-  type NewAsk,
   type NewComment,
   type NewShare,
-  newAsk,
   newComment,
   newShare,
-  type Portion,
-  type Remark,
   type Reply,
-  readdressed,
   replied,
-  unclaimed,
   updated,
-  waitingFor,
-  withProgress,
 } from './comment-rules.ts'
+import { type Remark, withProgress } from './progress-rules.ts'
+import { answeredByWords, answeredHere, isAsk, type NewAsk, newAsk } from './question-rules.ts'
 
 /** Adds a comment that waits for an agent; throws "empty comment". */
 export function add(worktree: string, comment: NewComment): Comment {

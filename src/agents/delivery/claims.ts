@@ -1,7 +1,7 @@
 import type { Comment, Delivery } from '../../../common/records/comments.ts'
 import { messageOf } from '../../base/message-of.ts'
+import { type Portion, waitingFor } from '../../comments/claim-rules.ts'
 import { readComments, whenWritten } from '../../comments/comment-file.ts'
-import { type Portion, waitingFor } from '../../comments/comment-rules.ts'
 import * as store from '../../comments/comments.ts'
 import { worktreeState } from '../../comments/worktree-snapshots.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'

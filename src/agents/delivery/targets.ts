@@ -1,6 +1,6 @@
 import type { AgentSession } from '../../../common/records/agents.ts'
+import { waiting } from '../../comments/claim-rules.ts'
 import { readComments } from '../../comments/comment-file.ts'
-import { waiting } from '../../comments/comment-rules.ts'
 import { readdress } from '../../comments/comments.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 import { type AgentsHost, tellComments } from '../runs/agents-host.ts'

@@ -1,4 +1,4 @@
-import type { Remark } from '../../comments/comment-rules.ts'
+import type { Remark } from '../../comments/progress-rules.ts'
 import { commentsIn, messageIn, object, parse, timeOf } from './transcript-messages.ts'
 
 export interface Narration {

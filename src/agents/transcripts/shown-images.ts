@@ -1,4 +1,5 @@
-import { IMAGE_TYPES, namedFile, VIDEO_TYPES } from '../../comments/attachments.ts'
+import { IMAGE_TYPES, VIDEO_TYPES } from '../../comments/attachments.ts'
+import { namedFile } from '../../comments/named-files.ts'
 import { messageIn, parse, timeOf } from './transcript-messages.ts'
 
 /** Pictures and recordings that an agent showed in one message. */

@@ -1,9 +1,10 @@
 import type { Image } from '../../../common/records/comments.ts'
 import { plainly, Refusal } from '../../base/refusal.ts'
 import { toPrompt } from '../../comments/agent-texts.ts'
-import { storeImages, videoPaths } from '../../comments/attachments.ts'
+import { storeImages } from '../../comments/attachments.ts'
 import { readComments } from '../../comments/comment-file.ts'
 import * as store from '../../comments/comments.ts'
+import { videoPaths } from '../../comments/named-files.ts'
 import type { Args } from '../arguments/args.ts'
 import { repoArg } from '../arguments/repo-arg.ts'
 

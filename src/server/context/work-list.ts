@@ -3,7 +3,8 @@ import type { TrackedWork, WorkItem } from '../../../common/records/work.ts'
 import type { AgentBridge } from '../../agents/bridge.ts'
 import type { AiTexts } from '../../ai/texts.ts'
 import { readComments } from '../../comments/comment-file.ts'
-import { askWaiting, unseen } from '../../comments/comment-rules.ts'
+import { unseen } from '../../comments/comment-rules.ts'
+import { askWaiting } from '../../comments/question-rules.ts'
 
 /** What the list tells of a change beyond what the tracker knows. */
 export interface ListNeeds

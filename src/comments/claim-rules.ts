@@ -1,0 +1,57 @@
+import type { Comment, Delivery, WorktreeState } from '../../common/records/comments.ts'
+import { answered, oncePerList, UNRESOLVED, WAITING } from './comment-rules.ts'
+import { answersCodex, isAsk } from './question-rules.ts'
+
+// Which comments wait for an agent, and what becomes of them when it gets them.
+
+/** Not claimed yet. */
+export const waiting = oncePerList((comments): readonly Comment[] =>
+  comments.filter(({ status, delivered }) => status === 'open' && !delivered),
+)
+
+/** The keys of the conversations that comments wait for, or that have yet to answer one. */
+export const awaited = oncePerList(
+  (comments): ReadonlySet<string> =>
+    new Set(
+      comments
+        .filter((comment) => comment.status === 'open' && !answered(comment))
+        .flatMap(({ to, delivered }) => delivered?.to ?? to ?? []),
+    ),
+)
+
+export interface Portion {
+  /** Answers to Codex's own questions go without the other comments. */
+  asksAlone?: boolean
+  /** What is for anybody stays, since another session is nearer to it. */
+  addressedOnly?: boolean
+}
+
+/** What could be claimed for a session now, urgent comments first. */
+export function waitingFor(
+  comments: readonly Comment[],
+  key: string,
+  { asksAlone, addressedOnly }: Portion = {},
+): Comment[] {
+  const forIt = waiting(comments).filter(({ to }) => to === key || (!to && !addressedOnly))
+  const answers = asksAlone ? forIt.filter(answersCodex) : []
+  const next = answers.length > 0 ? answers : forIt
+  return [...next.filter((comment) => comment.urgent), ...next.filter((comment) => !comment.urgent)]
+}
+
+/** The comment in an agent's hands. An answer to its question is settled by that: nothing is owed to it. */
+export function claimed(comment: Comment, delivered: Delivery, baseline?: WorktreeState): Comment {
+  const next = { ...comment, delivered, ...(baseline && { baseline }) }
+  return isAsk(comment) ? { ...next, status: 'resolved', resolvedAt: delivered.at, resolvedBy: 'you' } : next
+}
+
+/** The comment waiting again, as if it had never been claimed. */
+export function unclaimed(comment: Comment): Comment {
+  return { ...comment, ...WAITING, ...(isAsk(comment) && UNRESOLVED) }
+}
+
+/** The waiting comments whose address is gone, now for any session. Answers keep going to the agent that asked. */
+export function readdressed(comments: readonly Comment[], isGone: (address: string) => boolean): Comment[] {
+  return waiting(comments)
+    .filter((comment) => comment.to && !isAsk(comment) && isGone(comment.to))
+    .map((comment) => ({ ...comment, to: undefined }))
+}

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import type { Comment } from '../../common/records/comments.ts'
+import { at, comment, delivered } from '../../test/support/comments.ts'
+import { progressTarget, withProgress } from './progress-rules.ts'
+
+test('a remark belongs to the first comment still open of the latest message that names any', () => {
+  const inHand = (id: string, more: Partial<Comment> = {}) => comment(id, { delivered: delivered('claude:1'), ...more })
+  const comments = [
+    inHand('a'),
+    inHand('b', { resolvedAt: at(5) }),
+    inHand('c'),
+    inHand('d', { delivered: delivered('claude:2') }),
+    inHand('e', { source: { kind: 'share' } }),
+  ]
+  const target = (on: string[][], second = 6) =>
+    progressTarget(comments, 'claude:1', { at: at(second), text: 'x', on })?.id
+  expect(target([['a'], ['b', 'c'], ['d', 'e', 'gone']])).toBe('c')
+  expect(target([['a'], ['b', 'c']], 4)).toBe('b')
+  expect(target([['a'], ['b']])).toBeUndefined()
+  expect(target([['d']])).toBeUndefined()
+})
+
+test('keeps the last 40 remarks, each once', () => {
+  const remarks = Array.from({ length: 41 }, (_, n) => ({ at: at(n), text: `${n} `.repeat(400), on: [['a']] }))
+  const inHand = comment('a', { delivered: delivered('claude:1') })
+  const [changed] = withProgress([inHand], 'claude:1', [...remarks, remarks[40]!])
+  expect(changed?.progress?.map((line) => line.at)).toEqual(remarks.slice(1).map((remark) => remark.at))
+  expect(changed?.progress?.[0]?.text).toHaveLength(600)
+  expect(withProgress([changed!], 'claude:1', remarks.slice(5))).toEqual([])
+})
