@@ -13,7 +13,7 @@ import { layHeadlessShell } from './support/browser/headless-shell.ts'
 import { startSite } from './support/browser/site.ts'
 import { startEngine } from './support/engine.ts'
 import { playProgram } from './support/programs.ts'
-import { runGit, scratchFolder, scratchRepo, writeFiles } from './support/scratch.ts'
+import { runGit, scratchFolder, scratchRepo, scratchWorktree, writeFiles } from './support/scratch.ts'
 
 const port = await vi.hoisted(async () => (await import('./support/browser/browser-ports.ts')).takeBrowserPorts())
 
@@ -37,8 +37,7 @@ async function startBuilt(repo: string) {
 test("an agent's tool does the same through us as on the browser, and its tabs show on its change", async () => {
   await layHeadlessShell()
   const repo = scratchRepo({ 'a.txt': 'a' })
-  const away = join(scratchFolder(), 'away')
-  runGit(repo, 'worktree', 'add', '--quiet', '-b', 'away', away)
+  const away = scratchWorktree(repo, 'away')
   const elsewhere = scratchFolder()
   for (const folder of [repo, away, elsewhere]) writeFiles(folder, { 'photo.txt': 'x'.repeat(400_000) })
   const { call, ws } = await startEngine({ repos: [repo], persist: false })

@@ -5,7 +5,7 @@ import type { Atlas } from '../common/records/atlas.ts'
 import { analyze } from '../src/analysis/analyze.ts'
 import { scan } from '../src/analysis/atlas/scan.ts'
 import { applicationText, filesOf } from './support/applications.ts'
-import { runGit, scratchFolder, scratchRepo, writeFiles } from './support/scratch.ts'
+import { commitAll, runGit, scratchRepo, scratchWorktree, writeFiles } from './support/scratch.ts'
 
 // What was read once is remembered wherever it should still hold. Whether it does shows when two worktrees change at random:
 // an engine that saw it all has to say the same as one that has just begun.
@@ -40,8 +40,7 @@ test.each([
 ])('what is remembered of %s still holds', { timeout: 600_000 }, async (_, application, more, seed) => {
   const text = applicationText(application)
   const main = scratchRepo({ ...filesOf(text, '-'), ...more })
-  const other = join(scratchFolder(), 'other')
-  runGit(main, 'worktree', 'add', '--quiet', '-b', 'other', other)
+  const other = scratchWorktree(main, 'other')
   writeFiles(other, filesOf(text, '+'))
 
   const any = pickingFrom(seed)
@@ -106,8 +105,7 @@ function changeSomething(repo: string, any: Any): string {
     moves: () => renameSync(join(repo, path), join(repo, dirname(another), basename(path))),
     'is staged with all others': () => runGit(repo, 'add', '--all'),
     'is committed with all others': () => {
-      runGit(repo, 'add', '--all')
-      runGit(repo, 'commit', '--quiet', '--allow-empty', '--message', 'Change')
+      commitAll(repo)
     },
     'is taken back with all others': () => runGit(repo, 'checkout', '--quiet', 'HEAD', '--', '.'),
   }

@@ -3,18 +3,12 @@ import { expect, test } from 'vitest'
 import type { Analysis } from '../common/records/analysis.ts'
 import type { SessionsReply } from '../common/records/work.ts'
 import { startEngine, type TestEngine } from './support/engine.ts'
-import { runGit, scratchRepo, writeFiles } from './support/scratch.ts'
+import { commitAll, runGit, scratchRepo, writeFiles } from './support/scratch.ts'
 
 const PATIENCE = { timeout: 30_000, interval: 100 }
 
 const changes = async (engine: TestEngine) =>
   ((await (await engine.ask('/api/sessions')).json()) as SessionsReply).sessions
-
-function commit(folder: string, files: Record<string, string>): void {
-  writeFiles(folder, files)
-  runGit(folder, 'add', '--all')
-  runGit(folder, 'commit', '--quiet', '--message', `Write ${Object.keys(files)}`)
-}
 
 test("an agent's change appears by itself, follows its commits, and goes with its worktree", async () => {
   const repo = scratchRepo({ 'a.txt': 'a\n' })
@@ -25,7 +19,7 @@ test("an agent's change appears by itself, follows its commits, and goes with it
   const list = () => changes(engine)
   await expect.poll(list, PATIENCE).toMatchObject([{ path: task, agent: 'Codex', changed: 1, ahead: 0, version: 1 }])
 
-  commit(task, { 'a.txt': 'b\n' })
+  commitAll(task, { 'a.txt': 'b\n' }, 'Write a.txt')
   await expect.poll(list, PATIENCE).toMatchObject([{ path: task, changed: 0, ahead: 1, subject: 'Write a.txt' }])
   runGit(repo, 'worktree', 'remove', task)
   await expect.poll(list, PATIENCE).toEqual([])
@@ -34,9 +28,9 @@ test("an agent's change appears by itself, follows its commits, and goes with it
 test('a picked base holds for counts and files, also after a restart, until it is given back', async () => {
   const repo = scratchRepo({ 'a.txt': 'a\n' })
   runGit(repo, 'switch', '--quiet', '--create', 'task')
-  commit(repo, { 'first.txt': '1\n' })
+  commitAll(repo, { 'first.txt': '1\n' })
   runGit(repo, 'branch', 'first')
-  commit(repo, { 'second.txt': '2\n' })
+  commitAll(repo, { 'second.txt': '2\n' })
 
   const seen = async (engine: TestEngine) => {
     const [work] = await changes(engine)

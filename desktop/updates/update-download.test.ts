@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { listen } from '../../test/support/listen.ts'
 import { scratchFolder } from '../../test/support/scratch.ts'
 import { downloadVerified } from './update-download.ts'
 
@@ -22,9 +22,7 @@ async function serveFile(how: { status?: number; length?: number; extra?: string
     if (how.cut) setTimeout(() => response.destroy(), 50)
     else response.end(how.extra)
   })
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  onTestFinished(() => void server.close())
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+  const url = `http://127.0.0.1:${await listen(server)}/`
   return { ranges, file: { url, sha256, size: BYTES.length } }
 }
 

@@ -1,18 +1,9 @@
-import {
-  closeSync,
-  fstatSync,
-  mkdirSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  readSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { arch, freemem, homedir, platform, release, totalmem } from 'node:os'
 import { join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { attempt } from '../../common/attempt.ts'
+import { readEnd } from '../base/files/file-part.ts'
 import { hideSecrets } from '../base/secrets.ts'
 import { home } from '../base/state/home.ts'
 
@@ -99,27 +90,14 @@ function spellings(homeFolder: string): string[] {
 }
 
 function logEnd(file: string, lines: number, homeFolder: string): string {
-  const end = attempt(() => readEnd(file))
+  const end = attempt(() => readEnd(file, MAX_LOG_BYTES))
   if (!end) return '(no log yet)'
   // Masked before lines are cut off, since the word that gives a key away may stand on the line before it.
   const masked = redact(end.text, homeFolder)
   // A line that lost its start may hold the rest of a key or of the home folder, which no pattern would find.
-  const whole = end.cut ? masked.replace(/^[^\n]*\n?/, '') : masked
+  const whole = end.isCut ? masked.replace(/^[^\n]*\n?/, '') : masked
   const shown = whole.split('\n').slice(-lines).join('\n').trim()
-  return shown || (end.cut ? '(the last line is too long to show)' : '(empty)')
-}
-
-function readEnd(file: string): { text: string; cut: boolean } {
-  const log = openSync(file, 'r')
-  try {
-    const { size } = fstatSync(log)
-    const bytes = Buffer.alloc(Math.min(size, MAX_LOG_BYTES))
-    const start = size - bytes.length
-    const read = readSync(log, bytes, 0, bytes.length, start)
-    return { text: bytes.toString('utf8', 0, read), cut: start > 0 }
-  } finally {
-    closeSync(log)
-  }
+  return shown || (end.isCut ? '(the last line is too long to show)' : '(empty)')
 }
 
 function crashReports(folder: string, now: Date): string {

@@ -1,8 +1,7 @@
-import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentEvent } from '../../common/records/agent-events.ts'
 import { storeTranscript } from '../../test/support/agents/agents.ts'
-import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
+import { scratchRepo, scratchWorktree, writeFiles } from '../../test/support/scratch.ts'
 import { sessionId } from '../base/session-id.ts'
 import { createAgentHomes } from '../browser/agent-homes.ts'
 import { readComments } from '../comments/comment-file.ts'
@@ -38,8 +37,7 @@ test('a report keeps what is of use in it', () => {
 /** Two worktrees with work in them, and an engine that hears of agents there. */
 async function setUp() {
   const repo = scratchRepo({ 'a.txt': 'a\n' })
-  const task = join(scratchFolder(), 'task')
-  runGit(repo, 'worktree', 'add', '--quiet', '-b', 'task', task)
+  const task = scratchWorktree(repo)
   for (const path of [repo, task]) writeFiles(path, { 'a.txt': 'b\n' })
   const ws = new Workspace({ persist: false, repos: [repo] })
   onTestFinished(() => ws.stop())

@@ -1,12 +1,12 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
 import { json, text } from 'node:stream/consumers'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { AgentEvent } from '../../common/records/agent-events.ts'
 import type { AgentKind } from '../../common/records/agents.ts'
+import { listen } from '../../test/support/listen.ts'
 import { scratchFolder } from '../../test/support/scratch.ts'
 import { home, PKG_ROOT } from '../base/state/home.ts'
 import { codexWorkdirs, output } from './hook.ts'
@@ -49,12 +49,9 @@ test('an agent never hears of a failure, and only ends of its own are reported',
   const server = createServer(async (request, response) => {
     reports.push((await json(request)) as AgentEvent)
     response.writeHead(403).end('no')
-  }).listen(0, '127.0.0.1')
-  onTestFinished(() => void server.close())
-  await new Promise((resolve) => server.once('listening', resolve))
+  })
   mkdirSync(dirname(home('server.json')), { recursive: true })
-  const { port } = server.address() as AddressInfo
-  writeFileSync(home('server.json'), JSON.stringify({ port, token: 'secret' }))
+  writeFileSync(home('server.json'), JSON.stringify({ port: await listen(server), token: 'secret' }))
 
   const event = { session_id: 'one', cwd: '/work/shop', transcript_path: null }
   const [refused, ended, unknown] = await Promise.all([

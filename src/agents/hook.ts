@@ -1,7 +1,8 @@
-import { closeSync, fstatSync, openSync, readFileSync, readSync, writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import type { AgentEvent, AgentEventReply } from '../../common/records/agent-events.ts'
 import type { AgentKind } from '../../common/records/agents.ts'
+import { readEnd } from '../base/files/file-part.ts'
 import { findEngine, postToEngine } from '../base/state/engine-client.ts'
 import { home } from '../base/state/home.ts'
 
@@ -60,7 +61,9 @@ export function output(kind: AgentKind, event: EventName, prompt?: string): stri
  */
 export function codexWorkdirs(transcript: string): string[] {
   try {
-    const addresses = [...readEnd(transcript).matchAll(/"cwd":"(file:\/\/[^"]+)"/g)].map(([, address = '']) => address)
+    const addresses = [...readEnd(transcript, TAIL).text.matchAll(/"cwd":"(file:\/\/[^"]+)"/g)].map(
+      ([, address = '']) => address,
+    )
     return [...new Set(addresses.reverse())].slice(0, MAX_FOLDERS).map((address) => fileURLToPath(address))
   } catch {
     return []
@@ -118,17 +121,6 @@ function readInput(): Promise<string> {
     process.stdin.on('data', (chunk: Buffer) => chunks.push(chunk))
     process.stdin.on('end', done).on('error', done)
   })
-}
-
-function readEnd(file: string): string {
-  const open = openSync(file, 'r')
-  try {
-    const { size } = fstatSync(open)
-    const bytes = Buffer.alloc(Math.min(size, TAIL))
-    return bytes.toString('utf8', 0, readSync(open, bytes, 0, bytes.length, size - bytes.length))
-  } finally {
-    closeSync(open)
-  }
 }
 
 function parse(text: string): Record<string, unknown> {

@@ -1,9 +1,10 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, IncomingMessage, ServerResponse } from 'node:http'
-import { type AddressInfo, Socket } from 'node:net'
+import { Socket } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { layHeadlessShell } from '../../test/support/browser/headless-shell.ts'
+import { listen } from '../../test/support/listen.ts'
 import { scratchFolder } from '../../test/support/scratch.ts'
 import { home } from '../base/state/home.ts'
 import { type AgentsBrowser, createAgentsBrowser } from './agents-browser.ts'
@@ -67,9 +68,7 @@ test('a browser of an earlier version is replaced once nobody uses it, with its 
     seen.push(request.headers.cookie)
     response.setHeader('set-cookie', 'user=ada; max-age=9999').end('<title>Shop &amp; more</title>')
   })
-  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
-  onTestFinished(() => void site.close())
-  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`
+  const url = `http://127.0.0.1:${await listen(site)}/`
 
   const { startBrowser, openTab, browserTabs, setTabOwner, tabOwner, tidyBrowser } = makeBrowser()
   await startBrowser()

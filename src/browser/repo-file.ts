@@ -1,3 +1,4 @@
+import { attempt } from '../../common/attempt.ts'
 import { filesEnding } from '../../common/by-suffix.ts'
 
 /**
@@ -12,25 +13,16 @@ export function repoFile(written: string, worktree: string, files: ReadonlySet<s
 }
 
 function plainPath(written: string, worktree: string): string {
-  const path = decoded(
-    written
-      .replace(/[?#].*$/s, '')
-      .replace(/^(?:webpack-internal|webpack|file):\/*/, '/')
-      .replace(/^https?:\/\/[^/]*/, '')
-      .replace(/^\/@fs/, '')
-      // The layer that a bundler names before the path.
-      .replace(/^\/?\([^)/]*\)\//, '/')
-      .replace(/^\/_N_E\//, '/')
-      .replace(/^(?:\.{1,2}\/)+/, ''),
-  )
+  const encoded = written
+    .replace(/[?#].*$/s, '')
+    .replace(/^(?:webpack-internal|webpack|file):\/*/, '/')
+    .replace(/^https?:\/\/[^/]*/, '')
+    .replace(/^\/@fs/, '')
+    // The layer that a bundler names before the path.
+    .replace(/^\/?\([^)/]*\)\//, '/')
+    .replace(/^\/_N_E\//, '/')
+    .replace(/^(?:\.{1,2}\/)+/, '')
+  const path = attempt(() => decodeURIComponent(encoded)) ?? encoded
   const inside = path.startsWith(`${worktree}/`) ? path.slice(worktree.length) : path
   return inside.replace(/^\/+/, '').replace(/^\.\//, '')
-}
-
-function decoded(path: string): string {
-  try {
-    return decodeURIComponent(path)
-  } catch {
-    return path
-  }
 }

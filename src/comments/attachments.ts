@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto'
-import { closeSync, openSync, readSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { basename, extname, join } from 'node:path'
 import type { Image } from '../../common/records/comments.ts'
+import { readPart } from '../base/files/file-part.ts'
 import { runProgram } from '../base/programs/programs.ts'
 import { keepBytes, keepFile } from '../base/state/hash-store.ts'
 import { home } from '../base/state/home.ts'
@@ -85,7 +86,7 @@ async function keepCopy(path: string, ext: string, worktree: string | undefined)
 }
 
 async function imageSize(file: string, ext: string): Promise<{ w: number; h: number } | undefined> {
-  const size = (ext === 'png' && pngSize(firstBytes(file))) || (await measure(file)) || (await measureOnMac(file))
+  const size = (ext === 'png' && pngSize(readPart(file, 0, 32))) || (await measure(file)) || (await measureOnMac(file))
   return size?.w && size.h ? size : undefined
 }
 
@@ -105,16 +106,6 @@ async function measureOnMac(file: string): Promise<{ w: number; h: number } | un
   const { stdout } = await runProgram('/usr/bin/sips', ['-g', 'pixelWidth', '-g', 'pixelHeight', file])
   const [w, h] = ['pixelWidth', 'pixelHeight'].map((key) => Number(new RegExp(`${key}: (\\d+)`).exec(stdout)?.[1] ?? 0))
   return w && h ? { w, h } : undefined
-}
-
-function firstBytes(file: string): Buffer {
-  const open = openSync(file, 'r')
-  try {
-    const bytes = Buffer.alloc(32)
-    return bytes.subarray(0, readSync(open, bytes))
-  } finally {
-    closeSync(open)
-  }
 }
 
 function shorten(sha256: string): string {

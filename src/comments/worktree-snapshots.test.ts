@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
+import { idOf, runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { home } from '../base/state/home.ts'
 import { baseSnapshot, changesBetween, workingSnapshot, worktreeState } from './worktree-snapshots.ts'
 
@@ -62,7 +62,7 @@ test('counts what an answer changed, file by file', async () => {
     'edited.txt': 'a',
     'same.txt': 'a',
   })
-  const base = runGit(repo, 'rev-parse', 'HEAD').trim()
+  const base = idOf(repo)
   writeFiles(repo, {
     'back.txt': lines('a', 'x', 'y'),
     'edited.txt': lines('a', 'b'),

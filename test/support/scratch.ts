@@ -58,6 +58,26 @@ export function scratchRepo(files: Record<string, string>, options: { folder?: s
   return folder
 }
 
+/** A worktree of the repository in a folder of this name, on a new branch that is called the same. */
+export function scratchWorktree(repo: string, name = 'task'): string {
+  const folder = join(scratchFolder(), name)
+  runGit(repo, 'worktree', 'add', '--quiet', '-b', name, folder)
+  return folder
+}
+
+/** Writes these files and commits them, with all else that changed. Gives the commit's id. */
+export function commitAll(repo: string, files: Record<string, string> = {}, message = 'Next'): string {
+  writeFiles(repo, files)
+  runGit(repo, 'add', '--all')
+  runGit(repo, 'commit', '--quiet', '--allow-empty', '--message', message)
+  return idOf(repo)
+}
+
+/** The id of a commit, or of whatever else git knows by such a name. */
+export function idOf(repo: string, revision = 'HEAD'): string {
+  return runGit(repo, 'rev-parse', revision).trim()
+}
+
 /** Runs plain git to build a fixture and gives its output. */
 export function runGit(folder: string, ...args: string[]): string {
   return execFileSync('git', args, { cwd: folder, encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] })

@@ -1,16 +1,14 @@
 import { expect, test } from 'vitest'
 import { playProgram } from '../../../test/support/programs.ts'
-import { runGit, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { commitAll, idOf, runGit, scratchRepo } from '../../../test/support/scratch.ts'
 import { contextFor, contextLines } from './change-context.ts'
 
 test('what was said about a change by its commits and its pull request', async () => {
   const gh = playProgram('gh', `console.log('{"body":"Closes 2."}')`)
   const repo = scratchRepo({ 'a.txt': 'a' })
-  const base = runGit(repo, 'rev-parse', 'HEAD').trim()
+  const base = idOf(repo)
   const commit = (message: string, files: Record<string, string>) => {
-    writeFiles(repo, files)
-    runGit(repo, 'add', '--all')
-    runGit(repo, 'commit', '--quiet', '--allow-empty', '--message', message)
+    commitAll(repo, files, message)
     return runGit(repo, 'rev-parse', '--short', 'HEAD').trim()
   }
   const [one, empty, two] = [

@@ -1,4 +1,6 @@
-import { closeSync, openSync, readSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
+import { attempt } from '../../../common/attempt.ts'
+import { readPart } from '../../base/files/file-part.ts'
 
 // Agents keep a conversation as JSON lines, up to hundreds of megabytes of them, and the engine reads them on its one event
 // loop: a block at a time, and no line twice. All offsets count bytes. A transcript that can't be read has no lines.
@@ -73,25 +75,8 @@ export function headAndTail(file: string, head: number, tail: number): string {
   return `${readBlock(file, 0, head)}\n${readBlock(file, start, tail)}`
 }
 
-function sizeOf(file: string): number | undefined {
-  try {
-    return statSync(file, { throwIfNoEntry: false })?.size
-  } catch {
-    return undefined
-  }
-}
+const sizeOf = (file: string): number | undefined => attempt(() => statSync(file, { throwIfNoEntry: false })?.size)
 
 /** As many of these bytes as there are. */
-function readBlock(file: string, at: number, length: number): Buffer {
-  try {
-    const open = openSync(file, 'r')
-    try {
-      const bytes = Buffer.allocUnsafe(length)
-      return bytes.subarray(0, readSync(open, bytes, 0, length, at))
-    } finally {
-      closeSync(open)
-    }
-  } catch {
-    return NOTHING
-  }
-}
+const readBlock = (file: string, at: number, length: number): Buffer =>
+  attempt(() => readPart(file, at, length)) ?? NOTHING

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, isAbsolute, join, sep } from 'node:path'
+import { attempt } from '../../../common/attempt.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import { entriesIn } from '../../base/files/folders.ts'
 import { changedAt, contains } from '../../base/files/paths.ts'
@@ -116,17 +117,11 @@ function foldersIn(file: string, at: number): string[] {
   const known = folders.get(file)
   if (known?.at === at) return known.named
   const names = headAndTail(file, HEAD, TAIL).matchAll(FOLDER)
-  const named = [...new Set([...names].map(([, name = '']) => decode(name)))].filter(isAbsolute)
+  const named = [...new Set([...names].map(([, name = '']) => attempt(() => decodeURIComponent(name)) ?? name))].filter(
+    isAbsolute,
+  )
   folders.set(file, { at, named })
   return named
-}
-
-function decode(name: string): string {
-  try {
-    return decodeURIComponent(name)
-  } catch {
-    return name
-  }
 }
 
 function listingOf(kind: RunnableKind, fresh: boolean): Listing {

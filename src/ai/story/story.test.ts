@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { Story } from '../../../common/records/story.ts'
 import { hunk, sampleChange } from '../../../test/support/sample-change.ts'
-import { runGit, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { commitAll, idOf, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { answerTo, shapeIn } from '../../../test/support/services/model-answers.ts'
 import { playModels, useKey } from '../../../test/support/services/models.ts'
 import { contextFor } from '../../agents/transcripts/change-context.ts'
@@ -18,11 +18,10 @@ const TOKEN = `ghp_${'a1B2c3D4e5F6g7H8'.repeat(2)}`
 /** A shop on a branch: a commit gives the reason for one file, and the rest is uncommitted. */
 function shop() {
   const repo = scratchRepo({ 'src/orders.ts': '// Orders\nexport const orders = []\n', 'src/notes.ts': '// Old\n' })
-  const base = runGit(repo, 'rev-parse', 'HEAD').trim()
-  writeFiles(repo, { 'src/fees.ts': `export function feesOf(order) {\n  return order.total / 10\n}\n` })
-  runGit(repo, 'add', '--all')
-  runGit(repo, 'commit', '--quiet', '-m', 'Add fees', '-m', 'The bank charges us for every order since May')
-  runGit(repo, 'commit', '--quiet', '--allow-empty', '-m', 'Earn more', '-m', 'Last year ended with a loss')
+  const base = idOf(repo)
+  const fees = `export function feesOf(order) {\n  return order.total / 10\n}\n`
+  commitAll(repo, { 'src/fees.ts': fees }, 'Add fees\n\nThe bank charges us for every order since May')
+  commitAll(repo, {}, 'Earn more\n\nLast year ended with a loss')
   writeFiles(repo, {
     'src/orders.ts': "// Orders\nimport { feesOf } from './fees'\nexport const orders = [feesOf({ total: 1 })]\n",
     'src/pay.ts': `export const pay = () => call('${TOKEN}')\n`,

@@ -2,7 +2,7 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { exampleRepo, STACKS } from '../../../test/support/example-apps.ts'
-import { runGit, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { commitAll, runGit, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { tableKey } from '../effects/tables.ts'
 import { scan } from './scan.ts'
 
@@ -95,9 +95,7 @@ test('keeps the atlas for as long as the commit stays', () => {
   writeFiles(repo, { '.quillmap/atlas.json': JSON.stringify({ ...first, ms: -1 }) })
   expect(scan(repo).ms).toBe(-1)
   expect(scan(repo, { force: true }).ms).not.toBe(-1)
-  writeFiles(repo, { 'b.ts': 'fetch(a)\n' })
-  runGit(repo, 'add', '.')
-  runGit(repo, 'commit', '-m', 'More')
+  commitAll(repo, { 'b.ts': 'fetch(a)\n' })
   expect(scan(repo).files.total).toBe(2)
   expect(JSON.parse(readFileSync(file, 'utf8')).files.total).toBe(2)
   rmSync(join(repo, '.git/refs/heads/main'))
@@ -124,9 +122,7 @@ test('reads after a commit only what that changed, and finds what a first scan f
   ]
   scan(repo)
   for (const files of commits) {
-    writeFiles(repo, files)
-    runGit(repo, 'add', '.')
-    runGit(repo, 'commit', '-m', 'More')
+    commitAll(repo, files)
     const again = scan(repo)
     vi.resetModules()
     const { scan: firstScan } = await import('./scan.ts')

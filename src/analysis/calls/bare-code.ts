@@ -1,6 +1,7 @@
 import { NO_CODE } from '../../packs/shared/code.ts'
 
-const blank = (text: string) => text.replace(/[^\n]/g, ' ')
+/** As many blanks as the text is long, in as many lines. */
+export const blank = (text: string): string => text.replace(/[^\n]/g, ' ')
 
 /** A file's text with blanks for its comments and strings; what a string computes is code, too. */
 export function bareCode(path: string, text: string): string {

@@ -1,3 +1,4 @@
+import { firstFound } from '../../../common/first-found.ts'
 import { once } from '../../base/once.ts'
 import type { Declared, FileList, FunctionRef, Given, Provided, TypedName } from '../../packs/contract.ts'
 import { fileNamed, LANGUAGES, languageOf } from '../../packs/registry.ts'
@@ -178,7 +179,7 @@ export function readNames(
     const seen = seenIn(path, name)
     if (seen) return seen
     const all = given.flatMap((each) => (each.name === ALL && each.from !== undefined ? (from(each) ?? []) : []))
-    return first(all, (file) => givenBy(file, name))
+    return firstFound(all, (file) => givenBy(file, name))
   }
 
   /** What a name stands for in a file: something of its own, or what it imports. */
@@ -203,7 +204,7 @@ export function readNames(
   }
 
   const heldBy = (path: string, name: string, line?: number) =>
-    first(typesIn(path, name, line), (type) => (isNew('type', path, ...type) ? objectIn(path, type) : undefined))
+    firstFound(typesIn(path, name, line), (type) => (isNew('type', path, ...type) ? objectIn(path, type) : undefined))
 
   /** What a chain of names holds. */
   function objectIn(path: string, [start = '', ...rest]: readonly string[], line?: number): FunctionRef | undefined {
@@ -218,7 +219,7 @@ export function readNames(
     if (fn === ALL) return givenBy(file, name)
     const own = () => (fileAt(file).functions.has(name) ? { file, fn: name } : undefined)
     const inherited = () =>
-      first(typesIn(file, fn), (type) => {
+      firstFound(typesIn(file, fn), (type) => {
         const held = isNew('method', file, ...type) ? objectIn(file, type) : undefined
         return held && methodOf(held, name)
       })
@@ -251,12 +252,4 @@ export function readNames(
         return found?.fn === ALL ? undefined : found
       }),
   }
-}
-
-function first<T, F>(list: readonly T[], find: (each: T) => F | undefined): F | undefined {
-  for (const each of list) {
-    const found = find(each)
-    if (found !== undefined) return found
-  }
-  return undefined
 }

@@ -5,7 +5,7 @@ import { functionsAt, type Run } from '../reading/run.ts'
 import { wordsAmong } from '../reading/words.ts'
 import { importedNames } from '../text/imported-names.ts'
 import { quoteLine } from '../text/lines.ts'
-import { bareCode } from './bare-code.ts'
+import { bareCode, blank } from './bare-code.ts'
 import { memberName } from './called-names.ts'
 import { REQUIRED, withoutImports } from './import-lines.ts'
 import { linkedFiles } from './links.ts'
@@ -24,8 +24,6 @@ const WORD = /[\w$]+/g
 const OWNERS = /(?<![\w$])((?:[\w$]+\s*(?:\([^()]*\)\s*)?[?!]?\.\s*)+)$/
 const LONGEST_CHAIN = 300
 const PASSED_ON = /\bexport\s*(?:type\s*)?\{[^{}]*\}\s*from\b/g
-
-const emptied = (found: string) => found.replace(/[^\n]/g, ' ')
 
 /** What stands before the dots of a word: nothing when that is more than names and calls. */
 function ownersAt(code: string, index: number): string[] | undefined {
@@ -82,7 +80,7 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
     const words = [...new Set([...own, ...aliases(path, text).keys()])]
     if (words.length === 0) return []
     const code = /\brequire\(|\bexport\s*(?:type\s*)?\{/.test(text)
-      ? text.replace(REQUIRED, emptied).replace(PASSED_ON, emptied)
+      ? text.replace(REQUIRED, blank).replace(PASSED_ON, blank)
       : text
     const lines = withoutImports(code.split('\n'))
     return [...namedIn(path, bareCode(path, lines.join('\n')), words), ...passedOn(path, text)]

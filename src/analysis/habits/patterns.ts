@@ -1,4 +1,5 @@
 import { basename, dirname } from 'node:path/posix'
+import { addTo } from '../../../common/group-by.ts'
 import type { AgentRule, RuleMatch } from '../../../common/records/atlas.ts'
 import type { PatternFinding } from '../../../common/records/findings.ts'
 import { appliesTo, LANGUAGES, languageOf } from '../../packs/registry.ts'
@@ -90,11 +91,7 @@ function waysOf({ reviewed, findings, seeChange }: Run, concerns: readonly Confi
       seeWays('')
       return placesIn(file, find)
     })
-    for (const { way, place } of places) {
-      const others = found.get(way)
-      if (others) others.push(place)
-      else found.set(way, [place])
-    }
+    for (const { way, place } of places) addTo(found, way, place)
   }
   return found
 }

@@ -1,7 +1,7 @@
 import { rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { runGit, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { commitAll, runGit, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { readDiff } from '../../git/changes/diff.ts'
 import { lookForHiddenText } from '../../git/files/hidden-text.ts'
 import { listWorkingFiles, readWorking } from '../../git/files/working-files.ts'
@@ -70,8 +70,7 @@ test.each([
     'long.ts': 'x'.repeat(length),
   })
   symlinkSync('a store', join(repo, 'link.ts'))
-  runGit(repo, 'add', '.')
-  runGit(repo, 'commit', '-m', 'A link')
+  commitAll(repo)
   const commit = commitOf(repo, 'HEAD')
   const expectSame = () => {
     const files = readDiff(repo, commit).map((file) => ({ ...file, content: readWorking(repo, file.path) }))

@@ -1,4 +1,4 @@
-import type { LanguageId } from '../../../common/records/profile.ts'
+import { groupBy } from '../../../common/group-by.ts'
 import { Memory } from '../../base/memory.ts'
 import { committedFiles } from '../../git/files/committed-files.ts'
 import { isText, textFlag } from '../../git/files/hidden-text.ts'
@@ -120,9 +120,8 @@ function namesIn(names: readonly string[], as: 'text' | 'words'): string {
 
 /** The same for what the packs look for: one search a language, with the first `most` files for each rule. */
 export function mayFit(run: SearchedRun, rules: readonly Tagged<{ ere: string }>[], most: number): string[] {
-  const patterns = new Map<LanguageId | undefined, string[]>()
-  for (const { language, ere } of rules) patterns.set(language, [...(patterns.get(language) ?? []), ere])
-  return [...patterns].flatMap(([language, eres]) => {
+  return [...groupBy(rules, ({ language }) => language)].flatMap(([language, ofLanguage]) => {
+    const eres = ofLanguage.map(({ ere }) => ere)
     const globs = LANGUAGES.find(({ id }) => id === language)?.globs ?? READER_GLOBS
     return mayHold(run, { patterns: eres, as: 'extended', globs }, most * eres.length)
   })

@@ -1,7 +1,14 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { runGit, scratchFolder, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import {
+  runGit,
+  scratchFolder,
+  scratchHome,
+  scratchRepo,
+  scratchWorktree,
+  writeFiles,
+} from '../../../test/support/scratch.ts'
 import { compileConfig, loadConfig, profileName, profileSource } from './config.ts'
 import { profileOf } from './profile-shape.ts'
 
@@ -18,8 +25,7 @@ test('puts a profile together from its sources, the surest first, also in a link
     },
     { folder: join(scratchFolder(), 'shop') },
   )
-  const worktree = join(scratchFolder(), 'task')
-  runGit(repo, 'worktree', 'add', '--quiet', worktree)
+  const worktree = scratchWorktree(repo)
   expect(loadConfig(worktree)).toMatchObject({
     layers: [layer('own'), layer('rules')],
     agentCommand: 'own',
@@ -50,8 +56,7 @@ test("never takes the agent's command from a branch, nor expressions from somebo
   const review = join(home, 'reviews/shop/pr-1')
   mkdirSync(join(home, 'reviews/shop'), { recursive: true })
   runGit(repo, 'worktree', 'add', '--quiet', '--detach', review)
-  const task = join(scratchFolder(), 'task')
-  runGit(repo, 'worktree', 'add', '--quiet', task)
+  const task = scratchWorktree(repo)
   for (const worktree of [review, task]) {
     writeFiles(worktree, {
       '.quillmap.json': JSON.stringify({ agentCommand: 'theirs', layers: [layer('theirs')] }),

@@ -1,11 +1,11 @@
 import { readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { build } from 'esbuild'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { root } from '../../../scripts/setup.mjs'
 import { startHeadlessShell } from '../../../test/support/browser/headless-shell.ts'
+import { listen } from '../../../test/support/listen.ts'
 import { scratchFolder, writeFiles } from '../../../test/support/scratch.ts'
 import { repoFile } from '../repo-file.ts'
 import { TabSession } from '../view/tab-session.ts'
@@ -104,12 +104,7 @@ test('names the component that drew an element, and its line also after it has m
     if (url !== '/') return void response.end(readFileSync(join(folder, url)))
     response.setHeader('content-type', 'text/html').end('<body><script src="/app.js" defer></script>')
   })
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  onTestFinished(() => {
-    server.close()
-    server.closeAllConnections()
-  })
-  const session = await watch(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`)
+  const session = await watch(`http://127.0.0.1:${await listen(server)}/`)
   const fileOf = (path: string) => repoFile(path, folder, new Set(['src/main.tsx', 'src/greeting.tsx']))
   const buttonAt = async () => (await capture(session, { kind: 'element', x: 20, y: 20 }, fileOf))?.page
 

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { startHeadlessShell, type TestShell } from '../../../test/support/browser/headless-shell.ts'
+import { listen } from '../../../test/support/listen.ts'
 import { Connection } from './connection.ts'
 import { takeInput } from './input.ts'
 import { TabSession } from './tab-session.ts'
@@ -28,12 +28,7 @@ async function serve(html: string) {
     if (request.url === '/') visitors.push(request.headers['user-agent']!)
     response.setHeader('content-type', 'text/html').end(html)
   })
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  onTestFinished(() => {
-    server.close()
-    server.closeAllConnections()
-  })
-  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`, visitors }
+  return { url: `http://127.0.0.1:${await listen(server)}/`, visitors }
 }
 
 test("reads a page's document out of its scripts' reach, also after it went elsewhere and back", async () => {

@@ -1,6 +1,5 @@
-import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { runGit, scratchFolder, scratchRepo } from '../../../test/support/scratch.ts'
+import { scratchFolder, scratchRepo, scratchWorktree } from '../../../test/support/scratch.ts'
 import { changeRepos, loadRepos } from '../../work/session/work-state.ts'
 import { readArgs } from '../arguments/args.ts'
 import { add } from './add.ts'
@@ -8,8 +7,7 @@ import { add } from './add.ts'
 test('a worktree stands for its project, which joins the saved ones once', async () => {
   const log = vi.spyOn(console, 'log').mockReturnValue()
   const repo = scratchRepo({})
-  const worktree = join(scratchFolder(), 'other')
-  runGit(repo, 'worktree', 'add', '--quiet', worktree)
+  const worktree = scratchWorktree(repo, 'other')
   changeRepos(() => ['/saved'])
   for (const folder of [worktree, repo]) await add(readArgs(['add', folder], {}))
   expect(loadRepos()).toEqual(['/saved', repo])

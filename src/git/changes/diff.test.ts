@@ -2,7 +2,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { DiffFile } from '../../../common/records/diff.ts'
-import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { commitAll, runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { readDiff } from './diff.ts'
 
 const linesOf = (file?: DiffFile) => file?.hunks.flatMap((hunk) => hunk.lines.map((line) => line.t + line.text))
@@ -31,9 +31,7 @@ test('no attribute, name or submodule setting hides a file of the change, or has
   const repo = scratchRepo({ 'auth.ts': 'one\n', 'gone.ts': 'was\n', 'old.ts': 'same\n'.repeat(9), 'pixel.png': 'a\0' })
   const inner = scratchRepo({ a: '1' }, { folder: join(repo, 'inner') })
   runGit(repo, 'add', 'inner')
-  writeFiles(repo, { '.gitmodules': '[submodule "inner"]\n\tpath = inner\n\turl = ./inner\n\tignore = all\n' })
-  runGit(repo, 'add', '--all')
-  runGit(repo, 'commit', '--quiet', '--message', 'Inner')
+  commitAll(repo, { '.gitmodules': '[submodule "inner"]\n\tpath = inner\n\turl = ./inner\n\tignore = all\n' })
   runGit(inner, 'commit', '--quiet', '--allow-empty', '--message', 'Moved')
 
   writeFiles(repo, {

@@ -2,7 +2,15 @@ import { appendFileSync, chmodSync, readFileSync, rmSync, symlinkSync, utimesSyn
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
-import { runGit, scratchFolder, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import {
+  idOf,
+  runGit,
+  scratchFolder,
+  scratchHome,
+  scratchRepo,
+  scratchWorktree,
+  writeFiles,
+} from '../../../test/support/scratch.ts'
 import { listIndex } from '../files/index-listing.ts'
 import type { Change } from './change.ts'
 import { readDiff } from './diff.ts'
@@ -88,7 +96,7 @@ test('what git said of a file is said again only while nothing changed that deci
   }
   for (const [step, change] of Object.entries(steps)) {
     change()
-    const main = runGit(repo, 'rev-parse', 'main').trim()
+    const main = idOf(repo, 'main')
     await settled()
     const changes = readChanges(repo, main).map(withoutBlob)
     for (const _ of [1, 2]) {
@@ -110,7 +118,7 @@ test('what git said of a file is said again only while nothing changed that deci
 test('git writes only the patches that are new to it, in whichever worktree and commit', async () => {
   const files = Object.fromEntries(Array.from('abcdef', (name) => [`${name}.ts`, TEXT]))
   const repo = scratchRepo(files)
-  const main = runGit(repo, 'rev-parse', 'HEAD').trim()
+  const main = idOf(repo)
   for (const path of Object.keys(files)) appendFileSync(join(repo, path), 'more\n')
   await settled()
   const first = readDiff(repo, main)
@@ -127,8 +135,7 @@ test('git writes only the patches that are new to it, in whichever worktree and 
   expect(isSame()).toEqual([true, true, false, true, true, true])
 
   runGit(repo, 'commit', '--quiet', '--all', '--message', 'Work')
-  const other = join(scratchFolder(), 'other')
-  runGit(repo, 'worktree', 'add', '--quiet', '-b', 'other', other)
+  const other = scratchWorktree(repo, 'other')
   expect(isSame(second, readDiff(other, main))).toEqual(Array(6).fill(true))
 
   // What the index has otherwise is no change when the worktree has it as it was.

@@ -1,7 +1,7 @@
 import { rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { runGit, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { commitAll, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { commitOf } from '../history/refs.ts'
 import { committedFiles } from './committed-files.ts'
 
@@ -11,8 +11,7 @@ test('reads each text of a repository once, as it was committed, whatever became
   const repo = scratchRepo({ 'same.ts': 'same', 'edited.ts': 'edited', 'sub/gone.ts': 'gone', 'copy.ts': 'same' })
   symlinkSync('sub/gone.ts', join(repo, 'link.ts'))
   symlinkSync('sub', join(repo, 'folder'))
-  runGit(repo, 'add', '.')
-  runGit(repo, 'commit', '-m', 'Links')
+  commitAll(repo)
   const first = commitOf(repo, 'HEAD')
   writeFiles(repo, { 'edited.ts': 'now', 'new.ts': 'new' })
   rmSync(join(repo, 'sub/gone.ts'))
@@ -30,8 +29,7 @@ test('reads each text of a repository once, as it was committed, whatever became
   expect(textsOf(first)).toEqual({ ...committed, 'link.ts': 'gone', folder: '' })
 
   read.length = 0
-  runGit(repo, 'add', '.')
-  runGit(repo, 'commit', '-m', 'More')
+  commitAll(repo)
   expect(textsOf(commitOf(repo, 'HEAD'))).toMatchObject({ 'edited.ts': 'now', 'new.ts': 'new', 'link.ts': '' })
   expect(read.filter((path) => !/^(?:link|folder)/.test(path))).toEqual(['edited.ts', 'new.ts'])
   expect(textsOf(first, 'text again')).toMatchObject(committed)

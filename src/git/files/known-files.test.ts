@@ -1,15 +1,14 @@
 import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { runGit, scratchFolder, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { idOf, scratchHome, scratchRepo, scratchWorktree, writeFiles } from '../../../test/support/scratch.ts'
 import { knownFiles } from './known-files.ts'
 
 scratchHome()
 
 test('reads a file again only when it is another, also in a second worktree', () => {
   const repo = scratchRepo({ 'a.ts': 'a', 'b.ts': 'b' })
-  const worktree = join(scratchFolder(), 'task')
-  runGit(repo, 'worktree', 'add', '--quiet', worktree)
+  const worktree = scratchWorktree(repo)
   writeFiles(worktree, { 'b.ts': 'other' })
   const read: string[] = []
   const reading = (text: string, path: string) => {
@@ -33,7 +32,7 @@ test('reads a file again only when it is another, also in a second worktree', ()
 
 test('what is found in a file that was saved a moment ago is not taken for that of its blob', () => {
   const repo = scratchRepo({ 'a.ts': 'before' })
-  const blob = runGit(repo, 'rev-parse', 'HEAD:a.ts').trim()
+  const blob = idOf(repo, 'HEAD:a.ts')
   const find = (text: string, ...readings: ((text: string) => unknown)[]) => {
     const known = knownFiles(repo, ['*.ts'], { readText: () => text, blobAt: () => blob })
     return readings.map((reading) => known('a.ts', reading))

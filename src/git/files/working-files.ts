@@ -1,6 +1,8 @@
-import { closeSync, fstatSync, openSync, readFileSync, readSync, realpathSync, statSync } from 'node:fs'
+import { readFileSync, realpathSync, statSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
+import { attempt } from '../../../common/attempt.ts'
+import { readPart } from '../../base/files/file-part.ts'
 import { stateIn, statsOf } from '../../base/files/file-state.ts'
 import { contains } from '../../base/files/paths.ts'
 import { Memory } from '../../base/memory.ts'
@@ -41,20 +43,10 @@ function readText(repo: string, path: string, most: number): string {
 
 /** The same from the file's first bytes alone, however long it is. */
 export function readWorkingStart(repo: string, path: string, bytes: number): string {
-  let opened: number | undefined
-  try {
-    const file = workingFile(repo, path)
-    if (!file) return ''
-    opened = openSync(file, 'r')
-    const start = Buffer.alloc(Math.min(bytes, fstatSync(opened).size))
-    const read = readSync(opened, start, 0, start.length, 0)
-    // A character of which only the beginning was read is left out.
-    return new StringDecoder('utf8').write(start.subarray(0, read))
-  } catch {
-    return ''
-  } finally {
-    if (opened !== undefined) closeSync(opened)
-  }
+  const file = workingFile(repo, path)
+  const start = file && attempt(() => readPart(file, 0, bytes))
+  // A character of which only the beginning was read is left out.
+  return start ? new StringDecoder('utf8').write(start) : ''
 }
 
 /**

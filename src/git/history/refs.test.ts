@@ -1,14 +1,9 @@
 import { expect, test } from 'vitest'
-import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { commitAll, idOf, runGit, scratchFolder, scratchRepo } from '../../../test/support/scratch.ts'
 import { mainBranch } from './main-branch.ts'
 import { commitOf, fullRef, resolveBase, safeRevision, shortRef } from './refs.ts'
 
-const commit = (repo: string, name: string) => {
-  writeFiles(repo, { [name]: name })
-  runGit(repo, 'add', '--all')
-  runGit(repo, 'commit', '--quiet', '--message', name)
-}
-const idOf = (repo: string, revision: string) => runGit(repo, 'rev-parse', revision).trim()
+const commit = (repo: string, name: string) => commitAll(repo, { [name]: name })
 
 test('short names become full refs on their way to git, and short again for people', () => {
   const id = 'a'.repeat(40)

@@ -1,13 +1,12 @@
 import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { runGit, scratchFolder, scratchRepo } from '../../../test/support/scratch.ts'
+import { scratchFolder, scratchRepo, scratchWorktree } from '../../../test/support/scratch.ts'
 import { dir } from './own-folder.ts'
 
 test('makes the folder and has git ignore it once, for a linked worktree in its repository', () => {
   const repo = scratchRepo({})
-  const task = join(scratchFolder(), 'task')
-  runGit(repo, 'worktree', 'add', '--quiet', task)
+  const task = scratchWorktree(repo)
   const exclude = join(repo, '.git/info/exclude')
   writeFileSync(exclude, '*.log')
   for (const worktree of [task, task, repo]) expect(dir(worktree)).toBe(join(worktree, '.quillmap'))

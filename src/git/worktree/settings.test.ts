@@ -1,7 +1,14 @@
-import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { runGit, scratchFolder, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import {
+  commitAll,
+  idOf,
+  runGit,
+  scratchHome,
+  scratchRepo,
+  scratchWorktree,
+  writeFiles,
+} from '../../../test/support/scratch.ts'
 import { commitOf, resolveBase } from '../history/refs.ts'
 import { settingsOf } from './settings.ts'
 
@@ -9,8 +16,7 @@ const home = scratchHome()
 
 test('settings, and what refs name, are remembered until they change', async () => {
   const main = scratchRepo({ a: 'a' })
-  const task = join(scratchFolder(), 'task')
-  runGit(main, 'worktree', 'add', '--quiet', '-b', 'task', task)
+  const task = scratchWorktree(main)
   const seen = async () => {
     // What was written a moment ago is asked for again in any case.
     await wait(150)
@@ -21,13 +27,9 @@ test('settings, and what refs name, are remembered until they change', async () 
     expect(again).toEqual(first)
     return first
   }
-  const commit = (repo: string) => {
-    runGit(repo, 'commit', '--quiet', '--allow-empty', '--message', 'More')
-    return runGit(repo, 'rev-parse', 'HEAD').trim()
-  }
-  const start = runGit(main, 'rev-parse', 'HEAD').trim()
+  const start = idOf(main)
   expect(await seen()).toEqual([start, start, undefined, undefined])
-  const done = commit(task)
+  const done = commitAll(task)
   runGit(main, 'config', 'remote.origin.url', 'here')
   expect(await seen()).toEqual([start, done, 'here', undefined])
   runGit(main, 'merge', '--quiet', 'task')

@@ -1,6 +1,7 @@
 import { posix } from 'node:path'
 import { type ParseError, parse } from 'jsonc-parser'
 import { attempt } from '../../../common/attempt.ts'
+import { firstFound } from '../../../common/first-found.ts'
 import { asObject, type JsonObject, objectIn } from '../../base/as-object.ts'
 import type { FileList } from '../contract.ts'
 
@@ -168,13 +169,13 @@ function packageTargets(manifest: JsonObject, subpath: string): string[] {
 /** The target that a manifest's `exports` give for a key: "." for the package itself, or "./" and a subpath. */
 export function exportTarget(exports: unknown, key: string): string | undefined {
   if (typeof exports === 'string') return key === '.' ? exports : undefined
-  if (Array.isArray(exports)) return firstOf(exports, (each) => exportTarget(each, key))
+  if (Array.isArray(exports)) return firstFound(exports, (each) => exportTarget(each, key))
   const table = asObject(exports)
   const keys = Object.keys(table)
   if (!keys.some((each) => each.startsWith('.'))) return key === '.' ? chosen(table) : undefined
   if (Object.hasOwn(table, key)) return chosen(table[key])
   const patterns = keys.filter((each) => each.includes('*')).sort((a, b) => b.length - a.length)
-  return firstOf(patterns, (pattern) => {
+  return firstFound(patterns, (pattern) => {
     const star = pattern.indexOf('*')
     const end = pattern.slice(star + 1)
     if (key.length < pattern.length - 1 || !key.startsWith(pattern.slice(0, star)) || !key.endsWith(end))
@@ -186,9 +187,9 @@ export function exportTarget(exports: unknown, key: string): string | undefined 
 
 function chosen(value: unknown): string | undefined {
   if (typeof value === 'string') return value
-  if (Array.isArray(value)) return firstOf(value, chosen)
+  if (Array.isArray(value)) return firstFound(value, chosen)
   if (typeof value !== 'object' || value === null) return undefined
-  return firstOf(CONDITIONS, (condition) => chosen((value as JsonObject)[condition]))
+  return firstFound(CONDITIONS, (condition) => chosen((value as JsonObject)[condition]))
 }
 
 /** The source of a built file, without its extension. */
@@ -197,11 +198,3 @@ const sourceOf = (target: string): string =>
 
 /** A function, since a replacement text would read "$&" in a file's name. */
 export const fill = (target: string, rest: string): string => target.replace('*', () => rest)
-
-function firstOf<T>(list: readonly T[], find: (each: T) => string | undefined): string | undefined {
-  for (const each of list) {
-    const found = find(each)
-    if (found !== undefined) return found
-  }
-  return undefined
-}

@@ -1,6 +1,6 @@
 import { createServer, get } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
+import { listen } from '../../../test/support/listen.ts'
 import { createEventStreams } from './events.ts'
 
 test('a page that reads nothing any more is cut off before what waits for it fills the memory', async () => {
@@ -9,9 +9,7 @@ test('a page that reads nothing any more is cut off before what waits for it fil
     streamTo(response)
     response.flushHeaders()
   })
-  onTestFinished(() => void server.close())
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  const { port } = server.address() as AddressInfo
+  const port = await listen(server)
   const asleep = get({ port, host: '127.0.0.1' }, (response) => response.pause()).on('error', () => {})
   onTestFinished(() => void asleep.destroy())
   await expect.poll(hasPages).toBe(true)

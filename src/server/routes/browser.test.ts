@@ -9,7 +9,7 @@ import { layHeadlessShell } from '../../../test/support/browser/headless-shell.t
 import { startSite } from '../../../test/support/browser/site.ts'
 import { startEngine, type TestEngine } from '../../../test/support/engine.ts'
 import { playProgram } from '../../../test/support/programs.ts'
-import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { scratchRepo, scratchWorktree, writeFiles } from '../../../test/support/scratch.ts'
 
 const port = await vi.hoisted(async () =>
   (await import('../../../test/support/browser/browser-ports.ts')).takeBrowserPorts(),
@@ -18,8 +18,7 @@ const port = await vi.hoisted(async () =>
 /** An engine with a change in each of two worktrees. */
 async function startWithChanges() {
   const repo = scratchRepo({ 'a.txt': 'a' })
-  const other = join(scratchFolder(), 'other')
-  runGit(repo, 'worktree', 'add', '--quiet', '-b', 'other', other)
+  const other = scratchWorktree(repo, 'other')
   for (const folder of [repo, other]) writeFiles(folder, { 'b.txt': 'b' })
   const engine = await startEngine({ repos: [repo], persist: false })
   await expect.poll(() => engine.ws.list()).toHaveLength(2)

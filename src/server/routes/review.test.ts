@@ -6,7 +6,7 @@ import type { ReviewEvent } from '../../../common/records/reviews.ts'
 import type { SessionsReply } from '../../../common/records/work.ts'
 import { startEngine } from '../../../test/support/engine.ts'
 import { playProgram } from '../../../test/support/programs.ts'
-import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { commitAll, runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { home } from '../../base/state/home.ts'
 import { listWorktrees } from '../../git/worktree/worktrees.ts'
 
@@ -21,9 +21,7 @@ async function start() {
 
   const push = (branch: string, name: string) => {
     runGit(colleague, 'checkout', '--quiet', '-B', branch)
-    writeFiles(colleague, { [name]: `${name}\n` })
-    runGit(colleague, 'add', '--all')
-    runGit(colleague, 'commit', '--quiet', '--message', name)
+    commitAll(colleague, { [name]: `${name}\n` }, name)
   }
   const post = async (path: string, data: object = {}) => {
     const answer = await engine.ask(path, { method: 'POST', body: JSON.stringify(data) })

@@ -1,19 +1,13 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { commitAll, idOf, runGit, scratchFolder, scratchRepo } from '../../../test/support/scratch.ts'
 import { sessionId } from '../../base/session-id.ts'
 import type { WorktreeSession } from '../session/worktree-session.ts'
 import { Bases } from './bases.ts'
 
 const TARGETS = ['main', 'origin/main']
 
-function commit(worktree: string, name: string): string {
-  writeFiles(worktree, { [name]: name })
-  runGit(worktree, 'add', '--all')
-  runGit(worktree, 'commit', '--quiet', '--message', name)
-  return idOf(worktree, 'HEAD')
-}
-const idOf = (repo: string, revision: string) => runGit(repo, 'rev-parse', revision).trim()
+const commit = (worktree: string, name: string) => commitAll(worktree, { [name]: name })
 
 function addWorktree(repo: string, ...args: string[]): string {
   const worktree = join(scratchFolder(), 'worktree')

@@ -3,7 +3,7 @@ import { basename } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
-import { runGit, scratchRepo } from '../../../test/support/scratch.ts'
+import { idOf, runGit, scratchRepo } from '../../../test/support/scratch.ts'
 import type { WorkspaceEvents } from '../session/workspace-events.ts'
 import { newSession } from '../session/worktree-session.ts'
 import { type WrittenAnalysis, writeAnalysis } from '../session/written-analysis.ts'
@@ -79,9 +79,7 @@ function start(names: readonly string[], options: QueueOptions = {}) {
   events.on('analysis', ({ session, reason }) => told.push(`${session}: ${reason}`))
   events.on('analysis-error', ({ session, error }) => told.push(`${session}: ${error}`))
   const running: { path: string; end(error?: Error): void }[] = []
-  const scan = vi.fn(
-    async (folder: string) => ({ repo: basename(folder), head: runGit(repo, 'rev-parse', 'HEAD').trim() }) as Atlas,
-  )
+  const scan = vi.fn(async (folder: string) => ({ repo: basename(folder), head: idOf(repo) }) as Atlas)
   const analyze = (path: string) =>
     new Promise<WrittenAnalysis>((resolve, reject) => {
       running.push({ path, end: (error) => (error ? reject(error) : resolve(writeAnalysis(ANALYSIS))) })

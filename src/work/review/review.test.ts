@@ -2,7 +2,7 @@ import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { playProgram } from '../../../test/support/programs.ts'
-import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { idOf, runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { home } from '../../base/state/home.ts'
 import { writeJson } from '../../base/state/json-file.ts'
 import { isBrought } from '../../git/worktree/own-files.ts'
@@ -14,8 +14,6 @@ beforeAll(() => {
   const answer = JSON.stringify({ title: 'Pay later', baseRefName: 'release', headRefName: 'pay' })
   playProgram('gh', `process.argv[4] === '7' ? console.log(${JSON.stringify(answer)}) : process.exit(1)`)
 })
-
-const idOf = (repo: string, revision = 'HEAD') => runGit(repo, 'rev-parse', revision).trim()
 
 function commit(repo: string, files: Record<string, string>): string {
   writeFiles(repo, files)

@@ -2,11 +2,10 @@ import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { createServer } from 'node:https'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { crc32 } from 'node:zlib'
-import { onTestFinished } from 'vitest'
 import type { UpdateManifest } from '../../../desktop/updates/update-policy.ts'
+import { listen } from '../listen.ts'
 import { scratchFolder } from '../scratch.ts'
 
 export interface UpdateFeed {
@@ -46,12 +45,7 @@ export async function playUpdateFeed(appName = 'Quillo.app'): Promise<UpdateFeed
       else response.writeHead(404).end()
     },
   )
-  await new Promise<void>((resolve) => server.listen(0, resolve))
-  onTestFinished(() => {
-    server.close()
-    server.closeAllConnections()
-  })
-  const address = `https://localhost:${(server.address() as AddressInfo).port}`
+  const address = `https://localhost:${await listen(server)}`
 
   const feed: UpdateFeed = {
     env: { QUILLO_UPDATE_FEED: address, NODE_EXTRA_CA_CERTS: cert },

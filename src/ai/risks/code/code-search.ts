@@ -1,6 +1,6 @@
 import { basename, extname } from 'node:path/posix'
 import { setImmediate as turn } from 'node:timers/promises'
-import { groupBy } from '../../../../common/group-by.ts'
+import { addTo, groupBy } from '../../../../common/group-by.ts'
 import { memberName } from '../../../analysis/calls/called-names.ts'
 import { type FoundLine, parseLines } from '../../../analysis/reading/search.ts'
 import { READER_GLOBS } from '../../../analysis/text/source-files.ts'
@@ -181,10 +181,7 @@ async function listFiles(worktree: string): Promise<ReadonlyMap<string, readonly
   for (const [at, path] of (worktree ? await inTurn(list) : []).entries()) {
     if (at % FILES_AT_ONCE === 0) await turn()
     if (isSecretFile(path)) continue
-    const name = foldedName(path)
-    const alike = files.get(name)
-    if (alike) alike.push(path)
-    else files.set(name, [path])
+    addTo(files, foldedName(path), path)
   }
   return files
 }

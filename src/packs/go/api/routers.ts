@@ -1,4 +1,5 @@
 import { joinPath } from '../../shared/http.ts'
+import { lastPart } from '../handler-ref.ts'
 
 const ARGUMENTS = String.raw`\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\)`
 /** Calls in a chain, such as `.Use(auth)`. */
@@ -98,7 +99,6 @@ export interface Routers {
 }
 
 const chained = (chain: string) => joinPath(...Array.from(chain.matchAll(CHAINED_GROUP), ([, path = '']) => path))
-const lastPart = (name: string) => name.slice(name.lastIndexOf('.') + 1)
 
 export function routersOf(lines: readonly string[]): Routers {
   const scopes = new Scopes()

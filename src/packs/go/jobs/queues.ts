@@ -1,6 +1,6 @@
 import { type EntryDefinition, type OpRule, type Pack, quoted } from '../../contract.ts'
 import { asynq as example } from '../examples/asynq.ts'
-import { handlerRef } from '../handler-ref.ts'
+import { handlerRef, lastPart } from '../handler-ref.ts'
 
 const ASYNQ = 'github.com/hibiken/asynq'
 const TEMPORAL = 'go.temporal.io/sdk'
@@ -10,8 +10,6 @@ const TASK = /\.Handle(?:Func)?\(\s*(?:"([^"/]+)"|([A-Za-z_][\w.]*))\s*,([^)]*)/
 const RIVER = /^func \((?:\w+\s+)?\*?\w+\)\s+Work\(\s*\w+\s+context\.Context\s*,\s*\w+\s+\*river\.Job\[(\w+)\]/
 const TEMPORAL_PART = /\.Register(Workflow|Activity)(?:WithOptions)?\(([^,)]*)/
 const SCHEDULE = /\.AddFunc\(\s*"([^"]*)"\s*,([^)]*)/
-
-const lastPart = (name: string) => name.slice(name.lastIndexOf('.') + 1)
 
 /** The value of a constant that the text itself declares. */
 function constant(text: string, name: string): string | undefined {
