@@ -7,7 +7,7 @@ import { agentEnvironment, messageId, queueCommand, resumeCommand } from '../run
 import { RunLog } from '../runs/agent-run.ts'
 import { type AgentsHost, tellComments } from '../runs/agents-host.ts'
 import { sendToCodexApp } from '../runs/codex-app.ts'
-import { type Ending, nameOf, tellRunning, type WorktreeRuns } from '../runs/worktree-runs.ts'
+import { type Ending, nameOf, type WorktreeRuns } from '../runs/worktree-runs.ts'
 import type { Claims, Parcel, Sent } from './claims.ts'
 import type { HeldSends } from './held-sends.ts'
 import type { Targets } from './targets.ts'
@@ -90,7 +90,7 @@ export function createWake({ host, runs, claims, targets, held, pickupMs = PICKU
   /** Goes on with the conversation in the background. */
   async function resume(send: Send): Promise<Ending> {
     const { session, target, log } = send
-    const { program, args } = resumeCommand(target, promptOf(send), session.path)
+    const { program, args } = resumeCommand(target, promptFor(send), session.path)
     log.add(commandLine(program, args, target))
     const end = await runs.run(session, log, { program, args, env: agentEnvironment() })
     if (end.wasInterrupted) return startAgain(send)
@@ -105,8 +105,8 @@ export function createWake({ host, runs, claims, targets, held, pickupMs = PICKU
     const { session, target, claimed, log } = send
     const { sessionId: threadId, name } = target
     log.add(`→ the Codex app, thread ${threadId.slice(0, 8)}\n`)
-    tellRunning(host, session, log)
-    const result = await sendToCodexApp({ threadId, text: messageOf(send), messageId: messageId(claimed) })
+    runs.tellProgress(session, log)
+    const result = await sendToCodexApp({ threadId, text: messageFor(send), messageId: messageId(claimed) })
     const how = 'hand-off to the Codex app'
     if (result.ok) {
       targets.noteInApp(threadId, true)
@@ -125,7 +125,7 @@ export function createWake({ host, runs, claims, targets, held, pickupMs = PICKU
   /** Leaves it in Codex's own queue. */
   async function queue(send: Send): Promise<Ending> {
     const { session, target, log } = send
-    const { program, args } = queueCommand(target, messageOf(send))
+    const { program, args } = queueCommand(target, messageFor(send))
     log.add(commandLine(program, args, target))
     // It may be started on before the command has ended.
     const queuedAt = Date.now()
@@ -179,7 +179,7 @@ export function createWake({ host, runs, claims, targets, held, pickupMs = PICKU
     const claimed = next && (await claims.claim(parcelFor(session, next, via)))
     if (next && claimed) {
       log.add(`→ ${next.name}, session ${next.sessionId.slice(0, 8)}\n`)
-      tellRunning(host, session, log)
+      runs.tellProgress(session, log)
       tellComments(host, session.id)
       return carry({ ...send, target: next, claimed })
     }
@@ -201,12 +201,12 @@ export function createWake({ host, runs, claims, targets, held, pickupMs = PICKU
 }
 
 /** For the agent's eyes alone. */
-function promptOf({ session, target, claimed }: Send): string {
+function promptFor({ session, target, claimed }: Send): string {
   return answersOf(target, claimed) ?? deliveryPrompt(claimed, { elsewhere: target.elsewhere && session.path })
 }
 
 /** For places where the person reads along. */
-function messageOf({ session, target, claimed }: Send): string {
+function messageFor({ session, target, claimed }: Send): string {
   return answersOf(target, claimed) ?? reviewMessage(claimed, target.elsewhere && session.path)
 }
 

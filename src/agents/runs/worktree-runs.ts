@@ -33,6 +33,8 @@ export interface WorktreeRuns {
   ): Promise<T | undefined>
   /** Runs a program in a worktree that is occupied for it, and lets the pages follow. */
   run(session: WorktreeSession, log: RunLog, command: Omit<AgentCommand, 'cwd'>): Promise<WorktreeRunEnd>
+  /** Lets the pages follow what the log says so far. */
+  tellProgress(session: WorktreeSession, log: RunLog): void
   /** Interrupts the program in a worktree, by its session id, for an urgent comment. */
   hurry(id: string): void
 }
@@ -42,6 +44,10 @@ export function createWorktreeRuns(host: AgentsHost): WorktreeRuns {
   const programs = new Map<string, AgentProgram | null>()
   /** Those whose program was asked to stop for an urgent comment. */
   const interrupted = new Set<string>()
+
+  function tellProgress({ id }: WorktreeSession, { tail }: RunLog): void {
+    host.send('agent', { session: id, state: 'running', tail })
+  }
 
   async function finish(session: WorktreeSession, log: RunLog, work: Promise<Ending>): Promise<void> {
     let ending: Ending
@@ -67,6 +73,7 @@ export function createWorktreeRuns(host: AgentsHost): WorktreeRuns {
   }
 
   return {
+    tellProgress,
     isOccupied: (id) => programs.has(id),
     async occupy(session, log, prepare, work) {
       programs.set(session.id, null)
@@ -85,10 +92,10 @@ export function createWorktreeRuns(host: AgentsHost): WorktreeRuns {
       const program = startAgent({ ...command, cwd: session.path }, (text) => {
         said.add(text)
         log.add(text)
-        tellRunning(host, session, log)
+        tellProgress(session, log)
       })
       programs.set(session.id, program)
-      tellRunning(host, session, log)
+      tellProgress(session, log)
       const end = await program.ended
       programs.set(session.id, null)
       if (end.notStarted) log.add(`\n${end.failure}`)
@@ -99,10 +106,6 @@ export function createWorktreeRuns(host: AgentsHost): WorktreeRuns {
       if (!interrupted.has(id) && programs.get(id)?.interrupt()) interrupted.add(id)
     },
   }
-}
-
-export function tellRunning({ send }: AgentsHost, { id }: WorktreeSession, { tail }: RunLog): void {
-  send('agent', { session: id, state: 'running', tail })
 }
 
 /** What log lines call a worktree. */

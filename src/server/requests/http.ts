@@ -1,9 +1,13 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { type JsonObject, jsonIn } from '../../base/as-object.ts'
 
 const MB = 2 ** 20
 const MAX_BODY = 10 * MB
 /** The limit for a body that brings a picture of up to 20 MB, in Base64. */
 export const WITH_PICTURE = 30 * MB
+
+/** What a request brings: its members may be anything. */
+export type Body = JsonObject
 
 /** A body that is larger than its route takes. */
 export class TooLarge extends Error {
@@ -13,14 +17,9 @@ export class TooLarge extends Error {
 }
 
 /** The request's JSON object or list; an empty object for any other body. Fails only with `TooLarge`. */
-export async function body(request: IncomingMessage, most = MAX_BODY): Promise<Record<string, unknown>> {
-  const text = await read(request, most)
-  try {
-    const value: unknown = JSON.parse(text || '{}')
-    return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
-  } catch {
-    return {}
-  }
+export async function body(request: IncomingMessage, most = MAX_BODY): Promise<Body> {
+  const value = jsonIn(await read(request, most))
+  return typeof value === 'object' && value !== null ? (value as Body) : {}
 }
 
 function read(request: IncomingMessage, most: number): Promise<string> {
@@ -51,8 +50,8 @@ export const texts = (list: readonly unknown[], length: number, most: number): s
   list.filter((value) => typeof value === 'string' && value.length < length).slice(0, most) as string[]
 
 /** A body's member when it is an object; lists aren't. */
-export const record = (value: unknown): Record<string, unknown> | undefined =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : undefined
+export const record = (value: unknown): Body | undefined =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Body) : undefined
 
 /** Answers with JSON. A failure is an object whose `error` is a sentence for the person. */
 export function json(response: ServerResponse, data: unknown, status = 200): void {

@@ -12,10 +12,8 @@ import {
 } from '../../account/share.ts'
 import { AccountError } from '../../account/sign-in/account-error.ts'
 import type { EngineContext } from '../context/context.ts'
-import { body, json, str, WITH_PICTURE } from '../requests/http.ts'
+import { type Body, body, json, str, WITH_PICTURE } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
-
-type Body = Record<string, unknown>
 
 /** Sign-in, share links, feedback and usage events: `/api/account` and below, `/api/usage`. */
 export const accountRoutes: RouteGroup = async ({ context, request, response, url: { pathname } }) => {

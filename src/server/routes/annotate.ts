@@ -6,13 +6,13 @@ import { type CaptureRequest, capture, elementAt, locate, textBetween } from '..
 import type { FileOf } from '../../browser/pointing/component.ts'
 import { repoFile } from '../../browser/repo-file.ts'
 import type { TabSession } from '../../browser/view/tab-session.ts'
-import { body, json, record } from '../requests/http.ts'
+import { type Body, body, json, record } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 import { watchedTab } from '../requests/watched-tab.ts'
 
 interface Asked {
   tab: TabSession
-  given: Readonly<Record<string, unknown>>
+  given: Body
   fileOf: FileOf
 }
 

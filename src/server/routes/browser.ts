@@ -15,7 +15,7 @@ import { findNpx } from '../../browser/program/find-shell.ts'
 import type { EngineContext } from '../context/context.ts'
 import { safely } from '../context/safely.ts'
 import { forAgent } from '../requests/for-agent.ts'
-import { body, json, str } from '../requests/http.ts'
+import { type Body, body, json, str } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 /** The agents' browser and its tabs, and which agents have the tool for it: `/api/browser`. */
@@ -75,7 +75,7 @@ async function browserInfo(
 async function connect(
   { provideBrowser }: EngineContext,
   response: ServerResponse,
-  { kind, remove }: Record<string, unknown>,
+  { kind, remove }: Body,
 ): Promise<void> {
   const change = async (agent: AgentKind) => {
     if (remove === true) {

@@ -12,7 +12,7 @@ import { readWorking } from '../../git/files/working-files.ts'
 import { sinceViewed } from '../../work/session/viewed-files.ts'
 import type { AnalyzedSession, WorktreeSession } from '../../work/session/worktree-session.ts'
 import type { EngineContext } from '../context/context.ts'
-import { body, json, str, texts } from '../requests/http.ts'
+import { type Body, body, json, str, texts } from '../requests/http.ts'
 import { type ChangeRouteGroup, NEXT } from '../requests/route.ts'
 
 /** In characters. */
@@ -98,7 +98,7 @@ async function pickBase(
   json(response, { ok: true })
 }
 
-function open(response: ServerResponse, { path }: WorktreeSession, { file, line }: Record<string, unknown>): void {
+function open(response: ServerResponse, { path }: WorktreeSession, { file, line }: Body): void {
   const name = str(file)
   const place = { file: resolve(path, name ?? ''), line: isLineNumber(line) ? line : undefined }
   if (!contains(path, place.file)) json(response, { error: 'Not a file in this worktree.' }, 400)

@@ -10,10 +10,8 @@ import * as store from '../../comments/comments.ts'
 import { withNamedVideos } from '../../comments/named-files.ts'
 import { answerText, isAsk } from '../../comments/question-rules.ts'
 import type { AnalyzedSession } from '../../work/session/worktree-session.ts'
-import { body, json, record, str } from '../requests/http.ts'
+import { type Body, body, json, record, str } from '../requests/http.ts'
 import { type ChangeCall, type ChangeRouteGroup, NEXT } from '../requests/route.ts'
-
-type Body = Record<string, unknown>
 
 /** The answer's data with its status. */
 type Reply = readonly [data: unknown, status?: number]

@@ -5,10 +5,8 @@ import { whenWritten } from '../../comments/comment-file.ts'
 import { addNote, loadNotes, removeNote, sendNotes, updateNote } from '../../comments/page-notes.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 import type { EngineContext } from '../context/context.ts'
-import { body, json, str, WITH_PICTURE } from '../requests/http.ts'
+import { type Body, body, json, str, WITH_PICTURE } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
-
-type Body = Readonly<Record<string, unknown>>
 
 /** What was done, or why not. */
 type Reply = PageNote | { ok: true; count?: number } | { error: string }

@@ -21,13 +21,11 @@ import { readConfig, updateConfig } from '../../base/state/settings.ts'
 import { BROWSER_PORT } from '../../browser/agents-browser.ts'
 import type { EngineContext } from '../context/context.ts'
 import { forAgent } from '../requests/for-agent.ts'
-import { body, json, oneOf, str } from '../requests/http.ts'
+import { type Body, body, json, oneOf, str } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 const EDITORS: readonly EditorChoice[] = ['cursor', 'code', 'zed', 'system']
 const RUNNERS = Object.keys(RUNNER_NAME) as LocalModel['runner'][]
-
-type Body = Record<string, unknown>
 
 /** Setup and settings: what is connected, what the person prefers, and who writes the AI texts. */
 export const setupRoutes: RouteGroup = async ({ context, request, response, url }) => {

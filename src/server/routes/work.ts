@@ -14,12 +14,10 @@ import {
 } from '../../work/session/work-state.ts'
 import type { EngineContext } from '../context/context.ts'
 import { eventText } from '../context/events.ts'
-import { body, json, record, str, texts } from '../requests/http.ts'
+import { type Body, body, json, record, str, texts } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 const CHECK_MS = 20_000
-
-type Body = Record<string, unknown>
 
 /** The list of changes with the reviewer's own marks, and the event stream. */
 export const workRoutes: RouteGroup = async ({ context, request, response, url }) => {
