@@ -1,9 +1,10 @@
 // The floors of the house, from the ground up: who may import whom. A folder knows those above its own line here, and
-// common/; folders on one line don't know each other. Modules beside the folders stand on top of them.
+// common/; folders on one line don't know each other. Modules beside the folders stand on top of them, unless a line names them.
 const FLOORS = {
   src: ['base', 'git', 'packs account', 'analysis comments', 'work browser', 'agents', 'ai', 'server', 'cli'],
   'src/base': ['files', 'programs', 'state'],
   'src/git': ['run', 'worktree', 'history', 'files', 'changes'],
+  'src/packs': ['example-contract.ts', 'contract.ts example-text.ts', 'shared example-app.ts', 'typescript python go'],
   'src/account': ['sign-in usage'],
   'src/analysis': ['text', 'rules', 'reading', 'effects', 'habits', 'atlas', 'calls', 'entries'],
   'src/work': ['session', 'bases', 'queue', 'review', 'check'],

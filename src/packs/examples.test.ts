@@ -3,8 +3,8 @@ import { exampleRepo, SHOP, STACKS, type Stack } from '../../test/support/exampl
 import type { EntryDefinition, LanguageReader, Layer } from './contract.ts'
 import type { ExampleFiles, ExampleService, ExampleSpec } from './example-contract.ts'
 import { named, pascal } from './example-text.ts'
+import { sdlFields } from './graphql.ts'
 import { appliesTo, ENTRIES, INSTANCES, languageOf, METHOD_HINTS, MOUNTS, OPS, ROLES, SCHEMAS } from './registry.ts'
-import { sdlFields } from './shared/graphql.ts'
 import { joinPath } from './shared/http.ts'
 import { graphql } from './typescript/examples/graphql.ts'
 

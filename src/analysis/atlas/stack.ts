@@ -1,7 +1,7 @@
 import type { Atlas, StackEntry, StackKind } from '../../../common/records/atlas.ts'
 import type { FindIn } from '../../git/files/committed-files.ts'
+import { isSchemaFile, sdlFields, typeCount } from '../../packs/graphql.ts'
 import { LANGUAGES, LIBRARIES, MARKERS } from '../../packs/registry.ts'
-import { isSchemaFile, sdlFields, typeCount } from '../../packs/shared/graphql.ts'
 
 const NAMES: readonly [extensions: string, name: string][] = [
   ['ts tsx', 'TypeScript'],

@@ -1,5 +1,5 @@
-import { type EntryDefinition, lineAt, type Pack } from '../contract.ts'
-import { graphql as example } from '../typescript/examples/graphql.ts'
+import { type EntryDefinition, lineAt, type Pack } from './contract.ts'
+import { graphql as example } from './typescript/examples/graphql.ts'
 
 const ROOT = '(Query|Mutation|Subscription)'
 const BUILDER = new RegExp(`\\.${ROOT}\\.(\\w+)\\(\\)`)
