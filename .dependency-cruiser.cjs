@@ -10,7 +10,7 @@ const FLOORS = {
   'src/work': ['session', 'bases', 'queue', 'review', 'check'],
   'src/browser': ['program tabs view', 'proxy pointing'],
   'src/agents': ['connect', 'runs', 'transcripts', 'delivery'],
-  'src/ai': ['models', 'files', 'cache', 'checks', 'story', 'walks', 'risks'],
+  'src/ai': ['models', 'files prompts', 'cache', 'checks', 'story', 'walks', 'risks'],
   'src/ai/risks': ['code'],
   'src/server': ['context', 'requests', 'pages upkeep routes'],
   'src/cli': ['arguments', 'commands'],

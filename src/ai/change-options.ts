@@ -1,9 +1,9 @@
-import { contextFor } from '../agents/transcripts/change-context.ts'
 import { loadNotAProblem } from '../work/session/work-state.ts'
 import type { WorktreeSession } from '../work/session/worktree-session.ts'
 import type { Workspace } from '../work/workspace.ts'
-import type { WriteOptions } from './files/write-options.ts'
 import type { ModelSettings } from './models/model-settings.ts'
+import { contextFor } from './prompts/change-context.ts'
+import type { WriteOptions } from './prompts/write-options.ts'
 import type { RiskOptions } from './risks/walk-risks.ts'
 
 /** What the writers of a change's texts are handed; nothing before its first analysis. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import { hunk } from '../../../test/support/sample-change.ts'
-import type { ChangeContext } from '../../agents/transcripts/change-context.ts'
+import type { ChangeContext } from '../prompts/change-context.ts'
 import { linkCheckOut, namesCheckOut } from './code-names.ts'
 import { mentionsFact, mustMention } from './facts.ts'
 import { isGrounded, withoutInvented } from './grounding.ts'

@@ -1,5 +1,5 @@
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
-import { diffText } from '../files/patches.ts'
+import { diffText } from '../prompts/patches.ts'
 
 type Diff = Pick<AnalysisFile, 'path' | 'hunks'>
 

@@ -1,6 +1,6 @@
 import type { WhySource } from '../../../common/records/story.ts'
-import type { ChangeContext } from '../../agents/transcripts/change-context.ts'
 import { asObject, asText, trimmed } from '../../base/as-object.ts'
+import type { ChangeContext } from '../prompts/change-context.ts'
 import { norm } from './stems.ts'
 import { backedByQuote } from './whys.ts'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { hunk } from '../../../test/support/sample-change.ts'
-import { numberedPatches } from '../files/numbered-patches.ts'
+import { numberedPatches } from '../prompts/numbered-patches.ts'
 import { clip, riskKey, shapeRisks } from './risk-answers.ts'
 import type { FoundRisk } from './risk-types.ts'
 import { type Grounds, judgeRisks } from './risk-verdicts.ts'

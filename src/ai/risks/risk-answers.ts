@@ -3,9 +3,9 @@ import type { RiskCite, RiskKind } from '../../../common/records/risks.ts'
 import { asList, asObject, type JsonObject, trimmed } from '../../base/as-object.ts'
 import { hash } from '../cache/cache-keys.ts'
 import { withoutInvented } from '../checks/grounding.ts'
-import type { HunksOf } from '../files/patches.ts'
-import { type Area, areaNumber, citeKey, citeOf, type LinesSent } from '../files/sent.ts'
 import { notShipped } from '../files/shipped.ts'
+import type { HunksOf } from '../prompts/patches.ts'
+import { type Area, areaNumber, citeKey, citeOf, type LinesSent } from '../prompts/sent.ts'
 import { type FoundCite, type FoundRisk, KINDS, SERIOUS } from './risk-types.ts'
 
 /** How long a risk's texts may get, in characters. */

@@ -1,8 +1,8 @@
 import type { WalkPart } from '../../../common/records/walkthrough.ts'
-import type { ChangeContext } from '../../agents/transcripts/change-context.ts'
 import { safeStart } from '../../base/secrets.ts'
-import { promptOf, section } from '../files/prompt.ts'
-import { citeKey } from '../files/sent.ts'
+import type { ChangeContext } from '../prompts/change-context.ts'
+import { promptOf, section } from '../prompts/prompt.ts'
+import { citeKey } from '../prompts/sent.ts'
 import { RISK_PROMPTS } from './risk-rules.ts'
 import type { FoundRisk } from './risk-types.ts'
 

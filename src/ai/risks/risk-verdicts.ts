@@ -1,9 +1,9 @@
 import type { Risk, RiskCite } from '../../../common/records/risks.ts'
 import { asList, asObject, type JsonObject } from '../../base/as-object.ts'
 import { COMMENT_STYLES } from '../files/comment-styles.ts'
-import type { HunksOf } from '../files/patches.ts'
-import { citeKey, type LinesSent } from '../files/sent.ts'
 import { notForMerge } from '../files/shipped.ts'
+import type { HunksOf } from '../prompts/patches.ts'
+import { citeKey, type LinesSent } from '../prompts/sent.ts'
 import { diffLine, isKind, readCites, textIn } from './risk-answers.ts'
 import { type FoundCite, type FoundRisk, SERIOUS } from './risk-types.ts'
 

@@ -1,6 +1,5 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Explanation } from '../../../common/records/explanations.ts'
-import { type ChangeContext, contextLines } from '../../agents/transcripts/change-context.ts'
 import { fileId } from '../../analysis/reading/map.ts'
 import { asList, asObject, type JsonObject, trimmed } from '../../base/as-object.ts'
 import { cached, store } from '../cache/cache.ts'
@@ -8,11 +7,12 @@ import { keyOf } from '../cache/cache-keys.ts'
 import { isGrounded } from '../checks/grounding.ts'
 import { sourceCheckOut } from '../checks/sources.ts'
 import { flowOrder } from '../files/flow-order.ts'
-import { type HunksOf, patchOf, rawPatch } from '../files/patches.ts'
-import { numberedPaths, promptOf, section } from '../files/prompt.ts'
-import type { WriteOptions } from '../files/write-options.ts'
 import { askJson, objectWith } from '../models/answer.ts'
 import { openrouter } from '../models/model-client.ts'
+import { type ChangeContext, contextLines } from '../prompts/change-context.ts'
+import { type HunksOf, patchOf, rawPatch } from '../prompts/patches.ts'
+import { numberedPaths, promptOf, section } from '../prompts/prompt.ts'
+import type { WriteOptions } from '../prompts/write-options.ts'
 
 const FILE_CHARS = 24_000
 const CHANGE_CHARS = 60_000

@@ -5,13 +5,13 @@ import { cached, store } from '../cache/cache.ts'
 import { type CacheKey, keyOf } from '../cache/cache-keys.ts'
 import { isGrounded } from '../checks/grounding.ts'
 import { cut, LIMIT, roomFor, visibleLength } from '../checks/lengths.ts'
-import { patchOf, rawPatch } from '../files/patches.ts'
-import { promptOf, section } from '../files/prompt.ts'
-import { shownLines } from '../files/shown-lines.ts'
 import { readText } from '../files/worktree-text.ts'
-import type { WriteOptions } from '../files/write-options.ts'
 import { askJson, objectWith } from '../models/answer.ts'
 import { openrouter } from '../models/model-client.ts'
+import { patchOf, rawPatch } from '../prompts/patches.ts'
+import { promptOf, section } from '../prompts/prompt.ts'
+import { shownLines } from '../prompts/shown-lines.ts'
+import type { WriteOptions } from '../prompts/write-options.ts'
 
 const MOST_FILES = 10
 const MOST_SITES = 4

@@ -7,10 +7,10 @@ import type { StoryLine, StorySummary } from '../cache/story-records.ts'
 import { fileKind } from '../files/file-kinds.ts'
 import { affectsOf, flowOrder } from '../files/flow-order.ts'
 import { generatedFiles } from '../files/generated-files.ts'
-import { rawPatch } from '../files/patches.ts'
 import { headOf } from '../files/worktree-text.ts'
-import type { WriteOptions } from '../files/write-options.ts'
 import type { Complete } from '../models/model-client.ts'
+import { rawPatch } from '../prompts/patches.ts'
+import type { WriteOptions } from '../prompts/write-options.ts'
 
 const MAX_FILES = 120
 // Fewer code files than this, and as many entry points and effects, need no summary.

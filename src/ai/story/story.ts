@@ -1,7 +1,7 @@
 import type { Story } from '../../../common/records/story.ts'
-import type { WriteOptions } from '../files/write-options.ts'
 import { storyError } from '../models/answer.ts'
 import { openrouter } from '../models/model-client.ts'
+import type { WriteOptions } from '../prompts/write-options.ts'
 import { writeLines } from './file-lines.ts'
 import { snapshot } from './snapshot.ts'
 import { type StoryRun, shownFiles, startRun } from './story-run.ts'

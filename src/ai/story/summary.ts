@@ -1,6 +1,4 @@
 import type { StoryBullet } from '../../../common/records/story.ts'
-import type { ChangeContext } from '../../agents/transcripts/change-context.ts'
-import { contextLines } from '../../agents/transcripts/change-context.ts'
 import { asList, asObject, type JsonObject, trimmed } from '../../base/as-object.ts'
 import { store } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
@@ -9,8 +7,10 @@ import { type Fact, mentionsFact, mustMention } from '../checks/facts.ts'
 import { cut, LIMIT, over, roomFor } from '../checks/lengths.ts'
 import { sourceCheckOut } from '../checks/sources.ts'
 import { narratesSource } from '../checks/whys.ts'
-import { numberedPaths, promptOf, section } from '../files/prompt.ts'
 import { askJson, objectWith, parseJson } from '../models/answer.ts'
+import type { ChangeContext } from '../prompts/change-context.ts'
+import { contextLines } from '../prompts/change-context.ts'
+import { numberedPaths, promptOf, section } from '../prompts/prompt.ts'
 import type { StoryRun } from './story-run.ts'
 
 const MOST_BULLETS = 3

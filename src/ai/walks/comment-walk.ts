@@ -10,9 +10,9 @@ import { diffFiles, NO_FILE } from '../../git/changes/diff-files.ts'
 import { workingFile } from '../../git/files/working-files.ts'
 import { cached, store } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
-import { markedPatches } from '../files/patches.ts'
-import { section } from '../files/prompt.ts'
-import type { WriteOptions } from '../files/write-options.ts'
+import { markedPatches } from '../prompts/patches.ts'
+import { section } from '../prompts/prompt.ts'
+import type { WriteOptions } from '../prompts/write-options.ts'
 import { writeWalk } from './write-walk.ts'
 
 const MOST_LISTED = 50

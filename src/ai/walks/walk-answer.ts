@@ -1,7 +1,7 @@
 import type { WalkStep, Walkthrough } from '../../../common/records/walkthrough.ts'
 import { asList, asObject, trimmed } from '../../base/as-object.ts'
 import { isGrounded, withoutInvented } from '../checks/grounding.ts'
-import { type Area, areaNumber } from '../files/sent.ts'
+import { type Area, areaNumber } from '../prompts/sent.ts'
 
 const MOST_ASKS = 2
 const ASK_CHARS = 40

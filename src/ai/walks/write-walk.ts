@@ -1,8 +1,8 @@
 import type { Walkthrough } from '../../../common/records/walkthrough.ts'
-import { promptOf, section } from '../files/prompt.ts'
 import { askJson, NotJson, objectWith, partialWalk } from '../models/answer.ts'
 import { type Complete, openrouter } from '../models/model-client.ts'
 import type { ModelSettings } from '../models/model-settings.ts'
+import { promptOf, section } from '../prompts/prompt.ts'
 import { type ShownDiffs, shapeWalk } from './walk-answer.ts'
 
 export interface WalkRequest {

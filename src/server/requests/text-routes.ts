@@ -1,6 +1,6 @@
 import type { WalkPart } from '../../../common/records/walkthrough.ts'
-import { NO_CONTEXT, type WriteOptions } from '../../ai/files/write-options.ts'
 import { aiOffState, type ModelSettings, storySettings } from '../../ai/models/model-settings.ts'
+import { NO_CONTEXT, type WriteOptions } from '../../ai/prompts/write-options.ts'
 import { walkPlan } from '../../ai/walks/walk-plan.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 import type { EngineContext } from '../context/context.ts'

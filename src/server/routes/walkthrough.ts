@@ -4,8 +4,8 @@ import type {
   WalkPlanReply,
   WalkthroughReply,
 } from '../../../common/records/walkthrough.ts'
-import { NO_CONTEXT } from '../../ai/files/write-options.ts'
 import { storySettings } from '../../ai/models/model-settings.ts'
+import { NO_CONTEXT } from '../../ai/prompts/write-options.ts'
 import { commentWalk, commentWalks } from '../../ai/walks/comment-walk.ts'
 import { walkEdit } from '../../ai/walks/walk-edit.ts'
 import { walkPlan } from '../../ai/walks/walk-plan.ts'

@@ -2,10 +2,10 @@ import type { Analysis } from '../../../../common/records/analysis.ts'
 import type { Atlas } from '../../../../common/records/atlas.ts'
 import type { FileKind } from '../../../../common/records/story.ts'
 import { isSecretFile } from '../../../base/secrets.ts'
-import type { HunksOf } from '../../files/patches.ts'
-import { citeKey, type LinesSent } from '../../files/sent.ts'
 import { notShipped } from '../../files/shipped.ts'
-import { shownLines } from '../../files/shown-lines.ts'
+import type { HunksOf } from '../../prompts/patches.ts'
+import { citeKey, type LinesSent } from '../../prompts/sent.ts'
+import { shownLines } from '../../prompts/shown-lines.ts'
 import type { CodeSearch, Lines } from './code-search.ts'
 
 /** Unchanged code for a prompt, and why it is shown. */

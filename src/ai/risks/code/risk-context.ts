@@ -1,6 +1,6 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import { readAhead } from '../../../base/read-ahead.ts'
-import type { LinesSent } from '../../files/sent.ts'
+import type { LinesSent } from '../../prompts/sent.ts'
 import { aroundEdits, calledFunctions, registrations, siblingEntries } from './around-change.ts'
 import type { Lines } from './code-search.ts'
 import { clamped, type Lead, type ReviewedChange, showExcerpt } from './excerpts.ts'

@@ -1,7 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
-import type { ChangeContext } from '../../agents/transcripts/change-context.ts'
 import type { Complete } from '../models/model-client.ts'
 import type { ModelSettings } from '../models/model-settings.ts'
+import type { ChangeContext } from './change-context.ts'
 
 /** Gathers what was said about a change. It starts `gh` and git, so only what has to be written calls it. */
 export type ContextFn = () => Promise<ChangeContext>

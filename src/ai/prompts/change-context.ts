@@ -1,10 +1,11 @@
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { PrInfo } from '../../../common/records/work.ts'
+import { chatOf } from '../../agents/transcripts/chat.ts'
 import { asText } from '../../base/as-object.ts'
 import { safeStart } from '../../base/secrets.ts'
 import { readMessages, readTouched } from '../../git/history/log.ts'
 import { askGh, parseAnswer } from '../../work/bases/gh.ts'
-import { chatOf } from './chat.ts'
+import { section } from './prompt.ts'
 
 /**
  * What was said about a change by those who made it, secrets hidden. A part that nobody wrote, or that can't be read, is empty.
@@ -47,8 +48,11 @@ export async function contextFor(
 
 /** The three texts of it for a prompt, each under its heading, or empty. */
 export function contextLines({ prBody, commits, chat }: ChangeContext): string[] {
-  const under = (heading: string, text: string) => (text ? `\n## ${heading}\n${text}` : '')
-  return [under('PR description', prBody), under('Commits', commits), under('Conversation with the coding agent', chat)]
+  return [
+    section('PR description', prBody),
+    section('Commits', commits),
+    section('Conversation with the coding agent', chat),
+  ]
 }
 
 async function descriptionOf(worktree: string, pr: number): Promise<string> {
