@@ -34,9 +34,7 @@ interface StoryTimer extends StoryWaiting {
 
 /** The changes' stories, and when each is written. Changes go by their ids. */
 export interface Stories {
-  /** Has a change's story written when its time has come. `look`: somebody opened it. */
-  queueStory(id: string, ask?: StoryAsk & { look?: boolean }): void
-  /** The same for every listed change: there is somebody to write them now. */
+  /** Has the story of every listed change written when its time has come: there is somebody to write them now. */
   queueStories(): void
   /** An agent has finished a step on a change, whose story is written a moment later. */
   stepEnded(id: string): void
@@ -79,6 +77,7 @@ export function createStories(
     return { current: entry?.key === storyKey(session, settings), summarized: entry?.summarized === true }
   }
 
+  /** Has a change's story written when its time has come. `look`: somebody opened it. */
   function queueStory(id: string, ask: StoryAsk & { look?: boolean } = {}): void {
     const settings = storySettings()
     const session = ws.get(id)
@@ -219,7 +218,6 @@ export function createStories(
   }
 
   return {
-    queueStory,
     queueStories() {
       for (const { id } of ws.list()) queueStory(id)
     },

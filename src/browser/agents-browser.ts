@@ -23,7 +23,14 @@ export interface BrowserHost {
 }
 
 /** The engine's part that runs the agents' browser. */
-export interface AgentsBrowser extends AgentHomes, Browser, Installer, LiveView, Placement, TabOwners, Tabs {
+export interface AgentsBrowser
+  extends Pick<AgentHomes, 'noteWorkDir'>,
+    Browser,
+    Installer,
+    LiveView,
+    Placement,
+    TabOwners,
+    Tabs {
   /** Starts the browser, after installing it where there is none. */
   provideBrowser(): Promise<void>
   /** Closes tabs that nobody uses, and replaces a browser that an earlier version started. */
@@ -51,7 +58,7 @@ export function createAgentsBrowser({ persist, changes }: BrowserHost): AgentsBr
   const placement = createPlacement({ changes, ...tabs, ...owners })
   const view = createLiveView(proxy)
   return {
-    ...homes,
+    noteWorkDir: homes.noteWorkDir,
     ...installer,
     ...tabs,
     ...owners,

@@ -102,16 +102,16 @@ export interface ClaimOptions extends Portion {
   baseline?: WorktreeState
 }
 
-/** The only way to get comments for an agent: marks all that wait for the session as delivered, and gives them, urgent ones first. */
+/** The only way to get comments for an agent: marks all that wait for it as delivered, and gives them, urgent ones first. */
 export function claim(
   worktree: string,
-  session: { key: string; name: string },
+  recipient: { key: string; name: string },
   via: Delivery['via'],
   { baseline, ...portion }: ClaimOptions = {},
 ): readonly Comment[] {
   return changeComments(worktree, (comments) => {
-    const delivered = { to: session.key, name: session.name, at: now(), via }
-    return waitingFor(comments, session.key, portion).map((comment) => claimed(comment, delivered, baseline))
+    const delivered = { to: recipient.key, name: recipient.name, at: now(), via }
+    return waitingFor(comments, recipient.key, portion).map((comment) => claimed(comment, delivered, baseline))
   })
 }
 
