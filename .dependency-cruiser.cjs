@@ -7,7 +7,7 @@ const FLOORS = {
   'src/packs': ['example-contract.ts', 'contract.ts example-text.ts', 'shared example-app.ts', 'typescript python go'],
   'src/account': ['sign-in usage'],
   'src/analysis': ['text', 'rules', 'reading', 'effects', 'habits', 'atlas', 'calls', 'entries'],
-  'src/work': ['session', 'bases', 'queue', 'review', 'check'],
+  'src/work': ['session', 'watch', 'bases', 'queue', 'review', 'check'],
   'src/browser': ['program tabs view', 'proxy pointing'],
   'src/agents': ['connect', 'runs', 'transcripts', 'delivery'],
   'src/ai': ['models', 'files prompts', 'cache', 'checks', 'story', 'walks', 'risks'],

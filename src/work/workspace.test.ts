@@ -5,8 +5,8 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { sessionId } from '../base/session-id.ts'
-import type { WatchFolder } from './check/watch-folder.ts'
 import { changeRepos, loadRepos } from './session/work-state.ts'
+import type { WatchFolder } from './watch/watch-folder.ts'
 import { Workspace, type WorkspaceOptions } from './workspace.ts'
 
 /** A tracker that looks only when it is told to. */

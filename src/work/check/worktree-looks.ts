@@ -9,9 +9,9 @@ import type { PullRequests } from '../bases/pull-requests.ts'
 import type { Wanted } from '../queue/queue-rules.ts'
 import { readReview } from '../review/review.ts'
 import type { WorktreeSession } from '../session/worktree-session.ts'
+import type { WorktreeWatch } from '../watch/worktree-watch.ts'
 import { type Edit, isEditedSince } from './edits.ts'
 import { findEdits, isAsBefore, type RepoFacts, readWork, type WorkFacts } from './work-facts.ts'
-import type { WorktreeWatch } from './worktree-watch.ts'
 
 export interface LooksNeeds {
   sessions: ReadonlyMap<string, WorktreeSession>

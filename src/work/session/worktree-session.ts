@@ -4,23 +4,11 @@ import type { ReviewInfo } from '../../../common/records/reviews.ts'
 import type { PendingEdits } from '../../../common/records/work.ts'
 import { readAnalysis, type WrittenAnalysis } from './written-analysis.ts'
 
-/**
- * The engine's state of one worktree: changed on the event loop only, and never sent whole.
- * The page gets a `WorkItem` made from it.
- */
-export interface WorktreeSession {
-  id: string
-  /** The repository's main checkout, and its folder name. */
-  repo: string
-  repoName: string
-  /** As git lists it. */
-  path: string
+/** What the check sees of a worktree, and keeps in step with it. */
+interface SeenWork {
   /** "(detached)" without one; a review's label for a review checkout. */
   branch: string
   onMain: boolean
-  /** One more for each analysis that lands. */
-  version: number
-
   /** What the change is compared with: a commit id, or "HEAD". */
   base: string
   stackedOn?: string
@@ -37,7 +25,6 @@ export interface WorktreeSession {
   workKey: string
   agent: string | null
   review?: ReviewInfo
-
   /** Since when it is active. */
   startedAt: number
   /** Moves with every edit and commit, and with every request for another look. Only the check sets it. */
@@ -48,10 +35,16 @@ export interface WorktreeSession {
   stat?: Map<string, string>
   /** What `stat` was read for: while it stays, so do the counts. */
   statKey?: string
-  pending?: PendingEdits
   /** The last full look at it: how git's own files stood, when it began, and the requests until then. */
   checked?: { sig: string; at: number; lookRequests: number }
+  /** Edits that the next analysis brings in: the queue tells how far it is with them. */
+  pending?: PendingEdits
+}
 
+/** What the queue knows of the analyses of a change. */
+interface Analyses {
+  /** One more for each that lands. */
+  version: number
   /** `stat` and the time when the latest analysis started. */
   analyzedStat?: Map<string, string>
   analyzedAt?: number
@@ -67,6 +60,19 @@ export interface WorktreeSession {
   failures: number
   /** When the latest analysis landed. */
   lastChange?: number
+}
+
+/**
+ * The engine's state of one worktree: changed on the event loop only, and never sent whole.
+ * The page gets a `WorkItem` made from it.
+ */
+export interface WorktreeSession extends SeenWork, Analyses {
+  id: string
+  /** The repository's main checkout, and its folder name. */
+  repo: string
+  repoName: string
+  /** As git lists it. */
+  path: string
 }
 
 /** The session of a change that has been analysed. */
