@@ -11,6 +11,7 @@ import { json, TooLarge } from './requests/http.ts'
 import { type ChangeRouteGroup, NEXT, type RouteGroup } from './requests/route.ts'
 import { accountRoutes } from './routes/account.ts'
 import { agentEventsRoutes } from './routes/agent-events.ts'
+import { aiSourceRoutes } from './routes/ai-source.ts'
 import { annotateRoutes } from './routes/annotate.ts'
 import { assetsRoutes } from './routes/assets.ts'
 import { browserRoutes } from './routes/browser.ts'
@@ -43,6 +44,7 @@ const OPEN: readonly RouteGroup[] = [
   annotateRoutes,
   pageNotesRoutes,
   setupRoutes,
+  aiSourceRoutes,
 ]
 
 /** Groups that need a change with its analysis. */

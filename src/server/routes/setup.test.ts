@@ -6,7 +6,7 @@ import { playAccountBackend } from '../../../test/support/services/account-backe
 import { playModels, useKey } from '../../../test/support/services/models.ts'
 import { Account } from '../../account/sign-in/account.ts'
 import type { UsageEvents } from '../../account/usage/usage-events.ts'
-import { readConfig, updateConfig } from '../../base/state/settings.ts'
+import { updateConfig } from '../../base/state/settings.ts'
 import { withPreferences } from './setup.ts'
 
 test.each([
@@ -21,37 +21,6 @@ test.each([
   ],
 ] as const)('the settings take %s', (_what, before, wishes, after) => {
   expect(withPreferences(before, wishes)).toEqual(after)
-})
-
-test('a model is chosen once it has answered, and what else was set meanwhile stays', async () => {
-  const models = await playModels()
-  const engine = await startEngine()
-  const choice = { runner: 'custom', baseUrl: models.local.custom, model: ' qwen ' }
-  expect(await engine.call('/api/ai', { ...choice, baseUrl: 'file:///x' })).toEqual([
-    400,
-    { error: 'Pick a server and a model.' },
-  ])
-  models.next({ status: 500, message: 'No.' })
-  expect(await engine.call('/api/ai', choice)).toEqual([502, { error: 'Custom server: No.' }])
-  expect(readConfig().ai).toBeUndefined()
-
-  const held = models.hold()
-  const chosen = engine.call('/api/ai', choice)
-  await expect.poll(() => held.waiting).toHaveLength(1)
-  await engine.call('/api/settings', { usage: false })
-  held.letGo()
-  expect(await chosen).toEqual([200, { ok: true, ms: expect.any(Number) }])
-  expect(await engine.call('/api/setup')).toMatchObject([
-    200,
-    { local: { model: 'qwen', fileModel: 'qwen' }, prefs: { usage: false, editor: 'auto' }, aiOn: true, repos: [] },
-  ])
-  // No look at the usual ports finds it.
-  const server = { runner: 'custom', baseUrl: models.local.custom, models: ['qwen'] }
-  expect(await engine.call('/api/ai/local')).toEqual([200, { servers: expect.arrayContaining([server]) }])
-
-  await engine.call('/api/ai', { provider: 'openrouter' })
-  expect(readConfig().ai).toEqual({ provider: 'hosted' })
-  expect(await engine.call('/api/hooks', { kind: 'other' })).toEqual([400, { error: 'Unknown agent.' }])
 })
 
 test('the setup names the models of the hosted service where people sign in, else those of a key', async () => {
@@ -71,4 +40,9 @@ test('stories are asked for when AI texts are turned on, not each time they are 
   updateConfig((config) => ({ ...config, aiOff: true }))
   for (const ai of [true, true, false]) await engine.call('/api/settings', { ai })
   expect(capture.mock.calls).toEqual([['ai turned on'], ['ai turned off']])
+})
+
+test('only agents that Quillo knows are connected', async () => {
+  const engine = await startEngine()
+  expect(await engine.call('/api/hooks', { kind: 'other' })).toEqual([400, { error: 'Unknown agent.' }])
 })

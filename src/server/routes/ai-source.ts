@@ -1,0 +1,52 @@
+import type { ServerResponse } from 'node:http'
+import { RUNNER_NAME } from '../../../common/model-servers.ts'
+import type { LocalModel } from '../../../common/records/settings.ts'
+import { findLocalServers, testLocal, validBaseUrl } from '../../ai/models/local-models.ts'
+import { localChoice } from '../../ai/models/model-settings.ts'
+import { updateConfig } from '../../base/state/settings.ts'
+import type { EngineContext } from '../context/context.ts'
+import { type Body, body, json, oneOf, str } from '../requests/http.ts'
+import { NEXT, type RouteGroup } from '../requests/route.ts'
+
+const RUNNERS = Object.keys(RUNNER_NAME) as LocalModel['runner'][]
+
+/** Who writes the AI texts: `/api/ai`, and the model servers that could at `/api/ai/local`. */
+export const aiSourceRoutes: RouteGroup = async ({ context, request, response, url }) => {
+  if (url.pathname === '/api/ai/local') {
+    const custom = url.searchParams.get('custom') ?? ''
+    return json(response, { servers: await findLocalServers(custom, savedServer()) })
+  }
+  if (url.pathname !== '/api/ai' || request.method !== 'POST') return NEXT
+  return choose(context, response, await body(request))
+}
+
+/** The address of the person's own server, which no look at the usual ports finds. */
+function savedServer(): string {
+  const choice = localChoice()
+  return choice?.runner === 'custom' ? choice.baseUrl : ''
+}
+
+async function choose(context: EngineContext, response: ServerResponse, wish: Body): Promise<void> {
+  // The hosted service went by the second name in earlier versions.
+  if (wish.provider === 'hosted' || wish.provider === 'openrouter') {
+    updateConfig((config) => ({ ...config, ai: { provider: 'hosted' } }))
+    context.queueStories()
+    return json(response, { ok: true })
+  }
+  const choice = localModel(wish)
+  if (!choice) return json(response, { error: 'Pick a server and a model.' }, 400)
+  // It may take minutes, and the person may change other settings meanwhile.
+  const answer = await testLocal(choice)
+  if (!answer.ok) return json(response, { error: answer.error }, 502)
+  updateConfig((config) => ({ ...config, ai: { provider: 'local', ...choice } }))
+  context.queueStories()
+  json(response, { ok: true, ms: answer.ms })
+}
+
+function localModel(wish: Body): LocalModel | undefined {
+  const text = (value: unknown) => str(value)?.trim() ?? ''
+  const runner = oneOf(RUNNERS, wish.runner)
+  const [baseUrl, model] = [text(wish.baseUrl), text(wish.model)]
+  if (!runner || !validBaseUrl(baseUrl) || !model) return undefined
+  return { runner, baseUrl, model, fileModel: text(wish.fileModel) || model }
+}
