@@ -1,20 +1,8 @@
 import { expect, test } from 'vitest'
 import { playCodexApp } from '../../../test/support/agents/codex-app.ts'
-import { type AppMessage, sendToCodexApp, takeFrames } from './codex-app.ts'
+import { type AppMessage, sendToCodexApp } from './codex-app.ts'
 
 const MESSAGE: AppMessage = { threadId: 'thread', text: 'Fix “it”', messageId: 'quillo-1' }
-
-function frame(body: string): Buffer {
-  const length = Buffer.alloc(4)
-  length.writeUInt32LE(Buffer.byteLength(body))
-  return Buffer.concat([length, Buffer.from(body)])
-}
-
-test('takes whole frames, in order, and leaves the start of the next', () => {
-  const bytes = Buffer.concat([frame('{"a":"ä"}'), frame('no json'), frame('null'), frame('{"b":1}')])
-  expect(takeFrames(bytes)).toEqual({ frames: [{ a: 'ä' }, {}, {}, { b: 1 }], rest: Buffer.alloc(0) })
-  expect(takeFrames(bytes.subarray(0, 16))).toEqual({ frames: [{ a: 'ä' }], rest: bytes.subarray(14, 16) })
-})
 
 test("says so at once when the app isn't running", async () => {
   expect(await sendToCodexApp(MESSAGE)).toEqual({ ok: false, owned: false, error: "the Codex app isn't running" })

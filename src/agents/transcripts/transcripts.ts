@@ -5,8 +5,8 @@ import { attempt } from '../../../common/attempt.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import { entriesIn } from '../../base/files/folders.ts'
 import { changedAt, contains } from '../../base/files/paths.ts'
+import { codexHome } from '../connect/codex-home.ts'
 import type { RunnableKind } from '../runs/agent-commands.ts'
-import { codexHome } from '../runs/codex-app.ts'
 import { headAndTail } from './transcript-lines.ts'
 
 /** A conversation found on disk, with when it was last written to, in milliseconds. */

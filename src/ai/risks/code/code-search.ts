@@ -1,17 +1,13 @@
-import { basename, extname } from 'node:path/posix'
 import { setImmediate as turn } from 'node:timers/promises'
-import { addTo, groupBy } from '../../../../common/group-by.ts'
+import { groupBy } from '../../../../common/group-by.ts'
 import { memberName } from '../../../analysis/calls/called-names.ts'
-import { type FoundLine, parseLines } from '../../../analysis/reading/search.ts'
-import { READER_GLOBS } from '../../../analysis/text/source-files.ts'
+import type { FoundLine } from '../../../analysis/reading/search.ts'
 import { once } from '../../../base/once.ts'
-import { isSecretFile } from '../../../base/secrets.ts'
-import { listWorkingFilesAsync } from '../../../git/files/working-files.ts'
-import { gitOutput } from '../../../git/run/run-git.ts'
 import { quoted } from '../../../packs/contract.ts'
 import { functionsOf } from '../../../packs/registry.ts'
 import { testsLast } from '../../files/shipped.ts'
 import { readText } from '../../files/worktree-text.ts'
+import { filesByName, folded, foldedName, linesHolding } from './git-searches.ts'
 
 /** Lines of a file, counted from 1; `to` is the last of them. */
 export interface Lines {
@@ -43,12 +39,7 @@ export interface CodeSearch {
   callsOf(name: string, skip: ReadonlySet<string>, limit: number): Promise<FoundLine[]>
 }
 
-const PATIENCE_MS = 5000
-const MAX_OUTPUT = 8 * 1024 * 1024
-const MOST_HITS = 400
 const SHORTEST_FILE_NAME = 4
-// So many files are listed before other requests are answered.
-const FILES_AT_ONCE = 1000
 // In characters, of all files together; those read when they are full are read again.
 const MOST_KEPT = 20_000_000
 
@@ -87,11 +78,11 @@ export function searchCode(worktree: string): CodeSearch {
 
   const found = new Map<string, Promise<readonly FoundLine[]>>()
   const linesWith = (name: string) => {
-    const lines = found.get(name) ?? (worktree ? grep(worktree, name) : Promise.resolve([]))
+    const lines = found.get(name) ?? (worktree ? linesHolding(worktree, name) : Promise.resolve([]))
     found.set(name, lines)
     return lines
   }
-  const listing = once(() => listFiles(worktree))
+  const listing = once(() => filesByName(worktree))
 
   return {
     worktree,
@@ -121,9 +112,9 @@ export function searchCode(worktree: string): CodeSearch {
     },
 
     async filesNamed(name, limit = 2) {
-      const folded = folding(memberName(name))
-      if (folded.length < SHORTEST_FILE_NAME) return []
-      return testsLast((await listing()).get(folded) ?? [], (path) => path).slice(0, limit)
+      const wanted = folded(memberName(name))
+      if (wanted.length < SHORTEST_FILE_NAME) return []
+      return testsLast((await listing()).get(wanted) ?? [], (path) => path).slice(0, limit)
     },
 
     async fileAt(path) {
@@ -150,62 +141,4 @@ function sourceFile(path: string, text: string): SourceFile {
   // What follows the last line's end is no line.
   if (lines.at(-1) === '') lines.pop()
   return { lines, spans: once(() => spans(path, text)) }
-}
-
-const GREP = [
-  'grep',
-  // New files too: git refuses to look into them where somebody's settings have it look into submodules.
-  '--untracked',
-  '--no-recurse-submodules',
-  // Several searches run side by side: more threads for each would only take the processors from the engine.
-  '--threads=1',
-  '-n',
-  '-z',
-  '-I',
-  '-w',
-  '-F',
-]
-
-async function grep(worktree: string, name: string): Promise<FoundLine[]> {
-  // Behind `-e`, no name from a change can become an option: one of them starts programs.
-  const args = [...GREP, '-e', name, '--', ...READER_GLOBS]
-  const output = await inTurn(() => gitOutput(worktree, args, { timeoutMs: PATIENCE_MS, maxOutput: MAX_OUTPUT }))
-  const first = output.split('\n', MOST_HITS).join('\n')
-  return parseLines(`${first}\n`).filter(({ path }) => !isSecretFile(path))
-}
-
-/** All files, by their names as `folding` leaves them. */
-async function listFiles(worktree: string): Promise<ReadonlyMap<string, readonly string[]>> {
-  const files = new Map<string, string[]>()
-  const list = () => listWorkingFilesAsync(worktree, { timeoutMs: PATIENCE_MS }).catch(() => [])
-  for (const [at, path] of (worktree ? await inTurn(list) : []).entries()) {
-    if (at % FILES_AT_ONCE === 0) await turn()
-    if (isSecretFile(path)) continue
-    addTo(files, foldedName(path), path)
-  }
-  return files
-}
-
-const foldedName = (path: string) => folding(basename(path, extname(path)))
-const folding = (name: string) => name.toLowerCase().replace(/[-_]/g, '')
-
-// A review asks for dozens of searches, and several reviews may run.
-const AT_ONCE = 4
-let running = 0
-const waiting: (() => void)[] = []
-let lastStart: Promise<void> = Promise.resolve()
-
-async function inTurn<T>(search: () => Promise<T>): Promise<T> {
-  if (running < AT_ONCE) running++
-  else await new Promise<void>((start) => waiting.push(start))
-  try {
-    // The engine stands still while it starts a program, longer on a busy machine: others are answered between two starts.
-    lastStart = lastStart.then(() => turn())
-    await lastStart
-    return await search()
-  } finally {
-    const next = waiting.shift()
-    if (next) next()
-    else running--
-  }
 }
