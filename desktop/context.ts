@@ -40,7 +40,7 @@ export interface WindowKeeper {
 }
 
 /** Whether an address is one of the engine's page: its scheme, host and port are the engine's. */
-export function isOurs(app: App, url: string): boolean {
+export function isOurPage(app: App, url: string): boolean {
   return app.origin !== undefined && URL.canParse(url) && new URL(url).origin === app.origin
 }
 

@@ -3,7 +3,7 @@ import { BRIDGE } from '../common/records/desktop.ts'
 import { asObject, asText } from '../src/base/as-object.ts'
 import { contains } from '../src/base/files/paths.ts'
 import { home } from '../src/base/state/home.ts'
-import { type App, isOurs } from './context.ts'
+import { type App, isOurPage } from './context.ts'
 import { sendFeedback } from './mail.ts'
 import { noteEvent, readPrefs, writePrefs } from './shell/prefs.ts'
 import { openDownload } from './update-dialogs.ts'
@@ -67,12 +67,12 @@ export function answerPage(app: App): void {
 
   for (const [member, run] of Object.entries(requests)) {
     const { channel } = BRIDGE[member as Member]
-    shell.answer(channel, (from, argument) => (isOurs(app, from) ? run(argument) : null))
+    shell.answer(channel, (from, argument) => (isOurPage(app, from) ? run(argument) : null))
   }
   for (const [member, run] of Object.entries(messages)) {
     const { channel } = BRIDGE[member as Member]
     shell.hear(channel, (from, argument) => {
-      if (isOurs(app, from)) run(argument)
+      if (isOurPage(app, from)) run(argument)
     })
   }
 }

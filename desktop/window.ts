@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { PKG_ROOT } from '../src/base/state/home.ts'
-import { type App, engineAnswers, isOurs, MAKER, NAME, type WindowKeeper } from './context.ts'
+import { type App, engineAnswers, isOurPage, MAKER, NAME, type WindowKeeper } from './context.ts'
 import { noteEvent, readPrefs, writePrefs } from './shell/prefs.ts'
 import type { ShellWindow, WindowEvents } from './shell/shell.ts'
 
@@ -71,7 +71,7 @@ export function createWindowKeeper(theApp: () => App): WindowKeeper {
 
   /** An address outside of the engine's page opens in the person's browser; anything else opens nowhere. */
   function openOutside(url: string): void {
-    if (/^https?:$/.test(protocolOf(url)) && !isOurs(theApp(), url)) theApp().shell.openOutside(url)
+    if (/^https?:$/.test(protocolOf(url)) && !isOurPage(theApp(), url)) theApp().shell.openOutside(url)
   }
 
   const events: WindowEvents = {
@@ -91,7 +91,7 @@ export function createWindowKeeper(theApp: () => App): WindowKeeper {
       window = undefined
     },
     navigate(url) {
-      if (isOurs(theApp(), url)) return true
+      if (isOurPage(theApp(), url)) return true
       openOutside(url)
       return false
     },

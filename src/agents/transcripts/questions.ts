@@ -66,8 +66,8 @@ function typedIn(line: Line): string {
 
 function typedText(text: string): string {
   const words = text.trim()
-  const isOurs = commentsIn(words).length > 0
-  return isOurs || INSERTED.some((form) => form.test(words)) ? '' : words
+  const hasComments = commentsIn(words).length > 0
+  return hasComments || INSERTED.some((form) => form.test(words)) ? '' : words
 }
 
 function askedIn(line: Line): Asked[] {

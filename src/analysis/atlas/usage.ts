@@ -84,8 +84,8 @@ function mayFitAny(rules: readonly ConfigOp[]): (line: string) => boolean {
   const patterns = rules.flatMap(({ re }) => (re instanceof RegExp ? re : []))
   const others = rules.filter(({ re }) => !(re instanceof RegExp))
   const isAny = anyOf(patterns)
-  const isOwn = rules.some(({ custom }) => custom)
-  return (line) => (isOwn || mayHaveEffect(line)) && (isAny(line) || others.some(({ re }) => re.exec(line)))
+  const hasOwnRules = rules.some(({ custom }) => custom)
+  return (line) => (hasOwnRules || mayHaveEffect(line)) && (isAny(line) || others.some(({ re }) => re.exec(line)))
 }
 
 /** What a file does, line by line, and then the fields that it sets on rows. */

@@ -11,7 +11,7 @@ declare const getComputedStyle: (element: PageElement) => Record<string, string>
 /** What a note keeps of an element. */
 export interface Description {
   /** It is of the document that the function ran in, not of an inner frame's. */
-  isOwn: boolean
+  isInMainDocument: boolean
   tag: string
   selector: string
   role: string
@@ -79,7 +79,7 @@ export function describe(node: PageNode, { sensitive, roles, styles }: Known): D
   const computed = getComputedStyle(element)
   const isPlain = (style: string) => ['', 'none', 'normal', '0px', 'rgba(0, 0, 0, 0)'].includes(style)
   return {
-    isOwn: element.ownerDocument === document,
+    isInMainDocument: element.ownerDocument === document,
     tag,
     selector: steps.join(' > '),
     role: read('role') || (roles[tag] ?? ''),

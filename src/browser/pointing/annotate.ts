@@ -119,7 +119,7 @@ export async function capture(
   const shown = viewport && description && (await cropOf(session, box, viewport))
   if (!shown) return null
   // In the main document, an inner frame's selector would find another element.
-  const selector = described?.isOwn ? described.selector : undefined
+  const selector = described?.isInMainDocument ? described.selector : undefined
   const page = cleanPage({
     ...description,
     ...written,
