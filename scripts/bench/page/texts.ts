@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { bySuffix } from '../../../common/by-suffix.ts'
 import { workingFiles } from '../../../src/analysis/definition.ts'
-import { repoFile } from '../../../src/browser/repo-file.ts'
+import { repoFile } from '../../../src/base/files/repo-file.ts'
 import { html } from '../../../ui/kit/markup/html.ts'
 import { markdownHtml } from '../../../ui/text/markdown.ts'
 import type { Row } from '../input/row.ts'

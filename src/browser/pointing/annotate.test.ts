@@ -7,7 +7,7 @@ import { root } from '../../../scripts/setup.mjs'
 import { startHeadlessShell } from '../../../test/support/browser/headless-shell.ts'
 import { listen } from '../../../test/support/listen.ts'
 import { scratchFolder, writeFiles } from '../../../test/support/scratch.ts'
-import { repoFile } from '../repo-file.ts'
+import { repoFile } from '../../base/files/repo-file.ts'
 import { TabSession } from '../view/tab-session.ts'
 import { capture, elementAt, locate, textBetween } from './annotate.ts'
 

@@ -1,5 +1,5 @@
-import { attempt } from '../../common/attempt.ts'
-import { filesEnding } from '../../common/by-suffix.ts'
+import { attempt } from '../../../common/attempt.ts'
+import { filesEnding } from '../../../common/by-suffix.ts'
 
 /**
  * The worktree's file that a path means as a build tool, a development server or a file address writes it; undefined when
