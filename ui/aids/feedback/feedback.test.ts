@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openModules, playEngine } from '../../../test/support/page.ts'
 import { workItem } from '../../../test/support/work-item.ts'
-import { contextLine, contextRows, counter } from './feedback-model.ts'
+import { contextLine, contextRows, counter } from './words.ts'
 
 test('says in few words what goes along, and how long a note is', () => {
   const context = {
@@ -67,8 +67,8 @@ test('a note is kept until it was sent, and the focus goes back to where it was'
 })
 
 test('no word can be read in a covered picture', async () => {
-  const [page, shots] = await openModules<typeof import('./feedback-shot.ts')>(
-    ['aids/feedback/feedback-shot.ts'],
+  const [page, shots] = await openModules<typeof import('./cover.ts')>(
+    ['aids/feedback/cover.ts'],
     `<body style="margin: 0; background: #fff"><p style="font: 20px monospace; color: #f00; margin: 10px">secret words</p>
     <input value="typed" style="color: #f00; font-size: 20px"><div style="overflow: hidden; height: 0">unseen</div>
     <div style="width: 50px; height: 50px; background: #00f"></div></body>`,

@@ -3,8 +3,8 @@ import type { FeedbackContext, FeedbackKind } from '../../../common/records/feed
 import { type Html, html } from '../../kit/markup/html.ts'
 import { icons } from '../../kit/pieces/icons.ts'
 import { keysHtml } from '../../kit/pieces/keys.ts'
-import { contextLine, contextRows, counter, KIND_LABEL } from './feedback-model.ts'
-import type { FeedbackShot } from './feedback-shot.ts'
+import type { FeedbackShot } from './cover.ts'
+import { contextLine, contextRows, counter, KIND_LABEL } from './words.ts'
 
 /** Who takes the note: the engine, the engine once someone signs in, or nobody but a mail. */
 export type FeedbackMode = 'unknown' | 'ok' | 'signin' | 'none'
