@@ -1,11 +1,12 @@
 import type { DefinitionHit } from '../../common/records/analysis.ts'
-import { listWorkingFilesAsync, readWorking } from '../git/files/working-files.ts'
-import { type FileList, quoted } from '../packs/contract.ts'
+import { readWorking } from '../git/files/working-files.ts'
+import { quoted } from '../packs/contract.ts'
 import { languageOf } from '../packs/registry.ts'
 import { type ServiceRegistry, serviceRegistry } from './effects/services.ts'
 import { linesWith } from './reading/search.ts'
 import { analyzeConfig } from './rules/config.ts'
 import { importedNames } from './text/imported-names.ts'
+import { keptFor, type Worktree, workingFiles } from './worktree-files.ts'
 
 /** Where a reader stands who asks for a definition. */
 export interface DefinitionRequest {
@@ -17,40 +18,12 @@ export interface DefinitionRequest {
   module?: string
 }
 
-/** A worktree with the version of its latest analysis. */
-interface Worktree {
-  path: string
-  version: number
-}
-
-const FILES_MS = 30_000
 const REGISTRY_MS = 60_000
 const MOST_PLACES = 8
-
-/** The files of a worktree that git knows. They are listed anew after each analysis, so it has none that is missing here. */
-export const workingFiles = keptFor(
-  FILES_MS,
-  async ({ path }): Promise<FileList> => new Set(await listWorkingFilesAsync(path)),
-)
 
 const registryOf = keptFor(REGISTRY_MS, async (worktree) =>
   serviceRegistry(worktree.path, analyzeConfig(worktree.path), await workingFiles(worktree)),
 )
-
-function keptFor<T>(ms: number, make: (worktree: Worktree) => Promise<T>): (worktree: Worktree) => Promise<T> {
-  const kept = new Map<string, { at: number; version: number; value: Promise<T> }>()
-  return (worktree) => {
-    const { path, version } = worktree
-    const known = kept.get(path)
-    if (known?.version === version && Date.now() - known.at < ms) return known.value
-    // A list of files is large, and worktrees come and go.
-    for (const [other, { at }] of kept) if (Date.now() - at >= ms) kept.delete(other)
-    const made = { at: Date.now(), version, value: make(worktree) }
-    kept.set(path, made)
-    made.value.catch(() => kept.get(path) === made && kept.delete(path))
-    return made.value
-  }
-}
 
 /** Where a name seen in a worktree is defined; null when nobody knows. */
 export async function findDefinition(worktree: Worktree, request: DefinitionRequest): Promise<DefinitionHit | null> {

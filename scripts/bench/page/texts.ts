@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { bySuffix } from '../../../common/by-suffix.ts'
-import { workingFiles } from '../../../src/analysis/definition.ts'
+import { workingFiles } from '../../../src/analysis/worktree-files.ts'
 import { repoFile } from '../../../src/base/files/repo-file.ts'
 import { html } from '../../../ui/kit/markup/html.ts'
 import { markdownHtml } from '../../../ui/text/markdown.ts'

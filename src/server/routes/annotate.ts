@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { finite } from '../../../common/finite.ts'
 import { cleanAnchor, cleanBox } from '../../../common/page-info.ts'
-import { workingFiles } from '../../analysis/definition.ts'
+import { workingFiles } from '../../analysis/worktree-files.ts'
 import { repoFile } from '../../base/files/repo-file.ts'
 import { type CaptureRequest, capture, elementAt, locate, textBetween } from '../../browser/pointing/annotate.ts'
 import type { FileOf } from '../../browser/pointing/component.ts'
