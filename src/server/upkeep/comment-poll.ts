@@ -1,6 +1,6 @@
-import type { noteChanges } from '../../agents/delivery/answer-changes.ts'
 import { type AgentsHost, tellComments } from '../../agents/runs/agents-host.ts'
 import { stampOf } from '../../base/files/paths.ts'
+import type { noteChanges } from '../../comments/answer-changes.ts'
 import { file } from '../../comments/comment-file.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 

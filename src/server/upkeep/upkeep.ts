@@ -1,7 +1,7 @@
 import { browserConnected } from '../../agents/connect/connect-browser.ts'
 import { installCli } from '../../agents/connect/launcher.ts'
-import { noteChanges } from '../../agents/delivery/answer-changes.ts'
 import { stopLegacyBrowser } from '../../browser/program/profile-processes.ts'
+import { noteChanges } from '../../comments/answer-changes.ts'
 import type { EngineContext } from '../context/context.ts'
 import { safely } from '../context/safely.ts'
 import { createCommentPoll } from './comment-poll.ts'

@@ -1,8 +1,8 @@
-import type { ChangedFile, Comment, CommentTurn, WorktreeState } from '../../../common/records/comments.ts'
-import { readAhead } from '../../base/read-ahead.ts'
-import { changeComments, readComments, whenWritten } from '../../comments/comment-file.ts'
-import { agentSpokeLast } from '../../comments/comment-rules.ts'
-import { baseSnapshot, changesBetween, workingSnapshot, worktreeState } from '../../comments/worktree-snapshots.ts'
+import type { ChangedFile, Comment, CommentTurn, WorktreeState } from '../../common/records/comments.ts'
+import { readAhead } from '../base/read-ahead.ts'
+import { changeComments, readComments, whenWritten } from './comment-file.ts'
+import { agentSpokeLast } from './comment-rules.ts'
+import { baseSnapshot, changesBetween, workingSnapshot, worktreeState } from './worktree-snapshots.ts'
 
 /** Snapshots that are taken side by side, each by a git of its own. */
 const AT_ONCE = 8
