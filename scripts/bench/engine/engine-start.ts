@@ -3,8 +3,8 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { SessionsReply } from '../../../common/records/work.ts'
-import { home, PKG_ROOT } from '../../../src/base/state/home.ts'
-import { readJson } from '../../../src/base/state/json-file.ts'
+import { engineFile, findEngine } from '../../../src/base/state/engine-client.ts'
+import { PKG_ROOT } from '../../../src/base/state/home.ts'
 import { statusOf } from '../input/git-status.ts'
 import type { Row } from '../input/row.ts'
 
@@ -18,14 +18,15 @@ export const engineStart: Row = {
     while ((await listed()) < worktrees.length + 1) await wait(5)
     // The next run must not take this engine for its own.
     engine.kill('SIGKILL')
-    rmSync(home('server.json'))
+    rmSync(engineFile())
   },
   unavoidable: ({ large, worktrees }) => statusOf([large, ...worktrees]),
 }
 
 async function listed(): Promise<number> {
-  const { port, token = '' } = readJson<{ port?: number; token?: string }>(home('server.json'), {})
-  if (!port) return 0
-  const reply = await fetch(`http://127.0.0.1:${port}/api/sessions`, { headers: { 'x-quillmap-token': token } })
+  const engine = findEngine()
+  if (!engine) return 0
+  const headers = { 'x-quillmap-token': engine.token }
+  const reply = await fetch(`http://127.0.0.1:${engine.port}/api/sessions`, { headers })
   return ((await reply.json()) as SessionsReply).sessions.length
 }
