@@ -2,7 +2,7 @@ import { askAboutChecks } from '../aids/explain/checks.ts'
 import { closeExplain } from '../aids/explain/explain.ts'
 import { aidsState } from '../core/state/aids-state.ts'
 import { redraw } from '../core/state/redraw.ts'
-import { pageState } from '../core/state/state.ts'
+import { commentById } from '../core/state/state.ts'
 import { byId } from '../kit/markup/elements.ts'
 import { moveFocus } from '../kit/move-focus.ts'
 import { currentDiff } from '../review/model/scroll.ts'
@@ -39,7 +39,7 @@ export function moveTimeline(step: 1 | -1): void {
 }
 
 export function toggleResolved(card: HTMLElement): void {
-  const comment = pageState.comments.find(({ id }) => id === card.dataset.cid)
+  const comment = commentById(card.dataset.cid)
   if (comment) void setCommentStatus(comment.id, comment.status === 'resolved' ? 'open' : 'resolved')
 }
 

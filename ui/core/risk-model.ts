@@ -1,3 +1,4 @@
+import { addTo } from '../../common/group-by.ts'
 import type { AiOffState } from '../../common/records/ai.ts'
 import type { MapNode } from '../../common/records/map.ts'
 import type { Risk, RiskMark, RiskMarks, RiskSet, RisksReply } from '../../common/records/risks.ts'
@@ -175,11 +176,7 @@ export function stepCoversRisk({ file, hunks }: WalkStep, risk: Risk): boolean {
 
 const stepsCovering = perRecord((steps: readonly WalkStep[]) => {
   const byFile = new Map<string, number[]>()
-  for (const [at, { file }] of steps.entries()) {
-    const own = byFile.get(file)
-    if (own) own.push(at)
-    else byFile.set(file, [at])
-  }
+  for (const [at, { file }] of steps.entries()) addTo(byFile, file, at)
   return perRecord((risk: Risk): readonly number[] => {
     const near = unique(riskPlaces(risk).map(({ file }) => file)).flatMap((file) => byFile.get(file) ?? [])
     const covering = near.filter((at) => stepCoversRisk(steps[at]!, risk))

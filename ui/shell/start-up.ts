@@ -9,7 +9,7 @@ import { openSetup } from '../aids/setup/setup-sheet.ts'
 import { fetchShares } from '../aids/walks/share/share-sheet.ts'
 import { followEngine } from '../core/engine/engine-events.ts'
 import { usageEvent } from '../core/engine/page-api.ts'
-import { keepScroll, redraw } from '../core/state/redraw.ts'
+import { redraw, redrawPane } from '../core/state/redraw.ts'
 import { desktop, exportedPage, fixturesMode, listFlags, pageState, prefsState } from '../core/state/state.ts'
 import { tourState } from '../core/walk-model.ts'
 import { byId } from '../kit/markup/elements.ts'
@@ -88,7 +88,7 @@ async function showFixtures(): Promise<void> {
 async function loadExtras(): Promise<void> {
   setTimeout(() => void lookForLocalServers(), LOCAL_MODELS_AFTER_MS)
   void fetchShares().then(() => {
-    if (tourState.tour) keepScroll(() => redraw('pane'))
+    if (tourState.tour) redrawPane()
   })
   const info = await loadSetupInfo()
   if (info) prefsState.prefs = info.prefs

@@ -2,6 +2,7 @@ import type { UpdateState } from '../../common/records/updates.ts'
 import { desktop } from '../core/state/state.ts'
 import { on } from '../kit/events.ts'
 import { draw } from '../kit/markup/draw.ts'
+import { addOnce } from '../kit/markup/elements.ts'
 import { type Html, html } from '../kit/markup/html.ts'
 
 const READY_NOTE = 'Restart when it suits you. It also installs the next time Quillo quits.'
@@ -31,19 +32,13 @@ function dismiss(): void {
 
 function showUpdateBanner(state: UpdateState | null): void {
   shown = state
-  let banner = document.getElementById('updateBanner')
+  const banner = document.getElementById('updateBanner')
   const offered = state?.phase === 'ready' || state?.phase === 'manual'
   if (!offered || !state.version || dismissedVersions.has(state.version)) {
     banner?.remove()
     return
   }
-  if (!banner) {
-    banner = document.createElement('div')
-    banner.id = 'updateBanner'
-    banner.role = 'status'
-    document.body.append(banner)
-  }
-  draw(banner, bannerView(state))
+  draw(addOnce('updateBanner', { role: 'status' }), bannerView(state))
 }
 
 function bannerView({ phase, version, notes }: UpdateState): Html {

@@ -3,6 +3,7 @@ import { aidsState } from '../../core/state/aids-state.ts'
 import { setView } from '../../core/state/redraw.ts'
 import { on } from '../../kit/events.ts'
 import { draw } from '../../kit/markup/draw.ts'
+import { addOnce } from '../../kit/markup/elements.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { loadSetupInfo } from '../setup/setup-info.ts'
 import { dismissAiNudge, firstLocalServer } from './ai-nudge.ts'
@@ -43,12 +44,7 @@ export function openAiSheet(tab: AiTab | null = null): void {
     return
   }
   aiState.tab = tab
-  if (!layer.el()) {
-    const el = document.createElement('div')
-    el.id = 'aisheet'
-    el.className = 'sheet'
-    document.body.append(el)
-  }
+  addOnce('aisheet', { className: 'sheet' })
   drawSheet()
   openLayer(layer)
   document.querySelector<HTMLElement>('#aisheet [aria-selected=true], #aiLater')?.focus({ preventScroll: true })

@@ -3,7 +3,7 @@ import type { LocalServer } from '../../../common/records/ai.ts'
 import type { LocalModel } from '../../../common/records/settings.ts'
 import { getJson } from '../../core/engine/requests.ts'
 import { aidsState } from '../../core/state/aids-state.ts'
-import { keepScroll, redraw } from '../../core/state/redraw.ts'
+import { redraw, redrawPane } from '../../core/state/redraw.ts'
 import { pageState } from '../../core/state/state.ts'
 import { on } from '../../kit/events.ts'
 import { copyText, toast } from '../../kit/toast.ts'
@@ -98,7 +98,7 @@ export async function setAiOn(on: boolean): Promise<boolean> {
     toast(NOT_SAVED)
     return false
   }
-  void writeOpenAgain().then(() => keepScroll(() => redraw('pane')))
+  void writeOpenAgain().then(redrawPane)
   return true
 }
 

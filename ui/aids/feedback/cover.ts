@@ -1,3 +1,4 @@
+import { onCanvas } from '../../kit/picture.ts'
 /** A picture of the window, with its texts covered and as it is. */
 export interface FeedbackShot {
   hidden: string
@@ -89,15 +90,8 @@ export function redactionBoxes(skip: Element | null): Cover {
 
 /** Makes both pictures of one of the window. All that any of the covers names is hidden: the page may have moved between them. */
 export async function redactShot(picture: string, covers: readonly Cover[]): Promise<FeedbackShot> {
-  const image = new Image()
-  image.src = picture
-  await image.decode()
-  const scale = Math.min(1, MAX_WIDTH / image.naturalWidth)
-  const canvas = document.createElement('canvas')
-  canvas.width = Math.round(image.naturalWidth * scale)
-  canvas.height = Math.round(image.naturalHeight * scale)
-  const context = canvas.getContext('2d')!
-  context.drawImage(image, 0, 0, canvas.width, canvas.height)
+  const context = await onCanvas(picture, MAX_WIDTH)
+  const { canvas } = context
   const shown = encode(canvas)
 
   for (const { media, width } of covers) {

@@ -5,7 +5,7 @@ import { readAiText } from '../../core/engine/ai-texts.ts'
 import { joinWishes, oneAtATime } from '../../core/engine/one-at-a-time.ts'
 import { queryOf } from '../../core/engine/page-api.ts'
 import { keepRisks, riskCache } from '../../core/risk-model.ts'
-import { keepScroll, redraw } from '../../core/state/redraw.ts'
+import { redraw, redrawPane } from '../../core/state/redraw.ts'
 import { exportedPage, pageState } from '../../core/state/state.ts'
 import { noticeMustRisks } from './risk-notices.ts'
 
@@ -35,7 +35,7 @@ const load = oneAtATime(async (change, { go, force }: Wishes) => {
 export function drawRisks(): void {
   redraw('header')
   if (pageState.A) redraw('map')
-  if (document.activeElement?.localName !== 'textarea') keepScroll(() => redraw('pane'))
+  if (document.activeElement?.localName !== 'textarea') redrawPane()
 }
 
 /** Has them looked for, if that has not been done, before somebody reads the change in a walkthrough. */

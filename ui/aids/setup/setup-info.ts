@@ -3,7 +3,7 @@ import type { BrowserInfo } from '../../../common/records/browser.ts'
 import type { SetupAgent, SetupInfo } from '../../../common/records/setup.ts'
 import { getJson, type PostReply, postJson } from '../../core/engine/requests.ts'
 import { aidsState } from '../../core/state/aids-state.ts'
-import { keepScroll, redraw } from '../../core/state/redraw.ts'
+import { redrawPane } from '../../core/state/redraw.ts'
 import { marks, prefsState } from '../../core/state/state.ts'
 
 /** What is watched, connected and chosen, as the engine last told it. */
@@ -50,7 +50,7 @@ function take(info: SetupInfo): void {
   const isNews = info.agents.some(({ kind, connected }) => !!marks.hooks[kind] !== connected)
   marks.hooks = hooks
   // What the pane offers depends on whether an agent can be reached.
-  if (isNews) keepScroll(() => redraw('pane'))
+  if (isNews) redrawPane()
 }
 
 /** The agent can be reached in both ways, as far as this machine lets it. */

@@ -1,6 +1,7 @@
 import { openStory } from '../../core/change/open-story.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { draw } from '../../kit/markup/draw.ts'
+import { addOnce } from '../../kit/markup/elements.ts'
 import { html } from '../../kit/markup/html.ts'
 
 const CLOCK_MS = 1000
@@ -18,15 +19,7 @@ export function startAnnouncing(): void {
 
 /** Says something to people who use a screen reader. */
 export function announce(text: string): void {
-  let el = document.getElementById('anLive')
-  if (!el) {
-    el = document.createElement('div')
-    el.id = 'anLive'
-    el.className = 'unseen'
-    el.setAttribute('role', 'status')
-    document.body.append(el)
-  }
-  el.textContent = text
+  addOnce('anLive', { className: 'unseen', role: 'status' }).textContent = text
 }
 
 /** Each clock counts from the time in its `data-since`. */

@@ -10,6 +10,7 @@ import { perChange } from '../../core/state/per-change.ts'
 import { redraw, renderAll } from '../../core/state/redraw.ts'
 import { pageState } from '../../core/state/state.ts'
 import { readJson, writeJson } from '../../core/state/storage.ts'
+import { oncePerFrame } from '../../kit/markup/once-per-frame.ts'
 import { folderName } from '../../kit/pieces/text.ts'
 import { nodeById, setSelectionPath } from '../../review/model/selection.ts'
 import { type Landed, NEWS_MS } from './status.ts'
@@ -105,19 +106,12 @@ function shownLines(story: Story | null): string {
   return JSON.stringify(story?.files.map(({ path, role, change, fixed, stale }) => [path, role, change, fixed, stale]))
 }
 
-let isDrawing = false
-
 /** With the next frame: while a story is written, its lines come one by one. */
-function drawLines(): void {
-  if (isDrawing) return
-  isDrawing = true
-  requestAnimationFrame(() => {
-    isDrawing = false
-    redraw('map')
-    // The overview tells them in the order to read the files.
-    if (!pageState.sel) redraw('pane')
-  })
-}
+const drawLines = oncePerFrame(() => {
+  redraw('map')
+  // The overview tells them in the order to read the files.
+  if (!pageState.sel) redraw('pane')
+})
 
 /** The changes whose story was seen here. */
 let openedChanges: Set<string> | undefined

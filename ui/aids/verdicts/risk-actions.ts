@@ -15,12 +15,13 @@ import {
   stepCheckRisks,
   stepRisks,
 } from '../../core/risk-model.ts'
-import { keepScroll, redraw } from '../../core/state/redraw.ts'
+import { redrawPane } from '../../core/state/redraw.ts'
 import { exportedPage, pageState } from '../../core/state/state.ts'
 import { viewedState } from '../../core/viewed.ts'
 import { tourState } from '../../core/walk-model.ts'
 import { byId } from '../../kit/markup/elements.ts'
 import { copyText, toast } from '../../kit/toast.ts'
+import { toggle } from '../../kit/toggle.ts'
 import { setSinceMode } from '../../review/diff/since.ts'
 import { scrollIntoPane } from '../../review/model/scroll.ts'
 import { codeAt, nodeById, openFileAt } from '../../review/model/selection.ts'
@@ -33,8 +34,6 @@ import { riskView } from '../risks/state.ts'
 import { upstairs } from '../upstairs.ts'
 import { askAgent } from '../walks/walking/ask-agent.ts'
 import { goToStep, leaveWalkthrough } from '../walks/walking/walkthrough.ts'
-
-const drawPane = () => keepScroll(() => redraw('pane'))
 
 const riskOf = (key: string, change = pageState.cur ?? '') =>
   riskCache.get(change)?.risks?.risks.find((risk) => risk.key === key)
@@ -75,10 +74,10 @@ export async function askToFixRisk(key: string): Promise<void> {
   const { fixesUnderWay } = riskView
   if (fixesUnderWay.has(id)) return
   fixesUnderWay.add(id)
-  drawPane()
+  redrawPane()
   await sendFixRequest(change, risk, text)
   fixesUnderWay.delete(id)
-  drawPane()
+  redrawPane()
 }
 
 function fixRequest(risk: Risk): string {
@@ -163,8 +162,8 @@ export function goToRisk(key: string): void {
 /** Shows a risk worth checking with all that is known of it, or its headline alone. */
 export function toggleRiskItem(key: string): void {
   const { openRiskItems } = riskView
-  if (!openRiskItems.delete(key)) openRiskItems.add(key)
-  drawPane()
+  toggle(openRiskItems, key)
+  redrawPane()
 }
 
 /** Opens what is worth checking on the current step, or folds it when all of it is open. */
@@ -176,7 +175,7 @@ export function toggleStepChecks(): void {
     if (areOpen) openRiskItems.delete(key)
     else openRiskItems.add(key)
   }
-  drawPane()
+  redrawPane()
 }
 
 /** Marks the current step's next risk checked. */

@@ -1,5 +1,5 @@
 import type { RiskMark } from '../../../common/records/risks.ts'
-import { keepScroll, redraw } from '../../core/state/redraw.ts'
+import { redrawPane } from '../../core/state/redraw.ts'
 import { tourState } from '../../core/walk-model.ts'
 import { on } from '../../kit/events.ts'
 import { openFileAt } from '../../review/model/selection.ts'
@@ -26,5 +26,5 @@ export function startRisks(): void {
 
 function show(what: Partial<typeof riskView>): void {
   Object.assign(riskView, what)
-  keepScroll(() => redraw('pane'))
+  redrawPane()
 }

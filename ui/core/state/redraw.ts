@@ -40,6 +40,9 @@ export function renderAll(): void {
   order.forEach(redraw)
 }
 
+/** Draws the pane anew, which stays scrolled as it is. */
+export const redrawPane = (): void => keepScroll(() => redraw('pane'))
+
 /** Runs a drawing of the pane and puts its scroll and that of its diff back. */
 export function keepScroll(run: () => void): void {
   const scrolled = () => [document.getElementById('pane'), document.querySelector('#pane .diff[data-diff]')]

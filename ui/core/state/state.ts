@@ -165,3 +165,7 @@ export const codebaseState = {
   /** Why it has nothing to tell, in a sentence; empty when it has, or when there is no project. */
   error: '',
 }
+
+/** A comment of the open change. */
+export const commentById = (id: string | undefined): Comment | undefined =>
+  pageState.comments.find((comment) => comment.id === id)

@@ -1,5 +1,6 @@
 import { draw } from './draw.ts'
 import type { Html } from './html.ts'
+import { oncePerFrame } from './once-per-frame.ts'
 
 /** What elements are still to show. */
 const waiting = new Map<Element, () => Html>()
@@ -9,7 +10,6 @@ const PIECE = 8
 /** What else a click began goes first. */
 const PAUSE = 100
 
-let frameAsked = false
 let timer: ReturnType<typeof setTimeout> | undefined
 let isListening = false
 
@@ -20,15 +20,14 @@ let isListening = false
 export function drawLater(el: Element, view: () => Html): void {
   waiting.set(el, view)
   if (!isListening) listen()
-  if (frameAsked) return
-  frameAsked = true
-  requestAnimationFrame(() => {
-    frameAsked = false
-    drawSeen()
-    clearTimeout(timer)
-    timer = setTimeout(drawSome, PAUSE)
-  })
+  drawSoon()
 }
+
+const drawSoon = oncePerFrame(() => {
+  drawSeen()
+  clearTimeout(timer)
+  timer = setTimeout(drawSome, PAUSE)
+})
 
 /** For those who don't wait: they scroll, copy and print. */
 function listen(): void {

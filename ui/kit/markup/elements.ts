@@ -4,3 +4,12 @@ export function byId(id: string): HTMLElement {
   if (!el) throw new Error(`The page has no element "${id}"`)
   return el
 }
+
+/** The element with this id; where there is none yet, it is made so and put at the end of the page. */
+export function addOnce(id: string, more: Partial<HTMLElement> = {}): HTMLElement {
+  const known = document.getElementById(id)
+  if (known) return known
+  const el = Object.assign(document.createElement('div'), { id, ...more })
+  document.body.append(el)
+  return el
+}

@@ -22,6 +22,11 @@ export function fileName(path: string): string {
   return path.slice(path.lastIndexOf('/') + 1)
 }
 
+/** What an effect is on, without its kind: "orders" for "table:orders". */
+export function targetName(target: string): string {
+  return target.slice(target.indexOf(':') + 1)
+}
+
 /** A project goes by the name of its folder. */
 export function folderName(path: string): string {
   return path.split(/[\\/]/).filter(Boolean).at(-1) ?? ''

@@ -1,4 +1,4 @@
-import { keepScroll, redraw } from '../../core/state/redraw.ts'
+import { redrawPane } from '../../core/state/redraw.ts'
 import { on } from '../../kit/events.ts'
 import { showMoreLines } from '../diff/more-lines.ts'
 import { setSinceMode } from '../diff/since.ts'
@@ -8,7 +8,6 @@ import { diffLineClick } from './clicks.ts'
 
 /** Puts the diff's handlers in place. */
 export function startDiff(): void {
-  const drawPane = () => keepScroll(() => redraw('pane'))
   on('click', '#pane .ln[data-file]', (row, event) => diffLineClick(row, event as MouseEvent))
   on('click', '#pane [data-exp]', ({ dataset }) => {
     const [from, to] = dataset.exp!.split('|').map(Number)
@@ -16,12 +15,12 @@ export function startDiff(): void {
   })
   on('click', '#pane [data-showdel]', ({ dataset }) => {
     diffState.shownDeletedFiles.add(dataset.showdel!)
-    drawPane()
+    redrawPane()
   })
   on('click', '#pane [data-since]', ({ dataset }) => {
     const node = selectedNode()
     const path = node && codeFileOf(node)
     if (path) setSinceMode(path, dataset.since as 'since' | 'whole')
-    drawPane()
+    redrawPane()
   })
 }

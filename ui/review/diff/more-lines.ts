@@ -1,5 +1,5 @@
 import { perAnalysis } from '../../core/state/per-analysis.ts'
-import { keepScroll, redraw } from '../../core/state/redraw.ts'
+import { redraw, redrawPane } from '../../core/state/redraw.ts'
 import { pageState } from '../../core/state/state.ts'
 import { grouped } from '../../kit/pieces/text.ts'
 import { toast } from '../../kit/toast.ts'
@@ -24,7 +24,7 @@ export async function showMoreLines(path: string, from: number, to: number): Pro
   if (last < wanted) toast(`Showed ${grouped(MORE_LINES_STEP)} lines · open the file in your editor for the rest`)
   // The cursor was on the bar that made room, and goes on from there.
   if (first <= last && diffCursors.get(path) === `x:${first}`) diffCursors.set(path, `l:${first}`)
-  keepScroll(() => redraw('pane'))
+  redrawPane()
 }
 
 /** Paths of files. */

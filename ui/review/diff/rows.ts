@@ -1,3 +1,4 @@
+import { addTo } from '../../../common/group-by.ts'
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
@@ -152,7 +153,7 @@ export function placeComments(comments: readonly Comment[], parts: readonly Diff
   for (const comment of comments) {
     const { line = 0, code } = comment.target
     const text = texts?.get(line)
-    if (text !== undefined && (!code || code.trim() === text)) under.set(line, [...(under.get(line) ?? []), comment])
+    if (text !== undefined && (!code || code.trim() === text)) addTo(under, line, comment)
     else if (text !== undefined && comment.status === 'open') outdated.push(comment)
     else loose.push(comment)
   }

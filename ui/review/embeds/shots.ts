@@ -1,5 +1,5 @@
 import type { Comment, CommentTurn, Image } from '../../../common/records/comments.ts'
-import { pageState } from '../../core/state/state.ts'
+import { commentById, pageState } from '../../core/state/state.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { clock } from '../../kit/pieces/text.ts'
@@ -88,7 +88,7 @@ function openFigure({ dataset }: HTMLElement): void {
 
 function openShot({ dataset }: HTMLElement): void {
   const [id, at] = dataset.shot!.split('|')
-  const comment = pageState.comments.find((each) => each.id === id)
+  const comment = commentById(id)
   if (!comment) return
   const turn = comment.turns?.find((each) => each.at === at) ?? ownMessageImages(comment)
   openLightbox(shotsOf(comment, turn), Number(dataset.n))

@@ -4,7 +4,7 @@ import type { Atlas } from '../../../common/records/atlas.ts'
 import type { EffectOp } from '../../../common/records/findings.ts'
 import { nodesById } from '../../core/change/change-index.ts'
 import { joinFewAndMore, shortPath, unique } from '../../core/change/change-words.ts'
-import { capitalize } from '../../kit/pieces/text.ts'
+import { capitalize, targetName } from '../../kit/pieces/text.ts'
 import { addedLines } from './analysis-index.ts'
 
 /** What a change does with its data. */
@@ -52,7 +52,7 @@ export function dataEffectsOfChange(analysis: Analysis, atlas: Atlas | null): Da
     ...analysis.viaServices.flatMap((service) => service.ops.map((op) => ({ ...op, change: 'added' as const }))),
   ]
   const isTable = tableTest(ops, atlas)
-  const nameOf = (target: string) => nodesById(analysis).get(`sink:${target}`)?.label ?? keyOf(target)
+  const nameOf = (target: string) => nodesById(analysis).get(`sink:${target}`)?.label ?? targetName(target)
   const effects: DataEffects = { writes: [], reads: [], other: otherEffects(ops, isTable) }
   for (const [target, uses] of groupBy(ops, (op) => op.target)) {
     if (!isTable(target)) continue
@@ -66,17 +66,13 @@ export function dataEffectsOfChange(analysis: Analysis, atlas: Atlas | null): Da
   return effects
 }
 
-function keyOf(target: string): string {
-  return target.slice(target.indexOf(':') + 1)
-}
-
 function tableTest(ops: readonly Op[], atlas: Atlas | null): (target: string) => boolean {
-  const made = ops.filter((op) => op.kind === 'schema').map((op) => keyOf(op.target))
+  const made = ops.filter((op) => op.kind === 'schema').map((op) => targetName(op.target))
   const known =
     atlas &&
     new Set([...atlas.tables.flatMap(({ key, name }) => [key, name]), ...made].map((name) => name.toLowerCase()))
   return (target) => {
-    const key = keyOf(target)
+    const key = targetName(target)
     if (!target.startsWith('table:') || key.includes('(') || key.startsWith('this.')) return false
     return !SQL_TABLE_FUNCTIONS.test(key) && (!known || known.has(key.toLowerCase()))
   }
@@ -130,7 +126,7 @@ function otherEffects(ops: readonly Op[], isTable: (target: string) => boolean):
     const key = `${target} ${verb}`
     if (found.has(key)) continue
     const what = `${kind} ${verb.toLowerCase()}`.trim()
-    found.set(key, { id: `sink:${target}`, name: label ?? keyOf(target), verb: what, by: shortPath(file) })
+    found.set(key, { id: `sink:${target}`, name: label ?? targetName(target), verb: what, by: shortPath(file) })
   }
   return [...found.values()]
 }

@@ -1,12 +1,13 @@
-import { keepScroll, redraw } from '../../core/state/redraw.ts'
+import { redrawPane } from '../../core/state/redraw.ts'
+import { toggle } from '../../kit/toggle.ts'
 import { cursorRow } from '../model/scroll.ts'
 import { issuesState } from '../model/state.ts'
 
 /** Unfolds or folds an issue under its line. */
 export function toggleCard(key: string): void {
   const { openIssueCards } = issuesState
-  if (!openIssueCards.delete(key)) openIssueCards.add(key)
-  keepScroll(() => redraw('pane'))
+  toggle(openIssueCards, key)
+  redrawPane()
 }
 
 /** The open cards on screen. To look for them in a large diff takes long. */

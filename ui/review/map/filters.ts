@@ -4,6 +4,7 @@ import { type Chapter, changedOnly, reviewState } from '../../core/state/review-
 import { pageState } from '../../core/state/state.ts'
 import { readJson, writeJson } from '../../core/state/storage.ts'
 import { tourState, walkPlanCache } from '../../core/walk-model.ts'
+import { toggle } from '../../kit/toggle.ts'
 import { nodeById } from '../model/selection.ts'
 import { type ChangeKind, mapFilters } from '../model/state.ts'
 import { changeKind } from './layout/graph.ts'
@@ -22,7 +23,7 @@ export function toggleFold(id: string): void {
   const fold = mapFilters.folds.get(id)
   if (!fold) return
   const { moreOpen } = mapFilters
-  if (!moreOpen.delete(fold.key)) moreOpen.add(fold.key)
+  toggle(moreOpen, fold.key)
   writeJson(FOLDS_KEY, [...moreOpen].slice(-MOST_FOLDS))
   redraw('map')
 }

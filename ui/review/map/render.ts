@@ -1,3 +1,4 @@
+import { addTo } from '../../../common/group-by.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import { nodesById } from '../../core/change/change-index.ts'
@@ -182,7 +183,7 @@ function answeredNodes(comments: readonly Comment[]): Set<string> {
   for (const comment of comments) {
     const { nodeId, file } = comment.target
     const ids = unique([nodeId, file && `file:${file}`])
-    for (const id of ids) if (id) byNode.set(id, [...(byNode.get(id) ?? []), comment])
+    for (const id of ids) if (id) addTo(byNode, id, comment)
   }
   const isAnswered = (about: Comment[]) => commentsSummary(about)?.state === 'new'
   return new Set([...byNode].flatMap(([id, about]) => (isAnswered(about) ? id : [])))

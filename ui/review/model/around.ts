@@ -1,5 +1,5 @@
 import { currentChange } from '../../core/change/changes.ts'
-import { keepScroll, redraw } from '../../core/state/redraw.ts'
+import { redrawPane } from '../../core/state/redraw.ts'
 import { exportedPage, marks } from '../../core/state/state.ts'
 import type { Around } from './thread-state.ts'
 
@@ -24,7 +24,7 @@ export function redrawAt(due: number): void {
   const wait = Math.max(1000, due - Date.now() + 50)
   const timer = setTimeout(() => {
     refresh = undefined
-    keepScroll(() => redraw('pane'))
+    redrawPane()
   }, wait)
   refresh = { timer, due }
 }

@@ -4,6 +4,7 @@ import { reviewState } from '../../core/state/review-state.ts'
 import { pageState } from '../../core/state/state.ts'
 import { toggleViewed } from '../../core/viewed.ts'
 import { on } from '../../kit/events.ts'
+import { toggle } from '../../kit/toggle.ts'
 import { gotoAttention } from '../attention/attention.ts'
 import { toggleWide } from '../map/wide.ts'
 import { changedFileOf, openFileAt, selectedNode, selectNode, setSelectionPath } from '../model/selection.ts'
@@ -86,7 +87,7 @@ function openPlace(value: string): void {
 
 function toggleWrites(table: string): void {
   const { expandedWrites } = paneState
-  if (!expandedWrites.delete(table)) expandedWrites.add(table)
+  toggle(expandedWrites, table)
   drawPane()
 }
 

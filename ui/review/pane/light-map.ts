@@ -1,21 +1,19 @@
 import { aidsState } from '../../core/state/aids-state.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { pageState } from '../../core/state/state.ts'
+import { oncePerFrame } from '../../kit/markup/once-per-frame.ts'
 import { hoverState } from '../model/state.ts'
 
-let waiting = false
+// The pointer crosses many rows in the time of one drawing.
+const redrawMap = oncePerFrame(() => {
+  if (aidsState.mainView === 'map') redraw('map')
+})
 
 /** Lights nodes up while the pointer is over their row: a way through them, or all of a group. Neither ends it. */
 export function lightMap({ chain, ids }: { chain?: string[]; ids?: ReadonlySet<string> }): void {
   pageState.hoverChain = chain ?? null
   hoverState.hoverIds = ids ?? null
-  if (waiting) return
-  waiting = true
-  // The pointer crosses many rows in the time of one drawing.
-  requestAnimationFrame(() => {
-    waiting = false
-    if (aidsState.mainView === 'map') redraw('map')
-  })
+  redrawMap()
 }
 
 /** The same when nothing is pointed at any more. */

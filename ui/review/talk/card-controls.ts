@@ -1,13 +1,14 @@
 import type { Comment } from '../../../common/records/comments.ts'
 import { filesByPath } from '../../core/change/change-index.ts'
 import { closeLayer, type Layer, openLayer } from '../../core/layers/layers.ts'
-import { keepScroll, redraw, renderAll } from '../../core/state/redraw.ts'
+import { redrawPane, renderAll } from '../../core/state/redraw.ts'
 import { reviewState } from '../../core/state/review-state.ts'
-import { pageState } from '../../core/state/state.ts'
+import { commentById, pageState } from '../../core/state/state.ts'
 import { on } from '../../kit/events.ts'
 import { byId } from '../../kit/markup/elements.ts'
 import { focusEnd } from '../../kit/move-focus.ts'
 import { copyText } from '../../kit/toast.ts'
+import { toggle } from '../../kit/toggle.ts'
 import { stripAgentTags } from '../../text/agent-tags.ts'
 import { scrollIntoPane } from '../model/scroll.ts'
 import { nodeById, openFileAt, setSelectionPath } from '../model/selection.ts'
@@ -17,35 +18,31 @@ import { openAgentTab } from './agent-tab.ts'
 import { threadText } from './cards/thread-card.ts'
 import { deleteComment, markCommentsSeen, sendReply, setCommentStatus, toggleUrgent } from './sending/actions.ts'
 import { keepDraft, replyBox } from './sending/drafts.ts'
-import { openParts, threadsState, toggle } from './sending/state.ts'
-
-const drawPane = () => keepScroll(() => redraw('pane'))
-
-const find = (id: string) => pageState.comments.find((comment) => comment.id === id)
+import { openParts, threadsState } from './sending/state.ts'
 
 const cardOf = (id: string) => byId('pane').querySelector<HTMLElement>(`.tcard[data-cid="${CSS.escape(id)}"]`)
 
 /** Opens the box for a reply under a conversation. */
 export function startReply(id: string): void {
-  const comment = find(id)
+  const comment = commentById(id)
   // A question has answers, which go another way.
   if (!comment || isAsk(comment)) return
   openParts.threads.add(id)
   threadsState.replying = id
   threadsState.cardMenu = null
-  drawPane()
+  redrawPane()
   const field = focusEnd('rtext')
   if (field) scrollIntoPane(field.closest('.reply')!)
 }
 
 export function cancelReply(): void {
   threadsState.replying = null
-  drawPane()
+  redrawPane()
 }
 
 /** Shows a conversation where it belongs, and goes there. */
 export function openThread(id: string): void {
-  const comment = find(id)
+  const comment = commentById(id)
   if (!comment) return
   openParts.threads.add(id)
   upstairs.showPane()
@@ -75,13 +72,13 @@ const cardMenu: Layer = {
   button: '[data-cmenu]',
   close() {
     Object.assign(threadsState, { cardMenu: null, confirmDelete: false })
-    drawPane()
+    redrawPane()
   },
 }
 
 /** Draws the menu with other entries than before, and goes to the first. */
 function drawMenu(): void {
-  drawPane()
+  redrawPane()
   cardMenu.el()?.querySelector('button')?.focus({ preventScroll: true })
 }
 
@@ -107,7 +104,7 @@ export function startCardControls(): void {
   for (const [name, set] of foldings) {
     on('click', `[data-${name}]`, ({ dataset }) => {
       toggle(set, dataset[name]!)
-      drawPane()
+      redrawPane()
     })
   }
   on('click', '[data-gfrom]', ({ dataset }) => {
@@ -136,12 +133,12 @@ export function startCardControls(): void {
   on('click', '[data-urgent]', ({ dataset }) => void toggleUrgent(dataset.urgent!))
   on('click', '[data-tcopy]', ({ dataset }) => {
     const [id, at] = dataset.tcopy!.split('|')
-    const turn = find(id!)?.turns?.find((each) => each.at === at)
+    const turn = commentById(id!)?.turns?.find((each) => each.at === at)
     if (turn) void copyText(stripAgentTags(turn.text).trim(), 'Copied')
   })
   on('click', '[data-cmenu]', ({ dataset }) => openCardMenu(dataset.cmenu!))
   on('click', '[data-ccopy]', ({ dataset }) => {
-    const comment = find(dataset.ccopy!)
+    const comment = commentById(dataset.ccopy!)
     closeLayer(cardMenu)
     if (comment) void copyText(threadText(comment), 'Copied')
   })

@@ -1,3 +1,4 @@
+import { addTo } from '../../../common/group-by.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { workingAgent } from '../../core/change/changes.ts'
 import { changedFiles } from './status.ts'
@@ -38,7 +39,7 @@ export function groupChanges(changes: readonly WorkItem[], groupFor: (change: Wo
   const stackedOn = new Map<string, WorkItem[]>()
   for (const change of changes) {
     const parent = change.stackedOn
-    if (parent) stackedOn.set(parent, [...(stackedOn.get(parent) ?? []), change])
+    if (parent) addTo(stackedOn, parent, change)
   }
   const rows: Record<Group, ListRow[]> = { waiting: [], working: [], idle: [], other: [], empty: [] }
   const groups = new Map<string, Group>()

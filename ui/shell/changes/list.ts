@@ -7,6 +7,7 @@ import { drawRows } from '../../kit/markup/draw.ts'
 import { byId } from '../../kit/markup/elements.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { loadMoreHtml } from '../../kit/pieces/sections.ts'
+import { toggle } from '../../kit/toggle.ts'
 import { needsYou } from '../open/waiting.ts'
 import { type Group, type GroupedList, groupChanges, groupOf, type ListRow } from './groups.ts'
 import { noteListOrder } from './list-order.ts'
@@ -47,7 +48,7 @@ export function showListCursor(): void {
 }
 
 function toggleFold(fold: string): void {
-  if (!openGroups.delete(fold)) openGroups.add(fold)
+  toggle(openGroups, fold)
   writeJson(FOLDS, [...openGroups])
   redraw('list')
 }

@@ -8,6 +8,7 @@ import { draw } from '../../kit/markup/draw.ts'
 import { byId } from '../../kit/markup/elements.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { copyText, toast } from '../../kit/toast.ts'
+import { toggle } from '../../kit/toggle.ts'
 import { openChange } from '../open/open-change.ts'
 import { overview } from './cards/state.ts'
 import { nextSort, type TableKey } from './cards/table-order.ts'
@@ -44,7 +45,7 @@ export function startCodebase(): void {
 }
 
 function toggleRow(key: string): void {
-  if (!overview.openRows.delete(key)) overview.openRows.add(key)
+  toggle(overview.openRows, key)
 }
 
 function renderCodebase(): void {

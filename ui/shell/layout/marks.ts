@@ -1,6 +1,7 @@
 import { draw } from '../../kit/markup/draw.ts'
 import { byId } from '../../kit/markup/elements.ts'
 import { html } from '../../kit/markup/html.ts'
+import { oncePerFrame } from '../../kit/markup/once-per-frame.ts'
 
 interface Point {
   x: number
@@ -8,7 +9,6 @@ interface Point {
 }
 
 let layer: HTMLElement | undefined
-let waiting = false
 
 /** Makes room for the small crosses where the page's lines meet. */
 export function startMarks(): void {
@@ -20,14 +20,7 @@ export function startMarks(): void {
 }
 
 /** Has the marks placed with the next frame. */
-export function scheduleMarks(): void {
-  if (waiting) return
-  waiting = true
-  requestAnimationFrame(() => {
-    waiting = false
-    placeMarks()
-  })
-}
+export const scheduleMarks = oncePerFrame(placeMarks)
 
 export function placeMarks(): void {
   if (!layer) return

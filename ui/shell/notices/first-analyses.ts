@@ -1,16 +1,13 @@
 import type { WorkItem } from '../../../common/records/work.ts'
 import { changeTitle } from '../../core/change/changes.ts'
-import { batch, mayNotify } from '../../core/notices.ts'
+import { mayNotify } from '../../core/notices.ts'
 import { isNew, isRead } from '../open/old-and-new.ts'
-import { notify } from './notify.ts'
+import { notify, tellOfChanges } from './notify.ts'
 import { readyNotice } from './texts.ts'
 
 const awaitingFirstAnalysis = new Set<string>()
 
-const tellReady = batch<WorkItem>((changes) => {
-  const { title, body } = readyNotice(changes)
-  notify(title, body, changes[0]!.id)
-})
+const tellReady = tellOfChanges(readyNotice)
 
 /** Tells of new changes when they can be reviewed, and when they can't be analysed. */
 export function watchFirstAnalyses(changes: readonly WorkItem[]): void {

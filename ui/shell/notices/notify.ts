@@ -1,3 +1,5 @@
+import type { WorkItem } from '../../../common/records/work.ts'
+import { batch } from '../../core/notices.ts'
 import { renderAll } from '../../core/state/redraw.ts'
 import { desktop, pageState } from '../../core/state/state.ts'
 import { setSelectionPath } from '../../review/model/selection.ts'
@@ -18,6 +20,13 @@ export function notify(title: string, body: string, session: string, shown?: () 
     void openFromOutside(session, shown)
   }
 }
+
+/** Tells of several changes together, and opens the first. */
+export const tellOfChanges = (noticeOf: (changes: WorkItem[]) => { title: string; body: string }) =>
+  batch<WorkItem>((changes) => {
+    const { title, body } = noticeOf(changes)
+    notify(title, body, changes[0]!.id)
+  })
 
 const AGENT = '#agent'
 

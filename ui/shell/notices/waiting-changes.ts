@@ -1,8 +1,8 @@
 import type { WorkItem } from '../../../common/records/work.ts'
-import { batch, mayNotify } from '../../core/notices.ts'
+import { mayNotify } from '../../core/notices.ts'
 import { notificationsOn } from '../open/old-and-new.ts'
 import { reviewAsked, waitingForYou } from '../open/waiting.ts'
-import { notify } from './notify.ts'
+import { tellOfChanges } from './notify.ts'
 import { waitingNotice } from './texts.ts'
 
 const AGAIN_AFTER_MS = 120_000
@@ -12,10 +12,7 @@ let waitingBefore = new Set<string>()
 /** When each change was last told of, by its id. */
 const notifiedAt = new Map<string, number>()
 
-const tellWaiting = batch<WorkItem>((changes) => {
-  const { title, body } = waitingNotice(changes)
-  notify(title, body, changes[0]!.id)
-})
+const tellWaiting = tellOfChanges(waitingNotice)
 
 /** Tells when a change begins to wait for the person again. Its first time on this page is only noted. */
 export function watchWaiting(changes: readonly WorkItem[]): void {

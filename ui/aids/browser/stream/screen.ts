@@ -1,6 +1,7 @@
 import type { StreamPacket } from '../../../../common/records/browser.ts'
 import type { PageBox } from '../../../../common/records/page-notes.ts'
 import { byId } from '../../../kit/markup/elements.ts'
+import { oncePerFrame } from '../../../kit/markup/once-per-frame.ts'
 import { browserDevices } from './input.ts'
 import { overlay } from './overlay.ts'
 import { liveState } from './tabs.ts'
@@ -14,7 +15,6 @@ let bitmap: ImageBitmap | undefined
 let size: { w: number; h: number } | undefined
 let newest: Frame | undefined
 let isDecoding = false
-let willPaint = false
 
 /** The room that there is for the watched page and what lies over it. */
 export const stageEl = (): HTMLElement => byId('bvStage')
@@ -47,14 +47,7 @@ async function decode(): Promise<void> {
 }
 
 /** Paints the last picture again, in the size that the screen has by then. */
-export function paintSoon(): void {
-  if (willPaint) return
-  willPaint = true
-  requestAnimationFrame(() => {
-    willPaint = false
-    paint()
-  })
-}
+export const paintSoon = oncePerFrame(paint)
 
 function paint(): void {
   if (!bitmap || !size) return

@@ -1,5 +1,6 @@
 import type { CaptureResult } from '../../../../common/records/browser.ts'
 import type { PageBox } from '../../../../common/records/page-notes.ts'
+import { onCanvas } from '../../../kit/picture.ts'
 
 const MAX_WIDTH = 1600
 
@@ -7,16 +8,8 @@ const MAX_WIDTH = 1600
 export async function outlineCrop({ crop, clip, page, rects }: CaptureResult): Promise<string> {
   const plain = `data:image/png;base64,${crop}`
   try {
-    const image = new Image()
-    image.src = plain
-    await image.decode()
-    const shrink = Math.min(1, MAX_WIDTH / image.naturalWidth)
-    const scale = (image.naturalWidth / clip.w) * shrink
-    const canvas = document.createElement('canvas')
-    canvas.width = Math.round(image.naturalWidth * shrink)
-    canvas.height = Math.round(image.naturalHeight * shrink)
-    const context = canvas.getContext('2d')!
-    context.drawImage(image, 0, 0, canvas.width, canvas.height)
+    const context = await onCanvas(plain, MAX_WIDTH)
+    const scale = context.canvas.width / clip.w
     const inPicture = ({ x, y, w, h }: PageBox) =>
       [(x - clip.x) * scale, (y - clip.y) * scale, w * scale, h * scale] as const
     if (page.kind === 'text') {
@@ -27,7 +20,7 @@ export async function outlineCrop({ crop, clip, page, rects }: CaptureResult): P
       context.lineWidth = 2 * scale
       context.strokeRect(...inPicture(page.box))
     }
-    return canvas.toDataURL('image/png')
+    return context.canvas.toDataURL('image/png')
   } catch {
     return plain
   }

@@ -3,7 +3,7 @@ import type { CommentWalkEntry } from '../../../../common/records/walkthrough.ts
 import { isOpen } from '../../../core/layers/layers.ts'
 import { menuLayer } from '../../../core/layers/menu-layer.ts'
 import { aidsState } from '../../../core/state/aids-state.ts'
-import { exportedPage, pageState } from '../../../core/state/state.ts'
+import { commentById, exportedPage, pageState } from '../../../core/state/state.ts'
 import { tourState, walkKey, walkthroughCache } from '../../../core/walk-model.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { clock, fileName, plural } from '../../../kit/pieces/text.ts'
@@ -25,7 +25,7 @@ export const hasCommentWalks = () => listNow().length > 0
 /** The comment whose answer is walked through, and that answer. */
 export function walkedAnswer(): { comment?: Comment; turn?: CommentTurn } {
   const { sub } = tourState.tour ?? {}
-  const comment = pageState.comments.find(({ id }) => id === sub?.id)
+  const comment = commentById(sub?.id)
   return { comment, turn: comment?.turns?.find(({ by, at }) => by === 'agent' && at === sub?.at) }
 }
 
@@ -81,7 +81,7 @@ function placeOf({ file, line }: CommentWalkEntry): string {
 
 /** Says which of several answers it was that changed something. */
 function ordinalOf({ id, at }: CommentWalkEntry): string {
-  const turns = pageState.comments.find((comment) => comment.id === id)?.turns ?? []
+  const turns = commentById(id)?.turns ?? []
   const edits = turns.filter(({ by, span }) => by === 'agent' && span)
   return answerOrdinal(edits.findIndex((turn) => turn.at === at) + 1)
 }

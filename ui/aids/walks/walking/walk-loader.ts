@@ -9,7 +9,7 @@ import { readAiText } from '../../../core/engine/ai-texts.ts'
 import { joinWishes } from '../../../core/engine/one-at-a-time.ts'
 import { queryOf } from '../../../core/engine/page-api.ts'
 import { getJson } from '../../../core/engine/requests.ts'
-import { keepScroll, redraw } from '../../../core/state/redraw.ts'
+import { redrawPane } from '../../../core/state/redraw.ts'
 import { pageState } from '../../../core/state/state.ts'
 import {
   hasWalkPlan,
@@ -92,7 +92,7 @@ export function drawPane(): void {
   const pane = byId('pane')
   const headHeight = () => pane.querySelector<HTMLElement>(':scope > .walkhead')?.offsetHeight ?? 0
   const before = headHeight()
-  keepScroll(() => redraw('pane'))
+  redrawPane()
   if (pane.scrollTop > 0) pane.scrollTop += headHeight() - before
 }
 

@@ -1,3 +1,4 @@
+import { addTo } from '../../../../common/group-by.ts'
 import type { FileNode, MapNode } from '../../../../common/records/map.ts'
 import type { Fold, ViewEdge, ViewGraph } from '../../model/map-records.ts'
 import { changeKind, isContextFile } from './graph.ts'
@@ -57,9 +58,7 @@ function uiCallers({ nodes, edges }: ViewGraph) {
   for (const { from, to, ways } of edges) {
     const caller = byId.get(from)!
     if (!isContextFile(caller) || caller.layer !== 'ui') continue
-    const callers = callersOf.get(to)
-    if (callers) callers.push(caller)
-    else callersOf.set(to, [caller])
+    addTo(callersOf, to, caller)
     if (changeKind(byId.get(to)!)) weights.set(from, (weights.get(from) ?? 0) + ways)
   }
   return { callersOf, weightOf: (caller: MapNode) => weights.get(caller.id) ?? 0 }

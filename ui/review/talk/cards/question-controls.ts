@@ -1,5 +1,5 @@
-import { keepScroll, redraw } from '../../../core/state/redraw.ts'
-import { pageState } from '../../../core/state/state.ts'
+import { redrawPane } from '../../../core/state/redraw.ts'
+import { commentById } from '../../../core/state/state.ts'
 import { on } from '../../../kit/events.ts'
 import { type Ask, isAsk } from '../../model/thread-state.ts'
 import { dismissQuestion, sendAnswer } from '../sending/actions.ts'
@@ -7,7 +7,7 @@ import { pick, put, questionAnswers, singleChoiceQuestion } from '../sending/ans
 import { begunAnswers, keepAnswers } from '../sending/state.ts'
 
 function findAsk(id: string): Ask | undefined {
-  const comment = pageState.comments.find((each) => each.id === id)
+  const comment = commentById(id)
   return comment && isAsk(comment) ? comment : undefined
 }
 
@@ -25,7 +25,7 @@ function pickOption(value: string): void {
   if (!ask || label === undefined) return
   keepAnswers(id, pick(ask.source, begunAnswers(id), question, label))
   if (singleChoiceQuestion(ask.source)) void sendAnswer(id)
-  else keepScroll(() => redraw('pane'))
+  else redrawPane()
 }
 
 /** Opens or closes the box for an answer in one's own words. */
@@ -34,7 +34,7 @@ function toggleOwn(value: string): void {
   const begun = begunAnswers(id)
   const open = begun.typed[question] === undefined
   keepAnswers(id, { ...begun, typed: put(begun.typed, question, open ? '' : undefined) })
-  keepScroll(() => redraw('pane'))
+  redrawPane()
   if (open) document.querySelector<HTMLElement>(`#pane [data-answer="${value}"]`)?.focus({ preventScroll: true })
 }
 

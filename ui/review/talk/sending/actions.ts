@@ -1,8 +1,8 @@
 import type { AddedComment, Comment, CommentRequest, CommentTurn } from '../../../../common/records/comments.ts'
 import { pageComments, sessionQuery } from '../../../core/engine/page-api.ts'
 import { type PostReply, postJson, sendDelete } from '../../../core/engine/requests.ts'
-import { keepScroll, redraw } from '../../../core/state/redraw.ts'
-import { exportedPage, layoutState, pageState } from '../../../core/state/state.ts'
+import { redraw, redrawPane } from '../../../core/state/redraw.ts'
+import { commentById, exportedPage, layoutState, pageState } from '../../../core/state/state.ts'
 import { plural } from '../../../kit/pieces/text.ts'
 import { toast } from '../../../kit/toast.ts'
 import { codeFileOf, selectedNode } from '../../model/selection.ts'
@@ -34,8 +34,6 @@ interface Wish<T> {
   change?: string | null
 }
 
-const find = (id: string) => pageState.comments.find((comment) => comment.id === id)
-
 /**
  * Asks the engine for something about a change's comments, and tells the person when that fails. Either way they are
  * loaded again: nobody changes those on screen by hand.
@@ -58,10 +56,8 @@ function keepHere<T>(change: Wish<T>['saved']): PostReply<T> {
 async function reload(change: string): Promise<void> {
   // It draws all that shows comments, if these are others now.
   await upstairs.refreshComments(change)
-  if (pageState.cur === change) drawPane()
+  if (pageState.cur === change) redrawPane()
 }
-
-const drawPane = () => keepScroll(() => redraw('pane'))
 
 /** Keeps a box's text from being sent twice while the engine has it. */
 async function once(box: string, send: () => Promise<unknown>): Promise<void> {
@@ -69,7 +65,7 @@ async function once(box: string, send: () => Promise<unknown>): Promise<void> {
   underWay.boxes.add(box)
   await send()
   underWay.boxes.delete(box)
-  drawPane()
+  redrawPane()
 }
 
 /** Changes one comment of a saved page. */
@@ -176,7 +172,7 @@ export async function postAgentMessage(text: string, to: Pick<CommentRequest, 't
 
 /** Resolves a comment, or opens it again. An agent's question is neither: opened, it would go to the agent itself. */
 export async function setCommentStatus(id: string, status: Comment['status']): Promise<void> {
-  const comment = find(id)
+  const comment = commentById(id)
   if (!comment || isAsk(comment)) return
   const saved = one(id, (own) => {
     own.status = status
@@ -193,14 +189,14 @@ export async function deleteComment(id: string): Promise<void> {
 
 /** Takes back a comment just sent, unless an agent has it by now. */
 export async function withdrawComment(id: string): Promise<void> {
-  const comment = find(id)
+  const comment = commentById(id)
   if (comment?.delivered) toast(`${comment.delivered.name} already has it`)
   else if (comment) await deleteComment(id)
 }
 
 /** Has the agent do it before all else, or in turn again. */
 export async function toggleUrgent(id: string): Promise<void> {
-  const comment = find(id)
+  const comment = commentById(id)
   if (!comment) return
   const urgent = !comment.urgent
   const name = agentNameOf(comment, recipients().agents)
@@ -220,7 +216,7 @@ export async function markCommentsSeen(ids: readonly string[]): Promise<void> {
 
 /** Answers an agent's question with what the person has chosen and written. */
 export async function sendAnswer(id: string): Promise<void> {
-  const comment = find(id)
+  const comment = commentById(id)
   if (!comment || !isAsk(comment) || !reachesAgents()) return
   const answers = questionAnswers(comment.source, begunAnswers(id))
   if (!answers.every(Boolean)) return
@@ -276,6 +272,6 @@ export async function sendWaitingNow(key: string): Promise<void> {
 
 /** The change's menu shows it too. */
 function drawSending(): void {
-  drawPane()
+  redrawPane()
   redraw('header')
 }

@@ -1,7 +1,7 @@
 import { AGENT_NAMES } from '../../../../common/agent-kinds.ts'
 import { isOpen, toggleLayer } from '../../../core/layers/layers.ts'
 import { menuLayer } from '../../../core/layers/menu-layer.ts'
-import { keepScroll, redraw } from '../../../core/state/redraw.ts'
+import { redraw, redrawPane } from '../../../core/state/redraw.ts'
 import { layoutState, pageState } from '../../../core/state/state.ts'
 import { on } from '../../../kit/events.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
@@ -16,9 +16,7 @@ import { composerBox, draftIn, keepDraft } from './drafts.ts'
 import { agentItemsHtml } from './recipient-items.ts'
 import { choice, underWay } from './state.ts'
 
-const drawPane = () => keepScroll(() => redraw('pane'))
-
-const toMenu = menuLayer('toMenu', 'toBtn', drawPane, { about: composerBox })
+const toMenu = menuLayer('toMenu', 'toBtn', redrawPane, { about: composerBox })
 
 /** It is on screen: another view may have taken its place. */
 export const composerShown = () => document.getElementById('composer') !== null
@@ -59,7 +57,7 @@ function recipientHtml(to: string, who: Recipients): Html {
 
 export function cancelComposer(): void {
   closeComposer()
-  drawPane()
+  redrawPane()
 }
 
 export function startComposer(): void {

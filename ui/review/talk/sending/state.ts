@@ -44,13 +44,6 @@ export const openParts = {
   changeLists: new Set<string>(),
 }
 
-/** Gives whether it is there now. */
-export function toggle(set: Set<string>, key: string): boolean {
-  if (set.delete(key)) return false
-  set.add(key)
-  return true
-}
-
 /** Answers that the person has begun and not sent, by the question's comment. */
 const begun = new Map<string, Begun>()
 

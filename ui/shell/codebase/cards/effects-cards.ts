@@ -1,7 +1,7 @@
 import type { Atlas, GraphqlField } from '../../../../common/records/atlas.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { icons } from '../../../kit/pieces/icons.ts'
-import { fileName, grouped } from '../../../kit/pieces/text.ts'
+import { fileName, grouped, targetName } from '../../../kit/pieces/text.ts'
 import { cardHtml, placeAt, placeHtml } from './card.ts'
 import { byName, isFound, markedName, type Query } from './search.ts'
 
@@ -24,14 +24,9 @@ const ICONS: Record<string, Html> = { external: icons.globe, event: icons.zap }
 /** What the code does to the world besides its tables. */
 export function effectsCard({ effects }: Atlas, query: Query): Html {
   const found = effects.filter(({ target, files }) => isFound(query, target, ...files))
-  const rows = byName(query, found, ({ target }) => shownTarget(target)).map(
+  const rows = byName(query, found, ({ target }) => targetName(target)).map(
     ({ target, kind, files }) =>
-      html`<div class="cbrow">${ICONS[kind] ?? icons.file}<span class="cut">${markedName(query, shownTarget(target))}</span><small class="cut" title="${files.join('\n')}">${files.map(fileName).join(', ')}</small></div>`,
+      html`<div class="cbrow">${ICONS[kind] ?? icons.file}<span class="cut">${markedName(query, targetName(target))}</span><small class="cut" title="${files.join('\n')}">${files.map(fileName).join(', ')}</small></div>`,
   )
   return cardHtml('effects', 'Other side effects', rows, { count: grouped(effects.length), empty: 'None found.' })
-}
-
-/** "http:api.example.com" is shown without its kind. */
-function shownTarget(target: string): string {
-  return target.slice(target.indexOf(':') + 1)
 }

@@ -1,3 +1,4 @@
+import { groupBy } from '../../../../common/group-by.ts'
 import type { AgentRule, Atlas } from '../../../../common/records/atlas.ts'
 import { exportedPage } from '../../../core/state/state.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
@@ -10,8 +11,7 @@ import { overview } from './state.ts'
 /** What the repository's owners wrote down for their agents, file by file. */
 export function rulesCard({ rules, conventions }: Atlas, query: Query): Html {
   const cited = new Set(conventions.flatMap((convention) => convention.rules.map(placeAt)))
-  const files = new Map<string, AgentRule[]>()
-  for (const rule of rules) files.set(rule.file, [...(files.get(rule.file) ?? []), rule])
+  const files = groupBy(rules, ({ file }) => file)
   const found = [...files].filter(([file, own]) => isFound(query, file, ...own.map((rule) => rule.text)))
   const rows = byName(query, found, ([file]) => file).map(([file, own]) => fileHtml(file, own, cited, query))
   return cardHtml('rules', 'Agent rules', rows, {

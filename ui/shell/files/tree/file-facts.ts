@@ -1,3 +1,4 @@
+import { addTo } from '../../../../common/group-by.ts'
 import type { Comment } from '../../../../common/records/comments.ts'
 import type { Issue } from '../../../review/issues/issue.ts'
 import { foldersAbove } from './tree-model.ts'
@@ -25,13 +26,7 @@ export function fileFacts(issues: readonly Issue[], comments: readonly Comment[]
     }
   }
   const byFile = new Map<string, Comment[]>()
-  for (const comment of comments) {
-    const { file } = comment.target
-    if (!file) continue
-    const others = byFile.get(file)
-    if (others) others.push(comment)
-    else byFile.set(file, [comment])
-  }
+  for (const comment of comments) if (comment.target.file) addTo(byFile, comment.target.file, comment)
   const filesWith = (test: (comment: Comment) => boolean) =>
     [...byFile].filter(([, about]) => about.some(test)).map(([file]) => file)
   return {

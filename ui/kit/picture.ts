@@ -1,0 +1,13 @@
+/** A picture of the page, drawn at most this wide, for whoever draws over it. */
+export async function onCanvas(address: string, mostWide: number): Promise<CanvasRenderingContext2D> {
+  const image = new Image()
+  image.src = address
+  await image.decode()
+  const scale = Math.min(1, mostWide / image.naturalWidth)
+  const canvas = document.createElement('canvas')
+  canvas.width = Math.round(image.naturalWidth * scale)
+  canvas.height = Math.round(image.naturalHeight * scale)
+  const context = canvas.getContext('2d')!
+  context.drawImage(image, 0, 0, canvas.width, canvas.height)
+  return context
+}
