@@ -3,7 +3,7 @@ import type { LocalServer } from '../../../common/records/ai.ts'
 import type { LocalModel } from '../../../common/records/settings.ts'
 import { asList, asObject, asText, type JsonObject } from '../../base/as-object.ts'
 import { messageOf } from '../../base/message-of.ts'
-import { contentIn } from './answer.ts'
+import { contentIn, type Reply } from './completion.ts'
 import { AI_OFF, aiIsOff } from './model-settings.ts'
 
 type Runner = LocalModel['runner']
@@ -97,13 +97,6 @@ export async function askLocal(
   } catch (error) {
     throw new Error(sentenceFor(error, { runner, address, model, timeoutMs }))
   }
-}
-
-interface Reply {
-  ok: boolean
-  status: number
-  statusText: string
-  json: JsonObject
 }
 
 async function post(address: string, body: object, signal: AbortSignal): Promise<Reply> {

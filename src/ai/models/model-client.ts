@@ -1,8 +1,9 @@
 import { APP_SITE } from '../../../common/build-settings.ts'
-import { asObject, asText, type JsonObject, objectIn } from '../../base/as-object.ts'
+import { asObject, asText, objectIn } from '../../base/as-object.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { HIDDEN, hideSecrets } from '../../base/secrets.ts'
-import { contentIn, readStream, StoryError } from './answer.ts'
+import { StoryError } from './answer.ts'
+import { contentIn, type Reply, readStream } from './completion.ts'
 import { askLocal, withoutSlash } from './local-models.ts'
 import { AI_OFF, aiIsOff, type ModelSettings, OPENROUTER_API } from './model-settings.ts'
 import { openrouterError } from './openrouter-error.ts'
@@ -117,13 +118,6 @@ async function attempt(call: Call): Promise<string> {
   overthinkers.set(model, new Set([...skipped, provider]))
   console.log(`[quillmap] ${provider} ignored "thinking off" for ${model}; asking another provider`)
   return attempt({ ...call, isSecond: true, avoid: [] })
-}
-
-interface Reply {
-  ok: boolean
-  status: number
-  statusText: string
-  json: JsonObject
 }
 
 /** Sends the request with as little thinking as the model takes. */

@@ -7,11 +7,12 @@ import { sourceCheckOut } from '../checks/sources.ts'
 import { narratesSource, sameWhy } from '../checks/whys.ts'
 import { lineText } from '../files/file-kinds.ts'
 import { readText } from '../files/worktree-text.ts'
-import { type AnsweredFile, filesIn, storyError } from '../models/answer.ts'
+import { storyError } from '../models/answer.ts'
 import type { ChangeContext } from '../prompts/change-context.ts'
 import { contextLines } from '../prompts/change-context.ts'
 import { patchOf, rawPatch } from '../prompts/patches.ts'
 import { numberedPaths, promptOf, section } from '../prompts/prompt.ts'
+import { type AnsweredFile, filesIn } from './answered-files.ts'
 import type { StoryRun } from './story-run.ts'
 
 const PATCH_CHARS = 6000

@@ -1,8 +1,9 @@
 import type { Walkthrough } from '../../../common/records/walkthrough.ts'
-import { askJson, NotJson, objectWith, partialWalk } from '../models/answer.ts'
+import { askJson, NotJson, objectWith } from '../models/answer.ts'
 import { type Complete, openrouter } from '../models/model-client.ts'
 import type { ModelSettings } from '../models/model-settings.ts'
 import { promptOf, section } from '../prompts/prompt.ts'
+import { partialWalk } from './partial-walk.ts'
 import { type ShownDiffs, shapeWalk } from './walk-answer.ts'
 
 export interface WalkRequest {

@@ -1,0 +1,39 @@
+import { asList, asObject, asText, type JsonObject, objectIn } from '../../base/as-object.ts'
+
+/** What a model's service answered. */
+export interface Reply {
+  ok: boolean
+  status: number
+  statusText: string
+  json: JsonObject
+}
+
+/** An answer as chat-completions services give it, read from a stream; `onText` hears the text so far with each piece. */
+export async function readStream(answer: Response, onText: (soFar: string) => void): Promise<Record<string, unknown>> {
+  const seen: Record<string, unknown> = {}
+  let content = ''
+  const take = (line: string) => {
+    if (!line.startsWith('data: ')) return
+    // What doesn't parse marks the end, or keeps the connection alive.
+    const event = objectIn(line.slice(6))
+    for (const name of ['error', 'provider', 'usage']) if (event[name]) seen[name] = event[name]
+    const delta = asObject(asObject(asList(event.choices)[0]).delta).content
+    if (typeof delta !== 'string' || delta === '') return
+    content += delta
+    onText(content)
+  }
+  let rest = ''
+  const decoder = new TextDecoder()
+  for await (const piece of answer.body ?? []) {
+    const lines = (rest + decoder.decode(piece, { stream: true })).split('\n')
+    rest = lines.pop() ?? ''
+    for (const line of lines) take(line)
+  }
+  take(rest)
+  return { choices: [{ message: { content } }], ...seen }
+}
+
+/** The text in an answer of a chat-completions service; '' when it has none. */
+export function contentIn(answer: Record<string, unknown>): string {
+  return asText(asObject(asObject(asList(answer.choices)[0]).message).content)
+}
