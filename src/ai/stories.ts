@@ -14,7 +14,7 @@ import { isDone, keptOnError, planStory, STORY_DELAYS, type StoryAsk, type Story
 const WRITES_AT_ONCE = 2
 const AFTER_STEP_MS = 15_000
 /** An analysis so soon after an agent's last step is that of its last edits. */
-const AFTER_STOP_MS = 60_000
+const LAST_EDITS_MS = 60_000
 const AFTER_LAST_EDITS_MS = 5000
 
 /** A change's story as it was written last, also when the change has gone on since. */
@@ -69,7 +69,7 @@ export function createStories(
   const timers = new Map<string, StoryTimer>()
   const lastAuto = new Map<string, number>()
   /** When an agent last finished a step on each, in milliseconds. */
-  const lastStop = new Map<string, number>()
+  const lastStep = new Map<string, number>()
   const listChanged = () => void ws.emit('sessions')
 
   function stateOf(session: WorktreeSession, settings: ModelSettings) {
@@ -180,7 +180,7 @@ export function createStories(
     if (!session) return
     const files = session.written?.summary.filesChanged ?? 0
     if (reason === 'new work detected') usage.capture('change analyzed', { files })
-    if (Date.now() - (lastStop.get(id) ?? 0) < AFTER_STOP_MS) {
+    if (Date.now() - (lastStep.get(id) ?? 0) < LAST_EDITS_MS) {
       queueStory(id, { summarize: true, delayMs: AFTER_LAST_EDITS_MS })
     } else if (ws.agentsIn(id).length > 0) queueStory(id, { delayMs: settleMs })
     else queueStory(id, { summarize: true, delayMs: quietMs })
@@ -222,7 +222,7 @@ export function createStories(
       for (const { id } of ws.list()) queueStory(id)
     },
     stepEnded(id) {
-      lastStop.set(id, Date.now())
+      lastStep.set(id, Date.now())
       queueStory(id, { summarize: true, delayMs: AFTER_STEP_MS })
     },
     onAnalysis,
