@@ -1,6 +1,6 @@
 import { createAccountGate } from '../aids/account/account-sheet.ts'
 import { lookForLocalServers } from '../aids/ai-source/ai-source.ts'
-import { createFeedback } from '../aids/feedback/feedback.ts'
+import { startFeedback } from '../aids/feedback/feedback.ts'
 import { renderFixtures } from '../aids/fixtures/fixtures-page.ts'
 import { seedMustRisks } from '../aids/risks/risk-loader.ts'
 import { showUpdateState } from '../aids/settings/settings.ts'
@@ -51,7 +51,7 @@ export function startPage(): void {
 function startAccount(): void {
   if (!exportedPage && !fixturesMode) {
     pageState.accountGate = createAccountGate(byId('account'))
-    pageState.feedback = createFeedback({ signIn: () => pageState.accountGate?.check() })
+    pageState.feedback = startFeedback()
   }
   byId('feedbackBtn').hidden = pageState.feedback === null
   byId('settingsBtn').hidden = exportedPage

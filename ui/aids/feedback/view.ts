@@ -1,33 +1,10 @@
 import { FEEDBACK_KINDS, MAX_FEEDBACK } from '../../../common/feedback-kinds.ts'
-import type { FeedbackContext, FeedbackKind } from '../../../common/records/feedback.ts'
+import type { FeedbackContext } from '../../../common/records/feedback.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { icons } from '../../kit/pieces/icons.ts'
 import { keysHtml } from '../../kit/pieces/keys.ts'
-import type { FeedbackShot } from './cover.ts'
+import type { FeedbackState } from './state.ts'
 import { contextLine, contextRows, counter, KIND_LABEL } from './words.ts'
-
-/** Who takes the note: the engine, the engine once someone signs in, or nobody but a mail. */
-export type FeedbackMode = 'unknown' | 'ok' | 'signin' | 'none'
-
-export interface FeedbackState {
-  text: string
-  kind: FeedbackKind | null
-  contact: boolean
-  /** A paste was longer than what was left. */
-  wasCut: boolean
-  menu: boolean
-  unfolded: boolean
-  preview: boolean
-  sending: boolean
-  /** The last send failed. */
-  failed: boolean
-  status?: { text: string; bad?: true; tip?: string }
-  shot?: FeedbackShot & { showText: boolean; on: boolean }
-  capturing: boolean
-  captureFailed: boolean
-  mode: FeedbackMode
-  email: string
-}
 
 /** What the desktop app around the page can do. */
 export interface Abilities {
@@ -35,6 +12,7 @@ export interface Abilities {
   diagnostics: boolean
 }
 
+/** The popover with the note and all that goes along. */
 export function renderFeedback(state: FeedbackState, context: FeedbackContext, can: Abilities): Html {
   const { text, kind, contact, wasCut, menu, sending, mode } = state
   const count = counter(text.length, wasCut)

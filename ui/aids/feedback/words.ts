@@ -12,6 +12,9 @@ export const KIND_LABEL: Record<FeedbackKind, string> = {
   love: 'Love it',
 }
 
+/** What the popover says after a failure, until the note is sent. */
+export const NOT_SENT = "Couldn't send. Your note is kept."
+
 const COUNT_FROM = 9000
 
 const VIEW = words({

@@ -1,0 +1,89 @@
+import type { AccountStatus } from '../../../common/records/account.ts'
+import type { AppInfo } from '../../../common/records/desktop.ts'
+import type { FeedbackContext } from '../../../common/records/feedback.ts'
+import { changeOpen, currentChange } from '../../core/change/changes.ts'
+import { getJson } from '../../core/engine/requests.ts'
+import { aidsState } from '../../core/state/aids-state.ts'
+import { reviewState } from '../../core/state/review-state.ts'
+import { desktop, pageState, themeState } from '../../core/state/state.ts'
+import { tourState } from '../../core/walk-model.ts'
+import { nodeById } from '../../review/model/selection.ts'
+import { loadSetupInfo } from '../setup/setup-info.ts'
+import { setupOpen } from '../setup/setup-sheet.ts'
+import { feedbackState } from './state.ts'
+
+const CHANNEL = 'beta'
+
+/** What the app and the engine last told. */
+let app: AppInfo | null = null
+let ai: Pick<FeedbackContext, 'ai' | 'aiModel'> = {}
+
+/** Learns which app and which AI there is, and who takes the note. What doesn't answer is left as it was. */
+export async function loadFacts(): Promise<void> {
+  const [account, info, facts] = await Promise.all([
+    getJson<AccountStatus>('/api/account').catch(() => null),
+    loadSetupInfo(),
+    desktop?.getApp?.().catch(() => null),
+  ])
+  if (account) {
+    feedbackState.mode = !account.required ? 'none' : account.person ? 'ok' : 'signin'
+    feedbackState.email = account.person?.email ?? ''
+  }
+  if (info) {
+    const { aiOn, local, hosted } = info
+    ai = !aiOn
+      ? { ai: 'off' }
+      : local
+        ? { ai: 'local', aiModel: local.model }
+        : hosted
+          ? { ai: 'hosted', aiModel: hosted.model }
+          : {}
+  }
+  app = facts ?? app
+}
+
+/** All that goes along with the note, in words from a fixed list and counts: nothing of the person's is named. */
+export function noteContext(): FeedbackContext {
+  return {
+    ...(app && { appVersion: app.version, arch: app.arch, osVersion: app.os }),
+    channel: CHANNEL,
+    windowW: innerWidth,
+    windowH: innerHeight,
+    ...placeNow(),
+    ...ai,
+    openedFrom: feedbackState.openedFrom,
+  }
+}
+
+/** Where the person is. */
+function placeNow(): Partial<FeedbackContext> {
+  const { theme } = themeState
+  const dark = matchMedia('(prefers-color-scheme: dark)').matches
+  const change = currentChange()
+  const [agent] = change?.agents ?? []
+  const view = viewNow()
+  return {
+    view,
+    theme: theme === 'system' ? (dark ? 'dark' : 'light') : theme,
+    ...(agent && { agent: agent.kind, agentState: agent.state }),
+    ...((view === 'map' || view === 'browser') && {
+      panel: tourState.tour ? 'walkthrough' : reviewState.agentTab ? 'agent' : pageState.tab,
+      selection: selectionNow(),
+      changeFiles: pageState.A!.files.length,
+      analysis: change?.pending ? 'analyzing' : 'ready',
+    }),
+  }
+}
+
+function viewNow(): string {
+  if (document.getElementById('settings')) return 'settings'
+  if (setupOpen()) return 'setup'
+  if (pageState.cur === 'atlas') return 'codebase'
+  return changeOpen() ? aidsState.mainView : 'empty'
+}
+
+function selectionNow(): string | undefined {
+  const node = pageState.sel ? nodeById(pageState.sel) : undefined
+  if (node) return node.type === 'sink' ? node.sinkKind : node.type
+  return pageState.target?.endLine ? 'lines' : undefined
+}

@@ -1,0 +1,41 @@
+import { desktop } from '../../core/state/state.ts'
+import { byId } from '../../kit/markup/elements.ts'
+import { rememberFocus } from '../../kit/remember-focus.ts'
+import { loadFacts } from './context.ts'
+import { sendMail } from './mail.ts'
+import { closePopover, drawFeedback, shownPopover, showPopover } from './popover.ts'
+import { takeShot } from './screenshot.ts'
+import { feedbackState } from './state.ts'
+import { NOT_SENT } from './words.ts'
+
+/** The field with the note, while the popover is on show. */
+export const noteField = (): HTMLTextAreaElement => byId('fbText') as HTMLTextAreaElement
+
+/** Opens the popover, with a picture of the page as it was. `from` tells what opened it. */
+export async function openFeedback(from: string): Promise<void> {
+  if (shownPopover()) {
+    noteField().focus()
+    return
+  }
+  feedbackState.openedFrom = from
+  // Nobody is signed in who could send it.
+  if (!byId('account').hidden) {
+    await loadFacts()
+    sendMail()
+    return
+  }
+  const giveFocusBack = rememberFocus()
+  void loadFacts().then(drawFeedback)
+  if (desktop?.capture && !feedbackState.shot) await takeShot()
+  const status = feedbackState.failed ? { text: NOT_SENT, bad: true } : undefined
+  Object.assign(feedbackState, { menu: false, status })
+  showPopover(giveFocusBack)
+  noteField().focus({ preventScroll: true })
+  noteField().setSelectionRange(feedbackState.text.length, feedbackState.text.length)
+}
+
+/** Closes the popover, or opens it. */
+export function toggleFeedback(from: string): void {
+  if (shownPopover()) closePopover()
+  else void openFeedback(from)
+}
