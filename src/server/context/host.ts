@@ -29,7 +29,8 @@ export interface EngineOptions extends AiTextsOptions {
 
 /** The engine's own part of the context: its door, the work tracker and the event streams. */
 export interface Host extends EventStreams, ReviewRuns {
-  readonly agent?: string
+  /** The one to show in place of the one that a repository names. */
+  readonly agentCommand?: string
   readonly open: boolean
   readonly persist: boolean
   readonly ws: Workspace
@@ -49,7 +50,7 @@ export interface Host extends EventStreams, ReviewRuns {
 
 /** `listed` is made where all parts of the engine meet, since each tells something of a change. */
 export function createHost(options: EngineOptions, listed: () => WorkItem[]): Host {
-  const { agent, open = false, persist = true } = options
+  const { agent: agentCommand, open = false, persist = true } = options
   const streams = createEventStreams()
   const ws = new Workspace({ repos: options.repos, persist })
   const token = randomBytes(24).toString('hex')
@@ -63,7 +64,7 @@ export function createHost(options: EngineOptions, listed: () => WorkItem[]): Ho
   takePort(port)
   const account = options.account ?? new Account({ required: persist })
   return {
-    agent,
+    agentCommand,
     open,
     persist,
     ws,

@@ -25,7 +25,7 @@ export const codeRoutes: ChangeRouteGroup = async ({ context, request, response,
   const path = query('path') ?? ''
   switch (url.pathname) {
     case '/api/analysis':
-      return sendAnalysis(response, session, context.agent)
+      return sendAnalysis(response, session, context.agentCommand)
     case '/api/base-options':
       return json(response, { options: await context.ws.baseOptions(session.id), picked: session.basePicked })
     case '/api/since':

@@ -152,7 +152,7 @@ function recipientOf({ context, session, url }: ChangeCall): AgentSession | unde
 
 /** Runs the person's own agent command, for agents without hooks. */
 function dispatch({ context, session }: ChangeCall): Reply {
-  const command = context.agent ?? session.written.agentCommand
+  const command = context.agentCommand ?? session.written.agentCommand
   if (!command) {
     return refuse('No agent command configured. Start with --agent "claude -p" or set agentCommand in .quillmap.json.')
   }
