@@ -47,6 +47,7 @@ const FLOORS = {
   'ui/review/pane': ['overview find'],
   'ui/aids/browser': ['stream'],
   'ui/aids/notes': ['places'],
+  'ui/aids/setup': ['setup-info.ts state.ts', 'agents'],
   'ui/aids/walks': ['walking', 'share', 'views'],
   'ui/shell/files': ['tree steps'],
   'ui/shell/codebase': ['cards'],

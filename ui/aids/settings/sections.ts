@@ -11,7 +11,7 @@ import { keysHtml } from '../../kit/pieces/keys.ts'
 import { plural } from '../../kit/pieces/text.ts'
 import { aiPaneHtml, aiTabsHtml } from '../ai-source/ai-panes.ts'
 import { aiView } from '../ai-source/ai-source.ts'
-import { agentRowHtml, browserStatusRowHtml } from '../setup/agent-rows.ts'
+import { agentRowHtml, browserStatusRowHtml } from '../setup/agents/agent-rows.ts'
 
 export interface SettingsView {
   info: SetupInfo | undefined

@@ -4,18 +4,9 @@ import { lastActive } from '../../core/work-pick.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { dashedRing } from '../../kit/pieces/icons.ts'
 import { daysAgo, minutesAgo, plural } from '../../kit/pieces/text.ts'
+import type { WorkPick } from './state.ts'
 
 const DAY_MS = 24 * 60 * 60_000
-
-/** Which changes of a project the person wants in the list. */
-export interface WorkPick {
-  /** One of setup's steps, and not opened from the list's menu. */
-  inFlow: boolean
-  /** The changes offered, in order; absent until the engine has looked at them all. */
-  ids?: string[]
-  /** The ids that are ticked. */
-  on: Set<string>
-}
 
 /** The offered changes that are still there. */
 export function pickedChanges({ ids = [] }: WorkPick, changes: readonly WorkItem[]): WorkItem[] {

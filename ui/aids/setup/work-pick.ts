@@ -3,6 +3,7 @@ import { archiveEntry } from '../../core/archive-entry.ts'
 import { storeArchiveList } from '../../core/archive-list.ts'
 import { addWork, usageEvent } from '../../core/engine/page-api.ts'
 import { getJson } from '../../core/engine/requests.ts'
+import { redraw } from '../../core/state/redraw.ts'
 import { archivedChanges, pageState } from '../../core/state/state.ts'
 import { firstPicks, PICK_OVER, pickable } from '../../core/work-pick.ts'
 import { on } from '../../kit/events.ts'
@@ -10,7 +11,8 @@ import { byId } from '../../kit/markup/elements.ts'
 import { plural } from '../../kit/pieces/text.ts'
 import { toast } from '../../kit/toast.ts'
 import { upstairs } from '../upstairs.ts'
-import { pickedChanges, pickTexts, type WorkPick } from './work-pick-step.ts'
+import { sheetState, type WorkPick } from './state.ts'
+import { pickedChanges, pickTexts } from './work-pick-step.ts'
 
 /**
  * The project's changes to pick from, once the engine has looked at them all: "few" when there is nothing to ask in the
@@ -35,20 +37,20 @@ export async function offerWork(
 }
 
 /** Hears what is ticked. A tick writes three texts anew, and not the list, which may be long. */
-export function startPicks(current: () => WorkPick | undefined, draw: () => void): void {
+export function startPicks(): void {
   on('change', '#pickRows [data-pick]', (box) => {
-    const pick = current()
+    const pick = sheetState.setup?.pick
     if (!pick) return
     if ((box as HTMLInputElement).checked) pick.on.add(box.dataset.pick!)
     else pick.on.delete(box.dataset.pick!)
     for (const [id, text] of Object.entries(pickTexts(pick, pageState.sessions))) byId(id).textContent = text
   })
   on('click', '#pickAll', () => {
-    const pick = current()
+    const pick = sheetState.setup?.pick
     if (!pick) return
     const all = pickedChanges(pick, pageState.sessions).map(({ id }) => id)
     pick.on = new Set(all.every((id) => pick.on.has(id)) ? [] : all)
-    draw()
+    redraw('setup')
   })
 }
 

@@ -1,13 +1,13 @@
-import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
-import type { AgentKind } from '../../../common/records/agents.ts'
-import type { BrowserInfo } from '../../../common/records/browser.ts'
-import type { SetupAgent } from '../../../common/records/setup.ts'
-import { browserState } from '../../core/engine/browser-info.ts'
-import { on } from '../../kit/events.ts'
-import { type Html, html } from '../../kit/markup/html.ts'
-import { dashedRing, icons } from '../../kit/pieces/icons.ts'
-import { plural } from '../../kit/pieces/text.ts'
-import { agentMark } from '../../review/parts/comment-rows.ts'
+import { AGENT_NAMES } from '../../../../common/agent-kinds.ts'
+import type { AgentKind } from '../../../../common/records/agents.ts'
+import type { BrowserInfo } from '../../../../common/records/browser.ts'
+import type { SetupAgent } from '../../../../common/records/setup.ts'
+import { browserState } from '../../../core/engine/browser-info.ts'
+import { on } from '../../../kit/events.ts'
+import { type Html, html } from '../../../kit/markup/html.ts'
+import { dashedRing, icons } from '../../../kit/pieces/icons.ts'
+import { plural } from '../../../kit/pieces/text.ts'
+import { agentMark } from '../../../review/parts/comment-rows.ts'
 import {
   agentNotes,
   changeBrowser,

@@ -1,67 +1,15 @@
-import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
-import type { AgentKind } from '../../../common/records/agents.ts'
-import type { BrowserInfo } from '../../../common/records/browser.ts'
-import type { OfferedRepo, SetupAgent, SetupInfo } from '../../../common/records/setup.ts'
-import { type Html, html } from '../../kit/markup/html.ts'
-import { agentLogo, dashedRing, icons, productMark } from '../../kit/pieces/icons.ts'
-import { plural } from '../../kit/pieces/text.ts'
+import { AGENT_NAMES } from '../../../../common/agent-kinds.ts'
+import type { AgentKind } from '../../../../common/records/agents.ts'
+import type { BrowserInfo } from '../../../../common/records/browser.ts'
+import type { SetupAgent, SetupInfo } from '../../../../common/records/setup.ts'
+import { type Html, html } from '../../../kit/markup/html.ts'
+import { agentLogo, dashedRing, icons } from '../../../kit/pieces/icons.ts'
+import { browserToolReady, shownAgents } from '../setup-info.ts'
+import type { Setup } from '../state.ts'
 import { agentNameHtml, exactLinesHtml, GET_NODE } from './agent-rows.ts'
 import { agentNotes } from './connections.ts'
-import { browserToolReady, shownAgents } from './setup-info.ts'
-import type { WorkPick } from './work-pick-step.ts'
 
-export interface Setup {
-  step: 'project' | 'agents' | 'pick'
-  /** No project was watched when it opened. */
-  isFirst: boolean
-  /** Agents connected since it opened, and those that are being connected. */
-  connected: AgentKind[]
-  connecting: AgentKind[]
-  /** Repositories in the person's usual folders. */
-  found?: OfferedRepo[]
-  busy?: boolean
-  error?: string
-  /** The text of the path field. */
-  typed: string
-  /** The project that was added, or whose work is picked: its folder and its name. */
-  repo?: string
-  name?: string
-  pick?: WorkPick
-  /** The agent whose "What Connect changes" is open, with the exact lines when they are on show. */
-  sheet?: AgentKind
-  lines?: string[]
-}
-
-const FOUND_SHOWN = 4
-
-const POINTS = [
-  { icon: icons.flow, text: 'Follow each change from endpoint to table' },
-  { icon: icons.rule, text: 'Catch drift from your repo’s rules' },
-  { icon: icons.message, text: 'Send comments back while agents work' },
-]
-
-export function projectStepHtml(setup: Setup, info: SetupInfo | undefined, inApp: boolean): Html {
-  const { busy, error, typed, found = [] } = setup
-  const shown = found.slice(0, FOUND_SHOWN)
-  const add = (label: string) => (busy ? 'Adding…' : label)
-  return html`${productMark(28, 'still')}<h2>See what your agents changed.</h2>
-    <ul class="points">${POINTS.map(({ icon, text }) => html`<li>${icon}${text}</li>`)}</ul>${
-      inApp
-        ? html`<div class="addrow"><button id="setupFolder" class="btn primary" disabled="${busy && ''}">${add('Choose a folder…')}</button><span class="fine">or drop a folder here</span></div>`
-        : html`<form id="setupAdd" class="addrow"><input id="setupPath" class="field" aria-label="Folder of the project" placeholder="/Users/you/code/my-app" autocomplete="off" spellcheck="false" value="${typed}"><button class="btn primary" disabled="${busy && ''}">${add('Add')}</button></form>`
-    }${error && html`<p class="error" role="alert">${error}</p>`}${
-      shown.length > 0 &&
-      html`<h3>Found on this Mac</h3><div class="found">${shown.map((repo) => foundRowHtml(repo, info?.userHome, busy))}</div>`
-    }<p class="fine">Runs locally. Nothing leaves this Mac unless you turn on AI summaries.</p>`
-}
-
-function foundRowHtml({ path, name, worktrees, watching }: OfferedRepo, home = '', busy = false): Html {
-  const place = home && path.startsWith(`${home}/`) ? `~${path.slice(home.length)}` : path
-  return html`<button data-found="${path}" disabled="${(watching || busy) && ''}">${icons.folder}<b class="cut">${name}</b><small class="cut">${place}${
-    worktrees > 0 && ` · ${plural(worktrees, 'worktree')}`
-  }</small>${watching && html`<span class="ok">${icons.check}watching</span>`}</button>`
-}
-
+/** What the agents' step shows beside the setup itself. */
 export interface AgentsView {
   info: SetupInfo | undefined
   browser: BrowserInfo | undefined
@@ -71,6 +19,7 @@ export interface AgentsView {
   menu: AgentKind | undefined
 }
 
+/** The second step: one prompt for all agents, and each by itself. */
 export function agentsStepHtml(setup: Setup, view: AgentsView): Html {
   const { info, browser } = view
   const shown = info ? shownAgents(info) : []
@@ -105,7 +54,7 @@ function promptHtml(shown: readonly SetupAgent[], waiting: boolean): Html {
   }</div>`
 }
 
-export function setupAgentRowHtml(agent: SetupAgent, setup: Setup, { browser, menu }: AgentsView): Html {
+function setupAgentRowHtml(agent: SetupAgent, setup: Setup, { browser, menu }: AgentsView): Html {
   const { kind, connected } = agent
   const ready = browserToolReady(agent, browser)
   const hasBrowser = browser?.connected[kind] === true

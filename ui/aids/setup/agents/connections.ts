@@ -1,10 +1,10 @@
-import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
-import type { AgentKind } from '../../../common/records/agents.ts'
-import { browserState, fetchBrowserInfo } from '../../core/engine/browser-info.ts'
-import { getJson, postJson } from '../../core/engine/requests.ts'
-import { redraw } from '../../core/state/redraw.ts'
-import { copyText, toast } from '../../kit/toast.ts'
-import { loadSetupInfo, missingConnections, postSetup, setupState } from './setup-info.ts'
+import { AGENT_NAMES } from '../../../../common/agent-kinds.ts'
+import type { AgentKind } from '../../../../common/records/agents.ts'
+import { browserState, fetchBrowserInfo } from '../../../core/engine/browser-info.ts'
+import { getJson, postJson } from '../../../core/engine/requests.ts'
+import { redraw } from '../../../core/state/redraw.ts'
+import { copyText, toast } from '../../../kit/toast.ts'
+import { loadSetupInfo, missingConnections, postSetup, setupState } from '../setup-info.ts'
 
 /** The two ways in which an agent is connected: comments reach it, and the person can watch it test. */
 export type Part = 'hooks' | 'browser'

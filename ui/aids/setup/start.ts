@@ -1,0 +1,19 @@
+import { setView } from '../../core/state/redraw.ts'
+import { on } from '../../kit/events.ts'
+import { startAdding } from './adding.ts'
+import { startConnecting } from './agents/connecting.ts'
+import { advanceSetup, applyWorkPicks, leaveSetup, openSetup } from './setup-sheet.ts'
+import { drawSetup } from './sheet-view.ts'
+import { startPicks } from './work-pick.ts'
+
+/** Puts the way from a new project to its changes in place. */
+export function startSetup(): void {
+  setView('setup', drawSetup)
+  startPicks()
+  on('click', '#pickApply', () => void applyWorkPicks())
+  on('click', '#setupClose', leaveSetup)
+  on('click', '#setup [data-advance]', () => void advanceSetup())
+  startAdding()
+  on('click', '[data-connect]', () => openSetup('agents'))
+  startConnecting()
+}
