@@ -1,12 +1,12 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { AgentEvent } from '../../common/records/agent-events.ts'
 import { storeTranscript } from '../../test/support/agents/agents.ts'
 import { scratchRepo, scratchWorktree, writeFiles } from '../../test/support/scratch.ts'
+import { trackWork } from '../../test/support/tracked-work.ts'
 import { sessionId } from '../base/session-id.ts'
 import { createAgentHomes } from '../browser/agent-homes.ts'
 import { readComments } from '../comments/comment-file.ts'
 import { add } from '../comments/comments.ts'
-import { Workspace } from '../work/workspace.ts'
 import { createAgentEvents, readEvent } from './agent-events.ts'
 import { connectBrowser } from './connect/connect-browser.ts'
 import { createClaims } from './delivery/claims.ts'
@@ -39,9 +39,7 @@ async function setUp() {
   const repo = scratchRepo({ 'a.txt': 'a\n' })
   const task = scratchWorktree(repo)
   for (const path of [repo, task]) writeFiles(path, { 'a.txt': 'b\n' })
-  const ws = new Workspace({ persist: false, repos: [repo] })
-  onTestFinished(() => ws.stop())
-  await ws.tick()
+  const ws = await trackWork(repo)
   const host = { ws, persist: false, usage: { capture: vi.fn() }, send: vi.fn() }
   const { workDir, noteWorkDir } = createAgentHomes(false)
   const [readdressGone, stepEnded] = [vi.fn(), vi.fn()]

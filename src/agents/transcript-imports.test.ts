@@ -4,9 +4,9 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentKind } from '../../common/records/agents.ts'
 import { storeTranscript } from '../../test/support/agents/agents.ts'
 import { scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
+import { trackWork } from '../../test/support/tracked-work.ts'
 import { readComments } from '../comments/comment-file.ts'
 import { add, claim, update } from '../comments/comments.ts'
-import { Workspace } from '../work/workspace.ts'
 import { createTranscriptImports } from './transcript-imports.ts'
 import { noteTranscript } from './transcripts/transcripts.ts'
 
@@ -35,9 +35,7 @@ const remarks = (text: string) => ({
 async function setUp(count = 1) {
   const paths = Array.from({ length: count }, () => scratchRepo({ 'a.txt': 'a\n' }))
   for (const path of paths) writeFiles(path, { 'a.txt': 'b\n' })
-  const ws = new Workspace({ persist: false, repos: paths })
-  onTestFinished(() => ws.stop())
-  await ws.tick()
+  const ws = await trackWork(...paths)
   const send = vi.fn()
   const host = { ws, persist: true, usage: { capture: vi.fn() }, send }
   const imports = createTranscriptImports(host, { resumable: ({ kind }) => kind !== 'cursor' })

@@ -1,3 +1,4 @@
+import { lastAgentTurn } from '../../common/last-agent-turn.ts'
 import type {
   Comment,
   CommentRequest,
@@ -164,10 +165,6 @@ export function replied(comment: Comment, { by, text, images }: Reply, now: stri
 /** Those of the comments that have an answer the reviewer hadn't seen, now marked as seen. */
 export function markedSeen(comments: readonly Comment[], now: string): Comment[] {
   return comments.filter((comment) => unseen(comment, '')).map((comment) => ({ ...comment, seenAt: now }))
-}
-
-function lastAgentTurn({ turns }: Comment): CommentTurn | undefined {
-  return turns?.findLast((turn) => turn.by === 'agent')
 }
 
 function agentTurn(

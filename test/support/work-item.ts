@@ -1,3 +1,4 @@
+import type { AgentSession } from '../../common/records/agents.ts'
 import type { SessionsReply, WorkItem } from '../../common/records/work.ts'
 import { sampleChange } from './sample-change.ts'
 
@@ -13,6 +14,11 @@ export function listReply(sessions: WorkItem[], more: Partial<SessionsReply> = {
     profileSuggested: false,
     ...more,
   }
+}
+
+/** A session of Codex that does nothing at the moment. */
+export function codexSession(more: Partial<AgentSession> = {}): AgentSession {
+  return { key: 'codex:1', kind: 'codex', name: 'Codex', sessionId: '1', state: 'idle', lastSeen: 0, ...more }
 }
 
 /** An analysed change that waits for nobody. */

@@ -2,7 +2,7 @@ import type { UpdateState } from '../../common/records/updates.ts'
 import { desktop } from '../core/state/state.ts'
 import { on } from '../kit/events.ts'
 import { draw } from '../kit/markup/draw.ts'
-import { addOnce } from '../kit/markup/elements.ts'
+import { byIdOrNew } from '../kit/markup/elements.ts'
 import { type Html, html } from '../kit/markup/html.ts'
 
 const READY_NOTE = 'Restart when it suits you. It also installs the next time Quillo quits.'
@@ -38,7 +38,7 @@ function showUpdateBanner(state: UpdateState | null): void {
     banner?.remove()
     return
   }
-  draw(addOnce('updateBanner', { role: 'status' }), bannerView(state))
+  draw(byIdOrNew('updateBanner', { role: 'status' }), bannerView(state))
 }
 
 function bannerView({ phase, version, notes }: UpdateState): Html {

@@ -3,8 +3,8 @@ import type { AgentKind } from '../../../common/records/agents.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import { storeTranscript } from '../../../test/support/agents/agents.ts'
 import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { trackWork } from '../../../test/support/tracked-work.ts'
 import { add, claim } from '../../comments/comments.ts'
-import { Workspace } from '../../work/workspace.ts'
 import { createAutoSend, nextStep } from './auto-send.ts'
 import { createHeldSends, type SendStep } from './held-sends.ts'
 import { createTargets } from './targets.ts'
@@ -36,9 +36,7 @@ beforeEach(() => {
 async function setUp() {
   const path = scratchRepo({ 'a.txt': 'a\n' })
   writeFiles(path, { 'a.txt': 'b\n' })
-  const ws = new Workspace({ persist: false, repos: [path] })
-  onTestFinished(() => ws.stop())
-  await ws.tick()
+  const ws = await trackWork(path)
   const occupied = new Set<string>()
   const held = createHeldSends()
   const host = { ws, persist: true, usage: { capture: vi.fn() }, send: vi.fn() }

@@ -1,14 +1,14 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { AgentRunEvent } from '../../../common/records/agent-events.ts'
 import type { AgentKind, AgentSession } from '../../../common/records/agents.ts'
 import { type PlayedAgents, playAgents } from '../../../test/support/agents/agents.ts'
 import { playCodexApp } from '../../../test/support/agents/codex-app.ts'
 import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { trackWork } from '../../../test/support/tracked-work.ts'
 import { noteChanges } from '../../comments/answer-changes.ts'
 import { readComments } from '../../comments/comment-file.ts'
 import { add, claim, reply } from '../../comments/comments.ts'
-import { Workspace } from '../../work/workspace.ts'
 import type { RunnableKind } from '../runs/agent-commands.ts'
 import { createWorktreeRuns } from '../runs/worktree-runs.ts'
 import type { StoredConversation } from '../transcripts/transcripts.ts'
@@ -46,9 +46,7 @@ beforeEach(() => {
 async function setUp({ pickupMs }: { pickupMs?: number } = {}) {
   const path = scratchRepo({ 'a.txt': 'a\n' })
   writeFiles(path, { 'a.txt': 'b\n' })
-  const ws = new Workspace({ persist: false, repos: [path] })
-  onTestFinished(() => ws.stop())
-  await ws.tick()
+  const ws = await trackWork(path)
   const [session] = [...ws.sessions.values()]
   const events: AgentRunEvent[] = []
   const host = {

@@ -1,4 +1,5 @@
 import type { Declared } from '../../packs/contract.ts'
+import { memberName } from '../../packs/shared/member-name.ts'
 import { withoutImports } from './import-lines.ts'
 
 // Each begins where a word does: a text may hold words of a megabyte, and as many of them in a row.
@@ -25,9 +26,6 @@ export function calledNames(code: string): CalledName[] {
     ],
   }))
 }
-
-/** The last part of a function's name: `Place` for the Go method `Service.Place`. */
-export const memberName = (fn: string): string => fn.slice(fn.lastIndexOf('.') + 1)
 
 export interface Piece {
   /** Its function; null for what stands outside of all. */

@@ -1,9 +1,9 @@
 import type { ImpactUse } from '../../../common/records/findings.ts'
 import type { Declared } from '../../packs/contract.ts'
 import { functionsOf, languageOf } from '../../packs/registry.ts'
+import { memberName } from '../../packs/shared/member-name.ts'
 import { parenthesesAt } from '../../packs/shared/parentheses.ts'
 import type { ChangedFile } from '../reading/run.ts'
-import { memberName } from './called-names.ts'
 import { bodiesOf, ownersOf } from './changed-functions.ts'
 
 /** What became of a changed file's names: edited inside, gone, or called with other parameters. */

@@ -2,9 +2,9 @@ import { firstFound } from '../../../common/first-found.ts'
 import { once } from '../../base/once.ts'
 import type { Declared, FileList, FunctionRef, Given, Provided, TypedName } from '../../packs/contract.ts'
 import { fileNamed, LANGUAGES, languageOf } from '../../packs/registry.ts'
+import { memberName } from '../../packs/shared/member-name.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { importedNames } from '../text/imported-names.ts'
-import { memberName } from './called-names.ts'
 import { importedWords } from './import-lines.ts'
 
 /** What the change took away, for those that still name it. */

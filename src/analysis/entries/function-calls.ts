@@ -1,6 +1,7 @@
 import { keeping } from '../../base/once.ts'
 import type { FunctionRef } from '../../packs/contract.ts'
-import { codeOf, memberName } from '../calls/called-names.ts'
+import { memberName } from '../../packs/shared/member-name.ts'
+import { codeOf } from '../calls/called-names.ts'
 import { bodiesOf, isDecorator } from '../calls/changed-functions.ts'
 import { callsIn, functionKey, localCalls, type Reach, reachOf } from '../calls/links.ts'
 import { namesOf } from '../calls/names.ts'

@@ -6,6 +6,3 @@ export function handlerRef(text: string): string | undefined {
   const name = text.trim().replace(/^&/, '').replace(TRAILING_ARGUMENTS, '')
   return NAME.test(name) ? name : undefined
 }
-
-/** A handler's own name, without its package or receiver. */
-export const lastPart = (name: string): string => name.slice(name.lastIndexOf('.') + 1)

@@ -1,16 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AgentSession } from '../../../common/records/agents.ts'
+import { codexSession } from '../../../test/support/work-item.ts'
 import { olderWork, WorkSorter } from './work-sorter.ts'
-
-const agent = (given: Partial<AgentSession>): AgentSession => ({
-  key: 'codex:1',
-  kind: 'codex',
-  name: 'Codex',
-  sessionId: '1',
-  state: 'idle',
-  lastSeen: 0,
-  ...given,
-})
 
 /** Seven changes of a repository, "w1" the newest. */
 const works = (repo = '/r') =>
@@ -35,10 +26,10 @@ test('the five newest changes of a repository are read, and older ones that some
   for (const six of [inactive, review]) expect([...olderWork(six, wishes)]).toEqual(['w7'])
 
   const busy = works()
-  busy[5]!.agents = [agent({ state: 'working', elsewhere: '/other' })]
-  busy[6]!.agents = [agent({ state: 'working' })]
+  busy[5]!.agents = [codexSession({ state: 'working', elsewhere: '/other' })]
+  busy[6]!.agents = [codexSession({ state: 'working' })]
   expect([...olderWork(busy, wishes)]).toEqual(['w6'])
-  busy[6]!.agents = [agent({ lastSeen: 1000 })]
+  busy[6]!.agents = [codexSession({ lastSeen: 1000 })]
   expect([...olderWork(busy, wishes)]).toEqual(['w5', 'w6'])
 })
 

@@ -1,26 +1,20 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { UpdateConfig } from '../../../desktop/shell/shell.ts'
+import type { ShellFacts, UpdateConfig } from '../../../desktop/shell/shell.ts'
 import { PKG_ROOT } from '../../../src/base/state/home.ts'
 
+type OfShell = 'platform' | 'arch' | 'system' | 'version' | 'packaged' | 'delays'
+
 /** What a test says of the machine that the app finds itself on. */
-export interface StandInFacts {
-  platform: string
-  arch: string
-  system: string
-  version: string
-  packaged: boolean
+export interface StandInFacts extends UpdateConfig, Pick<ShellFacts, OfShell> {
   inApplications: boolean
   openAtLogin: boolean
   notifications: boolean
   window: 'chromium' | 'none'
-  updateFeed?: string
-  updateTeams?: string[]
   /** What the running app is signed with. */
   signature?: Signature
   /** The same for an app that is unpacked from an update. */
   updateSignature?: Signature
-  delays: Record<string, number>
 }
 
 export interface Signature {

@@ -3,7 +3,7 @@ import { aidsState } from '../../core/state/aids-state.ts'
 import { setView } from '../../core/state/redraw.ts'
 import { on } from '../../kit/events.ts'
 import { draw } from '../../kit/markup/draw.ts'
-import { addOnce } from '../../kit/markup/elements.ts'
+import { byIdOrNew } from '../../kit/markup/elements.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { loadSetupInfo } from '../setup/setup-info.ts'
 import { dismissAiNudge, firstLocalServer } from './ai-nudge.ts'
@@ -44,7 +44,7 @@ export function openAiSheet(tab: AiTab | null = null): void {
     return
   }
   aiState.tab = tab
-  addOnce('aisheet', { className: 'sheet' })
+  byIdOrNew('aisheet', { className: 'sheet' })
   drawSheet()
   openLayer(layer)
   document.querySelector<HTMLElement>('#aisheet [aria-selected=true], #aiLater')?.focus({ preventScroll: true })

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Comment, CommentRequest } from '../../../common/records/comments.ts'
 import type { Risk, RiskMarkRequest, RisksReply } from '../../../common/records/risks.ts'
 import { playEngine } from '../../../test/support/page.ts'
-import { workItem } from '../../../test/support/work-item.ts'
+import { codexSession, workItem } from '../../../test/support/work-item.ts'
 
 const ORDERS = 'src/services/OrderService.ts'
 const CARDS = 'src/services/GiftCardService.ts'
@@ -26,7 +26,7 @@ function found(...risks: Risk[]): RisksReply {
   return { state: 'ready', risks: { risks, model: '', at: Date.parse('2026-01-05T10:00:00Z') }, marks: {} }
 }
 
-const agent = { key: 'codex:1', kind: 'codex', sessionId: '1', name: 'Codex', state: 'idle', lastSeen: 1 } as const
+const agent = codexSession({ lastSeen: 1 })
 
 test('two risks to settle are shown and one is counted; marks settle them, unless they can’t be saved', async () => {
   const risks = [risk('a'), risk('b'), risk('c'), risk('look', { tier: 'check', cite: [{ file: CARDS, line: 10 }] })]

@@ -7,7 +7,7 @@ import { desktop, listFlags, pageState, type Theme } from '../../core/state/stat
 import { setTheme } from '../../core/theme.ts'
 import { on } from '../../kit/events.ts'
 import { draw } from '../../kit/markup/draw.ts'
-import { addOnce } from '../../kit/markup/elements.ts'
+import { byIdOrNew } from '../../kit/markup/elements.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { icons } from '../../kit/pieces/icons.ts'
 import { toast } from '../../kit/toast.ts'
@@ -105,7 +105,7 @@ function startAbout(): void {
 }
 
 export function openSettings(section: SettingsSection = 'general'): void {
-  addOnce('settings', { className: 'sheet' })
+  byIdOrNew('settings', { className: 'sheet' })
   settings = { section, confirmShownAt: 0 }
   aiState.tab = null
   renderSettings()

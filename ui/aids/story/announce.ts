@@ -1,7 +1,7 @@
 import { openStory } from '../../core/change/open-story.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { draw } from '../../kit/markup/draw.ts'
-import { addOnce } from '../../kit/markup/elements.ts'
+import { byIdOrNew } from '../../kit/markup/elements.ts'
 import { html } from '../../kit/markup/html.ts'
 
 const CLOCK_MS = 1000
@@ -19,7 +19,7 @@ export function startAnnouncing(): void {
 
 /** Says something to people who use a screen reader. */
 export function announce(text: string): void {
-  addOnce('anLive', { className: 'unseen', role: 'status' }).textContent = text
+  byIdOrNew('anLive', { className: 'unseen', role: 'status' }).textContent = text
 }
 
 /** Each clock counts from the time in its `data-since`. */

@@ -3,7 +3,7 @@ import { exportedPage } from '../../core/state/state.ts'
 import { tourState } from '../../core/walk-model.ts'
 import { on } from '../../kit/events.ts'
 import { draw } from '../../kit/markup/draw.ts'
-import { addOnce, byId } from '../../kit/markup/elements.ts'
+import { byId, byIdOrNew } from '../../kit/markup/elements.ts'
 import { currentDiff } from '../../review/model/scroll.ts'
 import { startInputMode } from './input-mode.ts'
 import { orderGroups } from './key-filter.ts'
@@ -59,7 +59,7 @@ function openSheet(): void {
   const first = fittingGroup()
   const groups = exportedPage ? savedPageGroups() : KEY_SHEET_GROUPS
   sheet = { groups: orderGroups(groups, first), first, text: '', at: 0 }
-  addOnce('keysheet', { className: 'sheet' })
+  byIdOrNew('keysheet', { className: 'sheet' })
   drawSheet(sheet)
   openLayer(layer)
   byId('keysFilter').focus({ preventScroll: true })

@@ -2,7 +2,7 @@ import { changeOpen } from '../../core/change/changes.ts'
 import { closeLayer, type Layer, openLayer } from '../../core/layers/layers.ts'
 import { on } from '../../kit/events.ts'
 import { draw } from '../../kit/markup/draw.ts'
-import { addOnce, byId } from '../../kit/markup/elements.ts'
+import { byId, byIdOrNew } from '../../kit/markup/elements.ts'
 import { boxView, type PaletteBox } from './box-view.ts'
 import { PALETTE_SCOPES, type PaletteProvider, type PaletteScope } from './item.ts'
 import { rankItems } from './ranking.ts'
@@ -45,7 +45,7 @@ const layer: Layer = {
 /** Opens the palette anew. A query stands in its field as if it was typed. */
 export function showPalette(provider: PaletteProvider, scope: PaletteScope, query = ''): void {
   closePalette()
-  addOnce('palette', { className: 'sheet' })
+  byIdOrNew('palette', { className: 'sheet' })
   box = { provider, scope, text: '', groups: [], at: 0 }
   fillList(typed(scope, query))
   openLayer(layer)

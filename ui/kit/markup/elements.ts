@@ -6,7 +6,7 @@ export function byId(id: string): HTMLElement {
 }
 
 /** The element with this id; where there is none yet, it is made so and put at the end of the page. */
-export function addOnce(id: string, more: Partial<HTMLElement> = {}): HTMLElement {
+export function byIdOrNew(id: string, more: Partial<HTMLElement> = {}): HTMLElement {
   const known = document.getElementById(id)
   if (known) return known
   const el = Object.assign(document.createElement('div'), { id, ...more })

@@ -4,7 +4,7 @@ import { postJson } from '../../core/engine/requests.ts'
 import { closeLayer, isOpen, type Layer, openLayer } from '../../core/layers/layers.ts'
 import { on } from '../../kit/events.ts'
 import { draw } from '../../kit/markup/draw.ts'
-import { addOnce } from '../../kit/markup/elements.ts'
+import { byIdOrNew } from '../../kit/markup/elements.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { icons } from '../../kit/pieces/icons.ts'
 import { clock, fileName } from '../../kit/pieces/text.ts'
@@ -43,7 +43,7 @@ function renderLightbox(): void {
     known?.remove()
     return
   }
-  const el = addOnce('lightbox', { role: 'dialog', ariaModal: 'true', ariaLabel: 'Pictures', tabIndex: -1 })
+  const el = byIdOrNew('lightbox', { role: 'dialog', ariaModal: 'true', ariaLabel: 'Pictures', tabIndex: -1 })
   draw(el, lightboxHtml())
   el.querySelector('.strip .on')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
 }

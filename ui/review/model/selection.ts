@@ -154,3 +154,10 @@ export function codeAt(hunks: readonly DiffHunk[], no: number): string | undefin
   const line = lines.find((each) => each.newNo === no) ?? lines.find((each) => each.oldNo === no)
   return line?.text.trim()
 }
+
+/** Chooses the comments of the overview. Draws nothing. */
+export function chooseComments(): void {
+  setSelectionPath([])
+  reviewState.agentTab = false
+  reviewState.homeFilter = 'comments'
+}

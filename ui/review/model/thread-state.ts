@@ -1,6 +1,7 @@
 import { AGENT_KINDS, AGENT_NAMES } from '../../../common/agent-kinds.ts'
+import { lastAgentTurn } from '../../../common/last-agent-turn.ts'
 import type { AgentKind, AgentSession } from '../../../common/records/agents.ts'
-import type { AskSource, Comment, CommentTurn } from '../../../common/records/comments.ts'
+import type { AskSource, Comment } from '../../../common/records/comments.ts'
 import { latestAgent } from '../../core/change/changes.ts'
 import { clock } from '../../kit/pieces/text.ts'
 
@@ -34,10 +35,6 @@ export function needsAnswer(comment: Comment): boolean {
   if (!isAsk(comment)) return false
   const { answered, dismissed } = comment.source
   return !answered && !dismissed && !comment.turns?.some((turn) => turn.by === 'you')
-}
-
-export function lastAgentTurn({ turns }: Comment): CommentTurn | undefined {
-  return turns?.findLast((turn) => turn.by === 'agent')
 }
 
 export function agentNameOf(comment: Comment, agents: readonly AgentSession[]): string {

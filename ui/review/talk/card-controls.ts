@@ -11,7 +11,7 @@ import { copyText } from '../../kit/toast.ts'
 import { toggle } from '../../kit/toggle.ts'
 import { stripAgentTags } from '../../text/agent-tags.ts'
 import { scrollIntoPane } from '../model/scroll.ts'
-import { nodeById, openFileAt, setSelectionPath } from '../model/selection.ts'
+import { chooseComments, nodeById, openFileAt } from '../model/selection.ts'
 import { isAsk, isMessage } from '../model/thread-state.ts'
 import { upstairs } from '../upstairs.ts'
 import { openAgentTab } from './agent-tab.ts'
@@ -59,9 +59,7 @@ function showPlace(comment: Comment): void {
   else if (file && (nodeById(`file:${file}`) || (pageState.A && filesByPath(pageState.A).has(file)))) {
     openFileAt(file, line, { compose: false })
   } else if (!cardOf(comment.id)) {
-    setSelectionPath([])
-    reviewState.agentTab = false
-    reviewState.homeFilter = 'comments'
+    chooseComments()
     renderAll()
   }
 }

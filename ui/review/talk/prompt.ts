@@ -9,7 +9,7 @@ import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { copyText, toast } from '../../kit/toast.ts'
 import { scrollIntoPane } from '../model/scroll.ts'
-import { setSelectionPath } from '../model/selection.ts'
+import { chooseComments } from '../model/selection.ts'
 
 const shown = perChange(() => ({
   /** The prompt that the clipboard didn't take, for the person to copy by hand. */
@@ -50,11 +50,7 @@ export async function copyPrompt(): Promise<void> {
 /** The box for it is in the overview alone. */
 function showPrompt(prompt: string): void {
   shown.prompt = prompt
-  if (!document.getElementById('copyPrompt')) {
-    setSelectionPath([])
-    reviewState.agentTab = false
-    reviewState.homeFilter = 'comments'
-  }
+  if (!document.getElementById('copyPrompt')) chooseComments()
   renderAll()
   const field = document.getElementById('promptOut') as HTMLTextAreaElement | null
   if (!field) return

@@ -1,24 +1,16 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import type { AgentSession } from '../../../common/records/agents.ts'
 import type { Comment, CommentRequest } from '../../../common/records/comments.ts'
 import { openSavedPage, playEngine } from '../../../test/support/page.ts'
 import { hunk, sampleChange } from '../../../test/support/sample-change.ts'
-import { listReply, workItem } from '../../../test/support/work-item.ts'
+import { codexSession, listReply, workItem } from '../../../test/support/work-item.ts'
 
 const ORDERS = 'src/services/OrderService.ts'
 /** The clock of a played page stands there at first. */
 const START = '2026-01-05T10:00:00.000Z'
 const later = (seconds: number) => new Date(Date.parse(START) + seconds * 1000).toISOString()
 
-const codex: AgentSession = {
-  key: 'codex:1',
-  kind: 'codex',
-  name: 'Codex',
-  sessionId: '1',
-  state: 'idle',
-  lastSeen: Date.parse(START) - 60_000,
-}
+const codex = codexSession({ lastSeen: Date.parse(START) - 60_000 })
 
 /** An engine that keeps the comments of one change, as far as these tests need it. */
 async function playComments(comments: Comment[], { agents = [codex], clock = false } = {}) {

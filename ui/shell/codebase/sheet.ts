@@ -5,7 +5,7 @@ import { closeLayer, type Layer, openLayer } from '../../core/layers/layers.ts'
 import { pageState } from '../../core/state/state.ts'
 import { on } from '../../kit/events.ts'
 import { draw } from '../../kit/markup/draw.ts'
-import { addOnce } from '../../kit/markup/elements.ts'
+import { byIdOrNew } from '../../kit/markup/elements.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { icons } from '../../kit/pieces/icons.ts'
 import { grouped } from '../../kit/pieces/text.ts'
@@ -42,7 +42,7 @@ export function startSheet(): void {
 
 function openCodebaseSheet(title: Html | string, body: Html): void {
   closeLayer(layer)
-  const el = addOnce('cbsheet', { className: 'sheet' })
+  const el = byIdOrNew('cbsheet', { className: 'sheet' })
   draw(
     el,
     html`<div role="dialog" aria-modal="true" tabindex="-1" aria-labelledby="cbsheetTitle"><div class="cbhead"><h2 id="cbsheetTitle" class="cut">${title}</h2><button id="cbsheetClose" class="ibtn" aria-label="Close">${icons.close}</button></div>${body}</div>`,

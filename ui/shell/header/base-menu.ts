@@ -7,7 +7,7 @@ import { menuLayer } from '../../core/layers/menu-layer.ts'
 import { pageState } from '../../core/state/state.ts'
 import { on } from '../../kit/events.ts'
 import { draw } from '../../kit/markup/draw.ts'
-import { addOnce } from '../../kit/markup/elements.ts'
+import { byIdOrNew } from '../../kit/markup/elements.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { icons } from '../../kit/pieces/icons.ts'
 import { plural } from '../../kit/pieces/text.ts'
@@ -58,7 +58,7 @@ export function drawBaseMenu(): void {
     menu.el()?.remove()
     return
   }
-  const el = addOnce('baseMenu', { className: 'menu', role: 'menu' })
+  const el = byIdOrNew('baseMenu', { className: 'menu', role: 'menu' })
   draw(el, menuView(change))
   placeBelow(el, anchor, { width: WIDTH, align: 'left', gap: 6 })
 }

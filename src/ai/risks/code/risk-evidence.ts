@@ -1,5 +1,5 @@
 import type { Risk } from '../../../../common/records/risks.ts'
-import { memberName } from '../../../analysis/calls/called-names.ts'
+import { memberName } from '../../../packs/shared/member-name.ts'
 import type { LinesSent } from '../../prompts/sent.ts'
 import type { CodeSearch, Lines, Span } from './code-search.ts'
 import { clamped, type Excerpt, showExcerpt } from './excerpts.ts'

@@ -1,7 +1,7 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import type { Impact } from '../../../../common/records/findings.ts'
-import { memberName } from '../../../analysis/calls/called-names.ts'
 import { functionsOf } from '../../../packs/registry.ts'
+import { memberName } from '../../../packs/shared/member-name.ts'
 import { lineText } from '../../files/file-kinds.ts'
 import { notShipped } from '../../files/shipped.ts'
 import { codeFiles, type Lead, type ReviewedChange } from './excerpts.ts'

@@ -1,5 +1,5 @@
 import { joinPath } from '../../shared/http.ts'
-import { lastPart } from '../handler-ref.ts'
+import { memberName } from '../../shared/member-name.ts'
 
 const ARGUMENTS = String.raw`\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\)`
 /** Calls in a chain, such as `.Use(auth)`. */
@@ -159,7 +159,7 @@ export function routersOf(lines: readonly string[]): Routers {
       const isOwn = within.includes('.')
         ? called.includes('.') && !imported.has(called.replace(/\..*/, ''))
         : called === within
-      return within && path.fn !== within && isOwn && lastPart(called) === lastPart(within)
+      return within && path.fn !== within && isOwn && memberName(called) === memberName(within)
     })?.path
 
   /** Where a path lies, by what the rest of the file does with its router. */

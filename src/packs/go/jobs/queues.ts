@@ -1,6 +1,7 @@
 import { type EntryDefinition, type OpRule, type Pack, quoted } from '../../contract.ts'
+import { memberName } from '../../shared/member-name.ts'
 import { asynq as example } from '../examples/asynq.ts'
-import { handlerRef, lastPart } from '../handler-ref.ts'
+import { handlerRef } from '../handler-ref.ts'
 
 const ASYNQ = 'github.com/hibiken/asynq'
 const TEMPORAL = 'go.temporal.io/sdk'
@@ -30,7 +31,7 @@ const task: Form = (line, text) => {
   const [match, type, name = '', rest = ''] = TASK.exec(line) ?? []
   if (!match) return undefined
   const handler = handlerRef(rest.replace(/^\s*asynq\.HandlerFunc\(/, ''))
-  return { root: 'Job', field: type ?? constant(text, lastPart(name)) ?? name, ...(handler && { handler }) }
+  return { root: 'Job', field: type ?? constant(text, memberName(name)) ?? name, ...(handler && { handler }) }
 }
 
 const river: Form = (line, text) => {
@@ -42,7 +43,7 @@ const temporal: Form = (line) => {
   const [, root = '', argument = ''] = TEMPORAL_PART.exec(line) ?? []
   const handler = handlerRef(argument)
   if (!handler) return undefined
-  const field = lastPart(handler)
+  const field = memberName(handler)
   return { root, field, ...(/^[A-Z]/.test(field) && { handler }) }
 }
 
@@ -50,7 +51,7 @@ const cron: Form = (line) => {
   const [match, schedule = '', rest = ''] = SCHEDULE.exec(line) ?? []
   if (!match) return undefined
   const handler = handlerRef(rest)
-  return handler ? { root: 'Cron', field: lastPart(handler), handler } : { root: 'Cron', field: schedule }
+  return handler ? { root: 'Cron', field: memberName(handler), handler } : { root: 'Cron', field: schedule }
 }
 
 function entries(text: string): EntryDefinition[] {

@@ -9,7 +9,7 @@ import { exportedPage, fixturesMode, pageState } from '../../../core/state/state
 import { currentPart, currentWalkthrough, hunkAt, tourState, walkKey, walkSteps } from '../../../core/walk-model.ts'
 import { on } from '../../../kit/events.ts'
 import { draw } from '../../../kit/markup/draw.ts'
-import { addOnce } from '../../../kit/markup/elements.ts'
+import { byIdOrNew } from '../../../kit/markup/elements.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { icons } from '../../../kit/pieces/icons.ts'
 import { plural } from '../../../kit/pieces/text.ts'
@@ -92,7 +92,7 @@ function shareWalkthrough(): void {
   const payload = payloadNow()
   if (!payload) return
   closeLayer(layer)
-  addOnce('shareSheet', { className: 'sheet' })
+  byIdOrNew('shareSheet', { className: 'sheet' })
   sheet = { walk: walkKey(), steps: payload.steps.length, busy: false, hidden: 0, copied: false }
   drawSheet()
   openLayer(layer)

@@ -1,3 +1,4 @@
+import { lastAgentTurn } from '../../../../common/last-agent-turn.ts'
 import type { Comment, CommentTurn } from '../../../../common/records/comments.ts'
 import { exportedPage } from '../../../core/state/state.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
@@ -13,7 +14,6 @@ import {
   agentNameOf,
   isAsk,
   isMessage,
-  lastAgentTurn,
   needsAnswer,
   threadState,
   threadStatusText,

@@ -2,7 +2,7 @@ import type { AgentSession } from '../../../../common/records/agents.ts'
 import { closeLayer, type Layer, openLayer } from '../../../core/layers/layers.ts'
 import { on } from '../../../kit/events.ts'
 import { draw } from '../../../kit/markup/draw.ts'
-import { addOnce } from '../../../kit/markup/elements.ts'
+import { byIdOrNew } from '../../../kit/markup/elements.ts'
 import { html } from '../../../kit/markup/html.ts'
 import { sendOk } from './state.ts'
 
@@ -40,7 +40,7 @@ function decide(yes: boolean): void {
 export function confirmSendNow({ key, name }: AgentSession): Promise<boolean> {
   if (sendOk.has(key)) return Promise.resolve(true)
   closeLayer(layer)
-  const el = addOnce('confirm', { className: 'sheet' })
+  const el = byIdOrNew('confirm', { className: 'sheet' })
   draw(
     el,
     html`<div role="alertdialog" class="card" aria-modal="true" aria-labelledby="cfTitle" aria-describedby="cfText"><h2 id="cfTitle">Send the waiting comments to ${name} now?</h2><p id="cfText">This continues that session in the background, allowed to edit files in this worktree only. If it's open in the ${name} app, don't type into it until this finishes: messages from both places land in the same conversation.</p><label><input type="checkbox" id="cfSkip" value="${key}"> Don't ask again for this agent session</label><footer><button id="cfNo" class="btn">Cancel</button><button id="cfYes" class="btn primary">Send now</button></footer></div>`,

@@ -8,7 +8,7 @@ import { viewedState } from '../../../core/viewed.ts'
 import { on } from '../../../kit/events.ts'
 import { fitNames } from '../../../kit/fit-names.ts'
 import { draw } from '../../../kit/markup/draw.ts'
-import { addOnce, byId } from '../../../kit/markup/elements.ts'
+import { byId, byIdOrNew } from '../../../kit/markup/elements.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { fileName } from '../../../kit/pieces/text.ts'
 import { reviewFileOrder } from '../../../review/attention/attention.ts'
@@ -47,7 +47,7 @@ function openFilePicker(): void {
   const anchor = document.getElementById('stepPick')
   if (!anchor || !changeOpen()) return
   closeLayer(layer)
-  const el = addOnce('steppick', { className: 'pop', role: 'dialog', ariaLabel: 'Find a file' })
+  const el = byIdOrNew('steppick', { className: 'pop', role: 'dialog', ariaLabel: 'Find a file' })
   const files = reviewFileOrder()
   show({ text: '', files, at: Math.max(0, files.indexOf(currentFile() ?? '')) })
   placeBelow(el, anchor, { width: 360, align: 'left' })
