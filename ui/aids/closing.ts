@@ -5,7 +5,7 @@ import { tourState } from '../core/walk-model.ts'
 import { closeExplain } from './explain/explain.ts'
 import { showMore } from './story/strip.ts'
 import { switchMenu } from './walks/views/comment-walk-menu.ts'
-import { closeStep } from './walks/walking/walkthrough.ts'
+import { closeStep } from './walks/walking/leaving.ts'
 
 /** What Escape closes of the reading aids. */
 export const closing = {

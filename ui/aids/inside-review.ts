@@ -14,7 +14,9 @@ import { renderWalkHeader } from './walks/views/walk-header.ts'
 import { renderWalkHero, walkthroughTabTitle } from './walks/views/walk-pages.ts'
 import { fitRoutes } from './walks/views/walk-route.ts'
 import { renderWalkTile } from './walks/views/walk-tile.ts'
-import { goToStep, leaveWalkthrough, openWalkthrough } from './walks/walking/walkthrough.ts'
+import { leaveWalkthrough } from './walks/walking/leaving.ts'
+import { openWalkthrough } from './walks/walking/opening.ts'
+import { goToStep } from './walks/walking/steps.ts'
 
 /** What the reading aids show and do inside map, pane and diff. */
 export const insideReview = {

@@ -12,7 +12,7 @@ import { startStrip } from './story/strip.ts'
 import { type Upstairs, upstairs } from './upstairs.ts'
 import { startRisks } from './verdicts/start.ts'
 import { startWalks } from './walks/start.ts'
-import { resumeWalkthrough } from './walks/walking/walkthrough.ts'
+import { resumeWalkthrough } from './walks/walking/opening.ts'
 
 /** Puts what helps to read a change in place, and settings and setup. */
 export function startAids(shell: Upstairs): void {

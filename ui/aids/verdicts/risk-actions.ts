@@ -33,7 +33,8 @@ import { drawRisks, loadRisks } from '../risks/risk-loader.ts'
 import { riskView } from '../risks/state.ts'
 import { upstairs } from '../upstairs.ts'
 import { askAgent } from '../walks/walking/ask-agent.ts'
-import { goToStep, leaveWalkthrough } from '../walks/walking/walkthrough.ts'
+import { leaveWalkthrough } from '../walks/walking/leaving.ts'
+import { goToStep } from '../walks/walking/steps.ts'
 
 const riskOf = (key: string, change = pageState.cur ?? '') =>
   riskCache.get(change)?.risks?.risks.find((risk) => risk.key === key)

@@ -4,7 +4,7 @@ import { tourState } from '../../core/walk-model.ts'
 import { on } from '../../kit/events.ts'
 import { openFileAt } from '../../review/model/selection.ts'
 import { riskView } from '../risks/state.ts'
-import { leaveWalkthrough } from '../walks/walking/walkthrough.ts'
+import { leaveWalkthrough } from '../walks/walking/leaving.ts'
 import { askAboutRisk, askToFixRisk, goToRisk, lookForRisks, markRisk, toggleRiskItem } from './risk-actions.ts'
 
 /** Puts the risks of a change in place. A saved page knows none. */

@@ -13,19 +13,13 @@ import { turnAiOn } from '../ai-source/ai-source.ts'
 import { startSharing } from './share/share-sheet.ts'
 import { switchMenu } from './views/comment-walk-menu.ts'
 import { aboutStep, askAgent, commentOnStep } from './walking/ask-agent.ts'
+import { checkTour } from './walking/following.ts'
+import { closeTour, leaveWalkthrough } from './walking/leaving.ts'
+import { openWalkthrough, showParts, splitChange, writeWalkthrough } from './walking/opening.ts'
 import { walkState } from './walking/state.ts'
+import { goToStep } from './walking/steps.ts'
 import { addWhyToWalk, narrateStep, removeUserStep } from './walking/walk-edits.ts'
 import { drawPane, loadWalkPlan } from './walking/walk-loader.ts'
-import {
-  checkTour,
-  closeTour,
-  goToStep,
-  leaveWalkthrough,
-  openWalkthrough,
-  showParts,
-  splitChange,
-  writeWalkthrough,
-} from './walking/walkthrough.ts'
 
 /** Puts walkthroughs in place. A saved page has none: nobody is there to write them. */
 export function startWalks(): void {

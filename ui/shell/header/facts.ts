@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
-import { leaveWalkthrough } from '../../aids/walks/walking/walkthrough.ts'
+import { leaveWalkthrough } from '../../aids/walks/walking/leaving.ts'
 import { changeOpen, latestAgent, workingAgent } from '../../core/change/changes.ts'
 import { openMustRisks, riskSummary } from '../../core/risk-model.ts'
 import { reviewState } from '../../core/state/review-state.ts'

@@ -1,5 +1,5 @@
 import type { PrInfo, WorkItem } from '../../../common/records/work.ts'
-import { openWalkthrough } from '../../aids/walks/walking/walkthrough.ts'
+import { openWalkthrough } from '../../aids/walks/walking/opening.ts'
 import { canWalk, changeOpen, changeTitle, currentChange, currentRepo, latestAgent } from '../../core/change/changes.ts'
 import { placeBelow } from '../../core/layers/layers.ts'
 import { setView } from '../../core/state/redraw.ts'

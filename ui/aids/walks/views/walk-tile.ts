@@ -7,9 +7,9 @@ import { type Html, html } from '../../../kit/markup/html.ts'
 import { keysHtml } from '../../../kit/pieces/keys.ts'
 import { plural } from '../../../kit/pieces/text.ts'
 import { GENERATED } from '../../../kit/pieces/vocabulary.ts'
+import { prefetchWalkthrough } from '../walking/following.ts'
 import { walkState } from '../walking/state.ts'
 import { loadWalkPlan } from '../walking/walk-loader.ts'
-import { prefetchWalkthrough } from '../walking/walkthrough.ts'
 import { renderStepDots } from './walk-route.ts'
 
 const MINUTES_PER_STEP = 0.7

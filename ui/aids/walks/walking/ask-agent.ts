@@ -3,7 +3,7 @@ import { openFileAt } from '../../../review/model/selection.ts'
 import { openAgentTab } from '../../../review/talk/agent-tab.ts'
 import { addRequest, agentBox } from '../../../review/talk/sending/drafts.ts'
 import { plainText } from '../../../text/inline.ts'
-import { leaveWalkthrough } from './walkthrough.ts'
+import { leaveWalkthrough } from './leaving.ts'
 
 /** Begins a message to the change's agent, behind what the person had begun to write. It isn't sent. */
 export function askAgent(text: string): void {

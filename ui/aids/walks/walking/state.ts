@@ -1,7 +1,8 @@
+import type { Analysis } from '../../../../common/records/analysis.ts'
 import type { CommentWalkEntry } from '../../../../common/records/walkthrough.ts'
 import { changeOpen } from '../../../core/change/changes.ts'
 import { aidsState } from '../../../core/state/aids-state.ts'
-import { walkKey, walkSteps, walkthroughCache } from '../../../core/walk-model.ts'
+import { type Tour, tourState, walkKey, walkSteps, walkthroughCache } from '../../../core/walk-model.ts'
 
 /** What happened to walkthroughs, by walk key and for as long as the page lives. */
 export const walkState = {
@@ -14,9 +15,17 @@ export const walkState = {
   startWhenWritten: false,
   /** The rest of a step's text is unfolded. */
   tourMore: false,
+  /** The version of the change that the open walkthrough was read for. */
+  readBeside: null as Analysis | null,
   /** The walkthroughs of answers to comments, by change id; newest first. */
   commentWalkLists: new Map<string, readonly CommentWalkEntry[]>(),
 }
+
+/** The tour is still on this walkthrough. */
+export const isShown = (key: string): boolean => tourState.tour !== null && walkKey() === key
+
+/** What usage events tell of a walkthrough. */
+export const kindOf = (tour: Pick<Tour, 'sub'>) => ({ kind: tour.sub ? 'comment' : 'change' }) as const
 
 /** The engine has been asked to write the open walkthrough, or is at it. */
 export function walkWriting(): boolean {

@@ -18,7 +18,7 @@ import { reviewFileOrder } from '../../../review/attention/attention.ts'
 import { hunksOf } from '../../../review/lines/selection.ts'
 import { askWhy, closeWhyCard, whyCardOf } from '../../../review/lines/why.ts'
 import { openAiSheet } from '../../ai-source/ai-sheet.ts'
-import { goToStep } from './walkthrough.ts'
+import { goToStep } from './steps.ts'
 
 /** Has the engine change the open walkthrough. Gives whether it did, and the same one is still open. */
 async function editWalk(edit: WalkEdit): Promise<boolean> {

@@ -1,0 +1,67 @@
+import { redraw } from '../../../core/state/redraw.ts'
+import { reviewState } from '../../../core/state/review-state.ts'
+import { pageState } from '../../../core/state/state.ts'
+import {
+  currentStep,
+  currentWalkthrough,
+  onSplitOverview,
+  type Tour,
+  tourState,
+  walkKey,
+  walkSteps,
+} from '../../../core/walk-model.ts'
+import { codeFileOf, nodeById, selectedNode } from '../../../review/model/selection.ts'
+import { dropTour } from './leaving.ts'
+import { isShown, walkState } from './state.ts'
+import { goToStep, isStepShown } from './steps.ts'
+import { drawPane, followWalk } from './walk-loader.ts'
+
+/** Reads a walkthrough, and shows it as it grows when it is the open one. `go` has it written. */
+export function followTour(tour: Tour, wishes: { go?: boolean } = {}): Promise<void> {
+  return followWalk(tour, wishes, () => takeAnswer(walkKey(tour)))
+}
+
+function takeAnswer(key: string): void {
+  const { tour } = tourState
+  // Without it the overview tells of the walkthrough. Whoever has gone elsewhere isn't called back.
+  if (!tour || !isShown(key) || !selectionOnStep(tour)) {
+    drawPane()
+    return
+  }
+  const count = walkSteps().length
+  if (walkState.startWhenWritten && count > 0) {
+    walkState.startWhenWritten = false
+    goToStep(tour.step >= 1 && tour.step <= count ? tour.step : 1)
+  } else if (isStepShown()) {
+    redraw('map')
+    drawPane()
+  } else goToStep(tour.step, false)
+}
+
+/**
+ * Closes the walkthrough when the selection has gone elsewhere, and learns whether it still holds when the change has.
+ * Called before all else that shows it is drawn.
+ */
+export function checkTour(): void {
+  const { tour } = tourState
+  if (!tour) return
+  if (!selectionOnStep(tour)) dropTour()
+  else if (walkState.readBeside !== pageState.A && !onSplitOverview()) {
+    walkState.readBeside = pageState.A
+    void followTour(tour)
+  }
+}
+
+function selectionOnStep({ at, sub }: Tour): boolean {
+  if (at !== pageState.cur || reviewState.issueSel !== null || reviewState.agentTab) return false
+  const step = currentStep()
+  const node = selectedNode()
+  if (!step) return sub !== undefined || !node
+  if (sub && !nodeById(`file:${step.file}`)) return true
+  return node !== undefined && codeFileOf(node) === step.file
+}
+
+/** Reads the walkthrough of a whole change, for those who may begin it. */
+export async function prefetchWalkthrough(change: string): Promise<void> {
+  if (!currentWalkthrough()) await followTour({ at: change, step: 0 })
+}

@@ -1,0 +1,135 @@
+import { canWalk } from '../../../core/change/changes.ts'
+import { usageEvent } from '../../../core/engine/page-api.ts'
+import { renderAll } from '../../../core/state/redraw.ts'
+import { reviewState } from '../../../core/state/review-state.ts'
+import { pageState } from '../../../core/state/state.ts'
+import {
+  type CommentWalkRef,
+  hasWalkPlan,
+  type Tour,
+  tourState,
+  walkKey,
+  walkPlanCache,
+  walkSteps,
+  walkthroughCache,
+} from '../../../core/walk-model.ts'
+import { byId } from '../../../kit/markup/elements.ts'
+import { setSelectionPath } from '../../../review/model/selection.ts'
+import { openAiSheet } from '../../ai-source/ai-sheet.ts'
+import { ensureRisks } from '../../risks/risk-loader.ts'
+import { upstairs } from '../../upstairs.ts'
+import { followTour } from './following.ts'
+import { isAiOff, isShown, kindOf, walkState } from './state.ts'
+import { clearPane, goToStep } from './steps.ts'
+import { drawPane, loadCommentWalks, loadWalkPlan } from './walk-loader.ts'
+
+interface OpenOptions {
+  /** Has it written, and goes to its first step. */
+  start?: boolean
+  /** One of the parts that the change is split into. */
+  part?: number
+}
+
+/** Leads through the open change, through a part of it, or through what an agent did about a comment. */
+export async function openWalkthrough(sub?: CommentWalkRef, { start = false, part }: OpenOptions = {}): Promise<void> {
+  const { cur: change } = pageState
+  if (!canWalk() || !change) return
+  upstairs.showPane()
+  if (!tourState.tour) usageEvent('walkthrough opened', kindOf({ sub }))
+  if (!sub) void ensureRisks(change)
+  const { chapter } = reviewState
+  const isNarrowed = !sub && !tourState.tour && chapter?.at === change
+  const own = part ?? (isNarrowed ? chapter.part : undefined)
+  reviewState.chapter = own === undefined ? null : { at: change, part: own }
+  const hasParts = !sub && own === undefined && (await isSplit(change, start))
+  if (!hasParts) await openWalk({ at: change, step: 0, sub, part: own }, start)
+  offerFirstAction()
+}
+
+/** Whoever came by a key has it written, or begins a part, with the next one. A walkthrough that is there takes the arrows. */
+function offerFirstAction(): void {
+  if (!tourState.tour || document.activeElement !== document.body) return
+  byId('pane').querySelector<HTMLElement>('.wgo > .primary:not(#tourStart)')?.focus({ preventScroll: true })
+}
+
+/** Opens the walkthrough anew that AI was off for. */
+export function resumeWalkthrough(): void {
+  const { tour } = tourState
+  if (!tour || isAiOff() || walkthroughCache.get(walkKey())?.state !== 'off') return
+  walkthroughCache.delete(walkKey())
+  void openWalkthrough(tour.sub, { part: tour.part })
+}
+
+/** Shows the parts of a change that is too big for one walkthrough. True: there is nothing more to open. */
+async function isSplit(change: string, start: boolean): Promise<boolean> {
+  const last = walkPlanCache.get(change)
+  // AI texts may have been turned on since.
+  const known = last?.state === 'off' ? undefined : last
+  const isUnsure = !known || hasWalkPlan(change)
+  if (isUnsure) {
+    tourState.tour = { at: change, step: 0 }
+    clearPane()
+    setSelectionPath([])
+    renderAll()
+  }
+  const loading = loadWalkPlan(change)
+  if (!known || known.state === 'working') await loading
+  else if (isUnsure) {
+    void loading.then(({ state }) => {
+      if (state === 'small' && isShown(change)) void openWalkthrough()
+    })
+  }
+  if (pageState.cur !== change || (isUnsure && !isShown(change))) return true
+  if (!hasWalkPlan(change)) return false
+  showParts()
+  if (start && walkPlanCache.get(change)?.state === 'none') void loadWalkPlan(change, { go: true })
+  return true
+}
+
+/** Has the open change split into parts. */
+export async function splitChange(): Promise<void> {
+  await loadWalkPlan(pageState.cur!, { go: true })
+  offerFirstAction()
+}
+
+/** Shows the parts that the change is split into, to choose from. */
+export function showParts(): void {
+  tourState.tour = { at: pageState.cur!, step: 0 }
+  reviewState.chapter = null
+  goToStep(0)
+}
+
+async function openWalk(tour: Tour, start: boolean): Promise<void> {
+  const { at: change, sub } = tour
+  const key = walkKey(tour)
+  tourState.tour = tour
+  walkState.readBeside = pageState.A
+  const last = walkState.stepPerWalk.get(key) ?? 0
+  // The walkthrough may have become shorter.
+  const isPastEnd = walkSteps().length > 0 && last > walkSteps().length + 1
+  if (!walkState.commentWalkLists.has(change)) {
+    void loadCommentWalks(change).then(() => tourState.tour?.at === change && drawPane())
+  }
+  goToStep(isPastEnd ? 0 : last)
+  walkState.startWhenWritten = start
+  await followTour(tour)
+  const isUnwritten = walkthroughCache.get(key)?.state === 'none'
+  if (isUnwritten && (sub || start) && isShown(key)) await writeWalkthrough()
+}
+
+/** Has the open walkthrough written, and shows it as it grows. */
+export async function writeWalkthrough(): Promise<void> {
+  const { tour } = tourState
+  if (!tour) return
+  const key = walkKey(tour)
+  walkthroughCache.set(key, { state: 'loading' })
+  goToStep(0, false)
+  await followTour(tour, { go: true })
+  const state = walkthroughCache.get(key)?.state
+  if (pageState.cur !== tour.at) return
+  if (state === 'off') openAiSheet()
+  if (tour.sub && state === 'ready') {
+    await loadCommentWalks(tour.at)
+    drawPane()
+  }
+}
