@@ -1,4 +1,5 @@
 import { finite } from './finite.ts'
+import { asObject } from './json-values.ts'
 import type { PageAnchor, PageBox, PageInfo } from './records/page-notes.ts'
 
 const KINDS: readonly PageInfo['kind'][] = ['element', 'text', 'area']
@@ -14,7 +15,7 @@ export function pageLabel({ kind, component, tag, quote = '' }: PageInfo): strin
 
 /** What a value, from a page or a request, tells of a place, within its limits; null when it tells of none. */
 export function cleanPage(value: unknown): PageInfo | null {
-  const given = fieldsOf(value)
+  const given = asObject(value)
   const kind = KINDS.find((each) => each === given.kind)
   if (!kind || typeof given.url !== 'string') return null
   const { w, h } = cleanBox(given.viewport)
@@ -39,7 +40,7 @@ export function cleanPage(value: unknown): PageInfo | null {
 }
 
 export function cleanAnchor(value: unknown): PageAnchor {
-  const { node, selector, dx, dy, w, h } = fieldsOf(value)
+  const { node, selector, dx, dy, w, h } = asObject(value)
   return {
     node: finite(node),
     selector: cut(selector, 300),
@@ -51,7 +52,7 @@ export function cleanAnchor(value: unknown): PageAnchor {
 }
 
 export function cleanBox(value: unknown): PageBox {
-  const { x, y, w, h } = fieldsOf(value)
+  const { x, y, w, h } = asObject(value)
   return { x: finite(x), y: finite(y), w: finite(w), h: finite(h) }
 }
 
@@ -71,14 +72,11 @@ export function componentName(value: unknown): string | undefined {
 }
 
 function cleanStyles(value: unknown): Record<string, string> | undefined {
-  const styles = Object.entries(fieldsOf(value)).flatMap(([name, style]) =>
+  const styles = Object.entries(asObject(value)).flatMap(([name, style]) =>
     typeof style === 'string' && /^\w+$/.test(name) ? [[name, style.slice(0, 120)]] : [],
   )
   return styles.length > 0 ? Object.fromEntries(styles.slice(0, MOST_STYLES)) : undefined
 }
-
-const fieldsOf = (value: unknown): Record<string, unknown> =>
-  (Object(value) === value ? (value as object) : {}) as Record<string, unknown>
 
 const cut = (value: unknown, most: number): string | undefined =>
   typeof value === 'string' && value !== '' ? value.slice(0, most) : undefined

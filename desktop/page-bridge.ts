@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
+import { asObject, asText } from '../common/json-values.ts'
 import { BRIDGE } from '../common/records/desktop.ts'
-import { asObject, asText } from '../src/base/as-object.ts'
 import { contains } from '../src/base/files/paths.ts'
 import { home } from '../src/base/state/home.ts'
 import { type App, isOurPage } from './context.ts'

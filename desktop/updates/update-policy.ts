@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
+import { asObject } from '../../common/json-values.ts'
 import type { UpdateChannel } from '../../common/records/updates.ts'
-import { asObject } from '../../src/base/as-object.ts'
 
 // What decides whether a copy of the app gets a release: plain values in, plain values out.
 

@@ -1,8 +1,8 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import { isAgentKind } from '../../common/agent-kinds.ts'
+import { asList, asObject, trimmed } from '../../common/json-values.ts'
 import type { AgentKind } from '../../common/records/agents.ts'
 import type { DiffFile, DiffLine } from '../../common/records/diff.ts'
-import { asList, asObject, trimmed } from '../base/as-object.ts'
 import { endOfKey, HIDDEN, hideSecrets, isSecretFile } from '../base/secrets.ts'
 
 /** A walkthrough as its link shows it. Pages that open links read this format. */

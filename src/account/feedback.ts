@@ -1,6 +1,6 @@
 import { FEEDBACK_KINDS, MAX_FEEDBACK } from '../../common/feedback-kinds.ts'
+import { asObject, trimmed } from '../../common/json-values.ts'
 import type { FeedbackContext, FeedbackReport } from '../../common/records/feedback.ts'
-import { asObject, trimmed } from '../base/as-object.ts'
 import { AccountError } from './sign-in/account-error.ts'
 
 const MAX_SCREENSHOT_BYTES = 4_500_000

@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
+import { objectIn } from '../../common/json-values.ts'
 import type { AgentEvent, AgentEventReply } from '../../common/records/agent-events.ts'
 import type { AgentKind } from '../../common/records/agents.ts'
 import { readEnd } from '../base/files/file-part.ts'
@@ -37,7 +38,7 @@ const MAX_FOLDERS = 6
 
 /** Tells the engine what an agent's hook was given on standard input, and prints what the engine has for the agent. */
 export async function runHook(kind: AgentKind): Promise<void> {
-  const input = parse(await readInput())
+  const input = objectIn(await readInput())
   const event = reported(input)
   if (!event) return
   const text = output(kind, event, await report(kind, event, input))
@@ -92,7 +93,7 @@ async function report(kind: AgentKind, event: EventName, input: Record<string, u
       ...(kind !== 'cursor' && { transcript: input.transcript_path as string | null | undefined }),
     }
     const { status, text } = await postToEngine(engine, '/api/agent-event', data, waitMs)
-    if (status === 200) return textOf((parse(text) as AgentEventReply).prompt)
+    if (status === 200) return textOf((objectIn(text) as AgentEventReply).prompt)
     const hint = status === 403 ? ' (server.json is from another run; restart quillmap up)' : ''
     note(`Quillo on :${engine.port} answered ${status}${hint}`)
   } catch (error) {
@@ -121,15 +122,6 @@ function readInput(): Promise<string> {
     process.stdin.on('data', (chunk: Buffer) => chunks.push(chunk))
     process.stdin.on('end', done).on('error', done)
   })
-}
-
-function parse(text: string): Record<string, unknown> {
-  try {
-    const value: unknown = JSON.parse(text)
-    return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
-  } catch {
-    return {}
-  }
 }
 
 /** Keeps a failure for whoever looks for it: the agent must not hear of it. */

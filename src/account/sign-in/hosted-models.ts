@@ -1,5 +1,5 @@
+import { asObject } from '../../../common/json-values.ts'
 import { DEFAULT_FILE_MODEL, DEFAULT_MODEL } from '../../../common/model-names.ts'
-import { asObject } from '../../base/as-object.ts'
 
 const FRESH_MS = 60_000
 

@@ -1,4 +1,4 @@
-import { asObject } from '../../base/as-object.ts'
+import { asObject } from '../../../common/json-values.ts'
 import { AccountError } from './account-error.ts'
 import type { BackendAnswer } from './backend.ts'
 

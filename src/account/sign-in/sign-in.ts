@@ -1,4 +1,4 @@
-import { asObject, asText } from '../../base/as-object.ts'
+import { asObject, asText } from '../../../common/json-values.ts'
 import { AccountError } from './account-error.ts'
 import { type Backend, type BackendAnswer, callBackend, unreachable } from './backend.ts'
 import type { TokenStore } from './token-store.ts'

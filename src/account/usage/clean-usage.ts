@@ -1,5 +1,5 @@
+import { asObject } from '../../../common/json-values.ts'
 import { ruleOf } from '../../../common/usage-events.ts'
-import { asObject } from '../../base/as-object.ts'
 
 export type UsageSource = 'engine' | 'page'
 export type UsageProperties = Record<string, string | number>

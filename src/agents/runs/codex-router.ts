@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { createConnection, type Socket } from 'node:net'
-import { objectIn } from '../../base/as-object.ts'
+import { objectIn } from '../../../common/json-values.ts'
 
 /** One message, to the app or from it. */
 export type Frame = Record<string, unknown>

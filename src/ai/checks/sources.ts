@@ -1,5 +1,5 @@
+import { asObject, asText, trimmed } from '../../../common/json-values.ts'
 import type { WhySource } from '../../../common/records/story.ts'
-import { asObject, asText, trimmed } from '../../base/as-object.ts'
 import type { ChangeContext } from '../prompts/change-context.ts'
 import { norm } from './stems.ts'
 import { backedByQuote } from './whys.ts'

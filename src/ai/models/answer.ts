@@ -1,4 +1,4 @@
-import { asObject, type JsonObject, jsonIn } from '../../base/as-object.ts'
+import { asObject, type JsonObject, jsonIn } from '../../../common/json-values.ts'
 import { messageOf } from '../../base/message-of.ts'
 
 /** A failure whose message is a short sentence for the page, which says what to do where that is known. */

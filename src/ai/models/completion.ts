@@ -1,4 +1,4 @@
-import { asList, asObject, asText, type JsonObject, objectIn } from '../../base/as-object.ts'
+import { asList, asObject, asText, type JsonObject, objectIn } from '../../../common/json-values.ts'
 
 /** What a model's service answered. */
 export interface Reply {

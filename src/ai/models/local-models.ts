@@ -1,7 +1,7 @@
+import { asList, asObject, asText, type JsonObject } from '../../../common/json-values.ts'
 import { RUNNER_NAME } from '../../../common/model-servers.ts'
 import type { LocalServer } from '../../../common/records/ai.ts'
 import type { LocalModel } from '../../../common/records/settings.ts'
-import { asList, asObject, asText, type JsonObject } from '../../base/as-object.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { contentIn, type Reply } from './completion.ts'
 import { AI_OFF, aiIsOff } from './model-settings.ts'

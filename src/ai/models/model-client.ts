@@ -1,5 +1,5 @@
 import { APP_SITE } from '../../../common/build-settings.ts'
-import { asObject, asText, objectIn } from '../../base/as-object.ts'
+import { asObject, asText, objectIn } from '../../../common/json-values.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { HIDDEN, hideSecrets } from '../../base/secrets.ts'
 import { StoryError } from './answer.ts'

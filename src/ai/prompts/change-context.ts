@@ -1,7 +1,7 @@
+import { asText } from '../../../common/json-values.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { PrInfo } from '../../../common/records/work.ts'
 import { chatOf } from '../../agents/transcripts/chat.ts'
-import { asText } from '../../base/as-object.ts'
 import { safeStart } from '../../base/secrets.ts'
 import { readMessages, readTouched } from '../../git/history/log.ts'
 import { askGh, parseAnswer } from '../../work/bases/gh.ts'

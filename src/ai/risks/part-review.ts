@@ -1,6 +1,6 @@
+import { asList, asObject } from '../../../common/json-values.ts'
 import type { Risk } from '../../../common/records/risks.ts'
 import type { WalkPart } from '../../../common/records/walkthrough.ts'
-import { asList, asObject } from '../../base/as-object.ts'
 import type { ChangeContext } from '../prompts/change-context.ts'
 import { numberedPatches } from '../prompts/numbered-patches.ts'
 import { citeKey, type LinesSent } from '../prompts/sent.ts'

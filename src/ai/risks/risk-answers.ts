@@ -1,6 +1,6 @@
+import { asList, asObject, type JsonObject, trimmed } from '../../../common/json-values.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import type { RiskCite, RiskKind } from '../../../common/records/risks.ts'
-import { asList, asObject, type JsonObject, trimmed } from '../../base/as-object.ts'
 import { hash } from '../cache/cache-keys.ts'
 import { withoutInvented } from '../checks/grounding.ts'
 import { notShipped } from '../files/shipped.ts'

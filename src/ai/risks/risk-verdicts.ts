@@ -1,5 +1,5 @@
+import { asList, asObject, type JsonObject } from '../../../common/json-values.ts'
 import type { Risk, RiskCite } from '../../../common/records/risks.ts'
-import { asList, asObject, type JsonObject } from '../../base/as-object.ts'
 import { COMMENT_STYLES } from '../files/comment-styles.ts'
 import { notForMerge } from '../files/shipped.ts'
 import type { HunksOf } from '../prompts/patches.ts'

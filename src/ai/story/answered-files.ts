@@ -1,4 +1,4 @@
-import { asObject, jsonIn, trimmed } from '../../base/as-object.ts'
+import { asObject, jsonIn, trimmed } from '../../../common/json-values.ts'
 import { parseJson, withoutThinking } from '../models/answer.ts'
 
 /** One file's lines as a model wrote them, unchecked. */

@@ -1,7 +1,7 @@
+import { asList, asObject, type JsonObject, trimmed } from '../../../common/json-values.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Explanation } from '../../../common/records/explanations.ts'
 import { fileId } from '../../analysis/reading/map.ts'
-import { asList, asObject, type JsonObject, trimmed } from '../../base/as-object.ts'
 import { cached, store } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
 import { isGrounded } from '../checks/grounding.ts'

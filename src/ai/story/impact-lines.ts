@@ -1,6 +1,6 @@
+import { asList, asObject, trimmed } from '../../../common/json-values.ts'
 import type { ImpactLines } from '../../../common/records/explanations.ts'
 import type { Impact } from '../../../common/records/findings.ts'
-import { asList, asObject, trimmed } from '../../base/as-object.ts'
 import { cached, store } from '../cache/cache.ts'
 import { type CacheKey, keyOf } from '../cache/cache-keys.ts'
 import { isGrounded } from '../checks/grounding.ts'

@@ -1,5 +1,5 @@
+import { asList, asObject, type JsonObject, trimmed } from '../../../common/json-values.ts'
 import type { StoryBullet } from '../../../common/records/story.ts'
-import { asList, asObject, type JsonObject, trimmed } from '../../base/as-object.ts'
 import { store } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
 import type { StorySummary } from '../cache/story-records.ts'

@@ -1,7 +1,7 @@
+import { asObject, trimmed } from '../../../common/json-values.ts'
 import type { DiffHunk } from '../../../common/records/diff.ts'
 import type { WhyAnswer } from '../../../common/records/explanations.ts'
 import type { Walkthrough } from '../../../common/records/walkthrough.ts'
-import { asObject, trimmed } from '../../base/as-object.ts'
 import { isSecretFile } from '../../base/secrets.ts'
 import { cached, store } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'

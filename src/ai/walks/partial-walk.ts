@@ -1,4 +1,4 @@
-import { jsonIn } from '../../base/as-object.ts'
+import { jsonIn } from '../../../common/json-values.ts'
 import { withoutThinking } from '../models/answer.ts'
 
 /** What a walkthrough's answer holds that is still being written, or was cut short: its intro and its finished steps. */

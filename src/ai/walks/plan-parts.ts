@@ -1,6 +1,6 @@
 import { groupBy } from '../../../common/group-by.ts'
+import { asList, asObject, trimmed } from '../../../common/json-values.ts'
 import type { WalkPart, WalkPlan } from '../../../common/records/walkthrough.ts'
-import { asList, asObject, trimmed } from '../../base/as-object.ts'
 
 /** How many files a part is to have, and from how many on it is split further. */
 export const PART_FILES = 20

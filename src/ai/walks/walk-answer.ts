@@ -1,5 +1,5 @@
+import { asList, asObject, trimmed } from '../../../common/json-values.ts'
 import type { WalkStep, Walkthrough } from '../../../common/records/walkthrough.ts'
-import { asList, asObject, trimmed } from '../../base/as-object.ts'
 import { isGrounded, withoutInvented } from '../checks/grounding.ts'
 import { type Area, areaNumber } from '../prompts/sent.ts'
 

@@ -1,6 +1,6 @@
+import { asList, asObject, trimmed } from '../../../common/json-values.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { WalkStep, Walkthrough } from '../../../common/records/walkthrough.ts'
-import { asList, asObject, trimmed } from '../../base/as-object.ts'
 
 const TEXT_CHARS = 600
 

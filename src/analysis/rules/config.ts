@@ -1,5 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { attempt } from '../../../common/attempt.ts'
+import { jsonIn } from '../../../common/json-values.ts'
 import type { EffectKind, LanguageId, Layer, Profile, SinkRule } from '../../../common/records/profile.ts'
 import { reallyContains } from '../../base/files/paths.ts'
 import { home, PKG_ROOT } from '../../base/state/home.ts'
@@ -132,7 +134,7 @@ function savedFiles(repo: string): string[] {
 
 function savedProfile(repo: string): Profile {
   for (const file of savedFiles(repo)) {
-    const value = parsed(() => readFileSync(file, 'utf8'))
+    const value = attempt(() => JSON.parse(readFileSync(file, 'utf8')))
     if (value !== undefined) return profileOf(value)
   }
   return {}
@@ -140,7 +142,7 @@ function savedProfile(repo: string): Profile {
 
 /** What the files of a worktree say, as the person or agent who works there has them now. */
 const ownProfiles = (repo: string, source?: RuleSource): Profile[] =>
-  [parsed(() => readSource(repo, OWN_FILE)), ...blocksOf(repo, source)].map(profileOf)
+  [jsonIn(readSource(repo, OWN_FILE)), ...blocksOf(repo, source)].map(profileOf)
 
 function blocksOf(repo: string, source?: RuleSource): unknown[] {
   try {
@@ -148,14 +150,6 @@ function blocksOf(repo: string, source?: RuleSource): unknown[] {
     return rulesOf(paths, read).blocks
   } catch {
     return []
-  }
-}
-
-function parsed(read: () => string): unknown {
-  try {
-    return JSON.parse(read())
-  } catch {
-    return undefined
   }
 }
 

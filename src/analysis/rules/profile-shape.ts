@@ -1,5 +1,5 @@
+import { asList, asObject, type JsonObject } from '../../../common/json-values.ts'
 import type { Concern, ConcernVariant, LanguageId, Profile, SinkRule } from '../../../common/records/profile.ts'
-import { asObject, type JsonObject } from '../../base/as-object.ts'
 import { LANGUAGES } from '../../packs/registry.ts'
 
 /** What a value found in somebody's file says as a profile: all of another shape counts as absent. */
@@ -41,5 +41,5 @@ function variantOf({ id, label, kw, ere }: JsonObject): ConcernVariant[] {
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 const isLanguage = (value: unknown): value is LanguageId => LANGUAGES.some(({ id }) => id === value)
-const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+
 const asObjects = (value: unknown): JsonObject[] => asList(value).map(asObject)

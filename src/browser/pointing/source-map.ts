@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { asList } from '../../base/as-object.ts'
+import { asList } from '../../../common/json-values.ts'
 import { evaluate } from '../view/evaluate.ts'
 import type { TabSession } from '../view/tab-session.ts'
 import { type RawMap, readMap } from './annotate-page.ts'

@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol/types/protocol.d.ts'
-import { objectIn } from '../../base/as-object.ts'
+import { objectIn } from '../../../common/json-values.ts'
 import type { TabOwner } from '../tabs/tab-owners.ts'
 import { WsReader } from './ws-reader.ts'
 

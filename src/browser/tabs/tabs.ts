@@ -1,3 +1,4 @@
+import { jsonIn } from '../../../common/json-values.ts'
 import type { BrowserTab } from '../../../common/records/browser.ts'
 import { askBrowser } from './ask-browser.ts'
 
@@ -34,7 +35,7 @@ export function createTabs(port: number): Tabs {
   return {
     async browserTabs() {
       const answer = await askBrowser(port, '/json/list', { waitMs: LIST_MS })
-      const targets = parsed<Target[]>(answer?.text)
+      const targets = jsonIn(answer?.text ?? '') as Target[] | undefined
       // Another program may hold the port.
       if (!Array.isArray(targets)) return []
       return targets
@@ -49,7 +50,7 @@ export function createTabs(port: number): Tabs {
     },
     async openTab(url = 'about:blank') {
       const answer = await askBrowser(port, `/json/new?${inQuery(url)}`, { method: 'PUT', waitMs: CHANGE_MS })
-      return parsed<Target>(answer?.text)?.id
+      return (jsonIn(answer?.text ?? '') as Target | undefined)?.id
     },
     async closeTab(id) {
       if (!/^[\da-f]+$/i.test(id)) return
@@ -63,11 +64,3 @@ export function createTabs(port: number): Tabs {
 /** The browser reads a query up to its first "&", and decodes it once. */
 export const inQuery = (url: string): string =>
   url.replace(/[%&#]|[^!-~]+/g, (text) => Buffer.from(text).toString('hex').replaceAll(/../g, '%$&'))
-
-function parsed<T>(text = ''): T | undefined {
-  try {
-    return JSON.parse(text) as T
-  } catch {
-    return undefined
-  }
-}

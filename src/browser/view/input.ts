@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol/types/protocol.d.ts'
 import { finite } from '../../../common/finite.ts'
+import { asList } from '../../../common/json-values.ts'
 import type { MouseButton } from '../../../common/records/browser.ts'
-import { asList } from '../../base/as-object.ts'
 import type { TabSession } from './tab-session.ts'
 import { viewSize } from './view-size.ts'
 

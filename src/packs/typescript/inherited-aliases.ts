@@ -1,5 +1,5 @@
 import { posix } from 'node:path'
-import { asObject } from '../../base/as-object.ts'
+import { asObject } from '../../../common/json-values.ts'
 import type { FileList } from '../contract.ts'
 import { existing, fill, readConfig } from './resolve.ts'
 

@@ -2,7 +2,7 @@ import { posix } from 'node:path'
 import { type ParseError, parse } from 'jsonc-parser'
 import { attempt } from '../../../common/attempt.ts'
 import { firstFound } from '../../../common/first-found.ts'
-import { asObject, type JsonObject, objectIn } from '../../base/as-object.ts'
+import { asObject, type JsonObject, objectIn } from '../../../common/json-values.ts'
 import type { FileList } from '../contract.ts'
 
 type ReadFile = (path: string) => string

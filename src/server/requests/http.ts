@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { type JsonObject, jsonIn } from '../../base/as-object.ts'
+import { type JsonObject, jsonIn } from '../../../common/json-values.ts'
 
 const MB = 2 ** 20
 const MAX_BODY = 10 * MB

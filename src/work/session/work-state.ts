@@ -1,6 +1,6 @@
+import { asObject } from '../../../common/json-values.ts'
 import type { RiskMark, RiskMarks } from '../../../common/records/risks.ts'
 import type { ArchiveEntry } from '../../../common/records/work.ts'
-import { asObject } from '../../base/as-object.ts'
 import { oncePer } from '../../base/once.ts'
 import { home } from '../../base/state/home.ts'
 import { changeJson, readJson } from '../../base/state/json-file.ts'

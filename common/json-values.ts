@@ -1,4 +1,4 @@
-import { attempt } from '../../common/attempt.ts'
+import { attempt } from './attempt.ts'
 
 export type JsonObject = { readonly [key: string]: unknown }
 
