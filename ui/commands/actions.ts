@@ -7,7 +7,7 @@ import { byId } from '../kit/markup/elements.ts'
 import { moveFocus } from '../kit/move-focus.ts'
 import { currentDiff } from '../review/model/scroll.ts'
 import { panelRows } from '../review/pane/focus.ts'
-import { setCommentStatus } from '../review/talk/sending/actions.ts'
+import { setCommentStatus } from '../review/talk/sending/comment-actions.ts'
 import { reveal } from '../shell/layout/start.ts'
 
 export function focusMap(): void {

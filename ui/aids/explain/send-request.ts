@@ -3,7 +3,7 @@ import { currentChange, latestAgent } from '../../core/change/changes.ts'
 import { sessionQuery } from '../../core/engine/page-api.ts'
 import { postJson } from '../../core/engine/requests.ts'
 import { toast } from '../../kit/toast.ts'
-import { withdrawComment } from '../../review/talk/sending/actions.ts'
+import { withdrawComment } from '../../review/talk/sending/comment-actions.ts'
 import { upstairs } from '../upstairs.ts'
 
 /** What the agent is being asked about: until the conversation is on the page it would be asked again. */

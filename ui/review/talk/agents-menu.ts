@@ -6,9 +6,9 @@ import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { minutesAgo, plural } from '../../kit/pieces/text.ts'
 import { upstairs } from '../upstairs.ts'
-import { sendWaitingNow, startNewConversation } from './sending/actions.ts'
 import { recipients, type StartKind, shortSessionId } from './sending/agents.ts'
 import { underWay } from './sending/state.ts'
+import { sendWaitingNow, startNewConversation } from './waiting.ts'
 
 /** How many comments wait; with an agent, how many of them it would get. */
 function waitingCount(agent?: AgentSession): number {

@@ -16,8 +16,9 @@ import { isAsk, isMessage } from '../model/thread-state.ts'
 import { upstairs } from '../upstairs.ts'
 import { openAgentTab } from './agent-tab.ts'
 import { threadText } from './cards/thread-card.ts'
-import { deleteComment, markCommentsSeen, sendReply, setCommentStatus, toggleUrgent } from './sending/actions.ts'
+import { deleteComment, markCommentsSeen, setCommentStatus, toggleUrgent } from './sending/comment-actions.ts'
 import { keepDraft, replyBox } from './sending/drafts.ts'
+import { sendReply } from './sending/messages.ts'
 import { openParts, threadsState } from './sending/state.ts'
 
 const cardOf = (id: string) => byId('pane').querySelector<HTMLElement>(`.tcard[data-cid="${CSS.escape(id)}"]`)

@@ -2,9 +2,9 @@ import { redrawPane } from '../../../core/state/redraw.ts'
 import { commentById } from '../../../core/state/state.ts'
 import { on } from '../../../kit/events.ts'
 import { type Ask, isAsk } from '../../model/thread-state.ts'
-import { dismissQuestion, sendAnswer } from '../sending/actions.ts'
 import { pick, put, questionAnswers, singleChoiceQuestion } from '../sending/answers.ts'
 import { begunAnswers, keepAnswers } from '../sending/state.ts'
+import { dismissQuestion, sendAnswer } from './answering.ts'
 
 function findAsk(id: string): Ask | undefined {
   const comment = commentById(id)

@@ -1,6 +1,6 @@
 import { pageState } from '../../../core/state/state.ts'
 import { byId } from '../../../kit/markup/elements.ts'
-import { markCommentsSeen } from '../sending/actions.ts'
+import { markCommentsSeen } from '../sending/comment-actions.ts'
 
 /** An answer counts as read when it was on screen for so long. */
 const SEEN_MS = 1000

@@ -4,7 +4,6 @@ import { latestAgent } from '../../../core/change/changes.ts'
 import { exportedPage } from '../../../core/state/state.ts'
 import { copyText } from '../../../kit/toast.ts'
 import { upstairs } from '../../upstairs.ts'
-import { postAgentMessage } from './actions.ts'
 import {
   agentByKey,
   defaultSendTo,
@@ -15,6 +14,7 @@ import {
   type StartKind,
   sendToNow,
 } from './agents.ts'
+import { postAgentMessage } from './messages.ts'
 import { choice } from './state.ts'
 
 /** What the Agent tab's button does. */

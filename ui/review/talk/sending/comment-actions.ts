@@ -1,0 +1,55 @@
+import type { Comment } from '../../../../common/records/comments.ts'
+import { sessionQuery } from '../../../core/engine/page-api.ts'
+import { postJson, sendDelete } from '../../../core/engine/requests.ts'
+import { commentById, exportedPage, pageState } from '../../../core/state/state.ts'
+import { toast } from '../../../kit/toast.ts'
+import { agentNameOf, isAsk } from '../../model/thread-state.ts'
+import { upstairs } from '../../upstairs.ts'
+import { recipients } from './agents.ts'
+import { askEngine, changeOne, keepHere, reloadComments } from './requests.ts'
+import { openParts } from './state.ts'
+
+/** Resolves a comment, or opens it again. An agent's question is neither: opened, it would go to the agent itself. */
+export async function setCommentStatus(id: string, status: Comment['status']): Promise<void> {
+  const comment = commentById(id)
+  if (!comment || isAsk(comment)) return
+  const saved = changeOne(id, (own) => {
+    own.status = status
+  })
+  await askEngine(`/${id}`, { body: { status, seen: status === 'resolved' }, saved })
+}
+
+/** Deletes a comment with all that was answered. */
+export async function deleteComment(id: string): Promise<void> {
+  const { cur } = pageState
+  if (exportedPage) keepHere((comments) => comments.filter((comment) => comment.id !== id))
+  else await sendDelete(`/api/comments/${id}${sessionQuery()}`)
+  await reloadComments(cur!)
+}
+
+/** Takes back a comment just sent, unless an agent has it by now. */
+export async function withdrawComment(id: string): Promise<void> {
+  const comment = commentById(id)
+  if (comment?.delivered) toast(`${comment.delivered.name} already has it`)
+  else if (comment) await deleteComment(id)
+}
+
+/** Has the agent do it before all else, or in turn again. */
+export async function toggleUrgent(id: string): Promise<void> {
+  const comment = commentById(id)
+  if (!comment) return
+  const urgent = !comment.urgent
+  const name = agentNameOf(comment, recipients().agents)
+  const done = () => toast(urgent ? `Sent first · ${name} gets it before other comments` : 'No longer sent first')
+  await askEngine(`/${id}`, { body: { urgent }, done })
+}
+
+/** The person has seen these answers. They stay unfolded, since they are being read. */
+export async function markCommentsSeen(ids: readonly string[]): Promise<void> {
+  const { cur } = pageState
+  if (ids.length === 0 || exportedPage || cur === null) return
+  for (const id of ids) openParts.threads.add(id)
+  // Nobody asked for it, so nobody is told when it fails.
+  await postJson(`/api/comments/seen${sessionQuery()}`, { ids })
+  await upstairs.refreshComments(cur)
+}

@@ -1,0 +1,104 @@
+import type { AddedComment, Comment, CommentRequest, CommentTurn } from '../../../../common/records/comments.ts'
+import { layoutState, pageState } from '../../../core/state/state.ts'
+import { toast } from '../../../kit/toast.ts'
+import { codeFileOf, selectedNode } from '../../model/selection.ts'
+import { newConversationToast, newKind, type Recipients, recipients, sendToNow } from './agents.ts'
+import { composerBox, draftIn, dropSent, replyBox } from './drafts.ts'
+import { askEngine, changeOne, sendOnce, type Wish } from './requests.ts'
+import { choice, threadsState } from './state.ts'
+
+/** Sends what is in the composer. `first`: the agent is to do it before all else. */
+export async function addComment(first: boolean): Promise<void> {
+  const box = composerBox()
+  const text = draftIn(box).trim()
+  if (!text) return
+  const own = choice()
+  const target = composerTarget()
+  const to = addressOf(own.sendTo, recipients())
+  const body: CommentRequest = { text, target, ...to, urgent: first || undefined }
+  const wish: Wish<Pick<AddedComment, 'queued'>> = {
+    body,
+    failed: "Couldn't send it",
+    saved: (comments) => [...comments, newComment(text, target)],
+    done({ queued }, isOpen) {
+      if (to.start) own.sendTo = ''
+      const isSent = dropSent(box, text)
+      if (!isOpen) return
+      if (isSent && composerBox() === box) closeComposer()
+      if (to.start) toast(newConversationToast(to.start, queued === true))
+      else toast(first ? 'Sent · do this first' : 'Sent to the agent')
+    },
+  }
+  await sendOnce(box, () => askEngine('', wish))
+}
+
+/** A new conversation is started for the comment, an agent gets it, or whoever comes. */
+function addressOf(chosen: string, who: Recipients): Pick<CommentRequest, 'to' | 'start'> {
+  const to = sendToNow(chosen, who)
+  const start = newKind(to, who)
+  return start ? { start } : { to: to || undefined }
+}
+
+/** Takes the composer away. What was written in it stays in its box. */
+export function closeComposer(): void {
+  layoutState.composing = false
+  pageState.target = null
+}
+
+/** The place that the composer is on: a line, a file, a box of the map or the change. */
+function composerTarget(): Comment['target'] {
+  const node = selectedNode()
+  const { target } = pageState
+  return {
+    nodeId: node?.id,
+    label: node ? [node.sub, node.label].filter(Boolean).join(' · ') : 'This change',
+    file: target?.file ?? (node && codeFileOf(node)),
+    line: target?.line,
+    endLine: target?.endLine,
+    code: target?.code,
+  }
+}
+
+function newComment(text: string, target: Comment['target']): Comment {
+  const id = [...crypto.getRandomValues(new Uint8Array(3))].map((byte) => byte.toString(16).padStart(2, '0')).join('')
+  return { id, text, target, status: 'open', createdAt: new Date().toISOString() }
+}
+
+/** Sends the reply that the person has written. */
+export async function sendReply(): Promise<void> {
+  const { replying } = threadsState
+  if (!replying) return
+  const box = replyBox(replying)
+  const text = draftIn(box).trim()
+  if (!text) return
+  const turn: CommentTurn = { by: 'you', text, at: new Date().toISOString(), kind: 'message' }
+  const wish: Wish<object> = {
+    body: { text },
+    failed: "Couldn't send the reply",
+    saved: changeOne(replying, (comment) => {
+      comment.turns = [...(comment.turns ?? []), turn]
+      comment.status = 'open'
+      delete comment.delivered
+    }),
+    done() {
+      if (dropSent(box, text) && threadsState.replying === replying) threadsState.replying = null
+    },
+  }
+  await sendOnce(box, () => askEngine(`/${replying}/reply`, wish))
+}
+
+/** A message about the whole change. Gives whether the engine has it. */
+export async function postAgentMessage(text: string, to: Pick<CommentRequest, 'to' | 'start'>): Promise<boolean> {
+  const own = choice()
+  const body: CommentRequest = { text, target: { label: 'This change' }, ...to, source: { kind: 'message' } }
+  const wish: Wish<Pick<AddedComment, 'queued'>> = {
+    body,
+    failed: "Couldn't send the message",
+    done({ queued }, isOpen) {
+      if (!to.start) return
+      own.agentTabTo = ''
+      if (isOpen) toast(newConversationToast(to.start, queued === true))
+    },
+  }
+  return (await askEngine('', wish)).ok
+}

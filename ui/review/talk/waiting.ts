@@ -1,0 +1,39 @@
+import { sessionQuery } from '../../core/engine/page-api.ts'
+import { postJson } from '../../core/engine/requests.ts'
+import { redraw, redrawPane } from '../../core/state/redraw.ts'
+import { pageState } from '../../core/state/state.ts'
+import { plural } from '../../kit/pieces/text.ts'
+import { toast } from '../../kit/toast.ts'
+import { agentByKey, newConversationToast, recipients, type StartKind } from './sending/agents.ts'
+import { confirmSendNow } from './sending/confirm.ts'
+import { reloadComments } from './sending/requests.ts'
+import { underWay } from './sending/state.ts'
+
+/** Has an agent begin a new conversation with what is waiting. */
+export async function startNewConversation(kind: StartKind): Promise<void> {
+  const { cur } = pageState
+  const { error } = await postJson(`/api/agent/start${sessionQuery()}`, { kind }, "Couldn't start it")
+  toast(error ?? newConversationToast(kind, false))
+  await reloadComments(cur!)
+}
+
+/** Sends an agent what waits for it, once the person has confirmed. */
+export async function sendWaitingNow(key: string): Promise<void> {
+  const agent = agentByKey(key, recipients())
+  const { cur } = pageState
+  if (!agent || underWay.sendingTo || !(await confirmSendNow(agent))) return
+  underWay.sendingTo = key
+  drawSending()
+  const address = `/api/comments/send?s=${encodeURIComponent(cur!)}&to=${encodeURIComponent(key)}`
+  const { error, count = 0 } = await postJson<{ count: number }>(address)
+  underWay.sendingTo = ''
+  toast(error ?? `Sent ${plural(count, 'comment')} to ${agent.name}`)
+  drawSending()
+  await reloadComments(cur!)
+}
+
+/** The change's menu shows it too. */
+function drawSending(): void {
+  redrawPane()
+  redraw('header')
+}
