@@ -7,7 +7,7 @@ import { contentIn, type Reply, readStream } from './completion.ts'
 import { askLocal, withoutSlash } from './local-models.ts'
 import { AI_OFF, aiIsOff, type ModelSettings, OPENROUTER_API } from './model-settings.ts'
 import { openrouterError } from './openrouter-error.ts'
-import { inTurn } from './turns.ts'
+import { whenFree } from './turns.ts'
 
 /** What one answered request to a model took. */
 export interface CallUsage {
@@ -68,15 +68,15 @@ export async function openrouter(
 ): Promise<string> {
   const masked = hideSecrets(prompt)
   const { local, baseUrl = '', personWaits = false } = settings
-  if (!local) return attempt({ settings, prompt: masked, model, onUsage, onText, timeoutMs: timeoutMs ?? ANSWER_MS })
+  if (!local) return tryCall({ settings, prompt: masked, model, onUsage, onText, timeoutMs: timeoutMs ?? ANSWER_MS })
   try {
-    return await inTurn(withoutSlash(baseUrl), personWaits, () => askLocal(local, baseUrl, model, masked, timeoutMs))
+    return await whenFree(withoutSlash(baseUrl), personWaits, () => askLocal(local, baseUrl, model, masked, timeoutMs))
   } catch (error) {
     throw new StoryError(messageOf(error))
   }
 }
 
-async function attempt(call: Call): Promise<string> {
+async function tryCall(call: Call): Promise<string> {
   if (aiIsOff()) throw new StoryError(AI_OFF)
   const { settings, model, isSecond, avoid = [] } = call
   const isHosted = settings.token !== undefined
@@ -95,10 +95,10 @@ async function attempt(call: Call): Promise<string> {
     console.log(`[quillmap] ${model} failed in ${seconds} s: ${sentence} (${status} ${reason})`)
     if (ok && !isSecond) {
       const provider = asText(asObject(failure.metadata).provider_name) || asText(json.provider)
-      return attempt({ ...call, isSecond: true, avoid: provider ? [...avoid, provider] : avoid })
+      return tryCall({ ...call, isSecond: true, avoid: provider ? [...avoid, provider] : avoid })
     }
     if (status === 401 && settings.token && !isSecond && (await reach(settings.token(true), isHosted))) {
-      return attempt({ ...call, isSecond: true })
+      return tryCall({ ...call, isSecond: true })
     }
     // "No endpoints" then means that none is left, not that the model is unknown.
     throw new StoryError(status === 404 && skipped.length > 0 ? onlyThought(model) : sentence)
@@ -117,7 +117,7 @@ async function attempt(call: Call): Promise<string> {
   if (!provider || isSecond) throw new StoryError(onlyThought(model))
   overthinkers.set(model, new Set([...skipped, provider]))
   console.log(`[quillmap] ${provider} ignored "thinking off" for ${model}; asking another provider`)
-  return attempt({ ...call, isSecond: true, avoid: [] })
+  return tryCall({ ...call, isSecond: true, avoid: [] })
 }
 
 /** Sends the request with as little thinking as the model takes. */

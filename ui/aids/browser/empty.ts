@@ -1,13 +1,13 @@
+import { currentAgent } from '../../core/change/changes.ts'
 import { browserState } from '../../core/engine/browser-info.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { dashedRing } from '../../kit/pieces/icons.ts'
 import { activeTab, tabLabel } from './stream/tabs.ts'
-import { agentName } from './toolbar.ts'
 
 /** What is missing before there is anything to watch, and the one step that helps; nothing while there is. */
 export function emptyHtml(canAsk: boolean): Html | undefined {
   const { info } = browserState
-  const agent = agentName('the agent')
+  const agent = currentAgent()?.name ?? 'the agent'
   const say = (title: string | Html, line?: string, rest?: Html) =>
     html`<h3>${title}</h3>${line && html`<p>${line}</p>`}${rest}`
   if (!info) return say('Starting the browser…')
@@ -29,7 +29,7 @@ export function emptyHtml(canAsk: boolean): Html | undefined {
   }
   // `quillmap open` shows a page without the tool, too.
   if (!activeTab() && !Object.values(info.connected).includes(true)) {
-    const button = html`<button class="btn primary" data-settings="agents">Connect ${agentName('an agent')}’s browser</button>`
+    const button = html`<button class="btn primary" data-settings="agents">Connect ${currentAgent()?.name ?? 'an agent'}’s browser</button>`
     const line = 'Agents without it use their own browser, which Quillo can’t show.'
     return say('Let agents test in a browser you can watch.', line, button)
   }

@@ -1,5 +1,5 @@
 import type { OtherTab } from '../../../common/records/browser.ts'
-import { currentChange, latestAgent } from '../../core/change/changes.ts'
+import { currentAgent, currentChange } from '../../core/change/changes.ts'
 import { browserState } from '../../core/engine/browser-info.ts'
 import { isOpen } from '../../core/layers/layers.ts'
 import { menuLayer } from '../../core/layers/menu-layer.ts'
@@ -59,7 +59,7 @@ function barHtml(): Html {
   const { page, inControl, device } = liveState
   const url = shownUrl()
   const isPage = isPageUrl(url)
-  const agent = agentName('Agent')
+  const agent = currentAgent()?.name ?? 'Agent'
   const button = (does: string, label: string, glyph: string, off: boolean) =>
     html`<button class="ibtn" data-bv="${does}" aria-label="${label}" data-tip="${label}" disabled="${off && ''}">${glyph}</button>`
   return html`${button('back', 'Back', '←', page?.back === false)}${button('forward', 'Forward', '→', page?.forward === false)}${
@@ -76,12 +76,6 @@ function barHtml(): Html {
       ? html`<button id="bvControl" class="btn primary" data-tip="Give the browser back" data-key="⌘Esc">Give back</button>`
       : html`<button id="bvControl" class="btn" data-tip="Click, scroll and type in the page yourself" data-key="t">Take control</button>`
   }<span class="anchor"><button id="bvDeviceBtn" class="ibtn${device && ' on'}" aria-label="View as" aria-expanded="${String(isOpen(devicesMenu))}" data-tip="${device ? `Viewing as ${browserDevices[device].label}` : 'View as a phone or tablet'}">${icons.phone}</button>${isOpen(devicesMenu) && devicesHtml()}</span><span class="anchor"><button id="bvMoreBtn" class="ibtn" aria-label="More" aria-expanded="${String(isOpen(moreMenu))}" data-tip="Open, copy, close">⋯</button>${isOpen(moreMenu) && moreHtml(isPage)}</span>`
-}
-
-/** The agent that was last at it, by its name. */
-export const agentName = (otherwise: string): string => {
-  const change = currentChange()
-  return (change && latestAgent(change)?.name) || otherwise
 }
 
 function statusHtml(agent: string): Html {

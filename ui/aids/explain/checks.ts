@@ -2,7 +2,7 @@ import { lastAgentTurn } from '../../../common/last-agent-turn.ts'
 import type { Comment, CommentSource } from '../../../common/records/comments.ts'
 import type { Explanation } from '../../../common/records/explanations.ts'
 import { shortPath } from '../../core/change/change-words.ts'
-import { currentChange, latestAgent } from '../../core/change/changes.ts'
+import { currentAgent } from '../../core/change/changes.ts'
 import { redraw, renderAll } from '../../core/state/redraw.ts'
 import { reviewState } from '../../core/state/review-state.ts'
 import { exportedPage, layoutState, marks, pageState } from '../../core/state/state.ts'
@@ -35,7 +35,7 @@ export function expandAnswer(id: string): void {
 /** How a check can be put to somebody; nothing in a saved page. */
 function askLabel(): string | undefined {
   if (exportedPage) return undefined
-  const agent = latestAgent(currentChange()!)
+  const agent = currentAgent()
   if (agent) return `Ask ${agent.name}`
   return Object.values(marks.hooks).some(Boolean) ? 'Ask agent' : COPY
 }

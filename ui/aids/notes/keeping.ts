@@ -1,4 +1,5 @@
 import type { PageNote } from '../../../common/records/page-notes.ts'
+import { currentAgent } from '../../core/change/changes.ts'
 import { oneAtATime } from '../../core/engine/one-at-a-time.ts'
 import { sessionQuery } from '../../core/engine/page-api.ts'
 import { getJson, postJson, sendDelete } from '../../core/engine/requests.ts'
@@ -7,7 +8,7 @@ import { toast } from '../../kit/toast.ts'
 import { drawAllNotes } from './marks.ts'
 import { clearNotes } from './notes-cleared.ts'
 import { writtenText } from './popup.ts'
-import { dropWriting, isChanged, isWriting, noteAgent, notesState } from './state.ts'
+import { dropWriting, isChanged, isWriting, notesState } from './state.ts'
 
 const NOT_KEPT = 'Couldn’t keep that note'
 
@@ -72,7 +73,7 @@ export function saveOrDrop(): void {
 export async function sendNotes(): Promise<void> {
   if (isWriting() && writtenText() && !(await saveNote())) return
   if (notesState.drafts.length === 0) return
-  const { ok } = await postJson(`/api/notes/send${sessionQuery()}`, { to: noteAgent()?.key })
+  const { ok } = await postJson(`/api/notes/send${sessionQuery()}`, { to: currentAgent()?.key })
   if (!ok) {
     toast('Couldn’t send the notes')
     return

@@ -1,6 +1,5 @@
 import type { CaptureResult, HoverHit, TextHit } from '../../../common/records/browser.ts'
 import type { PageBox, PageNote } from '../../../common/records/page-notes.ts'
-import { currentChange, latestAgent } from '../../core/change/changes.ts'
 import { pageState } from '../../core/state/state.ts'
 import type { Point } from '../browser/stream/overlay.ts'
 import { samePage } from '../browser/stream/page-url.ts'
@@ -71,9 +70,3 @@ export const placeOf = ({ id, page }: NoteEntry): PageBox | null => {
 /** The change touches the file. */
 export const isChanged = (file?: string): boolean =>
   !!file && pageState.A?.files.some(({ path }) => path === file) === true
-
-/** Who gets the notes. */
-export const noteAgent = () => {
-  const change = currentChange()
-  return change && latestAgent(change)
-}

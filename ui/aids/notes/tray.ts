@@ -1,11 +1,12 @@
+import { currentAgent } from '../../core/change/changes.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { keysHtml } from '../../kit/pieces/keys.ts'
 import { plural } from '../../kit/pieces/text.ts'
 import { type NoteEntry, noteRowHtml } from './note-view.ts'
-import { isChanged, isHere, noteAgent, noteEntries, notesState } from './state.ts'
+import { isChanged, isHere, noteEntries, notesState } from './state.ts'
 
 export function trayTitle(): string {
-  const agent = noteAgent()
+  const agent = currentAgent()
   return agent ? `Notes for ${agent.name}` : 'Notes'
 }
 
@@ -34,7 +35,7 @@ export function trayHtml(): Html {
 /** Sends the drafts; without any, it says what comes of those that were sent. */
 function footHtml(all: NoteEntry[]): Html {
   const { drafts } = notesState
-  const to = noteAgent()
+  const to = currentAgent()
   const who = to?.name ?? 'the agent'
   if (drafts.length > 0) {
     return html`<div class="nfoot"><button class="btn primary" data-notes="send">Send ${plural(drafts.length, 'note')}${to && ` to ${to.name}`}${keysHtml('⌘↵')}</button><small>Goes to ${who} as one message</small></div>`

@@ -54,6 +54,12 @@ export function latestAgent({ agents }: Pick<WorkItem, 'agents'>): AgentSession 
   )
 }
 
+/** The agent that was last seen at the open change. */
+export function currentAgent(): AgentSession | undefined {
+  const change = currentChange()
+  return change && latestAgent(change)
+}
+
 /** A change is open, and what is on screen is its own analysis. */
 export function changeOpen(): boolean {
   const { cur, shown, A } = pageState

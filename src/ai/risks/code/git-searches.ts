@@ -31,7 +31,7 @@ const GREP = [
 export async function linesHolding(worktree: string, name: string): Promise<FoundLine[]> {
   // Behind `-e`, no name from a change can become an option: one of them starts programs.
   const args = [...GREP, '-e', name, '--', ...READER_GLOBS]
-  const output = await inTurn(() => gitOutput(worktree, args, { timeoutMs: PATIENCE_MS, maxOutput: MAX_OUTPUT }))
+  const output = await fewAtOnce(() => gitOutput(worktree, args, { timeoutMs: PATIENCE_MS, maxOutput: MAX_OUTPUT }))
   const first = output.split('\n', MOST_HITS).join('\n')
   return parseLines(`${first}\n`).filter(({ path }) => !isSecretFile(path))
 }
@@ -40,7 +40,7 @@ export async function linesHolding(worktree: string, name: string): Promise<Foun
 export async function filesByName(worktree: string): Promise<ReadonlyMap<string, readonly string[]>> {
   const files = new Map<string, string[]>()
   const list = () => listWorkingFilesAsync(worktree, { timeoutMs: PATIENCE_MS }).catch(() => [])
-  for (const [at, path] of (worktree ? await inTurn(list) : []).entries()) {
+  for (const [at, path] of (worktree ? await fewAtOnce(list) : []).entries()) {
     if (at % FILES_AT_ONCE === 0) await turn()
     if (isSecretFile(path)) continue
     addTo(files, foldedName(path), path)
@@ -59,7 +59,7 @@ let running = 0
 const waiting: (() => void)[] = []
 let lastStart: Promise<void> = Promise.resolve()
 
-async function inTurn<T>(search: () => Promise<T>): Promise<T> {
+async function fewAtOnce<T>(search: () => Promise<T>): Promise<T> {
   if (running < AT_ONCE) running++
   else await new Promise<void>((start) => waiting.push(start))
   try {
