@@ -1,5 +1,6 @@
 // The floors of the house, from the ground up: who may import whom. A folder knows those above its own line here, and
-// common/; folders on one line don't know each other. Modules beside the folders stand on top of them, unless a line names them.
+// common/; folders on one line don't know each other. Modules beside the folders stand on top of them, unless a line names
+// them.
 const FLOORS = {
   src: ['base', 'git', 'packs account', 'analysis comments', 'work browser', 'agents', 'ai', 'server', 'cli'],
   'src/base': ['files', 'programs', 'state'],
