@@ -91,7 +91,7 @@ test("answers what a page asks, unless it may be an agent's to answer", async ()
   await agent.opened()
   await agent.call('Page.enable')
   const ask = async () => {
-    const answer = agent.call('Runtime.evaluate', { expression: 'confirm()' })
+    const answer = agent.call('Runtime.evaluate', { expression: 'localStorage.said = confirm()' })
     await expect.poll(() => heard.splice(0)).toContain('Page.javascriptDialogOpening')
     return async () => (await answer)?.result.value
   }
@@ -109,10 +109,13 @@ test("answers what a page asks, unless it may be an agent's to answer", async ()
   const forTheAgent = await ask()
   await accept()
   expect(await forTheAgent()).toBe(true)
-  const leftToUs = await ask()
+  await ask()
   await takeInput(late, reload)
-  expect(await leftToUs()).toBe(false)
   await expect.poll(() => visitors).toHaveLength(1)
+  // The page that was asked may be gone before it can tell.
+  await expect
+    .poll(async () => (await agent.call('Runtime.evaluate', { expression: 'localStorage.said' }))?.result.value)
+    .toBe('false')
   agent.close()
 })
 
