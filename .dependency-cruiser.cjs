@@ -53,6 +53,7 @@ const FLOORS = {
   'ui/shell/files': ['tree steps'],
   'ui/shell/codebase': ['cards'],
   'ui/commands': ['keys', 'moves palette'],
+  'ui/commands/palette': ['groups'],
   desktop: ['shell', 'engine updates'],
 }
 

@@ -15,6 +15,8 @@ import { counter } from './words.ts'
 
 const HINT = 'quillmap-feedback-hint'
 const HINT_MS = 1500
+/** A click that isn't over would close the popover. */
+const AFTER_CLICK_MS = 80
 
 /** By what a button says in `data-fb`. */
 const ACTIONS: Record<string, () => void> = {
@@ -83,7 +85,7 @@ export function startFeedback(): Feedback {
   const hinted = flag(HINT, false)
   return {
     toggle: toggleFeedback,
-    open: (from) => void openFeedback(from),
+    open: (from) => void setTimeout(() => void openFeedback(from), AFTER_CLICK_MS),
     isOpen: () => shownPopover() !== null,
     hint() {
       if (hinted.on) return

@@ -21,8 +21,6 @@ import { type SettingsSection, settingsSections } from './sections.ts'
 
 /** The second click of a double click on "Remove" is no answer to the question that the first one brought. */
 const GUARD_MS = 500
-/** The click that closes the settings must be over, or it would close the popover. */
-const FEEDBACK_AFTER_MS = 80
 
 interface Settings {
   section: SettingsSection
@@ -95,7 +93,7 @@ function startProjects(): void {
 function startAbout(): void {
   on('click', '#settingsFeedback', () => {
     close()
-    setTimeout(() => pageState.feedback?.open('settings'), FEEDBACK_AFTER_MS)
+    pageState.feedback?.open('settings')
   })
   on('click', '#updateRestart', () => desktop?.restartToUpdate())
   on('click', '#updateCheck', () => void desktop?.checkUpdate().then(showUpdateState))

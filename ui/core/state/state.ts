@@ -38,6 +38,7 @@ export interface AccountGate {
 /** The popover in which the person writes to the makers. */
 export interface Feedback {
   toggle(origin: string): void
+  /** Opens it as soon as the click is over that asked for it. */
   open(origin: string): void
   isOpen(): boolean
   /** Points it out, once in its life. */

@@ -1,3 +1,4 @@
+/** Something that the palette can do. */
 export interface Command {
   id: string
   label: string
