@@ -21,3 +21,6 @@ export const asText = (value: unknown): string => (typeof value === 'string' ? v
 
 /** The same without space around it. */
 export const trimmed = (value: unknown): string => asText(value).trim()
+
+/** The value if it is a finite number, else 0. */
+export const asNumber = (value: unknown): number => (typeof value === 'number' && Number.isFinite(value) ? value : 0)

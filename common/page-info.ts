@@ -1,5 +1,4 @@
-import { finite } from './finite.ts'
-import { asObject } from './json-values.ts'
+import { asNumber, asObject } from './json-values.ts'
 import type { PageAnchor, PageBox, PageInfo } from './records/page-notes.ts'
 
 const KINDS: readonly PageInfo['kind'][] = ['element', 'text', 'area']
@@ -32,7 +31,7 @@ export function cleanPage(value: unknown): PageInfo | null {
     html: cut(given.html, 800),
     styles: cleanStyles(given.styles),
     file: cut(given.file, 400),
-    line: finite(given.line) || undefined,
+    line: asNumber(given.line) || undefined,
     changed: given.changed === true || undefined,
     anchor: cleanAnchor(given.anchor),
     box: cleanBox(given.box),
@@ -42,18 +41,18 @@ export function cleanPage(value: unknown): PageInfo | null {
 export function cleanAnchor(value: unknown): PageAnchor {
   const { node, selector, dx, dy, w, h } = asObject(value)
   return {
-    node: finite(node),
+    node: asNumber(node),
     selector: cut(selector, 300),
-    dx: finite(dx),
-    dy: finite(dy),
-    w: finite(w),
-    h: finite(h),
+    dx: asNumber(dx),
+    dy: asNumber(dy),
+    w: asNumber(w),
+    h: asNumber(h),
   }
 }
 
 export function cleanBox(value: unknown): PageBox {
   const { x, y, w, h } = asObject(value)
-  return { x: finite(x), y: finite(y), w: finite(w), h: finite(h) }
+  return { x: asNumber(x), y: asNumber(y), w: asNumber(w), h: asNumber(h) }
 }
 
 /** The smallest box around others; undefined without any. */

@@ -1,4 +1,4 @@
-import { finite } from '../../../common/finite.ts'
+import { asNumber } from '../../../common/json-values.ts'
 import { componentName } from '../../../common/page-info.ts'
 import type { TabSession } from '../view/tab-session.ts'
 import { fiberOf } from './annotate-page.ts'
@@ -45,7 +45,7 @@ export async function readFiber(
   if (!fiber) return {}
   const component = componentName(fiber.component)
   const file = typeof fiber.file === 'string' ? fileOf(fiber.file) : undefined
-  if (file) return { component, file, line: finite(fiber.line) || undefined }
+  if (file) return { component, file, line: asNumber(fiber.line) || undefined }
 
   for (const { url, line, column } of appFrames(fiber.stack)) {
     const map = await mapFor(session, url, soon)

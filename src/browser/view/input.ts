@@ -1,6 +1,5 @@
 import type { Protocol } from 'devtools-protocol/types/protocol.d.ts'
-import { finite } from '../../../common/finite.ts'
-import { asList } from '../../../common/json-values.ts'
+import { asList, asNumber } from '../../../common/json-values.ts'
 import type { MouseButton } from '../../../common/records/browser.ts'
 import type { TabSession } from './tab-session.ts'
 import { viewSize } from './view-size.ts'
@@ -46,7 +45,7 @@ export function inputCommands(input: Given): InputCommand[] {
     case 'mouse':
       return mouse(input)
     case 'wheel': {
-      const deltas = { deltaX: finite(input.dx), deltaY: finite(input.dy) }
+      const deltas = { deltaX: asNumber(input.dx), deltaY: asNumber(input.dy) }
       return [['Input.dispatchMouseEvent', { type: 'mouseWheel', ...pointOf(input), ...deltas }]]
     }
     case 'text':
@@ -60,13 +59,13 @@ export function inputCommands(input: Given): InputCommand[] {
 
 function mouse(input: Given): InputCommand[] {
   const at = pointOf(input)
-  const buttons = finite(input.buttons)
+  const buttons = asNumber(input.buttons)
   const button = buttonOf(input.button)
   const send = (type: Protocol.Input.DispatchMouseEventRequest['type'], more: object): InputCommand => [
     'Input.dispatchMouseEvent',
     { type, ...at, ...more },
   ]
-  const clickCount = Math.max(1, finite(input.count))
+  const clickCount = Math.max(1, asNumber(input.count))
   switch (input.ev) {
     case 'move':
       return [send('mouseMoved', { button: buttons === 0 ? 'none' : button, buttons })]
@@ -82,14 +81,14 @@ function mouse(input: Given): InputCommand[] {
 }
 
 function key(input: Given): Protocol.Input.DispatchKeyEventRequest {
-  const keyCode = finite(input.keyCode)
+  const keyCode = asNumber(input.keyCode)
   const common = {
     key: textOf(input.key, 32),
     code: textOf(input.code, 32),
-    modifiers: finite(input.mods) & MODIFIERS,
+    modifiers: asNumber(input.mods) & MODIFIERS,
     windowsVirtualKeyCode: keyCode,
     nativeVirtualKeyCode: keyCode,
-    location: finite(input.location),
+    location: asNumber(input.location),
   }
   if (input.ev === 'up') return { type: 'keyUp', ...common }
   const text = textOf(input.text, 8)
@@ -104,7 +103,7 @@ function key(input: Given): Protocol.Input.DispatchKeyEventRequest {
   }
 }
 
-const pointOf = (input: Given) => ({ x: finite(input.x), y: finite(input.y) })
+const pointOf = (input: Given) => ({ x: asNumber(input.x), y: asNumber(input.y) })
 
 const buttonOf = (value: unknown): MouseButton => (value === 'middle' || value === 'right' ? value : 'left')
 

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { finite } from '../../../common/finite.ts'
+import { asNumber } from '../../../common/json-values.ts'
 import { cleanAnchor, cleanBox } from '../../../common/page-info.ts'
 import { workingFiles } from '../../analysis/worktree-files.ts'
 import { repoFile } from '../../base/files/repo-file.ts'
@@ -25,11 +25,13 @@ const PATIENCE_MS = 5000
 const OPS = new Map<unknown, (asked: Asked) => Promise<Reply>>([
   [
     'hover',
-    async ({ tab, given: { x, y }, fileOf }) => ({ hit: await inTime(elementAt(tab, finite(x), finite(y), fileOf)) }),
+    async ({ tab, given: { x, y }, fileOf }) => ({
+      hit: await inTime(elementAt(tab, asNumber(x), asNumber(y), fileOf)),
+    }),
   ],
   ['text', async ({ tab, given }) => ({ hit: await inTime(textBetween(tab, endsOf(given))) })],
   ['locate', find],
-  ['element', (asked) => note(asked, { kind: 'element', x: finite(asked.given.x), y: finite(asked.given.y) })],
+  ['element', (asked) => note(asked, { kind: 'element', x: asNumber(asked.given.x), y: asNumber(asked.given.y) })],
   ['area', (asked) => note(asked, { kind: 'area', ...cleanBox(asked.given) })],
   ['quote', (asked) => note(asked, { kind: 'text', ...endsOf(asked.given) }, 'No text there')],
 ])
@@ -58,10 +60,10 @@ async function note({ tab, fileOf }: Asked, place: CaptureRequest, refusal = 'No
 }
 
 const endsOf = ({ x0, y0, x1, y1 }: Asked['given']) => ({
-  x0: finite(x0),
-  y0: finite(y0),
-  x1: finite(x1),
-  y1: finite(y1),
+  x0: asNumber(x0),
+  y0: asNumber(y0),
+  x1: asNumber(x1),
+  y1: asNumber(y1),
 })
 
 const inTime = <T>(answer: Promise<T>): Promise<T | null> =>
