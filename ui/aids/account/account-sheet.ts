@@ -12,6 +12,7 @@ import { renderAccountSheet } from './account-view.ts'
 const POLL_MS = 3000
 const FAILED = 'Something went wrong.'
 
+/** Covers the page with the sign-in sheet until somebody is signed in who has to be. */
 export function createAccountGate(el: HTMLElement): AccountGate {
   let letIn = () => {}
   const ready = new Promise<void>((resolve) => {

@@ -15,11 +15,13 @@ export interface AccountSheetState {
   note?: string
 }
 
+/** The sheet before anything was typed. */
 export const START: AccountSheetState = { step: 'login', email: '', firstName: '', lastName: '', mode: 'login' }
 
 /** The engine's word on who is signed in, or why there was none. */
 export type Checked = AccountStatus | { error: string }
 
+/** How far the person has come. */
 export interface GateState {
   /** The sheet lies over the page. */
   shown: boolean

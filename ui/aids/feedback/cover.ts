@@ -5,6 +5,7 @@ export interface FeedbackShot {
   shown: string
 }
 
+/** A place in the window. */
 export interface Box {
   x: number
   y: number

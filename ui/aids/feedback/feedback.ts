@@ -43,7 +43,7 @@ const ACTIONS: Record<string, () => void> = {
   done: closePreview,
 }
 
-/** Puts the popover in place in which the person writes to the makers. */
+/** Puts the popover in place in which the person writes to the makers. Other rooms open it by what this gives. */
 export function startFeedback(): Feedback {
   restoreDraft()
   addPopover(takeKey)

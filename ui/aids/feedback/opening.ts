@@ -18,7 +18,7 @@ export async function openFeedback(from: string): Promise<void> {
     return
   }
   feedbackState.openedFrom = from
-  // Nobody is signed in who could send it.
+  // The sign-in sheet covers the page: a mail is all that is left.
   if (!byId('account').hidden) {
     await loadFacts()
     sendMail()

@@ -64,6 +64,7 @@ export function showPopover(goBack: () => void): void {
   drawFeedback()
 }
 
+/** Closes the popover, and the picture over it. The draft stays. */
 export const closePopover = (): void => closeLayer(popover)
 
 /** Shows the picture in full size, or draws it anew. */
@@ -77,6 +78,7 @@ export function showPreview(): void {
   document.getElementById('fbPreviewDone')?.focus()
 }
 
+/** Closes the picture in full size. */
 export const closePreview = (): void => closeLayer(preview)
 
 /** Draws the button, and the popover where it is on show. */

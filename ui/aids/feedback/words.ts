@@ -5,6 +5,7 @@ import { grouped, plural } from '../../kit/pieces/text.ts'
 
 // What is said of a note and of where it was written: plain values in, texts out.
 
+/** What the buttons for the kinds of feedback say. */
 export const KIND_LABEL: Record<FeedbackKind, string> = {
   bug: 'Bug',
   idea: 'Idea',
@@ -51,6 +52,7 @@ function words(labels: Record<string, string>): (word?: string) => string {
 
 const joined = (...parts: (string | false | undefined)[]): string => parts.filter(Boolean).join(' · ')
 
+/** The app with its version and channel. */
 export const appLabel = ({ appVersion = 'dev', channel }: FeedbackContext): string =>
   ['Quillo', appVersion, channel].filter(Boolean).join(' ')
 

@@ -39,6 +39,7 @@ export function workPickStepHtml(pick: WorkPick, name: string, changes: readonly
     <footer><button id="pickApply" class="btn primary">${pickApply}</button></footer>`
 }
 
+/** The offered changes, each with a box to tick; those that aren’t loaded stand last. */
 export function renderWorkPickRows(pick: WorkPick, changes: readonly WorkItem[], now = Date.now()): Html {
   const offered = pickedChanges(pick, changes)
   const firstOlder = offered.findIndex(({ older }) => older)

@@ -3,6 +3,7 @@ import { keysHtml } from '../../kit/pieces/keys.ts'
 import type { PaletteItem, PaletteScope } from './item.ts'
 import type { Match } from './ranking.ts'
 
+/** What the open palette shows. */
 export interface PaletteBox {
   scope: PaletteScope
   /** What the field says. */
@@ -20,6 +21,7 @@ const SCOPE_LABELS: Record<PaletteScope, string> = {
   command: 'Commands',
 }
 
+/** The field, and below it what fits. */
 export function boxView({ scope, text, groups, at }: PaletteBox): Html {
   const label = SCOPE_LABELS[scope]
   const isAll = scope === 'all'

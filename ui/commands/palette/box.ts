@@ -15,8 +15,10 @@ interface OpenBox extends PaletteBox {
 
 let box: OpenBox | null = null
 
+/** The palette is on screen. */
 export const paletteOpen = () => box !== null
 
+/** Hears what is done in the palette. */
 export function startBox(): void {
   on('click', '#palette', (veil, { target }) => (target === veil ? closePalette() : 'pass'))
   on('mousedown', '#palette', (_, event) => {
@@ -52,6 +54,7 @@ export function showPalette(provider: PaletteProvider, scope: PaletteScope, quer
   byId('paletteInput').focus({ preventScroll: true })
 }
 
+/** Closes the palette, which forgets what was typed. */
 export function closePalette(): void {
   closeLayer(layer)
 }

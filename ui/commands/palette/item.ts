@@ -28,6 +28,7 @@ export interface PaletteItem {
 /** In the order of the Tab key. */
 export const PALETTE_SCOPES = ['all', 'change', 'file', 'symbol', 'command'] as const
 
+/** What the palette looks among. */
 export type PaletteScope = (typeof PALETTE_SCOPES)[number]
 
 /** Where the palette has its rows from. It asks again at each key, so that they are those of the moment. */

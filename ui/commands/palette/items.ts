@@ -15,6 +15,7 @@ import { showTable } from '../../shell/codebase/start.ts'
 import { openChange } from '../../shell/open/open-change.ts'
 import type { PaletteItem } from './item.ts'
 
+/** A change as the palette lists it. */
 export function changeItem(change: WorkItem): PaletteItem {
   const { id, agents, branch, pr } = change
   return {

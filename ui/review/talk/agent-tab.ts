@@ -41,6 +41,7 @@ const list = {
 }
 const END = 8
 
+/** There is a change to talk about, and an engine that agents can be reached through. */
 export function agentTabAvailable(): boolean {
   return changeOpen() && !exportedPage
 }
@@ -198,6 +199,7 @@ function noteScroll(el: HTMLElement): void {
   list.atEnd = el.scrollHeight - el.clientHeight - el.scrollTop < END
 }
 
+/** Puts the conversation with the change’s agent in place. */
 export function startAgentTab(): void {
   startAgentsMenu(() => closeLayer(moreMenu))
   on('scroll', '#atl', noteScroll)

@@ -36,6 +36,7 @@ export function startReply(id: string): void {
   if (field) scrollIntoPane(field.closest('.reply')!)
 }
 
+/** Takes the reply’s box away. What was written stays in it. */
 export function cancelReply(): void {
   threadsState.replying = null
   redrawPane()

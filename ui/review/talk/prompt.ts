@@ -85,6 +85,7 @@ export async function dispatchToAgent(): Promise<void> {
   else shown.run = true
 }
 
+/** Lets the person copy the open comments as a prompt, or run their agent command on them. */
 export function startPrompt(): void {
   on('click', '#copyPrompt, [data-copy-prompt]', () => void copyPrompt())
   on('click', '#dispatch', () => void dispatchToAgent())

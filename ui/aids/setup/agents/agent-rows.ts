@@ -34,10 +34,12 @@ const BROWSER_TIPS: Record<AgentKind, string> = {
 /** Without it, there is no program that starts the agents' browser tool. */
 export const GET_NODE = html`<a class="link" href="https://nodejs.org/en/download" target="_blank" rel="noopener noreferrer">Get Node</a>`
 
+/** An agent by its mark and its name. */
 export function agentNameHtml(kind: AgentKind): Html {
   return html`${agentMark(AGENT_NAMES[kind])}<b>${AGENT_NAMES[kind]}</b>`
 }
 
+/** What connecting adds to an agent’s settings, line by line. */
 export function exactLinesHtml(lines: readonly string[]): Html {
   return html`<pre class="exact">${lines.length ? lines.map((line) => `+ ${line}`).join('\n') : 'Nothing to add.'}</pre>`
 }
@@ -64,6 +66,7 @@ function hooksRowHtml(kind: AgentKind, connected: boolean): Html {
   )
 }
 
+/** Whether an agent has the browser tool, and what can be done about it. Nothing while that isn’t known. */
 export function browserSubRowHtml(kind: AgentKind, info: BrowserInfo | undefined): Html | undefined {
   if (!info) return undefined
   const connected = info.connected[kind]

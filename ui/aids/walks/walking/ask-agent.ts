@@ -27,6 +27,7 @@ export function askAgentAboutStep(text?: string): void {
   askAgent(text ?? aboutStep(plainText(currentStep()?.text ?? '') || 'this area'))
 }
 
+/** How a message to the agent begins that is about the current step. */
 export function aboutStep(text: string): string {
   const step = currentStep()
   return step ? `About ${step.file}:${stepLine(step)}: ${text} ` : 'About the walkthrough: '

@@ -39,6 +39,7 @@ export function isAiOff(): boolean {
   return aiDisabled || (storyOff && walkthroughCache.get(walkKey())?.state === 'off')
 }
 
+/** The open walkthrough is being written, and has nothing to show yet. */
 export function writingFirstSteps(): boolean {
   return walkWriting() && walkSteps().length === 0
 }

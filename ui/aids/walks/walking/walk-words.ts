@@ -6,7 +6,9 @@ const STEPS_PER_FILE = 1.3
 
 const minutes = (steps: number) => Math.max(1, Math.round((steps * SECONDS) / 60))
 
+/** How long it takes to read so many steps. */
 export const stepMinutes = minutes
+/** The same for a part of which only the files are known. */
 export const partMinutes = (files: number) => minutes(files * STEPS_PER_FILE)
 
 /** A text's first sentence, if that ends on its first line, and what follows it. Else all of it comes first. */

@@ -30,6 +30,7 @@ const ALL_TURNS = 3
 const LAST_TURNS = 2
 const LONG_TEXT = 200
 
+/** How a card is drawn where it stands. */
 export interface CardLook {
   /** The code that it was made on has changed: the card shows that code. */
   outdated?: boolean

@@ -36,6 +36,7 @@ interface TurnLook {
   bare?: boolean
 }
 
+/** What somebody said in a conversation, with the pictures and the changed files that belong to it. */
 export function renderTurn(comment: Comment, turn: CommentTurn, look: TurnLook = {}): Html {
   const { by, at, text, kind, images, changes = [] } = turn
   const own = stripAgentTags(text).trim()
@@ -66,6 +67,7 @@ export function moreButton(id: string): Html {
   return html`<button class="ibtn" data-cmenu="${id}" aria-label="More" aria-expanded="false">${icons.dots}</button>`
 }
 
+/** The frame of what the reviewer said. `first` stands beside the time. */
 export function yourTurnHtml(at: string, body: Html, fresh = false, first?: Html): Html {
   return html`<div class="turn you${fresh && ' fresh'}"><p class="who"><b>You</b> <time>${clock(at)}</time>${first}</p>${body}</div>`
 }

@@ -6,6 +6,7 @@ import { exportedPage, marks, pageState } from '../../../core/state/state.ts'
 /** An agent that a new conversation can be started with, in the order in which they are offered. */
 const STARTABLE = ['codex', 'claude'] as const
 
+/** An agent with which a conversation can be begun from here. */
 export type StartKind = (typeof STARTABLE)[number]
 
 /** Who can be written to about a change. */
@@ -64,6 +65,7 @@ export function sendToNow(chosen: string, who: Recipients): string {
   return stands ? chosen : defaultSendTo(who)
 }
 
+/** The agent with this key, while it is on the change. */
 export function agentByKey(key: string | undefined, { agents }: Recipients): AgentSession | undefined {
   return agents.find((agent) => agent.key === key)
 }

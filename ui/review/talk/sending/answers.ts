@@ -7,6 +7,7 @@ export interface Begun {
   typed: readonly (string | undefined)[]
 }
 
+/** Nothing is chosen, and nothing written. */
 export const NOTHING_BEGUN: Begun = { picked: [], typed: [] }
 
 /** One answer a question; empty where there is none yet. */

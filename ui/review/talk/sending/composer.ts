@@ -55,11 +55,13 @@ function recipientHtml(to: string, who: Recipients): Html {
   }</span>`
 }
 
+/** Closes the composer. What was written stays in its box. */
 export function cancelComposer(): void {
   closeComposer()
   redrawPane()
 }
 
+/** Hears what is done in the composer. */
 export function startComposer(): void {
   on('input', '#ctext', (field) => {
     keepDraft(composerBox(), (field as HTMLTextAreaElement).value)

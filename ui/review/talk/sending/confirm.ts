@@ -50,6 +50,7 @@ export function confirmSendNow({ key, name }: AgentSession): Promise<boolean> {
   return new Promise((resolve) => (answer = resolve))
 }
 
+/** Hears how the question is answered. */
 export function startConfirm(): void {
   on('click', '#cfYes', () => decide(true))
   on('click', '#cfNo', () => decide(false))

@@ -17,10 +17,13 @@ export function composerBox(place: Pick<CommentTarget, 'file' | 'line'> | null =
 /** The one in the Agent tab of the open change. */
 export const agentBox = () => boxOf('agent')
 
+/** The box for a reply to a comment. */
 export const replyBox = (comment: string) => boxOf(`reply:${comment}`)
 
+/** What stands in a box; empty when nothing does. */
 export const draftIn = (box: string) => drafts.get(box) ?? ''
 
+/** Keeps what stands in a box now. */
 export function keepDraft(box: string, text: string): void {
   if (text) drafts.set(box, text)
   else drafts.delete(box)

@@ -47,8 +47,10 @@ export const openParts = {
 /** Answers that the person has begun and not sent, by the question's comment. */
 const begun = new Map<string, Begun>()
 
+/** What the person has chosen and written for a question so far. */
 export const begunAnswers = (id: string) => begun.get(id) ?? NOTHING_BEGUN
 
+/** Keeps that; undefined forgets it. */
 export function keepAnswers(id: string, answers: Begun | undefined): void {
   if (answers) begun.set(id, answers)
   else begun.delete(id)
