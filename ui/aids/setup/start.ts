@@ -1,7 +1,7 @@
 import { setView } from '../../core/state/redraw.ts'
 import { on } from '../../kit/events.ts'
 import { startAdding } from './adding.ts'
-import { startConnecting } from './agents/connecting.ts'
+import { startConnecting } from './agents/step-actions.ts'
 import { advanceSetup, applyWorkPicks, leaveSetup, openSetup } from './setup-sheet.ts'
 import { drawSetup } from './sheet-view.ts'
 import { startPicks } from './work-pick.ts'
