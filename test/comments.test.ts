@@ -8,7 +8,7 @@ import { PKG_ROOT } from '../src/base/state/home.ts'
 import { readComments } from '../src/comments/comment-file.ts'
 import { storeTranscript } from './support/agents/agents.ts'
 import { startEngine } from './support/engine.ts'
-import { openPage } from './support/page.ts'
+import { openPage } from './support/page/page.ts'
 import { scratchRepo, writeFiles } from './support/scratch.ts'
 
 const PATIENCE = { timeout: 20_000, interval: 50 }

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createDemo } from '../src/cli/commands/demo.ts'
 import { startEngine } from './support/engine.ts'
-import { openPage } from './support/page.ts'
+import { openPage } from './support/page/page.ts'
 import { scratchFolder } from './support/scratch.ts'
 
 test('the page names the change, lists its files, and follows edits and a restart of the engine', async () => {

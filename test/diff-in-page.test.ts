@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startEngine } from './support/engine.ts'
-import { openPage } from './support/page.ts'
+import { openPage } from './support/page/page.ts'
 import { runGit, scratchRepo } from './support/scratch.ts'
 
 test('hidden lines open and stay open, and a file shows what is new since it was viewed', async () => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { startEngine } from './support/engine.ts'
-import { openPage } from './support/page.ts'
+import { openPage } from './support/page/page.ts'
 
 test('the page shows all its parts in all their states, and asks the engine for nothing of its own', async () => {
   const engine = await startEngine()

@@ -4,7 +4,7 @@ import { readComments } from '../src/comments/comment-file.ts'
 import { layHeadlessShell } from './support/browser/headless-shell.ts'
 import { startSite } from './support/browser/site.ts'
 import { startEngine } from './support/engine.ts'
-import { openPage } from './support/page.ts'
+import { openPage } from './support/page/page.ts'
 import { scratchFolder, scratchRepo, writeFiles } from './support/scratch.ts'
 
 const port = await vi.hoisted(async () => (await import('./support/browser/browser-ports.ts')).takeBrowserPorts())

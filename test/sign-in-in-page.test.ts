@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { Account } from '../src/account/sign-in/account.ts'
 import { startEngine } from './support/engine.ts'
-import { openPage } from './support/page.ts'
+import { openPage } from './support/page/page.ts'
 import { scratchHome, scratchRepo, writeFiles } from './support/scratch.ts'
 import { playAccountBackend } from './support/services/account-backend.ts'
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { Risk } from '../../common/records/risks.ts'
-import { sampleChange } from '../../test/support/sample-change.ts'
+import { sampleChange } from '../../test/support/page/sample-change.ts'
 import {
   keepMark,
   keepRisks,

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { CommentWalk, WalkStep, Walkthrough } from '../../common/records/walkthrough.ts'
-import { hunk, sampleChange } from '../../test/support/sample-change.ts'
+import { hunk, sampleChange } from '../../test/support/page/sample-change.ts'
 import { pageState } from './state/state.ts'
 import {
   currentPart,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openModules } from '../../test/support/page.ts'
+import { openModules } from '../../test/support/page/page.ts'
 import { placeTip } from './tips.ts'
 
 type Events = typeof import('./events.ts')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { UpdateState } from '../../common/records/updates.ts'
-import { playEngine } from '../../test/support/page.ts'
-import { listReply, workItem } from '../../test/support/work-item.ts'
+import { playEngine } from '../../test/support/page/page.ts'
+import { listReply, workItem } from '../../test/support/page/work-item.ts'
 
 test('an update is offered until it is put aside, and a newer one again', async () => {
   const { page, told } = await playEngine([workItem('a')], { desktop: true })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { hunk } from '../../test/support/sample-change.ts'
+import { hunk } from '../../test/support/page/sample-change.ts'
 import { changedRanges } from './word-marks.ts'
 
 /** The marked part of each line that has one. */

@@ -1,7 +1,7 @@
 import type { Analysis, AnalysisFile } from '../../../common/records/analysis.ts'
 import type { MapEdge, MapNode } from '../../../common/records/map.ts'
 import type { Layer } from '../../../common/records/profile.ts'
-import { sampleChange } from '../../../test/support/sample-change.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
 
 const LAYERS: Layer[] = ['ui', 'entry', 'service', 'service', 'data']
 const COLUMNS: Partial<Record<Layer, number>> = { ui: 0, entry: 2, service: 3, data: 4 }

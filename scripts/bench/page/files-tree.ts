@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import { PKG_ROOT } from '../../../src/base/state/home.ts'
-import { sampleChange } from '../../../test/support/sample-change.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
 import { inPage, pageScript } from '../input/in-page.ts'
 import type { Row } from '../input/row.ts'
 

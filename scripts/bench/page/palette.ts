@@ -1,7 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
-import { playEngineIn } from '../../../test/support/played-engine.ts'
-import { sampleChange } from '../../../test/support/sample-change.ts'
-import { workItem } from '../../../test/support/work-item.ts'
+import { playEngineIn } from '../../../test/support/page/played-engine.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
+import { workItem } from '../../../test/support/page/work-item.ts'
 import { inPage } from '../input/in-page.ts'
 import type { Row } from '../input/row.ts'
 

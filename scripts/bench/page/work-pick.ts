@@ -1,5 +1,5 @@
-import { playEngineIn } from '../../../test/support/played-engine.ts'
-import { workItem } from '../../../test/support/work-item.ts'
+import { playEngineIn } from '../../../test/support/page/played-engine.ts'
+import { workItem } from '../../../test/support/page/work-item.ts'
 import { inPage } from '../input/in-page.ts'
 import type { Row } from '../input/row.ts'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
-import { hunk } from '../../../test/support/sample-change.ts'
+import { hunk } from '../../../test/support/page/sample-change.ts'
 import type { ChangeContext } from '../prompts/change-context.ts'
 import { linkCheckOut, namesCheckOut } from './code-names.ts'
 import { mentionsFact, mustMention } from './facts.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
-import { hunk } from '../../../test/support/sample-change.ts'
+import { hunk } from '../../../test/support/page/sample-change.ts'
 import { fileKind } from './file-kinds.ts'
 
 const file = (path: string, diff: string, more: Partial<AnalysisFile> = {}): AnalysisFile => {

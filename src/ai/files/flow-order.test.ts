@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { FileNode, MapEdge } from '../../../common/records/map.ts'
-import { sampleChange } from '../../../test/support/sample-change.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
 import { affectsOf, flowOrder } from './flow-order.ts'
 
 test('goes through all that one entry point reaches before the next one begins', () => {

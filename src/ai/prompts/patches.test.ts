@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { hunk } from '../../../test/support/sample-change.ts'
+import { hunk } from '../../../test/support/page/sample-change.ts'
 import { HIDDEN, HIDDEN_FILE } from '../../base/secrets.ts'
 import { fairShare, numberedPatches } from './numbered-patches.ts'
 import { markedPatches, patchOf, rawPatch } from './patches.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { FileKind } from '../../../common/records/story.ts'
-import { hunk } from '../../../test/support/sample-change.ts'
+import { hunk } from '../../../test/support/page/sample-change.ts'
 import { secretRisks } from './committed-secrets.ts'
 
 const LIVE = `stripe('sk_live_${'a1B2c3D4e5F6g7H8'}')`

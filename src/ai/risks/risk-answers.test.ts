@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { hunk } from '../../../test/support/sample-change.ts'
+import { hunk } from '../../../test/support/page/sample-change.ts'
 import { numberedPatches } from '../prompts/numbered-patches.ts'
 import { clip, riskKey, shapeRisks } from './risk-answers.ts'
 import type { FoundRisk } from './risk-types.ts'

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { sampleChange } from '../../../test/support/sample-change.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
 import { scratchFolder, writeFiles } from '../../../test/support/scratch.ts'
 import { HIDDEN } from '../../base/secrets.ts'
 import type { Complete } from '../models/model-client.ts'

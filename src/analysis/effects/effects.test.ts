@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import type { Profile } from '../../../common/records/profile.ts'
-import { hunk } from '../../../test/support/sample-change.ts'
+import { hunk } from '../../../test/support/page/sample-change.ts'
 import { Findings } from '../reading/findings.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
 import { compileConfig } from '../rules/config.ts'

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { startEngine } from '../../../test/support/engine.ts'
-import { openPage } from '../../../test/support/page.ts'
+import { openPage } from '../../../test/support/page/page.ts'
 import { Account } from '../../account/sign-in/account.ts'
 import { AccountError } from '../../account/sign-in/account-error.ts'
 import { callerUser } from '../../base/programs/connections.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AgentSession } from '../../../common/records/agents.ts'
-import { codexSession } from '../../../test/support/work-item.ts'
+import { codexSession } from '../../../test/support/page/work-item.ts'
 import { olderWork, WorkSorter } from './work-sorter.ts'
 
 /** Seven changes of a repository, "w1" the newest. */

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { Explanation } from '../../../common/records/explanations.ts'
-import { playEngine } from '../../../test/support/page.ts'
-import { sampleChange } from '../../../test/support/sample-change.ts'
-import { workItem } from '../../../test/support/work-item.ts'
+import { playEngine } from '../../../test/support/page/page.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
+import { workItem } from '../../../test/support/page/work-item.ts'
 
 const CARDS = 'src/services/GiftCardService.ts'
 const CHECKS = ['Can a card be used twice?', 'Is the total ever negative?']

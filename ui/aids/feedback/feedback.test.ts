@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { openModules, playEngine } from '../../../test/support/page.ts'
-import { workItem } from '../../../test/support/work-item.ts'
+import { openModules, playEngine } from '../../../test/support/page/page.ts'
+import { workItem } from '../../../test/support/page/work-item.ts'
 import { contextLine, contextRows, counter } from './words.ts'
 
 test('says in few words what goes along, and how long a note is', () => {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Risk } from '../../../common/records/risks.ts'
-import { workItem } from '../../../test/support/work-item.ts'
+import { workItem } from '../../../test/support/page/work-item.ts'
 import { keepRisks } from '../../core/risk-model.ts'
 import { pageState } from '../../core/state/state.ts'
 import { upstairs } from '../upstairs.ts'

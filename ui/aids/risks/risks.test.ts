@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { Comment, CommentRequest } from '../../../common/records/comments.ts'
 import type { Risk, RiskMarkRequest, RisksReply } from '../../../common/records/risks.ts'
-import { playEngine } from '../../../test/support/page.ts'
-import { codexSession, workItem } from '../../../test/support/work-item.ts'
+import { playEngine } from '../../../test/support/page/page.ts'
+import { codexSession, workItem } from '../../../test/support/page/work-item.ts'
 
 const ORDERS = 'src/services/OrderService.ts'
 const CARDS = 'src/services/GiftCardService.ts'

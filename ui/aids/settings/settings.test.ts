@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SetupInfo } from '../../../common/records/setup.ts'
-import { playEngine } from '../../../test/support/page.ts'
-import { workItem } from '../../../test/support/work-item.ts'
+import { playEngine } from '../../../test/support/page/page.ts'
+import { workItem } from '../../../test/support/page/work-item.ts'
 
 const SETUP: SetupInfo = {
   repos: [{ path: '/code/shop', name: 'shop', worktrees: 2 }],

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import type { BrowserInfo } from '../../../common/records/browser.ts'
 import type { SetupAgent, SetupInfo } from '../../../common/records/setup.ts'
 import { startEngine } from '../../../test/support/engine.ts'
-import { openPage, playEngine } from '../../../test/support/page.ts'
+import { openPage, playEngine } from '../../../test/support/page/page.ts'
+import { listReply, workItem } from '../../../test/support/page/work-item.ts'
 import { scratchFolder, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
-import { listReply, workItem } from '../../../test/support/work-item.ts'
 
 test('the first run stays until there is a project, and ends on one of its changes', async () => {
   const home = scratchHome()

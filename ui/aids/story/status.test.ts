@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Story, StoryFile } from '../../../common/records/story.ts'
-import { workItem } from '../../../test/support/work-item.ts'
+import { workItem } from '../../../test/support/page/work-item.ts'
 import { agoShort, freshnessStatus, pendingEditsStatus, statusWords, storyErrorStatus } from './status.ts'
 
 const NOW = 1_000_000

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import type { Comment } from '../../../common/records/comments.ts'
 import type { CommentWalk, WalkStep, Walkthrough } from '../../../common/records/walkthrough.ts'
-import { playEngine } from '../../../test/support/page.ts'
-import { hunk } from '../../../test/support/sample-change.ts'
-import { workItem } from '../../../test/support/work-item.ts'
+import { playEngine } from '../../../test/support/page/page.ts'
+import { hunk } from '../../../test/support/page/sample-change.ts'
+import { workItem } from '../../../test/support/page/work-item.ts'
 
 const FILES = ['src/services/GiftCardService.ts', 'src/services/OrderService.ts', 'schema.graphql']
 

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { playEngine } from '../../../test/support/page.ts'
-import { workItem } from '../../../test/support/work-item.ts'
+import { playEngine } from '../../../test/support/page/page.ts'
+import { workItem } from '../../../test/support/page/work-item.ts'
 
 const [a, b] = [workItem('a'), workItem('b')]
 

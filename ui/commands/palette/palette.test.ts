@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { openSavedPage, playEngine } from '../../../test/support/page.ts'
-import { sampleChange } from '../../../test/support/sample-change.ts'
-import { workItem } from '../../../test/support/work-item.ts'
+import { openSavedPage, playEngine } from '../../../test/support/page/page.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
+import { workItem } from '../../../test/support/page/work-item.ts'
 
 test('one field reaches changes, files and commands, and offers first what was used', async () => {
   const agent = { key: 'claude:1', kind: 'claude', name: 'Claude Code', sessionId: '1', lastSeen: 1 } as const

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openModules } from '../../../test/support/page.ts'
+import { openModules } from '../../../test/support/page/page.ts'
 
 test('the page tries again after a failed first load and after a lost connection, and never listens twice', async () => {
   const [page, core] = await openModules<typeof import('./engine-events.ts')>(['core/engine/engine-events.ts'])

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openModules } from '../../../test/support/page.ts'
+import { openModules } from '../../../test/support/page/page.ts'
 
 type Focus = typeof import('./modal-focus.ts') & typeof import('./layers.ts')
 

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { openModules } from '../../../test/support/page.ts'
+import { openModules } from '../../../test/support/page/page.ts'
 
 type Kit = typeof import('./draw.ts') & typeof import('./html.ts')
 

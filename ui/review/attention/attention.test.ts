@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Comment } from '../../../common/records/comments.ts'
-import { openSavedPage } from '../../../test/support/page.ts'
-import { sampleChange } from '../../../test/support/sample-change.ts'
+import { openSavedPage } from '../../../test/support/page/page.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
 import type { Issue } from '../issues/issue.ts'
 import { attentionItems, kindOf, nextItem } from './attention-items.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { sampleChange } from '../../../test/support/sample-change.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
 import { reviewOrder } from './review-order.ts'
 
 const names = (paths: string[]) => paths.map((path) => path.slice(path.lastIndexOf('/') + 1))

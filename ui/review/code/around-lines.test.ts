@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Comment } from '../../../common/records/comments.ts'
 import type { WalkStep } from '../../../common/records/walkthrough.ts'
-import { hunk, sampleChange } from '../../../test/support/sample-change.ts'
+import { hunk, sampleChange } from '../../../test/support/page/sample-change.ts'
 import { reviewState } from '../../core/state/review-state.ts'
 import { pageState } from '../../core/state/state.ts'
 import { tourState, walkthroughCache } from '../../core/walk-model.ts'

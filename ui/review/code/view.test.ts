@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
-import { playInside } from '../../../test/support/inside-page.ts'
-import { openSavedPage } from '../../../test/support/page.ts'
-import { hunk, sampleChange } from '../../../test/support/sample-change.ts'
-import { listReply, workItem } from '../../../test/support/work-item.ts'
+import { playInside } from '../../../test/support/page/inside-page.ts'
+import { openSavedPage } from '../../../test/support/page/page.ts'
+import { hunk, sampleChange } from '../../../test/support/page/sample-change.ts'
+import { listReply, workItem } from '../../../test/support/page/work-item.ts'
 
 const TEXT = Array.from({ length: 300 }, (_, at) => `-line ${at + 1}`).join('\n')
 

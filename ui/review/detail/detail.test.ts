@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { ServiceCall } from '../../../common/records/findings.ts'
 import type { FileNode, SinkNode } from '../../../common/records/map.ts'
-import { playInside } from '../../../test/support/inside-page.ts'
-import { sampleChange } from '../../../test/support/sample-change.ts'
-import { workItem } from '../../../test/support/work-item.ts'
+import { playInside } from '../../../test/support/page/inside-page.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
+import { workItem } from '../../../test/support/page/work-item.ts'
 
 const SERVICE = 'src/services/GiftCardService.ts'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { playInside } from '../../../test/support/inside-page.ts'
-import { hunk, sampleChange } from '../../../test/support/sample-change.ts'
-import { workItem } from '../../../test/support/work-item.ts'
+import { playInside } from '../../../test/support/page/inside-page.ts'
+import { hunk, sampleChange } from '../../../test/support/page/sample-change.ts'
+import { workItem } from '../../../test/support/page/work-item.ts'
 
 const PATH = 'src/services/OrderService.ts'
 

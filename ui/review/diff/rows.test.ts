@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Comment } from '../../../common/records/comments.ts'
-import { hunk } from '../../../test/support/sample-change.ts'
+import { hunk } from '../../../test/support/page/sample-change.ts'
 import type { DiffPart } from './records.ts'
 import { barButtons, diffParts, firstChange, placeComments, type Shown } from './rows.ts'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import type { EffectOp } from '../../../common/records/findings.ts'
-import { sampleChange } from '../../../test/support/sample-change.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
 import { dataEffectsOfChange, effectPhrases, tableShapeLine } from './data-effects.ts'
 
 /** "+INSERT orders" and the like. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { EntryNode, FileNode, MapEdge, MapNode, SinkNode } from '../../../common/records/map.ts'
-import { sampleChange } from '../../../test/support/sample-change.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
 import { entriesReaching, entryTraces, pathEdges, pathFocus } from './focus.ts'
 
 const entry = (id: string, calls: EntryNode['calls'] = []) => ({ id, type: 'entry', calls }) as MapNode

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { sampleChange } from '../../../test/support/sample-change.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
 import { reachesGroups } from './reaches.ts'
 
 test('a node tells what leads to it and what it reaches; an entry point, what all its routes do', () => {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { PatternFinding } from '../../../common/records/findings.ts'
-import { playEngine } from '../../../test/support/page.ts'
-import { sampleChange } from '../../../test/support/sample-change.ts'
-import { listReply, workItem } from '../../../test/support/work-item.ts'
+import { playEngine } from '../../../test/support/page/page.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
+import { listReply, workItem } from '../../../test/support/page/work-item.ts'
 
 const CARDS = 'src/services/GiftCardService.ts'
 

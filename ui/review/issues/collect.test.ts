@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { PatternFinding } from '../../../common/records/findings.ts'
-import { sampleChange } from '../../../test/support/sample-change.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
 import { marks, pageState } from '../../core/state/state.ts'
 import { collectIssues, fileIssues, issueByKey, issueCounts, issuesByLine, nodeIssues } from './collect.ts'
 

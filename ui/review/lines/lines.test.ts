@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import type { Story } from '../../../common/records/story.ts'
 import type { WalkStep, Walkthrough } from '../../../common/records/walkthrough.ts'
-import { playInside } from '../../../test/support/inside-page.ts'
-import { hunk, sampleChange } from '../../../test/support/sample-change.ts'
-import { listReply, workItem } from '../../../test/support/work-item.ts'
+import { playInside } from '../../../test/support/page/inside-page.ts'
+import { hunk, sampleChange } from '../../../test/support/page/sample-change.ts'
+import { listReply, workItem } from '../../../test/support/page/work-item.ts'
 import type * as Walks from '../../core/walk-model.ts'
 
 const SERVICE = 'src/services/GiftCardService.ts'

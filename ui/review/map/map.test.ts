@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openSavedPage } from '../../../test/support/page.ts'
-import { sampleChange } from '../../../test/support/sample-change.ts'
+import { openSavedPage } from '../../../test/support/page/page.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
 
 const open = () => openSavedPage({ ...sampleChange(), comments: [] })
 const box = (page: Page, id: string) => page.locator(`.react-flow__node[data-id="${id}"]`)

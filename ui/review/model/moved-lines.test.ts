@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { hunk } from '../../../test/support/sample-change.ts'
+import { hunk } from '../../../test/support/page/sample-change.ts'
 import { movedLines } from './moved-lines.ts'
 
 test.each<[what: string, before: ReturnType<typeof hunk>[], after: ReturnType<typeof hunk>[], lines: string]>([

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { sampleChange } from '../../../test/support/sample-change.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
 import { rowTabs } from '../pane/tab-row.ts'
 import { defaultTab, panelTabs } from './tabs.ts'
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { sampleChange } from '../../../test/support/sample-change.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
 import { pageState } from '../../core/state/state.ts'
 import { fileLines, forgetFileLines, loadFileLines, whileOpen } from './worktree-files.ts'
 

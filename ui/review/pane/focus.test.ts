@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openModules } from '../../../test/support/page.ts'
+import { openModules } from '../../../test/support/page/page.ts'
 
 test('the pane takes the focus when it was asked to, and never from someone who types or has moved on', async () => {
   const [page, modules] = await openModules<typeof import('./focus.ts')>(

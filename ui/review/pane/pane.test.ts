@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { openSavedPage, playEngine } from '../../../test/support/page.ts'
-import { sampleChange } from '../../../test/support/sample-change.ts'
-import { workItem } from '../../../test/support/work-item.ts'
+import { openSavedPage, playEngine } from '../../../test/support/page/page.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
+import { workItem } from '../../../test/support/page/work-item.ts'
 
 test('the pane leads from the change to a file and back, and marks the file viewed once', async () => {
   const page = await openSavedPage({ ...sampleChange(), comments: [] })

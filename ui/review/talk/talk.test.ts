@@ -1,9 +1,9 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { Comment, CommentRequest } from '../../../common/records/comments.ts'
-import { openSavedPage, playEngine } from '../../../test/support/page.ts'
-import { hunk, sampleChange } from '../../../test/support/sample-change.ts'
-import { codexSession, listReply, workItem } from '../../../test/support/work-item.ts'
+import { openSavedPage, playEngine } from '../../../test/support/page/page.ts'
+import { hunk, sampleChange } from '../../../test/support/page/sample-change.ts'
+import { codexSession, listReply, workItem } from '../../../test/support/page/work-item.ts'
 
 const ORDERS = 'src/services/OrderService.ts'
 /** The clock of a played page stands there at first. */

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { WorkItem } from '../../../common/records/work.ts'
-import { playEngine } from '../../../test/support/page.ts'
-import type { PlayedEngine } from '../../../test/support/played-engine.ts'
-import { listReply, workItem } from '../../../test/support/work-item.ts'
+import { playEngine } from '../../../test/support/page/page.ts'
+import type { PlayedEngine } from '../../../test/support/page/played-engine.ts'
+import { listReply, workItem } from '../../../test/support/page/work-item.ts'
 
 const rowIds = ({ page }: PlayedEngine) =>
   page.locator('#sessions [data-s]').evaluateAll((rows) => rows.map((row) => row.getAttribute('data-s')).join(' '))

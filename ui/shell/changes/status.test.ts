@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { PrInfo, WorkItem } from '../../../common/records/work.ts'
-import { workItem } from '../../../test/support/work-item.ts'
+import { workItem } from '../../../test/support/page/work-item.ts'
 import { changeStatus } from './status.ts'
 
 const now = new Date(2030, 2, 4, 12).getTime()

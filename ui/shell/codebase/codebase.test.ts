@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Atlas, AtlasTable } from '../../../common/records/atlas.ts'
-import { openSavedPage, playEngine } from '../../../test/support/page.ts'
+import { openSavedPage, playEngine } from '../../../test/support/page/page.ts'
 
 function table(name: string, writers: number): AtlasTable {
   const use = (at: number) => ({ file: `src/${name}/write${at}.ts`, line: 3, verbs: ['INSERT'] })

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { Comment } from '../../../common/records/comments.ts'
-import { openSavedPage, playEngine } from '../../../test/support/page.ts'
-import { sampleChange } from '../../../test/support/sample-change.ts'
-import { workItem } from '../../../test/support/work-item.ts'
+import { openSavedPage, playEngine } from '../../../test/support/page/page.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
+import { workItem } from '../../../test/support/page/work-item.ts'
 
 const sample = sampleChange()
 

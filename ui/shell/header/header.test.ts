@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { MainUpdate } from '../../../common/records/work.ts'
-import { openSavedPage, playEngine } from '../../../test/support/page.ts'
-import { sampleChange } from '../../../test/support/sample-change.ts'
-import { listReply, workItem } from '../../../test/support/work-item.ts'
+import { openSavedPage, playEngine } from '../../../test/support/page/page.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
+import { listReply, workItem } from '../../../test/support/page/work-item.ts'
 import { updateText } from '../changes/fetch-main.ts'
 
 const update = (repo: string, more: Partial<MainUpdate> = {}) => ({

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Comment } from '../../../common/records/comments.ts'
-import { playEngine } from '../../../test/support/page.ts'
-import { workItem } from '../../../test/support/work-item.ts'
+import { playEngine } from '../../../test/support/page/page.ts'
+import { workItem } from '../../../test/support/page/work-item.ts'
 import { answerNotice, waitingNotice } from './texts.ts'
 
 const codex = { name: 'Codex' } as ReturnType<typeof workItem>['agents'][number]

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { openModules } from '../../../test/support/page.ts'
-import { workItem } from '../../../test/support/work-item.ts'
+import { openModules } from '../../../test/support/page/page.ts'
+import { workItem } from '../../../test/support/page/work-item.ts'
 import { hasMovedOn } from './bookkeeping.ts'
 
 const summary = { ...workItem('a').summary!, filesChanged: 3, linesAdded: 40, linesRemoved: 2 }

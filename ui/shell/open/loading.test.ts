@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { openModules, playEngine } from '../../../test/support/page.ts'
-import { sampleChange } from '../../../test/support/sample-change.ts'
-import { listReply, workItem } from '../../../test/support/work-item.ts'
+import { openModules, playEngine } from '../../../test/support/page/page.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
+import { listReply, workItem } from '../../../test/support/page/work-item.ts'
 
 const [a, b] = [workItem('a'), workItem('b')]
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { playEngine } from '../../../test/support/page.ts'
-import { listReply, workItem } from '../../../test/support/work-item.ts'
+import { playEngine } from '../../../test/support/page/page.ts'
+import { listReply, workItem } from '../../../test/support/page/work-item.ts'
 import { shownPath } from './paths.ts'
 
 test.each([

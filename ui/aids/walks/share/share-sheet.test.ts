@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SharePayload } from '../../../../common/records/shares.ts'
-import { playEngine } from '../../../../test/support/page.ts'
-import { workItem } from '../../../../test/support/work-item.ts'
+import { playEngine } from '../../../../test/support/page/page.ts'
+import { workItem } from '../../../../test/support/page/work-item.ts'
 
 const walkthrough = {
   intro: 'Cards pay for orders. They keep the rest.',

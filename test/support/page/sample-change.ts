@@ -1,8 +1,8 @@
-import type { Analysis, AnalysisFile } from '../../common/records/analysis.ts'
-import type { DiffHunk } from '../../common/records/diff.ts'
-import type { EffectOp } from '../../common/records/findings.ts'
-import type { EntryNode, FileNode, MapEdge, SinkNode } from '../../common/records/map.ts'
-import type { Layer } from '../../common/records/profile.ts'
+import type { Analysis, AnalysisFile } from '../../../common/records/analysis.ts'
+import type { DiffHunk } from '../../../common/records/diff.ts'
+import type { EffectOp } from '../../../common/records/findings.ts'
+import type { EntryNode, FileNode, MapEdge, SinkNode } from '../../../common/records/map.ts'
+import type { Layer } from '../../../common/records/profile.ts'
 
 /** A hunk from its text as `git diff` shows it: a line each, after its marker. */
 export function hunk(oldStart: number, newStart: number, text: string): DiffHunk {

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { fileURLToPath } from 'node:url'
 import { build, type Plugin } from 'esbuild'
-import type { WorkItem } from '../../common/records/work.ts'
+import type { WorkItem } from '../../../common/records/work.ts'
 import { playEngine } from './page.ts'
 import type { PlayedEngine, PlayOptions } from './played-engine.ts'
 
@@ -14,7 +14,7 @@ export async function playInside(
   options: Omit<PlayOptions, 'script'> = {},
 ): Promise<PlayedEngine> {
   const { outputFiles } = await build({
-    entryPoints: [fileURLToPath(new URL('../../ui/main.ts', import.meta.url))],
+    entryPoints: [fileURLToPath(new URL('../../../ui/main.ts', import.meta.url))],
     bundle: true,
     write: false,
     format: 'esm',

@@ -1,5 +1,5 @@
-import type { AgentSession } from '../../common/records/agents.ts'
-import type { SessionsReply, WorkItem } from '../../common/records/work.ts'
+import type { AgentSession } from '../../../common/records/agents.ts'
+import type { SessionsReply, WorkItem } from '../../../common/records/work.ts'
 import { sampleChange } from './sample-change.ts'
 
 export function listReply(sessions: WorkItem[], more: Partial<SessionsReply> = {}): SessionsReply {

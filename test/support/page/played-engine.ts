@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
-import type { DesktopBridge } from '../../common/records/desktop.ts'
-import type { EngineEvents } from '../../common/records/engine-events.ts'
-import type { WorkItem } from '../../common/records/work.ts'
-import { PKG_ROOT } from '../../src/base/state/home.ts'
+import type { DesktopBridge } from '../../../common/records/desktop.ts'
+import type { EngineEvents } from '../../../common/records/engine-events.ts'
+import type { WorkItem } from '../../../common/records/work.ts'
+import { PKG_ROOT } from '../../../src/base/state/home.ts'
 import { sampleChange } from './sample-change.ts'
 import { listReply } from './work-item.ts'
 

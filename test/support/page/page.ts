@@ -2,9 +2,9 @@ import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
 import { type Browser, chromium, type JSHandle, type Page } from 'playwright-core'
 import { afterAll, inject, onTestFinished } from 'vitest'
-import type { SavedPage } from '../../common/records/saved-page.ts'
-import type { WorkItem } from '../../common/records/work.ts'
-import { page as pageMarkup } from '../../src/server/pages/page.ts'
+import type { SavedPage } from '../../../common/records/saved-page.ts'
+import type { WorkItem } from '../../../common/records/work.ts'
+import { page as pageMarkup } from '../../../src/server/pages/page.ts'
 import { type PlayedEngine, type PlayOptions, playEngineIn } from './played-engine.ts'
 
 declare module 'vitest' {
@@ -69,7 +69,7 @@ export async function openModules<Exports>(files: string[], markup = ''): Promis
   const script = await build({
     stdin: {
       contents: files.map((file) => `export * from './${file}'`).join('\n'),
-      resolveDir: fileURLToPath(new URL('../../ui', import.meta.url)),
+      resolveDir: fileURLToPath(new URL('../../../ui', import.meta.url)),
     },
     bundle: true,
     write: false,
