@@ -1,4 +1,4 @@
-import { startDiff } from './code/start.ts'
+import { startCode } from './code/start.ts'
 import { startDetail } from './detail/start.ts'
 import { startEmbeds } from './embeds/start.ts'
 import { startIssues } from './issues/start.ts'
@@ -12,7 +12,7 @@ import { type Upstairs, upstairs } from './upstairs.ts'
 export function startReview(rooms: Upstairs): void {
   Object.assign(upstairs, rooms)
   startMap()
-  startDiff()
+  startCode()
   startPane()
   startEmbeds()
   startDetail()

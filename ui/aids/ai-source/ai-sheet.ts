@@ -26,7 +26,6 @@ export function startAi(above: { openSettings: typeof openSettings; writeAgain: 
   setView('aisheet', drawSheet)
   onChosen(close)
   startAiSource(above.writeAgain)
-
   on('click', '#aiTurnOn', () => void turnAiOn())
   on('click', '#aiNudge', () => openAiSheet(firstLocalServer() && 'local'))
   on('click', '#aisheet', (veil, { target }) => (target === veil ? close() : 'pass'))

@@ -6,8 +6,8 @@ import { codeFileOf, selectedNode } from '../model/selection.ts'
 import { diffState } from '../model/state.ts'
 import { diffLineClick } from './clicks.ts'
 
-/** Puts the diff's handlers in place. */
-export function startDiff(): void {
+/** Puts in place what is done with lines of a file. */
+export function startCode(): void {
   on('click', '#pane .ln[data-file]', (row, event) => diffLineClick(row, event as MouseEvent))
   on('click', '#pane [data-exp]', ({ dataset }) => {
     const [from, to] = dataset.exp!.split('|').map(Number)

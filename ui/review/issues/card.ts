@@ -28,7 +28,7 @@ function ruleHtml({ rules: [rule] }: Issue): Html | undefined {
   if (!rule) return undefined
   const { file, line, text } = rule
   const place = `${fileName(file)}:${line}`
-  return html`<p>${html`<button class="link" data-rule="${file}|${line}" title="${file}">${place} ↗</button>`}</p><blockquote class="clamp">${lineMarkdown(text)}</blockquote>`
+  return html`<p><button class="link" data-rule="${file}|${line}" title="${file}">${place} ↗</button></p><blockquote class="clamp">${lineMarkdown(text)}</blockquote>`
 }
 
 /** The issue's other places. */

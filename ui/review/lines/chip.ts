@@ -26,5 +26,5 @@ export function selectionChipHtml(): Html {
   return html`<div class="selchip${hasTip && ' tip'}"><div class="pop"><div role="toolbar" aria-label="Selected lines">${
     !exportedPage &&
     html`<button data-selwhy data-tip="${why}" data-key="${!off && 'y'}">Why?${off && ' · off'}${keysHtml('y')}</button>`
-  }${html`<button data-selask data-tip="Ask a question, or say what to change · queued or sent now" data-key="a">Ask ${agentName() || 'the agent'}${keysHtml('a')}</button>`}<span class="esc">Esc</span></div>${hasTip && html`<p>Tip: drag or shift-click line numbers to select more</p>`}</div></div>`
+  }<button data-selask data-tip="Ask a question, or say what to change · queued or sent now" data-key="a">Ask ${agentName() || 'the agent'}${keysHtml('a')}</button><span class="esc">Esc</span></div>${hasTip && html`<p>Tip: drag or shift-click line numbers to select more</p>`}</div></div>`
 }

@@ -165,7 +165,7 @@ function bodyHtml(key: string, { state, text }: WhyCard): Html {
   if (state === 'error') {
     return html`<p>${text} · <button class="link" data-whyretry="${key}">Retry</button></p>`
   }
-  return html`<p>${inlineMarkdown(text)}</p>${html`<button class="link" data-whyask="${key}">Ask ${agentName() || 'the agent'} about this</button>`}`
+  return html`<p>${inlineMarkdown(text)}</p><button class="link" data-whyask="${key}">Ask ${agentName() || 'the agent'} about this</button>`
 }
 
 /** What an agent changed in one answer has a walkthrough that nobody edits. */
