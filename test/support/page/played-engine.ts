@@ -30,7 +30,7 @@ export interface PlayOptions {
   answers?: Answers
   /** The desktop app is played too. */
   desktop?: boolean
-  /** The page's time stands still until it is moved on. */
+  /** The page's time can be stopped and moved on. */
   clock?: boolean
   /** Runs in place of the page's own script. */
   script?: string

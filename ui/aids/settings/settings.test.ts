@@ -31,6 +31,8 @@ test('sections follow the keys, and a project is removed only after a question',
 
   await dialog.getByRole('button', { name: 'Projects' }).click()
   const removed = () => asked.includes('POST /api/repos/remove')
+  // A second click comes at once, however long this machine takes for it.
+  await page.clock.pauseAt('2026-01-05T11:00:00Z')
   await dialog.getByRole('button', { name: 'Remove shop' }).click()
   const yes = dialog.getByRole('group', { name: 'Remove shop' }).getByRole('button', { name: 'Remove' })
   await yes.click()
@@ -38,6 +40,7 @@ test('sections follow the keys, and a project is removed only after a question',
   await page.keyboard.press('Escape')
   await dialog.getByRole('button', { name: 'Remove shop' }).click()
   await page.clock.runFor(600)
+  await page.clock.resume()
   await yes.click()
   await expect.poll(removed).toBe(true)
   // Until it is gone, Escape takes back the question alone.
