@@ -1,7 +1,7 @@
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
 import { type Browser, chromium, type JSHandle, type Page } from 'playwright-core'
-import { afterAll, inject, onTestFinished } from 'vitest'
+import { afterAll, expect, inject, onTestFinished } from 'vitest'
 import type { SavedPage } from '../../../common/records/saved-page.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { page as pageMarkup } from '../../../src/server/pages/page.ts'
@@ -51,9 +51,15 @@ async function emptyPage(): Promise<Page> {
   return page
 }
 
-/** Opens the built page as one that was saved with these data: it has no engine to ask. */
+/** Opens the built page as one that was saved with these data. The test fails when it asks an engine: it has none. */
 export async function openSavedPage(data: SavedPage): Promise<Page> {
   const page = await emptyPage()
+  const asked: string[] = []
+  page.on('request', (request) => {
+    const { pathname } = new URL(request.url())
+    if (pathname.startsWith('/api/')) asked.push(pathname)
+  })
+  onTestFinished(() => expect(asked).toEqual([]))
   const body = await pageMarkup({ data })
   await page.route('http://localhost/', (route) => route.fulfill({ contentType: 'text/html', body }))
   await page.goto('http://localhost/')

@@ -8,7 +8,7 @@ import { getJson } from '../../core/engine/requests.ts'
 import { aidsState } from '../../core/state/aids-state.ts'
 import { perChange } from '../../core/state/per-change.ts'
 import { redraw, renderAll } from '../../core/state/redraw.ts'
-import { pageState } from '../../core/state/state.ts'
+import { exportedPage, pageState } from '../../core/state/state.ts'
 import { readJson, writeJson } from '../../core/state/storage.ts'
 import { oncePerFrame } from '../../kit/markup/once-per-frame.ts'
 import { folderName } from '../../kit/pieces/text.ts'
@@ -70,7 +70,7 @@ export function loadStory(change: string, retry = false, force = false): Promise
 }
 
 const load = oneAtATime(async (change, wishes: Wishes) => {
-  if (change !== pageState.cur) return
+  if (exportedPage || change !== pageState.cur) return
   const wished = Object.entries(wishes).map(([name, on]) => (on ? `&${name}=1` : ''))
   const answer = await getJson<StoryReply | AiOffState>(`/api/story${sessionQuery()}${wished.join('')}`).catch(
     (): AiOffState => ({ state: 'off' }),
