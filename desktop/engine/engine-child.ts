@@ -37,10 +37,10 @@ export function createEngineChild(shell: Shell, quitting: () => boolean): Engine
     const chosen = saved && (await free(saved)) ? saved : (await free(DEFAULT_PORT)) ? DEFAULT_PORT : await anyPort()
     // A restart and a window that lost its engine can come at once: the first one's engine is everybody's.
     own ??= { child: run(chosen), port: chosen }
-    const { port } = own
     for (let tried = 0; tried < TRIES; tried++) {
       const engine = findEngine()
-      if (engine?.port === port && (await isAnswering(engine, ANSWER_MS))) return port
+      // Another program may have taken its port just before it: then it was started again, on another one.
+      if (engine && engine.port === own?.port && (await isAnswering(engine, ANSWER_MS))) return engine.port
       await wait(150)
     }
     throw new Error(`The Quillo engine didn't start; see ${home('server.log')}.`)

@@ -40,6 +40,9 @@ export class Updater {
   readonly #host: UpdateHost
   #state: UpdateState
   #config: UpdateConfig = {}
+  #begin = () => {}
+  /** Done when it is known where new versions are. */
+  readonly #begun = new Promise<void>((resolve) => (this.#begin = resolve))
   #busy = false
   #failures = 0
   /** The release that is ready, or offered for installing by hand. */
@@ -62,6 +65,7 @@ export class Updater {
     this.#config = { updateFeed: process.env.QUILLO_UPDATE_FEED || updateFeed, updateTeams }
     const team = await runningTeam(shell)
     const reason = this.#whyOff(team)
+    this.#begin()
     if (reason) {
       this.#log('disabled', { reason })
       this.#set({ phase: 'disabled', message: reason })
@@ -93,6 +97,8 @@ export class Updater {
 
   /** Looks for a new version and gets it ready. Gives the state in which that ends; `asked` when a person wants to know. */
   async check(asked: boolean): Promise<UpdateState> {
+    // Who asks while the app starts waits for that.
+    await this.#begun
     if (this.#busy || this.#state.phase === 'disabled' || this.#state.phase === 'ready') return this.#state
     this.#busy = true
     const began = Date.now()
