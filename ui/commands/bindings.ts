@@ -30,7 +30,7 @@ import { mapControls } from '../review/map/drawing/view.tsx'
 import { toggleMinimap } from '../review/map/tools.ts'
 import { toggleWide } from '../review/map/wide.ts'
 import { currentDiff } from '../review/model/scroll.ts'
-import { nodeById } from '../review/model/selection.ts'
+import { selectedNode } from '../review/model/selection.ts'
 import { panelTabs } from '../review/model/tabs.ts'
 import { openFind } from '../review/pane/find/find.ts'
 import { panelRows, takeFocus } from '../review/pane/focus.ts'
@@ -88,7 +88,6 @@ interface Binding {
 const isLive = () => !exportedPage
 const inCodebase = () => pageState.cur === 'atlas'
 const inChange = () => currentChange() !== undefined
-const selected = () => (pageState.sel === null ? undefined : nodeById(pageState.sel))
 const noIssue = () => reviewState.issueSel === null
 const walking = () => tourState.tour !== null && changeOpen()
 const walkingOffButtons = () => walking() && !onButton()
@@ -235,7 +234,7 @@ export const bindings: Record<ShortcutId, Binding> = {
   enter: { key: enter, when: inDiff, run: () => activateCursorRow() },
   comment: {
     key: plain('c'),
-    when: () => selected() !== undefined && noIssue() && (pageState.tab === 'code' || inDiff()),
+    when: () => selectedNode() !== undefined && noIssue() && (pageState.tab === 'code' || inDiff()),
     run: () => commentAtCursor(),
   },
   next: { key: alone('n'), when: inChange, run: thenPane(() => gotoAttention(1)) },
@@ -352,7 +351,7 @@ export const bindings: Record<ShortcutId, Binding> = {
   },
   mapEnter: {
     key: plain('Enter'),
-    when: () => isFocused('map') && selected() !== undefined && !offersToExplain(),
+    when: () => isFocused('map') && selectedNode() !== undefined && !offersToExplain(),
     run: focusPane,
   },
   fit: { key: shifted('Digit1'), when: mapShown, run: () => mapControls.fit() },
@@ -384,16 +383,16 @@ export const bindings: Record<ShortcutId, Binding> = {
   },
   copyPath: {
     key: cmd('KeyC', { alt: true }),
-    when: () => 'file' in (selected() ?? {}),
+    when: () => 'file' in (selectedNode() ?? {}),
     run: copyFilePath,
   },
-  tab1: { ...panelTab(1), when: () => noIssue() && (selected() !== undefined || agentTabAvailable()) },
+  tab1: { ...panelTab(1), when: () => noIssue() && (selectedNode() !== undefined || agentTabAvailable()) },
   tab2: { ...panelTab(2), when: () => noIssue() && (hasTabs(2) || agentTabAvailable()) },
-  tab3: { ...panelTab(3), when: () => noIssue() && selected() !== undefined && agentTabAvailable() },
+  tab3: { ...panelTab(3), when: () => noIssue() && selectedNode() !== undefined && agentTabAvailable() },
   refresh: { key: cmd('r', { shift: false }), when: () => inChange() && isLive(), run: refreshChange },
 }
 
 function hasTabs(count: number): boolean {
-  const node = selected()
+  const node = selectedNode()
   return node !== undefined && panelTabs(node).length >= count
 }

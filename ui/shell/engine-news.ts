@@ -13,7 +13,7 @@ import { agentStates, listFlags, pageState } from '../core/state/state.ts'
 import { byId } from '../kit/markup/elements.ts'
 import { capitalize, plural } from '../kit/pieces/text.ts'
 import { toast } from '../kit/toast.ts'
-import { nodeById } from '../review/model/selection.ts'
+import { selectedNode } from '../review/model/selection.ts'
 import { applySessions, fetchChanges, makeCurrent } from './open/bookkeeping.ts'
 import { notificationsOn } from './open/old-and-new.ts'
 import { noteProgress, requestRetry, showLoadingOverlay } from './open/overlay.ts'
@@ -92,8 +92,8 @@ function showPendingEdits(before: PendingEdits | undefined, after: PendingEdits 
   redraw('strip')
   redraw('tree')
   redraw('map')
-  const node = pageState.sel && nodeById(pageState.sel)
-  const isPending = (edits?: PendingEdits) => node && node.type === 'file' && edits?.files.includes(node.file)
+  const node = selectedNode()
+  const isPending = (edits?: PendingEdits) => node?.type === 'file' && edits?.files.includes(node.file)
   if (isPending(before) !== isPending(after) && document.activeElement?.localName !== 'textarea') redraw('pane')
 }
 

@@ -7,7 +7,7 @@ import { aidsState } from '../../core/state/aids-state.ts'
 import { reviewState } from '../../core/state/review-state.ts'
 import { desktop, pageState, themeState } from '../../core/state/state.ts'
 import { tourState } from '../../core/walk-model.ts'
-import { nodeById } from '../../review/model/selection.ts'
+import { selectedNode } from '../../review/model/selection.ts'
 import { loadSetupInfo } from '../setup/setup-info.ts'
 import { setupOpen } from '../setup/setup-sheet.ts'
 import { feedbackState } from './state.ts'
@@ -83,7 +83,7 @@ function viewNow(): string {
 }
 
 function selectionNow(): string | undefined {
-  const node = pageState.sel ? nodeById(pageState.sel) : undefined
+  const node = selectedNode()
   if (node) return node.type === 'sink' ? node.sinkKind : node.type
   return pageState.target?.endLine ? 'lines' : undefined
 }

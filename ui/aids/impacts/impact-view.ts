@@ -90,7 +90,7 @@ function detailHtml(node: FileNode): Html {
   }${blocks}${blocks.length === 0 && html`<p>Not changed in this diff.</p>`}${
     blocks.length > 0 &&
     source &&
-    canPeek() &&
+    !exportedPage &&
     html`<button class="link whole" data-ipeek="${start}">Open the whole file</button>`
   }</div>`
 }
@@ -186,12 +186,10 @@ function markName(tokens: readonly Token[], name: string): readonly Token[] {
   )
 }
 
-const canPeek = () => !exportedPage
-
 function lineHtml(line: number, code: Html, isMarked: boolean): Html {
   const cells = html`<span class="no">${line}</span><span class="c">${code}</span>`
   const look = `use${isMarked ? ' on' : ''}`
-  if (!canPeek()) return html`<div class="${look}">${cells}</div>`
+  if (exportedPage) return html`<div class="${look}">${cells}</div>`
   // Many lines in a row are no stops for the keyboard.
   return html`<button class="${look}" data-ipeek="${line}" tabindex="${!isMarked && '-1'}" data-tip="${isMarked && `Open the whole file at line ${line}`}" data-tip-delay="700">${cells}</button>`
 }

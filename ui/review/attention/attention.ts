@@ -7,7 +7,7 @@ import { mapLayout } from '../../core/state/review-state.ts'
 import { pageState } from '../../core/state/state.ts'
 import { toast } from '../../kit/toast.ts'
 import { fileIssues } from '../issues/collect.ts'
-import { changedFileOf, codeFileOf, openFileAt, selectedNode } from '../model/selection.ts'
+import { changedFileOf, currentFile, openFileAt, selectedNode } from '../model/selection.ts'
 import { diffState, issuesState } from '../model/state.ts'
 import { needsAnswer } from '../model/thread-state.ts'
 import { openThread } from '../talk/card-controls.ts'
@@ -79,17 +79,15 @@ export function gotoAttention(step: 1 | -1, kind?: AttentionKind): void {
 /** Where the reviewer is. */
 function position(order: readonly string[]): Position {
   if (last?.place === placeNow()) return { file: order.indexOf(last.item.file), line: last.item.line }
-  const node = selectedNode()
-  const path = node && codeFileOf(node)
+  const path = currentFile()
   if (path === undefined) return { file: 0, line: -1 }
   const cursor = diffState.diffCursors.get(path)
   // An unchanged file has no lines to go to.
-  const line = changedFileOf(node!) ? -1 : 0
+  const line = changedFileOf(selectedNode()!) ? -1 : 0
   return { file: order.indexOf(path), line: cursor?.startsWith('l:') ? Number(cursor.slice(2)) : line }
 }
 
 function placeNow(): string {
-  const node = selectedNode()
-  const path = node && codeFileOf(node)
+  const path = currentFile()
   return [pageState.cur, pageState.sel, path, path && diffState.diffCursors.get(path)].join('\n')
 }

@@ -2,7 +2,7 @@ import { redrawPane } from '../../core/state/redraw.ts'
 import { on } from '../../kit/events.ts'
 import { showMoreLines } from '../diff/more-lines.ts'
 import { setSinceMode } from '../diff/since.ts'
-import { codeFileOf, selectedNode } from '../model/selection.ts'
+import { currentFile } from '../model/selection.ts'
 import { diffState } from '../model/state.ts'
 import { diffLineClick } from './clicks.ts'
 
@@ -18,8 +18,7 @@ export function startCode(): void {
     redrawPane()
   })
   on('click', '#pane [data-since]', ({ dataset }) => {
-    const node = selectedNode()
-    const path = node && codeFileOf(node)
+    const path = currentFile()
     if (path) setSinceMode(path, dataset.since as 'since' | 'whole')
     redrawPane()
   })

@@ -4,7 +4,7 @@ import { reviewState } from '../../core/state/review-state.ts'
 import { exportedPage, marks, pageState } from '../../core/state/state.ts'
 import { writeJson } from '../../core/state/storage.ts'
 import { copyText, toast } from '../../kit/toast.ts'
-import { codeFileOf, openFileAt, selectedNode } from '../model/selection.ts'
+import { currentFile, openFileAt } from '../model/selection.ts'
 import { addRequest, composerBox } from '../talk/sending/drafts.ts'
 import { currentFixAction } from '../talk/sending/send-action.ts'
 import { issueByKey } from './collect.ts'
@@ -37,8 +37,7 @@ async function setDismissed(session: string, key: string, on: boolean): Promise<
 export function askToFix(key: string): void {
   const issue = issueByKey(key)
   if (!issue) return
-  const node = selectedNode()
-  const file = node && codeFileOf(node)
+  const file = currentFile()
   const request = fixPrompt(issue, file)
   if (currentFixAction().mode === 'copy') {
     void copyText(request, 'Copied')

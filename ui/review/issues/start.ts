@@ -1,7 +1,7 @@
 import { redraw } from '../../core/state/redraw.ts'
 import { reviewState } from '../../core/state/review-state.ts'
 import { on } from '../../kit/events.ts'
-import { codeFileOf, openFileAt, selectedNode } from '../model/selection.ts'
+import { currentFile, openFileAt } from '../model/selection.ts'
 import { hoverState } from '../model/state.ts'
 import { askToFix, dismissIssue, restoreIssue } from './actions.ts'
 import { toggleCard } from './open-cards.ts'
@@ -16,8 +16,7 @@ export function startIssues(): void {
   on('click', `${IN_PANE} [data-restore]`, ({ dataset }) => restoreIssue(dataset.restore!))
   on('click', '#pane [data-bar]', ({ dataset }) => toggleCard(dataset.bar!))
   on('click', '#pane [data-goto]', ({ dataset }) => {
-    const node = selectedNode()
-    const file = node && codeFileOf(node)
+    const file = currentFile()
     if (file) openFileAt(file, Number(dataset.goto), { compose: false })
   })
 }

@@ -171,9 +171,9 @@ function gatherFacts(): Omit<BoxFacts, 'folds' | 'effects'> {
     pending: pendingFiles(),
     answered: answeredNodes(pageState.comments),
     mustRisks: mustRisksByFile(),
-    storyFile: storyFile,
+    storyFile,
     issuesOf: nodeIssues,
-    issueTitle: issueTitle,
+    issueTitle,
     fileOf: (node) => (node.type === 'entry' ? entryFile(node)?.file : node.type === 'file' ? node.file : undefined),
   }
 }

@@ -55,6 +55,18 @@ export function changedFileOf(node: MapNode): string | undefined {
   return path !== undefined && pageState.A && filesByPath(pageState.A).has(path) ? path : undefined
 }
 
+/** The file that the Code tab shows, or would. */
+export function currentFile(): string | undefined {
+  const node = selectedNode()
+  return node && codeFileOf(node)
+}
+
+/** The file of the selected node; an entry point's is the one that it is declared in. */
+export function selectedFile(): string | undefined {
+  const node = selectedNode()
+  return node && ownFile(node)
+}
+
 function ownFile(node: MapNode): string | undefined {
   return node.type === 'sink' ? undefined : node.file
 }

@@ -3,7 +3,7 @@ import { sessionQuery } from '../../core/engine/page-api.ts'
 import { postJson } from '../../core/engine/requests.ts'
 import { analysisCache, pageState } from '../../core/state/state.ts'
 import { copyText, toast } from '../../kit/toast.ts'
-import { selectedFile } from '../open/selected-file.ts'
+import { selectedFile } from '../../review/model/selection.ts'
 import { loadCurrentView } from '../open/view.ts'
 
 /** Loads the open change again from the start. */

@@ -3,9 +3,9 @@ import { shortcutKeys } from '../../../core/shortcuts.ts'
 import { archivedChanges, exportedPage } from '../../../core/state/state.ts'
 import { fileName } from '../../../kit/pieces/text.ts'
 import { copyText } from '../../../kit/toast.ts'
+import { selectedFile } from '../../../review/model/selection.ts'
 import { copyFilePath, refreshChange, requestOpenInEditor } from '../../../shell/header/change-actions.ts'
 import { archiveChanges, restoreChanges } from '../../../shell/open/bookkeeping.ts'
-import { selectedFile } from '../../../shell/open/selected-file.ts'
 import type { Command } from './command.ts'
 
 /** What can be done with the open change as a whole. */

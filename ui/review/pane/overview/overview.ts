@@ -97,7 +97,7 @@ function readingOrder(analysis: Analysis): Html {
     files: unique([...walked, ...reviewFileOrder()]).filter((path) => files.has(path)),
     traces: entryTraces(analysis),
     all: paneState.readAll,
-    storyFile: storyFile,
+    storyFile,
     isViewed: (path) => viewedState(path) === 'viewed',
   })
 }

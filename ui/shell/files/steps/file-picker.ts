@@ -12,8 +12,9 @@ import { byId, byIdOrNew } from '../../../kit/markup/elements.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { fileName } from '../../../kit/pieces/text.ts'
 import { reviewFileOrder } from '../../../review/attention/attention.ts'
+import { currentFile } from '../../../review/model/selection.ts'
 import { plainText } from '../../../text/inline.ts'
-import { currentFile, openFile, stepFile } from './file-steps.ts'
+import { openFile, stepFile } from './file-steps.ts'
 
 interface Picker {
   text: string

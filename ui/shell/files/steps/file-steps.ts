@@ -1,20 +1,14 @@
 import { changeOpen } from '../../../core/change/changes.ts'
 import { redraw } from '../../../core/state/redraw.ts'
-import { historyState, pageState } from '../../../core/state/state.ts'
+import { historyState } from '../../../core/state/state.ts'
 import { setViewed, viewedState } from '../../../core/viewed.ts'
 import { byId } from '../../../kit/markup/elements.ts'
 import { plural } from '../../../kit/pieces/text.ts'
 import { toast } from '../../../kit/toast.ts'
 import { reviewFileOrder } from '../../../review/attention/attention.ts'
-import { codeFileOf, nodeById, openFileAt } from '../../../review/model/selection.ts'
+import { currentFile, openFileAt } from '../../../review/model/selection.ts'
 import { diffState } from '../../../review/model/state.ts'
 import { nextFile } from './next-file.ts'
-
-/** The file that the pane shows. */
-export function currentFile(): string | undefined {
-  const node = pageState.sel === null ? undefined : nodeById(pageState.sel)
-  return node && codeFileOf(node)
-}
 
 /** Goes to the next (1) or previous (-1) file in review order. */
 export function stepFile(step: 1 | -1, unviewedOnly: boolean, markCurrent = false): void {

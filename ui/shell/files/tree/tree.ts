@@ -12,8 +12,7 @@ import { html } from '../../../kit/markup/html.ts'
 import { GENERATED } from '../../../kit/pieces/vocabulary.ts'
 import { reviewFileOrder } from '../../../review/attention/attention.ts'
 import { collectIssues } from '../../../review/issues/collect.ts'
-import { focusedFiles, nodeById } from '../../../review/model/selection.ts'
-import { selectedFile } from '../../open/selected-file.ts'
+import { focusedFiles, selectedFile, selectedNode } from '../../../review/model/selection.ts'
 import { type FileFacts, fileFacts } from './file-facts.ts'
 import { setCounter } from './headings.ts'
 import { fileRowHtml, folderRowHtml, type RowContext } from './row-view.ts'
@@ -98,7 +97,7 @@ function viewedCount({ files }: Analysis): number {
 function litFiles(): string[] | null {
   const { fileGroup } = reviewState
   if (!pageState.sel) return fileGroup?.files ?? null
-  const node = nodeById(pageState.sel)
+  const node = selectedNode()
   return node && node.type !== 'file' ? focusedFiles() : null
 }
 
