@@ -11,7 +11,7 @@ import { anyOf, expression } from '../text/expression.ts'
 import { quoteLine } from '../text/lines.ts'
 import { isSource } from '../text/source-files.ts'
 import { newDependencies } from './dependencies.ts'
-import { matchRules, ruleScore } from './rule-match.ts'
+import { forbidsPlainly, matchRules, ruleScore } from './rule-match.ts'
 import { checkStructure, type UntitledFinding } from './structure.ts'
 import { patternTitle } from './titles.ts'
 import { type PatternCount, variantCounts } from './variant-counts.ts'
@@ -32,6 +32,8 @@ const HOLDS_SCRIPT = /\.(?:[cm][jt]s|vue|svelte|astro)$/
 const RARE = 0.25
 const MOST_QUOTED = 140
 const MOST_RULES = 2
+/** What is done so often is no slip, if most of the code does it. */
+const MANY = 50
 
 /**
  * How the change compares with the repository's habits and written rules. The map's files are flagged with what doesn't
@@ -122,11 +124,13 @@ function findingOf(
   const rules = allRules.filter((rule) => isInScope(rule, locations))
   const stances = stancesOn(concern, variant, rules)
   const { forbidsThis, prefersOther, prefersThis, conditional } = stances
+  const all = uses.reduce((sum, { count }) => sum + count.total, 0)
+  const isUsual = use.count.total > Math.max(all / 2, MANY)
   return {
     id: `${concern.id}:${variant.id}`,
     concern: concern.label,
     variant: variant.label,
-    ...judgedByStances(stances, variant, judgedByHabit(concern, use, uses)),
+    ...judgedByStances(stances, variant, judgedByHabit(concern, use, uses), isUsual),
     rules: firstOfLine([...forbidsThis, ...prefersOther, ...prefersThis, ...conditional]).slice(0, MOST_RULES),
     locations,
     baseline: uses
@@ -194,13 +198,14 @@ function stancesOn({ label, variants }: ConfigConcern, variant: Variant, rules: 
   }
 }
 
-/** Written rules count for more than habits. */
-function judgedByStances(stances: Stances, { label }: Variant, habit: Judged): Judged {
-  const { forbidsThis, prefersThis, prefersOther, conditional } = stances
+/** Written rules count for more than habits; but what most of the code does is forbidden only by a rule that says just that. */
+function judgedByStances(stances: Stances, { label, kw }: Variant, habit: Judged, isUsual: boolean): Judged {
+  const { prefersThis, prefersOther, conditional } = stances
+  const forbidsThis = isUsual ? stances.forbidsThis.filter(({ text }) => forbidsPlainly(text, kw)) : stances.forbidsThis
   const condition = conditional.find((match) => match.variant === label)
   if (condition && forbidsThis.length === 0)
     return { verdict: 'check', note: `Allowed only in some cases. ${quoteRule(condition, 140)}` }
-  const against = forbidsThis[0] ?? (prefersThis.length === 0 ? prefersOther[0] : undefined)
+  const against = forbidsThis[0] ?? (prefersThis.length === 0 && !isUsual ? prefersOther[0] : undefined)
   if (against) return { verdict: 'violates', note: quoteRule(against, 110) }
   const [allowing] = prefersThis
   if (!allowing || habit.verdict === 'follows') return habit

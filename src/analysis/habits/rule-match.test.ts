@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { matchRules, ruleScore, rulesFor } from './rule-match.ts'
+import { forbidsPlainly, matchRules, ruleScore, rulesFor } from './rule-match.ts'
 
 const rule = (text: string) => ({ file: 'AGENTS.md', line: 1, section: '', text })
 const stance = (text: string, ...kw: string[]) => rulesFor([rule(text)], { kw }, 'X')[0]?.stance
@@ -23,8 +23,17 @@ test.each<[string, string[], string | undefined]>([
   ['It joins the tables.', ['joi'], undefined],
   ['Keep all loggers in one place.', ['logger'], 'prefers'],
   ['Never throw a PaymentError.', ['*error'], 'forbids'],
+  ['Avoid duplicating logger context fields.', ['logger'], undefined],
+  ['Never use dynamic Prisma transactions.', ['prisma'], undefined],
 ])('%s (%j)', (text, kw, expected) => {
   expect(stance(text, ...kw)).toBe(expected)
+})
+
+test.each([
+  ['Never call `console.log`.', true],
+  ['Wrap errors, and never log them with `console.log` alone.', false],
+])('%s forbids just that: %j', (text, isPlain) => {
+  expect(forbidsPlainly(text, ['console'])).toBe(isPlain)
 })
 
 test('quotes the sentences that direct, and drops what only mentions a path', () => {

@@ -15,6 +15,14 @@ const CONDITION =
 const NEGATION = /\b(?:never|don['’]?t|do not|avoid|instead of|rather than|forbidden|banned)\b|\b(?:no|not)(?=\s)/gi
 // "Don't use one, use the other": what follows here is asked for, whatever was forbidden before.
 const TURN = /(?:[,;:.]\s|\s-+\s|[–—]|\b(?:and|but)\s)[\s*_]*(?:use|prefer|always|must)\b/i
+// What may follow a thing that is forbidden. Any other word makes a longer name: "avoid duplicating logger fields" and "never use
+// Prisma transactions" forbid something else.
+const MAY_FOLLOW = new Set(
+  `in for when where while at to from on or nor and as by with within without outside inside directly anywhere here there except
+  unless if is are because since but over instead rather that which call calls statement statements query queries client clients
+  library package module usage import imports method methods function functions file files object objects block blocks yourself
+  again anymore`.split(/\s+/),
+)
 const SENTENCE_END = /(?<=[.!?])\s+(?=[A-Z`*"(])/
 
 const CONDITION_WITHIN = 45
@@ -25,7 +33,8 @@ const LONGEST_QUOTE = 240
 export function rulesFor(rules: readonly AgentRule[], variant: Named, concern: string): RuleMatch[] {
   return rules.flatMap((rule) => {
     const named = firstNamed(rule.text, variant.kw)
-    return named ? [{ ...rule, stance: stanceOn(rule.text, named), concern }] : []
+    const stance = named && stanceOn(rule.text, named)
+    return stance ? [{ ...rule, stance, concern }] : []
   })
 }
 
@@ -46,6 +55,16 @@ export function ruleScore(text: string, keywords: readonly string[]): number {
   return Math.max(...scores)
 }
 
+// "Never use …", "don't add any …"
+const PLAINLY =
+  /\b(?:never|don['’]?t|do not|avoid|no|not|forbidden:?|banned:?)\s+(?:(?:ever|use|using|call|calling|import|importing|add|adding|write|writing|throw|throwing|an?|any|the|plain|new)\s+)*['"`(*_]*$/i
+
+/** Whether a text forbids just what the keywords name, and not how, where or with what it is used. */
+export function forbidsPlainly(text: string, keywords: readonly string[]): boolean {
+  const named = firstNamed(text, keywords)
+  return !!named && PLAINLY.test(text.slice(0, named.start))
+}
+
 interface Span {
   start: number
   end: number
@@ -61,14 +80,17 @@ function firstNamed(text: string, keywords: readonly string[]): Span | undefined
   return undefined
 }
 
-function stanceOn(text: string, { start, end }: Span): RuleMatch['stance'] {
+/** Undefined when what it forbids is something else. */
+function stanceOn(text: string, { start, end }: Span): RuleMatch['stance'] | undefined {
   const conditions = [...text.matchAll(CONDITION)].map(({ index }) => index)
   if (conditions.some((at) => at >= end && at < end + CONDITION_WITHIN)) return 'conditional'
   const isForbidden = [...text.matchAll(NEGATION)].some(({ 0: negation, index }) => {
     const between = text.slice(index + negation.length, start)
     return index < start && index >= start - NEGATION_WITHIN && !TURN.test(between)
   })
-  return isForbidden && !conditions.some((at) => at < start) ? 'forbids' : 'prefers'
+  if (!isForbidden || conditions.some((at) => at < start)) return 'prefers'
+  const [, next] = /^[\w.$*()'"`]*\s+([a-z]+)/.exec(text.slice(end)) ?? []
+  return next && !MAY_FOLLOW.has(next) ? undefined : 'forbids'
 }
 
 /** The sentences about what the keywords name, or the whole text when there are none. */

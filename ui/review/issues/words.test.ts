@@ -26,7 +26,7 @@ function issue(more: Partial<Issue> = {}): Issue {
     patterns: [],
     locations,
     rules: [],
-    baseline: [{ label: 'got', count: 2, examples: [] }, { label: 'fetch', count: 5000, examples: [] }, usual],
+    baseline: [{ label: 'got', count: 2, examples: [] }, { label: 'fetch', count: 500, examples: [] }, usual],
     ...more,
   }
 }

@@ -19,9 +19,10 @@ export function issueTitle(issue: Issue): string {
   return `Uses ${variant} · ${fileName(file)} ${STANCE_WORDS[stance] ?? 'prefers'} ${what}`
 }
 
-/** How the repository does it otherwise, the most used way first. */
+/** How the repository does it more often than like this, the most used way first. */
 export function otherBaseline({ baseline, variant }: Issue): Issue['baseline'] {
-  return baseline.filter((entry) => entry.label !== variant).sort((a, b) => b.count - a.count)
+  const own = baseline.find(({ label }) => label === variant)?.count ?? 0
+  return baseline.filter(({ label, count }) => label !== variant && count > own).sort((a, b) => b.count - a.count)
 }
 
 /** What the repository does most in such a place; empty when it has no other way. */
