@@ -1,4 +1,5 @@
 import { type EntryDefinition, lineAt, type Pack } from './contract.ts'
+import { isWritten } from './shared/project.ts'
 import { graphql as example } from './typescript/examples/graphql.ts'
 
 const ROOT = '(Query|Mutation|Subscription)'
@@ -12,7 +13,8 @@ const balance = (line: string, open: string, close: string) => line.split(open).
 function entries(text: string, path: string): EntryDefinition[] {
   const builder = BUILDER.exec(text)
   const single = builder ?? FIELD_FILE.exec(path)
-  if (!single) return ROOT_OPENS.test(text) ? resolverMaps(text) : []
+  // A client's types name what it is told, too.
+  if (!single) return ROOT_OPENS.test(text) && !isWritten(text) ? resolverMaps(text) : []
   const defLine = builder ? lineAt(text, builder.index) : 1
   return [{ api: 'graphql', root: single[1] ?? '', field: single[2] ?? '', line: 1, defLine, wholeFile: true }]
 }

@@ -5,6 +5,7 @@ import { readWorking } from '../../git/files/working-files.ts'
 import { functionsOf, GENERATORS, languageOf } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
+import { isWritten } from '../../packs/shared/project.ts'
 import { addNode, fileId, fileLabel } from '../reading/map.ts'
 import { layerOf } from '../reading/roles.ts'
 import { type ChangedFile, isEmpty, type Run } from '../reading/run.ts'
@@ -23,8 +24,8 @@ const MOST_DRAWN = 16
 const MOST_USES = 12
 const MOST_USES_OF_NAME = 3
 
-/** Tells the paths that the repository's code generators write, by their configuration. */
-export function generatedOutputs(run: Pick<Run, 'workingFiles' | 'textOf'>): (path: string) => boolean {
+/** Tells the paths that code generators write, by their configuration or by what the files say of themselves. */
+export function generatedOutputs(run: Pick<Run, 'workingFiles' | 'textOf' | 'known'>): (path: string) => boolean {
   const outputs = new Set<string>()
   for (const config of run.workingFiles)
     for (const generator of GENERATORS)
@@ -35,6 +36,7 @@ export function generatedOutputs(run: Pick<Run, 'workingFiles' | 'textOf'>): (pa
   outputs.delete('.')
   return (path) => {
     for (let at = path; outputs.size > 0 && at !== '.' && at !== '/'; at = dirname(at)) if (outputs.has(at)) return true
+    if (isSource(path) && run.known(path, isWritten)) return true
     return false
   }
 }

@@ -13,6 +13,8 @@ test.each([
   ['src/api/client.ts', CLIENT, 'data'],
   ['src/api/client.ts', '', 'other'],
   ['src/api/models/order.ts', '', 'data'],
+  ['src/lib/languages/de.json', '', 'other'],
+  ['apps/worker/package.json', '', 'config'],
   ['src/util.ts', "import type { Pool } from 'pg'\n", 'other'],
 ])('%s is placed by its path and text', (path, text, layer) => {
   expect(roleOf(path, { own: [] }, text)).toBe(layer)

@@ -4,13 +4,14 @@ import type { Layer } from '../../../common/records/profile.ts'
 import { Memory } from '../../base/memory.ts'
 import type { Reading } from '../../git/files/known-files.ts'
 import { appliesTo, LAYERS, languageOf, ROLES } from '../../packs/registry.ts'
-import { isProse } from '../../packs/shared/project.ts'
+import { DATA, isProse } from '../../packs/shared/project.ts'
 import type { AnalysisConfig, PathRule } from '../rules/config.ts'
 import type { Run } from './run.ts'
 
 // What a path says about these is sure, whatever the file holds.
 const SURE_BY_PATH = new Set<Layer>(['test', 'schema', 'migration', 'config', 'ui'])
 const STRONG_LAYERS = LAYERS.filter(({ weak }) => !weak)
+const CONFIG = LAYERS.filter(({ layer }) => layer === 'config')
 
 /** A file's layer; without its text only the path decides, as far as it can. */
 export function roleOf(path: string, config: Pick<AnalysisConfig, 'own'>, content: string): Layer {
@@ -41,6 +42,7 @@ function placeOf(path: string): Placed {
   if (isProse(path)) return { layer: 'docs', isSure: true }
   const first = LAYERS.find(({ match }) => match.test(path))
   if (first && SURE_BY_PATH.has(first.layer)) return { layer: first.layer, isSure: true }
+  if (DATA.test(path)) return { layer: CONFIG.some(({ match }) => match.test(path)) ? 'config' : 'other', isSure: true }
   return { layer: first?.weak ? classify(path, STRONG_LAYERS) : (first?.layer ?? 'other') }
 }
 

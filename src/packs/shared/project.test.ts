@@ -6,6 +6,8 @@ test.each([
   ['server/api/util.ts', 'entry, if nothing else fits'],
   ['src/orders/orders.test.ts', 'test'],
   ['orders/test_views.py', 'test'],
+  ['cypress/e2e/login.cy.ts', 'test'],
+  ['prisma/seed/orders.ts', 'test'],
   ['src/schema.ts', 'schema'],
   ['db/0001_init.sql', 'migration'],
   ['shop/views/order.py', 'entry'],

@@ -3,7 +3,8 @@ import type { LayerRule, Pack, StackMarker } from '../contract.ts'
 const layers: LayerRule[] = [
   {
     layer: 'test',
-    match: /(^|\/)(__tests__|tests?|spec)\/|\.(test|spec)\.\w+$|(^|\/)(test_[^/]*|[^/]*_test|conftest)\.py$|_test\.go$/,
+    match:
+      /(^|\/)(__tests__|tests?|spec|cypress)\/|\.(test|spec|cy)\.\w+$|(^|\/)(test_[^/]*|[^/]*_test|conftest)\.py$|_test\.go$|(^|\/)seed(er)?s?(\/|\.\w+$)/,
   },
   { layer: 'schema', match: /\.(graphql|gql)$|(^|\/)schema\.(ts|js)$|typeDefs/ },
   { layer: 'migration', match: /(^|\/)migrations?\/|\.sql$|(^|\/)alembic\/versions\// },
@@ -48,3 +49,11 @@ const BUILD_INPUT = /(^|\/)((requirements|constraints)[^/]*|CMakeLists)\.txt$/i
 
 /** Whether a path is writing rather than code. */
 export const isProse = (path: string): boolean => PROSE.test(path) && !BUILD_INPUT.test(path)
+
+/** Texts and values that code reads, such as translations. */
+export const DATA = /\.(json5?|csv|tsv|po|xlf|arb)$/i
+
+/** What a program wrote says so at its top. */
+const WRITTEN_BY_PROGRAM = /Code generated .*DO NOT EDIT|@generated\b|\bauto(?:matically |-| )?generated\b/i
+const LONGEST_HEAD = 600
+export const isWritten = (text: string): boolean => WRITTEN_BY_PROGRAM.test(text.slice(0, LONGEST_HEAD))

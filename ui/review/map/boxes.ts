@@ -1,6 +1,12 @@
 import type { MapNode } from '../../../common/records/map.ts'
 import type { StoryFile } from '../../../common/records/story.ts'
-import { contextKindLabel, impactSeverity, isAffectedContext, shortPath } from '../../core/change/change-words.ts'
+import {
+  contextKindLabel,
+  impactSeverity,
+  isAffectedContext,
+  layerLabels,
+  shortPath,
+} from '../../core/change/change-words.ts'
 import { icons, kindGlyphSvg } from '../../kit/pieces/icons.ts'
 import { capitalize, plural } from '../../kit/pieces/text.ts'
 import { nodeKind, sinkLabels } from '../../kit/pieces/vocabulary.ts'
@@ -108,7 +114,7 @@ function kindWord(node: MapNode): string {
   if (node.type === 'entry') return capitalize(node.root)
   if (node.type === 'sink') return sinkLabels[node.sinkKind] ?? 'Effect'
   if (isTestLabel(node.file, node.layer)) return 'Test'
-  return node.ui ? capitalize(node.ui) : (columnKindWord(node) ?? 'File')
+  return node.ui ? capitalize(node.ui) : (layerLabels[node.layer] ?? 'File')
 }
 
 function secondLine(node: MapNode, { effects }: BoxFacts, { verbs }: BoxLights): string {
