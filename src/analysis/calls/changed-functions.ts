@@ -1,9 +1,10 @@
+import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import { once } from '../../base/once.ts'
 import type { Declared, FunctionRef } from '../../packs/contract.ts'
+import { memberName } from '../../packs/shared/member-name.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
-import { endOfBody } from '../text/bodies.ts'
+import { type Body, bodiesOf } from '../text/bodies.ts'
 import { COMMENT_LINE } from '../text/comment-lines.ts'
-import { enclosingFn } from '../text/lines.ts'
 import { functionKey } from './links.ts'
 
 /** What a change did to its code. */
@@ -25,46 +26,117 @@ export function touchedBy({
   findings,
   seeChange,
 }: Pick<Run, 'reviewed' | 'findings' | 'seeChange'>): Touched {
-  const functions = new Map<string, FunctionRef>()
-  const lines = new Map<string, ReadonlySet<number>>()
-  const cuts = new Map<string, ReadonlySet<number>>()
-  for (const file of reviewed) {
-    const { path } = file
-    const { added, cut, names } = findings.keep(`touched ${path}`, () => {
-      seeChange(path)
+  const found = reviewed.map((file) =>
+    findings.keep(`touched ${file.path}`, () => {
+      seeChange(file.path)
       return touchedIn(file)
-    })
-    lines.set(path, added)
-    cuts.set(path, cut)
+    }),
+  )
+  const gone = found.map((each) => each.gone).join('\n')
+  const goneWords = new Set(found.flatMap((each) => each.goneWords))
+  const functions = new Map<string, FunctionRef>()
+  for (const [at, { path, content }] of reviewed.entries()) {
+    const { names, whole } = found[at]!
     for (const fn of names) functions.set(functionKey({ file: path, fn }), { file: path, fn })
+    // What was only moved here does what it did elsewhere.
+    for (const { name, line, end } of whole.filter((fn) => goneWords.has(memberName(fn.name))))
+      if (gone.includes(codeOf(content.split('\n').slice(line - 1, end - 1))))
+        functions.delete(functionKey({ file: path, fn: name }))
   }
-  return { lines, cuts, functions }
+  const byPath = <T>(of: (each: TouchedFile) => T) => new Map(reviewed.map(({ path }, at) => [path, of(found[at]!)]))
+  return { lines: byPath(({ added }) => added), cuts: byPath(({ cut }) => cut), functions }
 }
 
-function touchedIn({ hunks, content, fns }: ChangedFile) {
+// `export` in front, blanks and quotes, and a comma before a bracket that closes
+const FORM = /^\s*export\s+(?:default\s+)?|[\s;'"`]+|,(?=\s*[)\]}])/gm
+
+/** Code without what only gives it its form. */
+const codeOf = (lines: readonly string[]): string =>
+  lines
+    .filter((line) => !COMMENT_LINE.test(line))
+    .join('\n')
+    .replace(FORM, '')
+
+const linesOn = (lines: readonly DiffLine[], side: DiffLine['t']): string[] =>
+  lines.flatMap(({ t, text }) => (t === side ? text : []))
+
+/** Lines that were taken away, with those that took their place, and the code that they are. */
+interface Edit {
+  lines: readonly DiffLine[]
+  before: string
+  after: string
+}
+
+function editsIn({ lines }: DiffHunk): Edit[] {
+  const edits: Edit[] = []
+  for (let start = 0; start < lines.length; start++) {
+    let end = start
+    while (end < lines.length && lines[end]!.t !== ' ') end++
+    const edit = lines.slice(start, end)
+    const before = codeOf(linesOn(edit, '-'))
+    if (before) edits.push({ lines: edit, before, after: codeOf(linesOn(edit, '+')) })
+    start = end
+  }
+  return edits
+}
+
+const DECLARES = /^(?:async)?(?:def|function)\w+\(/
+const DEFAULT = /=[^,()=>]*(?=[,)])/g
+
+/** Whether code has only another form, or a parameter got a default: those who called it before notice nothing. */
+const doesTheSame = ({ before, after }: Edit): boolean =>
+  before === after || (DECLARES.test(after) && before === after.replace(DEFAULT, ''))
+
+/** What the change did to one file. */
+interface TouchedFile {
+  added: ReadonlySet<number>
+  cut: ReadonlySet<number>
+  names: ReadonlySet<string>
+  /** The functions that are new here from their first line to their last. */
+  whole: readonly Body[]
+  /** The code that was taken away and not replaced, and the words in it. */
+  gone: string
+  goneWords: readonly string[]
+}
+
+function touchedIn({ hunks, content, fns }: ChangedFile): TouchedFile {
   const text = content.split('\n')
   const bodies = once(() => bodiesOf(text, fns))
   const [added, cut, names] = [new Set<number>(), new Set<number>(), new Set<string>()]
   const touch = (touched: readonly string[]) => {
     for (const name of touched) names.add(name)
   }
+  const edits = hunks.flatMap(editsIn)
+  const sameCode = new Set(edits.flatMap((edit) => (doesTheSame(edit) ? edit.lines : [])))
   for (const hunk of hunks) {
     let next = hunk.newStart
     for (const line of hunk.lines) {
       if (line.newNo) next = line.newNo + 1
-      if (line.t === ' ' || !line.text.trim()) continue
+      if (line.t === ' ' || !line.text.trim() || sameCode.has(line)) continue
       if (line.t === '+' && line.newNo) added.add(line.newNo)
-      if (NO_CODE.test(line.text)) continue
-      if (line.t === '+') {
-        const owners = ownersOf(text, bodies(), next - 1)
-        touch(owners.length > 0 ? owners : [enclosingFn(fns, next - 1) ?? []].flat())
-      } else if (!COMMENT_LINE.test(line.text)) {
+      if (NO_CODE.test(line.text) || COMMENT_LINE.test(line.text)) continue
+      if (line.t === '+') touch(ownersOf(text, bodies(), next - 1))
+      else {
         cut.add(next)
         touch(bodies().flatMap((fn) => (fn.line < next && next < fn.end ? fn.name : [])))
       }
     }
   }
-  return { added, cut, names }
+  const isWhole = ({ line, end }: Body) => added.has(line) && added.has(end - 1)
+  const gone = edits.filter(({ before, after }) => before.length > after.length)
+  return {
+    added,
+    cut,
+    names,
+    whole: names.size > 0 ? bodies().filter(isWhole) : [],
+    gone: gone.map(({ before }) => before).join('\n'),
+    goneWords: gone.flatMap(
+      ({ lines }) =>
+        linesOn(lines, '-')
+          .join('\n')
+          .match(/[\w$]+/g) ?? [],
+    ),
+  }
 }
 
 /** Whether the change did something between two lines; what was taken away counts only above the line where the code ends. */
@@ -73,14 +145,6 @@ export function isTouched({ lines, cuts }: Touched, path: string, start: number,
     !!numbers && [...numbers].some((line) => line > after && line < before)
   return among(lines.get(path), start - 1, end) || among(cuts.get(path), start, Math.min(end, codeEnd))
 }
-
-interface Body extends Declared {
-  /** The line after it. */
-  end: number
-}
-
-export const bodiesOf = (lines: readonly string[], fns: readonly Declared[]): Body[] =>
-  fns.map((fn) => ({ ...fn, end: endOfBody(lines, fn.line) }))
 
 /**
  * The functions that a line belongs to: what stands right above a function is part of it, and what stands in a function within

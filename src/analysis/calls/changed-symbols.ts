@@ -4,7 +4,9 @@ import { functionsOf, languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { parenthesesAt } from '../../packs/shared/parentheses.ts'
 import type { ChangedFile } from '../reading/run.ts'
-import { bodiesOf, ownersOf } from './changed-functions.ts'
+import { bodiesOf } from '../text/bodies.ts'
+import { ownersOf } from './changed-functions.ts'
+import { takesOldCalls } from './parameters.ts'
 
 /** What became of a changed file's names: edited inside, gone, or called with other parameters. */
 export type ChangedSymbols = ReadonlyMap<string, ImpactUse['why']>
@@ -34,7 +36,7 @@ export function changedSymbols(
     // A reader may take a macro or a constant in capitals for a function.
     if (name === 'constructor' || (/^[A-Z_]+$/.test(name) && !declared.has(name))) continue
     if (old.shared && !old.shared.has(name) && !now.shared?.has(name)) continue
-    const why = change === 'changed' && takesOthers(name, old, now) ? 'params' : change
+    const why = change === 'changed' && takesOthers(path, name, old, now) ? 'params' : change
     const known = symbols.get(memberName(name))
     if (!known || known === 'changed' || why !== 'changed') symbols.set(memberName(name), why)
   }
@@ -71,26 +73,23 @@ function spansOf(path: string, text: string, functions = functionsOf(text, path)
   }
 }
 
-/** Whether no function of a name takes what one took before; a parameter list that can't be read whole tells nothing. */
-function takesOthers(name: string, old: Spans, now: Spans): boolean {
+/** Whether no function of a name takes the calls that one took before; a list that can't be read whole tells nothing. */
+function takesOthers(path: string, name: string, old: Spans, now: Spans): boolean {
   const [before = [], after = []] = [old, now].map(({ functions, lines }) =>
-    functions.flatMap((fn) => (fn.name === name ? paramsAt(lines, fn.line) : [])),
+    functions.flatMap((fn) => (fn.name === name ? { list: listAt(lines, fn.line), text: lines.join('\n') } : [])),
   )
-  return (
-    before.length > 0 &&
-    after.length > 0 &&
-    ![...before, ...after].includes('') &&
-    !before.some((params) => after.includes(params))
-  )
+  const isKnown = before.length > 0 && after.length > 0 && [...before, ...after].every(({ list }) => list)
+  const { id } = languageOf(path)
+  return isKnown && !before.some((was) => after.some((is) => takesOldCalls(was, is, id)))
 }
 
-/** The parameter list of the function that starts at a line, without blanks; '' when it can't be told. */
-export function paramsAt(lines: readonly string[], line: number): string {
+/** The parameter list of the function that starts at a line; '' when it can't be told. */
+function listAt(lines: readonly string[], line: number): string {
   const text = lines
     .slice(line - 1, line - 1 + MOST_PARAMETER_LINES)
     .join('\n')
     .replace(GO_RECEIVER, '')
   const { all = '', after = '' } = parenthesesAt(text, 0) ?? {}
   // A call that makes a function, as in `place = withUser(…)`, has no parameters but arguments.
-  return /^\s*(?:[;,)]|$)/.test(after) ? '' : all.replace(/\s/g, '').replace(/,\)$/, ')')
+  return /^\s*(?:[;,)]|$)/.test(after) ? '' : all
 }

@@ -2,6 +2,7 @@ import { basename, dirname, extname, join } from 'node:path/posix'
 import type { Impact, ImpactedFile, ImpactUse } from '../../../common/records/findings.ts'
 import { textsAt } from '../../git/files/texts-at.ts'
 import { readWorking } from '../../git/files/working-files.ts'
+import { quoted } from '../../packs/contract.ts'
 import { functionsOf, GENERATORS, languageOf } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
@@ -35,8 +36,8 @@ export function generatedOutputs(run: Pick<Run, 'workingFiles' | 'textOf' | 'kno
   // An output may be a folder. One at the top would make everything generated.
   outputs.delete('.')
   return (path) => {
-    for (let at = path; outputs.size > 0 && at !== '.' && at !== '/'; at = dirname(at)) if (outputs.has(at)) return true
     if (isSource(path) && run.known(path, isWritten)) return true
+    for (let at = path; outputs.size > 0 && at !== '.' && at !== '/'; at = dirname(at)) if (outputs.has(at)) return true
     return false
   }
 }
@@ -186,6 +187,15 @@ function mentioning(run: Run, modules: readonly ChangedModule[]): string[] {
   )
 }
 
+/** Whether a line names a function but calls it nowhere. */
+function handsOver(code: string, name: string): boolean {
+  const word = quoted(name)
+  return (
+    new RegExp(`(?<![\\w$])${word}(?![\\w$])`).test(code) &&
+    !new RegExp(`${word}\\s*(?:<[^()]*>)?\\(|<[\\w.]*${word}\\b`).test(code)
+  )
+}
+
 /** What a change to a module means for a file that uses others in these places. */
 function impactOf(
   run: Run,
@@ -199,7 +209,9 @@ function impactOf(
     const why = used === target ? symbols.get(name) : undefined
     const same = found.filter((use) => use.name === name)
     if (!why || same.length >= MOST_USES_OF_NAME || same.some((use) => use.line === line)) continue
-    if (found.length < MOST_USES) found.push({ name, why, line, code })
+    // What is only handed on is called elsewhere.
+    const what = why === 'params' && handsOver(code, name) ? 'changed' : why
+    if (found.length < MOST_USES) found.push({ name, why: what, line, code })
   }
   if (found.length === 0 && !run.workingFiles.has(target)) found.push(importOf(target, run.textOf(path).split('\n')))
   const breaks = found.some(({ why }) => why !== 'changed')

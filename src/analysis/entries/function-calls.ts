@@ -2,11 +2,12 @@ import { keeping } from '../../base/once.ts'
 import type { FunctionRef } from '../../packs/contract.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { codeOf } from '../calls/called-names.ts'
-import { bodiesOf, isDecorator } from '../calls/changed-functions.ts'
+import { isDecorator } from '../calls/changed-functions.ts'
 import { callsIn, functionKey, localCalls, type Reach, reachOf } from '../calls/links.ts'
 import { namesOf } from '../calls/names.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
+import { bodiesOf } from '../text/bodies.ts'
 import { definitionIn } from './handlers.ts'
 
 /** What single functions call; each is read once. */

@@ -1,3 +1,14 @@
+import type { Declared } from '../../packs/contract.ts'
+
+/** A function, or what else is declared, with its end. */
+export interface Body extends Declared {
+  /** The line after it. */
+  end: number
+}
+
+export const bodiesOf = (lines: readonly string[], declared: readonly Declared[]): Body[] =>
+  declared.map((each) => ({ ...each, end: endOfBody(lines, each.line) }))
+
 const indentOf = (line: string): number => line.search(/\S|$/)
 
 const CLOSES = /^\s*[)\]}]/
@@ -19,7 +30,10 @@ export function endOfBody(lines: readonly string[], line: number): number {
     if (CLOSES.test(text) && !GOES_ON.test(text)) return at + 2
     if (!CLOSES.test(text) && !/^\s*\{/.test(text)) return at + 1
   }
-  return lines.length + 1
+  // A file ends with blank lines, which are nobody's.
+  let end = lines.length
+  while (end > line && !lines[end - 1]!.trim()) end--
+  return end + 1
 }
 
 /** Whether a string that begins or ends on a line does the other elsewhere. */
