@@ -65,6 +65,8 @@ export type LanguageReader = {
     files: FileList,
     gone?: ReadonlyMap<string, ReadonlySet<string>>,
   ): FunctionRef[]
+  /** Functions of the language itself: those of a file that are called alike are methods, and need their object. */
+  builtIn?: ReadonlySet<string>
   /** The functions of its own file that a piece of the text calls; for languages that tell methods of one name apart. */
   callsWithin?(path: string, text: string, body: string, files: FileList): string[]
   /**

@@ -93,7 +93,8 @@ export function reachOf(
     ...(reader.callsWithin && { seenWithin: (piece) => reader.callsWithin!(path, content, piece, files) }),
     isForeign({ owners, name }) {
       const [first, second] = owners
-      if (!first || (!second && OWN.has(first))) return false
+      if (!first) return words().has(name) || !!reader.builtIn?.has(name)
+      if (!second && OWN.has(first)) return false
       if (words().has(owners.at(-1)!)) return true
       const found = names?.meant(path, [...owners, name])
       return found ? found.file !== path : !!names && (!!second || !holders().has(first))

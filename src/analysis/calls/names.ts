@@ -151,6 +151,7 @@ export function readNames(
       declared: new Set(declared),
       named: once(() => namesImported(path, text(), workingFiles)),
       modules: once(() => moduleImports(path, text(), workingFiles)),
+      isImported: (name: string) => words().has(name),
       /** The file behind an import of any other form. */
       other(name: string) {
         if (!words().has(name)) return undefined
@@ -185,12 +186,14 @@ export function readNames(
   /** What a name stands for in a file: something of its own, or what it imports. */
   function seenIn(path: string, name: string): FunctionRef | undefined {
     if (!isNew('seen', path, name)) return undefined
-    const { functions, declared, named, modules, other } = fileAt(path)
-    if (functions.has(name) || declared.has(name)) return { file: path, fn: name }
+    const { functions, declared, named, modules, isImported, other } = fileAt(path)
+    // A method may be called like what the file imports; nothing else can.
+    const isOwn = functions.has(name) || declared.has(name)
+    if (isOwn && !isImported(name)) return { file: path, fn: name }
     const ref = named().get(name)
     if (ref) return givenBy(ref.file, ref.fn) ?? ref
     const module = modules().get(name) ?? other(name)
-    if (!module) return undefined
+    if (!module) return isOwn ? { file: path, fn: name } : undefined
     // It may be the default export, or one of several names taken from a \`require\`.
     const single = modules().has(name) ? undefined : (givenBy(module, name) ?? givenBy(module, 'default'))
     return single ?? { file: module, fn: ALL }

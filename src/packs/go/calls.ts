@@ -55,6 +55,11 @@ const MOST_FOLLOWED = 6
 const MOST_ANYWHERE = 3
 const SHORTEST_ANYWHERE = 5
 
+// What everybody's errors, readers and lists have; only the type tells whose it is.
+const ANYBODYS = new Set('Error String Close Read Write Len Less Swap Unwrap'.split(' '))
+// `package main` calls no `main()`.
+const PACKAGE = /^package \w+/m
+
 const QUALIFIED = /(?<![\w.])(\w+)\.([A-Z]\w*)/g
 const WORD = /(?<![\w.])[A-Za-z_]\w*/g
 // After a dot stands a field, even when it is called like a package.
@@ -95,7 +100,7 @@ function reachedFrom(index: GoIndex, path: string, text: string, piece: string):
 
 function findReached(index: GoIndex, path: string, text: string, piece: string): FunctionRef[] {
   const file = fileOf(text)
-  const code = codeOf(piece)
+  const code = codeOf(piece).replace(PACKAGE, '')
   const reach = reachOf(index, path, file.imports)
   const reached = new Map<string, FunctionRef>()
   const add = (target: string | undefined, fn: string) => {
@@ -118,11 +123,13 @@ function findReached(index: GoIndex, path: string, text: string, piece: string):
     const type = typeOf(receiver, held, file.held)
     // What foreign things hold is foreign too: `request.Header.Get()`.
     const owner = type ? receiver : chain.split('.')[0] || receiver
-    const methods = holdsForeign(owner) ? implementing(index, name, type) : methodsMeant(index, reach, name, type)
     // What a field holds is hardly of the type that has the field: `app.core.Place()` in a method `App.Place`.
-    const outer = type ? undefined : typeOf(chain.split('.')[0] ?? '', held, file.held)?.type
-    for (const { file, type } of methods.filter((each) => each.type !== outer).slice(0, MOST_FOLLOWED))
-      add(file, `${type}.${name}`)
+    const holder = typeOf(chain.split('.')[0] ?? '', held, file.held)?.type
+    const outer = holder === type?.type ? undefined : holder
+    const methods = holdsForeign(owner)
+      ? implementing(index, name, type)
+      : methodsMeant(index, reach, name, type, outer)
+    for (const { file, type } of methods.slice(0, MOST_FOLLOWED)) add(file, `${type}.${name}`)
   }
   return [...reached.values()]
 }
@@ -132,13 +139,25 @@ const implementing = ({ methods }: GoIndex, name: string, held: Held | undefined
   held ? (methods.get(name) ?? []).filter(({ type }) => type.endsWith(held.type) || held.type.endsWith(type)) : []
 
 /** The methods that a call may mean: of the type its receiver holds, of what implements it, or else of what is near. */
-function methodsMeant(index: GoIndex, reach: Reach, name: string, held: Held | undefined): readonly Method[] {
-  const all = index.methods.get(name) ?? []
+function methodsMeant(
+  index: GoIndex,
+  reach: Reach,
+  name: string,
+  held: Held | undefined,
+  outer: string | undefined,
+): readonly Method[] {
+  if (!held && ANYBODYS.has(name)) return []
+  // Nobody imports a program.
+  const isWithin = ({ file }: Method) => {
+    const pkg = index.pkgs.get(folderOf(file))
+    return pkg === reach.own || !pkg?.decls.has('main')
+  }
+  const all = (index.methods.get(name) ?? []).filter((method) => method.type !== outer && isWithin(method))
   // Nobody calls what is gone, as far as a guess goes.
   const there = all.filter(({ gone }) => !gone)
   const near = [...new Set([reach.own, ...reach.imported.values()])]
     .flatMap((each) => each?.methods.get(name) ?? [])
-    .filter(({ gone }) => !gone)
+    .filter(({ gone, type }) => !gone && type !== outer)
   const choices: (readonly Method[])[] = [near]
   if (held) {
     const home = reach.imported.get(held.pkg ?? '')

@@ -19,12 +19,14 @@ const TYPED = new RegExp(
     // `orders: OrderService = Depends()`, `orders: Annotated[OrderService, Depends()]`
     String.raw`(?<!\w)(\w+)\s*:\s*(?:(?:Annotated|Optional)\[\s*)?["']?(${TYPE})`,
     // `self.orders = OrderService(db)`, `orders = Depends(get_orders)`, `OrdersDep = Annotated[OrderService, …]`
-    String.raw`(?<!\w)(\w+)\s*=\s*(?:await\s+)?(?:(?:Depends\(|Annotated\[)\s*)?((?:\w+\.)*\w+)(?=\s*[(,)])`,
+    String.raw`(?<!\w)(\w+)\s*=\s*(?:await\s+)?(?:(?:Depends\(|Annotated\[)\s*)?(?!(?:\w+\.)*[A-Z]\w*\.[a-z_])((?:\w+\.)*\w+)(?=\s*[(,)])`,
     String.raw`\bclass\s+(\w+)\(\s*((?:\w+\.)*\w+)`,
     String.raw`\bdef\s+(\w+)\([^()]*(?:\([^()]*\)[^()]*)*\)\s*->\s*["']?(${TYPE})`,
     String.raw`\bwith\s+((?:\w+\.)*\w+)\([^()]*\)\s+as\s+(\w+)`,
     // A property often makes the object it stands for.
     String.raw`\bdef\s+(\w+)\([^()]*\):\s*return\s+(${TYPE})\(`,
+    // `orders = OrderRepository.of(session)`, `order = Order.objects.get(pk=1)`: mostly one of that class
+    String.raw`(?<!\w)(\w+)\s*=\s*(?:await\s+)?((?:[a-z_]\w*\.)*[A-Z]\w*)(?:\.[a-z_]\w*)+\(`,
   ].join('|'),
   'g',
 )

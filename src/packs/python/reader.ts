@@ -143,6 +143,9 @@ function dependencies(manifest: string): string[] {
   return [...new Set(names.map((name) => name.toLowerCase().replaceAll('_', '-')))]
 }
 
+const BUILT_IN =
+  'all any dict filter format hash help id input iter len list map max min next open print range set sorted sum type'
+
 export const pythonReader: LanguageReader = {
   id: 'python',
   name: 'Python',
@@ -164,6 +167,7 @@ export const pythonReader: LanguageReader = {
   given,
   provided,
   types,
+  builtIn: new Set(BUILT_IN.split(' ')),
   manifests: { files: /(^|\/)(requirements[^/]*\.txt|pyproject\.toml|Pipfile|setup\.cfg)$/, dependencies },
   example: pythonApp,
 }
