@@ -154,8 +154,8 @@ export type OpRule = {
   verb(match: RegExpExecArray): string
   /** The match names its table for certain. */
   sql?: true
-  /** The receiver could be anything: counts only for a table that is known. */
-  weak?: true
+  /** The receiver could be anything: counts only for a table that is known, with a text only for one of that `source`. */
+  weak?: true | string
   /** What it goes by beside the line, where that is the repository's: another text when it may find something else. */
   goesBy?(): string
 }
@@ -171,8 +171,15 @@ export type SchemaTable = {
 
 export type SchemaReader = { files(path: string): boolean; tables(text: string, path: string): SchemaTable[] }
 
-/** How a variable comes to hold a loaded row (named groups `name` and `model`), and how that row is stored. */
-export type InstanceRule = { loads: readonly RegExp[]; saves(name: string): RegExp }
+/** How a variable comes to hold a loaded or a new row (named groups `name` and `model`), and how it is stored or removed. */
+export type InstanceRule = {
+  loads: readonly RegExp[]
+  makes?: readonly RegExp[]
+  saves(name: string): RegExp
+  removes?(name: string): RegExp
+  /** A text without it stores no row. */
+  sign?: RegExp
+}
 
 /** `kw`: the words by which a written rule names the variant; `ere`: one use of it, within a line. */
 export type ConcernVariant = { id: string; label: string; kw: readonly string[]; ere: string }

@@ -2,9 +2,10 @@ import { dirname } from 'node:path/posix'
 import type { Atlas, AtlasTable, TableUse } from '../../../common/records/atlas.ts'
 import type { EffectKind, Layer } from '../../../common/records/profile.ts'
 import type { FindIn } from '../../git/files/committed-files.ts'
-import { appliesTo, INSTANCES, LANGUAGES, languageOf, mayHaveEffect } from '../../packs/registry.ts'
+import type { OpRule } from '../../packs/contract.ts'
+import { LANGUAGES, languageOf, mayHaveEffect } from '../../packs/registry.ts'
 import { rulesOn } from '../effects/effects.ts'
-import { fieldWrites } from '../effects/row-writes.ts'
+import { rowWrites } from '../effects/row-writes.ts'
 import { tableKey } from '../effects/tables.ts'
 import { roleOf } from '../reading/roles.ts'
 import type { AnalysisConfig, ConfigOp } from '../rules/config.ts'
@@ -23,7 +24,7 @@ interface Use {
   target: string
   verb: string
   line: number
-  weak?: true
+  weak?: OpRule['weak']
 }
 
 interface Found {
@@ -48,6 +49,7 @@ export function usageOf(
     countIn(layers, config.own.find(({ match }) => match.test(path))?.layer ?? layer, dirname(path))
     for (const { kind, target, verb, line, weak } of uses) {
       const table = tableOf(target)
+      if (typeof weak === 'string' && !table?.sources.some(({ source }) => source === weak)) continue
       if (table) addUse(kind === 'read' ? table.readers : table.writers, path, line, verb)
       else if (!weak && !ON_TABLES.has(kind) && namesAPlace(target)) {
         const effect = effects.get(target) ?? { kind, files: new Set() }
@@ -88,7 +90,7 @@ function mayFitAny(rules: readonly ConfigOp[]): (line: string) => boolean {
   return (line) => (hasOwnRules || mayHaveEffect(line)) && (isAny(line) || others.some(({ re }) => re.exec(line)))
 }
 
-/** What a file does, line by line, and then the fields that it sets on rows. */
+/** What a file does, line by line, and then what it does to rows. */
 function usesIn(path: string, text: string, { ops }: AnalysisConfig, mayFit: (line: string) => boolean): Use[] {
   const { id, functions } = languageOf(path)
   const uses: Use[] = []
@@ -99,9 +101,8 @@ function usesIn(path: string, text: string, { ops }: AnalysisConfig, mayFit: (li
       if (kind !== 'env') uses.push({ kind, target: rule.target(match), verb: rule.verb(match), line: at + 1, weak })
     }
   }
-  const fns = INSTANCES.some((rule) => appliesTo(rule, id)) ? functions(text) : []
-  for (const { line, model } of fieldWrites(text, fns, id))
-    uses.push({ kind: 'write', target: `table:${model}`, verb: 'UPDATE', line })
+  for (const { line, model, verb } of rowWrites(text, () => functions(text), id))
+    uses.push({ kind: 'write', target: `table:${model}`, verb, line })
   return uses
 }
 

@@ -61,6 +61,8 @@ test('finds what changed lines do, with the function around them and the table a
   ])
   expect(file.layer).toBe('data')
   expect(effectsOf([changed('db/1.sql', ['  -- DELETE FROM order_items'])])).toEqual(['1 + DELETE order_items'])
+  const recent = ['WITH recent AS (SELECT id FROM payments)', 'SELECT count(*) FROM recent']
+  expect(effectsOf([changed('db/2.sql', recent)])).toEqual(['1 + SELECT payments'])
   expect(
     effectsOf([changed('schema.ts', ["fetch('https://a.example')", 'process.env.A'], { layer: 'schema' })]),
   ).toEqual(['2 + READ env:A'])

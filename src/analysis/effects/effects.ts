@@ -1,15 +1,18 @@
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import type { EffectOp } from '../../../common/records/findings.ts'
 import type { EffectKind, LanguageId } from '../../../common/records/profile.ts'
+import { once } from '../../base/once.ts'
+import type { Declared, OpRule } from '../../packs/contract.ts'
 import { functionsOf, languageOf, mayHaveEffect } from '../../packs/registry.ts'
-import { isProse } from '../../packs/shared/project.ts'
+import { DATA, isProse } from '../../packs/shared/project.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
 import type { ConfigOp, ConfigOps } from '../rules/config.ts'
+import { endOfBody } from '../text/bodies.ts'
 import { NO_EFFECT_LINE } from '../text/comment-lines.ts'
-import { enclosingFn, LONGEST_LINE, quoteLine } from '../text/lines.ts'
-import { fieldWrites } from './row-writes.ts'
+import { LONGEST_LINE, quoteLine } from '../text/lines.ts'
+import { rowWrites } from './row-writes.ts'
 import { editedStatements } from './statements.ts'
-import { isKnownTable, isTable, type TableNames, tableRef } from './tables.ts'
+import { isKnownTable, isQuery, isTable, type TableNames, tableRef } from './tables.ts'
 
 /** What one line does to the world outside the code. */
 export interface LineEffect {
@@ -19,8 +22,8 @@ export interface LineEffect {
   verb: string
   /** No SQL names the target: a table may be none. */
   guessed?: true
-  /** Counts only for a table that is known. */
-  weak?: true
+  /** As the rule has it. */
+  weak?: OpRule['weak']
 }
 
 const words = (list: string) => new Set(list.split(' '))
@@ -71,7 +74,12 @@ export function detectOps(text: string, ops: ConfigOps, language: LanguageId): L
 export function findEffects(run: Run, tables: TableNames): void {
   const { findings, config } = run
   const seeTables = findings.source('tables', () =>
-    JSON.stringify([[...tables.spellings], [...tables.aliases], [...tables.created]]),
+    JSON.stringify([
+      [...tables.spellings],
+      Array.from(tables.sources, ([key, sources]) => [key, ...sources]),
+      [...tables.aliases],
+      [...tables.created],
+    ]),
   )
   const seeRules = findings.source('rules', (id) =>
     config.ops[id as LanguageId].map(({ goesBy }) => goesBy?.() ?? '').join('\n'),
@@ -79,7 +87,7 @@ export function findEffects(run: Run, tables: TableNames): void {
   for (const [at, file] of run.reviewed.entries()) {
     const { path, layer } = file
     file.fns = run.known(path, functionsOf)
-    if (!isProse(path))
+    if (!isProse(path) && !DATA.test(path))
       file.ops = findings.keep(`effects ${layer} ${path}`, () => {
         run.seeChange(path)
         seeTables('')
@@ -92,15 +100,35 @@ export function findEffects(run: Run, tables: TableNames): void {
 }
 
 function effectsOf(file: ChangedFile, rules: ConfigOps, tables: TableNames): EffectOp[] {
-  const onLines = lineOps(file, rules, tables)
+  const fnAt = functionAround(file)
+  const onLines = lineOps(file, rules, tables, fnAt)
   const onRows = [...onLines, ...rowOps({ ...file, ops: onLines }, tables)]
-  return [...onRows, ...statementOps({ ...file, ops: onRows }, rules, tables)]
+  return [...onRows, ...statementOps({ ...file, ops: onRows }, rules, tables, fnAt)]
+}
+
+/** Gives the innermost function around a line; what stands between functions has none. */
+type FunctionAt = (line: number) => string | null
+
+function functionAround({ content, fns }: Pick<ChangedFile, 'content' | 'fns'>): FunctionAt {
+  const lines = once(() => content.split('\n'))
+  const ends = new Map<Declared, number>()
+  const endOf = (fn: Declared) => {
+    const end = ends.get(fn) ?? endOfBody(lines(), fn.line)
+    ends.set(fn, end)
+    return end
+  }
+  return (line) => fns.findLast((fn) => fn.line <= line && line < endOf(fn))?.name ?? null
 }
 
 const reachesTable = ({ kind, target }: EffectOp): boolean =>
   (kind === 'read' || kind === 'write') && target.startsWith('table:')
 
-function lineOps({ path, content, layer, fns, hunks }: ChangedFile, rules: ConfigOps, tables: TableNames): EffectOp[] {
+function lineOps(
+  { path, content, layer, hunks }: ChangedFile,
+  rules: ConfigOps,
+  tables: TableNames,
+  fnAt: FunctionAt,
+): EffectOp[] {
   const language = languageOf(path).id
   const refs = new Map<string, ReturnType<typeof tableRef>>()
   // A variable may be gone together with the line that used it.
@@ -119,10 +147,12 @@ function lineOps({ path, content, layer, fns, hunks }: ChangedFile, rules: Confi
       const effects = detectOps(withArguments(hunk, at), rules, language)
       return effects.flatMap(({ kind, target, verb, guessed, weak }): EffectOp[] => {
         if (layer === 'schema' && kind !== 'env') return []
-        const named = target.startsWith('table:') ? refOf(target.slice('table:'.length), t) : { target }
+        const table = target.startsWith('table:') ? target.slice('table:'.length) : undefined
+        const named = table === undefined ? { target } : refOf(table, t)
+        if (table && !guessed && isQuery(table, texts[t], tables)) return []
         if (guessed && !isTable(named.target, tables)) return []
-        if (weak && !isRealTable(named.target, tables)) return []
-        return [{ kind, ...named, verb, file: path, ...placeOf(line, fns), code: quoteLine(line.text) }]
+        if (weak && !isRealTable(named.target, tables, weak)) return []
+        return [{ kind, ...named, verb, file: path, ...placeOf(line, fnAt), code: quoteLine(line.text) }]
       })
     }),
   )
@@ -136,60 +166,64 @@ function withArguments({ lines }: DiffHunk, at: number): string {
   return joined.length > LONGEST_LINE ? text : joined
 }
 
-function placeOf({ t, newNo, oldNo }: DiffLine, fns: ChangedFile['fns']): Pick<EffectOp, 'line' | 'fn' | 'change'> {
+function placeOf({ t, newNo, oldNo }: DiffLine, fnAt: FunctionAt): Pick<EffectOp, 'line' | 'fn' | 'change'> {
   return t === '+'
-    ? { line: newNo ?? 0, fn: enclosingFn(fns, newNo ?? 0) ?? null, change: 'added' }
+    ? { line: newNo ?? 0, fn: fnAt(newNo ?? 0), change: 'added' }
     : { line: oldNo ?? 0, fn: null, change: 'removed' }
 }
 
-const isRealTable = (target: string, tables: TableNames): boolean =>
-  isKnownTable(target, tables) || tables.created.has(target)
+const isRealTable = (target: string, tables: TableNames, weak?: OpRule['weak']): boolean =>
+  isKnownTable(target, tables, weak) || (typeof weak !== 'string' && tables.created.has(target))
 
 /** What statements of several lines do to tables, where the lines that the change edits don't show it themselves. */
 function statementOps(
-  { path, content, layer, fns, hunks, ops }: ChangedFile,
+  { path, content, layer, hunks, ops }: ChangedFile,
   rules: ConfigOps,
   tables: TableNames,
+  fnAt: FunctionAt,
 ): EffectOp[] {
   if (layer === 'schema' || !content || path.endsWith('.sql')) return []
   const found: EffectOp[] = []
   for (const { text, wasThere, line, oldLine, code } of editedStatements(content, hunks)) {
-    for (const { kind, target, verb, guessed } of detectOps(text, rules, languageOf(path).id)) {
-      if (!target.startsWith('table:')) continue
+    for (const { kind, target, verb, guessed, weak } of detectOps(text, rules, languageOf(path).id)) {
+      const table = target.startsWith('table:') ? target.slice('table:'.length) : undefined
+      if (table === undefined || (!guessed && isQuery(table, content, tables))) continue
       const op = {
         kind,
-        ...tableRef(target.slice('table:'.length), content, tables),
+        ...tableRef(table, content, tables),
         verb,
         file: path,
         code: quoteLine(code),
       }
-      if (guessed && !isRealTable(op.target, tables)) continue
+      if ((guessed || weak) && !isRealTable(op.target, tables, weak)) continue
       const add = (place: Pick<EffectOp, 'line' | 'fn' | 'change'>) => {
         const isSame = (each: EffectOp) =>
           each.change === place.change && each.verb === verb && each.target === op.target && each.fn === place.fn
         if (![...ops, ...found].some(isSame)) found.push({ ...op, ...place })
       }
       if (wasThere) add({ line: oldLine, fn: null, change: 'removed' })
-      add({ line, fn: enclosingFn(fns, line) ?? null, change: 'added' })
+      add({ line, fn: fnAt(line), change: 'added' })
     }
   }
   return found
 }
 
-/** The added lines that set a field of a loaded row. */
+/** The added lines that write to a table through a row of it. */
 function rowOps({ path, content, layer, fns, hunks, ops }: ChangedFile, tables: TableNames): EffectOp[] {
-  if (layer === 'schema' || !content) return []
+  // A screen's own objects may be called like rows, and be saved by a request.
+  if (layer === 'schema' || layer === 'ui' || !content) return []
   const added = new Map(
     hunks.flatMap(({ lines }) => lines.flatMap(({ t, text, newNo }) => (t === '+' && newNo ? [[newNo, text]] : []))),
   )
   const found: EffectOp[] = []
-  for (const { line, model, fn } of fieldWrites(content, fns, languageOf(path).id, (line) => added.has(line))) {
+  const isAdded = (line: number) => added.has(line)
+  for (const { line, model, fn, verb } of rowWrites(content, () => fns, languageOf(path).id, isAdded)) {
     const ref = tableRef(model, content, tables)
     const isSame = (op: EffectOp) =>
-      op.change === 'added' && op.verb === 'UPDATE' && op.target === ref.target && op.fn === fn
+      op.change === 'added' && op.verb === verb && op.target === ref.target && op.fn === fn
     if (!isRealTable(ref.target, tables) || [...ops, ...found].some(isSame)) continue
     const code = quoteLine(added.get(line) ?? '')
-    found.push({ kind: 'write', ...ref, verb: 'UPDATE', file: path, line, fn, change: 'added', code })
+    found.push({ kind: 'write', ...ref, verb, file: path, line, fn, change: 'added', code })
   }
   return found
 }

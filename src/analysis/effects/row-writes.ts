@@ -1,93 +1,148 @@
 import type { LanguageId } from '../../../common/records/profile.ts'
+import { once } from '../../base/once.ts'
 import type { Declared, InstanceRule } from '../../packs/contract.ts'
 import { appliesTo, INSTANCES } from '../../packs/registry.ts'
+import { memberName } from '../../packs/shared/member-name.ts'
 import { NO_EFFECT_LINE } from '../text/comment-lines.ts'
 import { LONGEST_LINE } from '../text/lines.ts'
 
-/** A field set on a loaded row that the same function later saves. */
-export interface FieldWrite {
-  /** The line that sets the field. */
+/** A write to a table through a variable that holds a row of it. */
+export interface RowWrite {
+  /** The line that makes the row, sets a field of it, stores or removes it. */
   line: number
   /** The model class, as written. */
   model: string
   fn: string
+  verb: 'INSERT' | 'UPDATE' | 'DELETE'
 }
 
-/** What a variable holds, and the ways in which that is saved. */
-interface Row {
-  model: string
-  saves: readonly InstanceRule['saves'][]
+/** What a variable holds, what storing it does, and the ways in which it is stored and removed. */
+interface Row extends Pick<RowWrite, 'model' | 'verb'> {
+  rules: readonly InstanceRule[]
 }
 
-const FIELD = /^\s*(\w+)\.\w+\s*(?:\*\*|\/\/|[-+*/%|&])?=(?!=)/
+// `order.total = 1`, `await order.save()`
+const ON_ROW = /^\s*(?:(?:await|return)\s+)*(\w+)\.\w+\s*(?:(\()|(?:\*\*|\/\/|[-+*/%|&])?=(?!=))/
+// Most functions do nothing of the kind, and looking for rows takes much longer than this.
+const WRITES = /^\s*\w+\.\w+\s*(?:\*\*|\/\/|[-+*/%|&])?=(?!=)|\.(?:a?save|a?delete|deleteOne|destroy|update|remove)\(/
 const LOOP =
   /^\s*(?:async\s+)?for\s*\(?\s*(?:const\s+|let\s+|var\s+|\w+\s*,\s*(?=\w+\s*:=))?(\w+)\s+(?:in|of|:=\s*range)\s+(\w+)\s*\)?\s*[:{]?\s*$/
 const REASSIGN = /^\s*(?:const\s+|let\s+|var\s+)?(\w+)\s*(?::[^=]*)?=(?![=>])/
+// `const order = await this.getOrder(id)`
+const RESULT = /^\s*(?:const\s+|let\s+|var\s+)?(\w+)\s*(?::[^=]*)?=\s*(?:await\s+)?(?:\w+\.)?(\w+)\(/
+const RETURNS = /^\s*return\s+(.*)/
 // Python divides with two slashes.
 const TRAILING_COMMENT = /\s(?:#|\/\/(?!=)).*/
 
-/** The first write of each model in each function; with `counts`, only the lines that it names are looked at for one. */
-export function fieldWrites(
+/**
+ * The first write of each kind to each model in each function; with `counts`, only the lines that it names are looked at for
+ * one.
+ */
+export function rowWrites(
   content: string,
-  fns: readonly Declared[],
+  functions: () => readonly Declared[],
   language: LanguageId,
   counts: (line: number) => boolean = () => true,
-): FieldWrite[] {
-  const rules = INSTANCES.filter((rule) => appliesTo(rule, language))
-  if (rules.length === 0 || fns.length === 0) return []
+): RowWrite[] {
+  const rules = INSTANCES.filter((rule) => appliesTo(rule, language) && (!rule.sign || rule.sign.test(content)))
+  if (rules.length === 0) return []
+  const fns = functions()
   const lines = content.split('\n').map((line) => (line.length > LONGEST_LINE ? '' : line))
-  return fns.flatMap(({ name, line }, index) => {
+  const bodies = fns.map(({ name, line }, index) => {
     let next = index + 1
     while (fns[next]?.line === line) next++
-    const body = lines.slice(line - 1, (fns[next]?.line ?? lines.length + 1) - 1)
-    // Most functions set no field at all, and looking for loaded rows takes much longer than this.
-    if (!body.some((text) => FIELD.test(text))) return []
-    const writes = writesIn(body.map(codeOf), rules, (at) => counts(line + at))
-    return writes.map(({ at, model }) => ({ line: line + at, model, fn: name }))
+    return { name, line, body: lines.slice(line - 1, (fns[next]?.line ?? lines.length + 1) - 1) }
   })
+  const given = once(() => rowsGiven(bodies, rules))
+  return bodies.flatMap(({ name, line, body }) => {
+    if (!body.some((text) => WRITES.test(text))) return []
+    const writes = writesIn(body.map(codeOf), rules, given(), (at) => counts(line + at))
+    return writes.map(({ at, model, verb }) => ({ line: line + at, model, verb, fn: name }))
+  })
+}
+
+/** The rows that functions give back, by their names: `getOrder` in `return Order.findById(id)`. */
+function rowsGiven(
+  functions: readonly { name: string; body: readonly string[] }[],
+  rules: readonly InstanceRule[],
+): Map<string, Row> {
+  return new Map(
+    functions.flatMap(({ name, body }) => {
+      const given = body.flatMap((line) => RETURNS.exec(codeOf(line))?.[1] ?? [])
+      return given.flatMap((row) => [...rowsIn(`${memberName(name)} = ${row}`, rules)])
+    }),
+  )
 }
 
 const codeOf = (line: string): string => (NO_EFFECT_LINE.test(line) ? '' : line.replace(TRAILING_COMMENT, ''))
 
-/** The first saved field of each model, by the line's place in the function. */
+/** A write to a row, at a line of the function. */
+interface Write extends Row {
+  at: number
+  name: string
+}
+
 function writesIn(
   body: readonly string[],
   rules: readonly InstanceRule[],
+  given: ReadonlyMap<string, Row>,
   counts: (at: number) => boolean,
-): { at: number; model: string }[] {
+): Write[] {
   const rows = new Map<string, Row>()
-  const set: (Row & { at: number; name: string })[] = []
+  const writes: Write[] = []
   for (const [at, line] of body.entries()) {
-    const [, owner = ''] = FIELD.exec(line) ?? []
+    const write = writeOn(line, rows)
     const [, each = '', all = ''] = LOOP.exec(line) ?? []
-    const row = rows.get(owner)
     const listed = rows.get(all)
-    if (row) set.push({ ...row, at, name: owner })
+    if (write) writes.push({ ...write, at })
     else if (listed) rows.set(each, listed)
     else {
-      const loaded = loadedIn(line, rules)
+      const [, name = '', called = ''] = RESULT.exec(line) ?? []
+      const row = given.get(called)
+      const held = row ? [[name, row] as const] : rowsIn(line, rules)
       rows.delete(REASSIGN.exec(line)?.[1] ?? '')
-      for (const [name, found] of loaded) rows.set(name, found)
+      for (const [name, row] of held) {
+        rows.set(name, row)
+        if (row.verb === 'INSERT') writes.push({ ...row, name, at })
+      }
     }
   }
-  const written = new Map<string, number>()
-  for (const { at, name, model, saves } of set) {
-    if (written.has(model) || !counts(at)) continue
-    const stores = saves.map((save) => save(name))
-    if (body.slice(at + 1).some((line) => stores.some((store) => store.test(line)))) written.set(model, at)
+  const found = new Map<string, Write>()
+  for (const write of writes) {
+    const { at, name, model, verb, rules } = write
+    const key = `${verb} ${model}`
+    if (found.has(key) || !counts(at)) continue
+    if (verb === 'DELETE' || body.slice(at).some((line) => stores(rules, name, line))) found.set(key, write)
   }
-  return Array.from(written, ([model, at]) => ({ at, model }))
+  return [...found.values()]
 }
 
-/** The variables that a line loads rows into. */
-function loadedIn(line: string, rules: readonly InstanceRule[]): Map<string, Row> {
+const stores = (rules: readonly InstanceRule[], name: string, line: string): boolean =>
+  rules.some(({ saves }) => saves(name).test(line))
+
+/** What a line does to a row: it sets a field, or calls what stores or removes it. */
+function writeOn(line: string, rows: ReadonlyMap<string, Row>): Omit<Write, 'at'> | undefined {
+  const [, name = '', isCall] = ON_ROW.exec(line) ?? []
+  const row = rows.get(name)
+  if (!row) return undefined
+  if (isCall && row.rules.some(({ removes }) => removes?.(name).test(line))) return { ...row, name, verb: 'DELETE' }
+  return isCall && !stores(row.rules, name, line) ? undefined : { ...row, name }
+}
+
+/** The variables that a line loads or makes rows for. */
+function rowsIn(line: string, rules: readonly InstanceRule[]): Map<string, Row> {
   const rows = new Map<string, Row>()
-  for (const { loads, saves } of rules)
-    for (const load of loads)
-      for (const { groups } of line.matchAll(new RegExp(load, 'g'))) {
+  const add = (rule: InstanceRule, patterns: readonly RegExp[], verb: Row['verb']) => {
+    for (const pattern of patterns)
+      for (const { groups } of line.matchAll(new RegExp(pattern, 'g'))) {
         const { name = '', model = '' } = groups ?? {}
         const row = rows.get(name)
-        rows.set(name, { model, saves: row?.model === model ? [...row.saves, saves] : [saves] })
+        rows.set(name, { model, verb, rules: row?.model === model ? [...row.rules, rule] : [rule] })
       }
+  }
+  for (const rule of rules) {
+    add(rule, rule.loads, 'UPDATE')
+    add(rule, rule.makes ?? [], 'INSERT')
+  }
   return rows
 }

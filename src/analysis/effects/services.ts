@@ -12,7 +12,7 @@ import { importedNames } from '../text/imported-names.ts'
 import { enclosingFn, quoteLine } from '../text/lines.ts'
 import { readSource } from '../text/source-text.ts'
 import { detectOps } from './effects.ts'
-import { fieldWrites } from './row-writes.ts'
+import { rowWrites } from './row-writes.ts'
 import { sinkNode } from './sinks.ts'
 import { isKnownTable, isTable, type TableNames, tableRef } from './tables.ts'
 
@@ -110,14 +110,13 @@ function serviceOps(
       const name = found.slice(found.indexOf(':') + 1)
       const isTableTarget = found.startsWith('table:')
       const { target, label } = isTableTarget ? tableRef(name, text, tables) : { target: found, label: name }
-      if ((guessed && !isTable(target, tables)) || (weak && !isKnownTable(target, tables))) continue
+      if ((guessed && !isTable(target, tables)) || (weak && !isKnownTable(target, tables, weak))) continue
       add({ kind, target, label, verb, fn, line: at + 1 })
     }
   }
-  for (const { line, model, fn } of fieldWrites(text, fns, language.id)) {
+  for (const { line, model, fn, verb } of rowWrites(text, () => fns, language.id)) {
     const { target, label } = tableRef(model, text, tables)
-    if (called.includes(fn) && isKnownTable(target, tables))
-      add({ kind: 'write', target, label, verb: 'UPDATE', fn, line })
+    if (called.includes(fn) && isKnownTable(target, tables)) add({ kind: 'write', target, label, verb, fn, line })
   }
   return [...ops.values()]
 }

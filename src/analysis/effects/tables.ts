@@ -1,5 +1,5 @@
 import type { DiffLine } from '../../../common/records/diff.ts'
-import { quoted } from '../../packs/contract.ts'
+import { type OpRule, quoted } from '../../packs/contract.ts'
 import { SCHEMAS } from '../../packs/registry.ts'
 import type { Run } from '../reading/run.ts'
 
@@ -7,6 +7,8 @@ import type { Run } from '../reading/run.ts'
 export interface TableNames {
   /** By key, as the schema spells them. */
   spellings: ReadonlyMap<string, string>
+  /** By key, the sorts of declaration that it has, such as "Mongoose model". */
+  sources: ReadonlyMap<string, ReadonlySet<string>>
   /** Keys of other names to keys of tables. */
   aliases: ReadonlyMap<string, string>
   /** Targets ("table:" and the key) that the change creates. */
@@ -29,14 +31,17 @@ export function tableNames({ atlas, files, reviewed }: Pick<Run, 'atlas' | 'file
   )
   const created = reviewed.flatMap(({ hunks }) => hunks.flatMap(({ lines }) => lines.flatMap(createdIn)))
   const spellings = new Map<string, string>()
+  const sources = new Map<string, Set<string>>()
   const aliases = new Map<string, string>()
-  for (const { name, aliases: others = [] } of [...(atlas?.tables ?? []), ...defined]) {
+  for (const { name, aliases: others = [], ...table } of [...(atlas?.tables ?? []), ...defined]) {
     const key = tableKey(name)
     if (!spellings.has(key)) spellings.set(key, name)
+    const from = 'sources' in table ? table.sources.map(({ source }) => source) : [table.source]
+    sources.set(key, new Set([...(sources.get(key) ?? []), ...from]))
     for (const other of others.map(tableKey)) if (other !== key && !aliases.has(other)) aliases.set(other, key)
   }
   const names = [...created, ...defined.map(({ name }) => name)]
-  return { spellings, aliases, created: new Set(names.map(targetOf)) }
+  return { spellings, sources, aliases, created: new Set(names.map(targetOf)) }
 }
 
 function createdIn({ t, text }: DiffLine): string[] {
@@ -70,15 +75,26 @@ function tableOfVariable(name: string, text: string, tables: TableNames, levels 
   ]
   const models = /^[a-z_]/.test(name) ? holds.map((pattern) => known(new RegExp(pattern).exec(text)?.[1])) : []
   const accessor = new RegExp(`${variable}(Writer|Reader)\\s*=\\s*new\\s+(\\w+)\\1\\b`).exec(text)?.[2]
+  // `usersRepository: Repository<User>`, as frameworks hand it in
+  const typed = new RegExp(`${variable}(?:Repository|Repo|Model)\\s*[?!]?:\\s*[\\w.]+<\\s*(?:typeof\\s+)?(\\w+)`).exec(
+    text,
+  )?.[1]
   // One of a list that a loop goes through.
   const list = new RegExp(`${variable}\\s*(?::=\\s*range|\\s(?:in|of))\\s+(\\w+)\\s*\\)?\\s*[:{]`).exec(text)?.[1]
   const listed = list && levels > 0 ? tableOfVariable(list, text, tables, levels - 1) : undefined
-  return models.find(Boolean) ?? known(accessor) ?? listed
+  return models.find(Boolean) ?? known(accessor) ?? known(typed) ?? listed
 }
 
-/** Whether the schema is known to have the table of a target. */
-export const isKnownTable = (target: string, { spellings }: TableNames): boolean =>
-  spellings.has(target.slice('table:'.length))
+/** Whether SQL in a text calls what a query finds by a name that no table has: `WITH recent AS (SELECT …)`. */
+export const isQuery = (name: string, text: string, { spellings }: TableNames): boolean =>
+  !spellings.has(tableKey(name)) &&
+  new RegExp(`\\b${quoted(name)}\\s+AS\\s+(?:(?:NOT\\s+)?MATERIALIZED\\s+)?\\(`, 'i').test(text)
+
+/** Whether the schema is known to have the table of a target; `weak` may say by which sort of declaration. */
+export function isKnownTable(target: string, { sources }: TableNames, weak?: OpRule['weak']): boolean {
+  const declared = sources.get(target.slice('table:'.length))
+  return !!declared && (typeof weak !== 'string' || declared.has(weak))
+}
 
 /** Whether a target can be real: all but tables are, and a table is when none is known, or it is known or created here. */
 export function isTable(target: string, tables: TableNames): boolean {

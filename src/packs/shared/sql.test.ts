@@ -1,16 +1,22 @@
 import { expect, test } from 'vitest'
 import { sql, sqlVerb } from './sql.ts'
 
-const effects = (line: string) =>
-  sql.ops?.flatMap((rule) => {
+/** What the rules tell of a line; `?` stands behind what counts only for a table that is known. */
+function effects(line: string): string[] {
+  const found = new Map<string, string>()
+  for (const rule of sql.ops ?? []) {
     const match = rule.re.exec(line)
-    return match ? [`${rule.kind} ${rule.target(match)} ${rule.verb(match)}`] : []
-  })
+    const target = match ? rule.target(match) : ''
+    if (match && !found.has(target))
+      found.set(target, `${rule.kind} ${target} ${rule.verb(match)}${rule.weak ? '?' : ''}`)
+  }
+  return [...found.values()]
+}
 
 test.each([
   ['SELECT id FROM orders FOR UPDATE', 'read table:orders SELECT'],
   ['INSERT INTO public."orders" (id) VALUES (1)', 'write table:orders INSERT'],
-  ['db.run(`update shop.orders as o set total = 1`)', 'write table:orders UPDATE'],
+  ['db.run(`update shop.orders as o set total = 1`)', 'write table:orders UPDATE?'],
   ['DELETE FROM orders', 'write table:orders DELETE'],
   ['DELETE FROM sessions;', 'write table:sessions DELETE'],
   ['REPLACE INTO stock VALUES (1)', 'write table:stock UPSERT'],
@@ -22,8 +28,11 @@ test.each([
   ['<p>Select a plan from Stripe, or from the list</p>', undefined],
   ['Select from templates', undefined],
   ['  Update profile', undefined],
-  ['Update users set name = ?', 'write table:users UPDATE'],
-  ['select a from b', 'read table:b SELECT'],
+  ['Update users set name = ?', 'write table:users UPDATE?'],
+  ['You select one of them from several lists', 'read table:several SELECT?'],
+  ['select a from b', 'read table:b SELECT?'],
+  ['SELECT id FROM unnest(ids)', undefined],
+  ['SELECT name FROM information_schema.tables', undefined],
   ['CREATE TRIGGER touch AFTER UPDATE ON orders', undefined],
 ])('%s', (line, effect) => {
   expect(effects(line)).toEqual(effect ? [effect] : [])

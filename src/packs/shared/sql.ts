@@ -11,35 +11,34 @@ export function sqlVerb(method: string): string {
 
 // "Select a plan from the list" is what a page says, and no table is called "the".
 const ARTICLE = '(?:an|the|your|our|my|their|its|this|that|these|those)'
-const TABLE = `(?!${ARTICLE}\\b)(?:["\`]?\\w+["\`]?\\.)?["\`]?(\\w+)["\`]?`
+// What a database says of itself
+const NO_TABLE = `(?:${ARTICLE}|dual|information_schema)`
+const TABLE = `(?!${NO_TABLE}\\b)(?:["\`]?\\w+["\`]?\\.)?["\`]?(\\w+)["\`]?`
 const table = (match: RegExpExecArray) => `table:${match[2]}`
 const firstWord = (match: RegExpExecArray) => /\w+/.exec(match[1] ?? '')?.[0].toUpperCase() ?? ''
 
 // UPDATE also stands in locks, upserts, foreign keys and triggers, where no table of its own follows.
-const WRITE = new RegExp(
+const WRITE =
   '\\b(INSERT\\s+INTO|UPDATE|DELETE\\s+FROM)(?<!\\b(?:FOR|KEY|ON)\\s+\\1)' +
-    `\\s+(?!(?:SET|ON)\\b)${TABLE}(?:\\s+(?:AS\\s+)?\\w+)?\\s*(\\b(?:SET|VALUES|WHERE)\\b|[(;]|$)`,
-  'i',
-)
+  `\\s+(?!(?:SET|ON)\\b)${TABLE}(?:\\s+(?:AS\\s+)?\\w+)?\\s*(\\b(?:SET|VALUES|WHERE)\\b|[(;]|$)`
+const WRITE_IN_ANY_CASE = new RegExp(WRITE, 'i')
 // So does a button, on a line of its own: "Update profile".
 const LABEL = /^(?:Update|Insert into|Delete from)\b/
 const write = {
   exec(text: string) {
-    const found = WRITE.exec(text)
+    const found = WRITE_IN_ANY_CASE.exec(text)
     return found && !found[3] && LABEL.test(found[0]) ? null : found
   },
 }
 const SHORT_WRITE = /\b(INSERT(?:\s+IGNORE)?|REPLACE\s+INTO)\s+(?:`?\w+`?\.)?`?(\w+)`?\s+(?:SET|VALUES)\b/i
 // `import { select } from "d3"` asks no database.
-const READ = new RegExp(
-  '(?<!^\\s*(?:import\\b|export\\s*\\{).*)\\b(SELECT)\\b' +
-    `(?!\\s+(?:FROM|(?:a|${ARTICLE})\\s+(?!(?:FROM|AS)\\b)\\w))[^]*?\\bFROM\\s+${TABLE}`,
-  'i',
-)
-const SCHEMA = new RegExp(`\\b(CREATE|ALTER|DROP)\\s+TABLE\\s+(?:IF\\s+(?:NOT\\s+)?EXISTS\\s+)?${TABLE}`, 'i')
+const READ =
+  '\\b(SELECT)\\b(?<!^\\s*(?:import\\b|export\\s*\\{).*)' +
+  `(?!\\s+(?:FROM|(?:a|${ARTICLE})\\s+(?!(?:FROM|AS)\\b)\\w))[^]*?\\bFROM\\s+${TABLE}(?!\\w|\\s*\\()`
+const SCHEMA = new RegExp(`\\b(CREATE|ALTER|DROP)\\s+TABLE\\s+(?:IF\\s+(?:NOT\\s+)?EXISTS\\s+)?(?!IF\\b)${TABLE}`, 'i')
 
 const ops: OpRule[] = [
-  { kind: 'write', re: write, target: table, verb: firstWord, sql: true },
+  { kind: 'write', re: new RegExp(WRITE), target: table, verb: firstWord, sql: true },
   {
     kind: 'write',
     re: SHORT_WRITE,
@@ -47,8 +46,11 @@ const ops: OpRule[] = [
     verb: (match) => (firstWord(match) === 'REPLACE' ? 'UPSERT' : 'INSERT'),
     sql: true,
   },
-  { kind: 'read', re: READ, target: table, verb: firstWord, sql: true },
+  { kind: 'read', re: new RegExp(READ), target: table, verb: firstWord, sql: true },
   { kind: 'schema', re: SCHEMA, target: table, verb: (match) => `${firstWord(match)} TABLE`, sql: true },
+  // Texts for people and for models have these words too: what isn't in capitals has to name a known table.
+  { kind: 'write', re: write, target: table, verb: firstWord, sql: true, weak: true },
+  { kind: 'read', re: new RegExp(READ, 'i'), target: table, verb: firstWord, sql: true, weak: true },
 ]
 
 const CREATE_TABLE = new RegExp(`\\bCREATE\\s+TABLE\\s+(?:IF\\s+NOT\\s+EXISTS\\s+)?${TABLE}\\s*\\(`, 'gi')

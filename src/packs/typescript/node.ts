@@ -25,8 +25,8 @@ const ops: OpRule[] = [
   },
   {
     kind: 'external',
-    // A path without a host asks the application itself.
-    re: /\b(fetch|request|(?:axios|got|ky)(?:\.\w+)?|httpClient\.\w+)\s*\((?!\s*['"`]\/)(?:\s*['"`]?https?:\/\/(?:[^/'"`\s$@]*@)?([^/'"`\s$]+))?/,
+    // A path without a host asks the application itself, and what another object fetches may come from anywhere.
+    re: /\b((?:fetch|request)(?<!(?<!\b(?:window|globalThis|https?))\.\w+)|(?:axios|got|ky)(?:\.\w+)?|httpClient\.\w+)\s*\((?!\s*['"`]\/)(?:\s*['"`]?https?:\/\/(?:[^/'"`\s$@]*@)?([^/'"`\s$]+))?/,
     target: (match) => `http:${match[2] ?? (match[1]?.startsWith('httpClient') ? 'internal client' : 'external')}`,
     verb: (match) => /\.(get|post|put|patch|delete)$/i.exec(match[1] ?? '')?.[1]?.toUpperCase() ?? 'CALL',
   },

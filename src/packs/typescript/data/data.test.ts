@@ -22,10 +22,13 @@ test.each<[Pack, line: string, effect: string | undefined]>([
   [typeorm, 'orderRepository.save(order)', 'INSERT order'],
   [typeorm, 'this.orderRepo.softDelete(id)', 'DELETE order'],
   [typeorm, 'this.items.save(); repository.save(order); repo.find()', undefined],
+  [typeorm, 'db.getRepository(Order).save(order)', 'INSERT Order'],
+  [typeorm, 'await this.manager.find(Order, { where })', 'SELECT Order'],
   [sequelize, 'Order.destroy({ where })', 'DELETE Order'],
   [sequelize, 'Order.findOrCreate({ where })', 'INSERT Order'],
   [sequelize, 'Order.find({})', 'SELECT Order'],
   [mongodb, 'OrderModel.findByIdAndDelete(id)', 'DELETE Order'],
+  [mongodb, 'return new this.orderModel(order).save()', 'INSERT order'],
   [mongodb, `db.collection('orders').insertOne(order)`, undefined],
   [drizzle, 'tx.insert(ordersTable).values(row)', 'INSERT orders'],
   [drizzle, 'db.query.orders.findFirst()', 'SELECT orders'],
@@ -81,6 +84,11 @@ export const people = pgTable('user', { id: serial('id') })`
 const SEQUELIZE = `const Order = sequelize.define('Order', { at: { defaultValue: now() } })
 const Item = sequelize.define('Item', {}, { tableName: 'order_items' })`
 
+const SEQUELIZE_CLASSES = `class Order extends Model {}
+Order.init({ total: DataTypes.INTEGER }, { sequelize, modelName: 'order' })
+@Table({ tableName: 'order_items' })
+export default class Item extends Model {}`
+
 const TYPEORM = `@Entity('orders')
 export class Order {}
 @Entity() class Item {}
@@ -124,6 +132,21 @@ test.each<[Pack, path: string, text: string, tables: object[]]>([
       { name: 'Order', line: 1, aliases: ['Order'] },
       { name: 'order_items', line: 2, aliases: ['Item'] },
     ],
+  ],
+  [
+    sequelize,
+    'src/models/order.ts',
+    SEQUELIZE_CLASSES,
+    [
+      { name: 'order_items', line: 3, aliases: ['Item'] },
+      { name: 'order', line: 2, aliases: ['Order', 'order'] },
+    ],
+  ],
+  [
+    mongodb,
+    'src/orders/order.schema.ts',
+    "@Schema({ collection: 'orders' })\nexport class Order {}",
+    [{ name: 'orders', line: 1, aliases: ['Order'] }],
   ],
   [
     mongodb,

@@ -1,7 +1,6 @@
 import { lineAt, type OpRule, type Pack, type SchemaTable } from '../../contract.ts'
-import { sqlVerb } from '../../shared/sql.ts'
 import { mongoose as example } from '../examples/mongoose.ts'
-import { isModelFile, modelOf } from './models.ts'
+import { callOn, isModelFile, modelOf, targetOfCall, verbOfCall } from './models.ts'
 
 const METHODS = [
   'insertOne',
@@ -15,24 +14,41 @@ const METHODS = [
   'findByIdAndDelete',
 ]
 
+const SOURCE = 'Mongoose model'
+
 const ops: OpRule[] = [
   {
     kind: 'write',
-    re: new RegExp(`\\b(\\w+)\\.(${METHODS.join('|')})\\s*\\(`),
+    re: callOn(String.raw`\w+`, METHODS.join('|')),
+    target: targetOfCall,
+    verb: verbOfCall,
+    weak: SOURCE,
+  },
+  {
+    kind: 'write',
+    re: /\bnew\s+(?:\w+\.)*(\w+)\(.*\)\.save\(/,
     target: (match) => `table:${modelOf(match[1] ?? '')}`,
-    verb: (match) => sqlVerb(match[2] ?? ''),
+    verb: () => 'INSERT',
     weak: true,
   },
 ]
 
+// NestJS: `@Schema({ collection: 'orders' }) export class Order`
+const SCHEMA_CLASS = /@Schema\(\s*(\{[^{}]*\})?\s*\)\s*(?:export\s+)?class\s+(\w+)/g
+
 const MODEL = /(?:\b(?:const|let)\s+([\w$]+)\s*=\s*)?(?:\bmongoose\.|(?<![\w$.]))model(?:<[^()]*>)?\(\s*['"](\w+)['"]/g
 
-const tables = (text: string): SchemaTable[] =>
-  Array.from(text.matchAll(MODEL), (match) => {
+const tables = (text: string): SchemaTable[] => [
+  ...Array.from(text.matchAll(MODEL), (match) => {
     const [, variable, name = ''] = match
     const line = lineAt(text, match.index)
-    return { name, source: 'Mongoose model', line, ...(variable && { aliases: [variable] }) }
-  })
+    return { name, source: SOURCE, line, ...(variable && { aliases: [variable] }) }
+  }),
+  ...Array.from(text.matchAll(SCHEMA_CLASS), ({ 1: options = '', 2: model = '', index }) => {
+    const [, name = model] = /\bcollection:\s*['"](\w+)['"]/.exec(options) ?? []
+    return { name, source: SOURCE, line: lineAt(text, index), aliases: [model] }
+  }),
+]
 
 export const mongodb: Pack = {
   id: 'typescript/data/mongodb',
@@ -40,6 +56,6 @@ export const mongodb: Pack = {
   libraries: { mongoose: ['Mongoose', 'orm'], mongodb: ['MongoDB driver', 'database'] },
   roles: [{ layer: 'data', imports: /^(?:mongoose|mongodb)$/ }],
   ops,
-  schema: { files: isModelFile, tables },
+  schema: { files: (path) => isModelFile(path) || path.endsWith('.schema.ts'), tables },
   example: { data: [example] },
 }

@@ -1,20 +1,21 @@
-import type { OpRule, Pack, SchemaTable } from '../../contract.ts'
-import { sqlVerb } from '../../shared/sql.ts'
+import { lineAt, type OpRule, type Pack, type SchemaTable } from '../../contract.ts'
 import { sequelize as example } from '../examples/sequelize.ts'
-import { definitions, isModelFile } from './models.ts'
+import { callOn, definitions, isModelFile, ownRows, targetOfCall, verbOfCall } from './models.ts'
+
+const MODEL = String.raw`[A-Z]\w*|\w+Model`
 
 const ops: OpRule[] = [
   {
     kind: 'write',
-    re: /\b([A-Z]\w*)\.(create|bulkCreate|update|destroy|upsert|findOrCreate)\(/,
-    target: (match) => `table:${match[1]}`,
-    verb: (match) => (match[2] === 'destroy' ? 'DELETE' : sqlVerb(match[2] ?? '')),
+    re: callOn(MODEL, 'create|bulkCreate|update|destroy|upsert|findOrCreate'),
+    target: targetOfCall,
+    verb: (match) => (match[1] === 'destroy' ? 'DELETE' : verbOfCall(match)),
     weak: true,
   },
   {
     kind: 'read',
-    re: /\b([A-Z]\w*)\.(?:findAll|findOne|findByPk|findById|findAndCountAll|count|find)\(/,
-    target: (match) => `table:${match[1]}`,
+    re: callOn(MODEL, 'findAll|findOne|findByPk|findById|findAndCountAll|count|find'),
+    target: targetOfCall,
     verb: () => 'SELECT',
     weak: true,
   },
@@ -23,12 +24,32 @@ const ops: OpRule[] = [
 const DEFINE = /\bsequelize\.define\(\s*['"](\w+)['"]/g
 const TABLE_NAME = /\btableName:\s*['"](\w+)['"]/
 
-const tables = (text: string): SchemaTable[] =>
-  definitions(text, DEFINE).map(({ match, line, body }) => {
-    const [, model = ''] = match
-    const [, table = model] = TABLE_NAME.exec(body) ?? []
-    return { name: table, source: 'Sequelize model', line, aliases: [model] }
-  })
+// `@Table({ tableName: 'orders' }) class Order extends Model`
+const DECORATED =
+  /@Table\(\s*(\{[^{}]*\})?\s*\)\s*(?:@\w+(?:\((?:[^()]|\([^()]*\))*\))?\s*)*(?:export\s+)?(?:default\s+)?(?:abstract\s+)?class\s+(\w+)/g
+// `Order.init({ … }, { sequelize, modelName: 'order' })`, also in the class itself
+const CLASS = /\bclass\s+(\w+)\s+extends\s+(?:\w+\.)?Model\b/
+const INIT = /\b(\w+)\.init\(/g
+const MODEL_NAME = /\bmodelName:\s*['"](\w+)['"]/
+
+function tables(text: string): SchemaTable[] {
+  const named = (model: string, line: number, body: string): SchemaTable => {
+    const [, name = model] = MODEL_NAME.exec(body) ?? []
+    const [, table = name] = TABLE_NAME.exec(body) ?? []
+    return { name: table, source: 'Sequelize model', line, aliases: [...new Set([model, name])] }
+  }
+  const defined = definitions(text, DEFINE).map(({ match, line, body }) => named(match[1] ?? '', line, body))
+  const decorated = Array.from(text.matchAll(DECORATED), ({ 1: body = '', 2: model = '', index }) =>
+    named(model, lineAt(text, index), body),
+  )
+  const [, own] = CLASS.exec(text) ?? []
+  const begun = own
+    ? definitions(text, INIT).map(({ match: [, on = own], line, body }) =>
+        named(/^(?:super|this)$/.test(on) ? own : on, line, body),
+      )
+    : []
+  return [...defined, ...decorated, ...begun]
+}
 
 export const sequelize: Pack = {
   id: 'typescript/data/sequelize',
@@ -36,6 +57,7 @@ export const sequelize: Pack = {
   libraries: { sequelize: ['Sequelize', 'orm'] },
   roles: [{ layer: 'data', imports: /^sequelize(?:-typescript)?$/ }],
   ops,
+  instances: ownRows,
   schema: { files: isModelFile, tables },
   example: { data: [example] },
 }

@@ -1,31 +1,46 @@
 import { lineAt, type OpRule, type Pack, type SchemaTable } from '../../contract.ts'
 import { sqlVerb } from '../../shared/sql.ts'
 import { typeorm as example } from '../examples/typeorm.ts'
-import { isModelFile, modelOf } from './models.ts'
-
-const target = (match: RegExpExecArray) => `table:${modelOf(match[1] ?? '')}`
-const verb = (match: RegExpExecArray) => sqlVerb(match[2] ?? '')
+import { callOn, isModelFile, targetOfCall, verbOfCall } from './models.ts'
 
 // Services, lists and pages have these methods too: the receiver's name has to say that it stands for a table.
+const REPOSITORY = String.raw`\w+(?:Repository|Repo)`
+const WRITES = 'insert|update|delete|upsert|softDelete'
+
+// `db.getRepository(Order).save(order)`, `db.manager.save(Order, order)`
+const onEntity = (methods: string) =>
+  new RegExp(
+    String.raw`(?:\bgetRepository\(\s*([A-Z]\w*)\s*\)\s*\.|[mM]anager\.(?=\w+\(\s*([A-Z]\w*)\s*[,)]))(${methods})\s*\(`,
+  )
+const entity = (match: RegExpExecArray) => `table:${match[1] ?? match[2]}`
+
 const ops: OpRule[] = [
   {
     kind: 'write',
-    re: /\b(\w+(?:Model|Collection|Repository|Repo))\.(save|remove)\s*\(/,
-    target,
-    verb,
+    re: callOn(String.raw`\w+(?:Model|Collection|Repository|Repo)`, 'save|remove'),
+    target: targetOfCall,
+    verb: verbOfCall,
+    weak: true,
+  },
+  { kind: 'write', re: callOn(REPOSITORY, WRITES), target: targetOfCall, verb: verbOfCall, weak: true },
+  {
+    kind: 'read',
+    re: callOn(REPOSITORY, 'find|findOne|findBy|findOneBy|count|exists'),
+    target: targetOfCall,
+    verb: () => 'SELECT',
     weak: true,
   },
   {
     kind: 'write',
-    re: /\b(\w+(?:Repository|Repo))\.(insert|update|delete|upsert|softDelete)\s*\(/,
-    target,
-    verb,
+    re: onEntity(`save|remove|${WRITES}`),
+    target: entity,
+    verb: (match) => sqlVerb(match[3] ?? ''),
     weak: true,
   },
   {
     kind: 'read',
-    re: /\b(\w+(?:Repository|Repo))\.(?:find|findOne|findBy|findOneBy|count|exists)\s*\(/,
-    target,
+    re: onEntity(String.raw`(?:find|count|exist|createQueryBuilder)\w*`),
+    target: entity,
     verb: () => 'SELECT',
     weak: true,
   },
