@@ -94,6 +94,13 @@ export type StackMarker = readonly [path: RegExp, name: string, category: string
 /** What gives a file its layer: something it declares, or a library it imports. */
 export type RoleRule = { layer: Layer; registers?: RegExp; imports?: RegExp }
 
+/** A route that a class answers, below the path that it is given; the parts of its file that decide it, by their lines. */
+export interface ViewRoute {
+  root: string
+  path: string
+  parts: readonly (readonly [start: number, end: number])[]
+}
+
 export type EntryDefinition = {
   api: 'http' | 'graphql' | 'rpc' | 'action' | 'job'
   /** The method, "ALL", "WS", or the kind of operation ("Query", "Action", "Job", …). */
@@ -113,6 +120,10 @@ export type EntryDefinition = {
   on?: string
   /** Its path begins with this version, if with any, where the whole program has such paths. */
   version?: string
+  /** The handler is a class that may answer several routes: one on a router, a view, or one told by its methods. */
+  view?: 'on router' | 'itself' | readonly (readonly [method: string, name: string])[]
+  /** Of such a class, what answers this route. */
+  parts?: ViewRoute['parts']
 }
 
 /**
@@ -204,6 +215,8 @@ export type Pack = {
   mounts?: MountRule
   /** The methods that the decorators above a handler allow. */
   handlerMethods?(decorators: readonly string[]): string[]
+  /** The routes of a class that answers several. */
+  viewRoutes?(text: string, name: string, view: NonNullable<EntryDefinition['view']>): ViewRoute[]
   ops?: readonly OpRule[]
   schema?: SchemaReader
   instances?: InstanceRule

@@ -32,6 +32,7 @@ test.each<[Pack, string, ...string[]]>([
   [celery, '@shared_task\ndef expire_points():', '1 Job expire_points'],
   [celery, '@app.task(name="billing.charge")\ndef charge():', '1 Job billing.charge'],
   [celery, '@dramatiq.actor\n@timed\n\nasync def send():', '1 Job send'],
+  [celery, '@actor(\n  actor_name="mail.send",\n  max_retries=1,\n\n\n)\n@timed\nasync def send():', '1 Job mail.send'],
   [celery, '@app.task\n\n\n\n\n\ndef late():'],
   [typescriptQueues, "new Worker('emails', processor)", '1 Job emails'],
   [typescriptQueues, "new Worker('resize.mjs')"],

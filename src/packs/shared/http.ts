@@ -29,6 +29,12 @@ export function pathIn(text: string, code = ''): string | undefined {
   return path?.replace(/\$\{\s*([\w$.]+)\s*\}/g, (part, name: string) => constantIn(text, name) ?? part)
 }
 
+/** The paths that an argument gives: `['/orders', '/orders/:id']` has two. */
+function pathsIn(text: string, code = ''): string[] {
+  const listed = code.startsWith('[') ? code.slice(1, -1).split(',') : [code]
+  return listed.flatMap((each) => pathIn(text, each.trim()) ?? [])
+}
+
 const FUNCTION = /^(?:async\b\s*)?(?:function\b|\(|\w+\s*=>)/
 
 /** The code of the prefix in a plugin's options. */
@@ -79,16 +85,16 @@ export function declaredRoutes(text: string, receiver: () => RegExp): EntryDefin
   return methodCalls(text).flatMap((call): EntryDefinition[] => {
     const { method, args, owner, before } = call
     if (!METHOD.test(method) || !receives.test(owner)) return []
-    const own = pathIn(text, args[0])
+    const own = pathsIn(text, args[0])
     // `app.get('env')` reads a setting of Express.
-    const isPath = own !== undefined && (args.length > 1 || own.includes('/'))
+    const isPath = own.length > 0 && (args.length > 1 || own.some((path) => path.includes('/')))
     const chain = before.findLast((each) => each.method === 'route' && each.args.length === 1)
-    const path = isPath ? own : pathIn(text, chain?.args[0])
-    if (path === undefined) return []
     const { line } = isPath ? call : (chain ?? call)
     const { on, under } = placeOf(owner, call.start)
-    const field = joinPath(under, path.replace(PATTERN, '$1'))
-    return [{ api: 'http', root: method.toUpperCase(), field, line, on }]
+    return (isPath ? own : pathsIn(text, chain?.args[0])).map((path) => {
+      const field = joinPath(under, path.replace(PATTERN, '$1'))
+      return { api: 'http', root: method.toUpperCase(), field, line, on }
+    })
   })
 }
 

@@ -21,6 +21,8 @@ test.each([
   ['r.Get("/orders/", auth, http.HandlerFunc(h.List))', 'GET /orders h.List'],
   ['r.Get("/", orders.Create(db, opts(1)))', 'GET / orders.Create'],
   ['r.Post("/x", &handler)', 'POST /x handler'],
+  ['const admin = "/admin"\nr.Get(admin+"/login", h.Login)', 'GET /admin/login h.Login'],
+  ['r.Get(\n\t"/orders", h.List)', 'GET /orders h.List'],
   ['r.Post("/orders", // the till\n  h.Create, // makes one\n)', 'POST /orders h.Create'],
   ['r.Post("/orders", func(w http.ResponseWriter, req *http.Request) {\n})', 'POST /orders -'],
 ])('%s', (line, route) => expect(routes(line)).toEqual([route]))

@@ -61,10 +61,29 @@ const ADAPTED =
 const params = (path: string) =>
   path.replace(/(?<=.)\/\{\$\}$|\{\$\}$/, '').replace(/\{(\w+)(?:[:.](?:[^{}]|\{[^{}]*\})*)?\}/g, ':$1')
 
+const CONSTANT = /^\s*(?:const\s+|var\s+)?(\w+)\s*(?:string\s*)?=\s*"(\/[^"\s]*)"\s*$/gm
+const JOINED = /\b(?:path\.Join|url\.JoinPath)\(\s*(\w+)\s*,\s*"([^"]*)"\s*\)|\b(\w+)\s*\+\s*"([^"]*)"/g
+
+/** Lines with the paths written out that begin with a constant of the file: `prefix + "/v1"`. */
+function linesOf(text: string): string[] {
+  const constants = new Map(
+    Array.from(text.matchAll(CONSTANT), ([, name = '', path = '']): [string, string] => [name, path]).filter(
+      // What is set again depends on how the program runs.
+      ([name]) => text.match(new RegExp(`\\b${name}\\s*:?=(?!=)`, 'g'))?.length === 1,
+    ),
+  )
+  if (constants.size === 0) return text.split('\n')
+  const written = text.replace(JOINED, (code, joined?: string, end = '', added?: string, rest = '') => {
+    const start = constants.get(joined ?? added ?? '')
+    return start === undefined ? code : `"${joined ? joinPath(start, end) : start + rest}"`
+  })
+  return written.split('\n')
+}
+
 function routesIn(text: string): EntryDefinition[] {
   // One changed line can't show its imports.
   if (text.includes('\n') && !ROUTERS.test(text)) return []
-  const lines = text.split('\n')
+  const lines = linesOf(text)
   const open = openAfter(lines)
   const routers = routersOf(lines)
   return lines.flatMap((_, index) => {
@@ -91,10 +110,10 @@ function routeAt(lines: readonly string[], index: number, routers: Routers): Ent
   }
 }
 
-/** A line, with those below where it breaks a chain after a dot. */
+/** A line, with those below where it breaks a chain after a dot, or a call before its path. */
 function chainAt(lines: readonly string[], index: number): string {
   let chain = withoutComment(lines[index] ?? '')
-  for (let next = index + 1; /\)\.\s*$/.test(chain) && next <= index + 3; next++)
+  for (let next = index + 1; /(?:\)\.|\.\w+\()\s*$/.test(chain) && next <= index + 3; next++)
     chain = chain.trimEnd() + withoutComment(lines[next] ?? '').trim()
   return chain
 }
@@ -155,7 +174,7 @@ function statementEnd(open: readonly number[], start: number): number {
 }
 
 function mounts(text: string): MountPrefix[] {
-  const { calls } = routersOf(text.split('\n'))
+  const { calls } = routersOf(linesOf(text))
   const found: MountPrefix[] = [
     ...calls.filter(({ mounted }) => mounted),
     ...calls.filter(({ mounted, prefix, on }) => !mounted && (on || prefix !== '/')),

@@ -2,6 +2,7 @@ import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
 import { joinPath } from '../../shared/http.ts'
 import { argumentOf, type Call, callsOf, textIn } from '../calls.ts'
 import { django as example } from '../examples/django.ts'
+import { viewRoutes } from './view-sets.ts'
 
 const PATH = '\\b(?:(?:re_)?path|url)\\(\\s*r?([\'"])(?:(?!\\1).)*\\1\\s*,\\s*'
 const PATHS = /\b(?:(?:re_)?path|url)\(/g
@@ -31,8 +32,8 @@ interface Row extends Pick<Call, 'line'> {
   target: string
 }
 
-// `*router.urls` in a list
-const SPREAD = /\*(\w+\.urls)\b/g
+// `*router.urls`, `*order_urls` in a list
+const SPREAD = /\*(\w+(?:\.urls)?)(?=\s*[,\]])/g
 
 function rowsOf(text: string): Row[] {
   const lists = callsOf(text, LISTS)
@@ -41,7 +42,13 @@ function rowsOf(text: string): Row[] {
     const target = argumentOf(call, 'view', 1)
     return path && target ? [{ ...call, path: path.prefix, target }] : []
   })
-  const spread = callsOf(text, SPREAD).map((found) => ({ ...found, path: '', target: found.names[0] ?? '' }))
+  const spread = callsOf(text, SPREAD).flatMap(({ names: [name = ''], ...found }) => {
+    // It ends within its list, also as the last in it.
+    const end = found.end - 1
+    const isInList = lists.some((list) => list.start < found.start && end < list.end)
+    const target = name.endsWith('.urls') ? name : `include(${name})`
+    return isInList ? [{ ...found, end, path: '', target }] : []
+  })
   return [...calls, ...spread].map(({ line, start, end, path, target }) => {
     const isAround = (other: Pick<Call, 'start' | 'end'>) => other.start < start && end < other.end
     const under = joinPath(...calls.filter(isAround).map((other) => params(other.path)))
@@ -64,20 +71,27 @@ function tableOf(target: string): Pick<MountPrefix, 'name' | 'module' | 'member'
 // `views.list`, `ListView.as_view`, and within decorators: `cache_page(60)(views.list)`
 const VIEW = /^(?:\w+(?:\([^()]*\))?\((?=[A-Za-z_]))*([\w.]+)/
 
+// `OrderViewSet.as_view({'get': 'list'})`
+const AS_VIEW = /(\.as_view\()\s*(?:\{([^}]*)\})?/
+const PAIR = /['"](\w+)['"]\s*:\s*['"](\w+)['"]/g
+
 function entries(text: string, path: string): EntryDefinition[] {
   if (!TABLE.test(path) && !DECLARES.test(text)) return []
   const views = rowsOf(text).flatMap(({ line, path: own, under, on, target }): EntryDefinition[] => {
     const handler = VIEW.exec(target)?.[1]
     if (!handler || target.startsWith('include(') || tableOf(target)) return []
-    return [{ api: 'http', root: 'ALL', field: joinPath(under, params(own)), line, handler, ...(on && { on }) }]
+    const [, isClass, methods = ''] = AS_VIEW.exec(target) ?? []
+    const given = Array.from(methods.matchAll(PAIR), ([, verb = '', name = '']) => [verb, name] as const)
+    const view = given.length > 0 ? given : 'itself'
+    const field = joinPath(under, params(own))
+    return [{ api: 'http', root: 'ALL', field, line, handler, ...(isClass && { view }), ...(on && { on }) }]
   })
   const viewSets = callsOf(text, VIEWSETS).flatMap((call): EntryDefinition[] => {
     const own = textIn(text, argumentOf(call, 'prefix', 0))
     const handler = /^[\w.]+/.exec(argumentOf(call, 'viewset', 1) ?? '')?.[0]
     if (!own || !handler) return []
-    return [
-      { api: 'http', root: 'ALL', field: joinPath(params(own.prefix)), line: call.line, handler, on: call.names[0] },
-    ]
+    const field = joinPath(params(own.prefix))
+    return [{ api: 'http', root: 'ALL', field, line: call.line, handler, on: call.names[0], view: 'on router' }]
   })
   return [...views, ...viewSets]
 }
@@ -117,6 +131,7 @@ export const django: Pack = {
   ],
   entries,
   handlerMethods,
-  mounts: { ere: 'include\\(|\\.urls[,)]', find: mounts },
+  viewRoutes,
+  mounts: { ere: 'include\\(|\\.urls[,)]|urlpatterns as ', find: mounts },
   example: { api: [example] },
 }

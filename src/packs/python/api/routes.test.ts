@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Pack } from '../../contract.ts'
+import type { EntryDefinition, Pack } from '../../contract.ts'
 import { django } from './django.ts'
 import { pythonRoutes } from './routes.ts'
 
@@ -18,6 +18,10 @@ test.each([
   ['@orders.route("/<id>")\nclass Order(Resource):\n  pass\n@app.get("/x")\ndef x():', ['4 GET /x']],
   ['@router.websocket("/ws")', ['1 WS /ws']],
   ['@app.api_route("/files/{path:path}", methods=["put"])', ['1 PUT /files/:path']],
+  [
+    'api.add_resource(OrderResource, "/orders", "/orders/<id>")',
+    ['1 ALL /orders OrderResource', '1 ALL /orders/:id OrderResource'],
+  ],
   ['def make():\n  router = APIRouter(prefix="/x")\n  @router.get("/y")', ['3 GET /y']],
 ])('%s', (text, found) => {
   expect(routes(pythonRoutes, text)).toEqual(found)
@@ -45,16 +49,18 @@ test('Django tables name views, and mount other tables', () => {
   re_path(r'^items/(?P<pk>\\d+)/$', views.ItemView.as_view()),
   path('api/', include('shop.urls')),
   path('shop/', include(('shop.urls', 'shop'))),
+  *cart_urls,
 ]
 router.register(r'users', UserViewSet)`
   expect(routes(django, text, 'shop/urls.py')).toEqual([
     '2 ALL /orders/:pk views.order_detail',
     '3 ALL /items/:pk views.ItemView.as_view',
-    '7 ALL /users UserViewSet',
+    '8 ALL /users UserViewSet',
   ])
   expect(django.mounts?.find(text)).toEqual([
     { prefix: 'api/', module: 'shop.urls', on: 'urlpatterns' },
     { prefix: 'shop/', module: 'shop.urls', on: 'urlpatterns' },
+    { prefix: '', name: 'cart_urls', on: 'urlpatterns' },
   ])
   expect(routes(django, "path('x', views.x)", 'views.py')).toEqual([])
 })
@@ -66,4 +72,33 @@ test.each([
   [['@cached'], []],
 ])('%j allows %j', (decorators, methods) => {
   expect(django.handlerMethods?.(decorators)).toEqual(methods)
+})
+
+const VIEWS = `class OrderViewSet(mixins.ListModelMixin, viewsets.GenericViewSet):
+    queryset = Order.objects.all()
+
+    @action(detail=True, methods=['post'])
+    def refund(self, request, pk=None):
+        return Response()
+
+    def get_queryset(self):
+        return Order.objects.filter(user=self.request.user)
+
+    def destroy(self, request, pk=None):
+        return Response()
+
+
+class OrderView(RetrieveAPIView):
+    def post(self, request):
+        return Response()`
+
+test.each<[name: string, view: NonNullable<EntryDefinition['view']>, routes: string[]]>([
+  ['OrderViewSet', 'on router', ['GET  1-4 8-11', 'DELETE :pk 11-13 1-4 8-11', 'POST :pk/refund 4-8 1-4 8-11']],
+  ['OrderView', 'itself', ['POST  16-18 15-16', 'GET  15-16']],
+  ['OrderViewSet', [['put', 'refund']], ['PUT  4-8 1-4 8-13']],
+])('%s, %j, answers below its path', (name, view, found) => {
+  const routes = django.viewRoutes?.(VIEWS, name, view)
+  expect(
+    routes?.map(({ root, path, parts }) => [root, path, ...parts.map((part) => part.join('-'))].join(' ')),
+  ).toEqual(found)
 })

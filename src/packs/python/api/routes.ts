@@ -6,8 +6,10 @@ import { fastapi, flask } from '../examples/routers.ts'
 const ROUTER = /^(\w+)\s*(?::[^=\n]*)?=\s*\w*(?:APIRouter|Blueprint)\(/gm
 const ROUTE = /^[ \t]*@(?:\w+\.)*(\w+)\.(get|post|put|patch|delete|head|options|api_route|route|websocket)\(/gm
 const ADDED_ROUTE = /^[ \t]*(?:\w+\.)*(\w+)\.add_(api_route|url_rule)\(/gm
+// Flask-RESTful: `api.add_resource(Order, '/orders', '/orders/<id>')`, also `api.add_org_resource(…)`
+const RESOURCE = /^[ \t]*(?:\w+\.)*(\w+)\.add_(?:\w+_)?resource\(/gm
 const MOUNT = /\b(\w+)\.(include_router|register_blueprint|mount)\(/g
-const DECLARES = /@(?:\w+\.)+\w+\(|\.add_(?:api_route|url_rule)\(/
+const DECLARES = /@(?:\w+\.)+\w+\(|\.add_(?:api_route|url_rule|\w*resource)\(/
 
 type Path = NonNullable<ReturnType<typeof textIn>>
 
@@ -33,7 +35,9 @@ function entries(text: string): EntryDefinition[] {
   const own = ownPaths(text)
   const routes = (call: Call, kind: string, more: Partial<EntryDefinition> = {}): EntryDefinition[] => {
     const on = call.names[0] ?? ''
-    const path = textIn(text, argumentOf(call, 'path|rule', 0))
+    // A call may only add to the path: `@app.route(scoped('/orders'))`.
+    const given = argumentOf(call, 'path|rule', 0)?.replace(/^[\w.]+\(\s*((['"])[^'"]*\2)\s*\)$/, '$1')
+    const path = textIn(text, given)
     if (!path || path.setting) return []
     const field = joinPath(params(own.get(on)?.prefix ?? ''), params(path.prefix))
     return methodsOf(kind, call).map((root) => ({ api: 'http', root, field, line: call.line, on, ...more }))
@@ -45,7 +49,15 @@ function entries(text: string): EntryDefinition[] {
     const handler = argumentOf(call, 'endpoint|view_func', call.names[1] === 'url_rule' ? 2 : 1)
     return handler && /^[\w.]+(?:\(.*\))?$/s.test(handler) ? routes(call, 'route', { handler }) : []
   })
-  return [...decorated, ...added].sort((a, b) => a.line - b.line)
+  const resources = callsOf(text, RESOURCE).flatMap(({ names: [on = ''], args: [handler = '', ...urls], line }) =>
+    urls.flatMap((url): EntryDefinition[] => {
+      const path = /^\w+\s*=/.test(url) ? undefined : textIn(text, url)
+      if (!path || path.setting || !/^[\w.]+$/.test(handler)) return []
+      const field = joinPath(params(own.get(on)?.prefix ?? ''), params(path.prefix))
+      return [{ api: 'http', root: 'ALL', field, line, on, handler, view: 'itself' }]
+    }),
+  )
+  return [...decorated, ...added, ...resources].sort((a, b) => a.line - b.line)
 }
 
 // `orders.router`, `app=api`

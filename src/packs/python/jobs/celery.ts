@@ -1,21 +1,32 @@
 import type { EntryDefinition, Pack } from '../../contract.ts'
+import { parenthesesAt } from '../../shared/parentheses.ts'
 import { celery as example } from '../examples/celery.ts'
 
 const DECORATOR = /^\s*@(?:\w+\.)?(?:shared_task|task|actor|job)\b/
 const FUNCTION = /^\s*(?:async\s+)?def\s+(\w+)/
-const NAME = /\bname\s*=\s*['"]([\w.:-]+)['"]/
+const NAME = /\b(?:actor_)?name\s*=\s*['"]([\w.:-]+)['"]/
 
-/** How far below its decorator a job's function may begin. */
+/** How far below the end of its decorator a job's function may begin. */
 const REACH = 5
+const LONGEST_DECORATOR = 30
 
 function entries(text: string): EntryDefinition[] {
   const lines = text.split('\n')
   return lines.flatMap((line, index): EntryDefinition[] => {
     if (!DECORATOR.test(line)) return []
-    const below = lines.slice(index + 1, index + 1 + REACH)
+    const decorator = decoratorAt(lines, index)
+    const below = lines.slice(index + decorator.length, index + decorator.length + REACH)
     const name = below.map((next) => FUNCTION.exec(next)?.[1]).find(Boolean)
-    return name ? [{ api: 'job', root: 'Job', field: NAME.exec(line)?.[1] ?? name, line: index + 1 }] : []
+    const field = NAME.exec(decorator.join('\n'))?.[1] ?? name
+    return name && field ? [{ api: 'job', root: 'Job', field, line: index + 1 }] : []
   })
+}
+
+function decoratorAt(lines: readonly string[], index: number): string[] {
+  const text = lines.slice(index, index + LONGEST_DECORATOR)
+  const open = text[0]!.indexOf('(')
+  const given = open === -1 ? undefined : parenthesesAt(text.join('\n'), open)?.all
+  return text.slice(0, given?.split('\n').length ?? 1)
 }
 
 export const celery: Pack = {

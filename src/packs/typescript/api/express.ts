@@ -1,4 +1,4 @@
-import type { MountPrefix, Pack } from '../../contract.ts'
+import { type MountPrefix, type Pack, quoted } from '../../contract.ts'
 import { codeOf } from '../../shared/code.ts'
 import { declaredRoutes, ownPaths } from '../../shared/http.ts'
 import { giverIn, type MethodCall, methodCalls } from '../../shared/method-calls.ts'
@@ -21,7 +21,15 @@ const receivers = (text: string): RegExp =>
 const ROUTER = /^([\w$]+)(?:\.routes\(\))?$/
 // `routes.orders`, `orders(db)`, `new Orders(db).router`
 const OTHER_ROUTER = /^(?:new\s+)?([\w$]+)(?:\(.*\)(?:\.\w+)?|\.([\w$]+))$/s
-const HANDED_OVER = /(?<![\w$.])(?=[\w$])(?<!\bfunction\s+)([\w$]+)\(\s*([\w$]+)\s*[,)]/g
+const HANDED_OVER = /(?<![\w$.])(?=[\w$])(?<!\bfunction\s+)([\w$]+)\(\s*([\w$]+(?:\s*,\s*[\w$]+)*)\s*[,)]/g
+const HELD = /^this\.([\w$]+)(?:\.[\w$]+)?$/
+
+/** What makes the router that a class holds: `new Orders()` for `this.orders.router`, if it says `this.orders = new Orders(db)`. */
+function heldBy(text: string, router: string): string | undefined {
+  const [, field] = HELD.exec(router) ?? []
+  const [, type] = (field && new RegExp(`\\bthis\\.${quoted(field)}\\s*=\\s*new\\s+([\\w$]+)\\(`).exec(text)) || []
+  return type && `new ${type}()`
+}
 
 function mounts(text: string): MountPrefix[] {
   // A line of its own can't show whether a call without a path, or with what another call makes, mounts a router.
@@ -34,15 +42,18 @@ function mounts(text: string): MountPrefix[] {
     if (method !== 'use' && (method !== 'route' || args.length < 2)) return []
     // Koa says it within: `app.use(mount('/api', orders))`.
     const [, within = '', inner] = /^mount\(\s*(['"`].*?['"`])\s*,\s*(.*)\)$/s.exec(args[0] ?? '') ?? []
-    const last = inner ?? args.at(-1) ?? ''
+    const given = inner ?? args.at(-1) ?? ''
+    const last = heldBy(text, given) ?? given
     const path = inner || args.length > 1 ? prefixIn(text, inner ? within : args[0]) : undefined
+    // What stands before all that a path holds is no router: `app.use('/api/*', isUser)`.
+    if (path?.prefix.endsWith('*')) return []
     const [, name, member] = ROUTER.exec(last) ?? (whole ? OTHER_ROUTER.exec(last) : null) ?? []
     const router = requiredIn(last) ?? (name && { name, ...(member && { member }) })
     return router && (path || whole) ? [{ ...(path ?? { prefix: '' }), ...router, ...on(call) }] : []
   })
   if (!whole) return mounted
   const own = Array.from(ownPaths(text), ([router, prefix]) => ({ prefix, on: router }))
-  return [...own, ...mounted, ...listed(text, calls), ...handedOver(text, giver)]
+  return [...own, ...mounted, ...listed(text, calls), ...handedOver(text, giver, mounted)]
 }
 
 const FROM_LIST = /^([\w$]+)\.([\w$]+)$/
@@ -58,12 +69,15 @@ function listed(text: string, calls: readonly MethodCall[]): MountPrefix[] {
 }
 
 /** The functions that are given a router to put their routes on: `orders(app)`, `require('./orders')(app)`. */
-function handedOver(text: string, giver: ReturnType<typeof giverIn>): MountPrefix[] {
+function handedOver(text: string, giver: ReturnType<typeof giverIn>, mounted: readonly MountPrefix[]): MountPrefix[] {
   const isRouter = new RegExp(`^(?:${receivers(text).source})$`)
   const { bare, pair } = codeOf(text, 'script')
-  return [...bare.matchAll(HANDED_OVER)].flatMap(({ 1: name = '', 2: router = '', index }): MountPrefix[] =>
-    isRouter.test(router) && !pair.has(index - 1) ? [{ prefix: '', name, on: giver(router, index) }] : [],
-  )
+  return [...bare.matchAll(HANDED_OVER)].flatMap(({ 1: name = '', 2: given = '', index }): MountPrefix[] => {
+    const routers = given.split(/\s*,\s*/).filter((each) => isRouter.test(each))
+    // Of several, the one that the file mounts has a path.
+    const router = routers.find((each) => mounted.some((mount) => mount.name === each)) ?? routers[0]
+    return router && !pair.has(index - 1) ? [{ prefix: '', name, on: giver(router, index) }] : []
+  })
 }
 
 // A router may be given to any function, so every file counts that makes one. Git is quick where a pattern begins with a text.

@@ -5,7 +5,7 @@ import { matchingLines } from '../lines.ts'
 import { handlers } from './method-handlers.ts'
 
 const SVELTE_FILE = /(?:^|\/)src\/routes\/(?:(.+)\/)?\+(server|(?:page|layout)\.server)\.[jt]s$/
-const LOAD = /^[ \t]*export\s+(?:async\s+function|const)\s+load\b/
+const LOAD = /^[ \t]*export\s+(?:(?:async\s+)?function|const)\s+load\b/
 const ACTIONS = /^[ \t]*export\s+const\s+actions\b/
 
 const NITRO_FILE = /(?:^|\/)server\/(api|routes)\/(.+?)(?:\.(get|post|put|patch|delete))?\.[jt]s$/

@@ -12,7 +12,7 @@ const METHODS = new Set(['Get', 'Post', 'Put', 'Patch', 'Delete', 'All', 'Head',
 const OPERATION = /^\s*@(Query|Mutation|Subscription)\(/
 const OPERATION_NAME = /\bname:\s*['"`](\w+)['"`]/
 const METHOD = /^\s*(?:(?:public|async)\s+)*([\w$]+)\s*\(/
-const DECORATORS = 7
+const DECORATORS = 25
 
 function entries(text: string): EntryDefinition[] {
   const resolves = text.includes('@Resolver(')

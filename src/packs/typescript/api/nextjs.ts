@@ -15,6 +15,8 @@ const REGISTERS = new RegExp(
 
 const ROUTE_FILE = /(?:^|\/)app\/(?:(.+)\/)?route\.[jt]sx?$/
 const PAGES_API_FILE = /(?:^|\/)pages\/(api\/.+)\.[jt]sx?$/
+// `export default`, or `export { default } from './orders'`
+const DEFAULT = /\bexport\s+(?:(default)\b|\{[^{}]*\bdefault\b)/
 const USE_SERVER = /^\s*['"]use server['"]/
 const ACTION = /^\s*export\s+(?:async\s+function|const)\s+([\w$]+)/
 
@@ -29,8 +31,10 @@ function routeHandlers(text: string, path: string): EntryDefinition[] {
 
 function apiRoute(text: string, path: string): EntryDefinition[] {
   const [, route] = PAGES_API_FILE.exec(path) ?? []
-  if (!route || !text.includes('export default')) return []
-  return [{ api: 'http', root: 'ALL', field: pathFromSegments(route.split('/')), line: 1, wholeFile: true }]
+  const found = DEFAULT.exec(text)
+  if (!route || !found) return []
+  const field = pathFromSegments(route.split('/'))
+  return [{ api: 'http', root: 'ALL', field, line: 1, wholeFile: true, ...(!found[1] && { handler: 'default' }) }]
 }
 
 function serverActions(text: string): EntryDefinition[] {

@@ -6,13 +6,14 @@ import { matchingLines } from '../lines.ts'
 const REGISTERS = /export\s+(?:async\s+)?function\s+(?:loader|action)\b|export\s+const\s+(?:loader|action)\s*=/
 
 const ROUTE_FILE = /(?:^|\/)app\/routes\/(.+?)(?:\/route)?\.[jt]sx?$/
-const HANDLER = /^\s*export\s+(?:async\s+function|const)\s+(loader|action)\b/
+const HANDLER = /^\s*export\s+(?:(?:async\s+)?function|const)\s+(loader|action)\b/
 // What stands in brackets belongs to the name: `sitemap[.]xml`, `[robots.txt]`.
 const BETWEEN_SEGMENTS = /[./](?![^[\]]*\])/
 
 function entries(text: string, path: string): EntryDefinition[] {
   const [, route] = ROUTE_FILE.exec(path) ?? []
-  if (!route) return []
+  // Beside routes may stand what only they use: `orders.server.ts`, `+shared/form.tsx`.
+  if (!route || /\.(?:server|client)$|(?:^|\/)\+/.test(route)) return []
   const segments = route.split(BETWEEN_SEGMENTS).map((segment) => segment.replace(/[_+]$/, '').replace(/[[\]]/g, ''))
   const field = pathFromSegments(segments)
   return matchingLines(text, HANDLER).map(({ match, line }) => ({

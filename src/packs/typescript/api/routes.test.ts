@@ -53,6 +53,7 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [express, 'a.ts', `router.post('/orders/:id/refund', refund)`, ['1 POST /orders/:id/refund']],
   [express, 'a.ts', `ordersRouter.get('/x', h)\nmyrouter.get('/y', h)`, ['1 GET /x']],
   [express, 'a.ts', `const orders: Router = express.Router()\norders.get('/x', h)\ncache.get('/y')`, ['2 GET /x']],
+  [express, 'a.ts', `router.get(['/orders', '/orders/:id'], show)`, ['1 GET /orders', '1 GET /orders/:id']],
   [fastify, 'a.ts', `app.get('/health', h)`, ['1 GET /health']],
   [fastify, 'a.ts', `x\nany.route({\n method: ['POST', 'PUT'],\n url: '/orders',\n handler })`, ['2 POST /orders']],
   [fastify, 'a.ts', `any.route({ url: '/orders' })`, []],
@@ -62,7 +63,10 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [nextjs, 'app/api/orders/[id]/route.ts', METHODS, ['1 GET /api/orders/:id', '2 DELETE /api/orders/:id']],
   [nextjs, 'src/app/(shop)/cart/route.ts', METHODS, ['1 GET /cart', '2 DELETE /cart']],
   [nextjs, 'src/myapp/cart/route.ts', METHODS, []],
+  [nextjs, 'app/api/auth/route.ts', 'export const { GET, POST } = handlers', ['1 GET /api/auth', '1 POST /api/auth']],
+  [nextjs, 'app/api/auth/route.ts', "export { handler as PUT, auth } from '@/auth'", ['1 PUT /api/auth']],
   [nextjs, 'pages/api/orders/index.ts', 'export default list', ['1 ALL /api/orders whole']],
+  [nextjs, 'pages/api/orders.ts', "export { default } from '@/orders'", ['1 ALL /api/orders whole']],
   [nextjs, 'src/actions.ts', ACTIONS, ['2 Action placeOrder']],
   [
     remix,
@@ -111,6 +115,7 @@ test.each<[Pack, text: string, mounts: string[]]>([
     ['/v1 orders', '/v2 ./orders'],
   ],
   [express, `app.use(mount('/v3', orders))`, ['/v3 orders']],
+  [express, `app.use('/api/*', isUser)`, []],
   [express, `app.use('/static', express.static('public')); app.use(json)`, []],
   [
     fastify,

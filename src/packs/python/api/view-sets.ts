@@ -1,0 +1,118 @@
+import type { EntryDefinition, ViewRoute } from '../../contract.ts'
+import { argumentOf, callsOf } from '../calls.ts'
+import { classesOf, type PythonClass } from '../classes.ts'
+
+/** What the methods of a view set answer, and the part of its bases' names that brings them; `one`: for a row, not for all. */
+const ACTIONS: readonly { name: string; root: string; base: RegExp; one?: true }[] = [
+  { name: 'list', root: 'GET', base: /List(?:Model|Create|API)|ReadOnlyModelViewSet/ },
+  { name: 'create', root: 'POST', base: /Create(?:Model|API)/ },
+  { name: 'retrieve', root: 'GET', base: /Retrieve(?:Model|Update|Destroy|API)|ReadOnlyModelViewSet/, one: true },
+  { name: 'update', root: 'PUT', base: /Update(?:Model|Destroy|API)/, one: true },
+  { name: 'partial_update', root: 'PATCH', base: /Update(?:Model|Destroy|API)/, one: true },
+  { name: 'destroy', root: 'DELETE', base: /Destroy(?:Model|API)/, one: true },
+]
+const ALL_ACTIONS = /(?<!ReadOnly)ModelViewSet\b/
+const VERBS = ['get', 'post', 'put', 'patch', 'delete']
+
+const ACTION = /^[ \t]+@(?:\w+\.)*(action)\(/gm
+const LOOKUP = /^\s+lookup_(?:url_kwarg|field)\s*=\s*['"](\w+)['"]/m
+const METHOD = /^(?: {4}|\t)(?:async\s+)?def\s+(\w+)\(/
+const DECORATOR = /^(?: {4}|\t)@/
+// What stands on the level of the methods, but for decorators and brackets that close
+const STATEMENT = /^(?: {4}|\t)[^\s@)\]}#]/
+
+/** A method of a class, with the decorators above it, by its lines in the file. */
+interface Method {
+  name: string
+  start: number
+  end: number
+}
+
+/** A route, and the method that answers it unless a base of the class does. */
+interface Answer extends Pick<ViewRoute, 'root' | 'path'> {
+  by?: Method
+}
+
+/**
+ * The routes of a class below the path that it is given: those of a view set on a router, or what a view answers itself;
+ * a list says which method of the class answers which of HTTP.
+ */
+export function viewRoutes(text: string, name: string, view: NonNullable<EntryDefinition['view']>): ViewRoute[] {
+  const found = classesOf(text).find((each) => each.name === name)
+  if (!found) return []
+  const methods = methodsOf(found)
+  const answers = answersOf(found, methods, view)
+  const common = besides(
+    found,
+    methods.filter((method) => answers.some(({ by }) => by === method)),
+  )
+  return answers.map(({ root, path, by }) => ({ root, path, parts: by ? [[by.start, by.end], ...common] : common }))
+}
+
+function answersOf(
+  found: PythonClass,
+  methods: readonly Method[],
+  view: NonNullable<EntryDefinition['view']>,
+): Answer[] {
+  const named = (name: string) => methods.find((method) => method.name === name)
+  if (view === 'on router') return [...standardRoutes(found, named), ...ownActions(found, methods)]
+  if (view !== 'itself') return view.map(([verb, name]) => ({ root: verb.toUpperCase(), path: '', by: named(name) }))
+  const own = VERBS.flatMap((verb) => (named(verb) ? { root: verb.toUpperCase(), path: '', by: named(verb) } : []))
+  const inherited = ACTIONS.filter(({ base }) => base.test(found.bases)).map(({ root }) => root)
+  const others = [...new Set(inherited)].filter((root) => !own.some((answer) => answer.root === root))
+  return [...own, ...others.map((root) => ({ root, path: '' }))]
+}
+
+const rowOf = ({ body }: PythonClass): string => `:${LOOKUP.exec(body)?.[1] ?? 'pk'}`
+
+function standardRoutes(found: PythonClass, named: (name: string) => Method | undefined): Answer[] {
+  return ACTIONS.flatMap(({ name, root, base, one }) => {
+    const isInherited = ALL_ACTIONS.test(found.bases) || base.test(found.bases)
+    const by = named(name) ?? (isInherited && name === 'partial_update' ? named('update') : undefined)
+    return by || isInherited ? { root, path: one ? rowOf(found) : '', by } : []
+  })
+}
+
+/** `@action(detail=True, methods=['post'])` */
+function ownActions(found: PythonClass, methods: readonly Method[]): Answer[] {
+  return callsOf(found.body, ACTION).flatMap((call) => {
+    const line = found.line + call.line - 1
+    const by = methods.find(({ start, end }) => start <= line && line < end)
+    const [, path = by?.name ?? ''] = /^r?['"](.*)['"]$/.exec(argumentOf(call, 'url_path') ?? '') ?? []
+    const isOfRow = argumentOf(call, 'detail', 1)?.startsWith('True')
+    const roots = argumentOf(call, 'methods', 0)?.toUpperCase().match(/\w+/g) ?? ['GET']
+    return roots.map((root) => ({ root, path: isOfRow ? `${rowOf(found)}/${path}` : path, by }))
+  })
+}
+
+/** The lines of a class: what follows it up to the next one is not its own. */
+function linesOf({ body }: PythonClass): string[] {
+  const lines = body.trimEnd().split('\n')
+  const next = lines.findIndex((line, at) => at > 0 && /^[^\s)\]}#]/.test(line))
+  return next === -1 ? lines : lines.slice(0, next)
+}
+
+function methodsOf(found: PythonClass): Method[] {
+  const methods: Method[] = []
+  const [lines, first] = [linesOf(found), found.line]
+  let decorators: number | undefined
+  for (const [at, line] of lines.entries()) {
+    const [, name] = METHOD.exec(line) ?? []
+    if (name) {
+      const start = first + (decorators ?? at)
+      const last = methods.at(-1)
+      if (last) last.end = start
+      methods.push({ name, start, end: first + lines.length })
+    }
+    if (DECORATOR.test(line)) decorators ??= at
+    else if (STATEMENT.test(line)) decorators = undefined
+  }
+  return methods
+}
+
+/** The lines of a class without some of its methods: what answers nothing by itself, such as `get_queryset`, belongs to all. */
+function besides(found: PythonClass, methods: readonly Method[]): [start: number, end: number][] {
+  const starts = [found.line, ...methods.map(({ end }) => end)]
+  const ends = [...methods.map(({ start }) => start), found.line + linesOf(found).length]
+  return starts.flatMap((start, at): [number, number][] => (start < ends[at]! ? [[start, ends[at]!]] : []))
+}
