@@ -16,7 +16,7 @@ test.each(readdirSync(folder))('knows what a change reaches, writes and breaks i
   expect(told(repo)).toEqual(text.slice(0, text.indexOf('\n===')).trim().split('\n'))
 })
 
-/** The routes and jobs that the change reaches, what it does with tables from now on, and the callers that break. */
+/** The routes and jobs that the change adds or reaches, what it does with tables from now on, and the callers that break. */
 function told(repo: string): string[] {
   const { entries, ops, impacted } = analyze(repo)
   const writes = ops.filter(({ kind, target }) => target.startsWith('table:') && kind !== 'read')
@@ -26,7 +26,7 @@ function told(repo: string): string[] {
   })
   const broken = impacted.filter(({ impact }) => impact.kind === 'breaks')
   return [
-    ...entries.map(({ key }) => `reaches ${key}`).sort(),
+    ...entries.map(({ key, change }) => `${change === 'added' ? 'adds' : 'reaches'} ${key}`).sort(),
     ...tables.sort(),
     ...broken.map(({ file, impact }) => `breaks ${file}: ${impact.symbols.map(({ code }) => code).join(' ')}`).sort(),
   ]

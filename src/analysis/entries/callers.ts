@@ -6,7 +6,7 @@ import type { ChangedFile, Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
 import { isSource, READER_GLOBS } from '../text/source-files.ts'
 import type { Entries } from './entries.ts'
-import { clientOf, fixedParts, mostSpecific, namingLines, requests, uiUses } from './entry-uses.ts'
+import { asksElsewhere, clientOf, fixedParts, mostSpecific, namingLines, requests, uiUses } from './entry-uses.ts'
 
 const SCREEN_GLOBS = [...READER_GLOBS, '*.vue', '*.svelte']
 const SHORTEST_WORD = 4
@@ -62,10 +62,13 @@ function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
   const { findings } = run
   const parts = list.map(({ api, field }) => (api === 'http' ? fixedParts(field) : []))
   const answers = (path: string, { file, key }: EntryPoint) => file === path || implFiles.get(key) === path
-  const seeEntries = findings.source('entry points', () => JSON.stringify(list.map(({ api, field }) => [api, field])))
+  const seeEntries = findings.source('entry points', () =>
+    JSON.stringify(list.map(({ api, root, field, file }) => [api, root, field, file])),
+  )
   const seeOwn = findings.source('own entry points', (path) =>
     list.flatMap((entry, nth) => (answers(path, entry) ? nth : [])).join(),
   )
+  const isThere = findings.source('working file', (path) => run.workingFiles.has(path))
   return (path, kind) => {
     const found = findings.keep(`entry points in ${kind} ${path}`, () => {
       seeEntries('')
@@ -79,7 +82,14 @@ function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
       const holds = keeping((part) => client.withoutImports.includes(part))
       const mayBeUsed = list.filter((_, nth) => parts[nth]!.every(holds))
       const used = mostSpecific(mayBeUsed.filter(isUsed), client.withoutImports)
-      return used.map((entry) => ({ nth: list.indexOf(entry), lines: namingLines(client, entry) }))
+      const text = client.text.split('\n')
+      const isMeant = (entry: EntryPoint) => (line: number) =>
+        kind !== 'screen' || !asksElsewhere(text, line, entry, isThere)
+      return used.flatMap((entry) => {
+        const named = namingLines(client, entry)
+        const lines = named.filter(isMeant(entry))
+        return named.length > 0 && lines.length === 0 ? [] : { nth: list.indexOf(entry), lines }
+      })
     })
     return found.map(({ nth, lines }) => ({ entry: list[nth]!, lines }))
   }

@@ -1,12 +1,14 @@
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import type { FunctionRef } from '../../../common/records/map.ts'
 import { once } from '../../base/once.ts'
-import type { EntryDefinition } from '../../packs/contract.ts'
+import { textsAt } from '../../git/files/texts-at.ts'
+import type { EntryDefinition, ViewRoute } from '../../packs/contract.ts'
 import { sdlFields } from '../../packs/graphql.ts'
-import { appliesTo, ENTRIES, languageOf } from '../../packs/registry.ts'
+import { appliesTo, ENTRIES, languageOf, VIEW_ROUTES } from '../../packs/registry.ts'
+import { joinPath } from '../../packs/shared/http.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { isTouched, type Touched, touchedBy } from '../calls/changed-functions.ts'
-import { eachOnce, functionKey } from '../calls/links.ts'
+import { callsIn, eachOnce, functionKey, localCalls } from '../calls/links.ts'
 import { namesOf, providedIn } from '../calls/names.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
 import { type ChangedFile, functionsAt, isEmpty, type Run } from '../reading/run.ts'
@@ -15,7 +17,7 @@ import { bodyCalls, bodyEnd, codeEnd, type DeclaringFile } from './entry-body.ts
 import { entryFiles } from './entry-files.ts'
 import { type FunctionCalls, functionCalls } from './function-calls.ts'
 import { handlerMethods, handlerOf, handlerTouched } from './handlers.ts'
-import { type RoutePath, routePaths } from './mounts.ts'
+import { mountingFiles, type RoutePath, routePaths } from './mounts.ts'
 import { handedOver, madeOf } from './registration.ts'
 
 /** The entry points of a change, and what was seen on the way to them. */
@@ -58,6 +60,8 @@ interface Change extends Touched {
   calls: FunctionCalls
   /** Gives a route's whole path. */
   pathOf: RoutePath
+  /** Whether the base has an entry point, in the file itself or, by its path, in another one of the change. */
+  wasThere(file: string, definition: EntryDefinition): boolean
   /** Whether a file names a changed function; most don't, and need no closer look. */
   namesChanged(path: string): boolean
 }
@@ -68,17 +72,21 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
   const touched = withCallers(touchedBy(run), calls)
   const names = new Set(Array.from(touched.functions.values(), (ref) => namesFor(run, ref)).flat())
   const namesIn = wordsAmong(run, 'changed functions', names)
-  const paths = once(() => routePaths(run, (path) => run.known(path, entryDefsOf)))
+  const mounting = once(() => mountingFiles(run))
+  const paths = once(() => routePaths(run, mounting(), (path) => run.known(path, entryDefsOf)))
+  const before = once(() => declaredBefore(run, (file, route) => paths()(file, route)))
   const change: Change = {
     ...touched,
     run,
     calls,
     pathOf: (file, route) => paths()(file, route),
+    wasThere: (file, definition) => before().has(placeOf(file, definition)),
     namesChanged: (path) => namesIn(path).length > 0,
   }
   const found: Found = { list: new Map(), implFiles: new Map(), calls: new Map(), routeFiles: new Set() }
   for (const file of run.reviewed) if (file.layer === 'schema') readSchema(found, file)
-  for (const path of entryFiles(run, [...names])) readFile(found, change, path)
+  for (const path of entryFiles(run, { functions: touched.functions.values(), names: [...names], mounting }))
+    readFile(found, change, path)
   for (const path of found.implFiles.values()) {
     const file = run.reviewedAt.get(path)
     if (file && !KEEP_LAYER.has(file.layer)) file.layer = 'entry'
@@ -88,6 +96,27 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
     list: [...found.list.values()],
     calls: new Map(Array.from(found.list.keys(), (key) => [key, found.calls.get(key)?.() ?? []])),
   }
+}
+
+/** Routes go by their paths, whichever file declares them; the names of others say little elsewhere. */
+const placeOf = (file: string, definition: EntryDefinition): string =>
+  `${definition.api === 'http' ? '' : file} ${entryKey(definition)}`
+
+/** The entry points that the changed files declared at the base. */
+function declaredBefore(run: Run, pathOf: RoutePath): Set<string> {
+  const { repo, commit, findings, seeChange } = run
+  const files = run.reviewed.filter(({ status }) => status !== 'added')
+  const pathBefore = ({ path, oldPath }: ChangedFile) => oldPath ?? path
+  const texts = once(() => textsAt(repo, commit, files.map(pathBefore)))
+  return new Set(
+    files.flatMap((file) => {
+      const declared = findings.keep(`declared before ${file.path}`, () => {
+        seeChange(file.path)
+        return entryDefsOf(texts().get(pathBefore(file)) ?? '', file.path)
+      })
+      return wholeDefs(run, file.path, declared, pathOf).map((definition) => placeOf(file.path, definition))
+    }),
+  )
 }
 
 /** By what others name a function: also by the types that it gives the values of. */
@@ -123,9 +152,7 @@ function readFile(found: Found, change: Change, path: string): void {
   // Some files declare an entry point by their place alone, even when they are gone.
   if (declared.length === 0 || run.known(path, isEmpty)) return
   if (declared.some(({ api }) => api !== 'job')) found.routeFiles.add(path)
-  const definitions = declared.map((definition) =>
-    definition.api === 'http' ? { ...definition, field: pathOf(path, definition) } : definition,
-  )
+  const definitions = wholeDefs(run, path, declared, pathOf)
   const lines = once(() => run.textOf(path).split('\n'))
   const file: DeclaringFile = {
     path,
@@ -137,6 +164,26 @@ function readFile(found: Found, change: Change, path: string): void {
     definitions,
   }
   for (const definition of definitions) place(found, change, file, definition)
+}
+
+/** What a file declares, its routes with their whole paths. */
+function wholeDefs(run: Run, path: string, declared: readonly EntryDefinition[], pathOf: RoutePath): EntryDefinition[] {
+  return declared.flatMap((definition) =>
+    definition.api === 'http' ? routesOf(run, path, { ...definition, field: pathOf(path, definition) }) : definition,
+  )
+}
+
+/** A route, or those of the class that answers several below its path. */
+function routesOf(run: Run, path: string, definition: EntryDefinition): EntryDefinition[] {
+  const { view, handler = '', field } = definition
+  if (!view) return [definition]
+  const routes = run.findings.keep(`routes ${path} ${JSON.stringify([view, handler])}`, () => {
+    namesOf(run).see(path)
+    const found = handlerOf(run, path, handler)
+    return found ? VIEW_ROUTES.flatMap((read) => read(run.textOf(found.file), found.fn, view)) : []
+  })
+  if (routes.length === 0) return [definition]
+  return routes.map(({ root, path: below, parts }) => ({ ...definition, root, field: joinPath(field, below), parts }))
 }
 
 function handlerOfEntry(
@@ -164,12 +211,14 @@ function place(found: Found, change: Change, file: DeclaringFile, definition: En
   const methods = handler && definition.root === 'ALL' ? handlerMethods(run, handler) : []
   const root = methods.join('/') || definition.root
   const { api, field, line, defLine = line } = definition
-  const key = entryKey({ api, root, field })
-  const known = found.list.get(key)
+  const name = entryKey({ api, root, field })
+  const first = found.list.get(name)
   // A schema's field is answered in another file; two routes or procedures of one name each have their own.
-  if (known && api !== 'graphql' && known.file !== path) return
+  const key = first && api !== 'graphql' && first.file !== path ? `${name} ${path}` : name
+  const known = found.list.get(key)
   const calls = () =>
     run.findings.keep(`calls ${id} ${handler && functionKey(handler)}`, () => {
+      if (definition.parts && handler) return callsOfParts(change, handler.file, definition.parts)
       const [own, others] = bodyCalls(file, definition, change.calls.reachAt(path))
       return eachOnce([...own, ...(handler ? [handler, ...change.calls.of(handler)] : []), ...others])
     })
@@ -187,6 +236,17 @@ function place(found: Found, change: Change, file: DeclaringFile, definition: En
     found.list.set(key, { key, ...(api !== 'graphql' && { api }), root, field, file: path, line: defLine, change: how })
 }
 
+/** What parts of a file call, in it and in others. */
+function callsOfParts({ run, calls }: Change, file: string, parts: ViewRoute['parts']): FunctionRef[] {
+  const lines = run.textOf(file).split('\n')
+  const [fns, reach] = [functionsAt(run, file), calls.reachAt(file)]
+  const called = parts.flatMap(([start, end]) => {
+    const piece = lines.slice(start - 1, end - 1).join('\n')
+    return [...callsIn(reach, piece, end), ...localCalls(fns, piece, reach).map((fn) => ({ file, fn }))]
+  })
+  return eachOnce(called)
+}
+
 /** What the change did to an entry point; undefined when nothing. */
 function changeOf(
   change: Change,
@@ -198,14 +258,29 @@ function changeOf(
   const { run, lines, functions, namesChanged } = change
   const { path } = file
   const { line, wholeFile, api } = definition
-  if (run.reviewedAt.get(path)?.status === 'added' || (!wholeFile && lines.get(path)?.has(line))) return 'added'
+  const isDeclared = run.reviewedAt.get(path)?.status === 'added' || (!wholeFile && lines.get(path)?.has(line))
+  if (isDeclared && !change.wasThere(path, definition)) return 'added'
   const isBodyTouched =
-    lines.has(path) && isTouched(change, path, line, bodyEnd(file, definition), codeEnd(file, definition))
-  if (isBodyTouched || (definition.handler && handler && handlerTouched(run, handler, change)))
+    isDeclared ||
+    (lines.has(path) && isTouched(change, path, line, bodyEnd(file, definition), codeEnd(file, definition)))
+  if (isBodyTouched || isHandlerTouched(change, definition, handler))
     return api === 'graphql' ? 'resolver changed' : 'handler changed'
   if (!namesChanged(path) && !(handler && namesChanged(handler.file))) return undefined
   const isChanged = (ref: FunctionRef) => functions.has(functionKey(ref))
-  const near = () => [...calls().filter((ref) => ref.file === path), ...(handler ? [handler] : [])]
+  // Of a class, only some parts answer.
+  const own = definition.parts ? handler?.file : path
+  const near = () => [...calls().filter((ref) => ref.file === own), ...(handler && !definition.parts ? [handler] : [])]
   const called = calls().find(isChanged) ?? change.calls.behind(near(), isChanged)
   return called && `behaviour changed via ${called.fn}()`
+}
+
+/** Whether the change did something to the function that answers an entry point, or to what of a class does. */
+function isHandlerTouched(
+  change: Change,
+  { parts, handler: named }: EntryDefinition,
+  handler: FunctionRef | undefined,
+): boolean {
+  if (!handler) return false
+  if (parts) return parts.some(([start, end]) => isTouched(change, handler.file, start, end))
+  return !!named && handlerTouched(change.run, handler, change)
 }

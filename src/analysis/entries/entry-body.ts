@@ -16,19 +16,28 @@ export function bodyEnd({ lines, fns, definitions }: DeclaringFile, { line, end,
   const last = lines.length + 1
   const next = wholeFile ? last : (definitions.find((other) => other.line > line)?.line ?? last)
   const own = ownFunction({ lines, fns }, line)
-  return Math.min(end ?? next, own ? functionEnd({ lines, fns }, own) : last)
+  // What follows its code belongs to others: a server's last route stands above all that it does besides.
+  const ownCode = codeEnd({ lines, fns }, { line, wholeFile })
+  return Math.min(end ?? next, own ? functionEnd({ lines, fns }, own) : last, ownCode)
 }
 
 /** The line after the code that declares it: other things may follow before the next definition. */
-export function codeEnd({ lines, fns }: DeclaringFile, { line, wholeFile }: EntryDefinition): number {
+export function codeEnd(
+  { lines, fns }: Code,
+  { line, wholeFile }: Pick<EntryDefinition, 'line' | 'wholeFile'>,
+): number {
   return wholeFile ? lines.length + 1 : endOfBody(lines, (ownFunction({ lines, fns }, line) ?? { line }).line)
 }
 
 type Code = Pick<DeclaringFile, 'lines' | 'fns'>
 
 /** The function under the decorator that declares an entry point. */
-const ownFunction = ({ lines, fns }: Code, line: number): Declared | undefined =>
-  isDecorator(lines[line - 1] ?? '') ? decorated(fns, line) : undefined
+function ownFunction({ lines, fns }: Code, line: number): Declared | undefined {
+  if (!isDecorator(lines[line - 1] ?? '')) return undefined
+  let at = line
+  while (isDecorator(lines[at - 1] ?? '')) at = endOfBody(lines, at)
+  return fns.find((fn) => fn.line === at) ?? decorated(fns, line)
+}
 
 /** The line where the decorators of the next function beside this one begin. */
 function functionEnd({ lines, fns }: Code, own: Declared): number {

@@ -1,4 +1,6 @@
+import type { FunctionRef } from '../../packs/contract.ts'
 import { ENTRY_GREPS } from '../../packs/registry.ts'
+import { memberName } from '../../packs/shared/member-name.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
 import { roleOf } from '../reading/roles.ts'
 import type { Run } from '../reading/run.ts'
@@ -11,8 +13,17 @@ const MOST_NAMES = 60
 const MOST_CALLERS = 300
 const SHORTEST_NAME = 4
 
-/** The files whose entry points the change may concern; `names` are those of the functions that it changed. */
-export function entryFiles(run: Run, names: readonly string[]): Set<string> {
+/** What leads to the files of entry points. */
+interface Leads {
+  functions: Iterable<FunctionRef>
+  /** By what others name these functions. */
+  names: readonly string[]
+  /** The files that mount routers: they may list routes, and name neither what changed nor, by their paths, what they are. */
+  mounting(): readonly string[]
+}
+
+/** The files whose entry points a change of these functions may concern. */
+export function entryFiles(run: Run, { functions, names, mounting }: Leads): Set<string> {
   const layerByPath = (path: string) =>
     isSource(path) && !TEST_FILE.test(path) && !IGNORE.test(path) ? roleOf(path, run.config, '') : 'test'
   const mayDeclare = (path: string) => layerByPath(path) !== 'test'
@@ -23,12 +34,49 @@ export function entryFiles(run: Run, names: readonly string[]): Set<string> {
   const few = placed.size <= MOST_ENTRY_FILES
   const files = new Set(
     few
-      ? [...placed, ...mayFit(run, ENTRY_GREPS, MOST_FOUND).filter(mayDeclare)]
+      ? [...placed, ...[...mayFit(run, ENTRY_GREPS, MOST_FOUND), ...mounting()].filter(mayDeclare)]
       : changed.filter((path) => placed.has(path)),
   )
-  const callers = callingFiles(run, names).filter((path) => !files.has(path) && mayDeclare(path))
-  const placedFirst = callers.sort((a, b) => Number(placed.has(b)) - Number(placed.has(a)))
-  return new Set([...files, ...placedFirst.slice(0, MOST_CALLERS), ...changed])
+  const callers = new Set([...callingFiles(run, names), ...importers(run, functions)])
+  const others = [...callers].filter((path) => !files.has(path) && mayDeclare(path))
+  // A common name is used all over a repository: what lies near the change is likelier to mean its function.
+  const near = new Set(run.reviewed.flatMap(({ path }) => foldersAbove(path)))
+  const rank = (path: string) =>
+    foldersAbove(path).filter((folder) => near.has(folder)).length + (placed.has(path) ? MOST_FOLDERS + 1 : 0)
+  const ranked = others.map((path) => ({ path, rank: rank(path) })).sort((a, b) => b.rank - a.rank)
+  return new Set([...files, ...ranked.slice(0, MOST_CALLERS).map(({ path }) => path), ...changed])
+}
+
+const MOST_FOLDERS = 2
+
+/** The first folders that a path lies in: in a repository of several programs they tell which one. */
+const foldersAbove = (path: string): string[] =>
+  path
+    .split('/')
+    .slice(0, -1)
+    .slice(0, MOST_FOLDERS)
+    .map((_, at, folders) => folders.slice(0, at + 1).join('/'))
+
+// Files of these names are imported by their folder's.
+const OF_FOLDER = /^(?:index|__init__|mod|main)$/
+
+/** The files that may import functions whose names are too short to be looked for: "get" stands everywhere. */
+function importers(run: Run, functions: Iterable<FunctionRef>): string[] {
+  const modules = Array.from(functions, ({ file, fn }) => (memberName(fn).length < SHORTEST_NAME ? file : []))
+  const names = new Set(modules.flat().map(importedAs).filter(Boolean))
+  return names.size > 0
+    ? mayHold(run, { patterns: [...names].slice(0, MOST_NAMES), as: 'words', globs: READER_GLOBS })
+    : []
+}
+
+/** The last word of what others import a file as. */
+function importedAs(path: string): string {
+  const [folder = '', name = ''] = path
+    .replace(/\.[^./]+$/, '')
+    .split('/')
+    .slice(-2)
+  const module = OF_FOLDER.test(name) || path.endsWith('.go') ? folder : name
+  return module.split(/\W/).at(-1) ?? ''
 }
 
 function callingFiles(run: Run, names: readonly string[]): string[] {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { EntryPoint } from '../../../common/records/findings.ts'
-import { clientOf, mostSpecific, namingLines, uiUses } from './entry-uses.ts'
+import { asksElsewhere, clientOf, mostSpecific, namingLines, uiUses } from './entry-uses.ts'
 
 const entry = (api: EntryPoint['api'], root: string, field: string): EntryPoint => ({
   key: `${root} ${field}`,
@@ -35,6 +35,18 @@ test.each([
   [`get('/api/orders/export'); get(\`/api/orders/\${id}\`)`, [show, exported, exports]],
 ])('%s means the routes that fit best', (text, meant) => {
   expect(mostSpecific([show, exported, exports], text)).toEqual(meant)
+})
+
+test.each<[string, EntryPoint, boolean]>([
+  [`api.get(\`/orders/\${id}\`)`, show, false],
+  [`api.delete(\`/orders/\${id}\`)`, show, true],
+  ["api.get('/orders/mine')", show, true],
+  [`api.get(\`/shops/\${shop}/orders/mine\`)`, entry('http', 'GET', '/shops/:shop/orders/:id'), true],
+  ["router.push('/orders/export')", exported, true],
+  ['api.carts.place.useMutation()', { ...entry('rpc', 'Mutation', 'place'), file: 'routers/orders.ts' }, true],
+  ['api.orders.place.useMutation()', { ...entry('rpc', 'Mutation', 'place'), file: 'routers/orders.ts' }, false],
+])('%s asks for something else than %j: %j', (line, entry, isOther) => {
+  expect(asksElsewhere([line], 1, entry, (path) => path === 'routers/carts.ts')).toBe(isOther)
 })
 
 test('gives the first lines that name an entry point', () => {

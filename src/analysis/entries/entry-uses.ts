@@ -1,3 +1,4 @@
+import { dirname, extname, join } from 'node:path/posix'
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import { quoted } from '../../packs/contract.ts'
 import { requestsRoute } from '../../packs/shared/http.ts'
@@ -53,6 +54,40 @@ export function namingLines(client: Client, entry: EntryPoint): number[] {
     if (found.length === MOST_LINES) break
   }
   return found
+}
+
+// `router.push('/orders')`, `{ path: '/orders' }`, `route.path === '/orders'`
+const PAGE = /\brouter\.(?:push|replace)\(|\b(?:redirect|navigate)\(|\bpath:\s*['"`]|\.path\s*[!=]==?/
+const METHOD = /(?<![\w$])\$?(get|post|put|patch|delete)\(\s*(?:['"`]|$)/i
+
+/** Whether a line surely asks for something else: by another method, of another router, or for a page of the client's own. */
+export function asksElsewhere(
+  lines: readonly string[],
+  line: number,
+  { api, root, field, file }: EntryPoint,
+  isThere: (path: string) => boolean,
+): boolean {
+  const text = lines[line - 1] ?? ''
+  if (api === 'rpc') {
+    const [, owner] = new RegExp(`([\\w$]+)\\.${quoted(field)}\\.`).exec(text) ?? []
+    const router = owner && join(dirname(file), owner + extname(file))
+    return !!router && router !== file && isThere(router)
+  }
+  if (api !== 'http') return false
+  // The call may begin on the line above.
+  const [, method] = METHOD.exec(text) ?? METHOD.exec((lines[line - 2] ?? '').trimEnd()) ?? []
+  const isOther = !!method && root !== 'ALL' && !root.split('/').includes(method.toUpperCase())
+  return isOther || PAGE.test(text) || namesAnother(text, field)
+}
+
+/** Whether a plain word stands in a path where the route takes a parameter: "/orders/export" is a route of its own. */
+function namesAnother(text: string, path: string): boolean {
+  const like = (parameter: string) => {
+    const parts = path.split('/').map((part) => (part.startsWith(':') ? parameter : quoted(part)))
+    return new RegExp(`${parts.join('/')}(?![\\w$/{-])`).test(text)
+  }
+  const value = String.raw`\$?\{[^}]*\}`
+  return hasParameter(path) && !like(value) && like(String.raw`(?:${value}|[a-z][\w-]*)`)
 }
 
 const hasParameter = (path: string): boolean => path.split('/').some((part) => part.startsWith(':'))

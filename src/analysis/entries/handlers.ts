@@ -12,7 +12,9 @@ export function handlerOf(run: Run, file: string, handler: string): FunctionRef 
   const content = run.textOf(file)
   if (definitionOf) return definitionOf(file, content, handler, run.workingFiles)
   const parts = handler.replace(/\.as_view\b.*$/s, '').split('.')
-  const meant = namesOf(run).meant(file, parts)
+  const names = namesOf(run)
+  // A file may only pass it on: `export { GET } from './orders'`.
+  const meant = names.meant(file, parts) ?? (parts.length === 1 ? names.origin({ file, fn: handler }) : undefined)
   if (meant) return meant
   const [first = '', last = first] = [parts[0], parts.at(-1)]
   const from = importedFrom(file, content, first, run.workingFiles)

@@ -36,8 +36,18 @@ export function mountsIn(text: string, path: string): MountPrefix[] {
   return MOUNTS.filter((rule) => appliesTo(rule, id)).flatMap((rule) => rule.find(text))
 }
 
-/** Reads where routers are mounted, and tells with that the whole path of any route; `declared` has those of a file. */
-export function routePaths(run: Run, declared: (file: string) => readonly Pick<EntryDefinition, 'on'>[]): RoutePath {
+/** The files that mount routers; a test mounts one where it likes. */
+export const mountingFiles = (run: Run): string[] =>
+  [...new Set(mayFit(run, MOUNTS, MOST_FILES))].filter(
+    (path) => isSource(path) && roleOf(path, run.config, '') !== 'test',
+  )
+
+/** Reads where `files` mount routers, and tells with that the whole path of any route; `declared` has those of a file. */
+export function routePaths(
+  run: Run,
+  files: readonly string[],
+  declared: (file: string) => readonly Pick<EntryDefinition, 'on'>[],
+): RoutePath {
   const mounts = new Map<string, Mount>()
   const own = new Map<string, { prefix: string; setting?: string }>()
   const programs = new Map<string, Program>()
@@ -72,11 +82,7 @@ export function routePaths(run: Run, declared: (file: string) => readonly Pick<E
     }
   }
 
-  for (const file of new Set(mayFit(run, MOUNTS, MOST_FILES))) {
-    // A test mounts a router where it likes.
-    if (!isSource(file) || roleOf(file, run.config, '') === 'test') continue
-    for (const mount of run.known(file, mountsIn)) read(file, mount)
-  }
+  for (const file of files) for (const mount of run.known(file, mountsIn)) read(file, mount)
 
   const above = (router: Router, below: readonly Mount[] = []): string => {
     const mount = mounts.get(keyOf(router)) ?? mounts.get(router.file)

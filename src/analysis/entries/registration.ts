@@ -19,7 +19,8 @@ export function handedOver(lines: readonly string[], { root, line }: EntryDefini
   return NAMED.exec(last?.trim() ?? '')?.[1]
 }
 
-const GIVEN = /[(,]\s*([A-Za-z_][\w.]*)(?=\s*[,)])/g
+// What is called without arguments makes the handler: `adapt(orders.List())`.
+const GIVEN = /[(,]\s*([A-Za-z_][\w.]*)(?=\s*(?:\(\)\s*)?[,)])/g
 
 /** What a handler is made of: `orders.List` in `mayRead(orders.List, "orders")`. */
 export function madeOf(lines: readonly string[], { handler, line }: EntryDefinition): string[] {
