@@ -18,7 +18,10 @@ export interface ParameterList {
   text: string
 }
 
-/** Whether a function can still be called as it was before its parameters changed. */
+/**
+ * Whether a function can still be called as it was before its parameters changed. What it takes anew counts also where it may be
+ * left out: callers that stay as they are don't hand it over, and that is worth a look.
+ */
 export function takesOldCalls(before: ParameterList, after: ParameterList, language: LanguageId): boolean {
   if (plain(before.list) === plain(after.list)) return true
   // Go's callers know nothing of a parameter's name.
@@ -28,7 +31,7 @@ export function takesOldCalls(before: ParameterList, after: ParameterList, langu
   // What follows a star goes by its name alone, and what stands before it by its place or its name.
   const [oldOrder, nowOrder] = [old, now].map((all) => all.slice(0, starIn(all)))
   const isSameOrder = oldOrder!.every(({ name }, at) => name === nowOrder![at]?.name)
-  return isSameOrder && takesByName(now, old)
+  return isSameOrder && now.length <= old.length && takesByName(now, old)
 }
 
 const plain = (list: string) => list.replace(/\s/g, '').replace(/,\)$/, ')')
@@ -39,8 +42,7 @@ function starIn(parameters: readonly Parameter[]): number {
 }
 
 const takesInOrder = (now: readonly Parameter[], old: readonly Parameter[], text: string): boolean =>
-  old.every((was, at) => !!now[at] && takes(now[at], was, text)) &&
-  now.slice(old.length).every(({ mayBeLeftOut }) => mayBeLeftOut)
+  now.length <= old.length && old.every((was, at) => !!now[at] && takes(now[at], was, text))
 
 /** What is no longer taken from an object may still be given, if the type has it that the text declares. */
 const takesByName = (now: readonly Parameter[], old: readonly Parameter[], text = ''): boolean =>
