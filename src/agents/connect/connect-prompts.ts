@@ -16,6 +16,8 @@ export const hooksPrompt = (kind: AgentKind): string => `${hooksStep(kind)}\n\n$
 /** Has an agent add the browser tool to its own settings. */
 export const browserPrompt = (kind: AgentKind, port: number): string => `${browserStep(kind, port)}\n\n${USE_BROWSER}`
 
+const THIS_MACHINE = process.platform === 'darwin' ? 'this Mac' : 'this computer'
+
 /**
  * Has one agent connect several: the hooks of some and the browser tool of others. What is not asked for of those `found`
  * counts as connected.
@@ -35,7 +37,7 @@ export function setupPrompt(
     ...(browser.includes(kind) ? [] : [`${AGENT_NAMES[kind]} browser`]),
   ])
   return [
-    'Please set up Quillo, the code-review app on this Mac, for my coding agents. Do each step below in order. Keep every setting already in each file; only add or replace the Quillo entries.',
+    `Please set up Quillo, the code-review app on ${THIS_MACHINE}, for my coding agents. Do each step below in order. Keep every setting already in each file; only add or replace the Quillo entries.`,
     ...(done.length > 0 ? [`Already connected, so leave these as they are: ${done.join(', ')}.`] : []),
     ...steps.flatMap(([title, text], at) => [`## ${at + 1}. ${title}`, text]),
     'When you have finished, list each file you changed, and remind me to restart those agents so they load the changes.',
@@ -63,7 +65,7 @@ function browserStep(kind: AgentKind, port: number): string {
           fenced(kind === 'codex' ? 'toml' : 'json', lines.join('\n')),
         ]
   return [
-    `Please give ${AGENT_NAMES[kind]} Quillo's browser: an MCP server named "quillmap-browser" that runs Playwright's MCP server against the window-less browser Quillo keeps on this Mac (port ${port}).`,
+    `Please give ${AGENT_NAMES[kind]} Quillo's browser: an MCP server named "quillmap-browser" that runs Playwright's MCP server against the window-less browser Quillo keeps on ${THIS_MACHINE} (port ${port}).`,
     ...how,
   ].join('\n\n')
 }

@@ -6,6 +6,7 @@ import { readText, writeText } from '../../core/state/storage.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { icons } from '../../kit/pieces/icons.ts'
+import { thisMachine } from '../../kit/pieces/keys.ts'
 
 const GONE = 'quillmap-ai-nudge'
 
@@ -36,6 +37,6 @@ export function aiNudge(): Html | undefined {
   }
   if (isGone) return undefined
   const server = firstLocalServer()
-  const way = server ? `Use ${RUNNER_NAME[server.runner]} on this Mac` : 'Turn on'
+  const way = server ? `Use ${RUNNER_NAME[server.runner]} on ${thisMachine()}` : 'Turn on'
   return html`<span><button id="aiNudge" class="link">AI summaries off · ${way}</button><button id="aiNudgeGone" class="ibtn" data-tip="Don't show this again" aria-label="Dismiss">${icons.close}</button></span>`
 }

@@ -1,7 +1,9 @@
-import { expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { LocalServer } from '../../../common/records/ai.ts'
 import type { SetupInfo } from '../../../common/records/setup.ts'
 import { type AiView, aiPaneHtml, aiTabsHtml, EMPTY_FORM } from './ai-panes.ts'
+
+beforeEach(() => void vi.stubGlobal('navigator', { platform: 'MacIntel' }))
 
 const ollama: LocalServer = { runner: 'ollama', baseUrl: 'http://127.0.0.1:11434', models: ['qwen', 'tiny'] }
 const away: LocalServer = { runner: 'custom', baseUrl: 'http://10.0.0.5:8000/v1', models: ['big'] }

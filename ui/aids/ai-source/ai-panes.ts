@@ -3,6 +3,7 @@ import type { LocalServer } from '../../../common/records/ai.ts'
 import type { SetupInfo } from '../../../common/records/setup.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { dashedRing, icons } from '../../kit/pieces/icons.ts'
+import { thisMachine } from '../../kit/pieces/keys.ts'
 import { plural } from '../../kit/pieces/text.ts'
 
 export type AiTab = 'hosted' | 'local'
@@ -82,7 +83,7 @@ export function aiTabsHtml(view: AiView): Html | undefined {
   const inUse = info.local ? 'local' : 'hosted'
   const tab = (id: AiTab, label: string) =>
     html`<button type="button" role="tab" class="segbtn" data-aitab="${id}" aria-selected="${String(id === shown)}" disabled="${form.testing !== '' && ''}">${label}${id === inUse && IN_USE}</button>`
-  return html`<div class="segs" role="tablist" aria-label="Who writes">${tab('hosted', 'Quillo AI')}${tab('local', 'On this Mac')}</div>`
+  return html`<div class="segs" role="tablist" aria-label="Who writes">${tab('hosted', 'Quillo AI')}${tab('local', `On ${thisMachine()}`)}</div>`
 }
 
 const IN_USE = html`<i class="dot work" role="img" aria-label="In use"></i>`
@@ -135,12 +136,14 @@ export function renderLocalAiPane({ info, servers, looking, form }: Omit<AiView,
     }
   }
   if (!servers)
-    return { body: html`${status}<p class="waits">${dashedRing(true)}Looking for model servers on this Mac…</p>` }
+    return {
+      body: html`${status}<p class="waits">${dashedRing(true)}Looking for model servers on ${thisMachine()}…</p>`,
+    }
 
   const server = chosenServer(servers, info, form)
   if (!server) {
     return {
-      body: html`${status}<p><b>No model server found on this Mac.</b><br>Start Ollama or LM Studio, then look again.</p><div class="airow">${again('again', 'Look again')}${runnerLink('https://ollama.com', 'Get Ollama')}${runnerLink('https://lmstudio.ai', 'Get LM Studio')}</div>${custom}`,
+      body: html`${status}<p><b>No model server found on ${thisMachine()}.</b><br>Start Ollama or LM Studio, then look again.</p><div class="airow">${again('again', 'Look again')}${runnerLink('https://ollama.com', 'Get Ollama')}${runnerLink('https://lmstudio.ai', 'Get LM Studio')}</div>${custom}`,
     }
   }
   const row = serverRowHtml(servers, server, form)
@@ -206,7 +209,7 @@ function writersHtml(top: Html, custom: Html, server: LocalServer, info: SetupIn
   const options = (chosen: string) =>
     models.map((name) => html`<option value="${name}" selected="${name === chosen && ''}">${name}</option>`)
   const to = isLoopback(baseUrl)
-    ? `to ${RUNNER_NAME[runner]} on this Mac. Nothing leaves this Mac.`
+    ? `to ${RUNNER_NAME[runner]} on ${thisMachine()}. Nothing leaves ${thisMachine()}.`
     : `to ${hostOf(baseUrl)}.`
   const failed = result && 'error' in result
   return {

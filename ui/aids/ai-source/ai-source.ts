@@ -6,6 +6,7 @@ import { aidsState } from '../../core/state/aids-state.ts'
 import { redraw, redrawPane } from '../../core/state/redraw.ts'
 import { pageState } from '../../core/state/state.ts'
 import { on } from '../../kit/events.ts'
+import { thisMachine } from '../../kit/pieces/keys.ts'
 import { copyText, toast } from '../../kit/toast.ts'
 import { loadSetupInfo, postSetup, setupState } from '../setup/setup-info.ts'
 import { type AiTab, type AiView, chosenModels, EMPTY_FORM, hostOf, isSilent } from './ai-panes.ts'
@@ -134,7 +135,7 @@ async function tryModel(baseUrl: string, runner: LocalModel['runner']): Promise<
     aiState.tab = null
     await loadSetupInfo()
     closeSheet()
-    const place = isLoopback(baseUrl) ? 'this Mac' : hostOf(baseUrl)
+    const place = isLoopback(baseUrl) ? thisMachine() : hostOf(baseUrl)
     toast(`Using ${model} on ${place}`, { label: 'Regenerate summaries', run: () => void writeOpenAgain(true) })
     void writeOpenAgain()
   } else {

@@ -1,6 +1,7 @@
 import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
 import { MAX_FEEDBACK } from '../../../common/feedback-kinds.ts'
 import type { FeedbackContext, FeedbackKind } from '../../../common/records/feedback.ts'
+import { thisMachine } from '../../kit/pieces/keys.ts'
 import { grouped, plural } from '../../kit/pieces/text.ts'
 
 // What is said of a note and of where it was written: plain values in, texts out.
@@ -34,7 +35,8 @@ const PANEL = words({
   walkthrough: 'Walkthrough',
   agent: 'Agent tab',
 })
-const AI = words({ hosted: 'Quillo AI', local: 'On this Mac', off: 'Off' })
+const AI = (word?: string) =>
+  word === 'local' ? `On ${thisMachine()}` : words({ hosted: 'Quillo AI', off: 'Off' })(word)
 const AGENT = words(AGENT_NAMES)
 const OPENED = words({
   button: 'The feedback button',

@@ -61,7 +61,7 @@ test('a choice of AI that is refused is not told as made', async () => {
   const said = page.locator('#toast')
   await command('Turn Quillo AI off')
   await expect.poll(() => said.textContent()).toBe("Couldn't save that")
-  await command('Summaries: use a model on this Mac')
+  await command('Summaries: use a model on this')
   const sheet = page.getByRole('dialog', { name: 'Write summaries for each PR?' })
   await sheet.getByText('qwen on Custom server · not responding').waitFor()
   await sheet.getByRole('tab', { name: 'Quillo AI' }).click()

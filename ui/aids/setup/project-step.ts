@@ -1,6 +1,7 @@
 import type { OfferedRepo, SetupInfo } from '../../../common/records/setup.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { icons, productMark } from '../../kit/pieces/icons.ts'
+import { thisMachine } from '../../kit/pieces/keys.ts'
 import { plural } from '../../kit/pieces/text.ts'
 import type { Setup } from './state.ts'
 
@@ -24,8 +25,8 @@ export function projectStepHtml(setup: Setup, info: SetupInfo | undefined, inApp
         : html`<form id="setupAdd" class="addrow"><input id="setupPath" class="field" aria-label="Folder of the project" placeholder="/Users/you/code/my-app" autocomplete="off" spellcheck="false" value="${typed}"><button class="btn primary" disabled="${busy && ''}">${add('Add')}</button></form>`
     }${error && html`<p class="error" role="alert">${error}</p>`}${
       shown.length > 0 &&
-      html`<h3>Found on this Mac</h3><div class="found">${shown.map((repo) => foundRowHtml(repo, info?.userHome, busy))}</div>`
-    }<p class="fine">Runs locally. Nothing leaves this Mac unless you turn on AI summaries.</p>`
+      html`<h3>Found on ${thisMachine()}</h3><div class="found">${shown.map((repo) => foundRowHtml(repo, info?.userHome, busy))}</div>`
+    }<p class="fine">Runs locally. Nothing leaves ${thisMachine()} unless you turn on AI summaries.</p>`
 }
 
 function foundRowHtml({ path, name, worktrees, watching }: OfferedRepo, home = '', busy = false): Html {

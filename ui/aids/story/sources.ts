@@ -1,6 +1,7 @@
 import type { Story, StoryFile, WhySource } from '../../../common/records/story.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
+import { thisMachine } from '../../kit/pieces/keys.ts'
 import { clock, fileName } from '../../kit/pieces/text.ts'
 import { inlineMarkdown } from '../../review/embeds/agent-text.ts'
 
@@ -55,7 +56,7 @@ export function fileMoreHtml(file: StoryFile, story: Story, change: Told): Html 
 /** Who wrote the lines of a story's files, and where. */
 function writerOf({ model, fileModel = model, where }: Story): string {
   if (!fileModel) return ''
-  const local = where === 'this Mac' ? ' on this Mac' : where && where !== 'OpenRouter' && ` on ${where}`
+  const local = where === 'this Mac' ? ` on ${thisMachine()}` : where && where !== 'OpenRouter' && ` on ${where}`
   return ` · ${shortModel(fileModel)}${local || ' · sent to OpenRouter'}`
 }
 

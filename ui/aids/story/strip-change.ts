@@ -4,6 +4,7 @@ import { unique } from '../../core/change/change-words.ts'
 import { storyFiles } from '../../core/change/open-story.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { severityDot } from '../../kit/pieces/icons.ts'
+import { thisMachine } from '../../kit/pieces/keys.ts'
 import { DOT_SEP } from '../../kit/pieces/sections.ts'
 import { clock, fileName, plural } from '../../kit/pieces/text.ts'
 import { inlineMarkdown } from '../../review/embeds/agent-text.ts'
@@ -98,13 +99,16 @@ function startNode({ analysis, positions, order }: StripFacts) {
 }
 
 function writerTip({ model, where, summaryAt, inputs = [] }: Story): string {
-  const by = where && where !== 'OpenRouter' && where !== 'Quillo AI' ? `${model} on ${where}` : model
+  const by =
+    where && where !== 'OpenRouter' && where !== 'Quillo AI'
+      ? `${model} on ${where === 'this Mac' ? thisMachine() : where}`
+      : model
   const from = inputs.length > 0 && `from ${inputs.join(', ')}`
   return `${joined([`Written by ${by}`, summaryAt ? clock(summaryAt) : '', from])}. ${sentTo(where)}`
 }
 
 function sentTo(where = 'OpenRouter'): string {
-  if (where === 'this Mac') return 'Nothing left this Mac.'
+  if (where === 'this Mac') return `Nothing left ${thisMachine()}.`
   return where === 'Quillo AI' ? 'Sent through Quillo to OpenRouter.' : `Sent to ${where}.`
 }
 

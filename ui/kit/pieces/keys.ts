@@ -25,6 +25,9 @@ function keyGlyphSvg(drawing: string): string {
 /** Elsewhere Ctrl does what ⌘ does on a Mac. */
 export const isMac = () => /Mac|iPhone|iPad/.test(navigator.platform)
 
+/** What sentences call the machine that Quillo runs on. */
+export const thisMachine = () => (isMac() ? 'this Mac' : 'this computer')
+
 /** The key caps of a chord, written as in the shortcut table: "⇧⌘P", "j k", "⌘[ / ⌘]". */
 export function keysHtml(chord: string): Html {
   const parts = chord.split(/( \/ | )/).filter(Boolean)

@@ -6,6 +6,7 @@ import { browserState } from '../../../core/engine/browser-info.ts'
 import { on } from '../../../kit/events.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { dashedRing, icons } from '../../../kit/pieces/icons.ts'
+import { thisMachine } from '../../../kit/pieces/keys.ts'
 import { plural } from '../../../kit/pieces/text.ts'
 import { agentMark } from '../../../review/parts/comment-rows.ts'
 import {
@@ -47,7 +48,7 @@ export function exactLinesHtml(lines: readonly string[]): Html {
 /** An agent in the settings: its two parts by themselves. */
 export function agentRowHtml({ kind, present, connected }: SetupAgent): Html {
   if (!present && !connected) {
-    return html`<div class="agitem absent"><div class="agname">${agentNameHtml(kind)}<small>Not found on this Mac</small></div></div>`
+    return html`<div class="agitem absent"><div class="agname">${agentNameHtml(kind)}<small>Not found on ${thisMachine()}</small></div></div>`
   }
   const { errors, previews } = agentNotes
   const note = errors.get(kind)

@@ -4,6 +4,7 @@ import type { BrowserInfo } from '../../../../common/records/browser.ts'
 import type { SetupAgent, SetupInfo } from '../../../../common/records/setup.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { agentLogo, dashedRing, icons } from '../../../kit/pieces/icons.ts'
+import { thisMachine } from '../../../kit/pieces/keys.ts'
 import { browserToolReady, shownAgents } from '../setup-info.ts'
 import type { Setup } from '../state.ts'
 import { agentNameHtml, exactLinesHtml, GET_NODE } from './agent-rows.ts'
@@ -47,7 +48,7 @@ function allConnectedHtml(shown: readonly SetupAgent[]): Html {
 function promptHtml(shown: readonly SetupAgent[], waiting: boolean): Html {
   const names = shown.map(({ kind }) => AGENT_NAMES[kind])
   const list = [names.slice(0, -1).join(', '), names.at(-1)].filter(Boolean).join(' or ')
-  return html`<div class="bigbox"><span class="logos">${names.map((name) => agentLogo(name))}</span><b>Let your agent do it</b><p>Paste one prompt into ${list}. It sets up every agent on this Mac.</p>${
+  return html`<div class="bigbox"><span class="logos">${names.map((name) => agentLogo(name))}</span><b>Let your agent do it</b><p>Paste one prompt into ${list}. It sets up every agent on ${thisMachine()}.</p>${
     waiting
       ? html`<button class="btn" aria-disabled="true">${icons.check}Copied</button><p class="waits" role="status">${dashedRing(true)}Waiting for your agent… <button class="link" data-copyprompt>Copy again</button></p>`
       : html`<button class="btn primary" data-copyprompt>${icons.copy}Copy setup prompt</button>`

@@ -6,6 +6,7 @@ import { postJson } from '../../../core/engine/requests.ts'
 import { shortcutKeys } from '../../../core/shortcuts.ts'
 import { aidsState } from '../../../core/state/aids-state.ts'
 import { exportedPage, pageState } from '../../../core/state/state.ts'
+import { thisMachine } from '../../../kit/pieces/keys.ts'
 import { toast } from '../../../kit/toast.ts'
 import { toggleKeySheet } from '../../keys/start.ts'
 import type { Command } from './command.ts'
@@ -48,7 +49,7 @@ export function appCommands(): Command[] {
     },
     {
       id: 'aiLocal',
-      label: 'Summaries: use a model on this Mac',
+      label: `Summaries: use a model on ${thisMachine()}`,
       keywords: 'local ollama lm studio ai model offline private',
       when: live,
       run: () => openAiSheet('local'),
