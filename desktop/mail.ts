@@ -1,5 +1,8 @@
-import { FEEDBACK_TO } from '../common/build-settings.ts'
+import { accountBackend, FEEDBACK_TO } from '../common/build-settings.ts'
 import { type App, NAME } from './context.ts'
+
+/** Whether anybody gets what a person writes to the makers. */
+export const takesFeedback = () => FEEDBACK_TO !== '' || accountBackend(process.env).url !== ''
 
 /** Opens a new message to the makers, ready to send. */
 export function openMail({ shell }: App, subject: string, body: string): void {

@@ -1,4 +1,5 @@
 import { type App, NAME } from './context.ts'
+import { takesFeedback } from './mail.ts'
 import type { Row } from './shell/shell.ts'
 import { updateItem } from './update-dialogs.ts'
 
@@ -61,11 +62,15 @@ export function menuRows(app: App): Row[] {
       submenu: [
         { label: 'Keyboard shortcuts', keys: 'CommandOrControl+/', run: () => window.tell('quillmap:shortcuts') },
         SEPARATOR,
-        {
-          label: 'Send feedback…',
-          keys: 'Alt+CommandOrControl+F',
-          run: (byKeys) => window.tell('quillmap:feedback', byKeys ? 'shortcut' : 'menu'),
-        },
+        ...(takesFeedback()
+          ? [
+              {
+                label: 'Send feedback…',
+                keys: 'Alt+CommandOrControl+F',
+                run: (byKeys?: boolean) => window.tell('quillmap:feedback', byKeys ? 'shortcut' : 'menu'),
+              },
+            ]
+          : []),
         { label: 'Save diagnostics…', run: () => void app.saveDiagnostics() },
       ],
     },

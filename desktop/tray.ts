@@ -3,6 +3,7 @@ import type { SessionsReply, WorkItem } from '../common/records/work.ts'
 import { findEngine, getFromEngine } from '../src/base/state/engine-client.ts'
 import { PKG_ROOT } from '../src/base/state/home.ts'
 import { type App, NAME } from './context.ts'
+import { takesFeedback } from './mail.ts'
 import type { Row } from './shell/shell.ts'
 import { updateItem } from './update-dialogs.ts'
 
@@ -83,7 +84,7 @@ export function trayRows(app: App, { waiting, working }: TrayLists): Row[] {
     ...(phase === 'ready' || phase === 'manual' ? [updateItem(app)] : []),
     { label: 'Settings…', keys: 'CommandOrControl+,', run: () => window.tell('quillmap:settings') },
     { label: 'Run setup again…', run: () => window.show('#setup') },
-    { label: 'Send feedback…', run: () => window.tell('quillmap:feedback', 'tray') },
+    ...(takesFeedback() ? [{ label: 'Send feedback…', run: () => window.tell('quillmap:feedback', 'tray') }] : []),
     { label: 'Save diagnostics…', run: () => void app.saveDiagnostics() },
     { label: 'Open at login', checked: atLogin, run: () => shell.setOpenAtLogin(!atLogin) },
     { separator: true },

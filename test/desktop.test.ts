@@ -45,7 +45,7 @@ test('starts an engine of its own, keeps it alive, and takes it along when it qu
 test('shows an engine that runs already, and what it says in the menu bar; other pages are not heard', async () => {
   scratchHome()
   const engine = await startEngine()
-  const app = startDesktop()
+  const app = startDesktop({}, { env: { QUILLMAP_SUPABASE_URL: 'https://accounts.example.com' } })
   const { url } = await app.next('window')
   expect(new URL(String(url)).port).toBe(new URL(engine.url).port)
   expect(prefs()).toEqual({})

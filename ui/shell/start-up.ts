@@ -1,3 +1,4 @@
+import { FEEDBACK_TO } from '../../common/build-settings.ts'
 import { createAccountGate } from '../aids/account/account-sheet.ts'
 import { lookForLocalServers } from '../aids/ai-source/ai-source.ts'
 import { startFeedback } from '../aids/feedback/feedback.ts'
@@ -50,10 +51,9 @@ export function startPage(): void {
 
 function startAccount(): void {
   if (!exportedPage && !fixturesMode) {
-    pageState.accountGate = createAccountGate(byId('account'))
-    pageState.feedback = startFeedback()
+    pageState.accountGate = createAccountGate(byId('account'), offerFeedback)
+    if (FEEDBACK_TO !== '') offerFeedback()
   }
-  byId('feedbackBtn').hidden = pageState.feedback === null
   byId('settingsBtn').hidden = exportedPage
   const { accountGate } = pageState
   if (!accountGate) {
@@ -62,6 +62,12 @@ function startAccount(): void {
   }
   accountGate.check()
   setInterval(() => accountGate.check(), ACCOUNT_CHECK_MS)
+}
+
+/** Not before there is somebody who gets it. */
+function offerFeedback(): void {
+  pageState.feedback ??= startFeedback()
+  byId('feedbackBtn').hidden = false
 }
 
 async function firstLoad(): Promise<void> {

@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs'
-import { ACCOUNT_BACKEND } from '../../../common/build-settings.ts'
+import { accountBackend } from '../../../common/build-settings.ts'
 import { asObject, asText } from '../../../common/json-values.ts'
 import type { AccountStatus, Person } from '../../../common/records/account.ts'
 import type { FeedbackReport } from '../../../common/records/feedback.ts'
@@ -66,8 +66,8 @@ export class Account {
 
   constructor(options: AccountOptions = {}) {
     const { store = defaultTokenStore(), cacheFile = home('account.json'), waitMs = 20_000, now = Date.now } = options
-    const url = (options.url ?? (process.env.QUILLMAP_SUPABASE_URL || ACCOUNT_BACKEND.url)).replace(/\/$/, '')
-    const key = options.key ?? (process.env.QUILLMAP_SUPABASE_KEY || ACCOUNT_BACKEND.key)
+    const made = accountBackend(process.env)
+    const { url = made.url, key = made.key } = options
     this.required = (options.required ?? true) && url !== '' && key !== ''
     this.#backend = { url, key, waitMs }
     this.#cacheFile = cacheFile

@@ -12,8 +12,11 @@ import { renderAccountSheet } from './account-view.ts'
 const POLL_MS = 3000
 const FAILED = 'Something went wrong.'
 
-/** Covers the page with the sign-in sheet until somebody is signed in who has to be. */
-export function createAccountGate(el: HTMLElement): AccountGate {
+/**
+ * Covers the page with the sign-in sheet until somebody is signed in who has to be. `onRequired` is called as soon as the
+ * engine has an account service.
+ */
+export function createAccountGate(el: HTMLElement, onRequired: () => void): AccountGate {
   let letIn = () => {}
   const ready = new Promise<void>((resolve) => {
     letIn = resolve
@@ -69,7 +72,10 @@ export function createAccountGate(el: HTMLElement): AccountGate {
   }
 
   function take(checked: Checked): void {
-    if ('required' in checked) isRequired = checked.required
+    if ('required' in checked) {
+      isRequired = checked.required
+      if (isRequired) onRequired()
+    }
     const next = afterCheck(state, checked, { shown: isShown, letIn: isIn })
     if (next === 'in') hide()
     else if (next) show(next)
