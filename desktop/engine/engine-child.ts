@@ -54,7 +54,8 @@ export function createEngineChild(shell: Shell, quitting: () => boolean): Engine
       name: 'Quillo engine',
       // It watches the repository it is started in, when it knows none yet.
       cwd: homedir(),
-      env: process.env,
+      // What it prints goes to its log below.
+      env: { ...process.env, QUILLMAP_LOGGED: '1' },
       output,
     })
     child.onExit((code) => {

@@ -1,6 +1,8 @@
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { scratchFolder, scratchHome, scratchRepo } from '../../../test/support/scratch.ts'
+import { home } from '../../base/state/home.ts'
 import { PortTaken, serve } from '../../server/server.ts'
 import { changeRepos } from '../../work/session/work-state.ts'
 import { readArgs } from '../arguments/args.ts'
@@ -35,6 +37,17 @@ test('watches the folders named, else the saved ones, else the repository around
   changeRepos(() => ['/saved'])
   await start()
   expect(started()?.repos).toEqual([])
+})
+
+test('what is printed is also kept for those who send a report, once and with its time', async () => {
+  vi.spyOn(console, 'log').mockReturnValue()
+  await start()
+  console.log('watching', 2)
+  vi.spyOn(console, 'log').mockReturnValue()
+  vi.stubEnv('QUILLMAP_LOGGED', '1')
+  await start()
+  console.log('again')
+  expect(readFileSync(home('server.log'), 'utf8')).toMatch(/^[\d-]+T[\d:.]+Z watching 2\n$/)
 })
 
 test('a taken port is a failure for a person and none for the background service', async () => {

@@ -1,6 +1,9 @@
+import { appendFileSync, fstatSync, mkdirSync, statSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { format } from 'node:util'
+import { attempt } from '../../../common/attempt.ts'
 import { Refusal } from '../../base/refusal.ts'
+import { home } from '../../base/state/home.ts'
 import { repoRoot } from '../../git/worktree/repo-root.ts'
 import { PortTaken, serve } from '../../server/server.ts'
 import { loadRepos } from '../../work/session/work-state.ts'
@@ -11,7 +14,7 @@ const LAST_EVENTS_MS = 2000
 
 /** Starts the engine, which then keeps the process running until a signal stops it. */
 export async function up(args: Args): Promise<void> {
-  if (!process.stdout.isTTY) stampMessages()
+  keepLog()
   if (!(args.port >= 0 && args.port < 65536)) throw new Refusal('The port must be a number from 0 to 65535.')
   const engine = serve({
     repos: reposToAdd(args.rest),
@@ -28,7 +31,8 @@ export async function up(args: Args): Promise<void> {
   process.once('SIGTERM', stop)
 
   try {
-    await engine.ready
+    const port = await engine.ready
+    if (process.stdout.isTTY) console.log(`Quillo is at http://localhost:${port} · Ctrl-C stops it.`)
   } catch (error) {
     if (!(error instanceof PortTaken)) throw error
     console.error(`[quillmap] ${error.message}`)
@@ -50,10 +54,35 @@ function reposToAdd(named: readonly string[]): string[] {
   }
 }
 
-/** Puts the time in front of every message: a log that someone sends later is of use only when it says when. */
-function stampMessages(): void {
+/**
+ * Writes every message to the log as well, which people send when something went wrong, unless the background service or
+ * the desktop app puts all that we print there. Outside a terminal each message says when it came.
+ */
+function keepLog(): void {
+  const file = home('server.log')
+  const isKept = process.env.QUILLMAP_LOGGED !== undefined || isOutput(file)
+  const keep = (line: string) => {
+    if (isKept) return
+    attempt(() => {
+      mkdirSync(home(), { recursive: true })
+      appendFileSync(file, `${line}\n`)
+    })
+  }
   for (const level of ['log', 'warn', 'error'] as const) {
     const write = console[level].bind(console)
-    console[level] = (...parts) => write(`${new Date().toISOString()} ${format(...parts)}`)
+    console[level] = (...parts) => {
+      const line = `${new Date().toISOString()} ${format(...parts)}`
+      keep(line)
+      if (process.stdout.isTTY) write(...parts)
+      else write(line)
+    }
   }
+  process.on('uncaughtExceptionMonitor', (error) => keep(`${new Date().toISOString()} ${error.stack}`))
+}
+
+/** Whether what we print goes to this very file. */
+function isOutput(file: string): boolean {
+  const kept = attempt(() => statSync(file))
+  const output = attempt(() => fstatSync(process.stdout.fd))
+  return kept !== undefined && kept.ino === output?.ino && kept.dev === output.dev
 }
