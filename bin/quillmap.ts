@@ -7,7 +7,8 @@ const args = readArgs(process.argv.slice(2), process.env)
 const command = findCommand(args.command)
 try {
   if (command) await command.run(args)
-  else console.log(usageText())
+  else if (args.command === 'help') console.log(usageText())
+  else throw new Refusal(`Quillo has no command "${args.command}". \`quillmap help\` lists them.`)
 } catch (error) {
   console.error(describe(error))
   // A command that failed half-way may have left timers or servers that would keep the process alive.

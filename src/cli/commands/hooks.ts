@@ -1,6 +1,6 @@
 import { isAgentKind } from '../../../common/agent-kinds.ts'
 import { hookTargets, installHooks } from '../../agents/connect/connect-hooks.ts'
-import { Refusal } from '../../base/refusal.ts'
+import { plainly, Refusal } from '../../base/refusal.ts'
 import type { Args } from '../arguments/args.ts'
 
 /** Connects an agent, or explains how to. */
@@ -10,7 +10,7 @@ export async function hooks(args: Args): Promise<void> {
   if (!isAgentKind(kind)) {
     throw new Refusal('usage: quillmap hooks --install <claude|codex|cursor>')
   }
-  const { file, after } = installHooks(kind)
+  const { file, after } = await plainly(() => installHooks(kind))
   const lines = [
     `Added Quillo hooks to ${file}.`,
     ...(after ? [after] : []),

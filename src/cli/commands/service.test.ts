@@ -79,6 +79,7 @@ test('says why it could not be installed, and leaves the engine that runs alone'
   const engine = start(SELF_PATH, 'up', '--port', '0')
   await vi.waitFor(() => expect(findEngine()?.pid).toBe(engine.pid), 10_000)
   await expect(installService(4400, 'linux')).rejects.toThrow('Failed to connect to bus')
+  expect(await serviceStatus('linux')).toMatch('Not installed.')
   expect(isRunning(engine.pid!)).toBe(true)
   await expect(installService(4400, 'win32')).rejects.toThrow('supported on macOS and Linux')
   await expect(installService(0, 'linux')).rejects.toThrow('The port must be')

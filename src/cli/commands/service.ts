@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { attempt } from '../../../common/attempt.ts'
 import { SERVICE_LABEL } from '../../../common/build-settings.ts'
 import { isDesktopProgram, SELF_PATH } from '../../agents/connect/launcher.ts'
 import { writeWhole } from '../../base/files/whole-file.ts'
@@ -100,12 +101,22 @@ export async function installService(port: number, platform = process.platform):
 
   const file = manager.file()
   const command = [process.execPath, SELF_PATH, 'up', '--port', String(port)]
+  const earlier = attempt(() => readFileSync(file))
   mkdirSync(dirname(file), { recursive: true })
   writeWhole(file, manager.text({ command, env: environment(port), folder: homedir(), log }))
-  await manager.prepare()
-  // Not before: without the service manager, the engine that runs is the only one there will be.
-  const stopped = await stopEngine(findEngine())
-  await manager.start()
+  let stopped: string[]
+  try {
+    await manager.prepare()
+    // Not before: without the service manager, the engine that runs is the only one there will be.
+    stopped = await stopEngine(findEngine())
+    await manager.start()
+  } catch (error) {
+    // What was refused isn't installed.
+    if (earlier) writeWhole(file, earlier)
+    else rmSync(file)
+    await manager.forget()
+    throw error
+  }
   return [
     ...stopped,
     `Installed ${file}. Quillo now starts at login and restarts if it stops.`,
