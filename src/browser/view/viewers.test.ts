@@ -8,7 +8,9 @@ test('who reads slowly skips pictures, but gets the latest, and holds up nobody'
   for (const viewer of [slow, fast]) viewers.add(viewer)
   for (const picture of ['1', '2', '3']) viewers.show(Buffer.from(picture))
   viewers.tell(Buffer.from(' state '))
-  expect(String(fast.read())).toBe('123 state ')
+  const seen: string[] = []
+  fast.on('data', (piece) => seen.push(String(piece)))
+  await expect.poll(() => seen.join('')).toBe('123 state ')
   const read: string[] = []
   slow.on('data', (piece) => read.push(String(piece)))
   await expect.poll(() => read.join('')).toBe('1 state 3')

@@ -61,7 +61,7 @@ export async function openServices(port = 0): Promise<Services & { close(): void
 async function send(response: ServerResponse, { status, headers, body }: Response): Promise<void> {
   response.writeHead(status, Object.fromEntries(headers))
   try {
-    for await (const chunk of body ?? []) response.write(chunk)
+    for await (const chunk of body ?? []) await new Promise((sent) => response.write(chunk, sent))
     response.end()
   } catch {
     // Its body breaks off: what was sent until then arrives, and then the connection ends.
