@@ -7,6 +7,7 @@ import { mapLayout } from '../../core/state/review-state.ts'
 import { pageState } from '../../core/state/state.ts'
 import { toast } from '../../kit/toast.ts'
 import { fileIssues } from '../issues/collect.ts'
+import { cardKey } from '../issues/open-cards.ts'
 import { changedFileOf, currentFile, openFileAt, selectedNode } from '../model/selection.ts'
 import { diffState, issuesState } from '../model/state.ts'
 import { needsAnswer } from '../model/thread-state.ts'
@@ -70,7 +71,7 @@ export function gotoAttention(step: 1 | -1, kind?: AttentionKind): void {
     toast(step > 0 ? 'No more issues or comments' : 'Nothing before this')
     return
   }
-  if (item.issue) issuesState.openIssueCards.add(`${item.issue}@${item.line}`)
+  if (item.issue) issuesState.openIssueCards.add(cardKey(item.issue, item.file, item.line))
   if (item.question) openThread(item.question)
   else openFileAt(item.file, item.line || undefined, { compose: false })
   last = { item, place: placeNow() }

@@ -1,5 +1,7 @@
+import { followLines } from '../../core/change/lines-now.ts'
 import { redrawPane } from '../../core/state/redraw.ts'
 import { on } from '../../kit/events.ts'
+import { followDiff } from '../diff/following.ts'
 import { showMoreLines } from '../diff/more-lines.ts'
 import { setSinceMode } from '../diff/since.ts'
 import { currentFile } from '../model/selection.ts'
@@ -8,6 +10,7 @@ import { diffLineClick } from './clicks.ts'
 
 /** Puts in place what is done with lines of a file. */
 export function startCode(): void {
+  followLines(followDiff)
   on('click', '#pane .ln[data-file]', (row, event) => diffLineClick(row, event as MouseEvent))
   on('click', '#pane [data-exp]', ({ dataset }) => {
     const [from, to] = dataset.exp!.split('|').map(Number)

@@ -1,5 +1,7 @@
-import type { DiffHunk } from '../../../common/records/diff.ts'
+import type { Analysis } from '../../../common/records/analysis.ts'
+import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import { filesByPath } from '../../core/change/change-index.ts'
+import { editedLines, movesSince } from '../../core/change/lines-now.ts'
 import { changedOnly, reviewState } from '../../core/state/review-state.ts'
 import { exportedPage, layoutState, pageState } from '../../core/state/state.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
@@ -11,7 +13,7 @@ import { markRows } from '../diff/cursor.ts'
 import { type DiffBody, diffBody, wholeRows } from '../diff/markup.ts'
 import { fetchLines } from '../diff/more-lines.ts'
 import { placeInSight, returnTo } from '../diff/place.ts'
-import { diffParts, firstChange, lastShown, placeComments } from '../diff/rows.ts'
+import { diffParts, firstChange, lastShown, placeComments, rowKey } from '../diff/rows.ts'
 import { sinceView } from '../diff/since.ts'
 import { reachesGroups, reachesStripHtml } from '../flow/reaches.ts'
 import { currentDiff } from '../model/scroll.ts'
@@ -25,6 +27,7 @@ import { renderAttentionBar } from './attention-bar.ts'
 /** A file's diff, ready to be drawn. */
 interface FileDiff {
   path: string
+  analysis: Analysis
   /** The lines of the file that it was drawn with. */
   source?: readonly string[]
   language: Language
@@ -42,7 +45,7 @@ let shown: FileDiff | undefined
 
 /** What stood above its diff, and where the person was in it when that or the diff changed. */
 let head = ''
-let place: ReturnType<typeof placeInSight>
+let place: (NonNullable<ReturnType<typeof placeInSight>> & { key: string }) | undefined
 
 /**
  * The Code tab of the selected node. Its diff is an empty element, since a large one takes long to compare as text:
@@ -64,7 +67,8 @@ export function renderCodeTab(stays: boolean): Html {
   }
   const { tabs, hunks } = sinceView(path, stays)
   const last = shown?.path === path ? shown : undefined
-  const diff = fileDiff(path, hunks, { body: last?.body, source: stays ? last?.source : undefined })
+  const source = stays && last?.source ? editedLines(path, last.source, last.analysis, A) : undefined
+  const diff = fileDiff(path, hunks, { body: last?.body, source })
   const above = html`${reaches}${renderAttentionBar(path)}${tabs}`
   if (typeof diff === 'string') {
     shown = undefined
@@ -72,10 +76,17 @@ export function renderCodeTab(stays: boolean): Html {
   }
   const start = `${above.text}${diff.top.text}`
   const isSame = start === head && last && hasSameRows(last.body, diff.body)
-  place = stays && last && !isSame ? placeInSight(last.body) : undefined
+  const inSight = stays && last && !isSame ? placeInSight(last.body) : undefined
+  place = inSight && { ...inSight, key: keyNow(inSight.line, last!) }
   head = start
   shown = diff
   return html`${above}${diffHtml(diff)}`
+}
+
+/** The key that a line of the last drawing has by now. */
+function keyNow(line: DiffLine, { path, analysis }: FileDiff): string {
+  const { newNo } = line
+  return newNo ? `l:${movesSince(analysis, pageState.A!).follow(path, newNo)}` : rowKey(line)
 }
 
 function hasSameRows({ rows }: DiffBody, { rows: next }: DiffBody): boolean {
@@ -90,7 +101,7 @@ export function drawDiff(): void {
   if (!diff || !shown || diff.dataset.diff !== shown.path) return
   drawBody(diff.firstElementChild!, shown.body)
   markRows(diff, shown.start)
-  if (place) returnTo(place, shown.body)
+  if (place) returnTo(place, place.key)
   place = undefined
 }
 
@@ -119,7 +130,8 @@ function diffHtml({ path, language, top, body, classes }: FileDiff, rows?: reado
 
 /** A sentence for a file without anything to draw. */
 function fileDiff(path: string, since?: readonly DiffHunk[], last?: Partial<FileDiff>): FileDiff | string {
-  const known = pageState.A && filesByPath(pageState.A).get(path)
+  const { A } = pageState
+  const known = A && filesByPath(A).get(path)
   if (!known) return 'This file is unchanged in the diff.'
   const file = since ? { ...known, hunks: [...since] } : known
   const { status, hunks } = file
@@ -137,13 +149,14 @@ function fileDiff(path: string, since?: readonly DiffHunk[], last?: Partial<File
   if (expandable && !loaded) fetchLines(path, { opened: opened.size > 0 })
   const deletedWhole = diffState.shownDeletedFiles.has(path)
   const parts = diffParts(file, language, { expandable, source, opened, deletedWhole })
-  const comments = placeComments(commentsOn(path), parts)
+  const comments = placeComments(commentsOn(path), parts, source)
   const selection = !since && reviewState.lineSel?.file === path ? reviewState.lineSel : null
   const guides: Guides = since ? { above: new Map(), hunkTops: new Map() } : guidesAtLines(path, hunks)
   const chipAt = selection ? lastShown(parts, selection) : undefined
   const look = { path, language, ...cardsAtLines(path, comments.under, chipAt), ...guides }
   return {
     path,
+    analysis: A,
     source,
     language,
     top: html`${file.cut && !since && noticeHtml(CUT)}${cardsOnTop(path, comments, (line) => lastShown(parts, { from: line, to: line }) === line)}`,

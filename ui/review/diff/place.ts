@@ -3,7 +3,6 @@ import { byId } from '../../kit/markup/elements.ts'
 import { currentDiff } from '../model/scroll.ts'
 import { rowOf, rowsIn } from './blocks.ts'
 import type { DiffBody } from './markup.ts'
-import { rowKey } from './rows.ts'
 
 /** A line in sight, and where it stands in the window. */
 interface Place {
@@ -11,7 +10,7 @@ interface Place {
   top: number
 }
 
-/** Of the lines in sight the longest one: it is found again most surely, also where lines came and went above it. */
+/** Of the lines in sight the longest one: an edit takes it away least often. */
 export function placeInSight({ blocks }: DiffBody): Place | undefined {
   const diff = currentDiff()
   const pane = byId('pane')
@@ -34,20 +33,8 @@ export function placeInSight({ blocks }: DiffBody): Place | undefined {
   return place
 }
 
-/** Scrolls the pane so that the line stands where it stood. */
-export function returnTo({ line, top }: Place, { blocks }: DiffBody): void {
-  const now = sameLine(line, blocks)
-  const row = now && rowOf(currentDiff()!.firstElementChild!, rowKey(now))
+/** Scrolls the pane so that a row stands where the place was. */
+export function returnTo({ top }: Place, key: string): void {
+  const row = rowOf(currentDiff()!.firstElementChild!, key)
   if (row) byId('pane').scrollTop += row.getBoundingClientRect().top - top
-}
-
-/** The line with the same text that is the nearest. */
-function sameLine(line: DiffLine, blocks: DiffBody['blocks']): DiffLine | undefined {
-  const numberOf = ({ newNo, oldNo }: DiffLine) => newNo ?? oldNo!
-  const away = (other: DiffLine) => Math.abs(numberOf(other) - numberOf(line))
-  let found: DiffLine | undefined
-  for (const { lines } of blocks.values()) {
-    for (const other of lines) if (other.text === line.text && !(found && away(found) <= away(other))) found = other
-  }
-  return found
 }

@@ -59,13 +59,20 @@ test('the cursor begins at the first change', () => {
   expect(firstChange([hunk(1, 1, ' a\n+b')])).toBe('l:2')
 })
 
-test('a comment stands under the code that it was made on', () => {
+test('a comment stands at the nearest line with its code, and is outdated once that is gone', () => {
   const comment = (line?: number, code?: string, status: Comment['status'] = 'open') =>
     ({ target: { file: 'a.ts', line, code }, status }) as Comment
-  const here = comment(4, 'line 4')
-  const changed = comment(4, 'line four')
-  const settled = comment(4, 'line four', 'resolved')
-  const [hidden, whole] = [comment(20, 'line 20'), comment()]
-  const placed = placeComments([here, changed, settled, hidden, whole], diffParts(modified, 'js', shown))
-  expect(placed).toEqual({ under: new Map([[4, [here]]]), outdated: [changed], loose: [settled, hidden, whole] })
+  const [here, moved] = [comment(4, 'line 4'), comment(30, 'line 51')]
+  const [changed, settled] = [comment(4, 'line four'), comment(4, 'line four', 'resolved')]
+  const [hidden, elsewhere, whole] = [comment(20, 'line 20'), comment(4, 'line 60'), comment()]
+  const parts = diffParts(modified, 'js', shown)
+  const placed = placeComments([here, moved, changed, settled, hidden, elsewhere, whole], parts, source)
+  expect(placed).toEqual({
+    under: new Map([
+      [4, [here]],
+      [51, [moved]],
+    ]),
+    outdated: [changed],
+    loose: [settled, hidden, elsewhere, whole],
+  })
 })

@@ -2,6 +2,7 @@ import { addTo } from '../../../common/group-by.ts'
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
+import { nearestLine } from '../../core/change/lines-now.ts'
 import { grouped, plural } from '../../kit/pieces/text.ts'
 import { guessStartState, type LineState, lineCount, lineStartStates } from '../../text/highlight.ts'
 import type { Language } from '../../text/languages.ts'
@@ -138,33 +139,38 @@ export function lastShown(parts: readonly DiffPart[], { from, to }: { from: numb
 export interface PlacedComments {
   /** Under the line whose code they were made on. */
   under: ReadonlyMap<number, readonly Comment[]>
-  /** Open ones whose line reads differently by now. */
+  /** Open ones whose code is gone. */
   outdated: readonly Comment[]
   /** On the file as a whole, on a line that isn't shown, or settled on code that has changed. */
   loose: readonly Comment[]
 }
 
-export function placeComments(comments: readonly Comment[], parts: readonly DiffPart[]): PlacedComments {
+/** `source` has the file's lines as it is now, once they are loaded: what isn't shown may still be there. */
+export function placeComments(
+  comments: readonly Comment[],
+  parts: readonly DiffPart[],
+  source?: readonly string[],
+): PlacedComments {
   const under = new Map<number, Comment[]>()
   const outdated: Comment[] = []
   const loose: Comment[] = []
-  const texts =
-    comments.length > 0 ? textsOf(new Set(comments.map((comment) => comment.target.line)), parts) : undefined
+  if (comments.length === 0) return { under, outdated, loose }
+  const lines = parts.flatMap((part) => (part.kind === 'lines' ? part.lines : []))
+  const texts = textsOf(new Set(comments.map((comment) => comment.target.line)), lines)
   for (const comment of comments) {
-    const { line = 0, code } = comment.target
-    const text = texts?.get(line)
-    if (text !== undefined && (!code || code.trim() === text)) addTo(under, line, comment)
-    else if (text !== undefined && comment.status === 'open') outdated.push(comment)
+    const { line = 0 } = comment.target
+    const code = comment.target.code?.trim()
+    const text = texts.get(line)
+    const isHidden = text === undefined && (!code || !source || source[line - 1]?.trim() === code)
+    const at = !isHidden && (code && code !== text ? nearestLine(lines, code, line) : line)
+    const isGone = !isHidden && !source?.some((each) => each.trim() === code)
+    if (at) addTo(under, at, comment)
+    else if (isGone && comment.status === 'open') outdated.push(comment)
     else loose.push(comment)
   }
   return { under, outdated, loose }
 }
 
-function textsOf(numbers: ReadonlySet<number | undefined>, parts: readonly DiffPart[]): Map<number, string> {
-  const texts = new Map<number, string>()
-  for (const part of parts) {
-    if (part.kind !== 'lines') continue
-    for (const { newNo, text } of part.lines) if (newNo && numbers.has(newNo)) texts.set(newNo, text.trim())
-  }
-  return texts
+function textsOf(numbers: ReadonlySet<number | undefined>, lines: readonly DiffLine[]): ReadonlyMap<number, string> {
+  return new Map(lines.flatMap(({ newNo, text }) => (newNo && numbers.has(newNo) ? [[newNo, text.trim()]] : [])))
 }

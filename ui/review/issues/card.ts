@@ -6,6 +6,7 @@ import { lineMarkdown } from '../embeds/agent-text.ts'
 import { issuesState } from '../model/state.ts'
 import { currentFixAction } from '../talk/sending/send-action.ts'
 import type { Issue } from './issue.ts'
+import { cardKey } from './open-cards.ts'
 import { issueTitle, repoUsuallyText } from './words.ts'
 
 /** An issue in a list. `count` is how many places the row speaks of. */
@@ -16,7 +17,7 @@ export function issueRowHtml(issue: Issue, count = issue.locations.length): Html
 
 /** An issue under its line, or with line 0 above all lines: a bar that opens into a card. */
 export function issueCardHtml(issue: Issue, file: string, line: number): Html {
-  const key = `${issue.key}@${line}`
+  const key = cardKey(issue.key, file, line)
   const open = issuesState.openIssueCards.has(key)
   const bar = html`<button class="ibar" data-bar="${key}" aria-expanded="${String(open)}">${severityDot(issue.sev)}<span class="cut">${issueTitle(issue)}</span><span class="end">${open ? '▾' : '▸'}</span></button>`
   if (!open) return bar

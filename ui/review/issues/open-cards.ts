@@ -1,7 +1,20 @@
+import type { Moves } from '../../core/change/lines-now.ts'
 import { redrawPane } from '../../core/state/redraw.ts'
 import { toggle } from '../../kit/toggle.ts'
 import { cursorRow } from '../model/scroll.ts'
 import { issuesState } from '../model/state.ts'
+
+/** Names the card of an issue under a line; with line 0 above all lines. */
+export const cardKey = (issue: string, file: string, line: number) => `${file}:${line} ${issue}`
+
+/** Keeps open cards open at their lines. */
+export function followCards({ follow }: Moves): void {
+  const keys = [...issuesState.openIssueCards].map((key) => {
+    const [, file, line, issue] = /^(.+?):(\d+) (.*)$/s.exec(key)!
+    return cardKey(issue!, file!, Number(line) && follow(file!, Number(line)))
+  })
+  issuesState.openIssueCards = new Set(keys)
+}
 
 /** Unfolds or folds an issue under its line. */
 export function toggleCard(key: string): void {

@@ -1,15 +1,17 @@
+import { followLines } from '../../core/change/lines-now.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { reviewState } from '../../core/state/review-state.ts'
 import { on } from '../../kit/events.ts'
 import { currentFile, openFileAt } from '../model/selection.ts'
 import { hoverState } from '../model/state.ts'
 import { askToFix, dismissIssue, restoreIssue } from './actions.ts'
-import { toggleCard } from './open-cards.ts'
+import { followCards, toggleCard } from './open-cards.ts'
 
 const IN_PANE = ':is(#pane, #phead)'
 
 /** Puts issues in place. */
 export function startIssues(): void {
+  followLines(followCards)
   on('click', `${IN_PANE} [data-issue]`, ({ dataset }) => selectIssue(dataset.issue!))
   on('click', `${IN_PANE} [data-fix]`, ({ dataset }) => askToFix(dataset.fix!))
   on('click', `${IN_PANE} [data-dismiss]`, ({ dataset }) => dismissIssue(dataset.dismiss!))

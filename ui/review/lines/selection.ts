@@ -1,4 +1,5 @@
 import { filesByPath } from '../../core/change/change-index.ts'
+import type { Moves } from '../../core/change/lines-now.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { type LineSelection, reviewState } from '../../core/state/review-state.ts'
 import { layoutState, pageState } from '../../core/state/state.ts'
@@ -38,6 +39,14 @@ export function selectLines(file: string, anchor: number, other: number): void {
 export function clearLineSelection(): void {
   reviewState.lineSel = null
   redraw('pane')
+}
+
+/** Keeps the selection on its lines. */
+export function followSelection({ follow }: Moves): void {
+  const { lineSel } = reviewState
+  if (!lineSel) return
+  const { file, anchor, from, to } = lineSel
+  reviewState.lineSel = { file, anchor: follow(file, anchor), from: follow(file, from), to: follow(file, to) }
 }
 
 /** The line of a row, unless the row is no line of the file as it is now. */

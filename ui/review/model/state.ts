@@ -43,7 +43,7 @@ export const issuesState = perChange(() => ({
   reachPop: null as string | null,
   /** The file in the Code tab, when it isn't the selected node's own. */
   codeFile: null as string | null,
-  /** Cards open under their lines: the issue's key, "@" and the line. */
+  /** Cards open under their lines, by what `cardKey` calls them. */
   openIssueCards: new Set<string>(),
 }))
 

@@ -7,6 +7,7 @@ import { announce } from '../../aids/story/announce.ts'
 import { loadStory, showLanded } from '../../aids/story/store.ts'
 import { filesByPath } from '../../core/change/change-index.ts'
 import { changeOpen, currentChange, currentRepo } from '../../core/change/changes.ts'
+import { commentsNow, takeEdit } from '../../core/change/lines-now.ts'
 import { oneAtATime } from '../../core/engine/one-at-a-time.ts'
 import { pageApi, usageEvent } from '../../core/engine/page-api.ts'
 import { redraw, renderAll } from '../../core/state/redraw.ts'
@@ -17,7 +18,6 @@ import { toast } from '../../kit/toast.ts'
 import { applyWide } from '../../review/map/wide.ts'
 import { nodeById, setSelectionPath } from '../../review/model/selection.ts'
 import { forgetFileLines } from '../../review/model/worktree-files.ts'
-import { followLines } from '../../review/talk/sending/follow-lines.ts'
 import { showLoadingOverlay } from './overlay.ts'
 
 /** The change that was last reported as opened. */
@@ -158,10 +158,10 @@ function tellLanded(before: Analysis, after: Analysis): void {
 /** Puts an analysis and its comments on screen. */
 export function applyAnalysis(analysis: Analysis, comments: Comment[]): void {
   const id = pageState.cur ?? ''
-  if (changeOpen()) followLines(pageState.A!, analysis)
+  if (changeOpen()) takeEdit(pageState.A!, analysis)
   Object.assign(pageState, { A: analysis, shown: id })
   forgetFileLines()
-  pageState.comments = comments
+  pageState.comments = commentsNow(comments, analysis)
   pageState.agentState = agentStates.get(id) ?? null
   repairPath()
   renderAll()
@@ -186,7 +186,9 @@ export const refreshComments = oneAtATime(async (id) => {
   const comments = await pageApi.comments(id).catch(() => undefined)
   if (!comments || asked !== engine) return
   commentsCache.set(id, comments)
-  if (id !== pageState.cur || JSON.stringify(comments) === JSON.stringify(pageState.comments)) return
-  pageState.comments = comments
+  if (id !== pageState.cur) return
+  const now = commentsNow(comments, changeOpen() ? pageState.A : null)
+  if (JSON.stringify(now) === JSON.stringify(pageState.comments)) return
+  pageState.comments = now
   renderAll()
 })

@@ -1,4 +1,5 @@
 import { AGENT_NAMES } from '../../../../common/agent-kinds.ts'
+import { followLines, type Moves } from '../../../core/change/lines-now.ts'
 import { isOpen, toggleLayer } from '../../../core/layers/layers.ts'
 import { menuLayer } from '../../../core/layers/menu-layer.ts'
 import { redraw, redrawPane } from '../../../core/state/redraw.ts'
@@ -11,7 +12,7 @@ import { fileName } from '../../../kit/pieces/text.ts'
 import { focusComposer, scrollIntoPane } from '../../model/scroll.ts'
 import { selectedNode } from '../../model/selection.ts'
 import { agentByKey, composerHint, newKind, type Recipients, recipients, sendToNow } from './agents.ts'
-import { composerBox, draftIn, keepDraft } from './drafts.ts'
+import { addRequest, composerBox, draftIn, keepDraft, moveDrafts } from './drafts.ts'
 import { addComment, closeComposer } from './messages.ts'
 import { agentItemsHtml } from './recipient-items.ts'
 import { choice, underWay } from './state.ts'
@@ -61,8 +62,22 @@ export function cancelComposer(): void {
   redrawPane()
 }
 
+/** Keeps what the person writes about lines at them. */
+function followTexts(moves: Moves): void {
+  const box = composerBox()
+  // What is on its way to the engine is looked for where it was when it has arrived.
+  const isOpen = pageState.target !== null && !underWay.boxes.has(box)
+  const text = isOpen ? draftIn(box) : ''
+  if (isOpen) keepDraft(box, '')
+  moveDrafts(moves, underWay.boxes)
+  if (!isOpen) return
+  pageState.target = moves.place(pageState.target!)
+  addRequest(composerBox(), text)
+}
+
 /** Hears what is done in the composer. */
 export function startComposer(): void {
+  followLines(followTexts)
   on('input', '#ctext', (field) => {
     keepDraft(composerBox(), (field as HTMLTextAreaElement).value)
     // It grows, and its buttons stay in sight.

@@ -1,4 +1,5 @@
 import type { CommentTarget } from '../../../../common/records/comments.ts'
+import type { Moves } from '../../../core/change/lines-now.ts'
 import { pageState } from '../../../core/state/state.ts'
 
 /**
@@ -30,11 +31,11 @@ export function keepDraft(box: string, text: string): void {
 }
 
 /** Takes the texts about lines of the open change to where these lines are now, but for some boxes. */
-export function moveDrafts(moved: (file: string, line: number) => number, but: ReadonlySet<string>): void {
+export function moveDrafts({ follow }: Moves, but: ReadonlySet<string>): void {
   const found = [...drafts].flatMap(([box, text]) => {
     const [, file, line] =
       box.startsWith(boxOf('')) && !but.has(box) ? (/^(.+):(\d+)$/s.exec(box.slice(boxOf('').length)) ?? []) : []
-    return file && !file.startsWith('node:') ? { box, text, to: boxOf(`${file}:${moved(file, Number(line))}`) } : []
+    return file && !file.startsWith('node:') ? { box, text, to: boxOf(`${file}:${follow(file, Number(line))}`) } : []
   })
   for (const { box } of found) drafts.delete(box)
   for (const { to, text } of found) addRequest(to, text)

@@ -1,0 +1,158 @@
+import { addTo } from '../../../common/group-by.ts'
+import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
+
+type Side = 'newNo' | 'oldNo'
+
+/** Says where each line of a file stands after an edit; undefined for one that has gone. */
+type Moved = (line: number) => number | undefined
+
+/** The same, given the file's hunks before and after that. */
+export function movedLines(before: readonly DiffHunk[], after: readonly DiffHunk[]): Moved {
+  const was = numbered(before, 'oldNo')
+  const is = numbered(after, 'oldNo')
+  const isSameBase = [...is].every(([no, { text }]) => (was.get(no) ?? { text }).text === text)
+  return isSameBase ? movedByBase(before, after, is) : movedByText(before, after)
+}
+
+function numbered(hunks: readonly DiffHunk[], side: Side): ReadonlyMap<number, DiffLine> {
+  return new Map(hunks.flatMap(({ lines }) => lines.flatMap((line) => (line[side] ? [[line[side], line]] : []))))
+}
+
+/** An unchanged line goes by its number in the base, and an added one by its text. */
+function movedByBase(
+  before: readonly DiffHunk[],
+  after: readonly DiffHunk[],
+  is: ReadonlyMap<number, DiffLine>,
+): Moved {
+  const was = numbered(before, 'newNo')
+  const isAdded = ({ t }: DiffLine) => t === '+'
+  const [spansBefore, spansAfter] = [before.map(spanOf), after.map(spanOf)]
+  const added = movedTexts(before, after, isAdded)
+  return (line) => {
+    const known = was.get(line)
+    if (known && isAdded(known)) return added.get(line)
+    const old = known?.oldNo ?? across(spansBefore, line, 'newNo')
+    const there = is.get(old)
+    return there ? there.newNo : across(spansAfter, old, 'oldNo')
+  }
+}
+
+/** The first line of a hunk on each side, and how many more it has on the new one. */
+type Span = Record<Side | 'more', number>
+
+function spanOf({ lines, newStart, oldStart }: DiffHunk): Span {
+  // Without lines on a side, a hunk stands behind the one that it names.
+  const first = (side: Side, start: number) => lines.find((line) => line[side])?.[side] ?? start + 1
+  const count = (t: string) => lines.filter((line) => line.t === t).length
+  return { newNo: first('newNo', newStart), oldNo: first('oldNo', oldStart), more: count('+') - count('-') }
+}
+
+/** The number on the other side of a line that no hunk has. */
+function across(spans: readonly Span[], no: number, side: Side): number {
+  let offset = 0
+  for (const span of spans) {
+    if (span[side] > no) break
+    offset += span.more
+  }
+  return side === 'newNo' ? no - offset : no + offset
+}
+
+/** The base is another one, too: a line in no hunk stays as far below the last one that is known. */
+function movedByText(before: readonly DiffHunk[], after: readonly DiffHunk[]): Moved {
+  const was = numbered(before, 'newNo')
+  const moved = movedTexts(before, after, ({ newNo }) => newNo !== undefined)
+  const found = [...moved.keys()].sort((a, b) => b - a)
+  return (line) => {
+    if (was.has(line)) return moved.get(line)
+    const above = found.find((no) => no < line)
+    return above ? line + moved.get(above)! - above : line
+  }
+}
+
+/** Where lines of one kind are among those of the same kind now, by their numbers. */
+function movedTexts(
+  before: readonly DiffHunk[],
+  after: readonly DiffHunk[],
+  isMeant: (line: DiffLine) => boolean,
+): ReadonlyMap<number, number> {
+  const [was, is] = [before, after].map((hunks) => hunks.flatMap(({ lines }) => lines.filter(isMeant)))
+  const texts = (lines: readonly DiffLine[]) => lines.map(({ text }) => text)
+  const pairs = sameLines(texts(was!), texts(is!))
+  return new Map([...pairs].map(([at, now]) => [was![at]!.newNo!, is![now]!.newNo!]))
+}
+
+/**
+ * Finds the lines of a text in a later one, by their positions. Edits leave the lines around them in their order; what
+ * reads the same elsewhere was moved there.
+ */
+export function sameLines(was: readonly string[], is: readonly string[]): ReadonlyMap<number, number> {
+  const pairs = new Map<number, number>()
+  pairRange(was, is, { from: 0, to: was.length, nowFrom: 0, nowTo: is.length }, pairs)
+  const taken = new Set(pairs.values())
+  const free = new Map<string, number[]>()
+  for (const [now, text] of is.entries()) if (text.trim() && !taken.has(now)) addTo(free, text, now)
+  if (free.size === 0) return pairs
+  for (const [at, text] of was.entries()) {
+    const places = pairs.has(at) ? undefined : free.get(text)
+    if (!places?.length) continue
+    const nearest = places.reduce((best, now) => (Math.abs(now - at) < Math.abs(best - at) ? now : best))
+    places.splice(places.indexOf(nearest), 1)
+    pairs.set(at, nearest)
+  }
+  return pairs
+}
+
+/** Some lines, and those that they may have become. */
+interface Range {
+  from: number
+  to: number
+  nowFrom: number
+  nowTo: number
+}
+
+/** Pairs what reads the same at both ends, then around the lines that are there once before and after. */
+function pairRange(was: readonly string[], is: readonly string[], range: Range, pairs: Map<number, number>): void {
+  let { from, to, nowFrom, nowTo } = range
+  while (from < to && nowFrom < nowTo && was[from] === is[nowFrom]) pairs.set(from++, nowFrom++)
+  while (from < to && nowFrom < nowTo && was[to - 1] === is[nowTo - 1]) pairs.set(--to, --nowTo)
+  if (from === to || nowFrom === nowTo) return
+  const anchors = inOrder(onceInBoth(was, is, { from, to, nowFrom, nowTo }))
+  if (anchors.length === 0) return
+  for (const [at, now] of [...anchors, [to, nowTo] as const]) {
+    pairRange(was, is, { from, to: at, nowFrom, nowTo: now }, pairs)
+    if (at < to) pairs.set(at, now)
+    from = at + 1
+    nowFrom = now + 1
+  }
+}
+
+type Pair = readonly [at: number, now: number]
+
+function onceInBoth(was: readonly string[], is: readonly string[], { from, to, nowFrom, nowTo }: Range): Pair[] {
+  const places = (texts: readonly string[], start: number, end: number) => {
+    const found = new Map<string, number>()
+    for (let at = start; at < end; at++) found.set(texts[at]!, found.has(texts[at]!) ? -1 : at)
+    return found
+  }
+  const later = places(is, nowFrom, nowTo)
+  return [...places(was, from, to)].flatMap(([text, at]): Pair[] => {
+    const now = later.get(text) ?? -1
+    return at >= 0 && now >= 0 ? [[at, now]] : []
+  })
+}
+
+/** As many of the pairs as are in the same order before and after. */
+function inOrder(pairs: readonly Pair[]): Pair[] {
+  // Where the best row of each length ends, and what stands before each pair in its row.
+  const ends: number[] = []
+  const previous: number[] = []
+  for (const [index, [, now]] of pairs.entries()) {
+    let length = ends.length
+    while (length > 0 && pairs[ends[length - 1]!]![1] > now) length--
+    previous[index] = ends[length - 1] ?? -1
+    ends[length] = index
+  }
+  const row: Pair[] = []
+  for (let index = ends.at(-1) ?? -1; index >= 0; index = previous[index]!) row.push(pairs[index]!)
+  return row.reverse()
+}
