@@ -19,16 +19,18 @@ const receivers = (text: string): RegExp =>
   new RegExp([RECEIVER.source, ...Array.from(text.matchAll(MADE), ([, name]) => name)].join('|'))
 
 const ROUTER = /^([\w$]+)(?:\.routes\(\))?$/
-// `routes.orders`, `orders(db)`, `new Orders(db).router`
-const OTHER_ROUTER = /^(?:new\s+)?([\w$]+)(?:\(.*\)(?:\.\w+)?|\.([\w$]+))$/s
+// `routes.orders`, `orders(db)`, `routes.orders(db)`, `new Orders(db).router`
+const OTHER_ROUTER = /^(?:new\s+)?([\w$]+)(?:\.([\w$]+))?(?:\(.*\)(?:\.\w+)?)?$/s
 const HANDED_OVER = /(?<![\w$.])(?=[\w$])(?<!\bfunction\s+)([\w$]+)\(\s*([\w$]+(?:\s*,\s*[\w$]+)*)\s*[,)]/g
-const HELD = /^this\.([\w$]+)(?:\.[\w$]+)?$/
+const HELD = /^((?:this\.)?[\w$]+)(?:\.[\w$]+)?$/
+const OWN_MAKER = new RegExp(`^(?:new\\s+)?${MAKER}$`)
 
-/** What makes the router that a class holds: `new Orders()` for `this.orders.router`, if it says `this.orders = new Orders(db)`. */
-function heldBy(text: string, router: string): string | undefined {
-  const [, field] = HELD.exec(router) ?? []
-  const [, type] = (field && new RegExp(`\\bthis\\.${quoted(field)}\\s*=\\s*new\\s+([\\w$]+)\\(`).exec(text)) || []
-  return type && `new ${type}()`
+/** What makes a router of other files: `ordersRouter(db)` for `orders`, if the text says `const orders = ordersRouter(db)`. */
+function madeBy(text: string, router: string): string | undefined {
+  const [, name = ''] = HELD.exec(router) ?? []
+  const made = `(?<![\\w$.])${quoted(name)}\\s*(?::[^=\\n]*)?=\\s*(?:await\\s+)?((?:new\\s+)?[\\w$.]+)\\(`
+  const [, maker] = (name && new RegExp(made).exec(text)) || []
+  return maker && !OWN_MAKER.test(maker) ? `${maker}()` : undefined
 }
 
 function mounts(text: string): MountPrefix[] {
@@ -43,7 +45,7 @@ function mounts(text: string): MountPrefix[] {
     // Koa says it within: `app.use(mount('/api', orders))`.
     const [, within = '', inner] = /^mount\(\s*(['"`].*?['"`])\s*,\s*(.*)\)$/s.exec(args[0] ?? '') ?? []
     const given = inner ?? args.at(-1) ?? ''
-    const last = heldBy(text, given) ?? given
+    const last = madeBy(text, given) ?? given
     const path = inner || args.length > 1 ? prefixIn(text, inner ? within : args[0]) : undefined
     // What stands before all that a path holds is no router: `app.use('/api/*', isUser)`.
     if (path?.prefix.endsWith('*')) return []

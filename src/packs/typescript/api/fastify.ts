@@ -4,8 +4,10 @@ import { giverIn, methodCalls } from '../../shared/method-calls.ts'
 import { fastify as example } from '../examples/servers.ts'
 import { prefixIn, requiredIn } from './routers.ts'
 
-const ROUTE = /\b(?:fastify|instance)\.(?:get|post|put|patch|delete|all|route)\(\s*['"`{]/
-const RECEIVER = /fastify|instance|server|app/
+const CALL = String.raw`\.(?:get|post|put|patch|delete|all|route)\(\s*['"\`{]`
+// A client of other servers is often called `instance`, too.
+const ROUTE = new RegExp(String.raw`\bfastify${CALL}|fastify[^]*?\binstance${CALL}`, 'i')
+const RECEIVER = /fastify|server|app/
 // `const api = Fastify()`, `(api: FastifyInstance) =>`
 const MADE = /\b(\w+)\s*(?:=\s*(?:await\s+)?[fF]astify\(|:\s*FastifyInstance\b)/g
 
@@ -14,8 +16,10 @@ const URL = /\burl:\s*([^\n,}]+)/
 // `register(autoload, { dir: join(__dirname, 'routes') })`
 const FOLDER = /\bdir:\s*[\w$.]+\([^()]*?['"]([^'"\n]+)['"]\s*\)/
 
-const receivers = (text: string): RegExp =>
-  new RegExp([RECEIVER.source, ...Array.from(text.matchAll(MADE), ([, name]) => name)].join('|'))
+function receivers(text: string): RegExp {
+  const made = Array.from(text.matchAll(MADE), ([, name]) => name)
+  return new RegExp([RECEIVER.source, ...(/fastify/i.test(text) ? ['instance'] : []), ...made].join('|'))
+}
 
 function entries(text: string): EntryDefinition[] {
   const routes = declaredRoutes(text, () => receivers(text))

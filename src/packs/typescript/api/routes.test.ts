@@ -55,6 +55,8 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [express, 'a.ts', `const orders: Router = express.Router()\norders.get('/x', h)\ncache.get('/y')`, ['2 GET /x']],
   [express, 'a.ts', `router.get(['/orders', '/orders/:id'], show)`, ['1 GET /orders', '1 GET /orders/:id']],
   [fastify, 'a.ts', `app.get('/health', h)`, ['1 GET /health']],
+  [fastify, 'a.ts', `import axios from 'axios'\ninstance.put('/orders', order)`, []],
+  [fastify, 'a.ts', `type Api = FastifyInstance\ninstance.put('/orders', order)`, ['2 PUT /orders']],
   [fastify, 'a.ts', `x\nany.route({\n method: ['POST', 'PUT'],\n url: '/orders',\n handler })`, ['2 POST /orders']],
   [fastify, 'a.ts', `any.route({ url: '/orders' })`, []],
   [nest, 'a.ts', CONTROLLER, ['3 GET /orders', '9 POST /orders/:id/refund']],
@@ -116,6 +118,11 @@ test.each<[Pack, text: string, mounts: string[]]>([
   ],
   [express, `app.use(mount('/v3', orders))`, ['/v3 orders']],
   [express, `app.use('/api/*', isUser)`, []],
+  [
+    express,
+    `const orders = ordersRouter(db)\nconst own = Router()\napp.use('/v4', orders)\napp.use('/v5', own)`,
+    ['/v4 ordersRouter', '/v5 own'],
+  ],
   [express, `app.use('/static', express.static('public')); app.use(json)`, []],
   [
     fastify,
