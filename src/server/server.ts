@@ -158,7 +158,7 @@ async function route(context: EngineContext, request: IncomingMessage, response:
   }
   // Even before it has an analysis: being looked at puts it ahead of the others.
   if (session && url.pathname === '/api/analysis') {
-    context.ws.focus(session.id)
+    context.ws.focus(session.id, url.searchParams.get('page') ?? undefined)
     if (request.method === 'POST') return json(response, { ok: true })
   }
   if (!session || !isAnalyzed(session)) {

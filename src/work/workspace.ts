@@ -72,7 +72,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     this.#watch = new WorktreeWatch({
       ...watching,
       // What nobody looks at can wait for the next regular look.
-      onDirty: (path) => sessionId(path) === this.focused && this.#lookSoon(SETTLE_MS),
+      onDirty: (path) => this.#queue.onScreen.has(sessionId(path)) && this.#lookSoon(SETTLE_MS),
     })
     const host = {
       sessions,
@@ -233,7 +233,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
       this.#queue.agentWorked(session, stepDone)
     }
     // An edit that nobody looks at can wait for the next regular look.
-    if (!session || stepDone || id === this.focused) this.#lookSoon()
+    if (!session || stepDone || this.#queue.onScreen.has(id)) this.#lookSoon()
     return id
   }
 
@@ -311,18 +311,23 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     const work = [...this.sessions.values()].map(({ id, repo, active, review, touchedAt, workKey }) => {
       return { id, repo, active, review, touchedAt, workKey, agents: active ? this.agentsIn(id) : [] }
     })
-    if (this.#sorter.sort(work, this.focused)) this.emit('sessions')
+    if (this.#sorter.sort(work, this.#queue.onScreen)) this.emit('sessions')
   }
 
-  /** The change being looked at. */
+  /** The last change that was opened. */
   get focused(): string | null {
     return this.#queue.focused
   }
 
-  /** Marks the change being looked at, which is read before others. */
-  focus(id: string): void {
-    if (this.focused !== id) this.#lookSoon()
-    this.#queue.focus(id)
+  /** Marks the change that a page shows, which is read before others. */
+  focus(id: string, page?: string): void {
+    if (!this.#queue.onScreen.has(id)) this.#lookSoon()
+    this.#queue.focus(id, page)
+  }
+
+  /** Hears that a page was closed. */
+  leave(page: string): void {
+    this.#queue.leave(page)
   }
 
   /** Resolves once no analysis runs and none could start now. */

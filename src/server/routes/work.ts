@@ -28,7 +28,7 @@ export const workRoutes: RouteGroup = async ({ context, request, response, url }
       await Promise.race([context.ws.whenChecked(), wait(CHECK_MS, undefined, { ref: false })])
       return json(response, { sessions: context.listed() })
     case '/api/events':
-      return openStream(context, response)
+      return openStream(context, response, url.searchParams.get('page'))
   }
   const change = request.method === 'POST' && CHANGES.get(url.pathname)
   if (change) return answer(response, change(context, await body(request)))
@@ -119,7 +119,8 @@ function sessionsReply({ ws, listed, pendingReviews }: EngineContext): SessionsR
  * Opens with the whole list, for this page alone, so that a page that reconnects has missed nothing. While the engine
  * still looks for work the list comes when it is whole: the change that the person has open may be missing in it.
  */
-function openStream({ streamTo, listed, ws }: EngineContext, response: ServerResponse): void {
+function openStream({ streamTo, listed, ws }: EngineContext, response: ServerResponse, page: string | null): void {
+  if (page) response.once('close', () => ws.leave(page))
   response.writeHead(200, {
     'content-type': 'text/event-stream',
     'cache-control': 'no-cache',

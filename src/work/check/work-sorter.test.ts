@@ -13,12 +13,12 @@ const works = (repo = '/r') =>
     workKey: `k${n}`,
     agents: [] as AgentSession[],
   }))
-const wishes = { archived: {}, added: new Set<string>(), focused: null }
+const wishes = { archived: {}, added: new Set<string>(), onScreen: new Set<string>() }
 const archived = (key?: string) => ({ at: 1, sig: null, branch: 'b', ...(key && { key }) })
 
 test('the five newest changes of a repository are read, and older ones that somebody wants', () => {
   expect([...olderWork(works(), wishes)]).toEqual(['w6', 'w7'])
-  expect([...olderWork(works(), { ...wishes, added: new Set(['w6']), focused: 'w7' })]).toEqual([])
+  expect([...olderWork(works(), { ...wishes, added: new Set(['w6']), onScreen: new Set(['w7']) })]).toEqual([])
 
   const [w1, ...others] = works()
   const inactive = [{ ...w1!, active: false }, ...others]
@@ -44,11 +44,11 @@ test('changes wait until the newest are known, and older ones until they are wan
   const sorter = new WorkSorter((id) => read.push(id))
   for (const { id } of works()) sorter.bringIn(id)
   expect(read).toEqual([])
-  expect([sorter.sort(works(), null), sorter.sort(works(), null)]).toEqual([true, false])
+  expect([sorter.sort(works(), new Set()), sorter.sort(works(), new Set())]).toEqual([true, false])
   expect(read).toEqual(['w1', 'w2', 'w3', 'w4', 'w5'])
 
   sorter.bringIn('w7')
-  sorter.sort(works(), 'w7')
+  sorter.sort(works(), new Set(['w7']))
   sorter.bringIn('w1')
   expect(read.slice(5)).toEqual(['w7', 'w1'])
 })

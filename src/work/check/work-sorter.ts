@@ -14,7 +14,7 @@ type Work = Pick<WorktreeSession, 'id' | 'repo' | 'active' | 'review' | 'touched
 export interface Wishes {
   archived: Readonly<Record<string, ArchiveEntry>>
   added: ReadonlySet<string>
-  focused: string | null
+  onScreen: ReadonlySet<string>
 }
 
 /** Decides which changes are read now, and holds the others back until they are wanted. */
@@ -37,9 +37,9 @@ export class WorkSorter {
   }
 
   /** Chooses anew, and has held changes read that are wanted now. Tells whether the list is another one since. */
-  sort(work: Iterable<Work>, focused: string | null): boolean {
+  sort(work: Iterable<Work>, onScreen: ReadonlySet<string>): boolean {
     const before = this.isSorted && [...this.older].join()
-    this.older = olderWork(work, { archived: loadArchived(), added: loadAdded(), focused })
+    this.older = olderWork(work, { archived: loadArchived(), added: loadAdded(), onScreen })
     this.isSorted = true
     for (const id of this.#held) {
       if (this.older.has(id)) continue
@@ -51,7 +51,7 @@ export class WorkSorter {
 }
 
 /** The ids of the work that is listed but not read: what was put away, and what is too old unless somebody wants it. */
-export function olderWork(sessions: Iterable<Work>, { archived, added, focused }: Wishes): Set<string> {
+export function olderWork(sessions: Iterable<Work>, { archived, added, onScreen }: Wishes): Set<string> {
   const projects = new Map<string, { work: Work; last: number; working: boolean }[]>()
   for (const work of sessions) {
     if (!work.active || work.review) continue
@@ -65,7 +65,7 @@ export function olderWork(sessions: Iterable<Work>, { archived, added, focused }
     // Archived work keeps its place: putting one change away must not have the next one read.
     for (const [place, { work, working }] of project.sort((a, b) => b.last - a.last).entries()) {
       const tooOld = place >= LOADED_PER_PROJECT && !working && !added.has(work.id)
-      if (work.id !== focused && (tooOld || isPutAway(work, archived[work.id]))) older.add(work.id)
+      if (!onScreen.has(work.id) && (tooOld || isPutAway(work, archived[work.id]))) older.add(work.id)
     }
   }
   return older

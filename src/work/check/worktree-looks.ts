@@ -117,6 +117,6 @@ export function isQuiet({ watch, wanted }: LooksNeeds, session: WorktreeSession)
 function pauseOf({ watch, wanted }: LooksNeeds, { id, path, touchedAt = 0 }: WorktreeSession): number {
   const pause = Math.abs(Date.now() - touchedAt) / 10
   if (watch.isWatched(path)) return Math.min(LONGEST_WATCHED_PAUSE_MS, Math.max(WATCHED_PAUSE_MS, pause))
-  if (!watch.isOn || id === wanted.focused) return 0
+  if (!watch.isOn || wanted.onScreen.has(id)) return 0
   return Math.min(PAUSE_MS, pause)
 }

@@ -16,7 +16,7 @@ const PATIENCE = { interval: 5, timeout: 30_000 }
 const ANALYSIS = { agentCommand: null, summary: { filesChanged: 2 } } as Analysis
 
 test('awaited work goes first, then finished steps, then what has no analysis, and of these the one on screen', () => {
-  const nobody: Wanted = { focused: null, urgent: new Set(), stepDone: new Set() }
+  const nobody: Wanted = { onScreen: new Set(), urgent: new Set(), stepDone: new Set() }
   const ready = [
     { id: 'old', version: 1 },
     { id: 'seen', version: 2 },
@@ -25,12 +25,12 @@ test('awaited work goes first, then finished steps, then what has no analysis, a
   ]
   const next = (wanted: Partial<Wanted>) => pickNext(ready, { ...nobody, ...wanted })?.id
   expect([
-    next({ focused: 'old', stepDone: new Set(['seen']), urgent: new Set(['newer']) }),
-    next({ focused: 'newer', stepDone: new Set(['seen']) }),
-    next({ focused: 'newer' }),
-    next({ focused: 'seen' }),
+    next({ onScreen: new Set(['old']), stepDone: new Set(['seen']), urgent: new Set(['newer']) }),
+    next({ onScreen: new Set(['newer']), stepDone: new Set(['seen']) }),
+    next({ onScreen: new Set(['old', 'newer']) }),
+    next({ onScreen: new Set(['seen']) }),
   ]).toEqual(['newer', 'seen', 'newer', 'new'])
-  expect(pickNext(ready.slice(0, 2), { ...nobody, focused: 'seen' })?.id).toBe('seen')
+  expect(pickNext(ready.slice(0, 2), { ...nobody, onScreen: new Set(['seen']) })?.id).toBe('seen')
   expect(pickNext(ready.slice(0, 2), nobody)?.id).toBe('old')
   expect(pickNext([], nobody)).toBeUndefined()
 })
@@ -39,10 +39,10 @@ test.each([
   [500, {}, 1500],
   [3000, {}, 9000],
   [4000, {}, 180_000],
-  [30_000, { focused: true }, 2000],
-  [30_000, { focused: true, stepDone: true }, 0],
+  [30_000, { onScreen: true }, 2000],
+  [30_000, { onScreen: true, stepDone: true }, 0],
 ])('after an analysis of %i ms %o the next one waits %i ms', (ms, change, wait) => {
-  expect(nextWait(ms, { focused: false, stepDone: false, ...change })).toBe(wait)
+  expect(nextWait(ms, { onScreen: false, stepDone: false, ...change })).toBe(wait)
 })
 
 test('a clock that is set back by an hour holds up no analysis', () => {
@@ -151,6 +151,22 @@ test('a busy machine puts off what nobody needs now, until somebody looks at it'
   await end('known')
   await queue.idle()
   expect(told).toEqual(['new: new work detected', 'known: 2 files changed'])
+})
+
+test('each page has its change read before others, until it shows another one or is closed', () => {
+  const { queue, get } = start(['a', 'b', 'c'])
+  queue.focus('a', 'left')
+  queue.focus('b', 'right')
+  get('a').notBefore = Date.now() + 60_000
+  queue.focus('c', 'left')
+  expect([[...queue.onScreen], queue.focused]).toEqual([['b', 'c'], 'c'])
+  queue.focus('a', 'left')
+  expect(get('a').notBefore).toBe(0)
+  queue.leave('right')
+  queue.leave('left')
+  expect([...queue.onScreen]).toEqual(['a'])
+  queue.focus('b', 'reloaded')
+  expect([...queue.onScreen]).toEqual(['b'])
 })
 
 test('a wait for a change ends with its analysis as it stands now, or with the reason why there is none', async () => {

@@ -42,9 +42,9 @@ export class AnalysisQueue {
   readonly urgent = new Set<string>()
   /** Work whose agent has just finished a step. */
   readonly stepDone = new Set<string>()
-  /** The change being looked at. */
-  focused: string | null = null
 
+  /** The change that each page shows, the latest last; under "" what a page showed that was closed since. */
+  readonly #screens = new Map<string, string>()
   readonly #host: AnalysisHost
   readonly #machineLoad: () => number
   readonly #analyzer: NonNullable<QueueOptions['analyzer']>
@@ -68,6 +68,16 @@ export class AnalysisQueue {
     })
   }
 
+  /** The changes being looked at. */
+  get onScreen(): ReadonlySet<string> {
+    return new Set(this.#screens.values())
+  }
+
+  /** The last change that was opened. */
+  get focused(): string | null {
+    return [...this.#screens.values()].at(-1) ?? null
+  }
+
   /** The latest scan of each repository. */
   get atlases(): ReadonlyMap<string, Atlas> {
     return this.#atlases.latest
@@ -78,18 +88,28 @@ export class AnalysisQueue {
     this.#start()
   }
 
-  /** Marks the change being looked at, which then waits for nothing but others of its kind. */
-  focus(id: string): void {
-    if (this.focused === id) return
-    this.focused = id
+  /** Marks the change that a page shows, which then waits for nothing but others of its kind. */
+  focus(id: string, page = ''): void {
+    const isKnown = this.onScreen.has(id)
+    this.#screens.delete('')
+    this.#screens.delete(page)
+    this.#screens.set(page, id)
+    if (isKnown) return
     this.#host.focusMoved()
     this.#hurry(id)
+  }
+
+  /** Hears that a page was closed. The last change that anybody looked at stays the one being looked at. */
+  leave(page: string): void {
+    const id = this.#screens.get(page)
+    this.#screens.delete(page)
+    if (id !== undefined && this.#screens.size === 0) this.#screens.set('', id)
   }
 
   /** Hears that an agent works on a change: once a step is done, or while somebody looks, its next analysis needn't wait. */
   agentWorked(session: WorktreeSession, isStepDone: boolean): void {
     if (isStepDone) this.stepDone.add(session.id)
-    if (isStepDone || session.id === this.focused) session.notBefore = 0
+    if (isStepDone || this.onScreen.has(session.id)) session.notBefore = 0
   }
 
   /** Resolves once no analysis runs and none could start now. */
@@ -218,7 +238,7 @@ export class AnalysisQueue {
     if (session.version > version && ms > 1000) this.#host.emit('log', `analyzed ${session.branch} in ${seconds(ms)}`)
     // One that failed for the first time is tried again at once.
     const again = session.failures === 1
-    const wait = again ? 0 : nextWait(ms, { focused: id === this.focused, stepDone: this.stepDone.has(id) })
+    const wait = again ? 0 : nextWait(ms, { onScreen: this.onScreen.has(id), stepDone: this.stepDone.has(id) })
     session.notBefore = wait && now + wait
   }
 

@@ -10,7 +10,7 @@ test('the page tries again after a failed first load and after a lost connection
     return route.fulfill({ body: '' })
   })
   // Each connection brings one event and breaks.
-  await page.route('http://localhost/api/events', (route) => {
+  await page.route('http://localhost/api/events?*', (route) => {
     log.push('connected')
     return route.fulfill({ contentType: 'text/event-stream', body: 'event: risks\ndata: {"session":"a"}\n\n' })
   })
@@ -30,4 +30,46 @@ test('the page tries again after a failed first load and after a lost connection
     ...['connected', 'open', 'risks of a', 'lost', 'greeted'],
     ...['connected', 'again'],
   ])
+})
+
+test('a page that nobody sees leaves the engine to others, unless it sends the notifications', async () => {
+  const [page, core] = await openModules<typeof import('./engine-events.ts')>(['core/engine/engine-events.ts'])
+  await page.clock.install()
+  const log: string[] = []
+  await page.exposeFunction('note', (text: string) => void log.push(text))
+  const see = (isSeen: boolean) =>
+    page.evaluate((isSeen) => {
+      Object.defineProperty(document, 'hidden', { value: !isSeen, configurable: true })
+      document.dispatchEvent(new Event('visibilitychange'))
+    }, isSeen)
+  await core.evaluate(({ followEngine, onConnection }) => {
+    const { note } = window as unknown as { note(text: string): void }
+    window.EventSource = class {
+      onopen = () => {}
+      constructor() {
+        queueMicrotask(() => this.onopen())
+      }
+      addEventListener() {}
+      close() {
+        note('closed')
+      }
+    } as unknown as typeof EventSource
+    onConnection(note)
+    void followEngine(async () => {})
+  })
+  await see(false)
+  await page.clock.runFor(4000)
+  await see(true)
+  await page.clock.runFor(60_000)
+  expect(log).toEqual(['open'])
+  await see(false)
+  await page.clock.runFor(7000)
+  await see(true)
+  await expect.poll(() => log).toEqual(['open', 'closed', 'again'])
+
+  await page.context().grantPermissions(['notifications'])
+  await see(true)
+  await see(false)
+  await page.clock.runFor(60_000)
+  expect(log).toEqual(['open', 'closed', 'again'])
 })

@@ -1,5 +1,6 @@
 import type { EngineEvents } from '../../../common/records/engine-events.ts'
 import { desktop } from '../state/state.ts'
+import { onceUnneeded, pageId, shareNotifications, whenNeeded } from './attention.ts'
 import { greetEngine } from './requests.ts'
 
 /** "again" is an open connection after a lost one, perhaps to another engine. */
@@ -26,6 +27,7 @@ export function onConnection(run: (state: Connection) => void): void {
  * after all listeners are set.
  */
 export async function followEngine(firstLoad: () => Promise<void>): Promise<never> {
+  shareNotifications()
   for (;;) {
     try {
       await firstLoad()
@@ -37,7 +39,11 @@ export async function followEngine(firstLoad: () => Promise<void>): Promise<neve
     }
   }
   for (let state: Connection = 'open'; ; state = 'again') {
-    await listen(() => tell(state))
+    const end = await listen(() => tell(state))
+    if (end === 'unneeded') {
+      await whenNeeded()
+      if (await greetEngine()) continue
+    }
     tell('lost')
     await anotherTry()
   }
@@ -48,16 +54,22 @@ async function anotherTry(): Promise<void> {
   while (!(await greetEngine()))
 }
 
-/** Hands out the engine's events until the connection breaks. */
-function listen(opened: () => void): Promise<void> {
-  return new Promise((broken) => {
-    const source = new EventSource(`/api/events${desktop ? '?desktop=1' : ''}`)
-    source.onopen = opened
-    source.onerror = () => {
+/**
+ * Hands out the engine's events until the connection breaks, or nobody needs them: a browser gives all its pages together
+ * six connections to the engine, and each stream holds one.
+ */
+function listen(opened: () => void): Promise<'broken' | 'unneeded'> {
+  return new Promise((resolve) => {
+    const source = new EventSource(`/api/events?page=${pageId}${desktop ? '&desktop=1' : ''}`)
+    const end = (why: 'broken' | 'unneeded') => {
+      endWatch()
       // Left to itself the source tries again, but gives up for good when a restarted engine refuses its cookie.
       source.close()
-      broken()
+      resolve(why)
     }
+    const endWatch = onceUnneeded(() => end('unneeded'))
+    source.onopen = opened
+    source.onerror = () => end('broken')
     for (const [name, runs] of listeners) {
       source.addEventListener(name, ({ data }) => {
         const value = JSON.parse(data) as never

@@ -6,6 +6,7 @@ import type { EventDetails, PageEvent } from '../../../common/usage-events.ts'
 import { currentRepo } from '../change/changes.ts'
 import { exportData, exportedPage, pageState, savedAtlas } from '../state/state.ts'
 import { readJson, writeJson } from '../state/storage.ts'
+import { pageId } from './attention.ts'
 import { getJson, postJson } from './requests.ts'
 import { readSavedPage, type SavedChange } from './saved-page.ts'
 
@@ -18,14 +19,14 @@ export const pageApi = {
 
   async analysis(id: string): Promise<Analysis> {
     if (exportedPage) return savedChange(id).analysis
-    const reply = await getJson<Analysis & { error?: string }>(`/api/analysis${queryOf(id)}`)
+    const reply = await getJson<Analysis & { error?: string }>(`/api/analysis${queryOf(id)}&page=${pageId}`)
     if (reply.error) throw new Error(reply.error)
     return reply
   },
 
-  /** Has the engine read a change before others. */
+  /** Tells the engine that this page shows a change now, and has it read before others. */
   async lookAt(id: string): Promise<void> {
-    if (!exportedPage) await postJson(`/api/analysis${queryOf(id)}`)
+    if (!exportedPage) await postJson(`/api/analysis${queryOf(id)}&page=${pageId}`)
   },
 
   async comments(id: string): Promise<Comment[]> {

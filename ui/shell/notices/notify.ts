@@ -1,4 +1,5 @@
 import type { WorkItem } from '../../../common/records/work.ts'
+import { sendsNotifications } from '../../core/engine/attention.ts'
 import { batch } from '../../core/notices.ts'
 import { renderAll } from '../../core/state/redraw.ts'
 import { desktop, pageState } from '../../core/state/state.ts'
@@ -13,8 +14,7 @@ export function notify(title: string, body: string, session: string, shown?: () 
     desktop.notify({ title, body, session })
     return
   }
-  // The page never asks for the permission.
-  if (globalThis.Notification?.permission !== 'granted') return
+  if (!sendsNotifications()) return
   new Notification(title, { body }).onclick = () => {
     window.focus()
     void openFromOutside(session, shown)

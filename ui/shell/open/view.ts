@@ -39,6 +39,8 @@ export function forgetLoaded(): void {
   analysisCache.clear()
   commentsCache.clear()
   failedVersions.clear()
+  // Whether these runs go on, the next event of each tells.
+  agentStates.clear()
 }
 
 /** Loads and shows what is open. `reason` says why, when it isn't the person: "start", or what an event tells. */
@@ -95,7 +97,11 @@ const loadChange = oneAtATime(async (id, reason?: string) => {
   if (id !== pageState.cur) return
   const cached = analysisCache.get(id)
   const version = currentChange()?.version
-  if (cached && cached.version === version) return refreshComments(id)
+  if (cached && cached.version === version) {
+    // The engine doesn't hear that it is on screen again, as it does from who loads it.
+    void pageApi.lookAt(id)
+    return refreshComments(id)
+  }
   if (!cached && version === 0) {
     // There is none yet. An event tells when it is there.
     lookedAt.add(id)
