@@ -23,14 +23,15 @@ const ROUTER = /^([\w$]+)(?:\.routes\(\))?$/
 const OTHER_ROUTER = /^(?:new\s+)?([\w$]+)(?:\.([\w$]+))?(?:\(.*\)(?:\.\w+)?)?$/s
 const HANDED_OVER = /(?<![\w$.])(?=[\w$])(?<!\bfunction\s+)([\w$]+)\(\s*([\w$]+(?:\s*,\s*[\w$]+)*)\s*[,)]/g
 const HELD = /^((?:this\.)?[\w$]+)(?:\.[\w$]+)?$/
-const OWN_MAKER = new RegExp(`^(?:new\\s+)?${MAKER}$`)
+// What is required is found by its own name.
+const NO_MAKER = new RegExp(`^(?:require|(?:new\\s+)?${MAKER})$`)
 
 /** What makes a router of other files: `ordersRouter(db)` for `orders`, if the text says `const orders = ordersRouter(db)`. */
 function madeBy(text: string, router: string): string | undefined {
   const [, name = ''] = HELD.exec(router) ?? []
   const made = `(?<![\\w$.])${quoted(name)}\\s*(?::[^=\\n]*)?=\\s*(?:await\\s+)?((?:new\\s+)?[\\w$.]+)\\(`
   const [, maker] = (name && new RegExp(made).exec(text)) || []
-  return maker && !OWN_MAKER.test(maker) ? `${maker}()` : undefined
+  return maker && !NO_MAKER.test(maker) ? `${maker}()` : undefined
 }
 
 function mounts(text: string): MountPrefix[] {
