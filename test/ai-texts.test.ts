@@ -12,6 +12,7 @@ const BEFORE = {
   'src/cart.ts': "import { totalOf } from './orders'\nexport const cart = (order: number[]) => totalOf(order)\n",
   'src/notes.ts': 'export const a = 1\n',
   'test/pay.test.ts': 'pay([])\n',
+  'deploy/.env': 'PORT=1\nHOST=shop\nLEVEL=info\nPLAIN=hunter\n',
 }
 const AFTER = {
   'src/fees.ts': 'export const feeOf = (total: number) => total / 100\n',
@@ -133,6 +134,30 @@ test('leads through a change, explains lines and files, and tells what is differ
   expect(Object.keys(impacts)).toEqual(['src/cart.ts'])
   expect(await get('/api/comment-walks')).toEqual({ walks: [] })
   expect((await engine.ask('/api/comment-walk?id=abc')).status).toBe(404)
+})
+
+test('no password of a change reaches a model, and its code does whole', async () => {
+  scratchHome()
+  const models = await playModels()
+  useKey(models)
+  models.secrets.push('Tr0ub4dor', 'x9f8e7d6c5b4a', 'hunter', 'Gr8Secret')
+  const { repo, engine, get, settled } = await openChange()
+  runGit(repo, 'mv', 'deploy/.env', 'deploy/settings.txt')
+  const code = "export const open = (password: string) => connect({ password, token: tokenOf('shop') })"
+  writeFiles(repo, {
+    'deploy/settings.txt': `${BEFORE['deploy/.env']}MORE=hunter2\n`,
+    'deploy/app.yaml': 'db:\n  password: Tr0ub4dor&3\nenv:\n  - name: API_KEY\n    value: x9f8e7d6c5b4a\n',
+    'src/db.ts': `${code}\nconst dsn: string = 'Server=db;Password=Gr8Secret!'\n`,
+  })
+  await get('/api/story')
+  await expect.poll(async () => (await listed(engine))?.version).toBe(2)
+  await get('/api/risks?go=1')
+  for (const path of ['story', 'walkthrough?go=1', 'explain?go=1', 'risks']) await settled(`/api/${path}`)
+  const lines = '/api/why?file=deploy/settings.txt&from=1&to=3&go=1'
+  expect((await get(lines)).answer.text).toMatch(/^Quillo doesn't send this file/)
+  const shapes = ['files', 'walk', 'explanation', 'risks']
+  const whole = shapes.filter((shape) => models.asked.some((one) => one.shape === shape && one.prompt.includes(code)))
+  expect(whole).toEqual(shapes)
 })
 
 test('names the risks of a change that has come to rest, and counts those that wait for the reviewer', async () => {

@@ -53,16 +53,67 @@ test.each([
   [`const dbPassword = '${mixed(12)}'`, `const dbPassword = '${HIDDEN}'`],
   [`:auth_token => \`${mixed(12)}\``, `:auth_token => \`${HIDDEN}\``],
   [`'url:' token = '${mixed(12)}'`, `'url:' token = '${HIDDEN}'`],
-  [`token = '${mixed(11)}'; token = 'onlyLettersHere'; token = 'lettersAndDigit7'`, ''],
+  [`token = '${mixed(7)}'; token = 'onlyLettersHere'; token = 'lettersAndDigit7'`, ''],
   [`token = 'has a ${mixed(12)}'; token = 'example${mixed(12)}'; token = 'urn:ietf:params:oauth2'`, ''],
   [`tokenType = '${mixed(12)}'; secretUrl = '${mixed(12)}'; tokenExpiry = '${mixed(12)}'`, ''],
   [`export API_TOKEN=${mixed(12)} # mine`, `export API_TOKEN=${HIDDEN} # mine`],
   [`FOO=TOKEN=${mixed(12)}`, `FOO=TOKEN=${HIDDEN}`],
-  [`API_TOKEN = settings.apiToken2Value; API_TOKEN=read2('Token'); TOKEN_ID=${mixed(12)}; api_token=${mixed(12)}`, ''],
+  [`API_TOKEN = settings.apiToken2Value; API_TOKEN=read2('Token'); TOKEN_ID=${mixed(12)}`, ''],
   // An empty text: nothing is hidden.
 ])('hides values by what they are for: %s', (text, hidden) => {
   expect(hideSecrets(text)).toBe(hidden || text)
   expect(hideSecrets(hidden || text)).toBe(hidden || text)
+})
+
+const WORD = 'Tr0ub4dor&3'
+const KEY = '9f8e7d6c5b4a3f2e'
+
+test.each([
+  ['settings', [`password: ${WORD}`, `  - db_password: ${WORD}`, `api.key = ${KEY}`, `spring.mail.pass=${WORD} # old`]],
+  ['containers', [`ENV API_KEY ${KEY}`, `ARG TOKEN=${KEY}`, `- name: DB_PASSWORD\n  value: ${WORD}`]],
+  [
+    'literals',
+    [`password := "${WORD}"`, `const key: string = 'a'; apiKey: string = '${KEY}'`, `var token string = "${KEY}"`],
+  ],
+  ['what counts without a setting', [`process.env.JWT_SECRET || '${WORD}'`, `environ.get("API_KEY", "${KEY}")`]],
+  ['calls', [`user.setPassword('${WORD}')`, `environ["DB_PASSWORD"] = "${WORD}"`]],
+  ['connections', [`Server=db;Uid=app;Pwd=${WORD};Encrypt=true`, `"host=db password=${WORD} sslmode=off"`]],
+  ['addresses', [`mysql://app:p@${WORD}@db/shop`, `'https://a.example/v1?api_key=${KEY}&page=1'`]],
+  ['commands', [`login --auth-token ${KEY}`, `curl -H "X-Api-Key: ${KEY}"`, `authorization: bearer ${mixed(16)}`]],
+  ['markup', [`<password>${WORD}</password>`, `<add key="ApiKey" value="${KEY}" />`]],
+])('hides passwords and keys in %s', (_, texts) => {
+  for (const text of texts) {
+    for (const shown of [
+      text,
+      text.replace(/^/gm, '+'),
+      text.replace(/^/gm, '+   12 | '),
+      text.replace(/^/gm, '   12  '),
+    ]) {
+      const hidden = hideSecrets(shown)
+      expect([hidden.includes(HIDDEN), hidden]).toEqual([
+        true,
+        shown.replace(/Tr0ub4dor&3|9f8e7d\w+|a1B2c3\w+|p@Tr.*(?=@)/, HIDDEN),
+      ])
+      expect(hideSecrets(hidden)).toBe(hidden)
+    }
+  }
+})
+
+test('leaves code that only speaks of secrets as it is', () => {
+  const code = `password: string
+token: \${{ secrets.NPM_TOKEN }}
+secretKey: Ed25519PrivateKey | None
+  password: user.password2Hash,
+apiToken = createToken2(user, 'sha256')
+const url = \`\${base}/tokens/\${token2Id}\`
+const TOKEN = 'auth:token:v2'
+"api_key": "API-Schlüssel",
+"max_tokens": 128000, "token_cost": 0.025e-6
+label: t('password.tooShort2'), tokenizer: 'gpt-4-0613'
+postgresql://{user}:{password}@{host}
+fill={ink.token("--text-05")}
+Secret string \`json:"secret" binding:"omitempty,min=16,ascii"\``
+  expect(hideSecrets(code)).toBe(code)
 })
 
 test('hides a private key with all its lines, also when its end is missing', () => {

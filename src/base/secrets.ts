@@ -1,3 +1,5 @@
+import { hideNamed, isPlaceholder, LINE_HEAD, looksLikeSecret } from './named-secrets.ts'
+
 /** What stands in the place of a secret. No rule takes it for a value, so masking a masked text changes nothing. */
 export const HIDDEN = '[hidden secret]'
 
@@ -27,8 +29,6 @@ const SECRET_FILES = anyOf(
 
 const KEY_BEGIN = /-----BEGIN [A-Z\d ]*PRIVATE KEY(?: BLOCK)?-----/
 const KEY_END = /-----END [A-Z\d ]*PRIVATE KEY(?: BLOCK)?-----/
-// What may stand before the text of a line: a diff sign, and its number as prompts write it ("+   12 | ", "- (12)| ", "12: ").
-const LINE_HEAD = /[+\- ]?[ \t]{0,100}(?:(?:\d{1,9}|\(\d{0,9}\)) {0,2}[|:]?[ \t]{0,100})?/
 // Of a key that was cut off before its end, as in a long diff: some formats have headers and an empty line above the body.
 const KEY_HEADERS = new RegExp(
   `(?:\\r?\\n${LINE_HEAD.source}[A-Za-z][\\w-]*: .*){0,20}(?:\\r?\\n${LINE_HEAD.source}(?=\\r?\\n))?`,
@@ -57,6 +57,7 @@ const LIVE = [
   /\bwhsec_[A-Za-z\d]{20,}/,
   // Slack
   /\bxox[abposr]-[A-Za-z\d-]{10,}/,
+  /\bxapp-\d-[A-Za-z\d-]{20,}/,
   /hooks\.slack\.com\/services\/[A-Za-z\d/]+/,
   // Supabase
   /\bsbp_[\da-f]{40}\b/,
@@ -64,6 +65,30 @@ const LIVE = [
   // Google
   /\bAIza[\w-]{35}(?!\w)/,
   /GOCSPX-[\w-]{20,}/,
+  // Packages and images: npm, PyPI, Docker
+  /\bnpm_[A-Za-z\d]{36}/,
+  /\bpypi-[\w-]{50,}/,
+  /\bdckr_pat_[\w-]{20,}/,
+  // Mail and messages: SendGrid, Mailgun, Resend, Twilio, Telegram
+  /\bSG\.[\w-]{16,32}\.[\w-]{32,64}/,
+  /\bkey-[\da-f]{32}\b/,
+  /\bre_[A-Za-z\d]{8,}_[A-Za-z\d]{16,}/,
+  /\bSK[\da-f]{32}\b/,
+  /\b\d{8,10}:AA[\w-]{33}/,
+  // Clouds and their tools: DigitalOcean, Vault, Databricks, Grafana, Sentry
+  /\bdo[opr]_v1_[\da-f]{64}/,
+  /\bhv[bsr]\.[\w-]{24,}/,
+  /\bdapi[\da-f]{32}\b/,
+  /\bgl(?:sa|c)_[\w+/=]{32,}/,
+  /\bsntry[su]_[\w+/=]{32,}/,
+  // Hugging Face, Groq, Replicate; Shopify, Linear, Notion, Figma
+  /\bhf_[A-Za-z\d]{34}/,
+  /\bgsk_[A-Za-z\d]{40,}/,
+  /\br8_[A-Za-z\d]{37}/,
+  /\bshp(?:at|ca|pa|ss)_[\da-f]{32}/,
+  /\blin_api_[A-Za-z\d]{32,}/,
+  /\bntn_[A-Za-z\d]{40,}/,
+  /\bfigd_[\w-]{32,}/,
 ]
 const STRIPE_TEST_KEY = /\b[sr]k_test_[A-Za-z\d]{16,}/
 const GOOGLE_ACCESS_TOKEN = /ya29\.[\w-]{20,}/
@@ -72,39 +97,11 @@ const JSON_WEB_TOKEN = /eyJ[\w-]{8,2000}\.eyJ[\w-]{8,}\.[\w-]{8,}/
 const LIVE_KEY = anyOf('', KEY_BEGIN, ...LIVE)
 const KNOWN_FORMAT = anyOf('g', ...LIVE, STRIPE_TEST_KEY, GOOGLE_ACCESS_TOKEN, JSON_WEB_TOKEN)
 
-const AUTHORIZATION = /\b((?:Bearer|Basic|Token)[ \t]+)([\w.~+/=-]{16,})/g
+const AUTHORIZATION = /\b((?:Bearer|Basic|Token)[ \t]+)([\w.~+/=-]{16,})/gi
 
-const PASSWORD_IN_URL = /([a-z\d+.-]:\/\/[^\s:@/"'`]*:)([^\s@/"'`]+)(?=@)/gi
+const PASSWORD_IN_URL = /([a-z\d+.-]:\/\/[^\s:@/"'`]*:)([^\s/"'`]+)(?=@)/gi
 /** The dummy passwords that documentation writes into an address. */
 const DOC_PASSWORD = /^(?:pass|password|secret|pwd|xyz|abc|123|[a-z])$/i
-
-const KEY_NAME =
-  /(?:[a-z_][\w.-]{0,100}?)?(?:secret|token|password|passwd|pwd|(?:api|private|access|auth|signing)[_-]?key|credential)[\w-]{0,100}/
-const QUOTED_VALUE = new RegExp(
-  `((["']?)\\b(${KEY_NAME.source})\\2[ \\t]*(?:=>|[=:])[ \\t]*(["'\`]))([^"'\`\\r\\n]*)(?=\\4)`,
-  'gi',
-)
-const UPPER_CASE_NAME =
-  /(?:[A-Z][A-Z\d_]{0,100})?(?:SECRET|TOKEN|PASSWORD|PASSWD|PWD|(?:API|PRIVATE|ACCESS)_?KEY|CREDENTIAL)[A-Z\d_]{0,100}/
-const UNQUOTED_VALUE = new RegExp(`\\b((${UPPER_CASE_NAME.source})[ \\t]*=[ \\t]*)([^\\s"'\`#]+)`, 'g')
-/** The ends of names that tell of a secret without holding it. */
-const DESCRIBES =
-  /(?:type|name|prefix|suffix|url|uri|endpoint|path|header|field|param|label|format|length|count|ttl|id|expir\w*)$/i
-
-/** Values that only stand in for a secret. */
-const PLACEHOLDER = anyOf(
-  'i',
-  /^\$\{?[\w.:-]+\}?$/,
-  /^<.*>$/,
-  /^%(?:\(\w+\)s?|\w*)$/,
-  /^\{\{.*\}\}$/,
-  /^(?:x+|\*+|\.+)$/,
-  /your[_-]|changeme|example|placeholder|redacted|dummy/,
-)
-/** Words joined as in a name or a path to something. */
-const JOINED_WORDS = /^[a-z]+\d?(?:[-_.:/]+[a-z]+\d?)*$/i
-/** An expression that reads a value from elsewhere. */
-const DOTTED_NAMES = /^[a-z_$][\w$]*(?:\.[a-z_$][\w$]*)+$/i
 
 /** Whether the file can hold credentials, so that its contents never leave the machine. Only its name counts. */
 export function isSecretFile(path: string): boolean {
@@ -114,18 +111,13 @@ export function isSecretFile(path: string): boolean {
 
 /** The text with `HIDDEN` in place of all that is recognisably a secret. */
 export function hideSecrets(text: string): string {
-  return withoutKeyEnds(text.replace(PRIVATE_KEY, HIDDEN))
+  const masked = withoutKeyEnds(text.replace(PRIVATE_KEY, HIDDEN))
     .replace(KNOWN_FORMAT, HIDDEN)
     .replace(AUTHORIZATION, (all, before, value) => (looksLikeSecret(value) ? before + HIDDEN : all))
     .replace(PASSWORD_IN_URL, (all, before, value) =>
-      DOC_PASSWORD.test(value) || PLACEHOLDER.test(value) ? all : before + HIDDEN,
+      DOC_PASSWORD.test(value) || isPlaceholder(value) ? all : before + HIDDEN,
     )
-    .replace(QUOTED_VALUE, (all, before, _nameQuote, name, _quote, value) =>
-      looksLikeSecret(value) && !DESCRIBES.test(name) ? before + HIDDEN : all,
-    )
-    .replace(UNQUOTED_VALUE, (all, before, name, value) =>
-      looksLikeSecret(value) && !DOTTED_NAMES.test(value) && !DESCRIBES.test(name) ? before + HIDDEN : all,
-    )
+  return hideNamed(masked, HIDDEN)
 }
 
 /** The same with every line in its place: a hidden one that took several leaves their line breaks. */
@@ -159,13 +151,6 @@ export function secretOn(line: string): 'live' | 'test' | undefined {
 /** What ends the private key that begins on this line, if one does. */
 export function endOfKey(line: string): string | undefined {
   return KEY_BEGIN.exec(line)?.[0].replace('BEGIN', 'END')
-}
-
-/** Whether a literal reads like a key, not like words. */
-function looksLikeSecret(value: string): boolean {
-  if (!/^[\w+=.:~-][\w+/=.:~-]{11,}$/.test(value) || value.includes('://')) return false
-  if (PLACEHOLDER.test(value) || JOINED_WORDS.test(value)) return false
-  return [/[a-z]/, /[A-Z]/, /\d/].filter((kind) => kind.test(value)).length >= 2
 }
 
 function anyOf(flags: string, ...patterns: RegExp[]): RegExp {

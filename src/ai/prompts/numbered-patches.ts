@@ -1,10 +1,10 @@
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import { HIDDEN_FILE, hideInPlace, isSecretFile } from '../../base/secrets.ts'
+import { fairShare } from './fair-share.ts'
 import { areasOf, type HunksOf, TOO_LONG } from './patches.ts'
 import { type Area, citeKey, citeOf, type LinesSent } from './sent.ts'
 
 const BUDGET = 70_000
-const LEAST_SHARE = 1500
 
 /**
  * The files' hunks in this order, marked "[H<n>]" and with every line's number, so that a model can cite it. `sent` holds the
@@ -46,17 +46,6 @@ export function numberedPatches(
     return [`### ${path}`, ...bodies].join('\n')
   })
   return { text: blocks.join('\n\n'), areas: areasOf(order, hunksOf), sent }
-}
-
-/** The most that one text may take of a budget, so that what is short goes in whole. */
-export function fairShare(sizes: readonly number[], budget: number): number {
-  let left = budget
-  for (const [at, size] of sizes.toSorted((a, b) => a - b).entries()) {
-    const even = left / (sizes.length - at)
-    if (size > even) return Math.max(Math.floor(even), LEAST_SHARE)
-    left -= size
-  }
-  return Number.POSITIVE_INFINITY
 }
 
 const rowOf = ({ t, text, oldNo, newNo }: DiffLine): string =>

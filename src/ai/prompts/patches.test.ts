@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import { hunk } from '../../../test/support/page/sample-change.ts'
 import { HIDDEN, HIDDEN_FILE } from '../../base/secrets.ts'
-import { fairShare, numberedPatches } from './numbered-patches.ts'
-import { markedPatches, patchOf, rawPatch } from './patches.ts'
+import { fairShare } from './fair-share.ts'
+import { numberedPatches } from './numbered-patches.ts'
+import { hunksOf, markedPatches, patchOf, rawPatch } from './patches.ts'
 
 const TOKEN = `ghp_${'a1B2c3D4e5F6g7H8'.repeat(2)}`
 const lines = (count: number, length: number) =>
@@ -26,26 +27,35 @@ test('shows a diff without its secrets, cut after they are hidden', () => {
   expect(patchOf([lines(900, 9)], 'a.ts')).toHaveLength(6000)
 })
 
-test('marks every area, and shows as much of each as there is room for', () => {
-  const hunksOf = new Map([
-    ['a.ts', [lines(1, 10), lines(1, 4000)]],
+test('marks every area, and gives a long one the room that the others leave', () => {
+  const files = new Map([
+    ['a.ts', [lines(1, 10), lines(50, 80)]],
     ['.env', [lines(1, 10)]],
     ['b.ts', [lines(1, 10)]],
   ])
-  const { text, raw, areas } = markedPatches([...hunksOf.keys()], hunksOf, 3000)
+  const marksIn = (text: string) => text.match(/### .*|\[H\d\]|^\(.*\)/gm)
+  const { text, raw, areas } = markedPatches([...files.keys()], files, 3000)
   expect(areas.map(({ file, hunk }) => `${file} ${hunk}`)).toEqual(['a.ts 0', 'a.ts 1', '.env 0', 'b.ts 0'])
-  expect(text.match(/### .*|\[H\d\]|\(.*\)/g)).toEqual([
+  expect(marksIn(text)).toEqual([
     '### a.ts',
     '[H0]',
     '[H1]',
-    '### .env',
-    '[H2]',
-    '(too long to include)',
-    '### b.ts',
-    '[H3]',
-    '(too long to include)',
+    '(the rest of this area is left out)',
+    ...['### .env', '[H2]', HIDDEN_FILE],
+    ...['### b.ts', '[H3]'],
   ])
-  expect([text, text.length < 3200]).toEqual([raw, true])
+  expect([text, text.length > 2900, text.length < 3200]).toEqual([raw, true, true])
+  expect(markedPatches([...files.keys()], files).text).toContain(`${'a'.repeat(80)}\n\n### .env`)
+
+  const long = new Map([['a.ts', Array(3).fill(lines(50, 80))]])
+  expect(marksIn(markedPatches(['a.ts'], long, 2000).text)?.at(-1)).toBe('(too long to include)')
+})
+
+test('shows nothing of a file that held secrets under its old name', () => {
+  const hunks = [{ ...hunk(1, 1, ' a\n+b'), header: '@@ -1 +1,2 @@ PORT=1' }]
+  const renamed = { path: 'settings.txt', oldPath: 'api/.env', hunks }
+  expect(patchOf(hunksOf([renamed]).get('settings.txt')!, 'settings.txt')).toBe(`@@ -1 +1,2 @@ ${HIDDEN_FILE}`)
+  expect(hunksOf([{ ...renamed, oldPath: 'old.txt' }]).get('settings.txt')).toBe(hunks)
 })
 
 test('numbers the lines that a model may cite, and notes which of them it saw', () => {

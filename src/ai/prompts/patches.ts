@@ -1,9 +1,25 @@
+import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import type { DiffHunk } from '../../../common/records/diff.ts'
 import { HIDDEN_FILE, isSecretFile, safeStart } from '../../base/secrets.ts'
+import { fairShare } from './fair-share.ts'
 import type { Area } from './sent.ts'
 
 /** Files' hunks by their paths. */
 export type HunksOf = ReadonlyMap<string, readonly DiffHunk[]>
+
+/** Whether a changed file can hold secrets, also when it got another name. */
+export const heldSecrets = ({ path, oldPath = '' }: Pick<AnalysisFile, 'path' | 'oldPath'>): boolean =>
+  isSecretFile(path) || isSecretFile(oldPath)
+
+/** Changed files' hunks as prompts may have them: of a file that can hold secrets, only where they are. */
+export const hunksOf = (files: readonly Pick<AnalysisFile, 'path' | 'oldPath' | 'hunks'>[]): Map<string, DiffHunk[]> =>
+  new Map(files.map((file) => [file.path, heldSecrets(file) ? file.hunks.map(withoutText) : file.hunks]))
+
+const withoutText = (hunk: DiffHunk): DiffHunk => ({
+  ...hunk,
+  header: `${/^@@.*?@@/.exec(hunk.header)?.[0] ?? ''} ${HIDDEN_FILE}`,
+  lines: [],
+})
 
 const PATCH_CHARS = 6000
 // So much may be hidden before the place where a text is cut.
@@ -38,8 +54,8 @@ export const diffText = (hunks: readonly DiffHunk[]): string =>
   hunks.map(({ header, lines }) => [header, ...lines.map(({ text }) => text)].join('\n')).join('\n')
 
 const MARKED_CHARS = 70_000
-const HUNK_CHARS = 3000
 export const TOO_LONG = '(too long to include)'
+const CUT = '(the rest of this area is left out)'
 
 export interface MarkedPatches {
   text: string
@@ -49,19 +65,26 @@ export interface MarkedPatches {
   areas: Area[]
 }
 
-/** The files' hunks in this order, each behind its mark, "[H<n>]", on a line of its own. */
+/**
+ * The files' hunks in this order, each behind its mark, "[H<n>]", on a line of its own. A long one has the room that the others
+ * leave, and says what of it is left out.
+ */
 export function markedPatches(order: readonly string[], hunksOf: HunksOf, budget = MARKED_CHARS): MarkedPatches {
+  const areas = order.flatMap((path) => (hunksOf.get(path) ?? []).map((hunk) => rawPatch([hunk], path).length))
+  const share = fairShare(areas, budget)
   const textWith = (show: typeof patchOf) => {
     let nth = 0
     let left = budget
     const bodyOf = (hunk: DiffHunk, path: string) => {
-      if (left <= 0) return `${hunk.header}\n${TOO_LONG}`
-      const limit = Math.min(HUNK_CHARS, left)
-      left -= rawPatch([hunk], path, limit).length
-      return show([hunk], path, limit)
+      const size = areas[nth++]!
+      // The header may hold a line of the file.
+      if (left <= 0) return `${isSecretFile(path) ? HIDDEN_FILE : hunk.header}\n${TOO_LONG}`
+      const limit = Math.min(share, left)
+      left -= Math.min(size, limit)
+      return show([hunk], path, limit) + (size > limit ? `\n${CUT}` : '')
     }
     const blocks = order.map((path) =>
-      [`### ${path}`, ...(hunksOf.get(path) ?? []).map((hunk) => `[H${nth++}]\n${bodyOf(hunk, path)}`)].join('\n'),
+      [`### ${path}`, ...(hunksOf.get(path) ?? []).map((hunk) => `[H${nth}]\n${bodyOf(hunk, path)}`)].join('\n'),
     )
     return blocks.join('\n\n')
   }

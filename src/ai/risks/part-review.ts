@@ -58,7 +58,9 @@ export async function generateRisks(review: PartReview): Promise<Risk[]> {
   const first = asObject(answer).risks === undefined ? await ask(prompt) : answer
   const reported = shapeRisks(first, { areas: diffs.areas, sent, text, hunks }, MOST_FOUND)
   const found = withStanding(reported, last, files)
-  const secrets = await secretRisks(files)
+  // No model looks for these, so they are looked for in all that changed.
+  const whole = new Map(review.analysis.files.map((file) => [file.path, file.hunks]))
+  const secrets = await secretRisks({ ...files, hunks: whole })
   const judged = found.length > 0 ? await checked(review, found, pack, { text, sent }) : []
   return capRisks([
     ...secrets,

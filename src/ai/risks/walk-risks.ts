@@ -8,6 +8,7 @@ import { type CacheKey, keyOf } from '../cache/cache-keys.ts'
 import { askJson } from '../models/answer.ts'
 import { openrouter } from '../models/model-client.ts'
 import type { ModelSettings } from '../models/model-settings.ts'
+import { hunksOf } from '../prompts/patches.ts'
 import type { WriteOptions } from '../prompts/write-options.ts'
 import { type WalkedFiles, walkedFiles } from '../walks/walked-files.ts'
 import { type CodeSearch, searchCode } from './code/code-search.ts'
@@ -85,7 +86,7 @@ function reviewed(order: readonly string[], { byPath, kinds }: WalkedFiles): Rev
   const files = order.map((path) => byPath.get(path)!)
   return {
     order,
-    hunks: new Map(files.map(({ path, hunks }) => [path, hunks])),
+    hunks: hunksOf(files),
     kinds,
     added: new Set(files.flatMap(({ path, status }) => (status === 'added' ? path : []))),
   }

@@ -10,7 +10,7 @@ import { flowOrder } from '../files/flow-order.ts'
 import { askJson, objectWith } from '../models/answer.ts'
 import { openrouter } from '../models/model-client.ts'
 import { type ChangeContext, contextLines } from '../prompts/change-context.ts'
-import { type HunksOf, patchOf, rawPatch } from '../prompts/patches.ts'
+import { type HunksOf, hunksOf, patchOf, rawPatch } from '../prompts/patches.ts'
 import { numberedPaths, promptOf, section } from '../prompts/prompt.ts'
 import type { WriteOptions } from '../prompts/write-options.ts'
 
@@ -35,10 +35,10 @@ export interface ExplainOptions extends WriteOptions {
  */
 export async function explain(options: ExplainOptions): Promise<Explanation | null> {
   const { repo, worktree, analysis, settings, file, generate, force, complete = openrouter } = options
-  const hunksOf: HunksOf = new Map(analysis.files.map(({ path, hunks }) => [path, hunks]))
-  if (file !== null && !hunksOf.has(file)) return null
+  const hunks = hunksOf(analysis.files)
+  if (file !== null && !hunks.has(file)) return null
   const order = flowOrder(analysis)
-  const key = keyOf.explanation(settings.model, file, diffsOf(order, hunksOf, file, rawPatch))
+  const key = keyOf.explanation(settings.model, file, diffsOf(order, hunks, file, rawPatch))
   const known = force ? undefined : cached(repo, key)
   if (known) return known
   const lastKey = keyOf.lastExplanation(worktree, file)
@@ -47,20 +47,20 @@ export async function explain(options: ExplainOptions): Promise<Explanation | nu
     return last ? { ...last, stale: true } : null
   }
 
-  const connected = file === null ? [] : connectedTo(file, analysis, hunksOf)
+  const connected = file === null ? [] : connectedTo(file, analysis, hunks)
   const context = await options.context()
-  const diffs = diffsOf(order, hunksOf, file, patchOf)
+  const diffs = diffsOf(order, hunks, file, patchOf)
   const prompt = promptOf(
     rulesFor(file),
     section('All changed files, in the order a request runs through them', numberedPaths(order)),
     ...contextLines(context),
     section(file === null ? 'The diffs' : 'The diff', diffs),
-    ...connected.map((path) => section(`${path} (connected)`, patchOf(hunksOf.get(path)!, path, CONNECTED.chars))),
+    ...connected.map((path) => section(`${path} (connected)`, patchOf(hunks.get(path)!, path, CONNECTED.chars))),
   )
   const ask = () => complete({ ...settings, personWaits: true }, prompt, settings.model)
   const answer = await askJson(ask, objectWith('points', 'connects', 'check'))
-  const shown = [diffs, ...connected.map((path) => rawPatch(hunksOf.get(path)!, path))].join('\n')
-  const isOther = (path: unknown): path is string => typeof path === 'string' && path !== file && hunksOf.has(path)
+  const shown = [diffs, ...connected.map((path) => rawPatch(hunks.get(path)!, path))].join('\n')
+  const isOther = (path: unknown): path is string => typeof path === 'string' && path !== file && hunks.has(path)
   const explanation = {
     file,
     ...checked(answer, shown, context, isOther),
@@ -72,8 +72,8 @@ export async function explain(options: ExplainOptions): Promise<Explanation | nu
   return explanation
 }
 
-function diffsOf(order: readonly string[], hunksOf: HunksOf, file: string | null, show: typeof patchOf): string {
-  const block = (path: string, limit: number) => `### ${path}\n${show(hunksOf.get(path)!, path, limit)}`
+function diffsOf(order: readonly string[], hunks: HunksOf, file: string | null, show: typeof patchOf): string {
+  const block = (path: string, limit: number) => `### ${path}\n${show(hunks.get(path)!, path, limit)}`
   if (file !== null) return block(file, FILE_CHARS)
   let text = ''
   for (const path of order) {
@@ -84,10 +84,10 @@ function diffsOf(order: readonly string[], hunksOf: HunksOf, file: string | null
 }
 
 /** The changed files at the other ends of a file's links on the map. */
-function connectedTo(file: string, { edges }: Analysis, hunksOf: HunksOf): string[] {
+function connectedTo(file: string, { edges }: Analysis, hunks: HunksOf): string[] {
   const id = fileId(file)
   const ends = edges.flatMap(({ from, to }) => (from === id ? to : to === id ? from : []))
-  const paths = [...hunksOf.keys()].filter((path) => path !== file)
+  const paths = [...hunks.keys()].filter((path) => path !== file)
   const byId = new Map(paths.map((path) => [fileId(path), path]))
   return [...new Set(ends)].flatMap((end) => byId.get(end) ?? []).slice(0, CONNECTED.files)
 }

@@ -10,7 +10,7 @@ import { readText } from '../files/worktree-text.ts'
 import { storyError } from '../models/answer.ts'
 import type { ChangeContext } from '../prompts/change-context.ts'
 import { contextLines } from '../prompts/change-context.ts'
-import { patchOf, rawPatch } from '../prompts/patches.ts'
+import { hunksOf, patchOf, rawPatch } from '../prompts/patches.ts'
 import { numberedPaths, promptOf, section } from '../prompts/prompt.ts'
 import { type AnsweredFile, filesIn } from './answered-files.ts'
 import type { StoryRun } from './story-run.ts'
@@ -112,10 +112,11 @@ async function writeBatch(
 
 function promptFor(run: StoryRun, batch: readonly string[], context: ChangeContext): string {
   const note = (path: string) => (commitsOf(context, path).length > 0 ? '' : ' (uncommitted)')
+  const hunks = hunksOf(batch.map((path) => run.files.get(path)!.file))
   const diffs = batch.map((path) => {
     const commits = commitsOf(context, path)
     const by = commits.length > 0 ? `changed by ${commits.join(', ')}` : 'uncommitted'
-    return section(`${path} · ${by}`, patchOf(run.files.get(path)!.file.hunks, path, PATCH_CHARS))
+    return section(`${path} · ${by}`, patchOf(hunks.get(path)!, path, PATCH_CHARS))
   })
   return promptOf(
     RULES,

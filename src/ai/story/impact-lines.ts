@@ -8,7 +8,7 @@ import { cut, LIMIT, roomFor, visibleLength } from '../checks/lengths.ts'
 import { readText } from '../files/worktree-text.ts'
 import { askJson, objectWith } from '../models/answer.ts'
 import { openrouter } from '../models/model-client.ts'
-import { patchOf, rawPatch } from '../prompts/patches.ts'
+import { hunksOf, patchOf, rawPatch } from '../prompts/patches.ts'
 import { promptOf, section } from '../prompts/prompt.ts'
 import { shownLines } from '../prompts/shown-lines.ts'
 import type { WriteOptions } from '../prompts/write-options.ts'
@@ -65,14 +65,14 @@ export async function impactLines(
 }
 
 function affectedFiles({ worktree, analysis, settings }: Omit<WriteOptions, 'context'>): Affected[] {
-  const hunksOf = new Map(analysis.files.map(({ path, hunks }) => [path, hunks]))
+  const changed = hunksOf(analysis.files)
   const nodes = analysis.nodes.filter((node) => node.type === 'file')
   const affected = nodes.flatMap(({ file, impact }) =>
     impact && impact.kind !== 'unaffected' ? { path: file, impact } : [],
   )
   return affected.slice(0, MOST_FILES).map(({ path, impact }) => {
     const { uses, symbols } = impact
-    const hunks = hunksOf.get(uses) ?? []
+    const hunks = changed.get(uses) ?? []
     const text = readText(worktree, path).split('\n')
     const rawSites = callSites(symbols, (from, to) => text.slice(from, to))
     return {

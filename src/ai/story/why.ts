@@ -2,7 +2,6 @@ import { asObject, trimmed } from '../../../common/json-values.ts'
 import type { DiffHunk } from '../../../common/records/diff.ts'
 import type { WhyAnswer } from '../../../common/records/explanations.ts'
 import type { Walkthrough } from '../../../common/records/walkthrough.ts'
-import { isSecretFile } from '../../base/secrets.ts'
 import { cached, store } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
 import { withoutInvented } from '../checks/grounding.ts'
@@ -10,7 +9,7 @@ import { readText } from '../files/worktree-text.ts'
 import { askJson, StoryError } from '../models/answer.ts'
 import { openrouter } from '../models/model-client.ts'
 import type { ChangeContext } from '../prompts/change-context.ts'
-import { patchOf, rawPatch } from '../prompts/patches.ts'
+import { heldSecrets, patchOf, rawPatch } from '../prompts/patches.ts'
 import { promptOf, section } from '../prompts/prompt.ts'
 import { shownLines } from '../prompts/shown-lines.ts'
 import type { WriteOptions } from '../prompts/write-options.ts'
@@ -36,11 +35,12 @@ export interface WhyOptions extends WriteOptions {
 /** Why some lines, or a whole file, are part of the change; null when nobody asked yet, or the lines are blank. */
 export async function explainLines(options: WhyOptions): Promise<WhyAnswer | null> {
   const { repo, worktree, analysis, settings, file, from, to, generate, brief = false, complete = openrouter } = options
-  if (isSecretFile(file)) {
+  const changed = analysis.files.find(({ path }) => path === file)
+  if (heldSecrets(changed ?? { path: file })) {
     const text = "Quillo doesn't send this file to AI: files like it hold secrets."
     return generate ? { text, model: '', at: Date.now() } : null
   }
-  const hunks = analysis.files.find(({ path }) => path === file)?.hunks ?? []
+  const hunks = changed?.hunks ?? []
   const text = readText(worktree, file)
   const { raw: selected, shown } = selectedLines(hunks, text.split('\n'), from, to)
   if (selected.every((line) => line.slice(1).trim() === '')) return null

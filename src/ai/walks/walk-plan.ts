@@ -4,6 +4,7 @@ import { keyOf } from '../cache/cache-keys.ts'
 import { askJson } from '../models/answer.ts'
 import { openrouter } from '../models/model-client.ts'
 import { contextLines } from '../prompts/change-context.ts'
+import { hunksOf } from '../prompts/patches.ts'
 import { promptOf, section } from '../prompts/prompt.ts'
 import type { WriteOptions } from '../prompts/write-options.ts'
 import { PART_FILES, readParts, refreshPlan } from './plan-parts.ts'
@@ -49,11 +50,12 @@ export async function walkPlan(options: PlanOptions): Promise<WalkPlan | 'small'
 
 /** Each file with its number, and the names of the code around its changes while there is room. */
 function listFiles(files: readonly string[], { byPath, kinds }: WalkedFiles): string {
+  const hunks = hunksOf([...byPath.values()])
   let left = PLAN_BUDGET
   return files
     .map((path, at) => {
       const line = `${at + 1}. ${path}${kinds.get(path) === 'test' ? ' (test)' : ''}`
-      const around = byPath.get(path)!.hunks.map(({ header }) => header.replace(/^@@.*?@@ ?/, '').trim())
+      const around = hunks.get(path)!.map(({ header }) => header.replace(/^@@.*?@@ ?/, '').trim())
       const names = [...new Set(around)].filter(Boolean).slice(0, 3).join(', ').slice(0, NAMES_CHARS)
       const full = names && left > 0 ? `${line} - ${names}` : line
       left -= full.length

@@ -4,7 +4,7 @@ import { oncePer } from '../../base/once.ts'
 import { cached, store } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
 import { contextLines } from '../prompts/change-context.ts'
-import { type MarkedPatches, markedPatches } from '../prompts/patches.ts'
+import { hunksOf, type MarkedPatches, markedPatches } from '../prompts/patches.ts'
 import { promptOf } from '../prompts/prompt.ts'
 import type { WriteOptions } from '../prompts/write-options.ts'
 import { walkedFiles } from './walked-files.ts'
@@ -67,8 +67,7 @@ async function diffsOf({ worktree, analysis, part }: WalkOptions): Promise<PartD
   if (found) return found
   const { order, byPath } = await walkedFiles({ worktree, analysis })
   const own = part ? order.filter((path) => part.files.includes(path)) : order
-  const hunksOf = new Map(own.map((path) => [path, byPath.get(path)!.hunks]))
-  const diffs = { ...markedPatches(own, hunksOf), order: own }
+  const diffs = { ...markedPatches(own, hunksOf(own.map((path) => byPath.get(path)!))), order: own }
   known.set(name, diffs)
   return diffs
 }
