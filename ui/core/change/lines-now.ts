@@ -40,7 +40,7 @@ function movesBetween(before: Analysis, after: Analysis): Moves {
     // Below the last line that an edit touched all are there.
     while (!find(file, below)) below++
     const top = above > 0 ? find(file, above)! : 0
-    return Math.max(1, Math.min(top + line - above, find(file, below)!))
+    return Math.max(1, Math.min(top + line - above, find(file, below)! - 1))
   }
   const place: Moves['place'] = (target) => {
     const { file, line } = target

@@ -56,11 +56,13 @@ export function cardsOnTop(
   const issues = fileIssues(path).filter((issue) => !issue.locations.some((at) => at.file === path && at.line))
   const { target } = pageState
   const composeAt = target?.file === path ? target.line : undefined
+  const whys = [...whyCardsHtml(path)].flatMap(([line, card]) => (isShown(line) ? [] : card))
   const groups = [
     issues.length > 0 && html`<div class="tgroup">${issues.map((issue) => issueCardHtml(issue, path, 0))}</div>`,
     loose.length > 0 && html`<div class="tgroup">${loose.map((comment) => renderThreadCard(comment))}</div>`,
     outdated.length > 0 &&
       html`<details class="tgroup outdated" data-fold="outdated" open="${!paneState.closedSections.has('outdated') && ''}"><summary>Outdated · ${outdated.length}</summary>${outdated.map((comment) => renderThreadCard(comment, { outdated: true }))}</details>`,
+    whys.length > 0 && html`<div class="tgroup">${whys}</div>`,
     (composeAt ? !isShown(composeAt) : layoutState.composing) && renderComposer(),
   ].filter((group) => group && group.text !== '')
   return groups.length > 0 ? html`<div class="dtop">${groups}</div>` : html``

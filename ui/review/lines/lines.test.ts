@@ -113,12 +113,39 @@ test('why lines are there is asked once for each state of the file', async () =>
   await page.keyboard.press('Escape')
   expect(await card.count()).toBe(1)
 
+  // The agent writes two lines above, and then other ones in their place.
+  const edit = async (version: number, change: (lines: string[]) => void) => {
+    const after = sampleChange()
+    const file = after.files.find(({ path }) => path === SERVICE)!
+    const lines = file.hunks[0]!.lines.map(({ text }) => `+${text}`)
+    change(lines)
+    file.hunks = [hunk(0, 1, lines.join('\n'))]
+    answers['/api/analysis'] = { ...after, version }
+    await tell('analysis', { session: 'a', version, reason: '1 file changed' })
+    await expect.poll(() => page.locator('#pane .ln').count()).toBe(lines.length)
+  }
+  await edit(2, (lines) => lines.unshift('+one', '+two'))
+  await card.getByText('Why · this area (lines 3–20)').waitFor()
+  const hint = card.getByText('from before the last edit')
+  expect(await hint.count()).toBe(0)
+  await edit(3, (lines) => lines.splice(0, 9, '+other'))
+  await hint.waitFor()
+  await card.getByText('The provider must know first.').waitFor()
+})
+
+test('the area around the cursor has an end, and its explanation is in sight', async () => {
   const change = sampleChange()
-  change.files.find(({ path }) => path === SERVICE)!.hunks = [hunk(0, 1, '+other\n+lines')]
-  answers['/api/analysis'] = { ...change, version: 2 }
-  await tell('analysis', { session: 'a', version: 2, reason: '1 file changed' })
-  await expect.poll(() => page.locator('#pane .ln').count()).toBe(2)
-  expect(await card.count()).toBe(0)
+  const lines = Array.from({ length: 900 }, (_, at) => `+line ${at + 1}`)
+  change.files.find(({ path }) => path === SERVICE)!.hunks = [hunk(0, 1, lines.join('\n'))]
+  const { page, card } = await openService({ '/api/analysis': { ...change, version: 1 }, why: answer('It is new.') })
+  await page.locator('#pane .diff').focus()
+  await page.keyboard.press('y')
+  await card.getByText('Why · this area (lines 1–200)').waitFor()
+  const inSight = async (text: string) => {
+    const box = (await card.getByText(text).boundingBox())!
+    return box.y > 0 && box.y + box.height < 900
+  }
+  expect(await inSight('It is new.')).toBe(true)
 })
 
 test('an explanation becomes a step of the walkthrough, in its place', async () => {

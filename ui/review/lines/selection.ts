@@ -24,6 +24,12 @@ export function linesBetween(anchor: number, other: number): { from: number; to:
   }
 }
 
+/** As many lines on both sides of one as can be selected, within these. */
+export function linesAround(line: number, first: number, last: number): { from: number; to: number } {
+  const from = Math.max(first, Math.min(line - MAX_SELECTED_LINES / 2, last - MAX_SELECTED_LINES + 1))
+  return { from, to: Math.min(last, from + MAX_SELECTED_LINES - 1) }
+}
+
 /** Selects from one line, where the selection began, to another. */
 export function selectLines(file: string, anchor: number, other: number): void {
   const { from, to, isCut } = linesBetween(anchor, other)

@@ -2,12 +2,13 @@ import { followLines } from '../../core/change/lines-now.ts'
 import { on } from '../../kit/events.ts'
 import { startDragging } from './drag.ts'
 import { composeOnSelection, followSelection } from './selection.ts'
-import { closeWhyCard, explainSelectedLines, retryWhy, whyCardOf } from './why.ts'
+import { closeWhyCard, explainSelectedLines, followWhyCards, retryWhy, whyCardOf } from './why.ts'
 
 /** Puts selected lines and their explanations in place. */
 export function startLines(): void {
   startDragging()
   followLines(followSelection)
+  followLines(followWhyCards)
   on('click', '#pane [data-selwhy]', () => explainSelectedLines())
   on('click', '#pane [data-selask]', () => composeOnSelection())
   on('click', '#pane [data-whyclose]', ({ dataset }) => closeWhyCard(dataset.whyclose!))

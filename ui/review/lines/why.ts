@@ -1,14 +1,15 @@
 import type { AiOffState } from '../../../common/records/ai.ts'
 import type { WhyReply } from '../../../common/records/explanations.ts'
 import { agentName } from '../../core/change/change-words.ts'
+import type { Moves } from '../../core/change/lines-now.ts'
 import { sessionQuery } from '../../core/engine/page-api.ts'
 import { getJson } from '../../core/engine/requests.ts'
 import { aidsState } from '../../core/state/aids-state.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { reviewState } from '../../core/state/review-state.ts'
 import { exportedPage, pageState } from '../../core/state/state.ts'
-import { fileHash } from '../../core/viewed.ts'
 import { currentWalkthrough, tourState } from '../../core/walk-model.ts'
+import { byId } from '../../kit/markup/elements.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { dashedRing, icons } from '../../kit/pieces/icons.ts'
 import { DOT_SEP } from '../../kit/pieces/sections.ts'
@@ -16,97 +17,127 @@ import { linesLabel } from '../../kit/pieces/text.ts'
 import { GENERATED } from '../../kit/pieces/vocabulary.ts'
 import { sinceHunks } from '../diff/since.ts'
 import { inlineMarkdown } from '../embeds/agent-text.ts'
-import { currentDiff, cursorRow } from '../model/scroll.ts'
+import { currentDiff, cursorRow, scrollIntoPane } from '../model/scroll.ts'
 import { upstairs } from '../upstairs.ts'
-import { hunksOf, type LineRange, rowLine } from './selection.ts'
+import { hunksOf, type LineRange, linesAround, rowLine } from './selection.ts'
 
-/** An explanation of some lines, under the last of them. */
+/** An explanation of some lines. */
 export interface WhyCard extends LineRange {
-  label: string
+  /** Names it on the page. */
+  key: string
+  /** The change that it is about. */
+  change: string | null
+  /** The line that it stands under: the last one, or the cursor's when the area around that was meant. */
+  at: number
+  isArea: boolean
+  isOpen: boolean
+  /** Its lines were edited since it was asked for. */
+  isOld: boolean
   state: 'loading' | 'ready' | 'error'
   /** The answer, or what went wrong. */
   text: string
 }
 
-/** By `whyKey`, also of cards that were closed: to ask again is to see the answer at once. */
-const whyCardStates = new Map<string, WhyCard>()
+/** Also those that were closed: to ask again is to see the answer at once. The one opened last is at the end. */
+let cards: WhyCard[] = []
 
-/** The keys of open cards, in the order in which they were opened. */
-const whyCards = new Set<string>()
+let count = 0
 
-/** An edit of the file makes it another one: the lines may say something else by now. */
-function whyKey({ file, from, to }: LineRange): string {
-  return [pageState.cur, file, fileHash(file), from, to].join('|')
-}
+const openCards = () => cards.filter(({ change, isOpen }) => isOpen && change === pageState.cur)
 
-/** The open cards of the open change, with their keys. */
-function shownCards(): [key: string, card: WhyCard][] {
-  return [...whyCards].flatMap((key) => {
-    const card = whyCardStates.get(key)
-    return card && whyKey(card) === key ? [[key, card]] : []
-  })
+/** What was asked about these very lines, as they read now. */
+function cardFor({ file, from, to }: LineRange): WhyCard | undefined {
+  return cards.find(
+    (card) =>
+      card.change === pageState.cur && card.file === file && card.from === from && card.to === to && !card.isOld,
+  )
 }
 
 /** These very lines are being explained. */
 export function isExplained(range: LineRange): boolean {
-  return whyCards.has(whyKey(range))
+  return cardFor(range)?.isOpen === true
+}
+
+/** Keeps the explanations of the open change at their lines. */
+export function followWhyCards({ find, follow }: Moves): void {
+  for (const card of cards) {
+    const { change, file, from, to, at } = card
+    if (change !== pageState.cur) continue
+    const isEdited = Array.from({ length: to - from + 1 }, (_, line) => find(file, from + line)).some(
+      (line, place, lines) => line === undefined || line !== lines[0]! + place,
+    )
+    const isOld = card.isOld || isEdited
+    Object.assign(card, { from: follow(file, from), to: follow(file, to), at: follow(file, at), isOld })
+  }
 }
 
 /** Asks why lines are part of the change: these, else the selected ones, else those around the cursor. */
 export function explainSelectedLines(range?: LineRange): void {
   if (exportedPage) return
   const chosen = range ?? reviewState.lineSel
-  const asked = chosen ?? areaAtCursor()
-  if (!asked) return
-  const { file, from, to } = asked
-  const lines = linesLabel(from, to)
-  const label = `Why · ${chosen ? lines : `this area (${lines})`}${rangeHasAddedLine(asked) ? '' : ' (unchanged)'}`
-  void explain({ file, from, to, label })
+  const asked = chosen ? { ...chosen, at: chosen.to, isArea: false } : areaAtCursor()
+  if (asked) void explain(asked)
 }
 
-/** The lines of the hunk that the cursor is in, else its line alone. */
-function areaAtCursor(): LineRange | undefined {
+type Asked = LineRange & Pick<WhyCard, 'at' | 'isArea'>
+
+/** The lines of the hunk that the cursor is in, as far as so many can be selected; else its line alone. */
+function areaAtCursor(): Asked | undefined {
   const row = cursorRow()
   const line = rowLine(row)
   if (!line) return undefined
   const file = row!.dataset.file!
-  for (const { lines } of sinceHunks(file) ?? hunksOf(file)) {
-    const numbers = lines.flatMap(({ newNo }) => newNo ?? [])
-    if (numbers.includes(line)) return { file, from: numbers[0]!, to: numbers.at(-1)! }
-  }
-  return { file, from: line, to: line }
+  const hunks = (sinceHunks(file) ?? hunksOf(file)).map(({ lines }) => lines.flatMap(({ newNo }) => newNo ?? []))
+  const numbers = hunks.find((own) => own.includes(line)) ?? [line]
+  return { file, ...linesAround(line, numbers[0]!, numbers.at(-1)!), at: line, isArea: true }
 }
 
 function rangeHasAddedLine({ file, from, to }: LineRange): boolean {
   return hunksOf(file).some(({ lines }) => lines.some(({ t, newNo = 0 }) => t === '+' && newNo >= from && newNo <= to))
 }
 
-async function explain(asked: Pick<WhyCard, 'file' | 'from' | 'to' | 'label'>): Promise<void> {
+async function explain({ file, from, to, at, isArea }: Asked): Promise<void> {
   if (aidsState.storyOff) {
     upstairs.openAiSheet()
     return
   }
   const { cur } = pageState
-  const key = whyKey(asked)
-  whyCards.add(key)
-  const known = whyCardStates.get(key)?.state
-  if (known === 'loading' || known === 'ready') {
-    redraw('pane')
-    return
-  }
-  whyCardStates.set(key, { ...asked, state: 'loading', text: '' })
+  const known = cardFor({ file, from, to })
+  const isKnown = known && known.state !== 'error'
+  const card: WhyCard = isKnown
+    ? known
+    : {
+        key: `${++count}`,
+        change: cur,
+        file,
+        from,
+        to,
+        at,
+        isArea,
+        isOpen: true,
+        isOld: false,
+        state: 'loading',
+        text: '',
+      }
+  cards = [...cards.filter((other) => other !== known), card]
+  card.isOpen = true
   redraw('pane')
-  const reply = await askWhy(asked)
-  if (reply.state === 'off') {
-    whyCards.delete(key)
-    whyCardStates.delete(key)
-  } else {
+  scrollToCard(card)
+  if (isKnown) return
+  const reply = await askWhy(card)
+  if (reply.state === 'off') cards = cards.filter((other) => other !== card)
+  else {
     const text = reply.state === 'ready' ? reply.answer.text : reply.state === 'error' && reply.error
-    whyCardStates.set(key, { ...asked, state: reply.state === 'ready' ? 'ready' : 'error', text: text || FAILED })
+    Object.assign(card, { state: reply.state === 'ready' ? 'ready' : 'error', text: text || FAILED })
   }
   if (pageState.cur !== cur) return
   redraw('pane')
   if (reply.state === 'off') upstairs.openAiSheet()
+}
+
+function scrollToCard({ key }: WhyCard): void {
+  const el = byId('pane').querySelector(`[data-why="${key}"]`)
+  if (el) scrollIntoPane(el)
 }
 
 const FAILED = "Couldn't explain these lines"
@@ -122,43 +153,50 @@ export async function askWhy({ file, from, to }: LineRange, on?: 'step'): Promis
 }
 
 export function closeWhyCard(key: string): void {
-  whyCards.delete(key)
+  const card = whyCardOf(key)
+  if (card) card.isOpen = false
   redraw('pane')
 }
 
 /** The card opened last in the diff on screen: whoever presses Escape means what he sees. */
 export function lastWhyCard(): string | undefined {
   const path = currentDiff()?.dataset.diff
-  return shownCards().findLast(([, card]) => card.file === path)?.[0]
+  return openCards().findLast((card) => card.file === path)?.key
 }
 
 export function whyCardOf(key: string): WhyCard | undefined {
-  return whyCardStates.get(key)
+  return cards.find((card) => card.key === key)
 }
 
 /** Asks again after a failure. */
 export function retryWhy(key: string): void {
-  const card = whyCardStates.get(key)
-  if (card) void explain(card)
+  const card = whyCardOf(key)
+  if (!card) return
+  cards = cards.filter((other) => other !== card)
+  void explain(card)
 }
 
-/** The explanations of a file's lines, by the line that each ends at. */
+/** The explanations of a file's lines, by the line that each stands under. */
 export function whyCardsHtml(file: string): ReadonlyMap<number, Html> {
-  const cards = new Map<number, Html>()
-  for (const [key, card] of shownCards()) {
-    if (card.file === file) cards.set(card.to, html`${cards.get(card.to)}${cardHtml(key, card)}`)
+  const shown = new Map<number, Html>()
+  for (const card of openCards()) {
+    if (card.file === file) shown.set(card.at, html`${shown.get(card.at)}${cardHtml(card)}`)
   }
-  return cards
+  return shown
 }
 
-function cardHtml(key: string, card: WhyCard): Html {
+function cardHtml(card: WhyCard): Html {
+  const { key, from, to, isArea, isOld } = card
   const close = card.state === 'loading' ? 'Cancel' : 'Close'
-  return html`<section class="whycard" data-why="${key}"><div class="whyhead"><b>${card.label}</b>${
+  const lines = linesLabel(from, to)
+  return html`<section class="whycard" data-why="${key}"><div class="whyhead"><b>Why · ${isArea ? `this area (${lines})` : lines}${
+    !rangeHasAddedLine(card) && ' (unchanged)'
+  }</b>${isOld && html`<span class="hint">from before the last edit</span>`}${
     canAddToWalk(card) && html`<button class="link" data-whyadd="${key}">Add to walk</button>${DOT_SEP}`
-  }<button class="ibtn" data-whyclose="${key}" aria-label="${close}" data-tip="${close}">${icons.close}</button></div>${bodyHtml(key, card)}</section>`
+  }<button class="ibtn" data-whyclose="${key}" aria-label="${close}" data-tip="${close}">${icons.close}</button></div>${bodyHtml(card)}</section>`
 }
 
-function bodyHtml(key: string, { state, text }: WhyCard): Html {
+function bodyHtml({ key, state, text }: WhyCard): Html {
   if (state === 'loading') {
     return html`<p class="thinking">${dashedRing(true)}Thinking… a few seconds</p><div class="skel"><i class="bar"></i><i class="bar"></i></div>`
   }
