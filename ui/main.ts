@@ -4,6 +4,7 @@ import { startAids } from './aids/start.ts'
 import { dispatchShortcut } from './commands/dispatch.ts'
 import { holdPane, noteKeyboard } from './commands/keys/input-mode.ts'
 import { startKeys } from './commands/keys/start.ts'
+import { takeLateLetters } from './commands/keys/typing-on.ts'
 import { startMoves } from './commands/moves/start.ts'
 import { openPalette, startPalette } from './commands/palette/start.ts'
 import { startWindowEvents } from './commands/window-events.ts'
@@ -65,6 +66,7 @@ startReview({ ...shell, ...insideReview })
 startAids(shell)
 
 // The order counts: each may keep a key from those after it.
-for (const run of [noteKeyboard, browserKeys, refKeys, holdPane, dispatchShortcut, trapTab]) onKeys(run)
+for (const run of [noteKeyboard, takeLateLetters, browserKeys, refKeys, holdPane, dispatchShortcut, trapTab])
+  onKeys(run)
 
 startPage()

@@ -9,12 +9,14 @@ import { startInputMode } from './input-mode.ts'
 import { orderGroups } from './key-filter.ts'
 import { KEY_SHEET_GROUPS, savedPageGroups } from './key-sheet-groups.ts'
 import { type KeySheet, keySheetView } from './key-sheet-view.ts'
+import { startTypingOn } from './typing-on.ts'
 
 let sheet: KeySheet | null = null
 
 /** The shortcuts, and the sheet that lists them. `searchCommands` looks elsewhere for what the sheet doesn't have. */
 export function startKeys(searchCommands: (text: string) => void): void {
   startInputMode()
+  startTypingOn()
   on('click', '#keysBtn, #changeMenu [data-do="keys"]', () => toggleKeySheet())
   on('click', '#keysheet', (scrim, { target }) => (target === scrim ? closeSheet() : 'pass'))
   on('click', '#keysClose', closeSheet)

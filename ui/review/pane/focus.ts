@@ -1,4 +1,5 @@
 import { byId } from '../../kit/markup/elements.ts'
+import { rememberFocus } from '../../kit/remember-focus.ts'
 import { currentDiff } from '../model/scroll.ts'
 import { panelFlags } from '../model/state.ts'
 
@@ -31,10 +32,16 @@ export function handFocus(): void {
   panelFlags.panelFocused = document.activeElement === next
 }
 
-/** Runs a drawing of the pane. Whoever was in a conversation stays there, also when it folds or what was pressed goes. */
+/**
+ * Runs a drawing of the pane, which may put a conversation somewhere else. Whoever writes in one goes on writing; others
+ * stay in it, also when it folds or what was pressed goes.
+ */
 export function keepThread(run: () => void): void {
-  const { cid, thread = cid } = document.activeElement?.closest<HTMLElement>('.tcard, .tline')?.dataset ?? {}
+  const had = document.activeElement
+  const { cid, thread = cid } = had?.closest<HTMLElement>('.tcard, .tline')?.dataset ?? {}
+  const goOnWriting = had?.matches('textarea') ? rememberFocus() : undefined
   run()
+  if (document.activeElement === document.body) goOnWriting?.()
   if (!thread || document.activeElement !== document.body) return
   const id = CSS.escape(thread)
   const found = byId('pane').querySelector<HTMLElement>(`.tcard[data-cid="${id}"], .tline[data-thread="${id}"]`)

@@ -18,7 +18,7 @@ import { upstairs } from '../upstairs.ts'
 import { renderAgentsMenu, startAgentsMenu } from './agents-menu.ts'
 import { renderThreadCard } from './cards/thread-card.ts'
 import { type Recipients, recipients, type StartKind } from './sending/agents.ts'
-import { agentBox, draftIn, dropSent, keepDraft } from './sending/drafts.ts'
+import { agentBox, draftIn, dropSent, noteTyped } from './sending/drafts.ts'
 import { agentItemsHtml } from './sending/recipient-items.ts'
 import { type AgentSendAction, addressee, agentSendAction } from './sending/send-action.ts'
 import { choice, underWay } from './sending/state.ts'
@@ -203,7 +203,7 @@ function noteScroll(el: HTMLElement): void {
 export function startAgentTab(): void {
   startAgentsMenu(() => closeLayer(moreMenu))
   on('scroll', '#atl', noteScroll)
-  on('input', '#atext', (field) => keepDraft(agentBox(), (field as HTMLTextAreaElement).value))
+  on('input', '#atext', (field) => noteTyped(agentBox(), (field as HTMLTextAreaElement).value))
   on('click', '#commentChange', () => openAgentTab())
   on('click', '#asend', () => void sendAgentMessage())
   on('click', '#asendAlt', () => void sendAgentMessage(true))

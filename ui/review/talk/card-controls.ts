@@ -17,7 +17,7 @@ import { upstairs } from '../upstairs.ts'
 import { openAgentTab } from './agent-tab.ts'
 import { threadText } from './cards/thread-card.ts'
 import { deleteComment, markCommentsSeen, setCommentStatus, toggleUrgent } from './sending/comment-actions.ts'
-import { keepDraft, replyBox } from './sending/drafts.ts'
+import { noteTyped, replyBox } from './sending/drafts.ts'
 import { sendReply } from './sending/messages.ts'
 import { openParts, threadsState } from './sending/state.ts'
 
@@ -120,7 +120,7 @@ export function startCardControls(): void {
 
   on('input', '#rtext', (field) => {
     const { replying } = threadsState
-    if (replying) keepDraft(replyBox(replying), (field as HTMLTextAreaElement).value)
+    if (replying) noteTyped(replyBox(replying), (field as HTMLTextAreaElement).value)
     scrollIntoPane(field.closest('.reply')!)
   })
   on('click', '[data-reply]', ({ dataset }) => startReply(dataset.reply!))

@@ -10,6 +10,7 @@ import { archivedChanges, exportedPage, listFlags, marks, pageState, projectStat
 import { readJson, readText, writeJson, writeText } from '../../core/state/storage.ts'
 import { toast } from '../../kit/toast.ts'
 import { setSelectionPath } from '../../review/model/selection.ts'
+import { tellUnsent, unsentTexts } from '../../review/talk/unsent.ts'
 import { lastPlace } from './last-place.ts'
 import { loadCurrentView } from './view.ts'
 
@@ -75,13 +76,17 @@ export async function applySessions(changes?: WorkItem[]): Promise<void> {
     redraw('list')
     return
   }
+  const open = currentChange()
   pageState.sessions = list
   keepProjectValid()
   bringBackMovedWork()
   const before = pageState.cur
   if (before === 'atlas' || currentChange()) markWorkSeen(before)
   else if (before === null) openAgain()
-  else makeCurrent(firstVisible())
+  else {
+    makeCurrent(firstVisible())
+    tellUnsent(open ? changeTitle(open) : 'The change', unsentTexts(before))
+  }
   if (!pageState.sessions.some((change) => change.id === listFlags.listCursor)) listFlags.listCursor = null
   listChanged()
   refreshPickRows()

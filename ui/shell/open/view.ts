@@ -13,11 +13,12 @@ import { pageApi, usageEvent } from '../../core/engine/page-api.ts'
 import { redraw, renderAll } from '../../core/state/redraw.ts'
 import { agentStates, analysisCache, codebaseState, commentsCache, pageState } from '../../core/state/state.ts'
 import { byId } from '../../kit/markup/elements.ts'
-import { plural } from '../../kit/pieces/text.ts'
+import { fileName, plural } from '../../kit/pieces/text.ts'
 import { toast } from '../../kit/toast.ts'
 import { applyWide } from '../../review/map/wide.ts'
 import { nodeById, setSelectionPath } from '../../review/model/selection.ts'
 import { forgetFileLines } from '../../review/model/worktree-files.ts'
+import { tellUnsent } from '../../review/talk/unsent.ts'
 import { showLoadingOverlay } from './overlay.ts'
 
 /** The change that was last reported as opened. */
@@ -181,6 +182,11 @@ function repairPath(): void {
   const { path, target } = pageState
   const gone = path.findIndex((id) => !nodeById(id))
   if (gone < 0) return
+  const field = document.activeElement
+  if (gone === 0 && field?.matches('#pane textarea:not(#atext)')) {
+    const { value } = field as HTMLTextAreaElement
+    tellUnsent(fileName(path[0]!), value.trim() ? [value] : [])
+  }
   setSelectionPath(path.slice(0, gone))
   if (gone > 0) pageState.target = target
 }

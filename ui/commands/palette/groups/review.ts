@@ -20,6 +20,7 @@ import { setSelectionPath } from '../../../review/model/selection.ts'
 import { agentTabAvailable, openAgentTab } from '../../../review/talk/agent-tab.ts'
 import { copyPrompt, dispatchToAgent } from '../../../review/talk/prompt.ts'
 import { markCommentsSeen } from '../../../review/talk/sending/comment-actions.ts'
+import { copyUnsent, unsentTexts } from '../../../review/talk/unsent.ts'
 import { sendWaitingNow } from '../../../review/talk/waiting.ts'
 import { stepFile } from '../../../shell/files/steps/file-steps.ts'
 import type { Command } from './command.ts'
@@ -131,6 +132,13 @@ export function reviewCommands(): Command[] {
       label: 'Copy comments as prompt',
       when: hasOpenComment,
       run: () => void copyPrompt(),
+    },
+    {
+      id: 'copyUnsent',
+      label: 'Copy unsent text',
+      keywords: 'draft written lost comment reply message',
+      when: unsentTexts().length > 0,
+      run: () => copyUnsent(unsentTexts()),
     },
     {
       id: 'dispatch',

@@ -12,7 +12,7 @@ import { fileName } from '../../../kit/pieces/text.ts'
 import { focusComposer, scrollIntoPane } from '../../model/scroll.ts'
 import { selectedNode } from '../../model/selection.ts'
 import { agentByKey, composerHint, newKind, type Recipients, recipients, sendToNow } from './agents.ts'
-import { addRequest, composerBox, draftIn, keepDraft, moveDrafts } from './drafts.ts'
+import { composerBox, draftIn, moveDrafts, noteTyped } from './drafts.ts'
 import { addComment, closeComposer } from './messages.ts'
 import { agentItemsHtml } from './recipient-items.ts'
 import { choice, underWay } from './state.ts'
@@ -64,22 +64,17 @@ export function cancelComposer(): void {
 
 /** Keeps what the person writes about lines at them. */
 function followTexts(moves: Moves): void {
-  const box = composerBox()
+  const from = composerBox()
   // What is on its way to the engine is looked for where it was when it has arrived.
-  const isOpen = pageState.target !== null && !underWay.boxes.has(box)
-  const text = isOpen ? draftIn(box) : ''
-  if (isOpen) keepDraft(box, '')
-  moveDrafts(moves, underWay.boxes)
-  if (!isOpen) return
-  pageState.target = moves.place(pageState.target!)
-  addRequest(composerBox(), text)
+  if (pageState.target && !underWay.boxes.has(from)) pageState.target = moves.place(pageState.target)
+  moveDrafts(moves, { from, to: composerBox() }, underWay.boxes)
 }
 
 /** Hears what is done in the composer. */
 export function startComposer(): void {
   followLines(followTexts)
   on('input', '#ctext', (field) => {
-    keepDraft(composerBox(), (field as HTMLTextAreaElement).value)
+    noteTyped(composerBox(), (field as HTMLTextAreaElement).value)
     // It grows, and its buttons stay in sight.
     scrollIntoPane(field.closest('.composer')!)
   })

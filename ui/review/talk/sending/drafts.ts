@@ -30,15 +30,44 @@ export function keepDraft(box: string, text: string): void {
   else drafts.delete(box)
 }
 
-/** Takes the texts about lines of the open change to where these lines are now, but for some boxes. */
-export function moveDrafts({ follow }: Moves, but: ReadonlySet<string>): void {
+/** The box that the person wrote in last. */
+let lastBox = ''
+
+/** The same for what the person typed there. */
+export function noteTyped(box: string, text: string): void {
+  lastBox = box
+  keepDraft(box, text)
+}
+
+/** Goes on with the text typed last, of which the box has gone, by a key that was pressed. */
+export function typeOn(key: string): void {
+  const text = draftIn(lastBox)
+  keepDraft(lastBox, key === 'Backspace' ? text.slice(0, -1) : text + (key === 'Enter' ? '\n' : key))
+}
+
+/** The texts that wait to be sent: those of one change, or all. */
+export function unsentDrafts(change?: string): string[] {
+  return [...drafts].flatMap(([box, text]) => (text.trim() && (!change || box.startsWith(`${change} `)) ? text : []))
+}
+
+/**
+ * Takes the texts about lines of the open change to where these lines are now, but for some boxes. The open one has gone
+ * `from` one place `to` another.
+ */
+export function moveDrafts(
+  { follow }: Moves,
+  { from, to }: { from: string; to: string },
+  but: ReadonlySet<string>,
+): void {
   const found = [...drafts].flatMap(([box, text]) => {
     const [, file, line] =
       box.startsWith(boxOf('')) && !but.has(box) ? (/^(.+):(\d+)$/s.exec(box.slice(boxOf('').length)) ?? []) : []
-    return file && !file.startsWith('node:') ? { box, text, to: boxOf(`${file}:${follow(file, Number(line))}`) } : []
+    const isLine = file && !file.startsWith('node:')
+    return isLine ? { box, text, now: box === from ? to : boxOf(`${file}:${follow(file, Number(line))}`) } : []
   })
   for (const { box } of found) drafts.delete(box)
-  for (const { to, text } of found) addRequest(to, text)
+  for (const { now, text } of found) addRequest(now, text)
+  lastBox = found.find(({ box }) => box === lastBox)?.now ?? lastBox
 }
 
 /** What was in a box has reached its agent. Gives false when something else has been written there meanwhile. */

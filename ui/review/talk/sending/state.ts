@@ -44,16 +44,22 @@ export const openParts = {
   changeLists: new Set<string>(),
 }
 
-/** Answers that the person has begun and not sent, by the question's comment. */
-const begun = new Map<string, Begun>()
+/** Answers that the person has begun and not sent, by the question's comment, with the change that it belongs to. */
+const begun = new Map<string, Begun & { change: string | null }>()
 
 /** What the person has chosen and written for a question so far. */
 export const begunAnswers = (id: string) => begun.get(id) ?? NOTHING_BEGUN
 
 /** Keeps that; undefined forgets it. */
 export function keepAnswers(id: string, answers: Begun | undefined): void {
-  if (answers) begun.set(id, answers)
+  if (answers) begun.set(id, { ...answers, change: pageState.cur })
   else begun.delete(id)
+}
+
+/** What was written in them in the person's own words: for one change, or for all. */
+export function unsentAnswers(change?: string): string[] {
+  const own = [...begun.values()].filter((answers) => !change || answers.change === change)
+  return own.flatMap(({ typed }) => typed.filter((text) => text?.trim()) as string[])
 }
 
 /** What is on its way to the engine. */

@@ -1,0 +1,39 @@
+import { typeOn } from '../../review/talk/sending/drafts.ts'
+import { inField } from './focus.ts'
+
+/** The next letter of somebody who writes comes sooner. */
+const PAUSE_MS = 1000
+const MODIFIERS = ['Shift', 'Meta', 'Control', 'Alt', 'AltGraph', 'CapsLock']
+
+/** The last thing that the person did was to type into this field. */
+let typing: { field: Element; at: number } | undefined
+
+/** Learns when something is typed, and when somebody leaves a field on purpose. */
+export function startTypingOn(): void {
+  document.addEventListener(
+    'input',
+    (event) => {
+      if (event instanceof InputEvent) typing = { field: event.target as Element, at: performance.now() }
+    },
+    true,
+  )
+  addEventListener('pointerdown', () => (typing = undefined), true)
+}
+
+/**
+ * Takes what is typed on after a field has vanished under somebody's hands: that is no shortcut, and belongs to what was
+ * written there.
+ */
+export function takeLateLetters(event: KeyboardEvent): void {
+  const { key, metaKey, ctrlKey } = event
+  if (MODIFIERS.includes(key)) return
+  const isText = (key.length === 1 || key === 'Enter' || key === 'Backspace') && !metaKey && !ctrlKey
+  if (!typing || inField() || !isText || performance.now() - typing.at > PAUSE_MS) {
+    typing = undefined
+    return
+  }
+  typing.at = performance.now()
+  event.preventDefault()
+  event.stopImmediatePropagation()
+  if (typing.field.matches('#ctext, #rtext, #atext')) typeOn(key)
+}
