@@ -1,12 +1,13 @@
 import { addTo } from '../../common/group-by.ts'
 import type { AiOffState } from '../../common/records/ai.ts'
 import type { MapNode } from '../../common/records/map.ts'
-import type { Risk, RiskMark, RiskMarks, RiskSet, RisksReply } from '../../common/records/risks.ts'
+import type { Risk, RiskCite, RiskMark, RiskMarks, RiskSet, RisksReply } from '../../common/records/risks.ts'
 import type { WalkStep } from '../../common/records/walkthrough.ts'
 import { riskKindLabels } from '../kit/pieces/vocabulary.ts'
 import { filesByPath } from './change/change-index.ts'
 import { shortPath, unique } from './change/change-words.ts'
 import { changeOpen } from './change/changes.ts'
+import type { Moves } from './change/lines-now.ts'
 import { aidsState } from './state/aids-state.ts'
 import { perAnalysis, perRecord } from './state/per-analysis.ts'
 import { pageState } from './state/state.ts'
@@ -31,10 +32,37 @@ export const riskCache: ReadonlyMap<string, KeptRisks> = kept
 export function keepRisks(change: string, answer: RisksReply | AiOffState): boolean {
   const before = kept.get(change)
   const isNone = answer.state === 'working' || answer.state === 'error'
-  const now: KeptRisks = isNone && before?.risks ? { ...before, error: undefined, ...answer } : answer
+  const now: KeptRisks = isNone && before?.risks ? { ...before, error: undefined, ...answer } : followed(answer, before)
   if (JSON.stringify(now) === JSON.stringify(before)) return false
   kept.set(change, now)
   return true
+}
+
+/** Risks of an earlier version refer to that: those on the page have been followed since. */
+function followed(answer: RisksReply | AiOffState, before: KeptRisks | undefined): KeptRisks {
+  if (answer.state !== 'ready' || !answer.stale || answer.risks.at !== before?.risks?.at) return answer
+  const known = new Map(before.risks.risks.map((risk) => [risk.key, risk]))
+  const risks = answer.risks.risks.map((risk) => {
+    const { hunks, also, cite, fixedAt } = known.get(risk.key) ?? risk
+    return { ...risk, hunks, cite, ...(also && { also }), ...(fixedAt && { fixedAt }) }
+  })
+  return { ...answer, risks: { ...answer.risks, risks } }
+}
+
+/** Keeps the open change's risks on their code. */
+export function followRisks({ hunks, follow }: Moves): void {
+  const { cur } = pageState
+  const known = kept.get(cur ?? '')
+  if (!known?.risks) return
+  const place = <T extends RiskPlace>(at: T): T => ({ ...at, hunks: hunks(at.file, at.hunks) })
+  const line = <T extends RiskCite>(at: T): T => (at.old ? at : { ...at, line: follow(at.file, at.line) })
+  const risks = known.risks.risks.map((risk) => ({
+    ...place(risk),
+    cite: risk.cite.map(line),
+    ...(risk.also && { also: risk.also.map(place) }),
+    ...(risk.fixedAt && { fixedAt: line(risk.fixedAt) }),
+  }))
+  kept.set(cur!, { ...known, risks: { ...known.risks, risks } })
 }
 
 /** Marks a risk on this page; null takes the mark away. */

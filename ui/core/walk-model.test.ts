@@ -1,12 +1,15 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { CommentWalk, WalkStep, Walkthrough } from '../../common/records/walkthrough.ts'
 import { hunk, sampleChange } from '../../test/support/page/sample-change.ts'
+import { movesSince } from './change/lines-now.ts'
 import { pageState } from './state/state.ts'
 import {
   currentPart,
   currentStep,
+  followWalks,
   hasWalkPlan,
   type KeptPlan,
+  keepWalk,
   onSplitOverview,
   partDone,
   stepLine,
@@ -38,6 +41,26 @@ test.each<[string, Tour | null]>([
 ])('a walkthrough is known as %s', (key, tour) => {
   tourState.tour = tour
   expect(walkKey()).toBe(key)
+})
+
+test('steps stay on their code when a file is edited, also when the engine tells of the old ones again', () => {
+  const before = pageState.A!
+  const after = sampleChange()
+  const file = after.files.find(({ path }) => path === ORDERS)!
+  const [old] = file.hunks
+  const lines = old!.lines.map((line) => ({ ...line, ...(line.newNo && { newNo: line.newNo + 1 }) }))
+  file.hunks = [hunk(0, 1, '+import a'), { ...old!, newStart: old!.newStart + 1, lines }]
+  const told = { ...walk({ ...step(ORDERS, 0), lines: [14, 15] }, step('schema.graphql', 0)), at: 5 }
+  walkthroughCache.set('a', { state: 'ready', walkthrough: told })
+  followWalks(movesSince(before, after))
+  pageState.A = after
+  const moved = [{ ...step(ORDERS, 1), lines: [15, 16] }, step('schema.graphql', 0)]
+  expect(walkSteps()).toEqual(moved)
+  const added = { ...step(ORDERS, 0), text: 'New' }
+  keepWalk('a', { state: 'ready', walkthrough: { ...told, steps: [added, ...told.steps], stale: true } })
+  expect(walkSteps()).toEqual([added, ...moved])
+  keepWalk('a', { state: 'ready', walkthrough: told })
+  expect(walkSteps()).toEqual(told.steps)
 })
 
 test('steps are counted as far as the diff still has them, which is another one for an answer', () => {

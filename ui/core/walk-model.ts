@@ -13,6 +13,7 @@ import type {
 } from '../../common/records/walkthrough.ts'
 import { filesByPath } from './change/change-index.ts'
 import { changeOpen } from './change/changes.ts'
+import type { Moves } from './change/lines-now.ts'
 import { perAnalysis, perRecord } from './state/per-analysis.ts'
 import { perChange } from './state/per-change.ts'
 import { pageState } from './state/state.ts'
@@ -65,6 +66,49 @@ export const walkthroughCache = new Map<string, WalkReply>()
 
 /** By change id. */
 export const walkPlanCache = new Map<string, KeptPlan>()
+
+/**
+ * Takes what the engine says of a walkthrough. The steps of one that was written for an earlier version refer to that:
+ * those on the page have been followed since.
+ */
+export function keepWalk(key: string, reply: WalkReply): void {
+  const { walkthrough: walk } = reply
+  const last = walkthroughCache.get(key)?.walkthrough
+  if (!walk?.stale || last?.at !== walk.at) {
+    walkthroughCache.set(key, reply)
+    return
+  }
+  // At most one was added or taken out meanwhile, or has another text.
+  const more = walk.steps.length - last.steps.length
+  const steps = walk.steps.map((step, at) => {
+    const known = [last.steps[at], last.steps[at - more]].find(
+      (each) => each?.file === step.file && (more === 0 || each.text === step.text),
+    )
+    return known ? { ...step, hunks: known.hunks, lines: known.lines } : step
+  })
+  walkthroughCache.set(key, { ...reply, walkthrough: { ...walk, steps } })
+}
+
+/** A step where edits have taken it. */
+export function followStep(step: WalkStep, { hunks, follow }: Moves): WalkStep {
+  const { file, lines } = step
+  return {
+    ...step,
+    hunks: hunks(file, step.hunks),
+    ...(lines && { lines: [follow(file, lines[0]), follow(file, lines[1])] }),
+  }
+}
+
+/** Keeps the steps of the open change's walkthroughs on their code. */
+export function followWalks(moves: Moves): void {
+  const { cur } = pageState
+  for (const [key, reply] of walkthroughCache) {
+    const { walkthrough: walk } = reply
+    if (!walk || isCommentWalk(walk) || (key !== cur && !key.startsWith(`${cur}|part|`))) continue
+    const steps = walk.steps.map((step) => followStep(step, moves))
+    walkthroughCache.set(key, { ...reply, walkthrough: { ...walk, steps } })
+  }
+}
 
 /** Names a walkthrough wherever it is kept. Without an open one it is the open change's. */
 export function walkKey(tour = tourState.tour): string {

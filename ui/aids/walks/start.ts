@@ -1,9 +1,11 @@
+import { followLines } from '../../core/change/lines-now.ts'
 import { closeLayer, toggleLayer } from '../../core/layers/layers.ts'
+import { followRisks } from '../../core/risk-model.ts'
 import { aidsState } from '../../core/state/aids-state.ts'
 import { renderAll, setView } from '../../core/state/redraw.ts'
 import { reviewState } from '../../core/state/review-state.ts'
 import { pageState } from '../../core/state/state.ts'
-import { tourState, walkKey, walkthroughCache } from '../../core/walk-model.ts'
+import { followWalks, tourState, walkKey, walkthroughCache } from '../../core/walk-model.ts'
 import { on } from '../../kit/events.ts'
 import { gotoAttention } from '../../review/attention/attention.ts'
 import { openFileAt, setSelectionPath } from '../../review/model/selection.ts'
@@ -17,13 +19,14 @@ import { checkTour } from './walking/following.ts'
 import { closeTour, leaveWalkthrough } from './walking/leaving.ts'
 import { openWalkthrough, showParts, splitChange, writeWalkthrough } from './walking/opening.ts'
 import { walkState } from './walking/state.ts'
-import { goToStep } from './walking/steps.ts'
+import { followShownStep, goToStep } from './walking/steps.ts'
 import { addWhyToWalk, narrateStep, removeUserStep } from './walking/walk-edits.ts'
 import { drawPane, loadWalkPlan } from './walking/walk-loader.ts'
 
 /** Puts walkthroughs in place. A saved page has none: nobody is there to write them. */
 export function startWalks(): void {
   setView('walk', checkTour)
+  for (const run of [followWalks, followRisks, followShownStep]) followLines(run)
   startSharing()
 
   const stepBy = (steps: number) => () => goToStep(tourState.tour!.step + steps)

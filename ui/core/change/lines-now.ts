@@ -12,6 +12,8 @@ export interface Moves {
   find(file: string, line: number): number | undefined
   /** The same, and for a line that has gone the place where it was. */
   follow(file: string, line: number): number
+  /** Where hunks are now, by their positions in the file's list. */
+  hunks(file: string, hunks: readonly number[]): number[]
   /** A place with its code, which may have come back since it had gone. */
   place(target: CommentTarget): CommentTarget
 }
@@ -46,7 +48,20 @@ function movesBetween(before: Analysis, after: Analysis): Moves {
     const { file, line } = target
     return file && line ? targetNow(target, after, follow(file, line)) : target
   }
-  return { find, follow, place }
+  const hunks: Moves['hunks'] = (file, positions) => {
+    const is = hunksIn(after, file)
+    const numbered = (side: 'newNo' | 'oldNo') =>
+      new Map(is.flatMap(({ lines }, at) => lines.map((line) => [line[side], at] as const)))
+    const [byNew, byOld] = [numbered('newNo'), numbered('oldNo')]
+    const found = positions.flatMap((at) =>
+      hunksIn(before, file)[at]?.lines.map(({ t, newNo, oldNo }) => {
+        if (t === '+') return byNew.get(follow(file, newNo!))
+        return t === '-' ? byOld.get(oldNo) : undefined
+      }),
+    )
+    return [...new Set(found)].filter((at) => at !== undefined).sort((a, b) => a - b)
+  }
+  return { find, follow, hunks, place }
 }
 
 /** A file's lines after an edit, as the diffs and its lines before that tell them. */

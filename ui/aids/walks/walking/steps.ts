@@ -1,11 +1,20 @@
 import type { WalkStep } from '../../../../common/records/walkthrough.ts'
 import { changeOpen } from '../../../core/change/changes.ts'
+import type { Moves } from '../../../core/change/lines-now.ts'
 import { usageEvent } from '../../../core/engine/page-api.ts'
 import { redraw, renderAll } from '../../../core/state/redraw.ts'
 import { reviewState } from '../../../core/state/review-state.ts'
 import { historyState, pageState } from '../../../core/state/state.ts'
 import { markViewed, viewedState } from '../../../core/viewed.ts'
-import { currentStep, stepLine, type Tour, tourState, walkKey, walkSteps } from '../../../core/walk-model.ts'
+import {
+  currentStep,
+  followStep,
+  stepLine,
+  type Tour,
+  tourState,
+  walkKey,
+  walkSteps,
+} from '../../../core/walk-model.ts'
 import { byId } from '../../../kit/markup/elements.ts'
 import { nodeById, openFileAt, setSelectionPath } from '../../../review/model/selection.ts'
 import { kindOf, walkState, walkWriting } from './state.ts'
@@ -48,6 +57,11 @@ export function goToStep(wanted: number, scroll = true): void {
     if (scroll) pane.scrollTop = 0
   }
   if (!scroll) pane.scrollTop = top
+}
+
+/** It has gone with an edit, as the others did. */
+export function followShownStep(moves: Moves): void {
+  shownStep &&= followStep(shownStep, moves)
 }
 
 /** The step has remained on the same place since it was shown. */

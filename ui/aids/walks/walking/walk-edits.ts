@@ -8,10 +8,10 @@ import {
   currentStep,
   currentWalkthrough,
   hunkAt,
+  keepWalk,
   tourState,
   walkKey,
   walkSteps,
-  walkthroughCache,
 } from '../../../core/walk-model.ts'
 import { toast } from '../../../kit/toast.ts'
 import { reviewFileOrder } from '../../../review/attention/attention.ts'
@@ -25,7 +25,7 @@ async function editWalk(edit: WalkEdit): Promise<boolean> {
   const key = walkKey()
   const { part } = tourState.tour ?? {}
   const reply = await postJson<WalkEditReply>(`/api/walkthrough/edit${sessionQuery()}`, { ...edit, part }, FAILED)
-  if (reply.walkthrough) walkthroughCache.set(key, { state: 'ready', walkthrough: reply.walkthrough })
+  if (reply.walkthrough) keepWalk(key, { state: 'ready', walkthrough: reply.walkthrough })
   else toast(reply.status === 0 ? UNREACHABLE : (reply.error ?? FAILED))
   return reply.walkthrough !== undefined && walkKey() === key
 }

@@ -14,6 +14,7 @@ import { pageState } from '../../../core/state/state.ts'
 import {
   hasWalkPlan,
   type KeptPlan,
+  keepWalk,
   type Tour,
   walkKey,
   walkPlanCache,
@@ -117,7 +118,7 @@ export function followWalk(tour: Tour, wishes: Pick<Wishes, 'go'>, took: () => v
     )
     // Without AI nothing is written, but what was can still be read.
     const last = reply.state === 'off' ? walkthroughCache.get(key)?.walkthrough : undefined
-    walkthroughCache.set(key, last ? { ...reply, walkthrough: last } : reply)
+    keepWalk(key, last ? { ...reply, walkthrough: last } : reply)
     if (pageState.cur !== tour.at) return false
     took()
     return reply.state === 'working'
