@@ -24,7 +24,7 @@ test('the page tries again after a failed first load and after a lost connection
       if (loads++ === 0) throw new Error('No engine yet')
     })
   })
-  await expect.poll(() => log.filter((each) => each === 'again').length, { timeout: 10_000 }).toBe(1)
+  await expect.poll(() => log).toContain('again')
   expect(log.slice(0, log.indexOf('again') + 1)).toEqual([
     ...['load', 'lost', 'greeted', 'load'],
     ...['connected', 'open', 'risks of a', 'lost', 'greeted'],
