@@ -23,7 +23,7 @@ export interface AnalysisErrorEvent extends SessionRef {
 /** How the first analysis of a change goes on. */
 export type ProgressEvent = SessionRef & AnalysisProgress
 
-/** A repository's atlas changed. */
+/** A repository's atlas changed, or it is watched from now on. */
 export interface AtlasEvent {
   /** The repository's folder. */
   repo: string

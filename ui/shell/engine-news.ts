@@ -38,7 +38,10 @@ export function startEngineNews(): void {
   onEngine('story', ({ session }) => isOpen(session) && loadStory(session))
   onEngine('risks', ({ session }) => loadRisks(session))
   onEngine('comments', ({ session }) => isOpen(session) && refreshComments(session))
-  onEngine('atlas', () => isOpen('atlas') && loadCurrentView())
+  onEngine('atlas', ({ repo }) => {
+    if (!listFlags.repoList.includes(repo)) applySessions().catch(console.warn)
+    if (isOpen('atlas')) void loadCurrentView()
+  })
   onEngine('analysis', takeAnalysis)
   onEngine('analysis-error', takeAnalysisError)
   onEngine('progress', takeProgress)

@@ -1,5 +1,7 @@
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { attempt } from '../../../common/attempt.ts'
 import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { parseStatus, readStatus } from '../changes/status.ts'
 import { mainCheckout, mainCheckoutOf } from './main-checkout.ts'
@@ -54,6 +56,19 @@ test('outside a repository there is no root, no main checkout and no worktree', 
   expect(() => repoRoot(folder)).toThrow(/^git rev-parse --show-toplevel failed: fatal: not a git repository/)
   expect(() => mainCheckout(folder)).toThrow(/not a git repository/)
   await expect(listWorktrees(folder)).rejects.toThrow(/not a git repository/)
+})
+
+test('a worktree that was removed and made again is found at once, whatever lay there meanwhile', () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  for (const folder of [join(repo, '.agents', 'task'), join(scratchFolder(), 'task')]) {
+    runGit(repo, 'worktree', 'add', '--quiet', '--detach', folder)
+    expect(repoRoot(folder)).toBe(folder)
+    runGit(repo, 'worktree', 'remove', folder)
+    mkdirSync(folder)
+    expect(attempt(() => repoRoot(folder))).toBe(folder.startsWith(repo) ? repo : undefined)
+    runGit(repo, 'worktree', 'add', '--quiet', '--detach', folder)
+    expect(repoRoot(folder)).toBe(folder)
+  }
 })
 
 test('a shared git folder that lies in no checkout leaves the worktree as its own main checkout', () => {

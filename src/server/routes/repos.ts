@@ -87,7 +87,7 @@ function readAnew({ ws, send }: EngineContext, repo: string): void {
   send('atlas', { repo })
 }
 
-async function addRepo({ ws, usage }: EngineContext, response: ServerResponse, path: string): Promise<void> {
+async function addRepo({ ws, usage, send }: EngineContext, response: ServerResponse, path: string): Promise<void> {
   const folder = path.trim().replace(/^~(?=\/|$)/, () => homedir())
   if (!isAbsolute(folder) || !existsSync(folder)) {
     return json(response, { error: 'Pick a folder that exists on this computer.' }, 400)
@@ -98,7 +98,11 @@ async function addRepo({ ws, usage }: EngineContext, response: ServerResponse, p
   void ws.tick()
   const already = before.includes(repo)
   const worktrees = ws.list().filter((work) => work.repoPath === repo).length
-  if (!already) usage.capture('project added', { worktrees })
+  if (!already) {
+    usage.capture('project added', { worktrees })
+    // Where it has no changes yet, nothing else tells the open pages of it.
+    send('atlas', { repo })
+  }
   json(response, { repo, name: basename(repo), already })
 }
 

@@ -49,7 +49,7 @@ export async function findBase(
   const [main] = byDistance(bases.flat())
   if (!main || main.ahead === 0) return { base: main?.commit ?? 'HEAD' }
 
-  const cut = cutPoint ? await cutFrom(worktree, position, commits) : null
+  const cut = cutPoint ? await cutFrom(worktree, position, targets) : null
   const own: Candidate = cut && cut.ahead < main.ahead ? cut : main
   const others = own.ahead > 0 ? await parents(worktree, position, main.target, stackable) : []
   const [{ commit, name } = own] = byDistance([own, ...others])
@@ -73,15 +73,24 @@ async function cutFrom(worktree: string, position: Position, targets: readonly s
   const creation = branch ? await readCreation(worktree, branch) : null
   if (!creation || !(await isAncestor(worktree, creation.commit, head))) return null
   const { commit, source } = creation
-  const merged = await Promise.all(targets.map((target) => isAncestor(worktree, commit, target)))
+  if (isSameBranch(source, position)) return null
+  const commits = targets.flatMap((target) => commitAt(position, target) ?? [])
+  const merged = await Promise.all(commits.map((target) => isAncestor(worktree, commit, target)))
   if (merged.includes(true)) return null
 
   const parent = parentAt(commit, position) ?? firstOther([...(await branchesWith(worktree, commit)).keys()], branch)
-  // An agent's own work, committed before it gave the branch its name.
-  if (source === 'HEAD' && !parent) return null
+  // The work's own commits, made on no branch or on main before they got one of their own.
+  const wasOnMain = targets.includes(source) && position.branches.has(branchRef(source))
+  if (!parent && (source === 'HEAD' || wasOnMain)) return null
   const named = source !== 'HEAD' && !/^[0-9a-f]{7,40}$/.test(source)
-  const name = named ? plainName(source) : (parent ?? commit.slice(0, 8))
+  const name = named ? branchName(source) : (parent ?? commit.slice(0, 8))
   return { commit, ahead: await countCommits(worktree, commit, head), name }
+}
+
+/** A branch that was fetched began at its pushed copy, on whichever remote. */
+function isSameBranch(source: string, { branch, branches }: Position): boolean {
+  const onRemote = source.replace(/^refs\/remotes\//, '').replace(/^[^/]+\//, '')
+  return source === branch || (onRemote === branch && !branches.has(branchRef(source)))
 }
 
 const parentAt = (commit: string, { branch, branches }: Position) =>

@@ -67,6 +67,31 @@ test('a cut point without a branch goes by its commit, and the work an agent nam
   expect(await baseOf(task)).toEqual({ base: first, stackedOn: first.slice(0, 8) })
 })
 
+test('a branch that was fetched, or moved off main, brings its commits along', async () => {
+  const origin = scratchRepo({ a: 'a' })
+  const start = idOf(origin, 'HEAD')
+  runGit(origin, 'switch', '--quiet', '--create', 'team/feature')
+  commit(origin, 'pushed')
+  runGit(origin, 'switch', '--quiet', 'main')
+  const clone = join(scratchFolder(), 'clone')
+  runGit(origin, 'clone', '--quiet', '--origin', 'origin', origin, clone)
+  runGit(clone, 'remote', 'add', 'upstream', origin)
+  runGit(clone, 'fetch', '--quiet', '--all')
+  const feature = addWorktree(clone, '-b', 'team/feature', 'refs/remotes/origin/team/feature')
+  expect(await baseOf(feature)).toEqual({ base: start })
+  commit(feature, 'more')
+  expect(await baseOf(feature)).toEqual({ base: start })
+  runGit(feature, 'switch', '--quiet', '--detach')
+  runGit(clone, 'branch', '--quiet', '-D', 'team/feature')
+  runGit(feature, 'switch', '--quiet', '--create', 'team/feature', 'upstream/team/feature')
+  expect(await baseOf(feature)).toEqual({ base: start })
+
+  commit(clone, 'on-main')
+  const moved = addWorktree(clone, '-b', 'moved', 'main')
+  runGit(clone, 'reset', '--quiet', '--hard', 'origin/main')
+  expect(await baseOf(moved)).toEqual({ base: start })
+})
+
 test('of two branches at one commit the pushed one is the parent, unless both are pushed', async () => {
   const repo = scratchRepo({ a: 'a' })
   const start = idOf(repo, 'HEAD')

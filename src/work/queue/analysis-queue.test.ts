@@ -1,9 +1,10 @@
 import { EventEmitter } from 'node:events'
-import { basename } from 'node:path'
+import { rmSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
-import { idOf, runGit, scratchRepo } from '../../../test/support/scratch.ts'
+import { idOf, runGit, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import type { WorkspaceEvents } from '../session/workspace-events.ts'
 import { newSession } from '../session/worktree-session.ts'
 import { type WrittenAnalysis, writeAnalysis } from '../session/written-analysis.ts'
@@ -72,8 +73,9 @@ test('of many reports of progress, the first and the last of each phase get thro
 function start(names: readonly string[], options: QueueOptions = {}) {
   const repo = scratchRepo({})
   const sessions = new Map(
-    names.map((id) => [id, Object.assign(newSession(id, repo, id), { branch: id, active: true })]),
+    names.map((id) => [id, Object.assign(newSession(id, repo, join(repo, id)), { branch: id, active: true })]),
   )
+  writeFiles(repo, Object.fromEntries(names.map((id) => [join(id, '.git'), ''])))
   const events = new EventEmitter<WorkspaceEvents>()
   const told: string[] = []
   events.on('analysis', ({ session, reason }) => told.push(`${session}: ${reason}`))
@@ -82,7 +84,7 @@ function start(names: readonly string[], options: QueueOptions = {}) {
   const scan = vi.fn(async (folder: string) => ({ repo: basename(folder), head: idOf(repo) }) as Atlas)
   const analyze = (path: string) =>
     new Promise<WrittenAnalysis>((resolve, reject) => {
-      running.push({ path, end: (error) => (error ? reject(error) : resolve(writeAnalysis(ANALYSIS))) })
+      running.push({ path: basename(path), end: (error) => (error ? reject(error) : resolve(writeAnalysis(ANALYSIS))) })
     })
   const check = vi.fn(async () => {})
   const queue = new AnalysisQueue(
@@ -118,6 +120,16 @@ test('a failure is tried again before anybody hears of it, and only a success or
   await end('a', new TookTooMuch('It needs more memory than there is.'))
   await queue.idle()
   expect(told.at(-1)).toBe('a: It needs more memory than there is.')
+})
+
+test('a worktree that is removed while it is read is no failure', async () => {
+  const { queue, told, end, get, repo } = start(['a'])
+  Object.assign(get('a'), { fingerprint: 'before' })
+  queue.enqueue(get('a'))
+  rmSync(join(repo, 'a'), { recursive: true })
+  await end('a', new Error('fatal: not a git repository'))
+  await queue.idle()
+  expect([told, get('a').fingerprint]).toEqual([[], undefined])
 })
 
 test('edits made during an analysis stay listed as waiting, and a change that went is not spoken of', async () => {

@@ -1,5 +1,5 @@
 import type { EventEmitter } from 'node:events'
-import { rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Atlas } from '../../../common/records/atlas.ts'
@@ -253,7 +253,11 @@ export class AnalysisQueue {
       })
       if (!this.#isGone(session)) this.#land(session, written)
     } catch (error) {
-      if (!this.#isGone(session)) this.#fail(session, error)
+      if (this.#isGone(session)) return
+      // The next check finds the worktree gone; one that is made there again before that is read again.
+      if (!existsSync(join(session.path, '.git')))
+        Object.assign(session, { fingerprint: undefined, checked: undefined })
+      else this.#fail(session, error)
     }
   }
 

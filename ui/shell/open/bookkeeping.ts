@@ -67,9 +67,7 @@ export function listChanged(): void {
  */
 export async function applySessions(changes?: WorkItem[]): Promise<void> {
   const repo = currentRepo()
-  // With the last of its changes a project may have gone too, which only the engine's full answer tells.
-  const mayBeGone = listFlags.repoList.length > 1 && currentChange() && !changes?.some((each) => each.repoPath === repo)
-  const list = changes && !mayBeGone ? changes : await fetchChanges()
+  const list = changes && !mayBeOthers(changes, repo) ? changes : await fetchChanges()
   if (changes) listFlags.looking = false
   // Else it may lack the open change: the engine sends the whole list when it has looked everywhere.
   if (listFlags.looking) {
@@ -94,6 +92,16 @@ export async function applySessions(changes?: WorkItem[]): Promise<void> {
   if (isOtherCodebase) pageState.atlas = null
   // At first there is nothing to replace: whoever starts the page loads the view.
   if (isOtherCodebase || (before !== null && before !== pageState.cur)) await loadCurrentView()
+}
+
+/**
+ * Whether other projects may be watched by now, which only the engine's full answer tells: a change is of an unknown one, or
+ * the open project has lost its last.
+ */
+function mayBeOthers(changes: readonly WorkItem[], repo: string | undefined): boolean {
+  const { repoList } = listFlags
+  if (repoList.length > 0 && changes.some(({ repoPath }) => !repoList.includes(repoPath))) return true
+  return repoList.length > 1 && currentChange() !== undefined && !changes.some(({ repoPath }) => repoPath === repo)
 }
 
 const firstVisible = () => visibleChanges()[0]?.id ?? 'atlas'

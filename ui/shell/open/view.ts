@@ -10,6 +10,7 @@ import { changeOpen, currentChange, currentRepo } from '../../core/change/change
 import { commentsNow, takeEdit } from '../../core/change/lines-now.ts'
 import { oneAtATime } from '../../core/engine/one-at-a-time.ts'
 import { pageApi, usageEvent } from '../../core/engine/page-api.ts'
+import { RequestError } from '../../core/engine/requests.ts'
 import { redraw, renderAll } from '../../core/state/redraw.ts'
 import { agentStates, analysisCache, codebaseState, commentsCache, pageState } from '../../core/state/state.ts'
 import { byId } from '../../kit/markup/elements.ts'
@@ -115,7 +116,9 @@ const loadChange = oneAtATime(async (id, reason?: string) => {
     analysis = await pageApi.analysis(id)
   } catch (error) {
     if (asked === engine) failedVersions.set(id, version)
-    if (id !== pageState.cur) return
+    // A change that has gone is a normal end; the next list opens another one.
+    const isGone = error instanceof RequestError && error.status === 404
+    if (id !== pageState.cur || isGone) return
     showLoadingOverlay(null)
     toast(`Couldn't load that tab: ${(error as Error).message}`)
     return
