@@ -1,6 +1,7 @@
+import { groupBy } from '../../../common/group-by.ts'
 import type { CallPair, FunctionRef } from '../../../common/records/map.ts'
 import { addOnce } from '../../base/add-once.ts'
-import { once } from '../../base/once.ts'
+import { once, oncePer } from '../../base/once.ts'
 import type { FileList } from '../../packs/contract.ts'
 import { fileNamed, functionsOf, languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
@@ -108,20 +109,25 @@ export function callsIn(reach: Reach, piece: string, line?: number): FunctionRef
   return eachOnce([...calls, ...reach.provided(piece), ...reach.services(piece), ...reach.seen(piece)])
 }
 
+/** Functions of a file by what calls name them, and the places of their names in the file's order. */
+const namesAmong = oncePer((fns: readonly { name: string }[]) => {
+  const names = [...new Set(fns.map(({ name }) => name))]
+  return { byMember: groupBy(names, memberName), places: new Map(names.map((name, at) => [name, at])) }
+})
+
 /** The functions that a piece of their own file calls; what it calls on an import may only be named like them. */
 export function localCalls(
   fns: readonly { name: string }[],
   piece: string,
   { isForeign, seenWithin }: Reach,
 ): string[] {
-  if (seenWithin) {
-    const seen = new Set(seenWithin(piece))
-    return [...new Set(fns.map(({ name }) => name))].filter((name) => seen.has(name))
-  }
-  const names = new Set(fns.map(({ name }) => memberName(name)))
-  const own = calledNames(piece).filter((call) => names.has(call.name) && !isForeign(call))
-  const called = new Set(own.map(({ name }) => name))
-  return [...new Set(fns.map(({ name }) => name))].filter((name) => called.has(memberName(name)))
+  const { byMember, places } = namesAmong(fns)
+  const called = seenWithin
+    ? seenWithin(piece).filter((name) => places.has(name))
+    : calledNames(piece).flatMap((call) =>
+        byMember.has(call.name) && !isForeign(call) ? byMember.get(call.name)! : [],
+      )
+  return [...new Set(called)].sort((a, b) => places.get(a)! - places.get(b)!)
 }
 
 /** A function's name among those of all files. */

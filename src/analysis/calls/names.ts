@@ -1,4 +1,5 @@
 import { firstFound } from '../../../common/first-found.ts'
+import { groupBy } from '../../../common/group-by.ts'
 import { once } from '../../base/once.ts'
 import type { Declared, FileList, FunctionRef, Given, Provided, TypedName } from '../../packs/contract.ts'
 import { fileNamed, LANGUAGES, languageOf } from '../../packs/registry.ts'
@@ -146,7 +147,7 @@ export function readNames(
     const words = once(() => importedWords(text().split('\n')))
     return {
       given,
-      types,
+      types: once(() => groupBy(types, ([name]) => name)),
       functions: new Set([...functionsAt(run, path).map(called), ...(gone?.names.get(path) ?? [])]),
       declared: new Set(declared),
       named: once(() => namesImported(path, text(), workingFiles)),
@@ -201,7 +202,7 @@ export function readNames(
 
   /** The classes of what a name holds in a file, and what a class extends; those above a line first, the nearest of them. */
   const typesIn = (path: string, name: string, line = Number.POSITIVE_INFINITY) => {
-    const all = fileAt(path).types.filter((each) => each[0] === name)
+    const all = fileAt(path).types().get(name) ?? []
     const above = all.filter((each) => each[2] <= line)
     return [...new Set([...above.reverse(), ...all].map(([, type]) => type))].map((type) => type.split('.'))
   }

@@ -7,7 +7,7 @@ import { callsIn, functionKey, localCalls, type Reach, reachOf } from '../calls/
 import { namesOf } from '../calls/names.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
-import { bodiesOf } from '../text/bodies.ts'
+import { type Body, bodiesOf } from '../text/bodies.ts'
 import { definitionIn } from './handlers.ts'
 
 /** What single functions call; each is read once. */
@@ -59,8 +59,10 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
       const decorators = lines.slice(start - 1, line - 1)
       return { text: [...decorators, codeOf(lines, { name: fn, line, end })].join('\n'), end }
     })
-    const near = () => bodiesAt(file).bodies.filter(({ name }) => name !== fn)
-    const own = () => localCalls(near(), body()?.text ?? '', reachAt(file)).map((name) => ({ file, fn: name }))
+    const own = () =>
+      localCalls(bodiesAt(file).bodies, body()?.text ?? '', reachAt(file)).flatMap((name) =>
+        name === fn ? [] : { file, fn: name },
+      )
     const others = () => callsIn(reachAt(file), body()?.text ?? '', body()?.end)
     const found = {
       own: () => findings.keep(`own calls ${key}`, own),
@@ -70,22 +72,21 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
     return found
   }
 
+  const mentions = keeping((path) =>
+    findings.once(() => {
+      const { lines, bodies } = bodiesAt(path)
+      return mentionsIn(lines, bodies)
+    }),
+  )
+
   function findCallers({ file, fn: changed }: FunctionRef): FunctionRef[] {
-    const { lines, bodies } = bodiesAt(file)
+    const mentioning = mentions(file)()
     const found = new Set([changed])
-    for (const fn of found) {
-      const at = lines.flatMap((line, index) => (line.includes(memberName(fn)) ? index + 1 : []))
-      for (const { name, line, end } of bodies) {
-        const mayCall = !found.has(name) && at.some((each) => each >= line && each < end)
-        if (
-          mayCall &&
-          callsOf({ file, fn: name })
-            .own()
-            .some((called) => called.fn === fn)
-        )
-          found.add(name)
+    for (const fn of found)
+      for (const name of mentioning.get(memberName(fn)) ?? []) {
+        const calls = () => callsOf({ file, fn: name }).own()
+        if (!found.has(name) && calls().some((called) => called.fn === fn)) found.add(name)
       }
-    }
     found.delete(changed)
     return Array.from(found, (fn) => ({ file, fn }))
   }
@@ -105,4 +106,13 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
       return undefined
     },
   }
+}
+
+/** By what calls name the functions of a file, those of them that hold that word: only they may call one. */
+function mentionsIn(lines: readonly string[], bodies: readonly Body[]): Map<string, Set<string>> {
+  const mentioning = new Map(bodies.map(({ name }) => [memberName(name), new Set<string>()]))
+  const words = lines.map((line) => line.match(/[\w$]+/g)?.filter((word) => mentioning.has(word)) ?? [])
+  for (const { name, line, end } of bodies)
+    for (const word of words.slice(line - 1, end - 1).flat()) mentioning.get(word)!.add(name)
+  return mentioning
 }

@@ -60,6 +60,10 @@ const namedIn = ofLastText((text) =>
   }),
 )
 
+const required = ofLastText((text) =>
+  Array.from(text.matchAll(REQUIRED), ([, names = '', specifier = '']) => ({ names, specifier })),
+)
+
 const imports = (text: string): string[] => taken(text).map(({ specifier }) => specifier)
 
 const valueImports = (text: string): string[] =>
@@ -87,8 +91,7 @@ function importedFrom(path: string, text: string, name: string, files: FileList)
   // The name before "as" or a colon is the one that the other file uses.
   const local = new RegExp(`(?<![\\w$])${quoted(name)}(?![\\w$]|\\s+as\\s|\\s*:)`)
   const imported = taken(text).find(({ keyword, names }) => keyword === 'import' && local.test(names))
-  const required = () => [...text.matchAll(REQUIRED)].find(([, names = '']) => local.test(names))
-  const specifier = imported?.specifier ?? required()?.[2]
+  const { specifier } = imported ?? required(text).find(({ names }) => local.test(names)) ?? {}
   return specifier && resolve(path, specifier, files)
 }
 
