@@ -23,9 +23,11 @@ test('Codex gets the browser beside its other tables, and loses nothing else wit
   expect(readFileSync(CONFIG, 'utf8')).toBe(before)
 
   await connectBrowser('codex', 9333)
-  write(`${readFileSync(CONFIG, 'utf8')}\n[later]\na = 1\n`)
+  // So Codex notes that the person always allows a tool.
+  const allowed = '[mcp_servers.quillmap-browser.tools.browser_click]\napproval_mode = "approve"\n'
+  write(`${readFileSync(CONFIG, 'utf8')}\n${allowed}\n[later]\na = 1\n`)
   await connectBrowser('codex', 9444)
-  expect(readFileSync(CONFIG, 'utf8').match(/quillmap-browser/g)).toHaveLength(1)
+  expect(readFileSync(CONFIG, 'utf8').match(/quillmap-browser/g)).toHaveLength(2)
   await disconnectBrowser('codex')
   expect(readFileSync(CONFIG, 'utf8')).toBe(`${before.trimEnd()}\n\n[later]\na = 1\n`)
 })

@@ -21,6 +21,7 @@ import {
 const PLAYWRIGHT_MCP = '@playwright/mcp@0.0.83'
 const NAME = 'quillmap-browser'
 const TABLE = `[mcp_servers.${NAME}]`
+const BELOW_TABLE = `[mcp_servers.${NAME}.`
 const CLAUDE_MS = 20_000
 
 const FILES: Record<AgentKind, string> = {
@@ -74,17 +75,23 @@ export async function disconnectBrowser(kind: AgentKind): Promise<void> {
 
 /** The text with our table at its end, in place of an earlier one. All the rest stays as it is. */
 export function tomlWith(text: string, port: number): string {
-  const others = tomlWithout(text).trimEnd()
+  const others = withoutTables(text, (header) => header === TABLE).trimEnd()
   return `${others}${others && '\n\n'}${tomlTable(port)}`
 }
 
+/** Tables below ours go along: Codex adds some when the person always allows a tool, and won't start with them alone. */
 export function tomlWithout(text: string): string {
+  return withoutTables(text, (header) => header === TABLE || header.startsWith(BELOW_TABLE))
+}
+
+function withoutTables(text: string, isOurs: (header: string) => boolean): string {
+  let isInside = false
   const lines = text.split('\n')
-  const start = lines.findIndex((line) => line.trim() === TABLE)
-  if (start < 0) return text
-  const next = lines.findIndex((line, at) => at > start && /^\s*\[/.test(line))
-  lines.splice(start, (next < 0 ? lines.length : next) - start)
-  return lines.join('\n').replace(/\n{3,}$/, '\n\n')
+  const others = lines.filter((line) => {
+    if (/^\s*\[/.test(line)) isInside = isOurs(line.trim())
+    return !isInside
+  })
+  return others.length < lines.length ? others.join('\n').replace(/\n{3,}$/, '\n\n') : text
 }
 
 function tomlTable(port: number): string {

@@ -52,6 +52,13 @@ test("the person's own hooks stay, also in a group with ours, and ours are there
   expect(own).toEqual({ matcher: '*', hooks: [OWN] })
   expect(ours.hooks[0]).toMatchObject({ command: expect.stringMatching(/quillmap\.js hook claude$/), timeout: 10 })
 
+  // Codex trusts a hook at its place.
+  const later = { hooks: [{ ...OWN, command: 'format' }] }
+  settings.hooks.Stop.push(later)
+  write('claude', JSON.stringify(settings))
+  installHooks('claude')
+  expect(JSON.parse(read('claude')).hooks.Stop).toEqual([own, ours, later])
+
   settings.hooks.Stop = [{ matcher: '*', hooks: [ours.hooks[0], OWN] }]
   write('claude', JSON.stringify(settings))
   uninstallHooks('claude')

@@ -26,7 +26,7 @@ export function hookEntries(kind: AgentKind, self: string): HookEntries {
 /** The settings with these entries in place of any earlier ones of ours; `extra` members come first where they are missing. */
 export function withHooks(settings: Settings, entries: HookEntries, extra: Settings = {}): Settings {
   const hooks = { ...(settings.hooks as Settings | undefined) }
-  for (const [event, ours] of Object.entries(entries)) hooks[event] = [...withoutOurs(hooks[event]), ...ours]
+  for (const [event, ours] of Object.entries(entries)) hooks[event] = withOurs(hooks[event], ours)
   return { ...extra, ...settings, hooks }
 }
 
@@ -38,6 +38,13 @@ export function withoutHooks(settings: Settings): Settings {
     .map(([event, entries]) => [event, withoutOurs(entries)] as const)
     .filter(([, entries]) => entries.length > 0)
   return left.length > 0 ? { ...settings, hooks: Object.fromEntries(left) } : others
+}
+
+/** Ours go where they were: Codex trusts a hook at its place, and the person's own would lose theirs. */
+function withOurs(entries: unknown, ours: readonly object[]): unknown[] {
+  const known = [entries ?? []].flat()
+  const after = known.findIndex(runsQuillo) + 1 || known.length
+  return [...withoutOurs(known.slice(0, after)), ...ours, ...withoutOurs(known.slice(after))]
 }
 
 /** Other people's handlers stay, also where they share a group with ours. */
