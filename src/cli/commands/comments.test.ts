@@ -1,6 +1,6 @@
 import { join } from 'node:path'
-import { beforeEach, expect, test, vi } from 'vitest'
-import { scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { scratchFolder, scratchRepo, scratchWorktree, writeFiles } from '../../../test/support/scratch.ts'
 import { readComments } from '../../comments/comment-file.ts'
 import { add } from '../../comments/comments.ts'
 import { readArgs } from '../arguments/args.ts'
@@ -27,6 +27,17 @@ test('an answer carries what it names, once, and a bad attachment changes nothin
   await expect(reply(args(id, repo))).rejects.toThrow('usage: quillmap reply')
   await expect(resolve(args(id, repo, '--note', '--force is gone'))).rejects.toThrow('--note needs a text')
   expect(readComments(repo)).toMatchObject([{ status: 'open' }])
+})
+
+test('an answer finds its comment in another worktree of the repository', async () => {
+  const repo = scratchRepo({})
+  const task = scratchWorktree(repo)
+  const { id } = add(task, { text: 'Why?' })
+  const folder = vi.spyOn(process, 'cwd').mockReturnValue(repo)
+  onTestFinished(() => folder.mockRestore())
+  await reply(args(id, '--note', 'So'))
+  expect(readComments(task)).toMatchObject([{ turns: [{ text: 'So' }] }])
+  await expect(reply(args(id, repo, '--note', 'So'))).rejects.toThrow(`no comment ${id}`)
 })
 
 test.each([

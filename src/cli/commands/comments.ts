@@ -5,6 +5,8 @@ import { storeImages } from '../../comments/attachments.ts'
 import { readComments } from '../../comments/comment-file.ts'
 import * as store from '../../comments/comments.ts'
 import { videoPaths } from '../../comments/named-files.ts'
+import { mainCheckout } from '../../git/worktree/main-checkout.ts'
+import { listWorktrees } from '../../git/worktree/worktrees.ts'
 import type { Args } from '../arguments/args.ts'
 import { repoArg } from '../arguments/repo-arg.ts'
 
@@ -17,7 +19,7 @@ export async function printComments(args: Args): Promise<void> {
 export async function resolve(args: Args): Promise<void> {
   const [id] = args.rest
   if (!id) throw new Refusal('usage: quillmap resolve <id> [repo] [--note "..."]')
-  const worktree = repoArg(args, 1)
+  const worktree = await worktreeOf(id, args)
   const note = noteOf(args)
   const images = await attached(args, worktree)
   const { text } = await plainly(() => store.update(worktree, id, { status: 'resolved', by: 'agent', note, images }))
@@ -28,7 +30,7 @@ export async function reply(args: Args): Promise<void> {
   const [id] = args.rest
   const note = noteOf(args)
   if (!id || !note) throw new Refusal('usage: quillmap reply <id> [repo] --note "..."')
-  const worktree = repoArg(args, 1)
+  const worktree = await worktreeOf(id, args)
   const images = await attached(args, worktree)
   const { text } = await plainly(() => store.reply(worktree, id, { by: 'agent', text: note, images }))
   console.log(`replied to [${id}] ${text}`)
@@ -51,6 +53,18 @@ export async function ask(args: Args): Promise<void> {
   const worktree = repoArg(args)
   const { id } = await plainly(() => store.ask(worktree, { questions: [...questions], via: 'cli' }))
   console.log(`asked [${id}]. Keep working; the reviewer's answer reaches you like a review comment.`)
+}
+
+/**
+ * The worktree that has the comment: the one that is named, or else another of its repository. Agents run commands in the
+ * project's folder, too, while they work in one of its worktrees.
+ */
+async function worktreeOf(id: string, args: Args): Promise<string> {
+  const here = repoArg(args, 1)
+  const hasIt = (worktree: string) => readComments(worktree).some((comment) => comment.id === id)
+  if (args.rest[1] || hasIt(here)) return here
+  const others = await listWorktrees(mainCheckout(here)).catch(() => [])
+  return others.find(({ path }) => hasIt(path))?.path ?? here
 }
 
 /** What stands after `--note`. A text that looks like an option can't be told from one, and must not get lost unseen. */

@@ -31,6 +31,10 @@ export async function open(args: Args, tryAgainMs = 500): Promise<void> {
   try {
     opened = await openTab(call, url, worktree, tryAgainMs)
   } catch {
+    // Codex keeps the commands that it runs from the network, and this machine's own ports with it.
+    if (process.env.CODEX_SANDBOX_NETWORK_DISABLED) {
+      throw new Refusal('The sandbox keeps this command from reaching Quillo. Run it again outside of the sandbox.')
+    }
     throw new Refusal(`Quillo isn't running on http://127.0.0.1:${engine.port}. Start it with: quillmap up`)
   }
   if (!opened.ok) throw new Refusal(`Quillo couldn't open it: ${opened.error || 'unknown error'}`)
