@@ -100,7 +100,7 @@ test.each([
 test('a delivery about another worktree names it in the text and in every command', () => {
   const text = deliveryPrompt([plain, note], { elsewhere: '/w/$(a) b' })
   expect(text).toContain(
-    "A reviewer looking at your changes in Quillo left 2 comments on your earlier work in /w/$(a) b (not the folder you're in now; make the changes there). For each one:\n\n",
+    "A reviewer looking at your changes in Quillo left 2 comments on your earlier work in /w/$(a) b (not the folder you're in now; make the changes there). Handle each one now: make the change it asks for, or answer it. Then:\n\n",
   )
   const commands = ['resolve <id>', 'resolve <id>', 'reply <id>', 'share']
   expect(text.match(/~\S+ (?:resolve|reply|share) .*?--note/g)).toEqual(

@@ -1,3 +1,4 @@
+import { lastAgentTurn } from '../../common/last-agent-turn.ts'
 import type { Comment, CommentTarget, CommentTurn } from '../../common/records/comments.ts'
 import type { PageInfo } from '../../common/records/page-notes.ts'
 import type { ReviewInfo } from '../../common/records/reviews.ts'
@@ -6,6 +7,10 @@ import { agentSpokeLast } from './comment-rules.ts'
 import { answersCodex } from './question-rules.ts'
 
 // Agents and the readers of their transcripts know a comment by its id in square brackets.
+
+const SHORT_INTRO = 'Review from Quillo ·'
+const MAX_NOTED = 20
+const MAX_NOTED_TEXT = 200
 
 type PageComment = Comment & { source: { kind: 'page' } }
 
@@ -39,7 +44,8 @@ export function deliveryPrompt(comments: readonly Comment[], { elsewhere, pickup
     ...(pickup ? [pickup, ''] : []),
     ...(notes.length > 0 ? [pageIntro(notes, worktree), ''] : []),
     ...urgentLines(comments),
-    `A reviewer looking at ${pickup ? 'these' : 'your'} changes in Quillo ${left}${where}. For ${several ? 'each one' : 'it'}:`,
+    // Agents take what a hook merely relays for news, and do what it asks for itself.
+    `A reviewer looking at ${pickup ? 'these' : 'your'} changes in Quillo ${left}${where}. Handle ${several ? 'each one' : 'it'} now: make the change it asks for, or answer it. Then:`,
     '',
     '- When you change the code or the point is settled, resolve it with a one-line note on what you did:',
     `    ${launcher} resolve <id>${worktree} --note "what changed"`,
@@ -75,7 +81,7 @@ export function reviewMessage(comments: readonly Comment[], elsewhere?: string):
   const launcher = cli()
   const worktree = worktreeArgument(elsewhere)
   return [
-    `Review from Quillo · ${count(comments.length, 'comment')}${elsewhere ? ` on ${elsewhere}` : ''}`,
+    `${SHORT_INTRO} ${count(comments.length, 'comment')}${elsewhere ? ` on ${elsewhere}` : ''}`,
     '',
     ...comments.flatMap(shortLines),
     '',
@@ -84,6 +90,16 @@ export function reviewMessage(comments: readonly Comment[], elsewhere?: string):
       : []),
     `Answer questions with \`${launcher} reply <id>${worktree} --note "…"\`; after changing code, \`${launcher} resolve <id>${worktree} --note "what changed"\`. Attach any screenshots or recordings you take with \`--image path\`. If you have the quillmap-browser tools, test in that browser so the reviewer can watch. ${openHint()} ${askHint()}`,
   ].join('\n')
+}
+
+/** What the reviewer says in one of these texts, without all that it asks of the agent; undefined for any other text. */
+export function reviewerWords(text: string): string | undefined {
+  const items = /^## \[[0-9a-f]{6}\].*/ms.exec(text)?.[0]
+  if (items || !text.startsWith(SHORT_INTRO)) return items
+  return text
+    .split('\n')
+    .filter((line) => /^\d+\. .*\[[0-9a-f]{6}\]$|^ {3}Reviewer: /.test(line))
+    .join('\n')
 }
 
 /** The open comments that an agent owes an answer to, as `REVIEW.md` holds them. */
@@ -126,6 +142,24 @@ export function pickupIntro({ review, branch, base, url }: Pickup): string {
       ? "This folder is a checkout of it made for the review. Someone else wrote these changes: read what they do before changing them. Make the changes asked for here and leave them uncommitted, so the reviewer sees them in Quillo. Don't commit, push or comment on the pull request unless the reviewer asks."
       : "Someone else may have written these changes: read what they do before changing them. Make the changes asked for in this folder. Don't commit or push unless the reviewer asks.",
   ].join('\n')
+}
+
+/** For a terminal that wasn't told what its conversation did for us meanwhile. Names no comment as one that is to be worked on. */
+export function backgroundNote(comments: readonly Comment[]): string {
+  const done = comments.slice(-MAX_NOTED).map((comment) => {
+    const { kind, text } = lastAgentTurn(comment)!
+    const how = kind === 'resolve' ? 'done' : 'answered'
+    return `- ${comment.id}, "${shortened(comment.text)}": ${how}${text && `, "${shortened(text)}"`}`
+  })
+  return [
+    'While this terminal waited, you handled review comments from Quillo in the background. Their changes are in the files; nothing is left to do on them:',
+    ...done,
+  ].join('\n')
+}
+
+/** For a message of ours that lay in an agent's queue while its comments, by id, were settled in another way. */
+export function settledNote(ids: readonly string[]): string {
+  return `These comments of the message were settled in the meantime, so do nothing about them: ${ids.join(', ')}.`
 }
 
 /** Said once a session. */
@@ -272,6 +306,7 @@ function lastWords(turns: readonly CommentTurn[] = []): string {
   return turns.findLast((turn) => turn.by === 'you')?.text ?? ''
 }
 
+const shortened = (text: string) => inOneLine(text).slice(0, MAX_NOTED_TEXT)
 const urgentMark = ({ urgent }: Comment) => (urgent ? '⚡ do this first · ' : '')
 const inOneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
 const count = (n: number, what: string) => `${n} ${what}${n > 1 ? 's' : ''}`

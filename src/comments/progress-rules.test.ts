@@ -11,6 +11,7 @@ test('a remark belongs to the first comment still open of the latest message tha
     inHand('c'),
     inHand('d', { delivered: delivered('claude:2') }),
     inHand('e', { source: { kind: 'share' } }),
+    inHand('f', { delivered: delivered('new:claude') }),
   ]
   const target = (on: string[][], second = 6) =>
     progressTarget(comments, 'claude:1', { at: at(second), text: 'x', on })?.id
@@ -18,6 +19,7 @@ test('a remark belongs to the first comment still open of the latest message tha
   expect(target([['a'], ['b', 'c']], 4)).toBe('b')
   expect(target([['a'], ['b']])).toBeUndefined()
   expect(target([['d']])).toBeUndefined()
+  expect(target([['f']])).toBe('f')
 })
 
 test('keeps the last 40 remarks, each once', () => {

@@ -12,8 +12,10 @@ export interface Remark {
 
 /** The comment that a remark belongs on: the first one that was still open then, of the latest message that names any. */
 export function progressTarget(comments: readonly Comment[], key: string, remark: Remark): Comment | undefined {
+  // A conversation that was begun for them had no key of its own yet.
+  const recipients = [key, `new:${key.split(':')[0]}`]
   const inHand = ({ delivered, source }: Comment) =>
-    delivered?.to === key && source?.kind !== 'ask' && source?.kind !== 'share'
+    !!delivered && recipients.includes(delivered.to) && source?.kind !== 'ask' && source?.kind !== 'share'
   for (const ids of remark.on.toReversed()) {
     const named = ids.flatMap((id) => comments.find((comment) => comment.id === id) ?? []).filter(inHand)
     if (named.length > 0) return named.find(({ resolvedAt }) => !resolvedAt || resolvedAt > remark.at)

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { deliveryPrompt, reviewMessage } from '../../comments/agent-texts.ts'
+import { newComment } from '../../comments/comment-rules.ts'
 import { chatIn } from './chat.ts'
 
 const codex = (role: string, ...texts: string[]) =>
@@ -16,6 +18,11 @@ test('the end of a conversation, without what was not said in it', () => {
     JSON.stringify({ type: 'assistant', message: { role: 'assistant', content: ' Done ' } }),
   ]
   expect(chatIn(lines.toReversed())).toBe('Person: Add a page\nAgent: Done')
+
+  // Of what we send, the reviewer's words are what was said.
+  const plain = newComment('0a1b2c', { text: 'Why?', target: { file: 'a.ts' } }, '')
+  const sent = [deliveryPrompt([plain]), reviewMessage([plain])].map((text) => codex('user', text))
+  expect(chatIn(sent.toReversed())).toBe('Person: ## [0a1b2c] a.ts\n\nWhy?\nPerson: 1. a.ts — Why?  [0a1b2c]')
 
   // Of a key that goes over the end of what is kept, the beginning alone would no longer look like one.
   const key = `ghp_${'a1B2'.repeat(9)}`

@@ -1,5 +1,6 @@
 import type { AgentSession } from '../../../common/records/agents.ts'
 import { safeStart } from '../../base/secrets.ts'
+import { reviewerWords } from '../../comments/agent-texts.ts'
 import { latestLines } from './transcript-lines.ts'
 import { messageIn, parse } from './transcript-messages.ts'
 import { transcriptOf } from './transcripts.ts'
@@ -26,9 +27,15 @@ export function chatIn(latest: Iterable<string>): string {
     const { role, texts = [] } = messageIn(parse(text) ?? {}) ?? {}
     const name = NAMES[String(role)]
     if (!name) continue
-    const said = texts.map((words) => words.trim()).filter((words) => words && !INSERTED.test(words))
+    const said = texts.flatMap(wordsIn)
     chat = [...said.map((words) => `${name}: ${safeStart(words, MAX_MESSAGE)}`), chat].filter(Boolean).join('\n')
     if (chat.length >= MAX_CHAT) break
   }
   return chat.slice(-MAX_CHAT)
+}
+
+/** What was said in a text of a message: of those that we sent, the reviewer's part; nothing of what programs add. */
+function wordsIn(text: string): string[] {
+  const words = (reviewerWords(text) ?? text).trim()
+  return words && !INSERTED.test(words) ? [words] : []
 }

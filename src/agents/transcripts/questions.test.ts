@@ -83,13 +83,17 @@ test('only what a person typed counts as typed', () => {
   expect(
     typed(
       { type: 'event_msg', payload: { type: 'user_message', message: ' Go on \n' } },
+      {
+        type: 'event_msg',
+        payload: { type: 'item_completed', item: { type: 'UserMessage', content: [{ text: 'So' }] } },
+      },
       claudeHears('Take A'),
       claudeHears([
         { type: 'text', text: 'Take' },
         { type: 'text', text: 'B' },
       ]),
     ),
-  ).toEqual(['Go on', 'Take A', 'Take\nB'])
+  ).toEqual(['Go on', 'So', 'Take A', 'Take\nB'])
   expect(
     typed(
       claudeHears('Take A', { isMeta: true }),

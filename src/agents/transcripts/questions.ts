@@ -16,7 +16,8 @@ type Answer = Omit<QuestionScan['answered'][number], 'at'>
 const CODEX_TOOL = 'request_user_input_async'
 const CLAUDE_TOOL = 'AskUserQuestion'
 const CODEX_REPLY = /<send_user_message_question_reply>(.*?)<\/send_user_message_question_reply>/s
-const MAY_TELL = /"user_message"|request_user_input_async|send_user_message_question_reply|AskUserQuestion/
+const MAY_TELL =
+  /"user_message"|"UserMessage"|request_user_input_async|send_user_message_question_reply|AskUserQuestion/
 const REFUSED = /doesn't want to proceed|rejected/i
 
 // What the agents' apps put into a conversation by themselves.
@@ -54,10 +55,21 @@ export function scanQuestions(lines: Iterable<string>, open: Iterable<string> = 
   return found
 }
 
+/** The answers that a hook tells of: in what Claude Code's question tool gave, or in the message that brings them to Codex. */
+export function answersToHook(input: Line): Answer[] {
+  const { tool_name: tool, tool_use_id: callId, tool_response: given, prompt } = input
+  const answers = textsIn(Object.values(object(object(given).answers)))
+  if (tool === CLAUDE_TOOL && isText(callId) && answers.length > 0) return [{ callId, text: answers.join('\n') }]
+  return isText(prompt) ? codexAnswers(prompt) : []
+}
+
 /** What the person typed in a line; '' when it is something else. */
 function typedIn(line: Line): string {
-  const { type, message } = object(line.payload)
+  const { type, message, item } = object(line.payload)
   if (line.type === 'event_msg' && type === 'user_message') return typedText(String(message ?? ''))
+  // So newer versions of Codex tell of all that is said.
+  const { type: kind, content: words } = object(item)
+  if (line.type === 'event_msg' && kind === 'UserMessage') return typedText(textsIn(words).join('\n'))
   const said = messageIn(line)
   const { content } = object(line.message)
   const isAllText = !Array.isArray(content) || said?.texts.length === content.length
