@@ -16,6 +16,18 @@ export interface AgentEvent {
   deadline: number
   /** Why the conversation ended, in the agent's words: "clear" when a new one takes its place. */
   reason?: string
+  /** The step is over, but the conversation goes on by itself: helpers that it started are still at work. */
+  goesOn?: true
+  /** A helper of the conversation did it, which is told nothing: its words end with it. */
+  byHelper?: true
+  /** The engine started this run of the agent itself. */
+  isOurs?: true
+  /** The process that ran the hook: the agent's own, or a shell that it started for that. */
+  parent?: number
+  /** The comments, by id, that the message is about with which a turn begins: it is one of ours, and may be an old one. */
+  about?: string[]
+  /** Questions of the agent, by its tool call, that were answered just now where it asked them. */
+  answered?: { callId: string; text: string }[]
   /** The path of the stored conversation; null when the agent keeps none, absent when it doesn't say. */
   transcript?: string | null
 }

@@ -16,4 +16,8 @@ export interface AgentSession {
   lastSeen: number
   /** On a worktree the conversation has left: the folder of the worktree it works in now. */
   elsewhere?: string
+  /** The process of the agent's program, once it is known. */
+  pid?: number
+  /** When it was last heard of from its own terminal or app, in milliseconds. The engine can have it work elsewhere, too. */
+  atHome?: number
 }

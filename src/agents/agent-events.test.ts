@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import type { AgentEvent } from '../../common/records/agent-events.ts'
 import { storeTranscript } from '../../test/support/agents/agents.ts'
@@ -6,7 +7,7 @@ import { trackWork } from '../../test/support/tracked-work.ts'
 import { sessionId } from '../base/session-id.ts'
 import { createAgentHomes } from '../browser/agent-homes.ts'
 import { readComments } from '../comments/comment-file.ts'
-import { add } from '../comments/comments.ts'
+import { add, answer, ask, claim, update } from '../comments/comments.ts'
 import { createAgentEvents, readEvent } from './agent-events.ts'
 import { connectBrowser } from './connect/connect-browser.ts'
 import { createClaims } from './delivery/claims.ts'
@@ -98,6 +99,79 @@ test('comments wait for an agent that can take them, and still listens', async (
   expect(hear({ kind: 'cursor', event: 'prompt' }).reply).toEqual({})
   expect(hear({ kind: 'cursor', event: 'edit' }).reply).toEqual({})
   expect(hear({ kind: 'cursor', event: 'stop' }).reply.count).toBe(1)
+})
+
+test('an agent that is sent back to work, or whose helpers go on, is at work', async () => {
+  const { repo, ws, hear, endAnswer } = await setUp()
+  storeTranscript('claude', 'one', { worktree: repo })
+  const state = () => ws.agentsIn(sessionId(repo))[0]?.state
+  hear({ event: 'stop' })
+  expect(state()).toBe('idle')
+  hear({ event: 'stop', goesOn: true })
+  expect(state()).toBe('working')
+
+  add(repo, { text: 'Fix it' })
+  const { given } = hear({ event: 'stop' })
+  expect(state()).toBe('working')
+  await endAnswer(given, false)
+  expect(state()).toBe('idle')
+})
+
+test('a helper at work is told nothing, and changes nothing of what is known of its conversation', async () => {
+  const { repo, ws, hear } = await setUp()
+  storeTranscript('claude', 'one', { worktree: repo })
+  hear({ event: 'stop' })
+  const known = ws.agentsIn(sessionId(repo))
+  add(repo, { text: 'Fix it' })
+  expect(hear({ event: 'edit', byHelper: true }).reply).toEqual({})
+  expect(ws.agentsIn(sessionId(repo))).toEqual(known)
+})
+
+test('in the middle of a step an agent gets what it can be shown at once, and the rest later', async () => {
+  const { repo, hear } = await setUp()
+  storeTranscript('claude', 'one', { worktree: repo })
+  const long = 'please look at this again. '.repeat(60)
+  const added = Array.from({ length: 12 }, (_, nth) =>
+    add(repo, { text: `${nth} ${long}`, urgent: nth === 11 || undefined }),
+  )
+  const answers = (['edit', 'prompt', 'stop'] as const).map((event) => hear({ event }).reply)
+  expect(Math.max(...answers.slice(0, 2).map(({ prompt = '' }) => prompt.length))).toBeLessThanOrEqual(9500)
+  const order = answers.flatMap(({ prompt = '' }) => [...prompt.matchAll(/^## \[(\w+)\]/gm)].map(([, id]) => id))
+  expect(order).toEqual([added.at(-1), ...added.slice(0, -1)].map((comment) => comment?.id))
+})
+
+test('an open terminal is told once what its conversation did elsewhere meanwhile', async () => {
+  const { repo, hear } = await setUp()
+  storeTranscript('claude', 'one', { worktree: repo })
+  hear({ event: 'stop' })
+  const { id } = add(repo, { text: 'Rename it' })
+  claim(repo, { key: 'claude:one', name: 'Claude Code' }, 'sent automatically')
+  await sleep(5)
+  update(repo, id, { status: 'resolved', by: 'agent', note: 'Now it is price' })
+  expect(hear({ event: 'prompt', isOurs: true }).reply).toEqual({})
+  const done = `- ${id}, "Rename it": done, "Now it is price"`
+  expect(hear({ event: 'prompt' }).reply).toEqual({ count: 0, prompt: expect.stringContaining(done) })
+  expect(hear({ event: 'prompt' }).reply).toEqual({})
+})
+
+test("a message that lay in an agent's queue has no comment done again, nor said twice", async () => {
+  const { repo, hear } = await setUp()
+  storeTranscript('codex', 'one', { worktree: repo })
+  const [done, open] = [add(repo, { text: 'Rename it' }), add(repo, { text: 'Explain it' })]
+  update(repo, done.id, { status: 'resolved' })
+  const { prompt, count } = hear({ kind: 'codex', event: 'prompt', about: [done.id, open.id] }).reply
+  expect([prompt, count]).toEqual([expect.stringMatching(`settled.* ${done.id}\\.$`), 1])
+  expect(readComments(repo)[1]?.delivered?.via).toBe('next message')
+})
+
+test('a question that was just answered in the terminal is settled before an answer given here goes out', async () => {
+  const { repo, hear } = await setUp()
+  storeTranscript('claude', 'one', { worktree: repo })
+  const questions = [{ text: 'Which?', options: [] }]
+  const { id } = ask(repo, { questions, via: 'claude', callId: 'toolu_1', to: 'claude:one' })
+  answer(repo, id, ['A'])
+  expect(hear({ event: 'edit', answered: [{ callId: 'toolu_1', text: 'B' }] }).reply).toEqual({})
+  expect(readComments(repo)).toMatchObject([{ source: { answered: { text: 'B' } } }])
 })
 
 test('a helper that stores no conversation is forgotten, and its comments find another agent', async () => {

@@ -1,14 +1,14 @@
 import { isAbsolute } from 'node:path'
-import { isAgentKind } from '../../common/agent-kinds.ts'
+import { AGENT_NAMES, isAgentKind } from '../../common/agent-kinds.ts'
 import type { AgentEvent, AgentEventReply } from '../../common/records/agent-events.ts'
 import type { AgentSession } from '../../common/records/agents.ts'
 import type { Comment, Delivery } from '../../common/records/comments.ts'
 import { messageOf } from '../base/message-of.ts'
 import type { AgentHomes } from '../browser/agent-homes.ts'
-import { browserHint, deliveryPrompt } from '../comments/agent-texts.ts'
-import { awaited } from '../comments/claim-rules.ts'
+import { backgroundNote, browserHint, deliveryPrompt, settledNote } from '../comments/agent-texts.ts'
+import { awaited, isSettled, type Portion, wasDoneAlone } from '../comments/claim-rules.ts'
 import { isBeingWritten, readComments, whenWritten } from '../comments/comment-file.ts'
-import { claim, setBaseline } from '../comments/comments.ts'
+import { answeredElsewhere, claim, setBaseline } from '../comments/comments.ts'
 import { worktreeState } from '../comments/worktree-snapshots.ts'
 import type { AgentWorktree } from '../work/agent-sessions.ts'
 import type { Workspace } from '../work/workspace.ts'
@@ -17,6 +17,7 @@ import type { Claims } from './delivery/claims.ts'
 import type { Targets } from './delivery/targets.ts'
 import { type AgentsHost, tellComments } from './runs/agents-host.ts'
 import type { TranscriptImports } from './transcript-imports.ts'
+import { object } from './transcripts/transcript-messages.ts'
 import { noteTranscript, transcriptOf } from './transcripts/transcripts.ts'
 
 /** What the agents report, and what they are told in answer. */
@@ -64,6 +65,9 @@ const MAX_EARLIER = 6
 /** The hook needs a moment to read the answer and print it. */
 const HOOK_MARGIN_MS = 300
 
+/** In the middle of a step Claude Code shows its model only the beginning of a longer text. */
+const MAX_ADDED = 9500
+
 const VIA: Partial<Record<AgentEvent['event'], Delivery['via']>> = {
   stop: 'end of step',
   prompt: 'next message',
@@ -74,7 +78,7 @@ const NOTHING: Answer = { reply: {}, given: [] }
 
 /** The report that a request brings; undefined when it is none. */
 export function readEvent(body: Record<string, unknown>): AgentEvent | undefined {
-  const { kind, sessionId, cwd, home, earlier, event, deadline, reason, transcript } = body
+  const { kind, sessionId, cwd, home, earlier, event, deadline, reason, parent, about, answered, transcript } = body
   if (!isAgentKind(kind) || !EVENTS.includes(event)) return undefined
   if (typeof sessionId !== 'string' || !SESSION_ID.test(sessionId) || !isFolder(cwd)) return undefined
   return {
@@ -86,6 +90,12 @@ export function readEvent(body: Record<string, unknown>): AgentEvent | undefined
     event: event as AgentEvent['event'],
     deadline: typeof deadline === 'number' ? deadline : Number.POSITIVE_INFINITY,
     ...(typeof reason === 'string' && { reason }),
+    ...(body.goesOn === true && { goesOn: true }),
+    ...(body.byHelper === true && { byHelper: true }),
+    ...(body.isOurs === true && { isOurs: true }),
+    ...(Number.isInteger(parent) && Number(parent) > 0 && { parent: Number(parent) }),
+    ...(Array.isArray(about) && { about: about.filter((id) => typeof id === 'string') }),
+    ...(Array.isArray(answered) && { answered: answered.filter(isAnswer) }),
     ...((typeof transcript === 'string' || transcript === null) && { transcript }),
   }
 }
@@ -139,15 +149,46 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     return true
   }
 
-  function claimIn(place: AgentWorktree, agent: AgentSession, via: Delivery['via']): Given[] {
-    const { worktree, worktreeId } = place
+  /** What it needs to know before it acts on the message that it was sent. */
+  function notesFor(
+    { about = [], isOurs }: AgentEvent,
+    agent: AgentSession,
+    before: AgentSession | undefined,
+  ): string[] {
+    const comments = [...ws.sessions.values()].flatMap(({ path }) => readComments(path))
+    const settled = about.filter((id) => isSettled(comments.find((comment) => comment.id === id)))
+    // Codex shows in its terminal what it did for us. Claude Code goes on there from where it was.
+    const since = agent.kind === 'claude' && !isOurs && before?.atHome
+    const missed = since ? comments.filter((comment) => wasDoneAlone(comment, agent.key, since)) : []
+    return [
+      ...(tellsBrowser(agent) ? [browserHint()] : []),
+      ...(settled.length > 0 ? [settledNote(settled)] : []),
+      ...(missed.length > 0 ? [backgroundNote(missed)] : []),
+    ]
+  }
+
+  /** Before anything is handed over: the agent needs no second answer. */
+  function settleAnswered({ answered = [] }: AgentEvent, worktrees: readonly AgentWorktree[]): void {
+    const at = new Date().toISOString()
+    for (const { worktree, worktreeId } of answered.length > 0 ? worktrees : []) {
+      if (isBeingWritten(worktree)) continue
+      const settled = answered.filter(({ callId, text }) => answeredElsewhere(worktree, callId, { at, text }))
+      if (settled.length > 0) tellComments(host, worktreeId)
+    }
+  }
+
+  function claimIn(
+    { worktree, worktreeId }: AgentWorktree,
+    agent: AgentSession,
+    via: Delivery['via'],
+    fits: Portion['fits'],
+  ): readonly Comment[] {
     // The hook waits for the answer, and there is a next step, or a pass that sends what waits.
     if (isBeingWritten(worktree)) return []
     try {
-      const comments = claim(worktree, agent, via, { addressedOnly: !targets.takesAny(worktreeId, agent.key) })
-      if (comments.length === 0) return []
-      tellComments(host, worktreeId)
-      return [{ ...place, comments }]
+      const comments = claim(worktree, agent, via, { addressedOnly: !targets.takesAny(worktreeId, agent.key), fits })
+      if (comments.length > 0) tellComments(host, worktreeId)
+      return comments
     } catch (error) {
       // What was claimed in the agent's other worktrees must still reach it.
       ws.emit('log', `couldn't hand over comments in ${worktree}: ${messageOf(error)}`)
@@ -155,22 +196,45 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     }
   }
 
+  /** An agent that was to go on with what it never got has ended its step after all. */
+  function noteNotTaken(delivered: Delivery | undefined): void {
+    const isLast = delivered?.via === 'end of step' && ws.heardAt(delivered.to) <= Date.parse(delivered.at)
+    if (isLast) ws.setIdle(delivered.to)
+  }
+
   return {
     takeEvent(report, isListening) {
+      if (report.byHelper) {
+        ws.notify(report.cwd, AGENT_NAMES[report.kind])
+        return NOTHING
+      }
+      const before = ws.agent(`${report.kind}:${report.sessionId}`)
       const tracked = track(report)
       const via = viaOf(report)
       const isInTime = isListening && Date.now() <= report.deadline - HOOK_MARGIN_MS
       if (!tracked || !via || !isInTime || !keepsConversation(tracked.agent, report)) return NOTHING
 
       const { agent, worktrees } = tracked
-      const hint = report.event === 'prompt' && tellsBrowser(agent) ? [browserHint()] : []
-      const given = worktrees.flatMap((place) => claimIn(place, agent, via))
-      const texts = given.map(({ worktree, comments }) =>
-        deliveryPrompt(comments, { elsewhere: worktree === worktrees[0]?.worktree ? undefined : worktree }),
-      )
-      if (hint.length + texts.length === 0) return NOTHING
+      settleAnswered(report, worktrees)
+      const texts = report.event === 'prompt' ? notesFor(report, agent, before) : []
+      const given: Given[] = []
+      for (const place of worktrees) {
+        const elsewhere = place === worktrees[0] ? undefined : place.worktree
+        // What the message says already needn't be said again.
+        const textOf = (comments: readonly Comment[]) => {
+          const news = comments.filter(({ id }) => !report.about?.includes(id))
+          return news.length > 0 ? [deliveryPrompt(news, { elsewhere })] : []
+        }
+        const fits = (comments: readonly Comment[]) => [...texts, ...textOf(comments)].join('\n\n').length <= MAX_ADDED
+        const comments = claimIn(place, agent, via, report.event === 'stop' ? undefined : fits)
+        if (comments.length > 0) given.push({ ...place, comments })
+        texts.push(...textOf(comments))
+      }
+      if (texts.length === 0) return { ...NOTHING, given }
+      // It goes on with them, and no hook tells of that before its next tool.
+      if (report.event === 'stop') ws.setWorking(agent.key)
       const count = given.reduce((sum, { comments }) => sum + comments.length, 0)
-      return { reply: { prompt: [...hint, ...texts].join('\n\n'), count }, given }
+      return { reply: { prompt: texts.join('\n\n'), count }, given }
     },
     async endAnswer(given, wasTaken) {
       for (const { worktree, worktreeId, comments } of given) {
@@ -181,6 +245,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
             setBaseline(worktree, comments, state)
           } else {
             await claims.unclaim(worktree, comments)
+            noteNotTaken(comments[0]?.delivered)
             tellComments(host, worktreeId)
           }
         } catch (error) {
@@ -197,8 +262,14 @@ function viaOf({ kind, event }: AgentEvent): Delivery['via'] | undefined {
 }
 
 /** Nothing of Cursor's is stored; another agent that stores nothing is a helper, which can't answer. */
-function keepsConversation(agent: AgentSession, { event }: AgentEvent): boolean {
-  return agent.kind === 'cursor' || !!transcriptOf(agent, { fresh: event === 'stop' })
+function keepsConversation(agent: AgentSession, { event, transcript }: AgentEvent): boolean {
+  // One that just begins is named before it is written.
+  return agent.kind === 'cursor' || !!transcript || !!transcriptOf(agent, { fresh: event === 'stop' })
+}
+
+const isAnswer = (value: unknown): value is NonNullable<AgentEvent['answered']>[number] => {
+  const { callId, text } = object(value)
+  return typeof callId === 'string' && typeof text === 'string'
 }
 
 const isFolder = (value: unknown): value is string => typeof value === 'string' && isAbsolute(value)

@@ -6,10 +6,17 @@ import { json, text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
 import type { AgentEvent } from '../../common/records/agent-events.ts'
 import type { AgentKind } from '../../common/records/agents.ts'
+import {
+  BY_SUBAGENT,
+  backgroundTask,
+  claudeInput,
+  codexInput,
+  type HookInput,
+} from '../../test/support/agents/hook-inputs.ts'
 import { listen } from '../../test/support/listen.ts'
 import { scratchFolder } from '../../test/support/scratch.ts'
 import { home, PKG_ROOT } from '../base/state/home.ts'
-import { codexWorkdirs, output } from './hook.ts'
+import { codexWorkdirs, output, reportOf } from './hook.ts'
 
 const added = (hookEventName: string) => ({ hookSpecificOutput: { hookEventName, additionalContext: 'Hi' } })
 
@@ -32,6 +39,39 @@ test('the latest folders of a Codex conversation come from the end of its transc
   writeFileSync(file, [lines[0], ' '.repeat(2 ** 20), ...lines.slice(1)].join('\n'))
   expect(codexWorkdirs(file)).toEqual(['/work/a', '/work/b c'])
   expect(codexWorkdirs('')).toEqual([])
+})
+
+const talk = { sessionId: 'one', cwd: '/work/shop', transcript: '/home/ada/one.jsonl' }
+const ofHelper = { transcript_path: '/home/ada/two.jsonl' }
+const answers = { tool_name: 'AskUserQuestion', tool_response: { answers: { 'Which?': 'A', 'And?': 'B' } } }
+const queued = { prompt: 'Review from Quillo · 1 comment\n\n1. a.ts:1 — Why?  [1a2b3c]' }
+
+test.each<[string, AgentKind, AgentEvent['event'], HookInput, Partial<AgentEvent> | undefined]>([
+  ['a subagent', 'claude', 'edit', claudeInput(talk, 'PostToolUse', BY_SUBAGENT), { byHelper: true }],
+  ["Codex' subagent", 'codex', 'edit', codexInput(talk, 'PostToolUse', ofHelper), { byHelper: true }],
+  ['a review that begins', 'codex', 'prompt', codexInput(talk, 'UserPromptSubmit', ofHelper), undefined],
+  ['a talk that was compacted', 'claude', 'start', claudeInput(talk, 'SessionStart', { source: 'compact' }), undefined],
+  [
+    'a step before its subagents',
+    'claude',
+    'stop',
+    claudeInput(talk, 'Stop', backgroundTask('subagent')),
+    { goesOn: true },
+  ],
+  ['a step that leaves a server', 'claude', 'stop', claudeInput(talk, 'Stop', backgroundTask('shell')), {}],
+  [
+    'a question answered there',
+    'claude',
+    'edit',
+    claudeInput(talk, 'PostToolUse', answers),
+    { answered: [{ callId: 'toolu_1', text: 'A\nB' }] },
+  ],
+  ['a message of ours', 'codex', 'prompt', codexInput(talk, 'UserPromptSubmit', queued), { about: ['1a2b3c'] }],
+])('%s', (_, kind, event, input, expected) => {
+  const { deadline, parent, ...report } = reportOf(kind, event, input) ?? {}
+  const place = { cwd: talk.cwd, home: talk.cwd, earlier: [] }
+  const base = { kind, sessionId: 'one', event, ...place, transcript: input.transcript_path }
+  expect(report).toEqual(expected ? { ...base, ...expected } : {})
 })
 
 const PROGRAM = join(PKG_ROOT, 'dist/bin/quillmap.js')
@@ -73,6 +113,7 @@ test('an agent never hears of a failure, and only ends of its own are reported',
       earlier: [],
       event: 'stop',
       deadline: expect.any(Number),
+      parent: process.pid,
       transcript: null,
     },
   ])

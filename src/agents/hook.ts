@@ -1,11 +1,14 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
+import { attempt } from '../../common/attempt.ts'
 import { objectIn } from '../../common/json-values.ts'
 import type { AgentEvent, AgentEventReply } from '../../common/records/agent-events.ts'
 import type { AgentKind } from '../../common/records/agents.ts'
 import { readEnd } from '../base/files/file-part.ts'
 import { findEngine, postToEngine } from '../base/state/engine-client.ts'
 import { home } from '../base/state/home.ts'
+import { answersToHook } from './transcripts/questions.ts'
+import { commentsIn } from './transcripts/transcript-messages.ts'
 
 // Agents run this after every tool they use, and wait for it: it must load little, end soon and never fail.
 
@@ -32,6 +35,9 @@ const WAIT_MS = 1500
 /** For the events that may bring comments back. */
 const LONG_WAIT_MS = 4000
 
+/** How a message of ours begins that may lie in an agent's own queue for long. */
+const QUEUED = /^Review from Quillo ·/
+
 const MAX_LOG_LINES = 200
 const TAIL = 2 ** 20
 const MAX_FOLDERS = 6
@@ -39,9 +45,10 @@ const MAX_FOLDERS = 6
 /** Tells the engine what an agent's hook was given on standard input, and prints what the engine has for the agent. */
 export async function runHook(kind: AgentKind): Promise<void> {
   const input = objectIn(await readInput())
-  const event = reported(input)
+  const event = EVENTS.get(textOf(input.hook_event_name)?.toLowerCase() ?? '')
   if (!event) return
-  const text = output(kind, event, await report(kind, event, input))
+  const report = reportOf(kind, event, input)
+  const text = output(kind, event, report && (await send(report)))
   // The agent may have stopped listening.
   process.stdout.on('error', () => {})
   if (text) process.stdout.write(text)
@@ -71,28 +78,54 @@ export function codexWorkdirs(transcript: string): string[] {
   }
 }
 
-/** The event to report. The end of a run that the engine started itself isn't one: the conversation goes on. */
-function reported({ hook_event_name: name }: Record<string, unknown>): EventName | undefined {
-  const event = EVENTS.get(textOf(name)?.toLowerCase() ?? '')
-  return event === 'end' && process.env.QUILLMAP_RESUME ? undefined : event
+/** What the engine is to hear of an event; undefined when it is no news. */
+export function reportOf(kind: AgentKind, event: EventName, input: Record<string, unknown>): AgentEvent | undefined {
+  const sessionId = textOf(input.session_id) ?? textOf(input.conversation_id)
+  if (!sessionId || !isNews(event, input)) return undefined
+  const answered = answersToHook(input)
+  return {
+    kind,
+    sessionId,
+    ...placeOf(kind, input),
+    event,
+    deadline: Date.now() + waitFor(event),
+    parent: process.ppid,
+    ...(event === 'end' && { reason: textOf(input.reason) }),
+    ...(event === 'stop' && hasHelpers(input) && { goesOn: true }),
+    ...(event === 'prompt' && aboutComments(textOf(input.prompt))),
+    ...(answered.length > 0 && { answered }),
+    ...(isHelper(input) && { byHelper: true }),
+    ...(process.env.QUILLMAP_RESUME && { isOurs: true }),
+    ...(kind !== 'cursor' && { transcript: input.transcript_path as string | null | undefined }),
+  }
 }
 
-async function report(kind: AgentKind, event: EventName, input: Record<string, unknown>): Promise<string | undefined> {
-  const sessionId = textOf(input.session_id) ?? textOf(input.conversation_id)
+/**
+ * The end of a run that the engine started itself is none, nor is the start after a conversation was compacted: it goes on as
+ * before. Of a helper only the work counts.
+ */
+function isNews(event: EventName, input: Record<string, unknown>): boolean {
+  if (event === 'end' && process.env.QUILLMAP_RESUME) return false
+  if (event === 'start' && input.source === 'compact') return false
+  return event === 'edit' || !isHelper(input)
+}
+
+/** Subagents and reviews report under the id of the conversation that started them. */
+function isHelper({ agent_id: helper, session_id: id, transcript_path: transcript }: Record<string, unknown>): boolean {
+  return !!helper || (typeof transcript === 'string' && typeof id === 'string' && !transcript.endsWith(`${id}.jsonl`))
+}
+
+/** Claude Code names all that still runs when a step ends. A server does so for ever, and nobody waits for it. */
+function hasHelpers({ background_tasks: tasks }: Record<string, unknown>): boolean {
+  return Array.isArray(tasks) && tasks.some((task) => task?.type === 'subagent' && task.status === 'running')
+}
+
+/** The engine's answer for the agent. */
+async function send(report: AgentEvent): Promise<string | undefined> {
   const engine = findEngine()
-  if (!sessionId || !engine) return undefined
-  const waitMs = event === 'stop' || event === 'prompt' ? LONG_WAIT_MS : WAIT_MS
+  if (!engine) return undefined
   try {
-    const data: AgentEvent = {
-      kind,
-      sessionId,
-      ...placeOf(kind, input),
-      event,
-      deadline: Date.now() + waitMs,
-      ...(event === 'end' && { reason: textOf(input.reason) }),
-      ...(kind !== 'cursor' && { transcript: input.transcript_path as string | null | undefined }),
-    }
-    const { status, text } = await postToEngine(engine, '/api/agent-event', data, waitMs)
+    const { status, text } = await postToEngine(engine, '/api/agent-event', report, waitFor(report.event))
     if (status === 200) return textOf((objectIn(text) as AgentEventReply).prompt)
     const hint = status === 403 ? ' (server.json is from another run; restart quillmap up)' : ''
     note(`Quillo on :${engine.port} answered ${status}${hint}`)
@@ -102,11 +135,16 @@ async function report(kind: AgentKind, event: EventName, input: Record<string, u
   return undefined
 }
 
+function aboutComments(prompt = ''): Pick<AgentEvent, 'about'> {
+  return QUEUED.test(prompt) ? { about: commentsIn(prompt) } : {}
+}
+
 function placeOf(kind: AgentKind, input: Record<string, unknown>): Pick<AgentEvent, 'cwd' | 'home' | 'earlier'> {
   const start = textOf(input.cwd)
   const [root] = Array.isArray(input.workspace_roots) ? input.workspace_roots : []
   const [latest, ...earlier] = kind === 'codex' ? codexWorkdirs(textOf(input.transcript_path) ?? '') : []
-  return { cwd: latest ?? start ?? textOf(root) ?? process.cwd(), home: start, earlier }
+  // An agent's folder may have been removed under it.
+  return { cwd: latest ?? start ?? textOf(root) ?? attempt(process.cwd) ?? '', home: start, earlier }
 }
 
 /** What stands on standard input by the time it ends; an agent may leave it open. */
@@ -141,4 +179,5 @@ function readLog(file: string): string[] {
   }
 }
 
+const waitFor = (event: EventName) => (event === 'stop' || event === 'prompt' ? LONG_WAIT_MS : WAIT_MS)
 const textOf = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined)

@@ -1,4 +1,4 @@
-import { appendFileSync } from 'node:fs'
+import { appendFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentKind } from '../../common/records/agents.ts'
@@ -74,10 +74,14 @@ test('questions from a terminal are open here until they are settled there', asy
 test('a question that was answered in the terminal is settled although its agent has moved on', async () => {
   const { paths, attach, moveTo, importQuestions } = await setUp(2)
   const { agent } = attach('claude', id(4))
-  const file = storeTranscript('claude', id(4), { worktree: paths[0]!, lines: [asks('toolu_1', ago(1))] })
-  noteTranscript(agent, file)
+  const first = storeTranscript('claude', id(4), { worktree: paths[0]!, lines: [asks('toolu_1', ago(1))] })
+  noteTranscript(agent, first)
   importQuestions()
   moveTo(paths[1]!, id(4))
+  // Its transcript goes along.
+  const file = storeTranscript('claude', id(4), { worktree: paths[1]! })
+  renameSync(first, file)
+  noteTranscript(agent, file)
   append(file, answers('toolu_1', 'B'), asks('toolu_2', ago(0)))
   importQuestions()
   const source = (path: string) => readComments(path).map((comment) => comment.source)

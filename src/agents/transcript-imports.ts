@@ -115,8 +115,10 @@ export function createTranscriptImports(
 
   function importNarration(): void {
     const since = Date.now() - LAST_WORDS_MS
-    const isAtWork = ({ key }: AgentSession, { path }: WorktreeSession) =>
-      (doneAt(readComments(path)).get(key) ?? 0) > since
+    const isAtWork = ({ key, kind }: AgentSession, { path }: WorktreeSession) => {
+      const done = doneAt(readComments(path))
+      return [key, `new:${kind}`].some((recipient) => (done.get(recipient) ?? 0) > since)
+    }
     for (const { agent, sessions } of follow(isAtWork)) {
       const said = readNarration(agent)
       // The pages hear of it as of every change to a comment file.
@@ -144,8 +146,12 @@ function stateOf<T extends object>(
   start: T,
 ): (ReadState & T) | undefined {
   const known = states.get(agent.key)
-  if (known) return known
   const file = transcriptOf(agent)
+  if (known) {
+    // Claude Code takes the whole conversation along when it goes to another worktree.
+    if (file) known.file = file
+    return known
+  }
   const place = file && nearEnd(file, bytes)
   if (!place) return undefined
   const state = { ...place, ...start }

@@ -1,3 +1,4 @@
+import { lastAgentTurn } from '../../common/last-agent-turn.ts'
 import type { Comment, Delivery, WorktreeState } from '../../common/records/comments.ts'
 import { answered, oncePerList, UNRESOLVED, WAITING } from './comment-rules.ts'
 import { answersCodex, isAsk } from './question-rules.ts'
@@ -24,24 +25,40 @@ export interface Portion {
   asksAlone?: boolean
   /** What is for anybody stays, since another session is nearer to it. */
   addressedOnly?: boolean
+  /** Whether there is room for these; the others wait for the next time. */
+  fits?: (comments: readonly Comment[]) => boolean
 }
 
 /** What could be claimed for a session now, urgent comments first. */
 export function waitingFor(
   comments: readonly Comment[],
   key: string,
-  { asksAlone, addressedOnly }: Portion = {},
+  { asksAlone, addressedOnly, fits }: Portion = {},
 ): Comment[] {
   const forIt = waiting(comments).filter(({ to }) => to === key || (!to && !addressedOnly))
   const answers = asksAlone ? forIt.filter(answersCodex) : []
   const next = answers.length > 0 ? answers : forIt
-  return [...next.filter((comment) => comment.urgent), ...next.filter((comment) => !comment.urgent)]
+  const inOrder = [...next.filter((comment) => comment.urgent), ...next.filter((comment) => !comment.urgent)]
+  const end = fits ? inOrder.findIndex((_, nth) => !fits(inOrder.slice(0, nth + 1))) : -1
+  return end < 0 ? inOrder : inOrder.slice(0, end)
 }
 
 /** The comment in an agent's hands. An answer to its question is settled by that: nothing is owed to it. */
 export function claimed(comment: Comment, delivered: Delivery, baseline?: WorktreeState): Comment {
   const next = { ...comment, delivered, ...(baseline && { baseline }) }
   return isAsk(comment) ? { ...next, status: 'resolved', resolvedAt: delivered.at, resolvedBy: 'you' } : next
+}
+
+/** Whether nothing is owed to a comment any more, undefined when it was deleted. Answers to questions are settled by being given. */
+export function isSettled(comment: Comment | undefined): boolean {
+  return !comment || (!isAsk(comment) && (comment.status === 'resolved' || answered(comment)))
+}
+
+/** Whether a conversation, by its key, answered the comment in a run of its own that we started, after a time in milliseconds. */
+export function wasDoneAlone(comment: Comment, key: string, since: number): boolean {
+  const { delivered } = comment
+  const last = lastAgentTurn(comment)
+  return delivered?.to === key && /^sent/.test(delivered.via) && !!last && Date.parse(last.at) > since
 }
 
 /** The comment waiting again, as if it had never been claimed. */

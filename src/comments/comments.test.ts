@@ -63,11 +63,20 @@ test("an agent's question is stored once, and its answer goes back to that agent
 
   expect(() => answer(worktree, id, [' '])).toThrow('empty answer')
   answer(worktree, id, [' A '])
-  expect(answeredElsewhere(worktree, 'call', { at: '', text: 'B' })).toBeUndefined()
+  expect(answeredElsewhere(worktree, 'call', { at: '', text: '' })).toBeUndefined()
   expect(claim(worktree, CLAUDE, 'sent now')).toEqual([])
   expect(claim(worktree, CODEX, 'sent now')).toMatchObject([{ status: 'resolved', source: { answers: ['A'] } }])
+  expect(answeredElsewhere(worktree, 'call', { at: '', text: 'B' })).toBeUndefined()
+
+  // Answered here and in the terminal, it goes by what its agent heard first.
+  const other = ask(worktree, { ...asked, callId: 'other' })
+  answer(worktree, other.id, ['A'])
+  expect(answeredElsewhere(worktree, 'other', { at: '', text: 'B' })).toMatchObject({
+    source: { answered: { text: 'B' } },
+  })
+  expect(claim(worktree, CODEX, 'sent now')).toEqual([])
 
   const shared = share(worktree, { text: 'Look' })
   expect(() => answer(worktree, shared.id, ['A'])).toThrow(`no question ${shared.id}`)
-  expect(load(worktree)).toHaveLength(2)
+  expect(load(worktree)).toHaveLength(3)
 })

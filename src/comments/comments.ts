@@ -15,7 +15,7 @@ import {
   updated,
 } from './comment-rules.ts'
 import { type Remark, withProgress } from './progress-rules.ts'
-import { answeredByWords, answeredHere, isAsk, type NewAsk, newAsk } from './question-rules.ts'
+import { answeredByWords, answeredHere, answeredThere, isAsk, type NewAsk, newAsk } from './question-rules.ts'
 
 /** Adds a comment that waits for an agent; throws "empty comment". */
 export function add(worktree: string, comment: NewComment): Comment {
@@ -69,7 +69,7 @@ export function answer(worktree: string, id: string, answers: readonly string[])
   return changeAsk(worktree, id, (comment) => answeredHere(comment, answers, now()))
 }
 
-/** Notes that a question was settled where it was asked; nothing when it isn't known, or already has an answer. */
+/** Notes that a question was settled where it was asked; nothing when it isn't known, or its agent has an answer already. */
 export function answeredElsewhere(
   worktree: string,
   callId: string,
@@ -77,8 +77,7 @@ export function answeredElsewhere(
 ): Comment | undefined {
   const [comment] = changeComments(worktree, (comments) => {
     const known = comments.filter(isAsk).find(({ source }) => source.callId === callId)
-    if (!known || known.source.answered || known.turns?.some((turn) => turn.by === 'you')) return []
-    return [{ ...known, source: { ...known.source, answered: settled } }]
+    return known ? answeredThere(known, settled) : []
   })
   return comment
 }

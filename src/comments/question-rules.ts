@@ -56,6 +56,23 @@ export function answeredHere(ask: Comment & { source: AskSource }, answers: read
   return replied({ ...ask, source }, { by: 'you', text }, now)
 }
 
+/**
+ * The ask as it was settled where it was asked, unless its agent has an answer. One given here that still waits is dropped then:
+ * the agent must not hear two.
+ */
+export function answeredThere(
+  ask: Comment & { source: AskSource },
+  answered: NonNullable<AskSource['answered']>,
+): Comment[] {
+  const { answers: _dropped, ...source } = ask.source
+  const turns = ask.turns?.filter((turn) => turn.by !== 'you')
+  if (source.answered) return []
+  if (turns?.length === ask.turns?.length) return [{ ...ask, source: { ...source, answered } }]
+  if (ask.delivered || !answered.text) return []
+  const settled = { status: 'resolved', resolvedBy: 'agent', resolvedAt: answered.at } as const
+  return [{ ...ask, ...settled, turns, source: { ...source, answered } }]
+}
+
 /** The asks of a session that the person settled by typing to the agent, with the first words typed after each. */
 export function answeredByWords(
   comments: readonly Comment[],

@@ -20,7 +20,7 @@ function follow(persist = false) {
 test('a conversation is known where it works and where it says it worked before', () => {
   const { agents, states } = follow()
   agents.record({ ...talk, event: 'start' }, [A])
-  expect(agents.in('a')).toMatchObject([{ key: 'claude:1', name: 'Claude Code', state: 'working' }])
+  expect(agents.in('a')).toMatchObject([{ key: 'claude:1', name: 'Claude Code', state: 'idle' }])
   agents.record({ ...talk, event: 'edit' }, [B, A])
   expect(states()).toEqual([['working, now in /b'], ['working']])
   agents.record({ ...talk, event: 'stop' }, [B])
@@ -31,9 +31,40 @@ test('an ended conversation can be resumed where it was, unless a new one takes 
   const { agents, states } = follow()
   agents.record({ ...talk, event: 'prompt' }, [B, A])
   agents.record({ ...talk, event: 'end', reason: 'quit' }, [B])
-  expect(states()).toEqual([['working, now in /b'], ['idle']])
+  expect(states()).toEqual([['idle, now in /b'], ['idle']])
   agents.record({ ...talk, event: 'end', reason: 'clear' }, [B])
   expect(states()).toEqual([[], []])
+})
+
+test('closing a conversation makes it neither the latest nor known where it never worked', () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { agents } = follow()
+  for (const sessionId of ['1', '2']) {
+    vi.advanceTimersByTime(1000)
+    agents.record({ ...talk, sessionId, event: 'stop' }, [A])
+  }
+  vi.advanceTimersByTime(1000)
+  for (const sessionId of ['1', 'opened']) agents.record({ ...talk, sessionId, event: 'end', reason: 'quit' }, [A, B])
+  expect([agents.in('a'), agents.in('b')].map((known) => known.map(({ key }) => key))).toEqual([
+    ['claude:2', 'claude:1'],
+    [],
+  ])
+})
+
+test('a conversation at work has helpers, too, and its program is what ran two hooks in turn', () => {
+  const { agents } = follow()
+  const after = (parent: number) => {
+    const { state, pid } = agents.record({ ...talk, event: 'stop', goesOn: true, parent }, [A])
+    return [state, pid]
+  }
+  // There are no such processes, so nothing stands above them.
+  const [shell, program] = [2 ** 30, 2 ** 30 + 1]
+  expect([shell, program, program].map(after)).toEqual([
+    ['working', undefined],
+    ['working', undefined],
+    ['working', program],
+  ])
 })
 
 test('what is found out otherwise is told once', () => {

@@ -1,12 +1,13 @@
 import { AGENT_NAMES } from '../../common/agent-kinds.ts'
 import type { AgentEvent } from '../../common/records/agent-events.ts'
 import type { AgentSession } from '../../common/records/agents.ts'
+import { parentOf } from '../base/programs/processes.ts'
 import { home } from '../base/state/home.ts'
 import { readJson, writeJson } from '../base/state/json-file.ts'
 
 /** What the tracker hears of a conversation when one of its agent's hooks fires. */
-export type AgentReport = Pick<AgentEvent, 'kind' | 'sessionId' | 'cwd' | 'event' | 'reason'> &
-  Partial<Pick<AgentEvent, 'earlier'>>
+export type AgentReport = Pick<AgentEvent, 'kind' | 'sessionId' | 'cwd' | 'event'> &
+  Partial<Pick<AgentEvent, 'earlier' | 'reason' | 'goesOn' | 'isOurs' | 'parent'>>
 
 /** A conversation, by its agent and the agent's own id of it. */
 export type Conversation = Pick<AgentSession, 'kind' | 'sessionId'>
@@ -29,6 +30,8 @@ export class AgentSessions {
   readonly #agents = new Map<string, Map<string, AgentSession>>()
   /** By key, when a conversation last reported anything, from wherever. */
   readonly #heard = new Map<string, number>()
+  /** By key, the processes that its last hook was run by. */
+  readonly #parents = new Map<string, readonly number[]>()
 
   constructor({ persist, onChange }: { persist: boolean; onChange: () => void }) {
     this.#persist = persist
@@ -49,31 +52,40 @@ export class AgentSessions {
   }
 
   /** Notes what a conversation does in `worktrees`: the one it works in, then those it has left. */
-  record(
-    { event, reason, ...conversation }: Omit<AgentReport, 'cwd'>,
-    worktrees: readonly AgentWorktree[],
-  ): AgentSession {
-    const session = sessionOf(conversation, stateAfter(event))
-    this.#heard.set(session.key, session.lastSeen)
-    const forget = isReplaced({ event, reason })
-    if (event !== 'end' || forget) {
-      const here = new Set(worktrees.map(({ worktreeId }) => worktreeId))
-      for (const [id, known] of this.#agents) if (!here.has(id)) known.delete(session.key)
+  record(report: Omit<AgentReport, 'cwd'>, worktrees: readonly AgentWorktree[]): AgentSession {
+    const key = keyOf(report)
+    const known = this.find(key)
+    if (report.event === 'end') {
+      // Where and when it was last at work stays as it is: it may have been opened and closed without a word.
+      this.follow(report)
+      return { ...(known ?? sessionOf(report, 'idle')), state: 'idle' }
     }
+    const base = sessionOf(report, stateAfter(report))
+    const pid = this.#programOf(key, report.parent, known?.pid)
+    const atHome = report.isOurs ? known?.atHome : base.lastSeen
+    const session = { ...base, ...(pid && { pid }), ...(atHome && { atHome }) }
+    this.#heard.set(key, session.lastSeen)
+    const here = new Set(worktrees.map(({ worktreeId }) => worktreeId))
+    for (const [id, others] of this.#agents) if (!here.has(id)) others.delete(key)
     for (const [nth, { worktreeId }] of worktrees.entries()) {
-      if (forget) this.#agents.get(worktreeId)?.delete(session.key)
-      else this.#set(worktreeId, nth === 0 ? session : { ...session, elsewhere: worktrees[0]!.worktree })
+      this.#set(worktreeId, nth === 0 ? session : { ...session, elsewhere: worktrees[0]!.worktree })
     }
     this.#save()
     return session
   }
 
   /** Notes what a conversation does outside of all worktrees: where it is known it stays, at work or not. */
-  follow({ event, reason, kind, sessionId }: Omit<AgentReport, 'cwd'>): void {
-    const key = `${kind}:${sessionId}`
+  follow(report: Omit<AgentReport, 'cwd'>): void {
+    const key = keyOf(report)
     this.#heard.set(key, Date.now())
-    if (isReplaced({ event, reason })) this.forget(key)
-    else this.#setState(key, stateAfter(event))
+    if (isReplaced(report)) this.forget(key)
+    else this.#setState(key, stateAfter(report))
+  }
+
+  /** A conversation as it is known on the worktree that it works in, or else where it once was. */
+  find(key: string): AgentSession | undefined {
+    const found = this.#holding(key).map((known) => known.get(key)!)
+    return found.find(({ elsewhere }) => !elsewhere) ?? found[0]
   }
 
   /** When a conversation last reported anything, in milliseconds; 0 when it hasn't since we started. */
@@ -104,6 +116,11 @@ export class AgentSessions {
     this.#setState(key, 'idle')
   }
 
+  /** For one that goes on without telling. */
+  setWorking(key: string): void {
+    this.#setState(key, 'working')
+  }
+
   /** Whether the conversation was known anywhere. */
   forget(key: string): boolean {
     const holding = this.#holding(key)
@@ -116,6 +133,17 @@ export class AgentSessions {
     const others = this.#holding(key).filter((known) => known.get(key)?.state !== state)
     for (const known of others) known.set(key, { ...known.get(key)!, state })
     if (others.length > 0) this.#changed()
+  }
+
+  /**
+   * The process of the agent's program: the one that ran two hooks in turn. Some are run by a shell of their own, which is gone
+   * after them.
+   */
+  #programOf(key: string, parent: number | undefined, known: number | undefined): number | undefined {
+    const parents = [parent, parent && parentOf(parent)].filter((pid) => pid !== undefined && pid > 1) as number[]
+    const before = this.#parents.get(key) ?? [known]
+    this.#parents.set(key, parents)
+    return parents.find((pid) => before.includes(pid))
   }
 
   #holding(key: string): Map<string, AgentSession>[] {
@@ -145,11 +173,15 @@ export class AgentSessions {
 
 const file = () => home('agents.json')
 
-const stateAfter = (event: AgentReport['event']) => (event === 'stop' || event === 'end' ? 'idle' : 'working')
+/** A conversation that begins, or is opened again, waits for the person. */
+const stateAfter = ({ event, goesOn }: Pick<AgentReport, 'event' | 'goesOn'>) =>
+  event === 'prompt' || event === 'edit' || goesOn ? 'working' : 'idle'
 
 /** After "clear" a new conversation takes its place. One that merely ended can be resumed, where it was. */
 const isReplaced = ({ event, reason }: Pick<AgentReport, 'event' | 'reason'>) => event === 'end' && reason === 'clear'
 
+const keyOf = ({ kind, sessionId }: Conversation) => `${kind}:${sessionId}`
+
 function sessionOf({ kind, sessionId }: Conversation, state: AgentSession['state']): AgentSession {
-  return { key: `${kind}:${sessionId}`, kind, name: AGENT_NAMES[kind], sessionId, state, lastSeen: Date.now() }
+  return { key: keyOf({ kind, sessionId }), kind, name: AGENT_NAMES[kind], sessionId, state, lastSeen: Date.now() }
 }

@@ -282,7 +282,7 @@ test('an agent that finishes a step names its work, and has it read before the w
   expect(await again).toMatchObject([{ version: 2 }])
   expect(ws.list()).toMatchObject([{ agent: 'Codex', agents: [{ key: 'codex:1' }] }])
 
-  expect(ws.agentEvent({ ...report, cwd: scratchFolder(), event: 'start' })).toBeNull()
+  expect(ws.agentEvent({ ...report, cwd: scratchFolder(), event: 'prompt' })).toBeNull()
   expect(ws.list()).toMatchObject([{ agents: [{ state: 'working' }] }])
   expect(ws.agentEvent({ ...report, cwd: scratchFolder(), event: 'stop' })).toBeNull()
   expect(ws.list()).toMatchObject([{ agents: [{ state: 'idle' }] }])

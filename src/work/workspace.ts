@@ -199,6 +199,11 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     return this.#agents.in(id)
   }
 
+  /** A conversation by its key, if it is known on any worktree. */
+  agent(key: string): AgentSession | undefined {
+    return this.#agents.find(key)
+  }
+
   /** Notes what an agent's hook reports; null when the agent doesn't work in a watched worktree. */
   agentEvent(report: AgentReport): { worktrees: AgentWorktree[]; agent: AgentSession } | null {
     const { cwd, earlier = [], event } = report
@@ -258,6 +263,11 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
   /** Marks a conversation idle wherever it is known. */
   setIdle(key: string): void {
     this.#agents.setIdle(key)
+  }
+
+  /** Marks a conversation as at work wherever it is known. */
+  setWorking(key: string): void {
+    this.#agents.setWorking(key)
   }
 
   /** Lets go of a conversation; false when it wasn't known. */

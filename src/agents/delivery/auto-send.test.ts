@@ -1,7 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentKind } from '../../../common/records/agents.ts'
 import type { Comment } from '../../../common/records/comments.ts'
-import { storeTranscript } from '../../../test/support/agents/agents.ts'
+import { openInClaude, storeTranscript } from '../../../test/support/agents/agents.ts'
 import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { trackWork } from '../../../test/support/tracked-work.ts'
 import { add, claim } from '../../comments/comments.ts'
@@ -50,9 +50,9 @@ async function setUp() {
     held,
     wake,
   })
-  const attach = (kind: AgentKind, nth: number, event: 'stop' | 'edit' = 'stop') => {
+  const attach = (kind: AgentKind, nth: number, event: 'stop' | 'edit' = 'stop', parent?: number) => {
     vi.advanceTimersByTime(1)
-    return ws.agentEvent({ kind, sessionId: id(nth), cwd: path, event })!.agent
+    return ws.agentEvent({ kind, sessionId: id(nth), cwd: path, event, parent })!.agent
   }
   const later = (ms: number) => {
     vi.advanceTimersByTime(ms)
@@ -106,6 +106,46 @@ test('an agent that was stopped, or that no hook told of, is found by its transc
   expect(later(14_000)).toEqual([])
   expect(later(1000)).toEqual([key])
   expect(ws.agentsIn(session.id)).toMatchObject([{ key, state: 'idle' }])
+})
+
+test('an agent whose program is gone is idle, also when nothing waits for it', async () => {
+  const { path, ws, session, attach, later } = await setUp()
+  storeTranscript('claude', id(1), { worktree: path })
+  // There is no such process.
+  for (let nth = 0; nth < 2; nth++) attach('claude', 1, 'edit', 2 ** 30)
+  later(14_000)
+  expect(ws.agentsIn(session.id)).toMatchObject([{ state: 'working' }])
+  later(1000)
+  expect(ws.agentsIn(session.id)).toMatchObject([{ state: 'idle' }])
+})
+
+test('Claude Code says itself whether it is at work', async () => {
+  const { path, attach, later } = await setUp()
+  storeTranscript('claude', id(4), { worktree: path })
+  const { key } = attach('claude', 4)
+  openInClaude(id(4), 'busy')
+  add(path, { text: 'Fix it' })
+  expect(later(1000)).toEqual([])
+  expect(later(20_000)).toEqual([])
+  // Stopped before it answered: it leaves no word of that anywhere else.
+  openInClaude(id(4), 'idle')
+  expect(later(1000)).toEqual([key])
+})
+
+test('no second run begins beside an agent that went on without a word', async () => {
+  const { path, ws, session, attach, later } = await setUp()
+  attach('claude', 3)
+  const went = { type: 'user', message: { content: 'Stop hook feedback: the tests fail' }, isMeta: true }
+  const at = (ms: number) => new Date(Date.now() + ms).toISOString()
+  storeTranscript('claude', id(3), { worktree: path, lines: [{ ...went, timestamp: at(100) }] })
+  add(path, { text: 'Fix it' })
+  expect(later(1000)).toEqual([])
+  expect(ws.agentsIn(session.id)).toMatchObject([{ state: 'working' }])
+
+  // Nor beside one that worked before its hooks were connected.
+  ws.forgetAgent(`claude:${id(3)}`)
+  expect(later(10_000)).toEqual([])
+  expect(ws.agentsIn(session.id)).toMatchObject([{ state: 'working' }])
 })
 
 test('an agent that was stopped is sent what is meant for it, whoever else works there', async () => {

@@ -6,12 +6,11 @@ import { lastAsked } from '../../comments/comment-rules.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 import type { AgentsHost } from '../runs/agents-host.ts'
 import { nameOf, type WorktreeRuns } from '../runs/worktree-runs.ts'
-import { transcriptOf } from '../transcripts/transcripts.ts'
-import { turnEnded } from '../transcripts/turn-ended.ts'
 import type { Claims } from './claims.ts'
 import type { HeldSends, SendStep } from './held-sends.ts'
 import type { Wake } from './sends.ts'
 import type { Targets } from './targets.ts'
+import { createTurns } from './turns.ts'
 
 /** A conversation that something waits for; what is for anybody goes to one of them alone. */
 interface Recipient {
@@ -32,9 +31,10 @@ const PAUSE_MS = 300
 const SOON_MS = PAUSE_MS + 20
 /** What has waited for so long goes only when the reviewer says so. */
 const STALE_MS = 30 * 60_000
-/** How often to look for a conversation, and how long one at work may be silent before its transcript is asked. */
+/** How often to look for a conversation on disk. */
 const LOOK_MS = 10_000
-const SILENT_MS = 15_000
+/** A conversation found there that wrote so lately goes on, unless it says that it is done. */
+const RECENT_MS = 2 * 60_000
 
 interface AutoSendNeeds {
   host: AgentsHost
@@ -47,11 +47,13 @@ interface AutoSendNeeds {
 
 export function createAutoSend({ host, runs, claims, targets, held, wake }: AutoSendNeeds): AutoSend {
   const { ws, persist } = host
-  /** By conversation, and by worktree for those on disk. */
+  const turns = createTurns(host)
+  /** By worktree. */
   const lookedAt = new Map<string, number>()
 
   function autoSend(): void {
     claims.retryUnclaiming()
+    turns.noteEnds()
     for (const session of ws.sessions.values()) {
       const isEmpty = !held.isSendHeld(session.id) && readComments(session.path).length === 0
       // There is another pass in a second.
@@ -71,10 +73,12 @@ export function createAutoSend({ host, runs, claims, targets, held, wake }: Auto
     const comments = readComments(path)
     if (runs.isOccupied(id) || waiting(comments).length === 0) return undefined
     const heldAt = held.heldAt(id)
-    const due = recipients(session, comments).map((recipient) => {
-      const portion = waitingFor(comments, recipient.target.key, recipient)
-      return { ...recipient, step: nextStep(portion, { heldAt, now: Date.now() }) }
-    })
+    const due = recipients(session, comments)
+      .map((recipient) => {
+        const portion = waitingFor(comments, recipient.target.key, recipient)
+        return { ...recipient, step: nextStep(portion, { heldAt, now: Date.now() }) }
+      })
+      .filter(({ step, target }) => step !== 'send' || !turns.wentOn(target))
     const next = due.find(({ step }) => step === 'send') ?? due.find(({ step }) => step === 'stale') ?? due[0]
     if (next?.step === 'send') void send(session, next)
     return next?.step
@@ -95,41 +99,21 @@ export function createAutoSend({ host, runs, claims, targets, held, wake }: Auto
       return { target, addressedOnly: nth > 0 || !targets.takesAny(session.id, target.key) }
     })
     if (known.length > 0) {
-      return known.filter(isAwaited).flatMap((recipient) => {
-        const { target } = recipient
-        const idle = target.state === 'idle' ? target : reachable(session, target)
-        return idle ? { ...recipient, target: idle } : []
-      })
+      return known.filter((recipient) => recipient.target.state === 'idle' && isAwaited(recipient))
     }
-    const stored = reachable(session)
-    return stored ? [{ target: stored, addressedOnly: false }].filter(isAwaited) : []
+    const found = stored(session)
+    return found ? [{ target: found, addressedOnly: false }].filter(isAwaited) : []
   }
 
-  /** A conversation that can take what waits although none is known to be idle. */
-  function reachable(session: WorktreeSession, target?: AgentSession): AgentSession | undefined {
-    const now = Date.now()
-    const about = target?.key ?? session.id
-    if (now - (lookedAt.get(about) ?? 0) < LOOK_MS) return undefined
-    if (target && now - target.lastSeen < SILENT_MS) return undefined
-    const comments = readComments(session.path)
-    if ((target ? waitingFor(comments, target.key) : waiting(comments)).length === 0) return undefined
-    lookedAt.set(about, now)
-    return target ? stopped(session, target) : stored(session)
-  }
-
+  /** The latest conversation on disk, in a worktree where none is known. */
   function stored(session: WorktreeSession): AgentSession | undefined {
+    const now = Date.now()
+    if (now - (lookedAt.get(session.id) ?? 0) < LOOK_MS) return undefined
+    lookedAt.set(session.id, now)
     const found = targets.recallLatest(session)
     if (found) ws.emit('log', `found ${found.name}'s last session on ${nameOf(session)} on disk`)
-    return found
-  }
-
-  /** The conversation, idle, when its turn was stopped: no hook tells of that. */
-  function stopped(session: WorktreeSession, target: AgentSession): AgentSession | undefined {
-    const file = transcriptOf(target)
-    if (!file || !turnEnded(file)) return undefined
-    ws.setIdle(target.key)
-    ws.emit('log', `${target.name}'s turn on ${nameOf(session)} was stopped; it's idle`)
-    return { ...target, state: 'idle' }
+    // It may be at work right now, with hooks that aren't connected yet.
+    return found && turns.wentOn(found, now - RECENT_MS) ? undefined : found
   }
 
   return {

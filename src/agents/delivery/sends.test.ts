@@ -1,10 +1,11 @@
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { AgentRunEvent } from '../../../common/records/agent-events.ts'
 import type { AgentKind, AgentSession } from '../../../common/records/agents.ts'
 import { type PlayedAgents, playAgents } from '../../../test/support/agents/agents.ts'
 import { playCodexApp } from '../../../test/support/agents/codex-app.ts'
-import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { trackWork } from '../../../test/support/tracked-work.ts'
 import { noteChanges } from '../../comments/answer-changes.ts'
 import { readComments } from '../../comments/comment-file.ts'
@@ -19,9 +20,9 @@ import { createNewConversations } from './new-conversation.ts'
 import { createWake } from './sends.ts'
 import { createTargets } from './targets.ts'
 
-const onDisk = vi.hoisted(() => ({ latest: undefined as StoredConversation | undefined }))
+const onDisk = vi.hoisted(() => ({ latest: undefined as StoredConversation | undefined, transcript: 'none' }))
 vi.mock('../transcripts/transcripts.ts', () => ({
-  transcriptOf: ({ sessionId }: AgentSession) => (sessionId === 'helper' ? undefined : 'transcript'),
+  transcriptOf: ({ sessionId }: AgentSession) => (sessionId === 'helper' ? undefined : onDisk.transcript),
   latestSession: () => onDisk.latest,
 }))
 
@@ -39,6 +40,7 @@ let agents: PlayedAgents
 beforeEach(() => {
   agents = playAgents()
   onDisk.latest = undefined
+  onDisk.transcript = 'none'
   disk.isFull = false
 })
 
@@ -205,6 +207,21 @@ test('a conversation open in the Codex app gets the message there, and from then
   }
   expect(agents.calls()).toHaveLength(1)
   expect(app.frames.filter(({ method }) => method === 'thread-follower-start-turn')).toHaveLength(2)
+})
+
+test("after a turn that was stopped in Codex's terminal, it goes on there at once", async () => {
+  const { path, session, attach, wake, ended } = await setUp()
+  const folder = scratchFolder()
+  onDisk.transcript = join(folder, 'one.jsonl')
+  writeFiles(folder, { 'one.jsonl': '{"type":"event_msg","payload":{"type":"turn_aborted"}}\n' })
+  agents.plays('codex exec resume', [{ print: 'Error: thread has an active writer' }, { exit: 1 }])
+  agents.plays('codex exec resume --remote', [])
+  add(path, { text: 'Fix it' })
+  await wake(session, attach('codex', 'one'), 'sent automatically')
+  expect(await ended()).toMatchObject({ state: 'done', code: 0 })
+  // Its queue would wait for the person.
+  expect(agents.calls().map(({ args }) => args[2])).toEqual(['-c', '--remote'])
+  expect(waitingTexts(path)).toEqual([])
 })
 
 test("a message that Codex's queue never starts on is sent once more, then held", async () => {

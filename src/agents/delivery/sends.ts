@@ -3,11 +3,12 @@ import type { Comment, Delivery } from '../../../common/records/comments.ts'
 import { deliveryPrompt, questionReply, reviewMessage } from '../../comments/agent-texts.ts'
 import { readdress } from '../../comments/comments.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
-import { agentEnvironment, messageId, queueCommand, resumeCommand } from '../runs/agent-commands.ts'
+import { agentEnvironment, messageId, queueCommand, resumeCommand, serviceCommand } from '../runs/agent-commands.ts'
 import { RunLog } from '../runs/agent-run.ts'
 import { type AgentsHost, tellComments } from '../runs/agents-host.ts'
 import { sendToCodexApp } from '../runs/codex-app.ts'
 import { type Ending, nameOf, type WorktreeRuns } from '../runs/worktree-runs.ts'
+import { turnOf } from '../transcripts/latest-turn.ts'
 import type { Claims, Parcel, Sent } from './claims.ts'
 import type { HeldSends } from './held-sends.ts'
 import type { Targets } from './targets.ts'
@@ -117,9 +118,22 @@ export function createWake({ host, runs, claims, targets, held, pickupMs = PICKU
     targets.noteInApp(threadId, false)
     log.add(`${error}\n`)
     if (!refused) return resume(send)
+    // Its queue would wait for the person, who stopped the last turn.
+    const taken = !owned && turnOf(target)?.state === 'stopped' && (await handToService(send))
+    if (taken) return taken
     if (!owned && !claimed.some(({ id }) => missedPickup.has(id))) return queue(send)
     const failure = owned ? error : `${error}, and Codex's queue already has it without running it`
     return settle(send, { how, code: null, failure })
+  }
+
+  /** Has Codex's background service go on with the conversation; nothing when that doesn't have it. */
+  async function handToService(send: Send): Promise<Ending | undefined> {
+    const { session, target, log } = send
+    const { program, args } = serviceCommand(target, messageFor(send))
+    log.add(commandLine(program, args, target))
+    const end = await runs.run(session, log, { program, args, env: agentEnvironment() })
+    if (end.wasInterrupted) return startAgain(send)
+    return end.reason ? undefined : settle(send, { how: 'resume', code: end.code })
   }
 
   /** Leaves it in Codex's own queue. */
@@ -131,18 +145,25 @@ export function createWake({ host, runs, claims, targets, held, pickupMs = PICKU
     const queuedAt = Date.now()
     const end = await runs.run(session, log, { program, args, env: agentEnvironment() })
     if (end.wasInterrupted) return startAgain(send)
-    if (!end.reason) setTimeout(() => void lookAtPickup(send, queuedAt), pickupMs).unref()
+    if (!end.reason) awaitPickup(send, queuedAt)
     const note = `Queued for ${target.name}`
     return settle(send, { how: "queue into Codex's daemon", code: end.code, failure: end.reason, note })
   }
 
+  function awaitPickup(send: Send, queuedAt: number): void {
+    setTimeout(() => void lookAtPickup(send, queuedAt), pickupMs).unref()
+  }
+
   /** Codex doesn't tell whether it will ever start on a queued message; its hooks do. */
-  async function lookAtPickup({ session, target, via, claimed }: Send, queuedAt: number): Promise<void> {
+  async function lookAtPickup(send: Send, queuedAt: number): Promise<void> {
+    const { session, target, via, claimed } = send
     const known = ws.agentsIn(session.id).find(({ key }) => key === target.key)
     if (known && ws.heardAt(target.key) >= queuedAt) {
       for (const { id } of claimed) missedPickup.delete(id)
       return
     }
+    // It comes to its queue when it is done.
+    if (known && turnOf(target)?.state === 'under way') return awaitPickup(send, queuedAt)
     const isFirstMiss = claimed.some(({ id }) => !missedPickup.has(id))
     for (const { id } of claimed) missedPickup.add(id)
     await claims.unclaim(session.path, claimed)

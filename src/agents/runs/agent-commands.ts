@@ -27,6 +27,11 @@ export function resumeCommand(target: AgentSession, prompt: string, worktree: st
   return { program: 'claude', args: ['-p', prompt, '--resume', sessionId, ...claudeMode(), ...folders] }
 }
 
+/** Has Codex's background service, which may have the conversation open, go on with it at once and as it was set there. */
+export function serviceCommand({ sessionId }: AgentSession, message: string): CommandLine {
+  return { program: 'codex', args: ['exec', 'resume', '--remote', 'unix://', sessionId, message] }
+}
+
 /** Leaves a message for Codex's background service to run. */
 export function queueCommand({ sessionId }: AgentSession, message: string): CommandLine {
   return { program: 'codex', args: ['queue', '--thread', sessionId, '--message', message] }

@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs'
-import { homedir } from 'node:os'
 import { basename, isAbsolute, join, sep } from 'node:path'
 import { attempt } from '../../../common/attempt.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import { entriesIn } from '../../base/files/folders.ts'
 import { changedAt, contains } from '../../base/files/paths.ts'
+import { claudeHome } from '../connect/claude-home.ts'
 import { codexHome } from '../connect/codex-home.ts'
 import type { RunnableKind } from '../runs/agent-commands.ts'
 import { headAndTail } from './transcript-lines.ts'
@@ -166,7 +166,7 @@ function lastDays(): string[] {
 }
 
 function claudeProjects(): string {
-  return join(process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), 'projects')
+  return join(claudeHome(), 'projects')
 }
 
 function codexSessions(): string {

@@ -90,6 +90,14 @@ export function storeTranscript(
   return file
 }
 
+/** Has Claude Code say how it stands with a conversation that is open in it; this process stands in for its program. */
+export function openInClaude(sessionId: string, status: 'idle' | 'busy' | 'waiting'): void {
+  const folder = join(process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), 'sessions')
+  mkdirSync(folder, { recursive: true })
+  const said = { pid: process.pid, sessionId, kind: 'interactive', status, statusUpdatedAt: Date.now() }
+  writeFileSync(join(folder, `${process.pid}.json`), JSON.stringify(said))
+}
+
 function claudeFile(sessionId: string, worktree: string): string {
   const root = process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude')
   return join(root, 'projects', worktree.replace(/[^A-Za-z0-9]/g, '-'), `${sessionId}.jsonl`)

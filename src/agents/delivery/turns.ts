@@ -1,0 +1,78 @@
+import type { AgentSession } from '../../../common/records/agents.ts'
+import { isStillRunning } from '../../base/programs/processes.ts'
+import type { WorktreeSession } from '../../work/session/worktree-session.ts'
+import type { AgentsHost } from '../runs/agents-host.ts'
+import { nameOf } from '../runs/worktree-runs.ts'
+import { type ClaudeProgram, claudePrograms } from '../transcripts/claude-programs.ts'
+import { turnOf } from '../transcripts/latest-turn.ts'
+
+/** Finds out whether conversations are at work where no hook told. */
+export interface Turns {
+  /**
+   * Marks conversations idle whose turn ended without a word: it was stopped, its service failed, the program is gone, or it ended
+   * while the engine didn't run.
+   */
+  noteEnds(): void
+  /**
+   * Whether an idle conversation went on since its last event, as when somebody else's hook sent it back to work. It is marked as
+   * at work then. `since` is in milliseconds.
+   */
+  wentOn(agent: AgentSession, since?: number): boolean
+}
+
+/** How long a conversation at work may be silent before its transcript is asked, and how often it is. */
+const SILENT_MS = 15_000
+const LOOK_MS = 10_000
+
+export function createTurns({ ws }: Pick<AgentsHost, 'ws'>): Turns {
+  /** By conversation. */
+  const lookedAt = new Map<string, number>()
+
+  function noteEnd(agent: AgentSession, session: WorktreeSession, programs: () => readonly ClaudeProgram[]): void {
+    if (agent.state === 'idle' || agent.elsewhere || !hasEnded(agent, programs)) return
+    ws.setIdle(agent.key)
+    ws.emit('log', `${agent.name}'s turn on ${nameOf(session)} was stopped; it's idle`)
+  }
+
+  function hasEnded(agent: AgentSession, programs: () => readonly ClaudeProgram[]): boolean {
+    const { key, lastSeen } = agent
+    const open = programsOf(agent, programs)
+    // It says so only once the hooks of its last event are done.
+    if (open.length > 0) return open.every(({ isIdle, at }) => isIdle && at > lastSeen)
+    const now = Date.now()
+    if (now - lastSeen < SILENT_MS || now - (lookedAt.get(key) ?? 0) < LOOK_MS) return false
+    lookedAt.set(key, now)
+    return isGone(agent) || (turnOf(agent)?.state ?? 'under way') !== 'under way'
+  }
+
+  return {
+    noteEnds() {
+      let known: ClaudeProgram[] | undefined
+      const programs = () => {
+        known ??= claudePrograms()
+        return known
+      }
+      for (const session of ws.sessions.values()) {
+        if (session.active) for (const agent of ws.agentsIn(session.id)) noteEnd(agent, session, programs)
+      }
+    },
+    wentOn(agent, since = agent.lastSeen) {
+      const open = programsOf(agent, claudePrograms)
+      const isAtWork = open.length > 0 ? open.some(({ isIdle }) => !isIdle) : hasSpoken(agent, since)
+      if (isAtWork) ws.setWorking(agent.key)
+      return isAtWork
+    },
+  }
+}
+
+/** The programs that have a conversation open, as far as they tell. */
+function programsOf({ kind, sessionId }: AgentSession, programs: () => readonly ClaudeProgram[]): ClaudeProgram[] {
+  return kind === 'claude' ? programs().filter((program) => program.sessionId === sessionId) : []
+}
+
+function hasSpoken(agent: AgentSession, since: number): boolean {
+  const turn = turnOf(agent)
+  return turn?.state === 'under way' && turn.at > new Date(since).toISOString() && !isGone(agent)
+}
+
+const isGone = ({ pid, lastSeen }: AgentSession) => pid !== undefined && !isStillRunning(pid, lastSeen)

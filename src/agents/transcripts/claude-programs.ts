@@ -1,0 +1,27 @@
+import { join } from 'node:path'
+import { asNumber, asText } from '../../../common/json-values.ts'
+import { namesIn } from '../../base/files/folders.ts'
+import { isRunning } from '../../base/programs/processes.ts'
+import { readJson } from '../../base/state/json-file.ts'
+import { claudeHome } from '../connect/claude-home.ts'
+
+/** What a Claude Code program says of itself while it is open. */
+export interface ClaudeProgram {
+  sessionId: string
+  /** It waits for the next message: no turn, question or subagent of its conversation is under way. */
+  isIdle: boolean
+  /** Since when, in milliseconds. */
+  at: number
+}
+
+/** The Claude Code programs that run now: each keeps a file for others to read. None for older versions, which don't. */
+export function claudePrograms(): ClaudeProgram[] {
+  const folder = join(claudeHome(), 'sessions')
+  return namesIn(folder).flatMap((name) => {
+    const pid = Number(/^(\d+)\.json$/.exec(name)?.[1])
+    if (!pid || !isRunning(pid)) return []
+    const said = readJson<Record<string, unknown>>(join(folder, name), {})
+    const [sessionId, status, at] = [asText(said.sessionId), asText(said.status), asNumber(said.statusUpdatedAt)]
+    return sessionId && status && at ? { sessionId, isIdle: status === 'idle', at } : []
+  })
+}

@@ -1,0 +1,49 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { scratchFolder } from '../../../test/support/scratch.ts'
+import { latestTurn, type Turn } from './latest-turn.ts'
+
+const event = (type: string) => ({ type: 'event_msg', payload: { type } })
+const user = (content: unknown, more: object = {}) => ({ type: 'user', message: { content }, ...more })
+const assistant = (stop_reason: string | null, text = 'Done.') => ({
+  type: 'assistant',
+  message: { stop_reason, content: [{ type: 'text', text }] },
+})
+const system = (subtype: string, more: object = {}) => ({ type: 'system', subtype, ...more })
+const command = [
+  user('<local-command-caveat>Not for you</local-command-caveat>', { isMeta: true }),
+  user('<command-name>/model</command-name>'),
+  system('local_command'),
+]
+
+test.each<[string, Turn['state'] | undefined, object[]]>([
+  ['Codex, stopped', 'stopped', [event('task_started'), event('turn_aborted'), event('token_count')]],
+  ['Codex, written to again', 'under way', [event('task_complete'), event('task_started'), event('item_completed')]],
+  ['Claude Code, stopped', 'stopped', [user('Go'), user([{ type: 'text', text: '[Request interrupted by user]' }])]],
+  ['Claude Code, at work', 'under way', [user('[Request interrupted by user]'), assistant('tool_use')]],
+  ['Claude Code, done', 'over', [user('Go'), assistant('end_turn'), system('stop_hook_summary')]],
+  ['Claude Code, its service failed', 'over', [user('Go'), assistant('stop_sequence', 'API Error: 529')]],
+  [
+    'Claude Code, sent back to work by a hook',
+    'under way',
+    [assistant('end_turn'), user('Stop hook feedback: no', { isMeta: true }), system('stop_hook_summary')],
+  ],
+  [
+    'Claude Code, waiting for a subagent',
+    'under way',
+    [assistant('end_turn'), system('turn_duration', { pendingBackgroundAgentCount: 1 })],
+  ],
+  ['Claude Code, asked for its settings while it works', 'under way', [assistant('tool_use'), ...command]],
+  [
+    'Claude Code, compacted when it was done',
+    'over',
+    [assistant('end_turn'), user('We spoke of…', { isCompactSummary: true }), ...command],
+  ],
+  ['Claude Code, just cleared', undefined, command],
+  ['nothing said', undefined, []],
+])('%s', (_, state, lines) => {
+  const file = join(scratchFolder(), 'a.jsonl')
+  writeFileSync(file, lines.map((line) => `${JSON.stringify({ ...line, timestamp: 'now' })}\n`).join(''))
+  expect(latestTurn(file)).toEqual(state && { state, at: 'now' })
+})

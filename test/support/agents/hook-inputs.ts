@@ -1,0 +1,61 @@
+/** The events that both agents tell their hooks, by their own names. */
+type HookName =
+  'SessionStart' | 'UserPromptSubmit' | 'PostToolUse' | 'Stop' | 'SubagentStart' | 'SubagentStop' | 'SessionEnd'
+
+export interface HookInput extends Record<string, unknown> {
+  session_id: string
+  transcript_path: string | null
+  cwd: string
+  hook_event_name: HookName
+}
+
+interface Talk {
+  sessionId: string
+  cwd: string
+  /** The path of the stored conversation. */
+  transcript: string
+}
+
+const OF_EVENT: Partial<Record<HookName, object>> = {
+  SessionStart: { source: 'startup' },
+  UserPromptSubmit: { prompt: 'Go on' },
+  PostToolUse: { tool_name: 'Bash', tool_input: { command: 'ls' }, tool_response: {}, tool_use_id: 'toolu_1' },
+  Stop: { stop_hook_active: false, last_assistant_message: 'Done.' },
+  SessionEnd: { reason: 'other' },
+}
+
+/** What Claude Code gives a hook on its standard input. */
+export function claudeInput({ sessionId, cwd, transcript }: Talk, name: HookName, more: object = {}): HookInput {
+  return {
+    session_id: sessionId,
+    transcript_path: transcript,
+    cwd,
+    permission_mode: 'acceptEdits',
+    hook_event_name: name,
+    ...OF_EVENT[name],
+    ...(name === 'Stop' && { background_tasks: [], session_crons: [] }),
+    ...more,
+  }
+}
+
+/** The same from Codex. */
+export function codexInput({ sessionId, cwd, transcript }: Talk, name: HookName, more: object = {}): HookInput {
+  return {
+    session_id: sessionId,
+    transcript_path: transcript,
+    cwd,
+    model: 'gpt-6.1-sol',
+    permission_mode: 'default',
+    hook_event_name: name,
+    ...OF_EVENT[name],
+    ...more,
+  }
+}
+
+/** What only a subagent of Claude Code has: it reports under the id, and with the transcript, of the conversation. */
+export const BY_SUBAGENT = { agent_id: 'a5dfa5f0ada7ee1c0', agent_type: 'general-purpose' }
+
+/** What runs on when a step of Claude Code ends: a subagent, or a server. */
+export const backgroundTask = (type: 'subagent' | 'shell') => ({
+  background_tasks: [{ id: 'a5dfa5f0ada7ee1c0', type, status: 'running', description: 'Look' }],
+})
