@@ -36,6 +36,8 @@ const FLOORS = {
     'check', // looking at worktrees
   ],
   'src/browser': [
+    'ports.ts', // where the browser is reached
+    'holder', // the small process between it and the engine
     'program tabs view', // the installed browser; the open tabs, and whose they are; watching one
     'proxy pointing', // between the browser and agents; what lies under a point
   ],

@@ -34,6 +34,7 @@ const PROGRAMS = {
   'src/analysis-worker': 'src/work/queue/analysis-worker.ts',
   'src/diagnostics': 'src/account/diagnostics.ts',
   'src/first-start': 'src/cli/first-start.ts',
+  'src/browser-holder': 'src/browser/holder/holder.ts',
 }
 
 /** The desktop app's own, by the name they get in desktop/dist/. */

@@ -58,19 +58,23 @@ test("an agent's tool does the same through us as on the browser, and its tabs s
       await tool('file_upload', { paths: [join(folder, 'photo.txt')] }),
       await tool('evaluate', { function: '() => said.textContent' }),
     ]
-    return { tool, answers: answers.flat().map((text) => text.replaceAll(folder, '')) }
+    // On the browser itself, a tool sees everybody's tabs.
+    const tabs = /(?:### Open tabs\n)?(?:- \d+: .*\n?)+/g
+    return { tool, answers: answers.flat().map((text) => text.replaceAll(folder, '').replaceAll(tabs, '')) }
   }
   const direct = await steps(elsewhere, port + 1)
   expect(direct.answers.join('\n')).toContain('photo.txt 400000')
   await direct.tool('tabs', { action: 'close' })
   const through = await steps(away, port)
   expect(through.answers).toEqual(direct.answers)
+  const other = await startBrowserTool(repo, port)
+  await other('navigate', { url: `${site}?theirs` })
 
   await through.tool('click', { target: 'a' })
   const tabsOf = async (folder: string) =>
     ((await call(`/api/browser?s=${sessionId(folder)}`))[1] as BrowserInfo).tabs.map(({ url }) => url)
   await expect.poll(() => tabsOf(away)).toEqual([`${site}?second`, `${site}?a=1&b=2`])
-  expect(await tabsOf(repo)).toEqual([])
+  expect(await tabsOf(repo)).toEqual([`${site}?theirs`])
   expect(runGit(away, 'status', '--short')).toBe('?? photo.txt\n')
 })
 

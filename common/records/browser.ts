@@ -21,7 +21,8 @@ export type BrowserStatus =
   | { state: 'missing'; installing: boolean; error?: string }
   /** `app` is the path of the browser's program. */
   | { state: 'running'; app: string; port: number }
-  | { state: 'stopped'; app: string }
+  /** `error` tells why it couldn't start. */
+  | { state: 'stopped'; app: string; error?: string }
 
 export interface BrowserTab {
   id: string

@@ -1,6 +1,7 @@
 import { ignoreFolder } from '../git/worktree/own-folder.ts'
 import { type AgentHomes, createAgentHomes } from './agent-homes.ts'
 import { type Browser, createBrowser } from './browser.ts'
+import { createPorts } from './ports.ts'
 import { findBrowser } from './program/find-shell.ts'
 import { createInstaller, type Installer } from './program/install.ts'
 import { createProxy } from './proxy/proxy.ts'
@@ -9,9 +10,6 @@ import { createTabOwners, type TabOwners } from './tabs/tab-owners.ts'
 import { createTabs, type Tabs } from './tabs/tabs.ts'
 import { createUpkeep } from './upkeep.ts'
 import { createLiveView, type LiveView } from './view/live-view.ts'
-
-/** Where agents reach the browser. */
-export const BROWSER_PORT = Number(process.env.QUILLMAP_BROWSER_PORT) || 9333
 
 /** What the agents' tool keeps in the folder it runs in. */
 const SNAPSHOTS = '.playwright-mcp'
@@ -31,6 +29,8 @@ export interface AgentsBrowser
     Placement,
     TabOwners,
     Tabs {
+  /** The port at which agents reach the browser. */
+  agentsPort(): Promise<number>
   /** Starts the browser, after installing it where there is none. */
   provideBrowser(): Promise<void>
   /** Closes tabs that nobody uses, and replaces a browser that an earlier version started. */
@@ -38,15 +38,19 @@ export interface AgentsBrowser
 }
 
 export function createAgentsBrowser({ persist, changes }: BrowserHost): AgentsBrowser {
-  const ports = { port: BROWSER_PORT, browserPort: BROWSER_PORT + 1 }
+  const ports = createPorts()
+  let finding: Promise<unknown> | undefined
   const homes = createAgentHomes(persist)
   const installer = createInstaller()
-  const tabs = createTabs(ports.browserPort)
+  const tabs = createTabs(ports)
   const owners = createTabOwners(tabs.browserTabs)
+  const placement = createPlacement({ changes, ...tabs, ...owners })
   const proxy = createProxy({
-    ...ports,
+    ports,
     ...tabs,
     ...owners,
+    ...placement,
+    wakeBrowser: () => browser.startBrowser(),
     workDir(toolDir) {
       const dir = homes.workDir(toolDir)
       // Before the tool leaves anything there: it would show as a part of the agent's change.
@@ -54,8 +58,7 @@ export function createAgentsBrowser({ persist, changes }: BrowserHost): AgentsBr
       return dir
     },
   })
-  const browser = createBrowser({ ...ports, ...installer, ...proxy, ...tabs, ...owners })
-  const placement = createPlacement({ changes, ...tabs, ...owners })
+  const browser: Browser = createBrowser({ ports, ...installer, ...proxy, ...tabs, ...owners })
   const view = createLiveView(proxy)
   return {
     noteWorkDir: homes.noteWorkDir,
@@ -66,6 +69,11 @@ export function createAgentsBrowser({ persist, changes }: BrowserHost): AgentsBr
     ...placement,
     ...view,
     tidyBrowser: createUpkeep({ ...browser, ...proxy, ...placement, ...tabs, ...view }),
+    async agentsPort() {
+      finding ??= ports.findOwn()
+      await finding
+      return ports.port
+    },
     async provideBrowser() {
       if (findBrowser() !== undefined || (await installer.installBrowser())) await browser.startBrowser()
     },

@@ -62,7 +62,7 @@ test('a browser of an earlier version is replaced once nobody uses it, with its 
   const program = await layHeadlessShell()
   const today = readFileSync(program, 'utf8')
   // What was started with other flags.
-  writeFileSync(program, today.replace('"$@"', `$(printf '%s ' "$@" | sed 's/${MARKER}/--quillmap-launch=2/')`))
+  writeFileSync(program, today.replace('"$@"', `$(printf '%s ' "$@" | sed 's/${MARKER}/--quillmap-launch=3/')`))
   const seen: (string | undefined)[] = []
   const site = createServer((request, response) => {
     seen.push(request.headers.cookie)
@@ -99,7 +99,10 @@ test("browsers of earlier versions make room, on the agents' port and on the pro
     const browser = spawn(program, args, { stdio: 'ignore' })
     return new Promise((ended) => browser.once('exit', ended))
   }
-  const ended = [start(...launchArguments(port)), start(`--user-data-dir=${old}`, '--remote-debugging-port=0')]
+  const ended = [
+    start(`--remote-debugging-port=${port}`, ...launchArguments()),
+    start(`--user-data-dir=${old}`, '--remote-debugging-port=0'),
+  ]
   const versionAt = async (at: number) => fetch(`http://127.0.0.1:${at}/json/version`).catch(() => undefined)
   await expect.poll(() => versionAt(port)).toMatchObject({ status: 200 })
 

@@ -1,24 +1,20 @@
-import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync } from 'node:fs'
+import type { ChildProcess } from 'node:child_process'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { BrowserStatus } from '../../common/records/browser.ts'
+import { createLastPages, type LastPage } from './last-pages.ts'
+import type { OwnPorts } from './ports.ts'
 import { findBrowser } from './program/find-shell.ts'
 import type { Installer } from './program/install.ts'
-import { launchArguments, profileDir } from './program/launch.ts'
 import { isProfileUsed, killProfile, stopLegacyBrowser } from './program/profile-processes.ts'
+import { startHolder } from './program/start-holder.ts'
 import { type BrowserProxy, oldLayout } from './proxy/proxy.ts'
 import { isAlive } from './tabs/ask-browser.ts'
 import type { TabOwners } from './tabs/tab-owners.ts'
 import type { Tabs } from './tabs/tabs.ts'
 
-export interface BrowserPorts {
-  /** Where agents connect. */
-  port: number
-  /** The browser's own debugging port. */
-  browserPort: number
+export interface BrowserNeeds extends Installer, BrowserProxy, Tabs, TabOwners {
+  ports: OwnPorts
 }
-
-export type BrowserNeeds = BrowserPorts & Installer & BrowserProxy & Tabs & TabOwners
 
 /** Keeps the agents' one browser running while it is wanted. It outlives the engine: the next one takes it over. */
 export interface Browser {
@@ -41,21 +37,29 @@ const OLD_LAYOUT_MS = 500
 const BLANK = 'about:blank'
 
 export function createBrowser(needs: BrowserNeeds): Browser {
-  const { port, browserPort, installState, startProxy, closeProxy } = needs
+  const { ports, installState, startProxy, closeProxy } = needs
   /** Whether the browser should be kept running. */
   let wanted = false
   /** The process that this engine started and answers for. */
   let own: ChildProcess | undefined
+  /** Why it couldn't start; empty when it could, or was ended. */
+  let failure = ''
   let starting: Promise<BrowserStatus> | undefined
   let ending: Promise<void> | undefined
+  let again: NodeJS.Timeout | undefined
   /** Grows with each end: a start that began before it gives up. */
   let ends = 0
+  /** How many pages the last start opened again. */
+  let reopened = 0
 
   const statusOf = (app: string, isRunning: boolean): BrowserStatus =>
-    isRunning ? { state: 'running', app, port } : { state: 'stopped', app }
+    isRunning
+      ? { state: 'running', app, port: ports.port }
+      : { state: 'stopped', app, ...(failure && { error: failure }) }
 
   const startBrowser = () => {
     wanted = true
+    clearTimeout(again)
     if (!starting) {
       const start = startOnce().finally(() => {
         if (starting === start) starting = undefined
@@ -74,55 +78,92 @@ export function createBrowser(needs: BrowserNeeds): Browser {
     if (app === undefined) return { state: 'missing', ...installState() }
     if (!isOver()) await openProxy(isOver)
     if (isOver()) return statusOf(app, false)
-    if (await isAlive(browserPort)) return statusOf(app, true)
+    if (await isAlive(ports.browserPort)) {
+      await lastPages.followBrowser()
+      return statusOf(app, true)
+    }
     if (isOver()) return statusOf(app, false)
+    const pages = lastPages.takePages()
     const launched = launch(app)
     for (let n = 0; n < TRIES && !isOver() && own === launched; n++) {
-      if (await isAlive(browserPort)) return statusOf(app, !isOver())
+      if (await isAlive(ports.browserPort)) {
+        await reopen(pages)
+        await lastPages.followBrowser()
+        return statusOf(app, !isOver())
+      }
       await wait(TRY_MS)
     }
     return statusOf(app, false)
   }
 
-  /** Where a browser of an earlier version holds the agents' port, that one ends. */
+  /** On ports of our own. Where a browser of an earlier version holds the agents' port, that one ends. */
   const openProxy = async (isOver: () => boolean) => {
-    if ((await startProxy()) || isOver() || !(await oldLayout(port))) return
-    await killProfile()
-    await wait(OLD_LAYOUT_MS)
+    if (await ports.findOwn()) closeProxy()
+    if ((await startProxy()) || isOver()) return
+    // Another user may have been quicker.
+    if (!(await ports.findOwn())) {
+      if (!(await oldLayout(ports.port))) return
+      await killProfile()
+      await wait(OLD_LAYOUT_MS)
+    }
     if (!isOver()) await startProxy()
   }
 
   const launch = (app: string): ChildProcess => {
-    mkdirSync(profileDir(), { recursive: true })
-    // In a group of its own, so that the agents' pages stay when the engine ends.
-    const child = spawn(app, launchArguments(browserPort), { detached: true, stdio: 'ignore' })
-    own = child
-    child.unref()
-    const forget = () => {
-      if (own === child) own = undefined
-    }
-    child.on('error', forget)
-    child.on('exit', () => {
-      if (own === child && wanted) setTimeout(startAgain, AGAIN_MS).unref()
-      forget()
+    failure = ''
+    const launched = startHolder(app, ports.browserPort, (reason) => {
+      if (own !== launched) return
+      own = undefined
+      failure = reason
+      if (!failure) startAgain()
     })
-    return child
+    own = launched
+    return launched
   }
 
   const startAgain = () => {
+    clearTimeout(again)
+    if (!wanted) return
     // It will be asked for again; a full disk, say, mustn't end the engine.
-    if (wanted) startBrowser().catch(() => {})
+    again = setTimeout(() => void (wanted && startBrowser().catch(() => {})), AGAIN_MS).unref()
+  }
+
+  const lastPages = createLastPages({
+    ...needs,
+    onEnded() {
+      // Of one that an earlier engine started, nobody else tells that.
+      if (!own && !failure) startAgain()
+    },
+  })
+
+  /** Shows again what the last browser did. */
+  const reopen = async (pages: readonly LastPage[]) => {
+    const { browserTabs, openTab, closeTab, touchTab, tabLastUsed, setTabOwner } = needs
+    reopened = 0
+    // The newest comes first, here as in the browser's own list.
+    for (const { url, owner } of pages.toReversed()) {
+      const id = await openTab(url)
+      if (id === undefined) continue
+      reopened++
+      if (owner) setTabOwner(id, owner.dir, owner.pinned)
+      touchTab(id)
+    }
+    if (reopened === 0) return
+    // The new browser's first page. What was opened just now may still be blank as well, but it was used.
+    const blank = (await browserTabs()).filter(({ id, url }) => url === BLANK && tabLastUsed(id) === undefined)
+    for (const { id } of blank) await closeTab(id)
   }
 
   /** Ends the profile's browser, and waits until it is gone: whoever starts one then must not take this for it. */
   const end = () => {
     ends++
     starting = undefined
+    lastPages.leave()
     own?.kill()
     own = undefined
     ending = (async () => {
       await killProfile()
-      const isThere = async () => (await isProfileUsed()) || (await isAlive(browserPort))
+      const isThere = async () => (await isProfileUsed()) || (await isAlive(ports.browserPort))
       for (let n = 0; n < END_TRIES && (await isThere()); n++) await wait(TRY_MS)
     })()
     return ending
@@ -134,39 +175,28 @@ export function createBrowser(needs: BrowserNeeds): Browser {
       wanted = false
       closeProxy()
       await end()
+      lastPages.takePages()
     },
     async browserStatus() {
       const app = findBrowser()
       if (app === undefined) return { state: 'missing', ...installState() }
       // While an analysis keeps us busy, an answer may be heard too late: one that runs answers the second time.
-      return statusOf(app, (await isAlive(browserPort)) || (await isAlive(browserPort)))
+      return statusOf(app, (await isAlive(ports.browserPort)) || (await isAlive(ports.browserPort)))
     },
     async restartBrowser() {
-      const { browserTabs, openTab, closeTab, touchTab, tabLastUsed, tabOwner, setTabOwner } = needs
-      const open = (await browserTabs()).filter(({ url }) => url && url !== BLANK)
-      const pages = open.map(({ id, url }) => ({ url, owner: tabOwner(id) }))
+      await lastPages.notePages()
       const ended = end()
       const before = ends
       await ended
       // Somebody stopped it meanwhile.
       if (ends !== before) return 0
       await startBrowser()
-      let count = 0
-      for (const { url, owner } of pages) {
-        const id = await openTab(url)
-        if (id === undefined) continue
-        count++
-        if (owner) setTabOwner(id, owner.dir, owner.pinned)
-        touchTab(id)
-      }
-      // The new browser's first page. What was opened just now may still be blank as well, but it was used.
-      const blank = (await browserTabs()).filter(({ id, url }) => url === BLANK && tabLastUsed(id) === undefined)
-      if (count > 0) for (const { id } of blank) await closeTab(id)
-      return count
+      return reopened
     },
     leaveBrowser() {
       wanted = false
       ends++
+      lastPages.leave()
       closeProxy()
     },
   }

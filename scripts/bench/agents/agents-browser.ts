@@ -75,12 +75,14 @@ async function throughTunnel(): Promise<number> {
   const { worker, browserPort } = await endsOf()
   const port = await freePort()
   const proxy = createProxy({
-    port,
-    browserPort,
+    ports: { port, browserPort },
     workDir: (folder) => folder,
+    wakeBrowser: async () => {},
+    followOwners: () => () => {},
     touchTab() {},
     tabOwner: () => undefined,
     setTabOwner() {},
+    isSameWork: () => false,
   })
   await proxy.startProxy()
   const took = await readThrough(worker, port)

@@ -51,12 +51,16 @@ export async function callerProcess(connection: Connection): Promise<number | un
 /** The id of the process that serves a port; undefined when none but this one is seen there. */
 export async function listeningProcess(port: number): Promise<number | undefined> {
   if (process.platform !== 'linux') return other(await holders(port, 'LISTEN'))
-  const end = `:${port}`
-  const listening = (await sockets()).filter(({ isListening, local }) => isListening && local.endsWith(end))
-  const pid = await processWith(listening, listeners.get(port))
+  const pid = await processWith(await listeningSockets(port), listeners.get(port))
   if (pid === undefined) listeners.delete(port)
   else listeners.set(port, pid)
   return pid
+}
+
+/** The users whose programs serve a port; others than Linux show people only themselves. */
+export async function listeningUsers(port: number): Promise<number[]> {
+  const listening = process.platform === 'linux' ? await listeningSockets(port) : await holders(port, 'LISTEN')
+  return listening.map(({ user }) => user)
 }
 
 /** The folder a process works in; undefined when it can't be read. */
@@ -82,6 +86,11 @@ async function callers(connection: Connection): Promise<Holder[]> {
 // Ports alone don't name an end: somebody else may hold the same one on another of the machine's own addresses.
 function seenFromThere({ localAddress = '', localPort, remoteAddress = '', remotePort }: Connection) {
   return { local: `${plain(remoteAddress)}:${remotePort}`, remote: `${plain(localAddress)}:${localPort}` }
+}
+
+async function listeningSockets(port: number): Promise<TcpSocket[]> {
+  const end = `:${port}`
+  return (await sockets()).filter(({ isListening, local }) => isListening && local.endsWith(end))
 }
 
 async function sockets(): Promise<TcpSocket[]> {

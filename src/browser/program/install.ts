@@ -1,5 +1,7 @@
+import { mkdirSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { runProgram } from '../../base/programs/programs.ts'
+import { home } from '../../base/state/home.ts'
 import { findBrowser, findNpx, installRoot } from './find-shell.ts'
 
 // One version, so that the person's machine runs a newer installer only when this program is updated.
@@ -37,10 +39,13 @@ export function createInstaller(): Installer {
 
 /** How it failed; empty when it didn't. */
 async function runInstaller(folder: string): Promise<string> {
+  mkdirSync(home(), { recursive: true })
   const { ok, code, stderr, reason } = await runProgram(
     join(folder, 'npx'),
     ['-y', PLAYWRIGHT, 'install', 'chromium-headless-shell'],
     {
+      // In a project, `npx` would take that one's packages and settings.
+      cwd: home(),
       env: {
         ...process.env,
         // `npx` and the installer look for the `node` beside them.
@@ -54,8 +59,8 @@ async function runInstaller(folder: string): Promise<string> {
   return reasonIn(stderr) || `exit ${code}`
 }
 
-/** The last error by name: the lines behind it tell where in the installer it arose. */
-function reasonIn(stderr: string): string {
+/** The last error by name, since the lines behind it tell where in a program it arose; else the last line. */
+export function reasonIn(stderr: string): string {
   const lines = stderr.trim().split('\n')
   const reason = lines.findLast((line) => /^\w*Error: /.test(line)) ?? lines.at(-1) ?? ''
   return reason.slice(0, ERROR_LENGTH)

@@ -1,17 +1,16 @@
 import { home } from '../../base/state/home.ts'
 
 /** Tells with which set of flags a browser was started. A new set gets a new number: upkeep then replaces the old browser. */
-export const MARKER = '--quillmap-launch=3'
+export const MARKER = '--quillmap-launch=4'
 
 const ON_MACOS = ['--enable-gpu', '--use-angle=metal', '--ignore-gpu-blocklist']
 
 /** The browser's own profile. What agents and reviewers sign in to stays there. */
 export const profileDir = (): string => home('browser-data')
 
-export function launchArguments(port: number, platform = process.platform): string[] {
+/** But for how it is debugged: whoever starts it sees to that. */
+export function launchArguments(platform = process.platform): string[] {
   return [
-    `--remote-debugging-port=${port}`,
-    '--remote-debugging-address=127.0.0.1',
     `--user-data-dir=${profileDir()}`,
     '--no-first-run',
     '--no-default-browser-check',

@@ -5,6 +5,7 @@ import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
 import { startHeadlessShell } from '../../../test/support/browser/headless-shell.ts'
 import { type BrowserProxy, createProxy, hostFor } from './proxy.ts'
+import { textFrame } from './ws-reader.ts'
 
 /** Stands before what listens at `browserPort`. */
 async function startProxy(browserPort: number): Promise<BrowserProxy & { port: number }> {
@@ -13,8 +14,14 @@ async function startProxy(browserPort: number): Promise<BrowserProxy & { port: n
   const { port } = free.address() as AddressInfo
   free.close()
   await once(free, 'close')
-  const book = { touchTab() {}, tabOwner: () => undefined, setTabOwner() {} }
-  const proxy = createProxy({ port, browserPort, workDir: (folder) => folder, ...book })
+  const book = { touchTab() {}, tabOwner: () => undefined, setTabOwner() {}, isSameWork: () => false }
+  const proxy = createProxy({
+    ports: { port, browserPort },
+    workDir: (folder) => folder,
+    wakeBrowser: async () => {},
+    followOwners: () => () => {},
+    ...book,
+  })
   expect(await proxy.startProxy()).toBe(true)
   onTestFinished(proxy.closeProxy)
   return { ...proxy, port }
@@ -56,6 +63,7 @@ test('a connection is passed on as it came, but for compression, and is counted 
   const { port, agentLinks } = await startProxy(browserPort)
 
   const agent = connect(port, '127.0.0.1')
+  const first = textFrame('{"id":1}', true)
   const lines = [
     'GET /devtools HTTP/1.1',
     'X-Odd: 1',
@@ -63,9 +71,10 @@ test('a connection is passed on as it came, but for compression, and is counted 
     'Connection: Upgrade',
     'Upgrade: websocket',
   ]
-  agent.write(`${[...lines, 'Sec-WebSocket-Extensions: permessage-deflate'].join('\r\n')}\r\n\r\nfirst`)
+  agent.write(`${[...lines, 'Sec-WebSocket-Extensions: permessage-deflate'].join('\r\n')}\r\n\r\n`)
+  agent.write(first)
   const [there] = await once(browser, 'connection')
-  const passed = `${lines.join('\r\n').replace(/localhost:\d+/, `127.0.0.1:${browserPort}`)}\r\n\r\nfirst`
+  const passed = `${lines.join('\r\n').replace(/localhost:\d+/, `127.0.0.1:${browserPort}`)}\r\n\r\n${first}`
   let came = ''
   there.on('data', (chunk: Buffer) => {
     came += chunk

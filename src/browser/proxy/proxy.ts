@@ -1,15 +1,19 @@
 import { request as ask, createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { connect, isIP, type Socket } from 'node:net'
 import { text } from 'node:stream/consumers'
+import { isOwner } from '../../base/programs/owners.ts'
+import type { BrowserPorts } from '../ports.ts'
 import { versionOf } from '../tabs/ask-browser.ts'
 import { peerDir } from '../tabs/port-folders.ts'
 import { type TabBook, watchConnection } from './watch-connection.ts'
+import type { WsReader } from './ws-reader.ts'
 
 export interface ProxyOptions extends TabBook {
-  /** Where agents connect. */
-  port: number
-  /** The browser's own debugging port. */
-  browserPort: number
+  ports: BrowserPorts
+  /** Has the browser started, if it isn't there. */
+  wakeBrowser(): Promise<unknown>
+  /** Has `changed` called whenever a tab was given to somebody, until the answer is called. */
+  followOwners(changed: () => void): () => void
   /** Told in which folder a browser tool runs that connects; gives the one its agent works in. */
   workDir(toolDir: string): string
 }
@@ -26,7 +30,12 @@ export interface BrowserProxy {
 /** Every answer carries it: without it, the port is held by something else. */
 const MARK = 'x-quillmap-proxy'
 
-/** Stands between agents and the browser, passes everything on, and learns which tabs are whose. */
+/** What may wait for an agent that reads slowly, in bytes. */
+const MOST_WAITING = 16 * 1024 * 1024
+/** Who reads nothing for so long was stopped, and others' pages would wait for it. */
+const STOPPED_MS = 5000
+
+/** Stands between agents and the browser, learns which tabs are whose, and tells each agent only of its own change's. */
 export function createProxy(options: ProxyOptions): BrowserProxy {
   const tunnels = new Set<Socket>()
   let server: Server | undefined
@@ -34,15 +43,24 @@ export function createProxy(options: ProxyOptions): BrowserProxy {
 
   const listen = () =>
     new Promise<boolean>((resolve) => {
-      server = createServer((request, response) => pass(request, response, options))
-      server.on('upgrade', (request, client: Socket, first: Buffer) => {
+      server = createServer(async (request, response) => {
+        // An error that nobody listens to ends the engine.
+        response.on('error', () => {})
+        if (!(await isOwner(request.socket))) return void response.writeHead(403, { [MARK]: '1' }).end()
+        await options.wakeBrowser()
+        pass(request, response, options)
+      })
+      server.on('upgrade', async (request, client: Socket, first: Buffer) => {
+        client.on('error', () => {})
+        if (!(await isOwner(client))) return void client.end('HTTP/1.1 403 Forbidden\r\n\r\n')
         tunnels.add(client)
         client.once('close', () => tunnels.delete(client))
-        tunnel(request, client, first, options)
+        const [folder] = await Promise.all([folderOf(client, options), options.wakeBrowser()])
+        if (!client.destroyed) tunnel(request, client, first, folder, options)
       })
       server.on('error', () => resolve(false))
       server.on('close', () => resolve(false))
-      server.listen(options.port, '127.0.0.1', () => resolve(true)).unref()
+      server.listen(options.ports.port, '127.0.0.1', () => resolve(true)).unref()
     })
 
   return {
@@ -76,25 +94,28 @@ export async function oldLayout(port: number): Promise<boolean> {
 function pass(request: IncomingMessage, response: ServerResponse, options: ProxyOptions): void {
   const { method, url = '/', headers } = request
   const refuse = () => void (response.headersSent || response.writeHead(502, { [MARK]: '1' }).end())
-  // An error that nobody listens to ends the engine.
-  response.on('error', () => {})
   // Asked for at once: the caller may hang up as soon as it has its answer.
   const folder = url.startsWith('/json/new') ? folderOf(request.socket, options) : undefined
-  const target = { host: '127.0.0.1', port: options.browserPort, method, path: url, agent: false }
-  const asked = ask({ ...target, headers: { ...headers, host: hostFor(headers.host, options) } }, async (answer) => {
-    const said = await text(answer).catch(() => undefined)
-    if (said === undefined) return refuse()
-    if (folder) void folder.then((dir) => claimOpened(said, dir, options))
-    const type = answer.headers['content-type'] ?? 'application/json'
-    response.writeHead(answer.statusCode ?? 502, { 'content-type': type, [MARK]: '1' }).end(rewrite(said, options))
-  })
+  const target = { host: '127.0.0.1', port: options.ports.browserPort, method, path: url, agent: false }
+  const asked = ask(
+    { ...target, headers: { ...headers, host: hostFor(headers.host, options.ports) } },
+    async (answer) => {
+      const said = await text(answer).catch(() => undefined)
+      if (said === undefined) return refuse()
+      if (folder) void folder.then((dir) => claimOpened(said, dir, options))
+      const type = answer.headers['content-type'] ?? 'application/json'
+      response
+        .writeHead(answer.statusCode ?? 502, { 'content-type': type, [MARK]: '1' })
+        .end(rewrite(said, options.ports))
+    },
+  )
   asked.on('error', refuse)
   request.on('error', () => asked.destroy())
   request.pipe(asked)
 }
 
 /** Puts the agents' port in the place of the browser's own, in the addresses that the browser gives. */
-export function rewrite(said: string, { port, browserPort }: Pick<ProxyOptions, 'port' | 'browserPort'>): string {
+export function rewrite(said: string, { port, browserPort }: BrowserPorts): string {
   return said
     .replaceAll(`127.0.0.1:${browserPort}`, `127.0.0.1:${port}`)
     .replaceAll(`localhost:${browserPort}`, `127.0.0.1:${port}`)
@@ -104,7 +125,7 @@ export function rewrite(said: string, { port, browserPort }: Pick<ProxyOptions, 
  * The `Host` that the browser gets. It refuses names of other machines, since a web page can have its own lead here and would
  * drive the agents' tabs: these go on as they came.
  */
-export function hostFor(host: string | undefined, { browserPort }: Pick<ProxyOptions, 'browserPort'>): string {
+export function hostFor(host: string | undefined, { browserPort }: Pick<BrowserPorts, 'browserPort'>): string {
   const name = host?.replace(/:\d*$/, '').replace(/^\[(.*)\]$/, '$1') ?? 'localhost'
   return isIP(name) || name.toLowerCase() === 'localhost' ? `127.0.0.1:${browserPort}` : (host ?? '')
 }
@@ -115,16 +136,34 @@ function claimOpened(said: string, dir: string | undefined, { setTabOwner }: Pro
   if (id !== undefined && dir !== undefined) setTabOwner(id, dir)
 }
 
-function tunnel(request: IncomingMessage, client: Socket, first: Buffer, options: ProxyOptions): void {
-  const browser = connect(options.browserPort, '127.0.0.1')
-  const readers = watchConnection(folderOf(client, options), options)
-  browser.write(headOf(request, options), 'latin1')
-  if (first.length > 0) {
-    browser.write(first)
-    readers.agent.push(first)
+function tunnel(
+  request: IncomingMessage,
+  client: Socket,
+  first: Buffer,
+  folder: string | undefined,
+  options: ProxyOptions,
+): void {
+  const browser = connect(options.ports.browserPort, '127.0.0.1')
+  const toAgent = (bytes: Buffer) => {
+    client.write(bytes)
+    if (client.writableLength < MOST_WAITING || browser.isPaused()) return
+    browser.pause()
+    const stopped = setTimeout(() => client.destroy(), STOPPED_MS)
+    client.once('drain', () => {
+      clearTimeout(stopped)
+      browser.resume()
+    })
   }
-  join(client, browser, (chunk) => readers.agent.push(chunk))
-  join(browser, client, (chunk) => readers.browser.push(chunk))
+  const watched = watchConnection(folder, options, toAgent, (bytes) => {
+    if (browser.write(bytes)) return
+    client.pause()
+    browser.once('drain', () => client.resume())
+  })
+  browser.once('close', options.followOwners(watched.ownersChanged))
+  browser.write(headOf(request, options), 'latin1')
+  if (first.length > 0) watched.agent.push(first)
+  join(client, browser, watched.agent)
+  join(browser, client, watched.browser)
 }
 
 /** The request's head as it came, but for two headers. */
@@ -134,24 +173,21 @@ function headOf({ method, url, rawHeaders }: IncomingMessage, options: ProxyOpti
     const [name = '', value = ''] = rawHeaders.slice(at, at + 2)
     // The browser would compress its messages, and we couldn't read them.
     if (name.toLowerCase() === 'sec-websocket-extensions') continue
-    lines.push(`${name}: ${name.toLowerCase() === 'host' ? hostFor(value, options) : value}`)
+    lines.push(`${name}: ${name.toLowerCase() === 'host' ? hostFor(value, options.ports) : value}`)
   }
   return `${lines.join('\r\n')}\r\n\r\n`
 }
 
-/** Passes on every chunk as it comes, and reads it only then. */
-function join(from: Socket, to: Socket, read: (chunk: Buffer) => void): void {
+/** What one side says is read, and passed on from there. */
+function join(from: Socket, to: Socket, reader: WsReader): void {
   from.setNoDelay()
-  from.on('data', (chunk: Buffer) => {
-    if (!to.write(chunk)) {
-      from.pause()
-      to.once('drain', () => from.resume())
-    }
-    read(chunk)
-  })
+  from.on('data', (chunk: Buffer) => reader.push(chunk))
   from.on('error', () => to.destroy())
   // What is still on its way arrives.
-  from.on('end', () => to.end())
+  from.on('end', () => {
+    reader.end()
+    to.end()
+  })
   from.on('close', () => to.destroySoon())
 }
 

@@ -1,49 +1,153 @@
 import { expect, test } from 'vitest'
 import type { TabOwner } from '../tabs/tab-owners.ts'
 import { watchConnection } from './watch-connection.ts'
+import { textFrame, WsReader } from './ws-reader.ts'
 
-const frame = (message: object) => {
-  const text = Buffer.from(JSON.stringify(message))
-  return Buffer.concat([Buffer.from([0x81, 126, text.length >> 8, text.length & 255]), text])
+interface Message {
+  id?: number
+  method?: string
+  params?: object
+  sessionId?: string
+  result?: object
 }
 
-test('a tab is the agent’s who opened or navigated it, or from whose tab it opened', async () => {
-  const owners = new Map<string, TabOwner>([['known', { dir: '/other', pinned: false }]])
+/** An agent that works in "/agent", on its connection to a browser. */
+function connect(folder: string | undefined, owners = new Map<string, TabOwner>()) {
+  const [agentHeard, browserHeard]: [Message[], Message[]] = [[], []]
+  const listen = (heard: Message[], afterHead = false) => {
+    const reader = new WsReader((text) => heard.push(JSON.parse(text)), afterHead)
+    return (bytes: Buffer) => reader.push(bytes)
+  }
   const touched = new Set<string>()
-  const { agent, browser } = watchConnection(Promise.resolve('/agent'), {
-    touchTab: (id) => void touched.add(id),
-    tabOwner: (id) => owners.get(id),
-    setTabOwner: (id, dir) => void owners.set(id, { dir, pinned: false }),
-  })
+  const book = {
+    touchTab: (id: string) => void touched.add(id),
+    tabOwner: (id: string) => owners.get(id),
+    setTabOwner: (id: string, dir: string) => void owners.set(id, { dir, pinned: false }),
+    isSameWork: (one: string, other: string) => one === other,
+  }
+  const { agent, browser, ownersChanged } = watchConnection(
+    folder,
+    book,
+    listen(agentHeard, true),
+    listen(browserHeard),
+  )
   browser.push(Buffer.from('HTTP/1.1 101 Switching Protocols\r\n\r\n'))
-  const attached = (sessionId: string, targetId: string, type = 'page') =>
-    browser.push(frame({ method: 'Target.attachedToTarget', params: { sessionId, targetInfo: { type, targetId } } }))
-  const popup = (targetId: string, openerId: string) =>
-    browser.push(frame({ method: 'Target.targetCreated', params: { targetInfo: { targetId, openerId } } }))
+  const fromBrowser = (message: Message) => browser.push(textFrame(JSON.stringify(message), false))
+  return {
+    owners,
+    touched,
+    ownersChanged,
+    fromBrowser,
+    fromAgent: (message: Message) => agent.push(textFrame(JSON.stringify(message), true)),
+    attached(sessionId: string, targetId: string, more: object = {}) {
+      const targetInfo = { type: 'page', targetId, ...more }
+      const params = { sessionId, targetInfo, waitingForDebugger: true }
+      fromBrowser({ method: 'Target.attachedToTarget', params })
+    },
+    /** What each side was told since the last look: an agent by session, the browser by command. */
+    told() {
+      const said = (heard: Message[]) =>
+        heard.splice(0).map(({ id, method = '', params = {}, sessionId }) => {
+          const { sessionId: session = sessionId, targetId } = params as { sessionId?: string; targetId?: string }
+          return [method.replace(/^\w+\./, '') || `answer ${id}`, session ?? targetId].filter(Boolean).join(' ')
+        })
+      return { agent: said(agentHeard), browser: said(browserHeard) }
+    },
+  }
+}
 
-  agent.push(frame({ id: 1, method: 'Target.createTarget', params: { url: 'about:blank' } }))
+test('a tab is the agent’s who opened or navigated it, or from whose tab it opened', () => {
+  const known = { dir: '/other', pinned: false }
+  const here = { dir: '/agent', pinned: true }
+  const { owners, touched, fromAgent, fromBrowser, attached } = connect(
+    '/agent',
+    new Map([
+      ['known', known],
+      ['navigated', here],
+      ['read', here],
+    ]),
+  )
+  const popup = (targetId: string, openerId: string) =>
+    fromBrowser({ method: 'Target.targetCreated', params: { targetInfo: { targetId, openerId } } })
+
+  fromAgent({ id: 1, method: 'Target.createTarget', params: { url: 'about:blank' } })
   // An answer to a request of the same number, in another session.
-  browser.push(frame({ id: 1, sessionId: 'S', result: { targetId: 'wrong' } }))
-  browser.push(frame({ id: 1, result: { targetId: 'opened' } }))
+  fromBrowser({ id: 1, sessionId: 'S', result: { targetId: 'wrong' } })
+  fromBrowser({ id: 1, result: { targetId: 'opened' } })
   attached('1', 'navigated')
   attached('2', 'read')
-  attached('3', 'frame', 'iframe')
-  agent.push(frame({ id: 2, sessionId: '1', method: 'Page.navigate', params: { url: 'http://localhost' } }))
-  agent.push(frame({ id: 3, sessionId: '2', method: 'Runtime.enable' }))
-  agent.push(frame({ id: 4, sessionId: '3', method: 'Page.navigate' }))
+  attached('3', 'frame', { type: 'iframe' })
+  fromAgent({ id: 2, sessionId: '1', method: 'Page.navigate', params: { url: 'http://localhost' } })
+  fromAgent({ id: 3, sessionId: '2', method: 'Runtime.enable' })
+  fromAgent({ id: 4, sessionId: '3', method: 'Page.navigate' })
   popup('popup', 'opened')
   popup('from another', 'known')
   popup('known', 'opened')
-  popup('from nobody', 'read')
-  agent.push(Buffer.from([0x81, 3, 123, 34, 125]))
+  popup('from nobody', 'unknown')
 
-  await Promise.resolve()
   expect(Object.fromEntries([...owners].map(([id, { dir }]) => [id, dir]))).toEqual({
     known: '/other',
     opened: '/agent',
     navigated: '/agent',
+    read: '/agent',
     popup: '/agent',
     'from another': '/other',
   })
   expect([...touched]).toEqual(['opened', 'navigated', 'read', 'popup'])
+})
+
+test("an agent hears of its own change's tabs alone, and no other tab waits for it", () => {
+  const { owners, ownersChanged, fromAgent, fromBrowser, attached, told } = connect(
+    '/agent',
+    new Map([
+      ['own', { dir: '/agent', pinned: false }],
+      ['theirs', { dir: '/other', pinned: false }],
+    ]),
+  )
+  attached('1', 'own')
+  attached('2', 'theirs')
+  attached('3', 'nobody’s')
+  attached('4', 'shared worker', { type: 'service_worker' })
+  expect(told()).toEqual({
+    agent: ['attachedToTarget 1', 'attachedToTarget 4'],
+    browser: [
+      'runIfWaitingForDebugger 2',
+      'detachFromTarget 2',
+      'runIfWaitingForDebugger 3',
+      'detachFromTarget 3',
+      'runIfWaitingForDebugger 4',
+    ],
+  })
+  // The answers, and what follows from them, are for us.
+  fromBrowser({ id: -1, sessionId: '2', result: {} })
+  fromBrowser({ method: 'Target.detachedFromTarget', params: { sessionId: '2' } })
+  expect(told()).toEqual({ agent: [], browser: [] })
+
+  // It is told of a tab that it opens before it has the answer; what others open meanwhile only waits for that.
+  fromAgent({ id: 7, method: 'Target.createTarget' })
+  attached('5', 'opened')
+  attached('6', 'opened by another')
+  expect(told()).toEqual({ agent: [], browser: ['createTarget'] })
+  fromBrowser({ id: 7, result: { targetId: 'opened' } })
+  attached('7', 'popup', { openerId: 'opened' })
+  expect(told()).toEqual({
+    agent: ['attachedToTarget 5', 'answer 7', 'attachedToTarget 7'],
+    browser: ['runIfWaitingForDebugger 6', 'detachFromTarget 6'],
+  })
+
+  // The reviewer moves one tab here, and another away.
+  owners.set('theirs', { dir: '/agent', pinned: true }).set('own', { dir: '/other', pinned: true })
+  ownersChanged()
+  expect(told().browser).toEqual(['attachToTarget theirs', 'detachFromTarget 1'])
+  fromBrowser({ method: 'Target.detachedFromTarget', params: { sessionId: '1' } })
+  expect(told().agent).toEqual(['detachedFromTarget 1'])
+})
+
+test('an agent whose folder is unknown has the tabs that it opens', () => {
+  const { fromAgent, fromBrowser, attached, told } = connect(undefined)
+  attached('1', 'another')
+  fromAgent({ id: 1, method: 'Target.createTarget' })
+  attached('2', 'opened')
+  fromBrowser({ id: 1, result: { targetId: 'opened' } })
+  expect(told().agent).toEqual(['attachedToTarget 2', 'answer 1'])
 })

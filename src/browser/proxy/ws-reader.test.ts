@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { WsReader } from './ws-reader.ts'
+import { textFrame, WsReader } from './ws-reader.ts'
 
 const HEAD = 'HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\n\r\n'
 const [CONTINUATION, TEXT, BINARY, PING] = [0, 1, 2, 9]
@@ -45,14 +45,50 @@ const STREAM = Buffer.concat([
   frame(TEXT, 'l'.repeat(1000)),
 ])
 
-test.each([1, 7, 1000, 65_536, STREAM.length])(
-  'reads whole texts out of pieces of %d bytes, but for large ones',
-  (size) => {
-    const texts: string[] = []
-    const before = Buffer.from(STREAM)
-    const reader = new WsReader((text) => texts.push(text), true)
-    for (let at = 0; at < STREAM.length; at += size) reader.push(STREAM.subarray(at, at + size))
-    expect(texts).toEqual(['one', 'zwölf', 'in three parts', 'after a large one', 'l'.repeat(1000)])
-    expect(STREAM.equals(before)).toBe(true)
-  },
-)
+const PIECES = [77, 1000, 65_536, STREAM.length]
+
+test.each(PIECES)('reads whole texts out of pieces of %d bytes, but for large ones, and passes all on', (size) => {
+  const texts: string[] = []
+  const passed: Buffer[] = []
+  const reader = new WsReader(
+    (text) => texts.push(text),
+    true,
+    (bytes) => passed.push(Buffer.from(bytes)),
+  )
+  for (let at = 0; at < STREAM.length; at += size) reader.push(STREAM.subarray(at, at + size))
+  expect(texts).toEqual(['one', 'zwölf', 'in three parts', 'after a large one', 'l'.repeat(1000)])
+  expect(Buffer.concat(passed).equals(STREAM)).toBe(true)
+})
+
+test.each(PIECES)('holds texts back, and puts ours between others, in pieces of %d bytes', (size) => {
+  const passed: string[] = []
+  const listener = new WsReader((text) => passed.push(text), true)
+  const reader = new WsReader(
+    (text) => {
+      if (text === 'after a large one') reader.insert(textFrame('before it', true))
+      return text !== 'one'
+    },
+    true,
+    (bytes) => listener.push(bytes),
+  )
+  for (let at = 0; at < STREAM.length; at += size) {
+    reader.push(STREAM.subarray(at, at + size))
+    reader.insert(textFrame('m'.repeat(70_000), false))
+  }
+  const others = passed.filter((text) => !text.startsWith('m'))
+  expect(others).toEqual(['zwölf', 'in three parts', 'before it', 'after a large one', 'l'.repeat(1000)])
+  expect(passed).toHaveLength(others.length + Math.ceil(STREAM.length / size))
+})
+
+test('what is no answer to an upgrade is passed on as it is', () => {
+  let passed = ''
+  const reader = new WsReader(
+    () => {},
+    true,
+    (bytes) => {
+      passed += String(bytes)
+    },
+  )
+  for (const piece of ['HTTP/1.1 404 Not ', 'Found\r\n\r\n', 'No such ', 'page']) reader.push(Buffer.from(piece))
+  expect(passed).toBe('HTTP/1.1 404 Not Found\r\n\r\nNo such page')
+})

@@ -1,6 +1,7 @@
 const MOST = 256 * 1024
 
 const HEAD_END = '\r\n\r\n'
+const SWITCHED = 'HTTP/1.1 101'
 const [CONTINUATION, TEXT, CONTROL] = [0, 1, 8]
 
 interface Frame {
@@ -13,12 +14,15 @@ interface Frame {
 }
 
 /**
- * Reads the text messages on one direction of a WebSocket connection. Larger messages are skipped without being held: they
- * are pictures. The bytes themselves are never changed.
+ * Reads the text messages on one direction of a WebSocket connection, and passes on what it reads. Larger messages are passed
+ * on unread, without being held: they are pictures. The bytes themselves are never changed.
  */
 export class WsReader {
-  readonly #onText: (text: string) => void
+  readonly #onText: (text: string) => unknown
+  readonly #pass: (bytes: Buffer) => void
   #afterHead: boolean
+  /** What was asked for was refused: no messages follow. */
+  #isPlain = false
   /** What came since the last whole frame, joined only once there are `#wanted` bytes. */
   #pieces: Buffer[] = []
   #length = 0
@@ -29,24 +33,72 @@ export class WsReader {
   #dropping = false
   #parts: Buffer[] = []
   #size = 0
+  /** What is being read, and how far it was passed on. */
+  #bytes: Buffer | undefined
+  #passed = 0
+  /** Where the message begins that `onText` is told. */
+  #at = 0
+  /** Messages of ours that wait for the end of another. */
+  #ours: Buffer[] = []
 
-  /** `afterHead` tells that an HTTP answer's head comes first. */
-  constructor(onText: (text: string) => void, afterHead = false) {
+  /**
+   * `afterHead` tells that an HTTP answer's head comes first. A message goes on to `pass` after `onText` was told of it, unless
+   * that answers false.
+   */
+  constructor(onText: (text: string) => unknown, afterHead = false, pass: (bytes: Buffer) => void = () => {}) {
     this.#onText = onText
     this.#afterHead = afterHead
+    this.#pass = pass
   }
 
   push(chunk: Buffer): void {
+    if (this.#isPlain) {
+      this.#pass(chunk)
+      return
+    }
     const skipped = Math.min(this.#skip, chunk.length)
     this.#skip -= skipped
-    if (skipped === chunk.length) return
-    this.#pieces.push(skipped === 0 ? chunk : chunk.subarray(skipped))
-    this.#length += chunk.length - skipped
+    if (skipped > 0) this.#pass(chunk.subarray(0, skipped))
+    if (skipped < chunk.length) this.#take(skipped === 0 ? chunk : chunk.subarray(skipped))
+    if (this.#ours.length > 0 && this.#isBetween()) for (const frame of this.#ours.splice(0)) this.#pass(frame)
+  }
+
+  /** Passes on a whole frame of ours: before the message that `onText` is being told, else as soon as none is under way. */
+  insert(frame: Buffer): void {
+    if (!this.#isBetween()) this.#ours.push(frame)
+    else {
+      this.#passUpTo(this.#at)
+      this.#pass(frame)
+    }
+  }
+
+  /** Passes on what never became whole. */
+  end(): void {
+    for (const piece of this.#pieces.splice(0)) this.#pass(piece)
+  }
+
+  #isBetween(): boolean {
+    return !this.#afterHead && this.#skip === 0 && !this.#dropping && this.#parts.length === 0
+  }
+
+  #take(chunk: Buffer): void {
+    this.#pieces.push(chunk)
+    this.#length += chunk.length
     if (this.#length < this.#wanted) return
     const bytes = this.#pieces.length === 1 ? this.#pieces[0]! : Buffer.concat(this.#pieces, this.#length)
-    const rest = bytes.subarray(this.#read(bytes))
+    this.#bytes = bytes
+    this.#passed = 0
+    const end = this.#read(bytes)
+    this.#passUpTo(end)
+    this.#bytes = undefined
+    const rest = bytes.subarray(end)
     this.#pieces = rest.length === 0 ? [] : [rest]
     this.#length = rest.length
+  }
+
+  #passUpTo(end: number): void {
+    if (this.#bytes && end > this.#passed) this.#pass(this.#bytes.subarray(this.#passed, end))
+    this.#passed = end
   }
 
   /** Reads all whole frames, and gives where the first that isn't whole begins. */
@@ -57,6 +109,8 @@ export class WsReader {
       this.#wanted = bytes.length + 1
       if (end === -1) return 0
       this.#afterHead = false
+      this.#isPlain = !bytes.toString('latin1', 0, SWITCHED.length).startsWith(SWITCHED)
+      if (this.#isPlain) return bytes.length
       at = end + HEAD_END.length
     }
     for (;;) {
@@ -76,27 +130,47 @@ export class WsReader {
       } else {
         this.#wanted = whole
         if (here < whole) return at
-        this.#take(frame, bytes.subarray(at + frame.head, at + whole))
+        this.#at = at
+        if (!this.#goesOn(frame, bytes.subarray(at + frame.head, at + whole))) {
+          this.#passUpTo(at)
+          this.#passed = at + whole
+        }
       }
       at += whole
     }
   }
 
-  #take({ kind, isLast, mask }: Frame, payload: Buffer): void {
+  #goesOn({ kind, isLast, mask }: Frame, payload: Buffer): boolean {
     const isText = kind === TEXT || (kind === CONTINUATION && this.#parts.length > 0)
-    if (!isText) return
-    this.#parts.push(mask ? unmasked(payload, mask) : payload)
+    if (!isText) return true
+    const plain = mask ? unmasked(payload, mask) : payload
+    if (isLast && this.#parts.length === 0) return this.#onText(plain.toString()) !== false
+    // The first parts have gone on already.
+    this.#parts.push(plain)
     this.#size += payload.length
-    if (!isLast) return
-    const text = this.#parts.length === 1 ? this.#parts[0]! : Buffer.concat(this.#parts)
-    this.#forget()
-    this.#onText(text.toString())
+    if (isLast) {
+      this.#onText(Buffer.concat(this.#parts).toString())
+      this.#forget()
+    }
+    return true
   }
 
   #forget(): void {
     this.#parts = []
     this.#size = 0
   }
+}
+
+/** A text message in one frame; what a client sends is masked, here with zeros. */
+export function textFrame(text: string, isMasked: boolean): Buffer {
+  const payload = Buffer.from(text)
+  const { length } = payload
+  const size = Buffer.alloc(length < 126 ? 0 : length < 0x10000 ? 2 : 8)
+  if (size.length === 2) size.writeUInt16BE(length)
+  if (size.length === 8) size.writeBigUInt64BE(BigInt(length))
+  const short = size.length === 0 ? length : size.length === 2 ? 126 : 127
+  const head = Buffer.from([0x80 | TEXT, short | (isMasked ? 0x80 : 0)])
+  return Buffer.concat([head, size, Buffer.alloc(isMasked ? 4 : 0), payload])
 }
 
 /** Undefined while its head isn't whole. */

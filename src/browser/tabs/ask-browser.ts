@@ -1,10 +1,13 @@
-import { type IncomingHttpHeaders, request } from 'node:http'
+import { Agent, type IncomingHttpHeaders, request } from 'node:http'
 import { text } from 'node:stream/consumers'
 
 export interface BrowserAnswer {
   headers: IncomingHttpHeaders
   text: string
 }
+
+/** Who calls is looked up for each new connection, which takes some systems long. */
+const agent = new Agent({ keepAlive: true })
 
 /** Asks one of a browser's HTTP addresses; undefined when it isn't there, refuses, or takes longer than `waitMs`. */
 export function askBrowser(
@@ -14,7 +17,7 @@ export function askBrowser(
 ): Promise<BrowserAnswer | undefined> {
   return new Promise((resolve) => {
     const signal = AbortSignal.timeout(waitMs)
-    const asked = request({ host: '127.0.0.1', port, path, method, signal, agent: false }, async (answer) => {
+    const asked = request({ host: '127.0.0.1', port, path, method, signal, agent }, async (answer) => {
       const said = await text(answer).catch(() => undefined)
       const isGood = said !== undefined && answer.statusCode === 200
       resolve(isGood ? { headers: answer.headers, text: said } : undefined)

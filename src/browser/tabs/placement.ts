@@ -34,6 +34,8 @@ export interface Placement {
   allTabs(): Promise<BrowserTab[]>
   /** The id of the change that a tab belongs to, as of the last look at all tabs. */
   tabSession(tab: string): string | undefined
+  /** Whether two folders belong to one change, or are the same. */
+  isSameWork(one: string, other: string): boolean
   /** The tabs that belong to a change, and some that don't. */
   tabsOf(change: string | undefined): Promise<TabsOfChange>
   /** The tabs that belong to a change. */
@@ -85,9 +87,11 @@ export function createPlacement({ changes, browserTabs, tabOwner }: PlacementNee
     return tabs
   }
 
+  const realChanges = () => changes().map(({ id, path, branch }) => ({ id, path: realPath(path), branch }))
+
   /** Places any number of tabs, and resolves the changes' folders once for all. */
   const placer = () => {
-    const real = changes().map(({ id, path, branch }) => ({ id, path: realPath(path), branch }))
+    const real = realChanges()
     return (tab: string) => changeOf({ owner: tabOwner(tab), devDir: devByTab.get(tab) }, real)
   }
 
@@ -109,6 +113,12 @@ export function createPlacement({ changes, browserTabs, tabOwner }: PlacementNee
   return {
     allTabs,
     tabSession: (tab) => placer()(tab)?.id,
+    isSameWork(one, other) {
+      if (one === other) return true
+      const real = realChanges()
+      const change = sessionForDir(one, real)
+      return change !== undefined && change === sessionForDir(other, real)
+    },
     tabsOf,
     sessionTabs: async (change) => (await tabsOf(change)).tabs,
   }

@@ -12,6 +12,8 @@ export interface TabOwner {
 export interface TabOwners {
   tabOwner(id: string): TabOwner | undefined
   setTabOwner(id: string, dir: string, pinned?: boolean): void
+  /** Has `changed` called whenever a tab was given to somebody, until the answer is called. */
+  followOwners(changed: () => void): () => void
   /** Saves what still waits for it. */
   saveOwners(): void
 }
@@ -26,6 +28,7 @@ export function createTabOwners(browserTabs: () => Promise<BrowserTab[]>): TabOw
   const file = home('browser-tabs.json')
   let known: Map<string, TabOwner> | undefined
   let saving: NodeJS.Timeout | undefined
+  const followers = new Set<() => void>()
 
   const owners = () => {
     known ??= new Map(Object.entries(readJson<Stored>(file, {})).flatMap(([id, stored]) => read(id, stored)))
@@ -57,7 +60,12 @@ export function createTabOwners(browserTabs: () => Promise<BrowserTab[]>): TabOw
       if (before?.pinned && !pinned) return
       if (before?.dir === dir && before.pinned === pinned) return
       owners().set(id, { dir, pinned })
+      for (const changed of followers) changed()
       saving ??= setTimeout(() => void forgetClosed().then(saveOwners), SAVE_MS).unref()
+    },
+    followOwners(changed) {
+      followers.add(changed)
+      return () => void followers.delete(changed)
     },
     saveOwners,
   }

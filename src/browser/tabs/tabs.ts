@@ -1,5 +1,6 @@
 import { jsonIn } from '../../../common/json-values.ts'
 import type { BrowserTab } from '../../../common/records/browser.ts'
+import type { BrowserPorts } from '../ports.ts'
 import { askBrowser } from './ask-browser.ts'
 
 /** The browser's tabs, over its own port. Failures read as a browser that isn't there. */
@@ -30,11 +31,11 @@ const ENTITIES: Record<string, string> = { '&amp;': '&', '&lt;': '<', '&gt;': '>
 const LIST_MS = 1500
 const CHANGE_MS = 3000
 
-export function createTabs(port: number): Tabs {
+export function createTabs(ports: Pick<BrowserPorts, 'browserPort'>): Tabs {
   const touched = new Map<string, number>()
   return {
     async browserTabs() {
-      const answer = await askBrowser(port, '/json/list', { waitMs: LIST_MS })
+      const answer = await askBrowser(ports.browserPort, '/json/list', { waitMs: LIST_MS })
       const targets = jsonIn(answer?.text ?? '') as Target[] | undefined
       // Another program may hold the port.
       if (!Array.isArray(targets)) return []
@@ -49,12 +50,15 @@ export function createTabs(port: number): Tabs {
         }))
     },
     async openTab(url = 'about:blank') {
-      const answer = await askBrowser(port, `/json/new?${inQuery(url)}`, { method: 'PUT', waitMs: CHANGE_MS })
+      const answer = await askBrowser(ports.browserPort, `/json/new?${inQuery(url)}`, {
+        method: 'PUT',
+        waitMs: CHANGE_MS,
+      })
       return (jsonIn(answer?.text ?? '') as Target | undefined)?.id
     },
     async closeTab(id) {
       if (!/^[\da-f]+$/i.test(id)) return
-      await askBrowser(port, `/json/close/${id}`, { waitMs: CHANGE_MS })
+      await askBrowser(ports.browserPort, `/json/close/${id}`, { waitMs: CHANGE_MS })
     },
     touchTab: (id) => void touched.set(id, Date.now()),
     tabLastUsed: (id) => touched.get(id),

@@ -1,6 +1,5 @@
 import { timingSafeEqual } from 'node:crypto'
 import type { IncomingHttpHeaders } from 'node:http'
-import { type Connection, callerUser } from '../../base/programs/connections.ts'
 
 /** What the access rule needs to know of the running engine. */
 export interface Door {
@@ -28,15 +27,6 @@ export function isAllowed(headers: IncomingHttpHeaders, door: Door): boolean {
   const given = Buffer.from((typeof header === 'string' && header) || cookieToken(headers.cookie ?? '', door.port))
   const token = Buffer.from(door.token)
   return given.length === token.length && timingSafeEqual(given, token)
-}
-
-/** Whether a connection comes from the person who runs the engine, or from root, who can read the token anyway. */
-export async function isOwner(connection: Connection): Promise<boolean> {
-  const own = process.getuid?.()
-  // Windows has no such ids, and shows nobody's connections.
-  if (own === undefined) return true
-  const user = await callerUser(connection)
-  return user === own || user === 0
 }
 
 /** The port in its name keeps the cookies of several engines apart: browsers share them between ports. */

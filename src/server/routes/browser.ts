@@ -10,7 +10,6 @@ import {
 import { browserPrompt } from '../../agents/connect/connect-prompts.ts'
 import { realPath } from '../../base/files/paths.ts'
 import { messageOf } from '../../base/message-of.ts'
-import { BROWSER_PORT } from '../../browser/agents-browser.ts'
 import { findNpx } from '../../browser/program/find-shell.ts'
 import type { EngineContext } from '../context/context.ts'
 import { safely } from '../context/safely.ts'
@@ -25,9 +24,9 @@ export const browserRoutes: RouteGroup = async ({ context, request, response, ur
     case '/api/browser':
       return json(response, await browserInfo(context, sessionId))
     case '/api/browser/preview':
-      return forAgent(response, kind, (agent) => previewBrowser(agent, BROWSER_PORT))
+      return forAgent(response, kind, async (agent) => previewBrowser(agent, await context.agentsPort()))
     case '/api/browser/prompt':
-      return forAgent(response, kind, (agent) => ({ prompt: browserPrompt(agent, BROWSER_PORT) }))
+      return forAgent(response, kind, async (agent) => ({ prompt: browserPrompt(agent, await context.agentsPort()) }))
   }
   if (request.method !== 'POST') return NEXT
   const worktree = session?.path && realPath(session.path)
@@ -59,21 +58,21 @@ export const browserRoutes: RouteGroup = async ({ context, request, response, ur
 }
 
 async function browserInfo(
-  { browserStatus, tabsOf }: EngineContext,
+  { browserStatus, tabsOf, agentsPort }: EngineContext,
   sessionId: string | undefined,
 ): Promise<BrowserInfo> {
-  const [status, tabs] = await Promise.all([browserStatus(), tabsOf(sessionId)])
+  const [status, tabs, port] = await Promise.all([browserStatus(), tabsOf(sessionId), agentsPort()])
   return {
     status,
     ...tabs,
     connected: browserConnected(),
-    port: BROWSER_PORT,
+    port,
     npx: findNpx() !== undefined,
   }
 }
 
 async function connect(
-  { provideBrowser }: EngineContext,
+  { provideBrowser, agentsPort }: EngineContext,
   response: ServerResponse,
   { kind, remove }: Body,
 ): Promise<void> {
@@ -81,7 +80,7 @@ async function connect(
     if (remove === true) {
       await disconnectBrowser(agent)
     } else {
-      await connectBrowser(agent, BROWSER_PORT)
+      await connectBrowser(agent, await agentsPort())
       void safely(provideBrowser)()
     }
     return { ok: true, connected: browserConnected() }
@@ -108,14 +107,18 @@ async function move(
 }
 
 async function open(
-  { openTab, setTabOwner }: EngineContext,
+  { openTab, setTabOwner, browserStatus }: EngineContext,
   response: ServerResponse,
   url: string | undefined,
   worktree: string | undefined,
 ): Promise<void> {
   if (!worktree) return json(response, { error: 'No such review.' }, 400)
   const id = await openTab(url && /^https?:\/\//.test(url) ? url : undefined)
-  if (id === undefined) return json(response, { error: 'The browser isn’t running.' }, 400)
+  if (id === undefined) {
+    const status = await browserStatus()
+    const reason = 'error' in status ? ` ${status.error}` : ''
+    return json(response, { error: `The browser isn’t running.${reason}` }, 400)
+  }
   setTabOwner(id, worktree, true)
   json(response, { id })
 }

@@ -15,7 +15,6 @@ import { hooksPrompt, setupPrompt } from '../../agents/connect/connect-prompts.t
 import { aiIsOff, devSettings, hostedSettings, localChoice } from '../../ai/models/model-settings.ts'
 import { home } from '../../base/state/home.ts'
 import { readConfig, updateConfig } from '../../base/state/settings.ts'
-import { BROWSER_PORT } from '../../browser/agents-browser.ts'
 import type { EngineContext } from '../context/context.ts'
 import { forAgent } from '../requests/for-agent.ts'
 import { type Body, body, json, oneOf } from '../requests/http.ts'
@@ -31,7 +30,7 @@ export const setupRoutes: RouteGroup = async ({ context, request, response, url 
     case '/api/setup':
       return json(response, setupInfo(context))
     case '/api/setup/prompt': {
-      const prompt = setupPrompt(kinds('hooks'), kinds('browser'), BROWSER_PORT, kinds('found'))
+      const prompt = setupPrompt(kinds('hooks'), kinds('browser'), await context.agentsPort(), kinds('found'))
       return json(response, { prompt })
     }
     case '/api/hooks/prompt':

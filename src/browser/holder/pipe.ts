@@ -1,0 +1,140 @@
+import type { Readable, Writable } from 'node:stream'
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.d.ts'
+import { objectIn } from '../../../common/json-values.ts'
+
+type Commands = ProtocolMapping.Commands
+type Events = ProtocolMapping.Events
+type Command = keyof Commands
+type Result<M extends Command> = Commands[M]['returnType']
+
+/** What the browser tells of its targets without being asked. */
+export type BrowserEvent = { [E in keyof Events]: { method: E; params: Events[E][0] } }[keyof Events]
+
+/** Somebody who debugs the browser, or one page of it, as if they had a connection to it alone. */
+export interface Client {
+  tell(message: Buffer): void
+  /** What they debug is gone. */
+  onEnded(): void
+}
+
+/** A client's way to the browser. */
+export interface Link {
+  /** `message` is JSON as on a connection of their own. */
+  send(message: string): void
+  close(): void
+}
+
+/** How a message of a debugging session ends. */
+const SESSION = /^,"sessionId":"([\dA-F]{32})"\}$/
+const SESSION_LENGTH = 48
+const ATTACHED = '{"method":"Target.attachedToTarget"'
+const DETACHED = '{"method":"Target.detachedFromTarget"'
+
+/** Shares a browser's one pair of pipes among clients. On a pipe, each message ends with a zero byte. */
+export class BrowserPipe {
+  readonly #to: Writable
+  readonly #onEvent: (event: BrowserEvent) => void
+  readonly #waiting = new Map<number, (result: unknown) => void>()
+  /** By their debugging sessions. */
+  readonly #clients = new Map<string, Client>()
+  /** The session that stands for a client's whole connection. */
+  readonly #roots = new Set<string>()
+  #begun: Buffer[] = []
+  #id = 0
+
+  constructor(to: Writable, from: Readable, onEvent: (event: BrowserEvent) => void) {
+    this.#to = to
+    this.#onEvent = onEvent
+    // A browser that ends tells it in another way.
+    to.on('error', () => {})
+    from.on('data', (chunk: Buffer) => this.#read(chunk))
+  }
+
+  /** Gives the result of a command, and undefined when it fails. */
+  call<M extends Command>(method: M, params?: Commands[M]['paramsType'][0]): Promise<Result<M> | undefined> {
+    return new Promise((resolve) => this.#ask(method, params, resolve))
+  }
+
+  /** Links a client with the browser, or with a page; undefined when there is none. */
+  link(client: Client, targetId?: string): Promise<Link | undefined> {
+    return new Promise((resolve) => {
+      // At once, not a turn later: the browser may go on to tell them something.
+      const begin = (result: { sessionId: string } | undefined) => {
+        if (!result) return resolve(undefined)
+        this.#clients.set(result.sessionId, client)
+        this.#roots.add(result.sessionId)
+        resolve(this.#linkOn(result.sessionId, client))
+      }
+      if (targetId === undefined) this.#ask('Target.attachToBrowserTarget', undefined, begin)
+      else this.#ask('Target.attachToTarget', { targetId, flatten: true }, begin)
+    })
+  }
+
+  #linkOn(root: string, client: Client): Link {
+    return {
+      send: (message) => this.#send({ sessionId: root, ...objectIn(message) }),
+      close: () => {
+        this.#roots.delete(root)
+        for (const [session, other] of this.#clients) if (other === client) this.#clients.delete(session)
+        void this.call('Target.detachFromTarget', { sessionId: root })
+      },
+    }
+  }
+
+  #ask<M extends Command>(
+    method: M,
+    params: Commands[M]['paramsType'][0] | undefined,
+    then: (result: Result<M> | undefined) => void,
+  ): void {
+    this.#id++
+    this.#waiting.set(this.#id, then as (result: unknown) => void)
+    this.#send({ id: this.#id, method, params })
+  }
+
+  #send(message: object): void {
+    this.#to.write(`${JSON.stringify(message)}\0`)
+  }
+
+  #read(chunk: Buffer): void {
+    let at = 0
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, at)) {
+      const last = chunk.subarray(at, end)
+      const message = this.#begun.length === 0 ? last : Buffer.concat([...this.#begun, last])
+      this.#begun = []
+      at = end + 1
+      this.#take(message)
+    }
+    if (at < chunk.length) this.#begun.push(chunk.subarray(at))
+  }
+
+  /** Pictures come this way, many in a second: what is a client's is passed on unread. */
+  #take(message: Buffer): void {
+    const tail = message.length - SESSION_LENGTH
+    const [, session] = (tail > 0 && SESSION.exec(message.toString('latin1', tail))) || []
+    const client = this.#clients.get(session ?? '')
+    if (session === undefined) this.#hear(objectIn(message.toString()))
+    if (session === undefined || !client) return
+    const start = message.toString('latin1', 0, DETACHED.length)
+    if (start.startsWith(ATTACHED)) this.#clients.set(sessionIn(message), client)
+    if (start === DETACHED) this.#clients.delete(sessionIn(message))
+    if (this.#roots.has(session)) {
+      message[tail] = '}'.charCodeAt(0)
+      client.tell(message.subarray(0, tail + 1))
+    } else client.tell(message)
+  }
+
+  /** Takes what is for nobody but us. */
+  #hear(message: Partial<BrowserEvent> & { id?: number; result?: unknown }): void {
+    if (message.id !== undefined) {
+      this.#waiting.get(message.id)?.(message.result)
+      this.#waiting.delete(message.id)
+    } else if (message.method === 'Target.detachedFromTarget') {
+      const { sessionId } = message.params as { sessionId: string }
+      this.#roots.delete(sessionId)
+      this.#clients.get(sessionId)?.onEnded()
+    } else this.#onEvent(message as BrowserEvent)
+  }
+}
+
+const sessionIn = (message: Buffer) =>
+  (objectIn(message.toString()) as { params: { sessionId: string } }).params.sessionId
