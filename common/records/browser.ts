@@ -50,6 +50,8 @@ export interface TabState {
   /** Whether there is a page to go back or forward to. */
   back: boolean
   forward: boolean
+  /** Why there is no page to see: nobody answered at its address, or its process ended. */
+  trouble?: 'unreachable' | 'crashed'
 }
 
 /**
@@ -70,6 +72,8 @@ export interface ViewSize {
   dpr: number
   /** Absent for a desktop browser. */
   device?: ViewDevice
+  /** The reviewer uses the page, which is laid out at this size. Else only its picture is: the page keeps what it has. */
+  control?: true
 }
 
 /** What the reviewer does in a watched tab: the body of `/api/browser/input`. */

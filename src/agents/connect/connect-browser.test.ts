@@ -3,7 +3,13 @@ import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { playAgents } from '../../../test/support/agents/agents.ts'
-import { browserConnected, connectBrowser, disconnectBrowser, previewBrowser } from './connect-browser.ts'
+import {
+  browserConnected,
+  connectBrowser,
+  disconnectBrowser,
+  leadToBrowser,
+  previewBrowser,
+} from './connect-browser.ts'
 
 const CONFIG = join(homedir(), '.codex/config.toml')
 const TABLE = previewBrowser('codex', 9333).lines.join('\n')
@@ -35,6 +41,8 @@ test('Codex gets the browser beside its other tables, and loses nothing else wit
 test("Cursor's file goes again when it wasn't there before", async () => {
   const { file } = await connectBrowser('cursor', 9333)
   expect(JSON.parse(readFileSync(file, 'utf8')).mcpServers['quillmap-browser'].command).toBe('npx')
+  await leadToBrowser(9335)
+  expect(readFileSync(file, 'utf8')).toContain('127.0.0.1:9335"')
   await disconnectBrowser('cursor')
   expect(existsSync(file)).toBe(false)
 })

@@ -1,9 +1,11 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { AGENT_KINDS } from '../../../common/agent-kinds.ts'
 import type { AgentKind } from '../../../common/records/agents.ts'
 import type { HookPreview } from '../../../common/records/setup.ts'
 import { runProgram } from '../../base/programs/programs.ts'
 import { isInstalled } from '../../base/programs/search-path.ts'
+import { home } from '../../base/state/home.ts'
 import {
   filesHold,
   readBackup,
@@ -16,6 +18,7 @@ import {
   writeBackup,
   writeText,
 } from './agent-settings.ts'
+import { quote } from './launcher.ts'
 
 // One version, so that the person's machine runs a newer one only when this program is updated.
 const PLAYWRIGHT_MCP = '@playwright/mcp@0.0.83'
@@ -38,7 +41,8 @@ export const browserConnected = (): Record<AgentKind, boolean> => filesHold(file
 export function previewBrowser(kind: AgentKind, port: number): HookPreview {
   const file = tilde(fileOf(kind))
   if (kind === 'claude') {
-    return { file: `${file} (through \`claude mcp add\`)`, lines: [`claude ${addArguments(port).join(' ')}`] }
+    const words = addArguments(port).map((word) => (/\s/.test(word) ? quote(word) : word))
+    return { file: `${file} (through \`claude mcp add\`)`, lines: [`claude ${words.join(' ')}`] }
   }
   const text = kind === 'codex' ? tomlTable(port).trimEnd() : settingsText({ [NAME]: server(port) })
   return { file, lines: text.split('\n') }
@@ -57,6 +61,15 @@ export async function connectBrowser(kind: AgentKind, port: number): Promise<{ f
   if (!browserConnected()[kind]) writeBackup(backupOf(kind), { file, text, after })
   writeText(file, after)
   return { file }
+}
+
+/** Leads the agents that have the browser tool to this port, if theirs is another. */
+export async function leadToBrowser(port: number): Promise<void> {
+  for (const kind of AGENT_KINDS) {
+    if (!browserConnected()[kind] || readText(fileOf(kind))?.includes(`${endpoint(port)}"`)) continue
+    await disconnectBrowser(kind)
+    await connectBrowser(kind, port)
+  }
 }
 
 /** Takes the browser tool from an agent: as if it had never had it, if nobody changed its file since. */
@@ -109,9 +122,12 @@ function jsonWithout(settings: Settings): Settings {
   return { ...settings, mcpServers: others }
 }
 
+/** Agents start it in their project, whose own packages and settings `npx` would take without a prefix. */
 function server(port: number): { command: string; args: string[] } {
-  return { command: 'npx', args: ['-y', PLAYWRIGHT_MCP, '--cdp-endpoint', `http://127.0.0.1:${port}`] }
+  return { command: 'npx', args: ['--prefix', home(), '-y', PLAYWRIGHT_MCP, '--cdp-endpoint', endpoint(port)] }
 }
+
+const endpoint = (port: number) => `http://127.0.0.1:${port}`
 
 function addArguments(port: number): string[] {
   const { command, args } = server(port)

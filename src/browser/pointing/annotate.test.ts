@@ -12,7 +12,7 @@ import { TabSession } from '../view/tab-session.ts'
 import { capture, elementAt, locate, textBetween } from './annotate.ts'
 
 async function watch(url: string): Promise<TabSession> {
-  const options = { onFrame() {}, onState() {}, onClosed() {}, agentLinks: () => 0 }
+  const options = { onFrame() {}, onState() {}, onClosed() {}, onSizeLeft() {}, agentLinks: () => 0 }
   const session = new TabSession((await (await startHeadlessShell()).open(url)).ws, options)
   await session.start({ w: 800, h: 600, dpr: 2 })
   return session

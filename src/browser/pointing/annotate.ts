@@ -189,6 +189,6 @@ async function cropOf(
   if (width < 1 || height < 1) return undefined
   const scroll = await scrollOf(session)
   const clip = { x: left + scroll.x, y: top + scroll.y, width, height, scale: 1 }
-  const picture = await session.call('Page.captureScreenshot', { format: 'png', clip, captureBeyondViewport: false })
-  return picture && { crop: picture.data, clip: { x: left, y: top, w: width, h: height } }
+  const crop = await session.picture(clip)
+  return crop === undefined ? undefined : { crop, clip: { x: left, y: top, w: width, h: height } }
 }

@@ -11,6 +11,8 @@ import { launchArguments, profileDir } from './launch.ts'
 const SOON_MS = 10_000
 /** From here on, a status tells that somebody ended the program. */
 const KILLED = 128
+/** When and where in the browser's own code a line of its log was written. */
+const LOG_PLACE = /^\[\d+\/\S+\] /
 
 /**
  * Starts the browser, with the small program that holds it, and tells when it has ended: with the reason when it couldn't
@@ -37,7 +39,7 @@ export function startHolder(program: string, port: number, onEnded: (failure: st
   holder.on('error', ({ message }) => onEnded(message))
   holder.on('close', (code) => {
     const failed = code !== null && code > 0 && code < KILLED && Date.now() - since < SOON_MS
-    onEnded(failed ? reasonIn(said) || `exit ${code}` : '')
+    onEnded(failed ? reasonIn(said).replace(LOG_PLACE, '') || `exit ${code}` : '')
   })
   return holder
 }

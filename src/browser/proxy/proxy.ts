@@ -5,7 +5,7 @@ import { isOwner } from '../../base/programs/owners.ts'
 import type { BrowserPorts } from '../ports.ts'
 import { versionOf } from '../tabs/ask-browser.ts'
 import { peerDir } from '../tabs/port-folders.ts'
-import { type TabBook, watchConnection } from './watch-connection.ts'
+import { type TabBook, type WatchedConnection, watchConnection } from './watch-connection.ts'
 import type { WsReader } from './ws-reader.ts'
 
 export interface ProxyOptions extends TabBook {
@@ -25,6 +25,8 @@ export interface BrowserProxy {
   closeProxy(): void
   /** How many debugging connections of agents are open. */
   agentLinks(): number
+  /** Gives a tab the size again that an agent gave it. */
+  restoreSize(tab: string): void
 }
 
 /** Every answer carries it: without it, the port is held by something else. */
@@ -38,6 +40,7 @@ const STOPPED_MS = 5000
 /** Stands between agents and the browser, learns which tabs are whose, and tells each agent only of its own change's. */
 export function createProxy(options: ProxyOptions): BrowserProxy {
   const tunnels = new Set<Socket>()
+  const agents = new Set<WatchedConnection>()
   let server: Server | undefined
   let listening: Promise<boolean> | undefined
 
@@ -56,7 +59,10 @@ export function createProxy(options: ProxyOptions): BrowserProxy {
         tunnels.add(client)
         client.once('close', () => tunnels.delete(client))
         const [folder] = await Promise.all([folderOf(client, options), options.wakeBrowser()])
-        if (!client.destroyed) tunnel(request, client, first, folder, options)
+        if (client.destroyed) return
+        const agent = tunnel(request, client, first, folder, options)
+        agents.add(agent)
+        client.once('close', () => agents.delete(agent))
       })
       server.on('error', () => resolve(false))
       server.on('close', () => resolve(false))
@@ -82,6 +88,9 @@ export function createProxy(options: ProxyOptions): BrowserProxy {
       for (const client of tunnels) client.destroy()
     },
     agentLinks: () => tunnels.size,
+    restoreSize(tab) {
+      for (const agent of agents) agent.restoreSize(tab)
+    },
   }
 }
 
@@ -142,7 +151,7 @@ function tunnel(
   first: Buffer,
   folder: string | undefined,
   options: ProxyOptions,
-): void {
+): WatchedConnection {
   const browser = connect(options.ports.browserPort, '127.0.0.1')
   const toAgent = (bytes: Buffer) => {
     client.write(bytes)
@@ -164,6 +173,7 @@ function tunnel(
   if (first.length > 0) watched.agent.push(first)
   join(client, browser, watched.agent)
   join(browser, client, watched.browser)
+  return watched
 }
 
 /** The request's head as it came, but for two headers. */

@@ -18,6 +18,8 @@ export interface WatchedConnection {
   browser: WsReader
   /** To be called when a tab was given to somebody. */
   ownersChanged(): void
+  /** Gives a tab the size again that this agent gave it. */
+  restoreSize(tab: string): void
 }
 
 interface Message {
@@ -54,6 +56,8 @@ export function watchConnection(
   /** Pages that the agent isn't told of, and the sessions that they had for a moment. */
   const kept = new Set<string>()
   const left = new Set<string>()
+  /** What the agent asked for when it gave a session's page a size. */
+  const sizes = new Map<string, object>()
   /** What we ask ourselves has numbers that no agent uses. */
   let asked = 0
 
@@ -103,6 +107,9 @@ export function watchConnection(
     if (page !== undefined) touchTab(page)
     if (message.method === 'Target.createTarget' && message.id !== undefined) creating.add(keyOf(message))
     if (message.method === 'Page.navigate' && page !== undefined) claim(page)
+    if (message.method === 'Emulation.setDeviceMetricsOverride')
+      sizes.set(message.sessionId ?? '', message.params ?? {})
+    if (message.method === 'Emulation.clearDeviceMetricsOverride') sizes.delete(message.sessionId ?? '')
   }
 
   /** Answers false to what the agent isn't to hear. */
@@ -125,6 +132,7 @@ export function watchConnection(
     if (!isText(params?.sessionId)) return true
     if (method === 'Target.detachedFromTarget') {
       pages.delete(params.sessionId)
+      sizes.delete(params.sessionId)
       return !left.delete(params.sessionId)
     }
     if (method !== 'Target.attachedToTarget' || !isText(targetId)) return true
@@ -158,6 +166,14 @@ export function watchConnection(
         if (isOwn(tab)) continue
         kept.add(tab)
         detach(sessionId)
+      }
+    },
+    restoreSize(tab) {
+      for (const [sessionId, params] of sizes) {
+        if (pages.get(sessionId) !== tab) continue
+        // The browser takes no note of a size that it was told before.
+        ask({ sessionId, method: 'Emulation.clearDeviceMetricsOverride' })
+        ask({ sessionId, method: 'Emulation.setDeviceMetricsOverride', params })
       }
     },
   }

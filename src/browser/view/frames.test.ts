@@ -37,10 +37,8 @@ test('holds back the sizes and repeats that screenshots cause', async () => {
   expect(await after(0)).toEqual(['a 801x600'])
   take('resized', { w: 500 })
   expect(await after(1499)).toEqual([])
-  take('resized', { w: 500 })
-  expect(await after(1)).toEqual([])
-  take('resized', { w: 500 })
-  expect(await after(0)).toEqual(['resized 500x600'])
+  // Of a page that stands still in its new size, no other picture comes.
+  expect(await after(1)).toEqual(['resized 500x600'])
   frames.expect({ w: 500, h: 600 })
   take('resized', { w: 500 })
   expect(await after(2000)).toEqual(['resized 500x600'])

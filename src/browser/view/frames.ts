@@ -27,9 +27,12 @@ export class Frames {
   readonly #options: FramesOptions
   /** Whether still pages are shown sharp. */
   isSharp = true
-  #size: Size = { w: 0, h: 0 }
-  #shown: Size = this.#size
+  /** What is expected; nothing before the first picture of a page that has its own. */
+  #size: Size | undefined
+  #shown: Size = { w: 0, h: 0 }
   #last = ''
+  /** The last picture of another size. When no other comes, that is how the page looks now. */
+  #odd: NodeJS.Timeout | undefined
   #oddSince = 0
   #still = STILL_MS
   #timer: NodeJS.Timeout | undefined
@@ -40,11 +43,10 @@ export class Frames {
     this.#options = options
   }
 
-  /** Pictures have this size from now on, and the next is shown in any case. */
-  expect({ w, h }: Size): void {
-    this.#size = { w, h }
-    this.#shown = this.#size
-    this.#oddSince = 0
+  /** Pictures have this size from now on, or else that of the next; which is shown in any case. */
+  expect(size?: Size): void {
+    this.#size = size && { w: size.w, h: size.h }
+    this.#forgetOdd()
     this.#last = ''
   }
 
@@ -54,16 +56,23 @@ export class Frames {
   }
 
   /** `inputAt` is when the reviewer last did something, in milliseconds. */
-  take({ data, metadata }: Protocol.Page.ScreencastFrameEvent, inputAt: number): void {
+  take(frame: Protocol.Page.ScreencastFrameEvent, inputAt: number): void {
+    const { data, metadata } = frame
     const now = Date.now()
-    const w = Math.round(metadata.deviceWidth || this.#size.w)
-    const h = Math.round(metadata.deviceHeight || this.#size.h)
+    const w = Math.round(metadata.deviceWidth || (this.#size?.w ?? 0))
+    const h = Math.round(metadata.deviceHeight || (this.#size?.h ?? 0))
+    this.#size ??= { w, h }
+    clearTimeout(this.#odd)
     if (Math.abs(w - this.#size.w) > 1 || Math.abs(h - this.#size.h) > 1) {
       this.#oddSince ||= now
-      if (now - this.#oddSince < ODD_FRAMES_MS) return
-    } else {
-      this.#oddSince = 0
+      const left = this.#oddSince + ODD_FRAMES_MS - now
+      if (left > 0) {
+        this.#odd = setTimeout(() => this.take(frame, inputAt), left)
+        return
+      }
+      this.#size = { w, h }
     }
+    this.#oddSince = 0
     // After a screenshot the browser paints the same picture again, which must not replace a sharp one.
     if (data === this.#last) return
     this.#last = data
@@ -80,6 +89,12 @@ export class Frames {
 
   stop(): void {
     clearTimeout(this.#timer)
+    this.#forgetOdd()
+  }
+
+  #forgetOdd(): void {
+    clearTimeout(this.#odd)
+    this.#oddSince = 0
   }
 
   #settle(): void {

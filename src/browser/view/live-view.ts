@@ -22,13 +22,19 @@ export interface LiveView {
   fitToLoad(): void
 }
 
-export function createLiveView({ agentLinks }: Pick<TabSessionOptions, 'agentLinks'>): LiveView {
+interface LiveViewNeeds extends Pick<TabSessionOptions, 'agentLinks'> {
+  /** Gives a tab the size again that its agent gave it. */
+  restoreSize(tab: string): void
+}
+
+export function createLiveView({ agentLinks, restoreSize }: LiveViewNeeds): LiveView {
   const tabStreams = new Map<string, LiveTab>()
 
   const open = ({ id, ws }: BrowserTab): LiveTab => {
     const viewers = new Viewers()
     const session = new TabSession(ws, {
       agentLinks,
+      onSizeLeft: () => restoreSize(id),
       onFrame: (image, w, h) => viewers.show(framePacket(w, h, image)),
       onState: (state) => viewers.tell(statePacket(state)),
       onClosed() {

@@ -10,15 +10,16 @@ const page = (title: string) => `data:text/html,<title>${title}</title>`
 
 /** Watches a page in a tab of its own. */
 async function watch(shell: TestShell, url: string, agentLinks = () => 0) {
-  const onClosed = vi.fn()
-  const session = new TabSession((await shell.open(url)).ws, { onFrame() {}, onState() {}, onClosed, agentLinks })
+  const [onClosed, onSizeLeft] = [vi.fn(), vi.fn()]
+  const options = { onFrame() {}, onState() {}, onClosed, onSizeLeft, agentLinks }
+  const session = new TabSession((await shell.open(url)).ws, options)
   await session.start({ w: 800, h: 600, dpr: 2 })
   await expect.poll(() => session.state).toMatchObject({ url, loading: false })
   const evaluate = async (expression: string) => {
     const contextId = await session.isolated()
     return (await session.call('Runtime.evaluate', { expression, contextId }))?.result.value
   }
-  return { session, onClosed, evaluate }
+  return { session, onClosed, onSizeLeft, evaluate }
 }
 
 /** Serves a page, and gives its address with the programs that asked for it. */
@@ -53,21 +54,47 @@ test("reads a page's document out of its scripts' reach, also after it went else
   await expect.poll(() => onClosed.mock.calls).toHaveLength(1)
 })
 
-test('shows a page as a phone, for which it is served once more, and as a desktop again', async () => {
+test('a page keeps its size but for a reviewer who uses it, or sees it as a phone, for which it is served again', async () => {
   const { url, visitors } = await serve('<meta name="viewport" content="width=device-width"><title>Shop</title>')
-  const { session, evaluate } = await watch(await startHeadlessShell(), url)
+  const { session, onSizeLeft, evaluate } = await watch(await startHeadlessShell(), url)
   const size = () => evaluate('[innerWidth, innerHeight, devicePixelRatio, navigator.maxTouchPoints].join()')
-  await expect.poll(size).toBe('800,600,2,0')
+  const own = await size()
+  const room = { type: 'size', w: 640, h: 480, dpr: 2 }
+  await takeInput(session, room)
+  expect(await size()).toBe(own)
+  await takeInput(session, { ...room, control: true })
+  await expect.poll(size).toBe('640,480,2,0')
+  expect(onSizeLeft).not.toHaveBeenCalled()
+  await takeInput(session, room)
+  await expect.poll(size).toBe(own)
+  expect(onSizeLeft).toHaveBeenCalledOnce()
+
   const phone = { type: 'size', w: 393, h: 852, dpr: 3, device: 'iphone' }
   await Promise.all([takeInput(session, phone), takeInput(session, phone)])
   await expect.poll(size).toBe('393,852,3,5')
-  await takeInput(session, { type: 'size', w: 800, h: 600, dpr: 1 })
-  await expect.poll(size).toBe('800,600,1,0')
+  await takeInput(session, room)
+  await expect.poll(size).toBe(own)
   expect(visitors).toEqual([
     expect.stringContaining('HeadlessChrome/'),
     expect.stringContaining('iPhone'),
     expect.stringMatching(/^(?!.*Headless).* Chrome\//),
   ])
+})
+
+test('tells why there is no page to see, and keeps its address', async () => {
+  const server = createServer((_, response) => response.end('Shop'))
+  const url = `http://127.0.0.1:${await listen(server)}/?a#b`
+  const { session } = await watch(await startHeadlessShell(), url)
+  server.close()
+  server.closeAllConnections()
+  await takeInput(session, { type: 'nav', to: 'reload' })
+  await expect.poll(() => session.state).toMatchObject({ url, trouble: 'unreachable', loading: false })
+  await session.call('Page.navigate', { url: page('alive') })
+  await expect.poll(() => session.state).toMatchObject({ url: page('alive'), trouble: undefined, back: true })
+  void session.call('Page.crash')
+  await expect.poll(() => session.state).toMatchObject({ url: page('alive'), trouble: 'crashed' })
+  await takeInput(session, { type: 'nav', to: 'reload' })
+  await expect.poll(() => session.state).toMatchObject({ url: page('alive'), trouble: undefined })
 })
 
 test("answers what a page asks, unless it may be an agent's to answer", async () => {
@@ -100,7 +127,13 @@ test("answers what a page asks, unless it may be an agent's to answer", async ()
   visitors.length = 0
 
   const beforeWeCame = await ask()
-  const late = new TabSession(tab.ws, { onFrame() {}, onState() {}, onClosed() {}, agentLinks: () => 1 })
+  const late = new TabSession(tab.ws, {
+    onFrame() {},
+    onState() {},
+    onClosed() {},
+    onSizeLeft() {},
+    agentLinks: () => 1,
+  })
   const starting = late.start({ w: 800, h: 600, dpr: 2 })
   await takeInput(late, reload)
   await accept()

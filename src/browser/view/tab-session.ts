@@ -14,6 +14,8 @@ export interface TabSessionOptions {
   onState(state: TabState): void
   /** The tab is gone, the browser stopped, or `close` was called. */
   onClosed(): void
+  /** The page's size is no longer ours: it may have had another one from an agent. */
+  onSizeLeft(): void
   /** How many agents are connected to the browser: a question that a page asks may be theirs to answer. */
   agentLinks(): number
 }
@@ -22,6 +24,7 @@ export interface TabSessionOptions {
 const QUALITY = [85, 75, 60]
 /** Pictures are at most this much larger than the page, whatever the device. */
 const MOST_SCALE = 2
+const TURN_MS = 2000
 /** A question that a page asks this soon after the reviewer did something is about that. */
 const ASKED_MS = 1000
 const HISTORY_TRIES = 6
@@ -41,6 +44,10 @@ export class TabSession {
   #reading = {}
   #size = viewSize({})
   #device: ViewSize['device']
+  /** Whether the page has the size that the reviewer wants. */
+  #hasSize = false
+  /** Pictures and sizes wait for one another. */
+  #turn: Promise<unknown> = Promise.resolve()
   #desktopUa = ''
   #level = 0
   /** When the reviewer last did something, in milliseconds. */
@@ -53,8 +60,7 @@ export class TabSession {
     this.#options = options
     this.#frames = new Frames({
       onFrame: options.onFrame,
-      capture: async () =>
-        (await this.call('Page.captureScreenshot', { format: 'png', captureBeyondViewport: false }))?.data,
+      capture: () => this.picture(),
     })
     this.#connection = new Connection(url, {
       onEvent: (event) => this.#hear(event),
@@ -79,6 +85,7 @@ export class TabSession {
   async start(size: ViewSize): Promise<void> {
     this.#size = size
     await this.#connection.opened()
+    void this.call('Inspector.enable')
     // While the page asks something, no answer comes.
     await this.call('Page.enable')
     const [tree, browser] = await Promise.all([this.call('Page.getFrameTree'), this.call('Browser.getVersion')])
@@ -141,15 +148,32 @@ export class TabSession {
     return (await evaluate(this, selectedText)) ?? ''
   }
 
+  /** A picture of the visible page, or of a part of the page: a PNG in Base64. */
+  async picture(clip?: Protocol.Page.Viewport): Promise<string | undefined> {
+    const wanted = { format: 'png', captureBeyondViewport: false, ...(clip && { clip }) } as const
+    return (await this.#inTurn(() => this.call('Page.captureScreenshot', wanted)))?.data
+  }
+
   /** Changes a part of the state, and reports the whole. */
   update(part: Partial<TabState>): void {
     this.#state = { ...this.#state, ...part }
     this.#options.onState(this.#state)
   }
 
-  /** Ends the connection; the tab stays. */
+  /** Ends the connection; the tab stays, in the size that it had. */
   close(): void {
-    this.#connection.close()
+    if (this.#hasSize) void this.#leaveSize().finally(() => this.#connection.close())
+    else this.#connection.close()
+  }
+
+  /**
+   * Both change how the browser lays the page out for a moment: side by side, the page would stay distorted. A page that asks
+   * something answers nothing, and holds nobody up for long.
+   */
+  #inTurn<T>(task: () => Promise<T>): Promise<T> {
+    const done = this.#turn.then(task)
+    this.#turn = Promise.race([done, this.#turn.then(() => wait(TURN_MS, undefined, { ref: false }))])
+    return done
   }
 
   #hear({ method, params }: TabEvent): void {
@@ -164,14 +188,18 @@ export class TabSession {
         if (params.frameId === this.#mainFrame) this.update({ loading: method === 'Page.frameStartedLoading' })
         return
       case 'Page.frameNavigated': {
-        const { id, parentId, url, urlFragment = '' } = params.frame
+        const { id, parentId, url, urlFragment = '', unreachableUrl } = params.frame
         if (parentId !== undefined) return
         this.#mainFrame = id
         this.#world = undefined
         this.#document = {}
         this.#frames.forgetBlinking()
-        return void this.#readHistory(url + urlFragment)
+        this.#state = { ...this.#state, trouble: unreachableUrl === undefined ? undefined : 'unreachable' }
+        return void this.#readHistory(unreachableUrl ?? url + urlFragment)
       }
+      case 'Inspector.targetCrashed':
+        this.update({ trouble: 'crashed', loading: false })
+        return
       case 'Page.navigatedWithinDocument':
         if (params.frameId === this.#mainFrame) void this.#readHistory(params.url)
         return
@@ -191,30 +219,45 @@ export class TabSession {
     this.#question = undefined
   }
 
-  /** Everything is sent at once, in order, so that what a later call wants holds in the end. */
-  async #fit(): Promise<void> {
-    const { w, h, dpr, device } = this.#size
-    const mobile = device !== undefined
-    this.#frames.expect(this.#size)
-    void this.call('Emulation.setDeviceMetricsOverride', { width: w, height: h, deviceScaleFactor: dpr, mobile })
-    if (device !== this.#device) {
-      this.#device = device
-      const configuration = mobile ? 'mobile' : 'desktop'
-      void this.call('Emulation.setUserAgentOverride', { userAgent: device ? DEVICE_UA[device] : this.#desktopUa })
-      void this.call('Emulation.setTouchEmulationEnabled', { enabled: mobile, maxTouchPoints: mobile ? 5 : 1 })
-      void this.call('Emulation.setEmitTouchEventsForMouse', { enabled: mobile, configuration })
-      // Servers send phones other pages.
-      if (/^https?:/.test(this.#state.url)) void this.fire('Page.reload')
-    }
-    const scale = Math.min(dpr, MOST_SCALE)
-    void this.call('Page.stopScreencast')
-    await this.call('Page.startScreencast', {
-      format: 'jpeg',
-      quality: QUALITY[this.#level],
-      maxWidth: Math.round(w * scale),
-      maxHeight: Math.round(h * scale),
-      everyNthFrame: 1,
+  /** The page has the size that is wanted last. */
+  #fit(): Promise<void> {
+    return this.#inTurn(async () => {
+      const { w, h, dpr, device, control } = this.#size
+      const mobile = device !== undefined
+      const isOurs = mobile || control === true
+      if (!isOurs) await this.#leaveSize()
+      this.#frames.expect(isOurs ? this.#size : undefined)
+      if (isOurs) {
+        this.#hasSize = true
+        void this.call('Emulation.setDeviceMetricsOverride', { width: w, height: h, deviceScaleFactor: dpr, mobile })
+      }
+      if (device !== this.#device) {
+        this.#device = device
+        const configuration = mobile ? 'mobile' : 'desktop'
+        void this.call('Emulation.setUserAgentOverride', { userAgent: device ? DEVICE_UA[device] : this.#desktopUa })
+        void this.call('Emulation.setTouchEmulationEnabled', { enabled: mobile, maxTouchPoints: mobile ? 5 : 1 })
+        void this.call('Emulation.setEmitTouchEventsForMouse', { enabled: mobile, configuration })
+        // Servers send phones other pages.
+        if (/^https?:/.test(this.#state.url)) void this.fire('Page.reload')
+      }
+      const scale = Math.min(dpr, MOST_SCALE)
+      void this.call('Page.stopScreencast')
+      await this.call('Page.startScreencast', {
+        format: 'jpeg',
+        quality: QUALITY[this.#level],
+        maxWidth: Math.round(w * scale),
+        maxHeight: Math.round(h * scale),
+        everyNthFrame: 1,
+      })
     })
+  }
+
+  /** Gives the page back the size that it had before the reviewer used it. */
+  async #leaveSize(): Promise<void> {
+    if (!this.#hasSize) return
+    this.#hasSize = false
+    await this.call('Emulation.clearDeviceMetricsOverride')
+    this.#options.onSizeLeft()
   }
 
   /** With the address of a navigation, which the browser's history may not know for a moment. */

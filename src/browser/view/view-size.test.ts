@@ -4,8 +4,8 @@ import { viewSize } from './view-size.ts'
 test.each([
   [{}, { w: 1280, h: 800, dpr: 2 }],
   [
-    { w: null, h: '', dpr: '0' },
-    { w: 1280, h: 800, dpr: 2 },
+    { w: null, h: '', dpr: '0', control: 'true' },
+    { w: 1280, h: 800, dpr: 2, control: true },
   ],
   [
     { w: '100', h: 9999, dpr: '1.1' },

@@ -10,13 +10,15 @@ export const DEVICE_UA: Readonly<Record<ViewDevice, string>> = {
 }
 
 /** The size asked for, by a query or a body, within what can be shown. */
-export function viewSize({ w, h, dpr, device }: { [K in keyof ViewSize]?: unknown }): ViewSize {
+export function viewSize({ w, h, dpr, device, control }: { [K in keyof ViewSize]?: unknown }): ViewSize {
   const known = (Object.keys(DEVICE_UA) as ViewDevice[]).find((name) => name === device)
   return {
     w: Math.round(within(w, 240, 3840) ?? 1280),
     h: Math.round(within(h, 240, 2400) ?? 800),
     dpr: Math.round((within(dpr, 1, known ? 3 : 2) ?? 2) * 4) / 4,
     ...(known && { device: known }),
+    // A query has texts.
+    ...(String(control) === 'true' && { control: true }),
   }
 }
 

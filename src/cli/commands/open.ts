@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import type { BrowserStatus } from '../../../common/records/browser.ts'
 import { Refusal } from '../../base/refusal.ts'
 import { sessionId } from '../../base/session-id.ts'
 import { postToEngine } from '../../base/state/engine-client.ts'
@@ -13,6 +14,8 @@ const TRIES = 10
 interface Answer {
   ok: boolean
   error?: string
+  /** Of the browser, when it was asked to start. */
+  status?: BrowserStatus
 }
 
 /** Opens a page in the agents' browser, shown on this worktree. */
@@ -23,8 +26,7 @@ export async function open(args: Args, tryAgainMs = 500): Promise<void> {
   const engine = engineFor(args)
   const call = async (path: string, data = {}): Promise<Answer> => {
     const { status, text } = await postToEngine(engine, path, data, ANSWER_MS)
-    const { error } = JSON.parse(text) as { error?: string }
-    return { ok: status >= 200 && status < 300, error }
+    return { ...JSON.parse(text), ok: status >= 200 && status < 300 }
   }
 
   let opened: Answer
@@ -50,7 +52,8 @@ async function openTab(
   tryAgainMs: number,
 ): Promise<Answer> {
   const tryOnce = () => call(`/api/browser/new?s=${sessionId(worktree)}`, { url })
-  await call('/api/browser/start')
+  const { status } = await call('/api/browser/start')
+  if (status && 'error' in status) return { ok: false, error: `The browser isn’t running. ${status.error}` }
   let opened = await tryOnce()
   if (opened.ok) return opened
   // The engine may not have seen this worktree yet.

@@ -1,5 +1,6 @@
-import { browserConnected } from '../../agents/connect/connect-browser.ts'
+import { browserConnected, leadToBrowser } from '../../agents/connect/connect-browser.ts'
 import { installCli } from '../../agents/connect/launcher.ts'
+import { BROWSER_PORT } from '../../browser/ports.ts'
 import { stopLegacyBrowser } from '../../browser/program/profile-processes.ts'
 import { noteChanges } from '../../comments/answer-changes.ts'
 import type { EngineContext } from '../context/context.ts'
@@ -40,7 +41,7 @@ export function startUpkeep(context: EngineContext, isListening: () => boolean):
     every(3, importQuestions)
     every(3, importNarration)
     every(15, () => isListening() && keepEngineFile(context))
-    if (Object.values(browserConnected()).includes(true)) void safely(context.provideBrowser)()
+    if (Object.values(browserConnected()).includes(true)) void safely(() => provideBrowser(context))()
     after(30, context.tidyBrowser)
     every(5 * MINUTE, context.tidyBrowser)
     after(MINUTE, () => importAllShown(context))
@@ -48,6 +49,13 @@ export function startUpkeep(context: EngineContext, isListening: () => boolean):
     every(DAY, () => prune(ws))
   }
   return () => timers.forEach(clearTimeout)
+}
+
+/** Agents know the usual port, which another user of the machine may have taken. */
+async function provideBrowser({ provideBrowser, agentsPort }: EngineContext): Promise<void> {
+  await provideBrowser()
+  const port = await agentsPort()
+  if (port !== BROWSER_PORT) await leadToBrowser(port)
 }
 
 function writeLauncher(): void {

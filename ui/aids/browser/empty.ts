@@ -4,6 +4,8 @@ import { type Html, html } from '../../kit/markup/html.ts'
 import { dashedRing } from '../../kit/pieces/icons.ts'
 import { activeTab, tabLabel } from './stream/tabs.ts'
 
+const failed = (error: string) => `Last try failed: ${error}`
+
 /** What is missing before there is anything to watch, and the one step that helps; nothing while there is. */
 export function emptyHtml(canAsk: boolean): Html | undefined {
   const { info } = browserState
@@ -19,7 +21,7 @@ export function emptyHtml(canAsk: boolean): Html | undefined {
       return say(title, `${about} It’s separate from your own browser.`)
     }
     const line = status.error
-      ? `Last try failed: ${status.error}`
+      ? failed(status.error)
       : `Agents test in their own window-less browser, separate from yours. ${about}`
     return say(
       'Quillo’s browser isn’t installed',
@@ -33,8 +35,10 @@ export function emptyHtml(canAsk: boolean): Html | undefined {
     const line = 'Agents without it use their own browser, which Quillo can’t show.'
     return say('Let agents test in a browser you can watch.', line, button)
   }
-  if (status.state !== 'running')
-    return say('The browser isn’t running', undefined, html`<button class="btn primary" data-bv="start">Start</button>`)
+  if (status.state !== 'running') {
+    const button = html`<button class="btn primary" data-bv="start">Start</button>`
+    return say('The browser isn’t running', status.error && failed(status.error), button)
+  }
   if (activeTab()) return undefined
   const rows = elsewhere.map(
     (tab) =>

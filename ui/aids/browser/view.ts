@@ -60,6 +60,8 @@ function drawView(): void {
   draw(tabs, tabsHtml())
   drawBar()
   overlay.draw()
+  // Who takes control has the page fit the room.
+  sendSize()
 }
 
 function switchMainView(to: 'map' | 'browser'): void {

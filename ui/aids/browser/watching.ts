@@ -3,7 +3,7 @@ import { send } from './control.ts'
 import { browserDevices } from './stream/input.ts'
 import { overlay } from './stream/overlay.ts'
 import { samePage } from './stream/page-url.ts'
-import { clearScreen, hasPicture, paintSoon, showFrame, stageEl } from './stream/screen.ts'
+import { clearScreen, hasPicture, paintSoon, showFrame, showTrouble, stageEl } from './stream/screen.ts'
 import { watchTab } from './stream/stream.ts'
 import { browserShown, liveState, OWN_ACTION_MS, shownUrl } from './stream/tabs.ts'
 import { drawBar } from './toolbar.ts'
@@ -54,6 +54,7 @@ function takeState(state: TabState): void {
   const isOwn = Date.now() - liveState.selfActionAt < OWN_ACTION_MS
   isOwnLoad = state.loading && (isOwn || isOwnLoad)
   liveState.page = state
+  showTrouble(state.trouble)
   drawBar()
   if (!samePage(before, state.url)) overlay.navigated()
 }
@@ -72,10 +73,13 @@ function takeFrame(frame: Extract<StreamPacket, { kind: 'frame' }>): void {
   overlay.locatePins()
 }
 
-/** Tells the watched page how much room it has, once that stays the same for a moment. */
+/**
+ * Tells the engine how much room there is, once that stays the same for a moment. The page itself gets that size only while the
+ * reviewer uses it: looking on changes nothing for the agent.
+ */
 export function sendSize(delay = SIZE_MS): void {
   clearTimeout(sizing)
-  if (liveState.device) paintSoon()
+  paintSoon()
   sizing = setTimeout(() => {
     const size = viewSize()
     if (!size || !unwatch || sizeKey(size) === lastSize) return
@@ -91,9 +95,9 @@ function viewSize(): ViewSize | undefined {
     return { w, h, dpr, device }
   }
   const { clientWidth: w, clientHeight: h } = stageEl()
-  return w && h ? { w, h, dpr: ratio() } : undefined
+  return w && h ? { w, h, dpr: ratio(), ...(liveState.inControl && { control: true }) } : undefined
 }
 
 const ratio = () => Math.min(2, devicePixelRatio || 1)
 
-const sizeKey = ({ w, h, dpr, device }: ViewSize) => `${w}x${h}@${dpr}${device ? `:${device}` : ''}`
+const sizeKey = ({ w, h, dpr, device, control }: ViewSize) => [`${w}x${h}@${dpr}`, device, control].join(':')

@@ -1,4 +1,4 @@
-import type { StreamPacket } from '../../../../common/records/browser.ts'
+import type { StreamPacket, TabState } from '../../../../common/records/browser.ts'
 import type { PageBox } from '../../../../common/records/page-notes.ts'
 import { byId } from '../../../kit/markup/elements.ts'
 import { oncePerFrame } from '../../../kit/markup/once-per-frame.ts'
@@ -57,12 +57,10 @@ function paint(): void {
     canvas.height = bitmap.height
   }
   const device = liveState.device && browserDevices[liveState.device]
-  const [across, down] = [stage.clientWidth, stage.clientHeight].map((length) => length - DEVICE_MARGIN) as [
-    number,
-    number,
-  ]
+  const margin = device ? DEVICE_MARGIN : 0
+  const [across, down] = [stage.clientWidth - margin, stage.clientHeight - margin]
   // A page that isn't made for phones is wider than their screen, which shows it smaller.
-  const fit = device ? Math.min(device.w, across, (down * size.w) / size.h) / size.w : 1
+  const fit = Math.min(device ? device.w : size.w, across, (down * size.w) / size.h) / size.w
   const scale = fit > 0 ? fit : 1
   const before = canvas.style.cssText
   canvas.style.width = `${Math.round(size.w * scale)}px`
@@ -72,8 +70,20 @@ function paint(): void {
   if (canvas.style.cssText !== before) overlay.draw()
 }
 
+const TROUBLES: Record<NonNullable<TabState['trouble']>, string> = {
+  unreachable: 'Nothing answers at this address. Reload once it does.',
+  crashed: 'This page crashed. Reload it to go on.',
+}
+
+/** Says in the picture's place why there is none. */
+export function showTrouble(trouble: TabState['trouble']): void {
+  stageEl().classList.toggle('trouble', trouble !== undefined)
+  stageEl().querySelector('p')!.textContent = trouble ? TROUBLES[trouble] : 'Connecting…'
+}
+
 /** Another tab will be watched: nothing of this one stays. */
 export function clearScreen(): void {
+  showTrouble(undefined)
   bitmap?.close()
   bitmap = undefined
   size = undefined

@@ -32,8 +32,9 @@ export function watchTab(tab: string, sizeNow: () => ViewSize, on: StreamEvents)
 }
 
 async function readStream(tab: string, size: ViewSize, on: StreamEvents, signal: AbortSignal): Promise<void> {
-  const { w, h, dpr, device } = size
-  const answer = await fetch(browserUrl('/stream', { tab, w, h, dpr, ...(device && { device }) }), { signal })
+  const { control, ...numbers } = size
+  const query = { tab, ...numbers, ...(control && { control: 'true' }) }
+  const answer = await fetch(browserUrl('/stream', query), { signal })
   if (!answer.ok || !answer.body) return
   on.lost(false)
   const read = packetReader()
