@@ -88,6 +88,7 @@ function classWords(node: MapNode, facts: BoxFacts, lights: BoxLights): string {
   if (!facts.folds.has(id)) words += ` kind-${nodeKind(node)}`
   add('context', isContextFile(node))
   add('affected', isAffectedContext(node))
+  add('breaks', node.type === 'file' && impactSeverity(node.impact) !== undefined)
   add('new', isNew(node))
   add('answered', facts.answered.has(id))
   add('sel', isSelected || inGroup)

@@ -77,7 +77,8 @@ test('the map never leaves the view, neither zoomed nor moved', () => {
 const rect = (x: number, y: number) => ({ x, y, width: 224, height: 60 })
 const START = { x: 0, y: 0, zoom: 1 }
 test.each([
-  ['stays where the box is in sight', rect(24, 24), [rect(2000, 24)], undefined],
+  ['stays where the box is in sight', rect(16, 24), [rect(2000, 24)], undefined],
+  ['never leaves room before the first column', rect(16, 700), [rect(2000, 0)], { x: 0, y: -520, zoom: 1 }],
   ['brings in what the box leads to', rect(900, 100), [rect(1148, 100)], { x: -396, y: 0, zoom: 1 }],
   ['puts the box at the left when that is too much', rect(900, 700), [rect(3000, 0)], { x: -750, y: -520, zoom: 1 }],
 ])('the view %s', (_, focus, neighbours, view) => {

@@ -178,13 +178,15 @@ export function viewOn(
   const wanted = onScreen(boundsOf([...focus, ...neighbours]), view)
   const fits = wanted.width <= area.width - 2 * FOCUS_MARGIN && wanted.height <= area.height - 2 * FOCUS_MARGIN
   if (fits) {
-    const x = leastMove(wanted.x, wanted.width, area.width)
+    const x = leastMove(wanted.x, wanted.width, area.width, MAP_PAD)
     return { ...view, x: view.x + x, y: view.y + leastMove(wanted.y, wanted.height, area.height) }
   }
   const rowSeen = leastMove(here.y, here.height, area.height) === 0
+  // Before the first column there is nothing to see.
+  const firstAtLeft = Math.max(0, view.x + MAP_PAD - here.x)
   return {
     ...view,
-    x: view.x + area.width * 0.15 - here.x,
+    x: Math.min(view.x + area.width * 0.15 - here.x, firstAtLeft),
     y: rowSeen ? view.y : view.y + area.height * 0.3 - here.y,
   }
 }
@@ -201,12 +203,12 @@ export function isInSight(rect: Rect, view: Viewport, area: Size): boolean {
 }
 
 function isInside({ x, y, width, height }: Rect, area: Size): boolean {
-  return leastMove(x, width, area.width) === 0 && leastMove(y, height, area.height) === 0
+  return leastMove(x, width, area.width, MAP_PAD) === 0 && leastMove(y, height, area.height) === 0
 }
 
-/** How far something has to go to stand clear of both edges. */
-function leastMove(start: number, length: number, all: number): number {
-  if (start < FOCUS_MARGIN) return FOCUS_MARGIN - start
+/** How far something has to go to stand clear of both edges. At its left the map begins with less room. */
+function leastMove(start: number, length: number, all: number, before = FOCUS_MARGIN): number {
+  if (start < before) return before - start
   return Math.min(0, all - FOCUS_MARGIN - start - length)
 }
 

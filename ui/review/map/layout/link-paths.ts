@@ -1,6 +1,6 @@
 import { getBezierPath, Position } from '@xyflow/react'
 import type { MapLink } from '../../model/map-records.ts'
-import type { Rect } from './geometry.ts'
+import { BOX_H, BOX_W, type Rect } from './geometry.ts'
 
 /** Links that look alike, drawn as one path: a map may have thousands. */
 export interface LinkPath {
@@ -35,21 +35,35 @@ function comeBy(a: Rect, b: Rect, sight: Rect): boolean {
     Math.min(a.x, b.x) - ELBOW_OUT < sight.x + sight.width &&
     Math.max(a.x + a.width, b.x + b.width) > sight.x &&
     Math.min(a.y, b.y) < sight.y + sight.height &&
-    Math.max(a.y + a.height, b.y + b.height) > sight.y
+    Math.max(laneUnder(a), b.y + b.height) > sight.y
   )
 }
 
 const ELBOW_OUT = 8
 
-/** From the right of a box to the left of another; to one further left the other way round; in one column by its left. */
+/** Under a box, the middle of the gap between two rows: a low box stands in close rows. */
+const laneUnder = ({ y, height }: Rect) => y + height + (height < BOX_H ? 4 : 8)
+/** Where a link turns, beside a column. */
+const BEND = 20
+
+/**
+ * From the right of a box to the left of another; to one further left the other way round; in one column by its left.
+ * Past a column it takes the gap under its row: behind the boxes it would seem to come out of one of them.
+ */
 export function linkPath(from: Rect, to: Rect): { elbow: boolean; d: string } {
   const [sourceY, targetY] = [from.y + from.height / 2, to.y + to.height / 2]
   if (Math.abs(from.x - to.x) <= 1) {
     return { elbow: true, d: `M${from.x},${sourceY}H${Math.min(from.x, to.x) - ELBOW_OUT}V${targetY}H${to.x}` }
   }
-  const ends =
-    to.x < from.x
-      ? { sourceX: from.x, sourcePosition: Position.Left, targetX: to.x + to.width, targetPosition: Position.Right }
-      : { sourceX: from.x + from.width, sourcePosition: Position.Right, targetX: to.x, targetPosition: Position.Left }
-  return { elbow: false, d: getBezierPath({ ...ends, sourceY, targetY })[0] }
+  const isBack = to.x < from.x
+  const [sourceX, targetX] = isBack ? [from.x, to.x + to.width] : [from.x + from.width, to.x]
+  if (Math.abs(targetX - sourceX) > BOX_W) {
+    const lane = laneUnder(from)
+    const bend = isBack ? -BEND : BEND
+    const [out, into] = [sourceX + bend, targetX - bend]
+    const d = `M${sourceX},${sourceY}C${out},${sourceY} ${sourceX},${lane} ${out},${lane}H${into}C${targetX},${lane} ${into},${targetY} ${targetX},${targetY}`
+    return { elbow: false, d }
+  }
+  const [sourcePosition, targetPosition] = isBack ? [Position.Left, Position.Right] : [Position.Right, Position.Left]
+  return { elbow: false, d: getBezierPath({ sourceX, sourceY, sourcePosition, targetX, targetY, targetPosition })[0] }
 }
