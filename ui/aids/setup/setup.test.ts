@@ -89,10 +89,15 @@ test('the prompt names what is missing, and the sheet notices when an agent has 
   expect(await page.getByText('Disconnected Codex').count()).toBe(0)
 })
 
-test('what is not picked leaves the list, and can be taken back', async () => {
+test('what is picked stays and the rest leaves the list, which can be taken back', async () => {
+  const added: unknown[] = []
   const changes = ['a', 'b', 'c'].map((id) => workItem(id))
   const { page, asked } = await playEngine([...changes, workItem('old', { older: true })], {
-    answers: { '/api/sessions': listReply([...changes, workItem('old', { older: true })]), '/api/archive': {} },
+    answers: {
+      '/api/sessions': listReply([...changes, workItem('old', { older: true })]),
+      '/api/archive': {},
+      '/api/added-work': (_: URL, sent: unknown) => added.push(sent) && {},
+    },
   })
   await page.locator('#sideMenuBtn').click()
   await page.getByText('Pick what to show…').click()
@@ -101,6 +106,8 @@ test('what is not picked leaves the list, and can be taken back', async () => {
   await page.getByRole('button', { name: 'Show 1 change', exact: true }).click()
   await page.getByRole('heading', { name: 'Change c' }).waitFor()
   expect(await page.locator('#sessions [data-s]').count()).toBe(1)
+  // Also when others are later than it.
+  expect(added).toEqual([{ ids: ['c'], on: true }])
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect.poll(() => page.locator('#sessions [data-s]').count()).toBe(3)
   expect(asked.filter((path) => path === 'POST /api/archive')).toHaveLength(2)

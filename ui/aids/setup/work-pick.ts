@@ -59,24 +59,26 @@ export function applyPicks(pick: WorkPick): () => void {
   const before = new Map(archivedChanges)
   const offered = pickedChanges(pick, pageState.sessions)
   const shown = offered.filter(({ id }) => pick.on.has(id))
-  // The open one may be loaded only because it is open.
-  const toLoad = shown.flatMap(({ id, older }) => (older || id === pageState.cur ? id : []))
+  // All of them: what is loaded now may be so only while it is open, worked on, or among the latest.
+  const picked = shown.map(({ id }) => id)
+  const older = shown.flatMap((change) => (change.older ? change.id : []))
   for (const change of offered) {
     const { id, older } = change
     if (pick.on.has(id)) archivedChanges.delete(id)
     else if (!older && !archivedChanges.has(id)) archivedChanges.set(id, archiveEntry(change))
   }
   void storeArchiveList()
-  void addWork(toLoad, true).then((ok) => ok || toast('Couldn’t load the older changes you picked'))
+  void addWork(picked, true).then((ok) => ok || toast('Couldn’t load the older changes you picked'))
   const hidden = offered.length - shown.length
   usageEvent('work picked', { from: pick.inFlow ? 'setup' : 'menu', shown: shown.length, hidden })
   // What was open is put away.
   if (pageState.cur !== null && archivedChanges.has(pageState.cur)) upstairs.openFirstVisible()
   const count = plural(shown.length, 'change')
   const text = hidden > 0 ? `Showing ${count} of ${offered.length}` : `Showing all ${count}`
-  return () => toast(text, { label: 'Undo', run: () => takeBack(before, toLoad) })
+  return () => toast(text, { label: 'Undo', run: () => takeBack(before, older) })
 }
 
+/** The others may have been picked before, too: they stay. */
 function takeBack(before: typeof archivedChanges, loaded: readonly string[]): void {
   archivedChanges.clear()
   for (const [id, entry] of before) archivedChanges.set(id, entry)
