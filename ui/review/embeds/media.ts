@@ -44,7 +44,7 @@ export function playerHtml(image: Image, label: string, { autoplay = false } = {
   return html`<video src="${assetUrl(image)}" aria-label="${label}" controls playsinline preload="metadata" autoplay="${autoplay && ''}" style="${shapeOf(image)}" data-hash="${hash}"></video>`
 }
 
-const GONE = html`<span class="gone">Image unavailable</span>`
+const GONE = html`<span class="nopic">Image unavailable</span>`
 
 /** Learns what pictures and recordings are like when they load, or don't. */
 export function startMedia(): void {

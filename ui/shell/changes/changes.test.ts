@@ -93,6 +93,31 @@ test('a branch is checked out for review, tells its stages, opens when it is rea
   expect(await rowIds(engine)).toBe('own')
 })
 
+test('a review that failed is tried again where it was asked for', async () => {
+  const asked: unknown[] = []
+  const changes = ['shop', 'bank'].map((id) => workItem(id, { repoPath: `/code/${id}` }))
+  const { page, tell } = await playEngine(changes, {
+    answers: {
+      '/api/sessions': listReply(changes, { repos: ['/code/shop', '/code/bank'] }),
+      '/api/review': (_: URL, sent: unknown) => asked.push(sent) && {},
+    },
+  })
+  await page.getByRole('button', { name: 'New review' }).click()
+  await page.keyboard.type('login')
+  await page.keyboard.press('Enter')
+  await page.getByText('Checking out login').waitFor()
+  await tell('review', { state: 'failed', label: 'login', error: `There is ${'really '.repeat(9)}no branch login.` })
+  await page.locator('#projBtn').click()
+  await page.getByRole('menuitemradio', { name: 'bank' }).click()
+  await page.getByRole('heading', { name: 'Change bank' }).waitFor()
+  const retry = page.getByRole('button', { name: 'Retry' })
+  const { width = 0 } = (await retry.boundingBox()) ?? {}
+  // Nothing lies over any of it.
+  for (const x of [1, width - 1]) await retry.click({ position: { x, y: 6 }, trial: true })
+  await retry.click()
+  await expect.poll(() => asked).toEqual(Array(2).fill({ ref: 'login', repo: '/code/shop' }))
+})
+
 test('the keyboard goes from the list into the change that it opens', async () => {
   const { page } = await playEngine([workItem('a'), workItem('b')])
   await page.locator('#pane .hrow').first().waitFor()

@@ -6,9 +6,12 @@ import { on } from '../../kit/events.ts'
 import { toast } from '../../kit/toast.ts'
 import { applySessions } from '../open/bookkeeping.ts'
 
+/** The projects that branches were to be checked out in, by the label of the review. */
+const projects = new Map<string, string | undefined>()
+
 /** What the rows of reviews and of their checkouts can do. */
 export function startReviews(): void {
-  on('click', '#sessions [data-retry]', ({ dataset }) => void startReview(dataset.retry!))
+  on('click', '#sessions [data-retry]', ({ dataset }) => void startReview(dataset.retry!, projects.get(dataset.retry!)))
   on('click', '#sessions [data-dismiss]', ({ dataset }) => {
     listFlags.failedReviews.delete(dataset.dismiss!)
     redraw('list')
@@ -25,6 +28,7 @@ export async function startReview(ref: string, repo = currentRepo()): Promise<vo
   const label = ref.trim()
   const { failedReviews, pendingReviews } = listFlags
   failedReviews.delete(label)
+  projects.set(label, repo)
   pendingReviews.set(label, { label, stage: 'fetching' })
   redraw('list')
   const { error } = await postJson('/api/review', { ref: label, repo })

@@ -85,7 +85,7 @@ function dismissedHtml(keys: readonly string[]): Html {
   const issues = shown ? collectIssues(true).filter((issue) => keys.includes(issue.key)) : []
   return html`<button id="showDismissed" class="more" aria-expanded="${String(shown)}">${keys.length} dismissed · ${shown ? 'Hide' : 'Show'}</button>${issues.map(
     (issue) =>
-      html`<div class="gone">${issueRowHtml(issue)}<button class="link" data-restore="${issue.key}">Restore</button></div>`,
+      html`<div class="dismissed">${issueRowHtml(issue)}<button class="link" data-restore="${issue.key}">Restore</button></div>`,
   )}`
 }
 
