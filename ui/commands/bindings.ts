@@ -93,6 +93,10 @@ const walking = () => tourState.tour !== null && changeOpen()
 const walkingOffButtons = () => walking() && !onButton()
 const explaining = () => aidsState.explainOpen !== null
 const offersToExplain = () => document.querySelector('#explainSheet .btn[data-explain]') !== null
+/** The page says that Enter explains what is open. */
+const offersDetail = () => (aidsState.stripMore || offersToExplain()) && explainTarget() !== undefined
+/** The tree's cursor is on that file, which Enter would only open again. */
+const onOfferedFile = () => treeFocused() && offersDetail() && viewedTarget() === explainTarget()
 const down = ({ key }: KeyboardEvent) => (/^(j|ArrowDown)$/i.test(key) ? 1 : -1)
 
 /** Enter belongs to the button or link that has the focus. */
@@ -231,7 +235,7 @@ export const bindings: Record<ShortcutId, Binding> = {
   hunkDown: { key: option('ArrowDown'), when: inDiff, run: () => moveToChangeBlock(1) },
   hunkUp: { key: option('ArrowUp'), when: inDiff, run: () => moveToChangeBlock(-1) },
   expand: { key: plain('x'), when: inDiff, run: () => expandNearestFold() },
-  enter: { key: enter, when: inDiff, run: () => activateCursorRow() },
+  enter: { key: enter, when: () => inDiff() && !offersDetail(), run: () => activateCursorRow() },
   comment: {
     key: plain('c'),
     when: () => selectedNode() !== undefined && noIssue() && (pageState.tab === 'code' || inDiff()),
@@ -329,7 +333,7 @@ export const bindings: Record<ShortcutId, Binding> = {
     run: () => movePanelRow(1),
   },
   listMove: {
-    key: plain('j', 'k', 'ArrowDown', 'ArrowUp', 'Enter'),
+    key: anyOf(plain('j', 'k', 'ArrowDown', 'ArrowUp'), (event) => plain('Enter')(event) && !onOfferedFile()),
     when: () => listFocused() || treeFocused(),
     run: ({ key }) => (listFocused() ? moveListCursor(key) : moveTreeCursor(key)),
   },
@@ -351,7 +355,7 @@ export const bindings: Record<ShortcutId, Binding> = {
   },
   mapEnter: {
     key: plain('Enter'),
-    when: () => isFocused('map') && selectedNode() !== undefined && !offersToExplain(),
+    when: () => isFocused('map') && selectedNode() !== undefined && !offersDetail(),
     run: focusPane,
   },
   fit: { key: shifted('Digit1'), when: mapShown, run: () => mapControls.fit() },
@@ -368,7 +372,7 @@ export const bindings: Record<ShortcutId, Binding> = {
   more: { key: plain('i'), when: () => hasMore() || explaining(), run: toggleMore },
   explainEnter: {
     key: enter,
-    when: () => (aidsState.stripMore || offersToExplain()) && explainTarget() !== undefined,
+    when: offersDetail,
     run: () => openExplain(true),
   },
   fold: {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Image } from '../../common/records/comments.ts'
 import { html } from '../kit/markup/html.ts'
 import { plainText } from './inline.ts'
-import { markdownHtml } from './markdown.ts'
+import { imagesIn, markdownHtml } from './markdown.ts'
 import { refLabel } from './refs.ts'
 
 const image = (name: string): Image => ({ hash: name, ext: 'png', name })
@@ -12,6 +12,7 @@ const render = (text: string, ...images: string[]) =>
     {
       place: (ref) => html`<i>${refLabel(ref)}</i>`,
       media: ({ name }, label) => html`<img name="${name}" alt="${label}">`,
+      remote: (address, label) => html`<a title="${address}">${label}</a>`,
       isOpen: (code) => code.startsWith('open'),
     },
     images.map(image),
@@ -68,7 +69,16 @@ test('pictures that a text names show what came with it', () => {
       '<figure><img name="my 11.png" alt="new"><figcaption>After</figcaption></figure></div>',
   )
   expect(render('![a](x/11.png)', '1.png')).toContain('<span class="mdimgph" title="x/11.png">11.png</span>')
-  expect(render('![a](https://a.b/c.png)')).toContain('<img src="https://a.b/c.png" alt="a" loading="lazy">')
+  expect(render('![a](https://a.b/c.png)')).toContain('<a title="https://a.b/c.png">a</a>')
+})
+
+test.each([
+  ['![](/tmp/a.png)', ['a.png']],
+  ['| Before | After |\n|---|---|\n| ![](/tmp/a.png) | |', ['a.png']],
+  ['I took ![the page](/tmp/a.png) for you.', []],
+  ['- ![](/tmp/a.png)\n\n> ![](</tmp/a.png>)\n\nSee [this](/tmp/a.png) (a.png).', []],
+])('%j shows of its pictures %j', (text, shown) => {
+  expect([...imagesIn(text, [image('a.png')])].map(({ name }) => name)).toEqual(shown)
 })
 
 test('what joined words to pictures that came apart goes with them', () => {

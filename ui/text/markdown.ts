@@ -11,6 +11,8 @@ export interface Embeds {
   place: PlaceRef
   /** An attached picture or recording. */
   media(image: Image, label: string): Html
+  /** A picture at a web address. */
+  remote(address: string, label: string): Html
   /** The person has opened a long block of code, known by its text. */
   isOpen(code: string): boolean
 }
@@ -45,6 +47,18 @@ const MOST_DEPTH = 20
 /** The markdown that agents write. Pictures that its text names show those that came with it. */
 export function markdownHtml(text: string, embeds: Embeds, images: readonly Image[] = []): Html {
   return blocksHtml(stripAgentTags(text.replace(/\r\n?/g, '\n')).split('\n'), { ...embeds, images, depth: 0 })
+}
+
+/** Which of the pictures that came with a text it shows where it names them. */
+export function imagesIn(text: string, images: readonly Image[]): ReadonlySet<Image> {
+  const shown = new Set<Image>()
+  const nothing = () => html``
+  const media = (image: Image) => {
+    shown.add(image)
+    return html``
+  }
+  markdownHtml(text, { place: nothing, media, remote: nothing, isOpen: () => false }, images)
+  return shown
 }
 
 function blocksHtml(lines: Lines, context: Context): Html {
@@ -264,11 +278,12 @@ function figureHtml(address: string, label: string, caption: Html, context: Cont
 }
 
 /** A picture that the text names: the one that came with it, else what lies at a web address. */
-function imageHtml(address: string, label: string, { images, media }: Context): Html {
+function imageHtml(address: string, label: string, { images, media, remote }: Context): Html {
   const name = folderName(address)
   const image = images.find((each) => each.name === name) ?? images.find((each) => address.endsWith(`/${each.name}`))
   if (image) return media(image, label || image.caption || image.name)
-  if (/^(?:https?:|data:image\/)/i.test(address)) return html`<img src="${address}" alt="${label}" loading="lazy">`
+  if (/^https?:/i.test(address)) return remote(address, label)
+  if (/^data:image\//i.test(address)) return html`<img src="${address}" alt="${label}">`
   return html`<span class="mdimgph" title="${address}">${name}</span>`
 }
 

@@ -26,6 +26,13 @@ const NEXT_FILE = ['openFileAt', 'src/repositories/giftCardRepository.ts', undef
 const CASES: Case[] = [
   { does: 'moves in the diff', key: { key: 'j' }, focus: '.diff', calls: ['moveCursorLine', 1] },
   { does: 'extends the selection', key: { key: 'K', shiftKey: true }, focus: '.diff', calls: ['extendSelection', -1] },
+  ...['.diff', '#map', '#ftree'].map((focus) => ({
+    does: `explains the open file, as the strip says, from ${focus}`,
+    key: { key: 'Enter' },
+    focus,
+    aids: { stripMore: true },
+    calls: ['openExplain', true],
+  })),
   { does: 'leaves Enter to a button in the diff', key: { key: 'Enter' }, focus: '.diff button' },
   {
     does: 'asks about selected lines first',
@@ -105,6 +112,7 @@ function standIn(): void {
     'composeOnSelection',
     'extendSelection',
     'moveCursorLine',
+    'openExplain',
     'openFileAt',
     'setSelectionPath',
     'toggleWide',

@@ -7,6 +7,7 @@ import { type Embeds, markdownHtml } from '../../text/markdown.ts'
 import { isCodeOpen } from './code-blocks.ts'
 import { learntSoFar } from './learnt.ts'
 import { knownRefPath, placeRef } from './ref-chips.ts'
+import { remoteHtml } from './remote.ts'
 import { figureHtml } from './shots.ts'
 
 interface Kept {
@@ -43,6 +44,10 @@ export function renderMarkdown(text: string, images: readonly Image[] = []): Htm
     media(image, label) {
       isSettled = false
       return figureHtml(image, label)
+    },
+    remote(address, label) {
+      isSettled = false
+      return remoteHtml(address, label)
     },
     isOpen(code) {
       isSettled = false

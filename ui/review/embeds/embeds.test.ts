@@ -108,6 +108,23 @@ test('a long block stays open when the text is drawn anew', async () => {
   expect(await page.evaluate('navigator.clipboard.readText()')).toBe('const a = 1\n'.repeat(30).trim())
 })
 
+test('a picture elsewhere is asked for when the person says so', async () => {
+  const address = 'https://away.test/a.png?said=secret'
+  const { page, card } = await answerInPage({ text: `![Chart](${address})` })
+  const asked: string[] = []
+  await page.route('https://away.test/**', (route) => {
+    asked.push(route.request().url())
+    return route.fulfill({ contentType: 'image/png', body: Buffer.from(PICTURE, 'base64') })
+  })
+  await redrawn(page)
+  await card.getByRole('button', { name: address }).waitFor()
+  expect(asked).toEqual([])
+  await card.getByRole('button', { name: address }).click()
+  await expect.poll(() => asked).toEqual([address])
+  await redrawn(page)
+  await card.getByAltText('Chart').waitFor({ state: 'attached' })
+})
+
 test('pictures open in full size, and the keys go through them', async () => {
   const image = (name: string): Image => ({ hash: name, ext: 'png', name: `${name}.png`, w: 4, h: 3 })
   const names = ['a', 'lost', 'c', 'd', 'e', 'f', 'g', 'named']

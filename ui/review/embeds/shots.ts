@@ -4,6 +4,7 @@ import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { clock } from '../../kit/pieces/text.ts'
 import { plainText } from '../../text/inline.ts'
+import { imagesIn } from '../../text/markdown.ts'
 import { openLightbox } from './lightbox.ts'
 import { isVideo, mediaHtml, playerHtml, shapeOf } from './media.ts'
 import { labelOf, type Shot, shownBy } from './shot.ts'
@@ -29,17 +30,12 @@ export function allShots(): Shot[] {
   return shots.sort((a, b) => Date.parse(b.t.at) - Date.parse(a.t.at))
 }
 
-/** The text shows it itself, where it names it. */
-function isInText(text: string, { name }: Image): boolean {
-  for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + 1)) {
-    if (/[/\\(<]/.test(text[at - 1] ?? '') && /[)>]/.test(text[at + name.length] ?? '')) return true
-  }
-  return false
-}
-
-/** The pictures and recordings that came with a turn, below its text. */
+/** The pictures and recordings that came with a turn, below its text; without those that the text shows itself. */
 export function turnShotsHtml(comment: Comment, turn: CommentTurn): Html {
-  const shots = (turn.images ?? []).map((img, n) => ({ img, n })).filter(({ img }) => !isInText(turn.text, img))
+  const { images = [] } = turn
+  if (images.length === 0) return html``
+  const inText = imagesIn(turn.text, images)
+  const shots = images.map((img, n) => ({ img, n })).filter(({ img }) => !inText.has(img))
   if (shots.length === 0) return html``
   const key = `${comment.id}|${turn.at}`
   const pictures = shots.filter(({ img }) => !isVideo(img))

@@ -2,6 +2,7 @@ import { startCodeBlocks } from './code-blocks.ts'
 import { startLightbox } from './lightbox.ts'
 import { startMedia } from './media.ts'
 import { startRefCard } from './ref-card.ts'
+import { startRemote } from './remote.ts'
 import { startShots } from './shots.ts'
 
 /** Has everything work that stands in texts, wherever they are drawn. */
@@ -10,5 +11,6 @@ export function startEmbeds(): void {
   startCodeBlocks()
   startMedia()
   startShots()
+  startRemote()
   startLightbox()
 }
