@@ -31,9 +31,9 @@ export function createHeldSends(): HeldSends {
       stale.delete(id)
     },
     noteStep(id, step) {
-      if (step && step !== 'held') failed.delete(id)
+      const goesOn = step !== undefined && step !== 'held' && failed.delete(id)
       const isStale = step === 'stale'
-      if (isStale === stale.has(id)) return false
+      if (isStale === stale.has(id)) return goesOn
       if (isStale) stale.add(id)
       else stale.delete(id)
       return true

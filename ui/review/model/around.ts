@@ -1,7 +1,17 @@
+import type { WorkItem } from '../../../common/records/work.ts'
 import { currentChange } from '../../core/change/changes.ts'
 import { redrawPane } from '../../core/state/redraw.ts'
 import { exportedPage, marks } from '../../core/state/state.ts'
 import type { Around } from './thread-state.ts'
+
+/** When the page saw that comments of a change are held, by its id. */
+const heldSince = new Map<string, number>()
+
+function noteHeld({ id, sendHeld }: WorkItem): number | undefined {
+  if (!sendHeld) heldSince.delete(id)
+  else if (!heldSince.has(id)) heldSince.set(id, Date.now())
+  return heldSince.get(id)
+}
 
 /** What the open change's conversations depend on, now. */
 export function aroundNow(): Around {
@@ -11,6 +21,7 @@ export function aroundNow(): Around {
     agents: change?.agents ?? [],
     hooks: marks.hooks,
     held: change?.sendHeld === true,
+    heldSince: change && noteHeld(change),
     now: Date.now(),
   }
 }

@@ -37,6 +37,8 @@ test.each<[line: string | undefined, dueIn: number | undefined, comment: Partial
   ['Sending to Codex…', 10, { createdAt: ago(5) }, idle],
   ['Not sent yet', undefined, { createdAt: ago(15) }, idle],
   ["Didn't reach Codex", undefined, {}, { ...idle, held: true }],
+  ["Didn't reach Codex", undefined, { createdAt: ago(5) }, { ...idle, held: true, heldSince: NOW - 1000 }],
+  ['Sending to Codex…', 10, { createdAt: ago(5) }, { ...idle, held: true, heldSince: NOW - 9000 }],
   ['Codex gets it at its next step', undefined, {}, busy],
   ['Waiting to be delivered', undefined, { createdAt: ago(5) }, around([agent('cursor', 'working')])],
   ['Waiting to be delivered', undefined, {}, around([])],

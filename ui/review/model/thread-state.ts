@@ -18,8 +18,9 @@ export interface Around {
   agents: readonly AgentSession[]
   /** Which agents are connected. */
   hooks: Partial<Record<AgentKind, boolean>>
-  /** Comments didn't reach their agent, and wait until the person sends them. */
+  /** Comments didn't reach their agent, and wait until the person sends them; and since when the page knows that. */
   held: boolean
+  heldSince?: number
   now: number
 }
 
@@ -42,12 +43,10 @@ export function agentNameOf(comment: Comment, agents: readonly AgentSession[]): 
   return lastAgentTurn(comment)?.name ?? delivered?.name ?? agents.find(({ key }) => key === to)?.name ?? 'Agent'
 }
 
-export function threadState(
-  { unseen, status, turns, delivered }: Comment,
-  { agents }: Pick<Around, 'agents'>,
-): ThreadState {
+export function threadState(comment: Comment, { agents }: Pick<Around, 'agents'>): ThreadState {
+  const { unseen, turns, delivered } = comment
   if (unseen) return 'new'
-  if (status === 'resolved') return 'seen'
+  if (isSettled(comment)) return 'seen'
   if (turns?.at(-1)?.by === 'agent') return 'replied'
   if (!delivered) return 'waiting'
   return agents.some(({ key, state }) => key === delivered.to && state === 'working') ? 'working' : 'received'
@@ -130,7 +129,10 @@ function groupWords(state: ThreadState, own: readonly Comment[], agents: readonl
   return `${count} with ${name} since ${clock(at)}${state === 'working' ? ' · working' : ''}`
 }
 
-export const allResolved = (comments: readonly Comment[]) => comments.every(({ status }) => status === 'resolved')
+/** What an agent asks is stored as resolved, too. */
+const isSettled = (comment: Comment) => comment.status === 'resolved' && !needsAnswer(comment)
+
+export const allResolved = (comments: readonly Comment[]) => comments.every(isSettled)
 
 /** How the person's last words get to the agent. */
 export interface DeliveryLine {
@@ -149,7 +151,7 @@ const STARTING_MS = 120_000
 /** Nothing when the agent spoke last, and for what needs no delivery. */
 export function deliveryLine(comment: Comment, around: Around): DeliveryLine | undefined {
   const { delivered, to, status } = comment
-  const { agents, now, saved, held } = around
+  const { agents, now, saved, held, heldSince = 0 } = around
   const written = writtenLast(comment)
   if (!written) return undefined
   if (delivered) return deliveredLine(delivered, around)
@@ -159,7 +161,9 @@ export function deliveryLine(comment: Comment, around: Around): DeliveryLine | u
   const { name, state } = agent
   if (state === 'working') return { text: `${name} gets it at its next step` }
   const due = Date.parse(written) + SENDING_MS
-  if (now < due) return { text: `Sending to ${name}…`, due }
+  // What was written after another one failed is tried anew.
+  const hasFailed = held && Date.parse(written) < heldSince
+  if (now < due && !hasFailed) return { text: `Sending to ${name}…`, due }
   return { text: held ? `Didn't reach ${name}` : 'Not sent yet', sendTo: agent }
 }
 

@@ -4,10 +4,12 @@ import { pageApi } from '../../core/engine/page-api.ts'
 import { batch, isWatched } from '../../core/notices.ts'
 import { prefsState } from '../../core/state/state.ts'
 import { openFileAt } from '../../review/model/selection.ts'
+import { needsAnswer } from '../../review/model/thread-state.ts'
 import { stripAgentTags } from '../../text/agent-tags.ts'
 import { notificationsOn } from '../open/old-and-new.ts'
 import { notify } from './notify.ts'
 import { type Answer, answerNotice } from './texts.ts'
+import { tellThatWaits } from './waiting-changes.ts'
 
 /** How many new answers each change had, by its id. */
 const answerCounts = new Map<string, number>()
@@ -39,7 +41,9 @@ async function tellNewestAnswer(change: WorkItem): Promise<void> {
     return turn ? [{ change, comment, turn, text: stripAgentTags(turn.text || comment.text) }] : []
   })
   const [newest] = answers.sort((a, b) => (a.turn.at < b.turn.at ? 1 : -1))
-  if (newest && !(isWatched(change.id) && isInSight(newest.comment.id))) tellAnswers(newest)
+  // An agent's question is no answer: it wants one.
+  if (newest && needsAnswer(newest.comment)) tellThatWaits(change)
+  else if (newest && !(isWatched(change.id) && isInSight(newest.comment.id))) tellAnswers(newest)
 }
 
 /** The comment's card lies in the window, at least in part. */

@@ -45,7 +45,7 @@ test.each([
 test('the desktop app hears what is news, once the page knows old from new, and only of changes nobody looks at', async () => {
   const open = workItem('open')
   const old = workItem('old', { version: 0, summary: null })
-  const { page, tell, told } = await playEngine([open, old], { desktop: true, clock: true })
+  const { page, tell, told, answers } = await playEngine([open, old], { desktop: true, clock: true })
   const notices = async () => (await told()).flatMap(([name, given]) => (name === 'notify' ? [given] : []))
   await page.getByRole('heading', { name: 'Change open', exact: true }).waitFor()
   await tell('sessions', [open, workItem('old')])
@@ -73,5 +73,23 @@ test('the desktop app hears what is news, once the page knows old from new, and 
   expect((await notices()).slice(2)).toEqual([
     { title: 'Your agent has a question in one', body: '8 files', session: 'one' },
   ])
+  // A question is no answer.
+  const at = '2026-01-05T10:00:00.000Z'
+  const question: Comment = {
+    ...comment,
+    createdAt: at,
+    status: 'resolved',
+    unseen: true,
+    source: { kind: 'ask', via: 'cli', questions: [{ text: 'Which?', options: [] }] },
+    turns: [{ ...turn, kind: 'message', text: 'Which?', at }],
+  }
+  answers['/api/comments'] = [question]
+  const asking = { ...two, openAsks: 1, newAnswers: 1 }
+  await tell('sessions', [open, { ...one, openAsks: 1 }, asking])
+  const later = async () => {
+    await page.clock.runFor(10_000)
+    return (await notices()).slice(3)
+  }
+  await expect.poll(later).toEqual([{ title: 'Your agent has a question in two', body: '8 files', session: 'two' }])
   expect((await told()).filter(([name]) => name === 'setBadge').map(([, count]) => count)).toEqual([0, 2, 0, 2])
 })

@@ -25,9 +25,15 @@ export function watchWaiting(changes: readonly WorkItem[]): void {
     if (!known || !on || waitingBefore.has(id)) continue
     // New answers are told by themselves.
     if (change.openAsks === 0 && !reviewAsked(change)) continue
-    if (!mayNotify(id) || Date.now() - (notifiedAt.get(id) ?? 0) < AGAIN_AFTER_MS) continue
-    notifiedAt.set(id, Date.now())
-    tellWaiting(change)
+    tellThatWaits(change)
   }
   waitingBefore = new Set(waiting.map((change) => change.id))
+}
+
+/** Tells that a change waits for the person, unless they see it or were told a moment ago. */
+export function tellThatWaits(change: WorkItem): void {
+  const { id } = change
+  if (!mayNotify(id) || Date.now() - (notifiedAt.get(id) ?? 0) < AGAIN_AFTER_MS) return
+  notifiedAt.set(id, Date.now())
+  tellWaiting(change)
 }

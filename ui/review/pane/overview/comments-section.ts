@@ -25,7 +25,8 @@ export function listedComments(): Comment[] {
 /** The comments among the rest of the overview. */
 export function commentsSectionHtml(comments: readonly Comment[]): Html {
   const open = comments.filter((comment) => comment.status === 'open')
-  const resolved = comments.filter((comment) => comment.status !== 'open')
+  // An agent's question is stored as resolved, and stands with what needs the person.
+  const resolved = comments.filter((comment) => comment.status !== 'open' && !needsAnswer(comment))
   return html`${open.map(rowHtml)}${
     resolved.length > 0 &&
     foldHtml({ key: 'resolved', title: `Resolved · ${resolved.length} ›`, body: html`${resolved.map(rowHtml)}` })

@@ -34,6 +34,8 @@ export function renderQuestionCard({ comment, around, places, isNew, menu }: Que
   const name = asked.name ?? agentNameOf(comment, around.agents)
   const waits = needsAnswer(comment)
   const own = source.answered ? undefined : later.find(({ by }) => by === 'you')
+  // The agent goes on only when it has the answer, or is given one where it asked.
+  const isWaited = own !== undefined && source.via === 'claude' && !comment.delivered
   const questions = source.questions.map((question, at) => {
     const answer = own && (source.answers?.[at] ?? (at === 0 && !source.answers ? own.text : ''))
     const body = waits ? optionsHtml(id, question, at, name) : answer && answerHtml(question, answer)
@@ -45,7 +47,9 @@ export function renderQuestionCard({ comment, around, places, isNew, menu }: Que
   }</p>${questions}${turnShotsHtml(comment, asked)}${noteHtml(source)}${!own && source.dismissed && !source.answered && backHtml(id, source)}${later
     .filter((turn) => turn !== own)
     .map((turn) => renderTurn(comment, turn, { fresh: isNew(turn) }))}${
-    waits ? footHtml(comment, name) : menu && html`<footer>${menu}</footer>`
+    waits
+      ? footHtml(comment, name)
+      : (menu || isWaited) && html`<footer>${isWaited && hintHtml(source, name)}${menu}</footer>`
   }`
 }
 
@@ -97,11 +101,15 @@ function backHtml(id: string, { dismissed }: AskSource): Html {
   return html`<p class="note">Dismissed · ${clock(dismissed!.at)} <button class="link" data-ask-again="${id}">Ask me again</button></p>`
 }
 
+function hintHtml({ via }: AskSource, name: string): Html {
+  return html`<span class="hint cut">${name} ${via === 'claude' ? 'is waiting in its terminal' : 'keeps working meanwhile'}</span>`
+}
+
 function footHtml({ id, source }: Ask, name: string): Html {
   const begun = begunAnswers(id)
   const isReady = questionAnswers(source, begun).every(Boolean) && !underWay.boxes.has(id)
   const byClick = singleChoiceQuestion(source) && begun.typed[0] === undefined
-  return html`<footer><span class="hint cut">${source.via === 'claude' ? `${name} is waiting in its terminal` : `${name} keeps working meanwhile`}</span><span class="acts"><button class="tlink" data-put-away="${id}" data-tip="Already answered ${PLACES[source.via]}? Stop asking here">Dismiss</button>${
+  return html`<footer>${hintHtml(source, name)}<span class="acts"><button class="tlink" data-put-away="${id}" data-tip="Already answered ${PLACES[source.via]}? Stop asking here">Dismiss</button>${
     !byClick &&
     html`<button class="btn primary" data-send-answer="${id}" disabled="${!isReady && ''}">Answer${keysHtml('⌘↵')}</button>`
   }</span></footer>`
