@@ -1,6 +1,6 @@
 import { firstFound } from '../../../common/first-found.ts'
 import { groupBy } from '../../../common/group-by.ts'
-import { once } from '../../base/once.ts'
+import { keeping, once } from '../../base/once.ts'
 import type { Declared, FileList, FunctionRef, Given, Provided, TypedName } from '../../packs/contract.ts'
 import { fileNamed, LANGUAGES, languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
@@ -241,13 +241,18 @@ export function readNames(
     asked = new Set()
     return find()
   }
+  // Many files import the same names, and often by way of others that pass them on.
+  const origins = keeping((key) => {
+    const [file = '', fn = ''] = key.split('\0')
+    return findings.once(() => fresh(() => givenBy(file, fn)))
+  })
   return {
     see,
     importedBy: (path) => fileAt(path).named(),
     functionsAt: (path) => functionsAt(run, path),
     isChanged,
     providerOf: (path, type) => fresh(() => providerOf(path, type)),
-    origin: ({ file, fn }) => fresh(() => givenBy(file, fn)),
+    origin: ({ file, fn }) => origins(`${file}\0${fn}`)(),
     meant: (path, chain, line) =>
       fresh(() => {
         const name = chain.at(-1) ?? ''

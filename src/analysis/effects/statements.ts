@@ -30,8 +30,7 @@ const opensBlock = (line: string): boolean => /[{:]\s*$|=>\s*$/.test(line) && !O
 
 /** Each edited statement once, in the order of the lines. */
 export function editedStatements(content: string, hunks: readonly DiffHunk[]): EditedStatement[] {
-  const lines = content.split('\n')
-  const strings = longStrings(content)
+  const statementAt = statementsIn(content)
   const added = new Set(
     hunks.flatMap((hunk) => hunk.lines.flatMap(({ t, newNo }) => (t === '+' && newNo ? newNo : []))),
   )
@@ -39,8 +38,7 @@ export function editedStatements(content: string, hunks: readonly DiffHunk[]): E
   for (const hunk of hunks) {
     let [line, oldLine] = [hunk.newStart, hunk.oldStart]
     for (const { t, text } of hunk.lines) {
-      const span =
-        t === ' ' || !text.trim() ? undefined : (strings.find(within(line)) ?? statementAt(lines, strings, line))
+      const span = t === ' ' || !text.trim() ? undefined : statementAt(line)
       if (span && span.end - span.start > 1 && !found.has(span.start))
         found.set(span.start, { text: joined(span.text), wasThere: !added.has(span.start), line, oldLine, code: text })
       if (t !== '-') line++
@@ -50,7 +48,39 @@ export function editedStatements(content: string, hunks: readonly DiffHunk[]): E
   return [...found.values()]
 }
 
-const within = (line: number) => (span: Span) => span.start <= line && line < span.end
+/** Gives the long text or else the whole statement that a line belongs to, by the indentation. */
+function statementsIn(content: string): (line: number) => Span | undefined {
+  const lines = content.split('\n')
+  const indents = lines.map((line) => line.search(/\S|$/))
+  const indentOf = (line: number) => indents[line - 1] ?? 0
+  const texts = new Map<number, Span>()
+  for (const text of longStrings(content)) for (let line = text.start; line < text.end; line++) texts.set(line, text)
+
+  // One without a block in it is that of all its lines.
+  let last: Span | undefined
+
+  return (line) => {
+    const text = texts.get(line)
+    if (text) return text
+    if (last && last.start <= line && line < last.end) return last
+    let start = line
+    for (let at = line - 1; at > 0 && line - at < MOST_LINES && indentOf(start) > 0; at--) {
+      // Text stands as far to the left as it likes.
+      at = texts.get(at)?.start ?? at
+      if (indentOf(at) >= indentOf(start) || !lines[at - 1]!.trim()) continue
+      if (opensBlock(lines[at - 1]!)) break
+      start = at
+    }
+    const end = endOfBody(lines, start)
+    const own = lines.slice(start - 1, end - 1)
+    // A function that is handed over does what it does at another time.
+    const block = own.findIndex(opensBlock)
+    if (end <= line || own.length > MOST_LINES || block === 0) return undefined
+    if (block !== -1) return { start, end, text: own.slice(0, block + 1).join('\n') }
+    last = { start, end, text: own.join('\n') }
+    return last
+  }
+}
 
 function longStrings(content: string): Span[] {
   const lineOf = lineCounter(content)
@@ -58,26 +88,6 @@ function longStrings(content: string): Span[] {
     const start = lineOf(index)
     return { start, end: start + text.split('\n').length, text }
   }).filter(({ start, end }) => end - start > 1)
-}
-
-/** The whole statement that a line belongs to, by the indentation. */
-function statementAt(lines: readonly string[], strings: readonly Span[], line: number): Span | undefined {
-  const indentOf = (at: number) => (lines[at - 1] ?? '').search(/\S|$/)
-  let start = line
-  for (let at = line - 1; at > 0 && line - at < MOST_LINES && indentOf(start) > 0; at--) {
-    // Text stands as far to the left as it likes.
-    at = strings.find(within(at))?.start ?? at
-    const text = lines[at - 1] ?? ''
-    if (!text.trim() || indentOf(at) >= indentOf(start)) continue
-    if (opensBlock(text)) break
-    start = at
-  }
-  const end = endOfBody(lines, start)
-  const own = lines.slice(start - 1, end - 1)
-  // A function that is handed over does what it does at another time.
-  const block = own.findIndex(opensBlock)
-  if (end <= line || own.length > MOST_LINES || block === 0) return undefined
-  return { start, end, text: own.slice(0, block === -1 ? undefined : block + 1).join('\n') }
 }
 
 const joined = (text: string): string =>
