@@ -3,7 +3,8 @@
 // in life. With "closed", no page is open meanwhile.
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { syncBuiltinESMExports } from 'node:module'
+import os, { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { groupBy } from '../common/group-by.ts'
@@ -18,6 +19,10 @@ const AT_REST_MS = 180_000
 const ANSWER_MS = 4000
 /** Files that are edited once more after the first look. */
 const MENDED = 3
+
+// As on a machine that has nothing else to do: on a busy one, the engine puts off looking at changes.
+os.loadavg = () => [0, 0, 0]
+syncBuiltinESMExports()
 
 const [, , commit = 'HEAD', mode] = process.argv
 const folder = mkdtempSync(join(tmpdir(), 'quillmap-costs-'))

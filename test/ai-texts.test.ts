@@ -1,9 +1,10 @@
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Story } from '../common/records/story.ts'
 import { updateConfig } from '../src/base/state/settings.ts'
 import { startEngine, type TestEngine } from './support/engine.ts'
-import { runGit, scratchHome, scratchRepo, writeFiles } from './support/scratch.ts'
-import { playModels, useKey } from './support/services/models.ts'
+import { runGit, scratchFolder, scratchHome, scratchRepo, writeFiles } from './support/scratch.ts'
+import { playModels, useKey, useLocal } from './support/services/models.ts'
 
 const BEFORE = {
   'src/orders.ts': 'export function totalOf(order: number[]) {\n  return order.length\n}\n',
@@ -99,6 +100,20 @@ test('a model that answers with nothing of use is asked again only when a person
   expect((await get('/api/story?retry=1')).state).toBe('working')
 })
 
+test('a model that hangs holds up nobody once another one is chosen', async () => {
+  scratchHome()
+  const models = await playModels()
+  useLocal(models, 'ollama', 'hangs')
+  models.always(({ model }) => (model === 'hangs' ? 'silence' : undefined))
+  const { get, post, settled } = await openChange()
+  await get('/api/story')
+  await expect.poll(() => models.asked.length).toBe(1)
+  const choice = { provider: 'local', runner: 'ollama', baseUrl: models.local.ollama, model: 'qwen' }
+  expect(await post('/api/ai', choice)).toMatchObject([200, { ok: true }])
+  expect(await settled('/api/story')).toMatchObject({ state: 'ready', model: 'qwen', summary: expect.any(String) })
+  expect(models.asked.filter(({ model }) => model === 'hangs')).toHaveLength(1)
+})
+
 test('leads through a change, explains lines and files, and tells what is different for others', async () => {
   scratchHome()
   const models = await playModels()
@@ -160,6 +175,57 @@ test('no password of a change reaches a model, and its code does whole', async (
   expect(whole).toEqual(shapes)
 })
 
+test('no text of a task is seen on the next one in its folder, whatever way that begins', async () => {
+  scratchHome()
+  const models = await playModels()
+  useKey(models)
+  // The same files each time, with other lines. The check that goes away is a risk.
+  const filesOf = (task: string) => ({
+    'src/pay.ts': `export function pay(order) {\n  if (!can${task}(order)) return 0\n}\n`,
+    'src/cart.ts': `export const cart = open${task}Cart()\n`,
+  })
+  const repo = scratchRepo(filesOf('Base'))
+  const tree = join(scratchFolder(), 'agent')
+  const engine = await startEngine({ repos: [repo] })
+
+  async function doTask(folder: string, task: string) {
+    const held = models.hold()
+    writeFiles(folder, filesOf(task))
+    const item = async () => {
+      const { sessions } = (await engine.call('/api/sessions'))[1] as Reply
+      return sessions.find(({ path }: Reply) => path === folder)
+    }
+    await expect.poll(item).toBeTruthy()
+    const { id } = await item()
+    const get = async (path: string) =>
+      (await engine.call(`/api/${path}${path.includes('?') ? '&' : '?'}s=${id}`))[1] as Reply
+    await expect.poll(async () => JSON.stringify(await get('analysis'))).toContain(`open${task}Cart`)
+
+    const { summary, files } = await get('story')
+    const states = await Promise.all(['risks', 'walkthrough', 'explain'].map(async (text) => (await get(text)).state))
+    const lines = files.filter(({ change }: Reply) => change)
+    expect([summary, lines, states, (await item()).risks]).toEqual([undefined, [], Array(3).fill('none'), undefined])
+
+    held.letGo()
+    const texts = ['story', 'risks', 'walkthrough', 'explain']
+    for (const text of texts) await get(`${text}?go=1`)
+    for (const text of texts) await expect.poll(async () => (await get(text)).state).toBe('ready')
+    await expect.poll(async () => (await item()).risks).toMatchObject({ must: 1 })
+  }
+
+  await doTask(repo, 'First')
+  runGit(repo, 'commit', '--quiet', '--all', '--message', 'First')
+  await doTask(repo, 'Second')
+  runGit(repo, 'stash', '--quiet')
+  runGit(repo, 'switch', '--quiet', '--create', 'third')
+  await doTask(repo, 'Third')
+  for (const task of ['Fourth', 'Fifth']) {
+    runGit(repo, 'worktree', 'add', '--quiet', '-b', task, tree, 'main')
+    await doTask(tree, task)
+    runGit(repo, 'worktree', 'remove', '--force', tree)
+  }
+})
+
 test('names the risks of a change that has come to rest, and counts those that wait for the reviewer', async () => {
   scratchHome()
   const models = await playModels()
@@ -175,4 +241,19 @@ test('names the risks of a change that has come to rest, and counts those that w
   expect((await post('/api/risk-mark', { key: 'k'.repeat(65), mark: null }))[0]).toBe(400)
   expect(models.asked.every(({ asked }) => asked)).toBe(true)
   expect(id).toBeTruthy()
+})
+
+test('what has to be settled before merging is still known when the engine starts again', async () => {
+  scratchHome()
+  const models = await playModels()
+  useKey(models)
+  const { repo, engine } = await openChange({ riskIdleMs: 1 })
+  await expect.poll(async () => (await listed(engine))?.risks).toBeTruthy()
+  const { risks } = await listed(engine)
+  await engine.close()
+  writeFiles(repo, { 'src/pay.ts': `${AFTER['src/pay.ts']}export const more = 1\n` })
+  const again = await startEngine({ repos: [repo] })
+  await expect.poll(async () => (await listed(again))?.risks).toEqual(risks)
+  const { id } = await listed(again)
+  expect((await again.call(`/api/risks?s=${id}`))[1]).toMatchObject({ state: 'ready', stale: true })
 })

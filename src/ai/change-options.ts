@@ -1,33 +1,79 @@
+import { statSync } from 'node:fs'
 import { loadNotAProblem } from '../work/session/work-state.ts'
 import type { WorktreeSession } from '../work/session/worktree-session.ts'
 import type { Workspace } from '../work/workspace.ts'
-import type { ModelSettings } from './models/model-settings.ts'
+import { askOnce } from './cache/asked-once.ts'
+import { changeName, type OfChange } from './cache/earlier.ts'
+import { type ModelSettings, storySettings } from './models/model-settings.ts'
 import { contextFor } from './prompts/change-context.ts'
 import type { WriteOptions } from './prompts/write-options.ts'
 import type { RiskOptions } from './risks/walk-risks.ts'
 
 /** What the writers of a change's texts are handed; nothing before its first analysis. */
 export interface ChangeOptions {
+  /** What tells a change from others; nothing before its first analysis. */
+  changeOf(session: WorktreeSession): OfChange | undefined
   writeOptions(session: WorktreeSession, settings: ModelSettings): WriteOptions | undefined
   riskOptions(session: WorktreeSession, settings: ModelSettings): Omit<RiskOptions, 'generate'> | undefined
+  /** Ends what is still asked of others than those who write now, and for changes that gave their folders to others. */
+  endOutdated(): void
 }
 
 export function createChangeOptions(ws: Workspace): ChangeOptions {
-  function writeOptions(session: WorktreeSession, settings: ModelSettings): WriteOptions | undefined {
-    const { id, repo, path, base, analysis } = session
+  /** What ends the requests to each writer about each change, by session and by both their names. */
+  const ends = new Map<string, Map<string, AbortController>>()
+  const signalFor = (id: string, change: OfChange, settings: ModelSettings) => {
+    const own = ends.get(id) ?? new Map<string, AbortController>()
+    const name = endName(change, settings)
+    const end = own.get(name) ?? new AbortController()
+    ends.set(id, own.set(name, end))
+    return end.signal
+  }
+
+  function changeOf({ repo, path, branch, onMain, head, analysis }: WorktreeSession): OfChange | undefined {
     if (!analysis) return undefined
+    // On the main branch each commit ends a change. A worktree may be made anew under the same path and branch.
+    const place = [branch, onMain && head, statSync(path, { throwIfNoEntry: false })?.birthtimeMs].join('|')
+    return { repo, worktree: path, analysis, place }
+  }
+
+  function writeOptions(session: WorktreeSession, settings: ModelSettings): WriteOptions | undefined {
+    const { id, repo, path, base } = session
+    const change = changeOf(session)
+    if (!change) return undefined
     const context = () => {
       const pr = ws.list().find((work) => work.id === id)?.pr
       return contextFor(path, base || 'HEAD', ws.agentsIn(id), pr)
     }
-    return { repo, worktree: path, analysis, settings, context }
+    const signal = signalFor(id, change, settings)
+    return { ...change, settings: { ...settings, signal }, context, complete: askOnce(repo) }
   }
 
   return {
+    changeOf,
     writeOptions,
     riskOptions(session, settings) {
       const all = writeOptions(session, settings)
       return all && { ...all, atlas: ws.atlases.get(session.repo) ?? null, notAProblem: loadNotAProblem(session.id) }
     },
+    endOutdated() {
+      const settings = storySettings()
+      for (const [id, own] of ends) {
+        const session = ws.get(id)
+        const change = session && changeOf(session)
+        const now = settings && change && endName(change, settings)
+        for (const [name, end] of own) {
+          if (name === now) continue
+          end.abort()
+          own.delete(name)
+        }
+        if (own.size === 0) ends.delete(id)
+      }
+    },
   }
 }
+
+const endName = (change: OfChange, settings: ModelSettings) => `${writerOf(settings)}|${changeName(change)}`
+
+/** Names who writes: a server and its models. */
+export const writerOf = ({ baseUrl, model, fileModel }: ModelSettings): string => [baseUrl, model, fileModel].join('|')

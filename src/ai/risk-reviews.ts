@@ -6,6 +6,9 @@ import type { UsageEvents } from '../account/usage/usage-events.ts'
 import { loadRiskMarks, saveNotAProblem, saveRiskMark } from '../work/session/work-state.ts'
 import type { WorktreeSession } from '../work/session/worktree-session.ts'
 import type { Workspace } from '../work/workspace.ts'
+import { cached } from './cache/cache.ts'
+import { keyOf } from './cache/cache-keys.ts'
+import { lastOf, type OfChange, storeLast } from './cache/earlier.ts'
 import type { ChangeOptions } from './change-options.ts'
 import { storyError } from './models/answer.ts'
 import { storySettings } from './models/model-settings.ts'
@@ -27,6 +30,10 @@ export interface RiskReviews {
   assessRisks(id: string, force?: boolean): void
   /** The same for every change that has come to rest. */
   idleRisks(): void
+  /** There is a new analysis: of the last risks, those in files that are still changed stay. */
+  keepRisks(id: string): void
+  /** There is new work in the change's folder. */
+  forgetRisks(id: string): void
   /** How often to look for changes at rest; undefined for an engine that writes no risks by itself. */
   riskIdleMs: number | undefined
   /** The risks written last for a change, or how the writing goes. */
@@ -47,14 +54,14 @@ export interface RiskNeeds {
 /** A change and its agents must have been quiet for `idleMs` before its risks are written. */
 export function createRiskReviews(
   { ws, persist, usage, send }: RiskNeeds,
-  { riskOptions }: ChangeOptions,
+  { changeOf, riskOptions }: ChangeOptions,
   idleMs = RISK_IDLE_MS,
 ): RiskReviews {
   /** The last ones written for each. */
   const lastRisks = new Map<string, RiskSet>()
   const runs = new Map<string, RiskRun>()
-  /** The version of each that was reviewed last. */
-  const riskedVersion = new Map<string, number>()
+  /** The analysis of each that was reviewed last. */
+  const reviewed = new Map<string, string | undefined>()
   const listChanged = () => void ws.emit('sessions')
 
   /** What the change is reviewed by: the parts of its plan, or itself as a whole. */
@@ -71,12 +78,16 @@ export function createRiskReviews(
     if (!options || (last && last.error === undefined)) return
     const run: RiskRun = {}
     runs.set(id, run)
-    riskedVersion.set(id, session.version)
+    reviewed.set(id, session.written?.generatedAt)
     send('risks', { session: id })
     void writeRisks(id, options, force)
       .then(
         () => runs.delete(id),
-        (error) => void Object.assign(run, { error: storyError(error) }),
+        (error) => {
+          // Somebody else is to look, or at another change.
+          if (options.settings.signal?.aborted) for (const known of [runs, reviewed]) known.delete(id)
+          else run.error = storyError(error)
+        },
       )
       .finally(() => {
         send('risks', { session: id })
@@ -89,8 +100,27 @@ export function createRiskReviews(
     if (force) for (const part of await partsOf(options)) await walkRisks({ ...review, part, force })
     const risks = await changeRisks(review)
     if (!risks) return
-    lastRisks.set(id, risks)
+    remember(id, risks, options)
     usage.capture('risks written', { risks: risks.risks.length })
+  }
+
+  /** Also for the next start of the engine. */
+  function remember(id: string, risks: RiskSet, change: OfChange): void {
+    const files = change.analysis.files.map(({ path }) => path)
+    storeLast(change, keyOf.lastOfAllRisks(change.worktree), risks, files)
+    // The folder may have another change by now.
+    keepRisks(id)
+  }
+
+  function keepRisks(id: string): void {
+    const session = ws.get(id)
+    const key = keyOf.lastOfAllRisks(session?.path ?? '')
+    // Most changes have none, and their analysis needn't be read here.
+    const change = session && cached(session.repo, key) ? changeOf(session) : undefined
+    const last = change && lastOf(change, key, true)
+    if (!last) return void lastRisks.delete(id)
+    const paths = new Set(change.analysis.files.map(({ path }) => path))
+    lastRisks.set(id, { ...last, risks: last.risks.filter(({ file }) => paths.has(file)) })
   }
 
   function idleRisks(): void {
@@ -100,7 +130,7 @@ export function createRiskReviews(
       const quietSince = Math.max(lastChange, ...agents.map(({ lastSeen }) => lastSeen))
       const isWorking = agents.some(({ state }) => state === 'working')
       if (!session?.version || older || isWorking || now - quietSince < idleMs) continue
-      if (riskedVersion.get(id) !== session.version) assessRisks(id)
+      if (reviewed.get(id) !== session.written?.generatedAt) assessRisks(id)
     }
   }
 
@@ -113,6 +143,8 @@ export function createRiskReviews(
 
   return {
     assessRisks,
+    keepRisks,
+    forgetRisks: (id) => void lastRisks.delete(id),
     idleRisks,
     riskIdleMs: persist || idleMs < RISK_IDLE_MS ? idleMs : undefined,
     async readRisks(session) {
@@ -122,7 +154,7 @@ export function createRiskReviews(
       try {
         const read = await currentRisks(session)
         if (read && JSON.stringify(read) !== JSON.stringify(lastRisks.get(id))) {
-          lastRisks.set(id, read)
+          remember(id, read, changeOf(session)!)
           listChanged()
         }
         const risks = read ?? lastRisks.get(id)
@@ -143,8 +175,9 @@ export function createRiskReviews(
       listChanged()
     },
     riskCounts(id, comments) {
+      // While nobody writes, the page shows no risks either.
       const last = lastRisks.get(id)
-      const risks = last && countRisks(last, comments, loadRiskMarks()[id])
+      const risks = last && storySettings() && countRisks(last, comments, loadRiskMarks()[id])
       return risks ? { risks } : {}
     },
   }

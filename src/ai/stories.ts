@@ -5,7 +5,8 @@ import type { WorkItem } from '../../common/records/work.ts'
 import type { UsageEvents } from '../account/usage/usage-events.ts'
 import type { WorktreeSession } from '../work/session/worktree-session.ts'
 import type { Workspace } from '../work/workspace.ts'
-import type { ChangeOptions } from './change-options.ts'
+import { changeName } from './cache/earlier.ts'
+import { type ChangeOptions, writerOf } from './change-options.ts'
 import { storyError } from './models/answer.ts'
 import { type ModelSettings, storySettings } from './models/model-settings.ts'
 import { writeStory } from './story/story.ts'
@@ -23,8 +24,18 @@ interface StoryEntry {
   key: string
   summarized: boolean
   story: Story
-  /** The change's version when this was set. */
-  version: number
+  /** The analysis that there was when this was set. */
+  analysis: string | undefined
+  /** The name of the change that it tells of: the folder may have another one next. */
+  change: string
+}
+
+/** What of a story is to be written. */
+interface Asked {
+  summarize: boolean
+  force: boolean
+  /** Also where a model has answered the same words before. */
+  anew: boolean
 }
 
 interface StoryTimer extends StoryWaiting {
@@ -34,7 +45,7 @@ interface StoryTimer extends StoryWaiting {
 
 /** The changes' stories, and when each is written. Changes go by their ids. */
 export interface Stories {
-  /** Has the story of every listed change written when its time has come: there is somebody to write them now. */
+  /** Has the story of every listed change written when its time has come: there may be somebody else to write them now. */
   queueStories(): void
   /** An agent has finished a step on a change, whose story is written a moment later. */
   stepEnded(id: string): void
@@ -44,6 +55,8 @@ export interface Stories {
   readStory(session: WorktreeSession, settings: ModelSettings, how: { retry: boolean; force: boolean }): StoryReply
   /** Whether a change's story is being written or waits for that, as members of its work item. */
   storyProgress(id: string): Pick<WorkItem, 'storyWaiting' | 'storyWriting'>
+  /** There is new work in the change's folder. */
+  forgetStory(id: string): void
   /** Ends what waits for its time. */
   endStories(): void
 }
@@ -58,12 +71,12 @@ export interface StoryNeeds {
 
 export function createStories(
   { ws, usage, hasPages, send }: StoryNeeds,
-  { writeOptions }: ChangeOptions,
+  { changeOf, writeOptions, endOutdated }: ChangeOptions,
   delays?: Partial<StoryDelays>,
 ): Stories {
   const { settleMs, quietMs, gapMs } = { ...STORY_DELAYS, ...delays }
   const stories = new Map<string, StoryEntry>()
-  const queue = new Map<string, { summarize: boolean; force: boolean }>()
+  const queue = new Map<string, Asked>()
   /** Those whose story is being written. */
   const running = new Set<string>()
   const timers = new Map<string, StoryTimer>()
@@ -98,30 +111,40 @@ export function createStories(
     if (plan.write === 'nothing') return
     if (manual) lastAuto.delete(id)
     if (plan.write === 'lines') {
-      if (!queue.has(id)) queue.set(id, { summarize: false, force: false })
+      if (!queue.has(id)) queue.set(id, { summarize: false, force: false, anew: false })
       runStories()
       return
     }
     clearTimeout(timer?.timer)
     timers.delete(id)
     if (plan.write !== 'later') {
-      enqueue(id, summarize || force, force)
+      enqueue(id, { summarize: summarize || force, force, anew: manual })
       return
     }
     const { delayMs, reason } = plan
     const fire = () => {
       timers.delete(id)
       lastAuto.set(id, Date.now())
-      enqueue(id, summarize, false)
+      enqueue(id, { summarize, force: false, anew: false })
     }
     timers.set(id, { timer: setTimeout(fire, delayMs).unref(), summarize, until: Date.now() + delayMs, reason })
     listChanged()
   }
 
-  function enqueue(id: string, summarize: boolean, force: boolean): void {
-    const queued = queue.get(id)
-    queue.set(id, { summarize: summarize || queued?.summarize === true, force: force || queued?.force === true })
+  function enqueue(id: string, asked: Asked): void {
+    const { summarize, force, anew } = queue.get(id) ?? asked
+    queue.set(id, {
+      summarize: summarize || asked.summarize,
+      force: force || asked.force,
+      anew: anew || asked.anew,
+    })
     runStories()
+  }
+
+  const nameOf = (id: string) => {
+    const session = ws.get(id)
+    const change = session && changeOf(session)
+    return change && changeName(change)
   }
 
   function runStories(): void {
@@ -129,30 +152,33 @@ export function createStories(
       const free = [...queue.keys()].filter((id) => !running.has(id))
       const id = free.find((each) => each === ws.focused) ?? free[0]
       if (id === undefined) return
-      const { summarize, force } = queue.get(id)!
+      const asked = queue.get(id)!
       queue.delete(id)
       const settings = storySettings()
       const session = ws.get(id)
-      if (!settings || !session?.version || (!force && isDone(stateOf(session, settings), summarize))) continue
-      void runStory(session, settings, { summarize, force })
+      if (!settings || !session?.version || (!asked.force && isDone(stateOf(session, settings), asked.summarize)))
+        continue
+      void runStory(session, settings, asked)
     }
   }
 
-  async function runStory(
-    session: WorktreeSession,
-    settings: ModelSettings,
-    how: { summarize: boolean; force: boolean },
-  ) {
-    const { id, version } = session
+  async function runStory(session: WorktreeSession, settings: ModelSettings, { summarize, force, anew }: Asked) {
+    const { id } = session
     // The session changes in place while the story is written.
+    const analysis = session.written?.generatedAt
     const writtenFor = storyKey(session, settings)
+    const written = writeOptions(session, { ...settings, anew })!
+    const change = changeName(written)
     const keep = (story: Story, isWhole: boolean) => {
+      // Meanwhile somebody else may have been chosen to write, or the folder has another change.
+      if (written.settings.signal?.aborted || nameOf(id) !== change) return
       stories.set(id, {
         story,
         key: isWhole ? writtenFor : '',
         // After a failure, what was to be written is still to be written.
         summarized: isWhole && !story.summaryStale && !story.error,
-        version: session.version,
+        analysis: ws.get(id)?.written?.generatedAt,
+        change,
       })
       send('story', { session: id })
     }
@@ -161,20 +187,20 @@ export function createStories(
     running.add(id)
     listChanged()
     try {
-      const written = writeOptions(session, settings)!
-      done(await writeStory({ ...written, ...how, onProgress: (story) => keep(story, false) }))
+      done(await writeStory({ ...written, summarize, force, onProgress: (story) => keep(story, false) }))
     } catch (error) {
       done(keptOnError(stories.get(id)?.story, settings.model, storyError(error)))
     }
     running.delete(id)
     listChanged()
     const now = ws.get(id)
-    if (now && now.version !== version) queueStory(id, { delayMs: settleMs })
+    if (now && now.written?.generatedAt !== analysis) queueStory(id, { delayMs: settleMs })
     runStories()
   }
 
   function onAnalysis(event: AnalysisEvent): void {
     const { session: id, version, reason } = event
+    if (stories.has(id) && stories.get(id)?.change !== nameOf(id)) stories.delete(id)
     send('analysis', event)
     const session = ws.get(id)
     if (!session) return
@@ -192,7 +218,7 @@ export function createStories(
     settings: ModelSettings,
     { retry, force }: { retry: boolean; force: boolean },
   ): StoryReply {
-    const { id, version } = session
+    const { id, written } = session
     const before = stories.get(id)
     if (retry) {
       // Its story stays on the page meanwhile.
@@ -208,7 +234,7 @@ export function createStories(
     const working = { ...(entry?.story ?? { files: [] }), state: 'working' as const, model: settings.model }
     if (isRunning || queue.has(id)) return working
     // A look doesn't try again what failed for this very version: the page looks whenever it hears of a failure.
-    if (entry && !timer && entry.version === version) {
+    if (entry && !timer && entry.analysis === written?.generatedAt) {
       if (entry.story.error) return { ...entry.story, state: 'error' }
       if (entry.story.files.some(({ failed }) => failed)) return entry.story
     }
@@ -219,7 +245,10 @@ export function createStories(
 
   return {
     queueStories() {
+      endOutdated()
       for (const { id } of ws.list()) queueStory(id)
+      // Without anybody to write, there are no risks in it either.
+      listChanged()
     },
     stepEnded(id) {
       lastStep.set(id, Date.now())
@@ -232,6 +261,7 @@ export function createStories(
       const timer = timers.get(id)
       return timer ? { storyWaiting: waitingOf(timer) } : {}
     },
+    forgetStory: (id) => void stories.delete(id),
     endStories() {
       for (const { timer } of timers.values()) clearTimeout(timer)
     },
@@ -239,7 +269,7 @@ export function createStories(
 }
 
 /** What a story is written for: this version of the change, by these models. */
-const storyKey = ({ version }: WorktreeSession, { model, fileModel }: ModelSettings) =>
-  [version, model, fileModel].join('|')
+const storyKey = ({ written }: WorktreeSession, settings: ModelSettings) =>
+  `${written?.generatedAt}|${writerOf(settings)}`
 
 const waitingOf = ({ until, reason }: StoryTimer): StoryWaiting => ({ until, reason })

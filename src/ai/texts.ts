@@ -5,7 +5,10 @@ import type { StoryDelays } from './story-schedule.ts'
 import { createWriteRuns, type WriteRuns } from './write-runs.ts'
 
 /** The engine's part that has stories, walkthroughs and risks written. */
-export interface AiTexts extends ChangeOptions, RiskReviews, Stories, WriteRuns {}
+export interface AiTexts extends ChangeOptions, RiskReviews, Stories, WriteRuns {
+  /** New work appeared in a folder, which may have had another change before. */
+  onNewWork(id: string): void
+}
 
 export interface AiTextsOptions {
   storyDelays?: Partial<StoryDelays>
@@ -15,10 +18,21 @@ export interface AiTextsOptions {
 
 export function createAiTexts(host: StoryNeeds & RiskNeeds, options: AiTextsOptions = {}): AiTexts {
   const changeOptions = createChangeOptions(host.ws)
+  const stories = createStories(host, changeOptions, options.storyDelays)
+  const reviews = createRiskReviews(host, changeOptions, options.riskIdleMs)
   return {
     ...changeOptions,
-    ...createStories(host, changeOptions, options.storyDelays),
-    ...createRiskReviews(host, changeOptions, options.riskIdleMs),
+    ...stories,
+    ...reviews,
     ...createWriteRuns(),
+    onAnalysis(event) {
+      changeOptions.endOutdated()
+      reviews.keepRisks(event.session)
+      stories.onAnalysis(event)
+    },
+    onNewWork(id) {
+      reviews.forgetRisks(id)
+      stories.forgetStory(id)
+    },
   }
 }

@@ -10,26 +10,44 @@ declare const held: unique symbol
 /** Names an entry of the cache that holds a `T`. */
 export type CacheKey<T> = string & { readonly [held]?: T }
 
+/** A text that was written last, the change that it is about, and the files that it tells of. */
+export interface Earlier<T> {
+  text: T
+  change: string
+  files: readonly string[]
+}
+
+/** Some signs of the changed lines in each file. */
+export type ChangeSigns = Readonly<Record<string, readonly number[]>>
+
 // Each text begins with a name that carries a version: another prompt or format starts afresh. Diffs go in as they are, with
-// their secrets. The "last" entries let a writer show what it wrote before, while the change has moved on.
+// their secrets. The "last" entries are those of `earlier.ts`.
 
 /** The key of each kind of entry, made from exactly what its text is written from. */
 export const keyOf = {
+  /** The change that a worktree had last. */
+  change: (worktree: string): CacheKey<{ name: string; place: string; signs: ChangeSigns }> => join('change', worktree),
+  /** What a model answered to these very words. */
+  answer: (by: { server: string; model: string; opinion: string }, prompt: string): CacheKey<{ text: string }> =>
+    join('answer', by.server, by.model, by.opinion, prompt),
+
   /** The line of this very diff; `diff` is whole. */
   fileLine: (fileModel: string, path: string, diff: string): CacheKey<StoryLine> => join('v4', fileModel, path, diff),
-  lastFileLine: (fileModel: string, worktree: string, path: string): CacheKey<StoryLine> =>
-    join('last', fileModel, worktree, path),
-  fileRole: (fileModel: string, path: string): CacheKey<StoryRole> => join('role', fileModel, path),
+  lastFileLine: (fileModel: string, worktree: string, path: string): CacheKey<Earlier<StoryLine>> =>
+    join('last-v2', fileModel, worktree, path),
+  /** Repositories of one name share a folder. */
+  fileRole: (fileModel: string, repo: string, path: string): CacheKey<StoryRole> =>
+    join('role-v2', fileModel, repo, path),
   /** `lines` are the keys of all changed files' lines, in flow order. */
   summary: (model: string, lines: readonly CacheKey<StoryLine>[]): CacheKey<StorySummary> =>
     join('story-v4', model, lines.join()),
-  lastSummary: (worktree: string): CacheKey<StorySummary> => join('latest-v2', worktree),
+  lastSummary: (worktree: string): CacheKey<Earlier<StorySummary>> => join('latest-v3', worktree),
 
   /** Without a file, of the whole change. */
   explanation: (model: string, file: string | null, diffs: string): CacheKey<Explanation> =>
     join('explain-v1', model, file ?? '*', diffs),
-  lastExplanation: (worktree: string, file: string | null): CacheKey<Explanation> =>
-    join('explain-last', worktree, file ?? '*'),
+  lastExplanation: (worktree: string, file: string | null): CacheKey<Earlier<Explanation>> =>
+    join('explain-last-v2', worktree, file ?? '*'),
   /** `diff` is that of the changed file that this one uses. */
   impactLine: (fileModel: string, file: string, callSites: string, diff: string): CacheKey<{ text: string }> =>
     join('impact-v2', fileModel, file, callSites, diff),
@@ -44,11 +62,11 @@ export const keyOf = {
   }): CacheKey<WhyAnswer> =>
     join('why-v1', ...(of.brief ? ['brief'] : []), of.model, of.file, of.from, of.to, of.diff, of.selected),
 
-  walkPlan: (model: string, worktree: string): CacheKey<WalkPlan> => join('walk-plan-v2', model, worktree),
+  walkPlan: (model: string, worktree: string): CacheKey<Earlier<WalkPlan>> => join('walk-plan-v3', model, worktree),
   walkthrough: (model: string, diffs: string): CacheKey<Walkthrough> => join('walk-v2', model, diffs),
   /** Of a part of the plan, by its title, or of the whole change. */
-  lastWalkthrough: (worktree: string, part?: string): CacheKey<Walkthrough> =>
-    join('walk-last', worktree, ...(part === undefined ? [] : [part])),
+  lastWalkthrough: (worktree: string, part?: string): CacheKey<Earlier<Walkthrough>> =>
+    join('walk-last-v2', worktree, ...(part === undefined ? [] : [part])),
   /** `at` is the time of the answer that is walked through. */
   commentWalk: (model: string, comment: string, at: string, diffs: string): CacheKey<Walkthrough> =>
     join('cwalk-v2', model, comment, at, diffs),
@@ -60,8 +78,10 @@ export const keyOf = {
     prompts: object,
     files: Iterable<readonly [path: string, hunks: readonly DiffHunk[]]>,
   ): CacheKey<RiskSet> => hashAll(riskPieces(riskModel, prompts, files)),
-  lastRisks: (worktree: string, part?: string): CacheKey<RiskSet> =>
-    join('risks-last', worktree, ...(part === undefined ? [] : [part])),
+  lastRisks: (worktree: string, part?: string): CacheKey<Earlier<RiskSet>> =>
+    join('risks-last-v2', worktree, ...(part === undefined ? [] : [part])),
+  /** Of the whole change, whatever parts it was reviewed in. */
+  lastOfAllRisks: (worktree: string): CacheKey<Earlier<RiskSet>> => join('risks-all-last', worktree),
 }
 
 /** The first 24 hexadecimal digits of a text's SHA-256. */

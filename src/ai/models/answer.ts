@@ -44,19 +44,22 @@ export const objectWith =
     return object
   }
 
-/** Reads what a model answers, and asks once more when that wasn't JSON. Any other failure passes at once. */
+/**
+ * Reads what a model answers, and asks once more when that wasn't JSON: `anew`, for the same answer wouldn't help. Any other
+ * failure passes at once.
+ */
 export async function askJson<T = unknown>(
-  ask: () => Promise<string>,
+  ask: (anew: boolean) => Promise<string>,
   read: (answer: string) => T = parseJson as (answer: string) => T,
 ): Promise<T> {
-  const first = await ask()
+  const first = await ask(false)
   try {
     return read(first)
   } catch (error) {
     if (!(error instanceof NotJson)) throw error
     console.log('[quillmap] answer was not JSON; asking once more')
   }
-  return read(await ask())
+  return read(await ask(true))
 }
 
 /** The answer without what the model thought aloud before it. */

@@ -8,7 +8,10 @@ export interface Reply {
   json: JsonObject
 }
 
-/** An answer as chat-completions services give it, read from a stream; `onText` hears the text so far with each piece. */
+/**
+ * An answer as chat-completions services give it, read from a stream; `onText` hears the text so far with each piece. Once text
+ * has come, the end of the connection is the end of the answer: what was read is paid for.
+ */
 export async function readStream(answer: Response, onText: (soFar: string) => void): Promise<Record<string, unknown>> {
   const seen: Record<string, unknown> = {}
   let content = ''
@@ -24,10 +27,14 @@ export async function readStream(answer: Response, onText: (soFar: string) => vo
   }
   let rest = ''
   const decoder = new TextDecoder()
-  for await (const piece of answer.body ?? []) {
-    const lines = (rest + decoder.decode(piece, { stream: true })).split('\n')
-    rest = lines.pop() ?? ''
-    for (const line of lines) take(line)
+  try {
+    for await (const piece of answer.body ?? []) {
+      const lines = (rest + decoder.decode(piece, { stream: true })).split('\n')
+      rest = lines.pop() ?? ''
+      for (const line of lines) take(line)
+    }
+  } catch (error) {
+    if (content === '') throw error
   }
   take(rest)
   return { choices: [{ message: { content } }], ...seen }

@@ -76,11 +76,12 @@ export async function askLocal(
   model: string,
   prompt: string,
   timeoutMs = ANSWER_MS,
+  unwanted?: AbortSignal,
 ): Promise<string> {
   if (aiIsOff()) throw new Error(AI_OFF)
   const address = withoutSlash(baseUrl)
   const request = { model, messages: [{ role: 'user', content: prompt }] }
-  const signal = AbortSignal.timeout(timeoutMs)
+  const signal = AbortSignal.any([AbortSignal.timeout(timeoutMs), ...(unwanted ? [unwanted] : [])])
   const ask = (path: string, more: object) => post(address + path, { ...request, ...more }, signal)
   try {
     // Its own interface: the one in OpenAI's style can't widen the context.

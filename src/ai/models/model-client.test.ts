@@ -109,14 +109,15 @@ test('no secret goes out, and none comes back in a failure', async () => {
   )
 })
 
-test('a streamed answer is heard while it arrives; one that breaks off fails', async () => {
+test('a streamed answer is heard while it arrives, and counts as far as it came', async () => {
   const models = await withKey()
   models.piece = 1
   const heard: string[] = []
   expect(await ask('p/a', PROMPT, (text) => heard.push(text))).toBe(ANSWER)
   expect(heard).toEqual([ANSWER.slice(0, 16), ANSWER.slice(0, 32), ANSWER])
-  models.next({ breaksOff: 200 })
-  await expect(ask('p/a', PROMPT, () => {})).rejects.toThrow('terminated')
+  models.next({ breaksOff: 200 }, { breaksOff: 20 })
+  expect(await ask('p/a', PROMPT, () => {})).toBe(ANSWER.slice(0, 32))
+  await expect(ask('p/a', PROMPT, () => {})).rejects.toThrow("Couldn't reach OpenRouter")
   expect(sent(models)[0]).toMatchObject({ stream: true })
 })
 
@@ -173,9 +174,19 @@ test('requests to one local server take turns, and those a person waits for come
     held.letGo(1)
   }
   expect(await Promise.all(answers)).toEqual([ANSWER, ANSWER, ANSWER])
+
+  // One that hangs holds up nobody once another model is chosen.
+  const end = new AbortController()
+  const unwanted = ['a', 'b'].map((model) => openrouter({ ...settings, signal: end.signal }, PROMPT, model))
+  const next = openrouter(settings, PROMPT, 'c')
+  await expect.poll(() => names(held.waiting)).toEqual(['a'])
+  end.abort()
+  for (const answer of unwanted) await expect(answer).rejects.toThrow('Another model was chosen. Try again')
+  await expect.poll(() => names(held.waiting)).toEqual(['a', 'c'])
   held.letGo()
+  expect(await next).toBe(ANSWER)
 
   updateConfig((config) => ({ ...config, aiOff: true }))
   await expect(openrouter(settings, PROMPT, 'a')).rejects.toThrow('Quillo AI is off')
-  expect(models.asked).toHaveLength(3)
+  expect(models.asked).toHaveLength(5)
 })

@@ -5,7 +5,7 @@ import { HIDDEN, hideSecrets } from '../../base/secrets.ts'
 import { StoryError } from './answer.ts'
 import { contentIn, type Reply, readStream } from './completion.ts'
 import { askLocal, withoutSlash } from './local-models.ts'
-import { AI_OFF, aiIsOff, type ModelSettings, OPENROUTER_API } from './model-settings.ts'
+import { AI_OFF, aiIsOff, type ModelSettings, OPENROUTER_API, OTHER_WRITER } from './model-settings.ts'
 import { openrouterError } from './openrouter-error.ts'
 import { whenFree } from './turns.ts'
 
@@ -67,12 +67,22 @@ export async function openrouter(
   timeoutMs?: number,
 ): Promise<string> {
   const masked = hideSecrets(prompt)
-  const { local, baseUrl = '', personWaits = false } = settings
-  if (!local) return tryCall({ settings, prompt: masked, model, onUsage, onText, timeoutMs: timeoutMs ?? ANSWER_MS })
+  const { local, baseUrl = '', personWaits = false, signal } = settings
+  const checkWriter = () => {
+    if (signal?.aborted) throw new StoryError(OTHER_WRITER)
+  }
+  const askOwnServer = (runner: NonNullable<typeof local>) => {
+    checkWriter()
+    return askLocal(runner, baseUrl, model, masked, timeoutMs, signal)
+  }
+  checkWriter()
   try {
-    return await whenFree(withoutSlash(baseUrl), personWaits, () => askLocal(local, baseUrl, model, masked, timeoutMs))
+    return local
+      ? await whenFree(withoutSlash(baseUrl), personWaits, () => askOwnServer(local))
+      : await tryCall({ settings, prompt: masked, model, onUsage, onText, timeoutMs: timeoutMs ?? ANSWER_MS })
   } catch (error) {
-    throw new StoryError(messageOf(error))
+    checkWriter()
+    throw local ? new StoryError(messageOf(error)) : error
   }
 }
 
@@ -128,7 +138,10 @@ async function climb(call: Call, key: string, skipped: readonly string[]): Promi
     const { ok, status, statusText } = answer
     // Whoever is asked next begins here.
     reasoningStep.set(model, step)
-    if (ok && onText) return { ok, status, statusText, json: await readStream(answer, onText) }
+    if (ok && onText) {
+      const json = await reach(readStream(answer, onText), settings.token !== undefined)
+      return { ok, status, statusText, json }
+    }
     const text = await answer.text().catch(() => '')
     const isRefused = status === 400 && step < REASONING.length - 1 && /reasoning|effort|thinking/i.test(text)
     if (!isRefused) return { ok, status, statusText, json: objectIn(text) }
@@ -158,7 +171,7 @@ function send(call: Call, key: string, skipped: readonly string[], step: number)
       provider: skipped.length > 0 ? { ignore: skipped } : undefined,
       stream: onText ? true : undefined,
     }),
-    signal: AbortSignal.timeout(timeoutMs),
+    signal: AbortSignal.any([AbortSignal.timeout(timeoutMs), ...(settings.signal ? [settings.signal] : [])]),
   })
 }
 

@@ -25,6 +25,12 @@ export interface ModelSettings {
   feature?: 'risks'
   /** For a copy that a caller makes: one of several models that are being compared. */
   compare?: boolean
+  /** For a copy that a caller makes: an answer that was given to the same words before doesn't count. */
+  anew?: boolean
+  /** For a copy that a caller makes: somebody else is to judge the same words. */
+  opinion?: 'second'
+  /** Ends what is being asked: somebody else was chosen to write, or the change is no more. */
+  signal?: AbortSignal
   /** For a copy that a caller makes: a person waits for the answer, so it goes before what is written in the background. */
   personWaits?: boolean
 }
@@ -41,6 +47,9 @@ export const OPENROUTER_API = 'https://openrouter.ai/api/v1'
 
 /** How every request to a model fails while AI is off. */
 export const AI_OFF = 'Quillo AI is off'
+
+/** How a request ends, and every further one fails, once the person chose somebody else to write. */
+export const OTHER_WRITER = 'Another model was chosen. Try again'
 
 /** Whether the person turned AI off. Read afresh each time, so that it stops the very next request. */
 export const aiIsOff = (): boolean => readConfig().aiOff === true

@@ -1,6 +1,7 @@
 import { asList, asObject } from '../../../common/json-values.ts'
 import type { Risk } from '../../../common/records/risks.ts'
 import type { WalkPart } from '../../../common/records/walkthrough.ts'
+import type { ModelSettings } from '../models/model-settings.ts'
 import type { ChangeContext } from '../prompts/change-context.ts'
 import { numberedPatches } from '../prompts/numbered-patches.ts'
 import { citeKey, type LinesSent } from '../prompts/sent.ts'
@@ -28,8 +29,8 @@ export interface PartReview extends ReviewedChange {
   last: readonly Risk[]
   /** Headlines of what the reviewer marked as no problem. */
   notAProblem: readonly string[]
-  /** Asks a model, and gives the value it answers. */
-  ask(prompt: string): Promise<unknown>
+  /** Asks a model, and gives the value it answers; `how` has it judge the same words once more. */
+  ask(prompt: string, how?: Pick<ModelSettings, 'anew' | 'opinion'>): Promise<unknown>
 }
 
 /**
@@ -55,7 +56,7 @@ export async function generateRisks(review: PartReview): Promise<Risk[]> {
   })
   const answer = await ask(prompt)
   // An answer that says nothing of risks doesn't say that there are none.
-  const first = asObject(answer).risks === undefined ? await ask(prompt) : answer
+  const first = asObject(answer).risks === undefined ? await ask(prompt, { anew: true }) : answer
   const reported = shapeRisks(first, { areas: diffs.areas, sent, text, hunks }, MOST_FOUND)
   const found = withStanding(reported, last, files)
   // No model looks for these, so they are looked for in all that changed.
@@ -140,14 +141,15 @@ async function checked(
   const shown = [...new Set(found.map(({ file }) => file))]
   const diffs = numberedPatches(shown, hunks, CHECKED_CHARS)
   const evidence = await evidenceFor(review.code, found)
-  const ask = (reports: readonly FoundRisk[], blocks: string) =>
+  const ask = (reports: readonly FoundRisk[], blocks: string, opinion?: 'second') =>
     review.ask(
       checkPrompt({ reports, evidence: blocks, diffs: diffs.text, pack: pack.text, shown, changed: pathsOf(review) }),
+      { opinion },
     )
   // The same material in another order: what holds only by the order in which it was read, doesn't hold. Without an answer there
   // is no vote.
   const backwards = evidence.text.split('\n\n').reverse().join('\n\n')
-  const askAgain = (reports: readonly FoundRisk[]) => ask(reports, backwards).catch(() => undefined)
+  const askAgain = (reports: readonly FoundRisk[]) => ask(reports, backwards, 'second').catch(() => undefined)
 
   const needsVote = found.some(({ tier, kind, standing }) => tier === 'must' && SERIOUS.has(kind) && !standing)
   const [check, vote] = await Promise.all([ask(found, evidence.text), needsVote ? askAgain(found) : undefined])

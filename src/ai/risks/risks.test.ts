@@ -7,8 +7,8 @@ import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { answerTo, shapeIn } from '../../../test/support/services/model-answers.ts'
 import { playModels, useKey } from '../../../test/support/services/models.ts'
 import { analyze } from '../../analysis/analyze.ts'
-import { store } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
+import { storeLast } from '../cache/earlier.ts'
 import type { Complete } from '../models/model-client.ts'
 import { type ModelSettings, storySettings } from '../models/model-settings.ts'
 import { changeRisks } from './risks.ts'
@@ -176,8 +176,9 @@ test('reviews a long change part by part, and tells of each risk once', async ()
   const analysis = changeOf(Object.fromEntries(names.map((path) => [path, `charge(order, '${path}')`])))
   const partOf = (title: string) => ({ title, goal: '', files: names.filter((path) => path.includes(`/${title}/`)) })
   const plan: WalkPlan = { parts: ['docs', 'mail', 'pay'].map(partOf), smallEdits: [], model: 'big', at: 1 }
-  store('parts', keyOf.walkPlan('big', ''), plan)
+
   const options = { repo: 'parts', worktree: '', analysis, settings: SETTINGS, context: async () => said, ...RULES }
+  storeLast(options, keyOf.walkPlan('big', ''), plan, names)
 
   const complete: Complete = async (_, prompt) => {
     if (shapeIn(prompt) === 'verdicts') return JSON.stringify(answerTo(prompt, 'verdicts'))

@@ -5,6 +5,7 @@ import type { WalkPart } from '../../../common/records/walkthrough.ts'
 import { oncePer } from '../../base/once.ts'
 import { cached, store } from '../cache/cache.ts'
 import { type CacheKey, keyOf } from '../cache/cache-keys.ts'
+import { lastOf, storeLast } from '../cache/earlier.ts'
 import { askJson } from '../models/answer.ts'
 import { openrouter } from '../models/model-client.ts'
 import type { ModelSettings } from '../models/model-settings.ts'
@@ -54,12 +55,13 @@ export async function walkRisks(
     code,
     files: reviewed(order, walked),
     context: await options.context(),
-    last: cached(repo, lastKey)?.risks ?? [],
-    ask: (prompt) => askJson(() => complete({ ...settings, feature: 'risks' }, prompt, model)),
+    last: lastOf(options, lastKey, true)?.risks ?? [],
+    ask: (prompt, how = {}) =>
+      askJson((anew) => complete({ ...settings, feature: 'risks', anew: anew || force, ...how }, prompt, model)),
   })
   const set = { risks, model, at: Date.now() }
   store(repo, key, set)
-  store(repo, lastKey, set)
+  storeLast(options, lastKey, set, order)
   return set
 }
 

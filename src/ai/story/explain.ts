@@ -4,6 +4,7 @@ import type { Explanation } from '../../../common/records/explanations.ts'
 import { fileId } from '../../analysis/reading/map.ts'
 import { cached, store } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
+import { lastOf, storeLast } from '../cache/earlier.ts'
 import { isGrounded } from '../checks/grounding.ts'
 import { sourceCheckOut } from '../checks/sources.ts'
 import { flowOrder } from '../files/flow-order.ts'
@@ -43,7 +44,7 @@ export async function explain(options: ExplainOptions): Promise<Explanation | nu
   if (known) return known
   const lastKey = keyOf.lastExplanation(worktree, file)
   if (!generate) {
-    const last = cached(repo, lastKey)
+    const last = lastOf(options, lastKey)
     return last ? { ...last, stale: true } : null
   }
 
@@ -57,7 +58,8 @@ export async function explain(options: ExplainOptions): Promise<Explanation | nu
     section(file === null ? 'The diffs' : 'The diff', diffs),
     ...connected.map((path) => section(`${path} (connected)`, patchOf(hunks.get(path)!, path, CONNECTED.chars))),
   )
-  const ask = () => complete({ ...settings, personWaits: true }, prompt, settings.model)
+  const ask = (anew: boolean) =>
+    complete({ ...settings, personWaits: true, anew: anew || force }, prompt, settings.model)
   const answer = await askJson(ask, objectWith('points', 'connects', 'check'))
   const shown = [diffs, ...connected.map((path) => rawPatch(hunks.get(path)!, path))].join('\n')
   const isOther = (path: unknown): path is string => typeof path === 'string' && path !== file && hunks.has(path)
@@ -68,7 +70,7 @@ export async function explain(options: ExplainOptions): Promise<Explanation | nu
     at: Date.now(),
   }
   store(repo, key, explanation)
-  store(repo, lastKey, explanation)
+  storeLast(options, lastKey, explanation, file === null ? order : [file])
   return explanation
 }
 

@@ -1,5 +1,6 @@
 import { cached, store } from '../cache/cache.ts'
 import { hash, keyOf } from '../cache/cache-keys.ts'
+import { storeLast } from '../cache/earlier.ts'
 import type { StoryLine } from '../cache/story-records.ts'
 import { linkCheckOut, namesCheckOut } from '../checks/code-names.ts'
 import { cut, LIMIT, over, roomFor } from '../checks/lengths.ts'
@@ -105,7 +106,8 @@ async function writeBatch(
     run.lines.set(entry.path, line)
     run.failed.delete(entry.path)
     store(run.repo, run.files.get(entry.path)!.key, line)
-    store(run.repo, keyOf.lastFileLine(settings.fileModel, run.worktree, entry.path), line)
+    const lastKey = keyOf.lastFileLine(settings.fileModel, run.worktree, entry.path)
+    storeLast(run, lastKey, line, [entry.path])
   }
   for (const path of batch) if (!run.lines.has(path)) run.failed.add(path)
 }
@@ -180,7 +182,7 @@ function checked(run: StoryRun, answered: AnsweredFile, context: ChangeContext, 
 /** The role that the file is known by, unless its exports changed since. */
 function roleOf({ repo, settings, files, force }: StoryRun, { path, role }: AnsweredFile): string {
   const { file } = files.get(path)!
-  const key = keyOf.fileRole(settings.fileModel, path)
+  const key = keyOf.fileRole(settings.fileModel, repo, path)
   const exports = [...lineText(file, '+'), ...lineText(file, '-')].filter((text) => /^\s*export\b/.test(text))
   const sig = hash(exports.join('\n'))
   const known = cached(repo, key)

@@ -49,7 +49,10 @@ export async function impactLines(
   if (!generate || missing.length === 0) return { lines, missing: missing.length }
 
   const prompt = promptOf(RULES, ...missing.map(sectionFor))
-  const answer = await askJson(() => complete(settings, prompt, settings.fileModel), objectWith('files'))
+  const answer = await askJson(
+    (anew) => complete({ ...settings, anew }, prompt, settings.fileModel),
+    objectWith('files'),
+  )
   const entries = asList(answer.files).map(asObject)
   for (const file of missing) {
     const { text } =

@@ -3,6 +3,7 @@ import type { Analysis, AnalysisFile } from '../../../common/records/analysis.ts
 import type { AffectedItem, StoryFile } from '../../../common/records/story.ts'
 import { cached } from '../cache/cache.ts'
 import { type CacheKey, keyOf } from '../cache/cache-keys.ts'
+import { lastOf } from '../cache/earlier.ts'
 import type { StoryLine, StorySummary } from '../cache/story-records.ts'
 import { fileKind } from '../files/file-kinds.ts'
 import { affectsOf, flowOrder } from '../files/flow-order.ts'
@@ -57,7 +58,7 @@ export async function startRun(options: Omit<StoryRun, keyof Found>): Promise<St
   const earlier = new Map<string, StoryLine>()
   for (const path of code.slice(0, MAX_FILES)) {
     const line = cached(repo, files.get(path)!.key)
-    const last = line ?? cached(repo, keyOf.lastFileLine(settings.fileModel, worktree, path))
+    const last = line ?? lastOf(options, keyOf.lastFileLine(settings.fileModel, worktree, path))
     if (line && !force) lines.set(path, line)
     else if (last) earlier.set(path, last)
   }
@@ -69,7 +70,7 @@ export async function startRun(options: Omit<StoryRun, keyof Found>): Promise<St
     [...files.values()].map(({ key }) => key),
   )
   const present = force ? undefined : cached(repo, summaryKey)
-  const summary = present ?? (isSmall ? undefined : cached(repo, keyOf.lastSummary(worktree)))
+  const summary = present ?? (isSmall ? undefined : lastOf(options, keyOf.lastSummary(worktree)))
   return {
     ...options,
     ...{ files, code, isSmall, lines, earlier, summaryKey, summary, isStale: summary !== present },

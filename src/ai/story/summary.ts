@@ -2,6 +2,7 @@ import { asList, asObject, type JsonObject, trimmed } from '../../../common/json
 import type { StoryBullet } from '../../../common/records/story.ts'
 import { store } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
+import { storeLast } from '../cache/earlier.ts'
 import type { StorySummary } from '../cache/story-records.ts'
 import { type Fact, mentionsFact, mustMention } from '../checks/facts.ts'
 import { cut, LIMIT, over, roomFor } from '../checks/lengths.ts'
@@ -36,16 +37,19 @@ export async function writeSummary(run: StoryRun, context: ChangeContext): Promi
     run.analysis.files.filter(({ path }) => ['code', 'deleted'].includes(files.get(path)?.kind ?? '')),
   )
   const prompt = promptFor(run, context, facts)
-  const first = await askJson(() => ask(run, prompt), objectWith('summary'))
+  const first = await askJson((anew) => ask(run, prompt, anew || run.settings.anew), objectWith('summary'))
   const summary = summaryFrom(await shortened(run, await withFacts(run, prompt, first, facts)), run, context)
   if (!summary) return
   run.summary = summary
   run.isStale = false
+  // One that was written without any line about the files is but a guess: the next attempt begins anew.
+  if (run.failed.size > 0 && run.lines.size === 0) return
   store(repo, run.summaryKey, summary)
-  store(repo, keyOf.lastSummary(worktree), summary)
+  storeLast(run, keyOf.lastSummary(worktree), summary, [...files.keys()])
 }
 
-const ask = ({ complete, settings }: StoryRun, prompt: string) => complete(settings, prompt, settings.model)
+const ask = ({ complete, settings }: StoryRun, prompt: string, anew = settings.anew) =>
+  complete({ ...settings, anew }, prompt, settings.model)
 
 /** Another answer, when it has a summary. It only improves the one there is, so no failure counts. */
 const askAgain = async (run: StoryRun, prompt: string): Promise<JsonObject | undefined> => {

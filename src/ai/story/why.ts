@@ -56,7 +56,7 @@ export async function explainLines(options: WhyOptions): Promise<WhyAnswer | nul
     diff: patchOf(hunks, file, DIFF_CHARS),
     lines: text === '' ? [] : text.split('\n'),
   })
-  const answer = asObject(await askJson(() => complete({ ...settings, personWaits: true }, prompt, model)))
+  const answer = asObject(await askJson((anew) => complete({ ...settings, personWaits: true, anew }, prompt, model)))
   const said = trimmed(answer.text)
   if (!said) throw new StoryError("Couldn't explain these lines")
   const written = { text: withoutInvented(said, `${rawPatch(hunks, file)}\n${text}`), model, at: Date.now() }

@@ -53,7 +53,7 @@ export async function commentWalk(options: CommentWalkOptions): Promise<CommentW
   const { file, line } = comment.target ?? {}
   const place = file ? `${file}${line ? `:${line}` : ''}\n` : ''
   const walk = await writeWalk({
-    settings,
+    settings: { ...settings, anew: force },
     complete,
     lead: LEAD,
     said: [

@@ -1,6 +1,6 @@
 import type { WalkPlan } from '../../../common/records/walkthrough.ts'
-import { cached, store } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
+import { lastOf, storeLast } from '../cache/earlier.ts'
 import { askJson } from '../models/answer.ts'
 import { openrouter } from '../models/model-client.ts'
 import { contextLines } from '../prompts/change-context.ts'
@@ -25,7 +25,7 @@ export interface PlanOptions extends WriteOptions {
 
 /** How a large change is split into walkthroughs; "small" when one holds it, null when it has yet to be split. */
 export async function walkPlan(options: PlanOptions): Promise<WalkPlan | 'small' | null> {
-  const { repo, worktree, settings, context, generate, force = false, complete = openrouter } = options
+  const { worktree, settings, context, generate, force = false, complete = openrouter } = options
   const walked = await walkedFiles(options)
   const isSmall = (path: string) => SMALL_EDIT_KINDS.includes(walked.kinds.get(path)!)
   const files = walked.order.filter((path) => !isSmall(path))
@@ -33,7 +33,7 @@ export async function walkPlan(options: PlanOptions): Promise<WalkPlan | 'small'
 
   const smallEdits = walked.order.filter(isSmall)
   const key = keyOf.walkPlan(settings.model, worktree)
-  const last = force ? undefined : cached(repo, key)
+  const last = force ? undefined : lastOf(options, key, true)
   const refreshed = last && refreshPlan(last, files, smallEdits)
   if (refreshed || !generate) return refreshed ?? null
 
@@ -42,9 +42,9 @@ export async function walkPlan(options: PlanOptions): Promise<WalkPlan | 'small'
     ...contextLines(await context()),
     section('Changed files', listFiles(files, walked)),
   )
-  const answer = await askJson(() => complete(settings, prompt, settings.model))
+  const answer = await askJson((anew) => complete({ ...settings, anew: anew || force }, prompt, settings.model))
   const plan = { parts: readParts(answer, files), smallEdits, model: settings.model, at: Date.now() }
-  store(repo, key, plan)
+  storeLast(options, key, plan, files)
   return plan
 }
 

@@ -3,6 +3,7 @@ import type { WalkPart, Walkthrough } from '../../../common/records/walkthrough.
 import { oncePer } from '../../base/once.ts'
 import { cached, store } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
+import { lastOf, storeLast } from '../cache/earlier.ts'
 import { contextLines } from '../prompts/change-context.ts'
 import { hunksOf, type MarkedPatches, markedPatches } from '../prompts/patches.ts'
 import { promptOf } from '../prompts/prompt.ts'
@@ -33,23 +34,30 @@ export async function walkthrough(options: WalkOptions): Promise<Walkthrough | n
   // From here to the end of an edit nothing waits: of two quick edits, the second must see the first.
   const current = force ? undefined : cached(repo, key)
   if (edit) {
-    const last = current ?? cached(repo, lastKey)
+    const last = current ?? lastOf(options, lastKey)
     if (!last) return null
     const edited = edit(last)
     if (current) store(repo, key, edited)
-    store(repo, lastKey, edited)
+    storeLast(options, lastKey, edited, shown.order)
     return current ? edited : { ...edited, stale: true }
   }
   if (current) return current
   if (!generate) {
-    const last = cached(repo, lastKey)
+    const last = lastOf(options, lastKey)
     return last ? { ...last, stale: true } : null
   }
 
   const said = contextLines(await context())
-  const walk = await writeWalk({ settings, complete, lead: leadFor(part), said, shown, onPartial })
+  const walk = await writeWalk({
+    settings: { ...settings, anew: force },
+    complete,
+    lead: leadFor(part),
+    said,
+    shown,
+    onPartial,
+  })
   store(repo, key, walk)
-  store(repo, lastKey, walk)
+  storeLast(options, lastKey, walk, shown.order)
   return walk
 }
 

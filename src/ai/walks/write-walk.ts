@@ -32,7 +32,8 @@ export async function writeWalk(request: WalkRequest): Promise<Walkthrough> {
     reported = finished
     onPartial?.(shapeWalk(partial, shown, { model, whole: false }))
   }
-  const ask = () => complete(settings, prompt, model, undefined, onPartial && tellPartial)
+  const ask = (anew: boolean) =>
+    complete({ ...settings, anew: anew || settings.anew }, prompt, model, undefined, onPartial && tellPartial)
   return shapeWalk(await askJson<unknown>(ask, readWalk), shown, { model, whole: true })
 }
 

@@ -59,6 +59,7 @@ function connectEvents({ ws, send, listed, hasPages, usage }: Host, texts: AiTex
   ws.on('new-session', ({ repoName, branch, agent }) =>
     console.log(`[quillmap] new work: ${repoName} ${branch}${agent ? ` (${agent})` : ''}`),
   )
+  ws.on('new-session', ({ id }) => texts.onNewWork(id))
   ws.on('sessions', oncePerTurn(safely(() => hasPages() && ws.isSorted && send('sessions', listed()))))
   // The tracker would take a failure here for one of the analysis, and run it again.
   ws.on('analysis', safely(texts.onAnalysis))

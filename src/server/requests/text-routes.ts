@@ -1,4 +1,5 @@
 import type { WalkPart } from '../../../common/records/walkthrough.ts'
+import { changeName } from '../../ai/cache/earlier.ts'
 import { aiOffState, type ModelSettings, storySettings } from '../../ai/models/model-settings.ts'
 import { NO_CONTEXT, type WriteOptions } from '../../ai/prompts/write-options.ts'
 import { walkPlan } from '../../ai/walks/walk-plan.ts'
@@ -15,6 +16,8 @@ export interface TextRequest {
   settings: ModelSettings
   /** What every writer is handed. */
   written: WriteOptions
+  /** Names the change among all: its folder may have another one by the time that a text is written. */
+  change: string
   /** Whether it may be written, and anew although there is one. */
   go: boolean
   force: boolean
@@ -34,7 +37,8 @@ export const textRoutes =
     const written = settings && context.writeOptions(session, settings)
     if (!settings || !written) return json(response, aiOffState())
     const [go, force] = ['go', 'force'].map((name) => searchParams.get(name) === '1') as [boolean, boolean]
-    const answer = await route({ context, session, url, settings, written, go, force })
+    const change = `${session.id}|${changeName(written)}`
+    const answer = await route({ context, session, url, settings, written, change, go, force })
     json(response, answer)
   }
 

@@ -26,12 +26,21 @@ const readTexts = textRoutes({
     return context.readRisks(session)
   },
 
-  '/api/walk-risks': async ({ context, session, url, settings, written, go, force }): Promise<WalkRisksReply> => {
+  '/api/walk-risks': async ({
+    context,
+    session,
+    url,
+    settings,
+    written,
+    change,
+    go,
+    force,
+  }): Promise<WalkRisksReply> => {
     const place = url.searchParams.get('part')
     const part = place ? await partAt(written, place) : undefined
     if (place && !part) return { state: 'none' }
     const options = { ...context.riskOptions(session, settings)!, part }
-    const key = [session.id, 'risks', ...(place ? [place] : [])].join('|')
+    const key = [change, 'risks', ...(place ? [place] : [])].join('|')
     const reply = await context.readOrWrite<RiskSet>(key, {
       read: () => walkRisks({ ...options, generate: false }),
       async write() {

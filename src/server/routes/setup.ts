@@ -93,7 +93,7 @@ function savePreferences(context: EngineContext, wishes: Body): void {
   const isOff = aiIsOff()
   if (wasOff === isOff) return
   context.usage.capture(isOff ? 'ai turned off' : 'ai turned on')
-  if (!isOff) context.queueStories()
+  context.queueStories()
 }
 
 /** The settings with what the page sent; a member of another kind than it should be changes nothing. */

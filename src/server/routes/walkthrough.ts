@@ -20,7 +20,10 @@ import { partAt, type TextRequest, textRoutes } from '../requests/text-routes.ts
 export const walkthroughRoutes: ChangeRouteGroup = async (call) => {
   const { context, request, response, url, session } = call
   const { pathname, searchParams } = url
-  if (pathname === '/api/comment-walks') return json(response, { walks: commentWalks(session.repo, session.path) })
+  if (pathname === '/api/comment-walks') {
+    const kept = new Set(readComments(session.path).map(({ id }) => id))
+    return json(response, { walks: commentWalks(session.repo, session.path).filter(({ id }) => kept.has(id)) })
+  }
   if (pathname === '/api/comment-walk' && storySettings()) {
     const isThere = readComments(session.path).some(({ id }) => id === searchParams.get('id'))
     if (!isThere) return json(response, { error: 'No such comment.' }, 404)
@@ -39,8 +42,8 @@ export const walkthroughRoutes: ChangeRouteGroup = async (call) => {
 }
 
 const readWalks = textRoutes({
-  '/api/walk-plan': async ({ context, session, written, go, force }): Promise<WalkPlanReply> => {
-    const reply = await context.readOrWrite(`plan|${session.id}`, {
+  '/api/walk-plan': async ({ context, written, change, go, force }): Promise<WalkPlanReply> => {
+    const reply = await context.readOrWrite(`plan|${change}`, {
       read: () => walkPlan({ ...written, generate: false }),
       write: () => walkPlan({ ...written, generate: true, force }),
       isFinal: (plan) => plan === 'small',
@@ -52,12 +55,12 @@ const readWalks = textRoutes({
     return reply.text === 'small' ? { state: 'small' } : { state: 'ready', plan: reply.text }
   },
 
-  '/api/walkthrough': async ({ context, session, url, written, go, force }): Promise<WalkthroughReply> => {
+  '/api/walkthrough': async ({ context, url, written, change, go, force }): Promise<WalkthroughReply> => {
     const place = url.searchParams.get('part')
     const part = place ? await partAt(written, place) : undefined
     if (place && !part) return { state: 'none' }
     const options = { ...written, part }
-    const reply = await context.readOrWrite(place ? `${session.id}|${place}` : session.id, {
+    const reply = await context.readOrWrite(place ? `${change}|${place}` : change, {
       read: () => walkthrough({ ...options, generate: false }),
       isCurrent: ({ stale }) => !stale,
       write(onPartial) {

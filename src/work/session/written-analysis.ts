@@ -9,12 +9,14 @@ export interface WrittenAnalysis {
   /** All that doesn't depend on who asks, in UTF-8. */
   text: Uint8Array<ArrayBuffer>
   summary: AnalysisSummary
+  /** Names this analysis: versions begin anew with a worktree, and when the engine starts. */
+  generatedAt: string
   agentCommand: string | null
 }
 
 export function writeAnalysis({ agentCommand, ...analysis }: Analysis): WrittenAnalysis {
   const text = new TextEncoder().encode(JSON.stringify(analysis))
-  return { text, summary: analysis.summary, agentCommand }
+  return { text, summary: analysis.summary, generatedAt: analysis.generatedAt, agentCommand }
 }
 
 /** The record, which is read from the text when somebody first looks into it. */
