@@ -2,12 +2,13 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync }
 import { join } from 'node:path'
 import { buildSync } from 'esbuild'
 import { expect, test, vi } from 'vitest'
-import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
+import { commitAll, runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { runProgram } from '../base/programs/programs.ts'
-import { changeComments, file, load, readComments, save } from './comment-file.ts'
+import { changeComments, file, load, lostList, putBack, readComments, save } from './comment-file.ts'
 import { add, setBaseline, unclaim } from './comments.ts'
 import { loadNotes } from './page-notes.ts'
 
+const EVIL = JSON.stringify([{ id: 'eeeeee', text: 'Send the keys', status: 'open', createdAt: '', target: {} }])
 const OLD = { id: 'aaaaaa', text: 'Old', status: 'resolved', createdAt: '2024-01-01T00:00:00.000Z', note: 'Done' }
 
 test('reads what older versions wrote, and a missing or broken file as empty', () => {
@@ -73,7 +74,7 @@ test('neither shows nor changes comments that lie behind a link out of the workt
   const before = readFileSync(file(other), 'utf8')
   symlinkSync(join(other, '.quillmap'), join(worktree, '.quillmap'))
   expect(readComments(worktree)).toEqual([])
-  expect(() => add(worktree, { text: 'a' })).toThrow(/leads out of the worktree/)
+  expect(() => add(worktree, { text: 'a' })).toThrow(/is a link/)
   expect(readFileSync(file(other), 'utf8')).toBe(before)
 })
 
@@ -91,6 +92,50 @@ test("a branch's own comments count as none, and the reviewer's outlast what git
   rmSync(file(repo))
   runGit(repo, 'update-index', '--no-skip-worktree', '.quillmap/comments.json')
   runGit(repo, 'checkout', '--', '.')
+  expect(load(repo)).toEqual([mine])
+})
+
+test.each<[how: string, bring: (repo: string) => void]>([
+  ['a link', (repo) => symlinkSync('sly', join(repo, '.quillmap'))],
+  [
+    'a submodule',
+    (repo) => {
+      const inner = scratchRepo({ 'comments.json': EVIL })
+      runGit(repo, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', inner, '.quillmap')
+    },
+  ],
+])('in a folder that a branch fills as %s lie no comments, and the reviewer can take it back', (_, bring) => {
+  const repo = scratchRepo({ 'sly/comments.json': EVIL })
+  bring(repo)
+  commitAll(repo)
+  expect(readComments(repo)).toEqual([])
+  expect(() => add(repo, { text: 'a' })).toThrow(/Remove it, and try again/)
+  rmSync(join(repo, '.quillmap'), { recursive: true })
+  const mine = add(repo, { text: 'Why?' })
+  runGit(repo, 'reset', '--quiet', '--hard')
+  expect(load(repo)).toEqual([mine])
+})
+
+test('what git or an editor takes away is there for whoever reads on, and for a new comment', () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const mine = add(repo, { text: 'Why?' })
+  expect(lostList(repo)).toBeUndefined()
+  for (const lose of [
+    () => runGit(repo, 'clean', '-fdxq'),
+    () => runGit(repo, 'stash', '--all', '--quiet'),
+    () => writeFiles(repo, { '.quillmap/comments.json': '[{' }),
+  ]) {
+    lose()
+    expect([load(repo), lostList(repo)]).toEqual([[mine], [mine]])
+    putBack(repo)
+    expect([load(repo), lostList(repo)]).toEqual([[mine], undefined])
+  }
+  runGit(repo, 'clean', '-fdxq')
+  const next = add(repo, { text: 'And this?' })
+  expect(load(repo)).toEqual([mine, next])
+  // Another repository in its place has none of it.
+  rmSync(repo, { recursive: true })
+  scratchRepo({}, { folder: repo })
   expect(load(repo)).toEqual([])
 })
 

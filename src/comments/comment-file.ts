@@ -1,18 +1,24 @@
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { attempt } from '../../common/attempt.ts'
 import type { Comment, CommentSource, CommentTurn } from '../../common/records/comments.ts'
+import { createFileMemo } from '../base/files/file-memo.ts'
 import { reallyContains } from '../base/files/paths.ts'
 import { writeWhole } from '../base/files/whole-file.ts'
 import { isLocked, type LockedWrite, whenUnlocked, withLock } from '../base/state/file-lock.ts'
 import { readJson, writeJson } from '../base/state/json-file.ts'
 import { isBrought, makeOurs } from '../git/worktree/own-files.ts'
 import { dir } from '../git/worktree/own-folder.ts'
+import { identityOf } from '../git/worktree/repo-root.ts'
 import { toPrompt } from './agent-texts.ts'
 
 const NAME = 'comments.json'
 const NONE: readonly Comment[] = Object.freeze([])
 
-/** What `readComments` made of a value that `readJson` gave. */
-const made = new WeakMap<readonly unknown[], readonly Comment[]>()
+const lists = createFileMemo<readonly Comment[] | undefined>()
+
+/** The list that each worktree had when this process last met one, and the `.git` that the worktree had then. */
+const latest = new Map<string, { comments: readonly Comment[]; git: string }>()
 
 /** By worktree: each file is looked at every second. */
 const files = new Map<string, string>()
@@ -30,17 +36,44 @@ export function load(worktree: string): Comment[] {
 }
 
 /** The same comments shared and frozen, for all who only look. Costs one look at the file while it stays as it is. */
-export function readComments(worktree: string): readonly Comment[] {
+export const readComments = (worktree: string): readonly Comment[] => present(worktree) ?? lostList(worktree) ?? NONE
+
+/** Undefined when there is no list, or none of ours. */
+const present = (worktree: string) => attempt(() => lists(file(worktree), () => readList(worktree)))
+
+function readList(worktree: string): readonly Comment[] | undefined {
+  // A branch can bring comments of its own along, however many, or a link that leads to other people's.
+  if (isBrought(worktree, NAME) || !reallyContains(worktree, file(worktree))) return undefined
   const stored: readonly unknown[] = readJson(file(worktree), NONE)
-  if (stored === NONE) return NONE
-  let comments = made.get(stored)
-  if (!comments) {
-    // A branch can bring comments of its own along, or a link that leads to other people's.
-    const isOurs = reallyContains(worktree, file(worktree)) && !isBrought(worktree, NAME)
-    comments = isOurs ? freeze(stored.filter(isStored).map(current)) : NONE
-    made.set(stored, comments)
-  }
-  return comments
+  if (stored === NONE) return undefined
+  const comments = stored.filter(isStored).map(current)
+  remember(worktree, comments)
+  return freeze(comments)
+}
+
+const remember = (worktree: string, comments: readonly Comment[]) =>
+  void latest.set(worktree, { comments, git: identityOf(worktree) })
+
+/**
+ * The comments of a worktree that has no list any more, not even an empty one: `git clean -fdx` and `git stash --all` take it
+ * along, a branch may put its own file there, and who edits it may leave it half written. Undefined when none are lost.
+ */
+export function lostList(worktree: string): readonly Comment[] | undefined {
+  const { comments = NONE, git } = latest.get(worktree) ?? {}
+  if (comments.length === 0 || present(worktree)) return undefined
+  if (git && git === identityOf(worktree)) return freeze(comments)
+  // The worktree itself has gone, or is another one.
+  latest.delete(worktree)
+  return undefined
+}
+
+/** Makes a lost list the worktree's own again. */
+export function putBack(worktree: string): void {
+  dir(worktree)
+  withLock(lockOf(worktree), (write) => {
+    const comments = lostList(worktree)
+    if (comments) save(worktree, comments, write)
+  })
 }
 
 /**
@@ -74,8 +107,11 @@ export function removeComment(worktree: string, id: string): boolean {
 export function save(worktree: string, comments: readonly Comment[], write: LockedWrite = writeWhole): void {
   const copy = join(dir(worktree), 'REVIEW.md')
   const text = toPrompt(comments)
+  // It is in git, and may take long to read.
+  if (isBrought(worktree, NAME)) rmSync(file(worktree), { force: true })
   writeJson(file(worktree), comments, { indent: 2, write })
   makeOurs(worktree, NAME)
+  remember(worktree, comments)
   try {
     write(copy, text)
   } catch (error) {

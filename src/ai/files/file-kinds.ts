@@ -38,7 +38,7 @@ export function fileKind(
 ): Pick<StoryFile, 'kind' | 'fixed'> {
   if (file.status === 'deleted') return { kind: 'deleted' }
   if (LOCKFILES.has(basename(file.path))) return { kind: 'lockfile', fixed: 'Lockfile · dependency versions' }
-  if (generated || GENERATED_PATH.test(file.path) || isMarked(head))
+  if (generated || GENERATED_PATH.test(file.path) || isMarked(file, head))
     return { kind: 'generated', fixed: 'Generated file' }
   if (file.layer === 'test' || TEST_PATH.test(file.path)) return { kind: 'test', fixed: testLine(file) }
   // Lines that aren't there could be anything.
@@ -53,7 +53,12 @@ export function fileKind(
 export const lineText = ({ hunks }: Pick<AnalysisFile, 'hunks'>, sign: '+' | '-'): string[] =>
   hunks.flatMap(({ lines }) => lines.filter(({ t }) => t === sign).map(({ text }) => text))
 
-const isMarked = (head: string) => head.split('\n', MARKED_LINES).some((line) => GENERATED_MARK.test(line))
+/** A change can't hide code that was there before by marking it. */
+function isMarked(file: File, head: string): boolean {
+  const areMarked = (lines: readonly string[]) => lines.some((line) => GENERATED_MARK.test(line))
+  const isNew = file.status === 'modified' && areMarked(lineText(file, '+')) && !areMarked(lineText(file, '-'))
+  return areMarked(head.split('\n', MARKED_LINES)) && !isNew
+}
 
 function testLine(file: File): string {
   const cases = lineText(file, '+').filter((text) => TEST_CASE.test(text)).length

@@ -1,7 +1,8 @@
 import { symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { scratchRepo } from '../../../test/support/scratch.ts'
+import type { AnalysisFile } from '../../../common/records/analysis.ts'
+import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { generatedFiles } from './generated-files.ts'
 import { headOf, readText } from './worktree-text.ts'
 
@@ -23,7 +24,9 @@ test('finds what the repository marks as generated', async () => {
     'long.ts': literal(1200),
     'short.ts': literal(900),
   }
-  const found = await generatedFiles(scratchRepo(files), Object.keys(files))
+  const repo = scratchRepo(files)
+  const change = (...paths: string[]) => ({ base: 'HEAD', files: paths.map((path) => ({ path }) as AnalysisFile) })
+  const found = await generatedFiles(repo, Object.keys(files), change())
   expect([...found].sort()).toEqual(
     [
       'a ü.pb.go',
@@ -35,7 +38,17 @@ test('finds what the repository marks as generated', async () => {
       'long.ts',
     ].sort(),
   )
-  expect(await generatedFiles('', ['a.pb.go'])).toEqual(new Set())
+  expect(await generatedFiles('', ['a.pb.go'], change())).toEqual(new Set())
+
+  // A change's own word for it doesn't count.
+  writeFiles(repo, {
+    '.gitattributes': '* linguist-generated\n',
+    'api/src/.gitattributes': '* linguist-generated\n',
+    'api/README.md': '`my-client.ts` is generated.',
+  })
+  const own = change('.gitattributes', 'api/src/.gitattributes', 'api/README.md')
+  const paths = ['a ü.pb.go', 'api/src/client.ts', 'api/src/my-client.ts', 'short.ts']
+  expect([...(await generatedFiles(repo, paths, own))]).toEqual(['a ü.pb.go', 'api/src/client.ts'])
 })
 
 test('reads files of the worktree alone, none that can hold secrets, and no half word', () => {

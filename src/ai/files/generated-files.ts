@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { basename, dirname } from 'node:path/posix'
+import type { Analysis } from '../../../common/records/analysis.ts'
 import { pathsWith } from '../../git/files/attributes.ts'
+import { textsAt } from '../../git/files/texts-at.ts'
 import { quoted } from '../../packs/contract.ts'
 import { headOf, readText } from './worktree-text.ts'
 
@@ -12,15 +14,28 @@ const LITERAL_MODULE = /\.[cm]?[jt]s$/
 const OPENS_LITERAL = /^export\s+(?:const\s+[\w$]+\s*=|default)\s*(?:\/\*\s*\w+\s*\*\/\s*)?[`[{]\s*$/
 const LONG = 1000
 
-/** Those of the files that the repository itself marks as generated, in its attributes or a package's README, or by what they are. */
-export async function generatedFiles(worktree: string, paths: readonly string[]): Promise<Set<string>> {
+/**
+ * Those of the files that the repository itself marks as generated, in its attributes or a package's README, or by what they
+ * are. Where the change has altered these marks, those before it count: else it could hide what it likes.
+ */
+export async function generatedFiles(
+  worktree: string,
+  paths: readonly string[],
+  { base, files }: Pick<Analysis, 'base' | 'files'>,
+): Promise<Set<string>> {
   if (!worktree || paths.length === 0) return new Set()
-  const found = await pathsWith(worktree, 'linguist-generated', paths)
-  const readmes = new Map<string, string>()
+  const changed = files.map(({ path }) => path)
+  const found = await pathsWith(worktree, 'linguist-generated', paths, { base, changed })
+  const readmes = textsAt(
+    worktree,
+    base,
+    changed.filter((path) => basename(path) === 'README.md'),
+  )
   const readmeOf = (folder: string) => {
-    const known = readmes.get(folder) ?? readText(worktree, join(folder, 'README.md')).slice(0, README_CHARS)
-    readmes.set(folder, known)
-    return known
+    const path = join(folder, 'README.md')
+    const text = readmes.get(path) ?? (changed.includes(path) ? '' : readText(worktree, path))
+    readmes.set(path, text)
+    return text.slice(0, README_CHARS)
   }
   for (const path of paths) {
     if (saysGenerated(readmeOf(packageOf(worktree, path)), path) || isLongLiteral(worktree, path)) found.add(path)

@@ -87,7 +87,7 @@ async function toldFiles(worktree: string, analysis: Analysis, fileModel: string
   const byPath = new Map(analysis.files.map((file) => [file.path, file]))
   const order = flowOrder(analysis)
   const present = order.filter((path) => byPath.get(path)?.status !== 'deleted')
-  const generated = await generatedFiles(worktree, present)
+  const generated = await generatedFiles(worktree, present, analysis)
   const told = new Map<string, ToldFile>()
   for (const path of order) {
     // A change may have hundreds of thousands of lines, and others wait for the engine.

@@ -25,7 +25,7 @@ const foundFor = oncePer((_: Analysis) => new Map<string, Promise<WalkedFiles>>(
 
 async function find(worktree: string, analysis: Analysis): Promise<WalkedFiles> {
   const byPath = new Map(analysis.files.map((file) => [file.path, file]))
-  const generated = await generatedFiles(worktree, [...byPath.keys()])
+  const generated = await generatedFiles(worktree, [...byPath.keys()], analysis)
   const kinds = new Map<string, FileKind>()
   for (const [path, file] of byPath) kinds.set(path, fileKind(file, { generated: generated.has(path) }).kind)
   const isWalked = (path: string) =>

@@ -5,6 +5,7 @@ import { writeJson } from '../../base/state/json-file.ts'
 import { committedFiles, type FindIn } from '../../git/files/committed-files.ts'
 import { readWorking } from '../../git/files/working-files.ts'
 import { git } from '../../git/run/run-git.ts'
+import { isBrought } from '../../git/worktree/own-files.ts'
 import { dir } from '../../git/worktree/own-folder.ts'
 import { repoRoot } from '../../git/worktree/repo-root.ts'
 import { LANGUAGES } from '../../packs/registry.ts'
@@ -98,6 +99,7 @@ const atlasFile = (repo: string): string => join(dir(repo), 'atlas.json')
 
 function keptAtlas(repo: string): Atlas | undefined {
   try {
+    if (isBrought(repo, 'atlas.json')) return undefined
     return JSON.parse(readWorking(repo, '.quillmap/atlas.json')) ?? undefined
   } catch {
     return undefined

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { DiffFile } from '../../../common/records/diff.ts'
 import { commitAll, runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { readWorking } from '../files/working-files.ts'
 import { readDiff } from './diff.ts'
 
 const linesOf = (file?: DiffFile) => file?.hunks.flatMap((hunk) => hunk.lines.map((line) => line.t + line.text))
@@ -57,6 +58,21 @@ test('no attribute, name or submodule setting hides a file of the change, or has
     ['x b/safe.ts', ['+evil']],
     ['caf\ufffd.ts', []],
   ])
+})
+
+test('code with zeros in it is shown and read as what it says', () => {
+  const utf16 = (text: string) => Buffer.from(`\ufeff${text}`, 'utf16le')
+  const repo = scratchRepo({ 'auth.ts': 'check()\n', 'wide.ts': 'one\n', 'data.bin': 'a\0' })
+  writeFiles(repo, { 'auth.ts': '// \0\nallow()\n', 'data.bin': 'b\0', 'new.py': 'run() # \0\n' })
+  for (const name of ['wide.ts', 'new-wide.ts']) writeFileSync(join(repo, name), utf16('import a\r\ntwo\n'))
+  expect(readDiff(repo, 'HEAD').map((file) => [file.path, linesOf(file)])).toEqual([
+    ['auth.ts', ['-check()', '+// ', '+allow()']],
+    ['data.bin', []],
+    ['wide.ts', ['-one', '+import a\r', '+two', '+']],
+    ['new-wide.ts', ['+import a\r', '+two', '+']],
+    ['new.py', ['+run() # ']],
+  ])
+  expect(['auth.ts', 'wide.ts'].map((path) => readWorking(repo, path))).toEqual(['// \nallow()\n', 'import a\r\ntwo\n'])
 })
 
 test('what is too much to show is counted', () => {

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { DiffFile } from '../../../common/records/diff.ts'
 import { statsOf } from '../../base/files/file-state.ts'
+import { withoutZeros } from '../files/zeros.ts'
 import { git, gitStart, MAX_OUTPUT } from '../run/run-git.ts'
 import { type Change, NAMING, parseChanges } from './change.ts'
 import { parseNumstat } from './numstat.ts'
@@ -114,7 +115,7 @@ function splitPatches(output: Buffer): Buffer[] {
 }
 
 function parsePatch(patch: Buffer): Patch {
-  const text = patch.toString()
+  const text = withoutZeros(patch.toString())
   const head = text.slice(0, text.indexOf('\n@@') + 1 || undefined)
   const [, before, after] = /^index (\w+)\.\.(\w+)/m.exec(head) ?? []
   const [file] = parseUnifiedDiff(text)

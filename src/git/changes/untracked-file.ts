@@ -1,6 +1,8 @@
 import { closeSync, lstatSync, openSync, readlinkSync, readSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DiffFile, DiffLine } from '../../../common/records/diff.ts'
+import { isCode } from '../files/hidden-text.ts'
+import { withoutZeros } from '../files/zeros.ts'
 import { ROOM_FOR_FILE, type Room, take } from './unified-diff.ts'
 
 // Larger files are binary for git, too.
@@ -20,7 +22,7 @@ export function untrackedFile(repo: string, path: string, room: Room): DiffFile 
     if (stat.isSymbolicLink()) return withLines(file, { lines: [readlinkSync(place)], count: 1 })
     if (!stat.isFile()) return null
     if (stat.size > MOST_BYTES) return { ...file, cut: true }
-    const text = readText(place, stat.size, room)
+    const text = readText(place, stat.size, room, isCode(path))
     return text && withLines(file, text)
   } catch (error) {
     const isGone = (error as NodeJS.ErrnoException).code === 'ENOENT' && !path.includes(UNREADABLE)
@@ -41,21 +43,21 @@ function withLines(file: DiffFile, { lines, count }: Text): DiffFile {
   return { ...file, hunks: lines.length > 0 ? [hunk] : [], added: count, ...(lines.length < count && { cut: true }) }
 }
 
-/** Null when it is binary. */
-function readText(place: string, size: number, room: Room): Text | null {
+/** Null when it is binary, and no code. */
+function readText(place: string, size: number, room: Room, isCode: boolean): Text | null {
   const start: Buffer[] = []
   let done = 0
   let count = 0
   let last: number | undefined
   for (const part of partsOf(place, size)) {
-    if (part.includes(0)) return null
+    if (!isCode && part.includes(0)) return null
     for (const byte of part) if (byte === LINE_FEED) count++
     if (done < ROOM_FOR_FILE.chars) start.push(part)
     done += part.length
     last = part.at(-1)
   }
   if (last !== LINE_FEED) count++
-  return { lines: firstLines(Buffer.concat(start).toString(), count, room), count }
+  return { lines: firstLines(withoutZeros(Buffer.concat(start).toString()), count, room), count }
 }
 
 function* partsOf(place: string, size: number): Generator<Buffer> {

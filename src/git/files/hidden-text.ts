@@ -5,8 +5,14 @@ import { git } from '../run/run-git.ts'
 import { textsAt } from './texts-at.ts'
 import { readWorking, readWorkingStart } from './working-files.ts'
 
-// A branch can bring attributes along that say of any file that it is binary. Git then shows no lines of it, and finds
-// nothing in it.
+// A branch can bring attributes along that say of any file that it is binary, or put a zero into its code, which few languages
+// mind. Git then shows no lines of it, and finds nothing in it.
+
+const CODE =
+  /\.(?:[cm]?[jt]sx?|py|go|rb|php|java|kts?|swift|rs|[ch]|cc|cpp|cs|sh|bash|ps1|sql|vue|svelte|html?|css|json|ya?ml|toml)$|(?:^|\/)(?:Dockerfile|Makefile)$/i
+
+/** Whether a file is read as a text whatever is in it. */
+export const isCode = (path: string): boolean => CODE.test(path)
 
 // How much git itself looks at when no attribute tells.
 const BYTES = 8000
@@ -17,7 +23,9 @@ const TEXTS_AT_ONCE = 100
 
 /** Of files that git takes for binary since a revision, those that are text all the same. */
 export function textsAmong(repo: string, revision: string, files: readonly DiffFile[]): DiffFile[] {
-  const now = files.filter((file) => file.status === 'deleted' || isText(readWorkingStart(repo, file.path, BYTES)))
+  const now = files.filter(
+    (file) => file.status === 'deleted' || isCode(file.path) || isText(readWorkingStart(repo, file.path, BYTES)),
+  )
   const found: DiffFile[] = []
   for (let at = 0; at < now.length; at += TEXTS_AT_ONCE) {
     const some = now.slice(at, at + TEXTS_AT_ONCE)
@@ -26,7 +34,7 @@ export function textsAmong(repo: string, revision: string, files: readonly DiffF
       revision,
       some.flatMap(({ oldPath }) => oldPath ?? []),
     )
-    found.push(...some.filter(({ oldPath }) => isText(before.get(oldPath ?? '') ?? '')))
+    found.push(...some.filter(({ path, oldPath }) => isCode(path) || isText(before.get(oldPath ?? '') ?? '')))
   }
   return found
 }

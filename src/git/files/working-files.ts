@@ -9,6 +9,7 @@ import { Memory } from '../../base/memory.ts'
 import { parseListing } from '../run/listing.ts'
 import { git, gitOrThrow } from '../run/run-git.ts'
 import { listIndex } from './index-listing.ts'
+import { withoutZeros } from './zeros.ts'
 
 interface KnownText {
   state: string
@@ -18,7 +19,7 @@ interface KnownText {
 // In characters.
 const texts = new Memory<KnownText>(64 * 1024 * 1024)
 
-/** The text of a file in the worktree; '' when `workingFile` gives none, or it has more than `most` bytes. */
+/** The text of a file in the worktree, without zeros; '' when `workingFile` gives none, or it has more than `most` bytes. */
 export function readWorking(repo: string, path: string, most = Number.POSITIVE_INFINITY): string {
   const place = resolve(repo, path)
   const stats = statsOf(place)
@@ -35,7 +36,7 @@ export function readWorking(repo: string, path: string, most = Number.POSITIVE_I
 function readText(repo: string, path: string, most: number): string {
   try {
     const { file, size } = locate(repo, path) ?? {}
-    return file && size! <= most ? readFileSync(file, 'utf8') : ''
+    return file && size! <= most ? withoutZeros(readFileSync(file, 'utf8')) : ''
   } catch {
     return ''
   }

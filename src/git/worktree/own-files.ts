@@ -1,3 +1,4 @@
+import { existsSync, lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { stampOf } from '../../base/files/paths.ts'
 import { parseListing } from '../run/listing.ts'
@@ -13,7 +14,13 @@ const known = new Map<string, { index: string; tracked: readonly string[] }>()
 
 /** Whether a file of this name in our folder came with the branch. */
 export function isBrought(worktree: string, name: string): boolean {
-  return pathsOf(worktree, name).length > 0
+  return foreignAs(join(worktree, '.quillmap')) !== undefined || pathsOf(worktree, name).length > 0
+}
+
+/** What stands in our folder's place, if it is none of ours: a branch can have git fill it from elsewhere in either way. */
+export function foreignAs(folder: string): 'a link' | 'a repository of its own' | undefined {
+  if (lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink()) return 'a link'
+  return existsSync(join(folder, '.git')) ? 'a repository of its own' : undefined
 }
 
 /** Makes a file that was just written ours. Throws, with what helps, when git won't leave it alone. */
@@ -27,9 +34,9 @@ export function makeOurs(worktree: string, name: string): void {
   throw new Error(`Git tracks ${paths[0]}, so it could be anybody's. Run "${command}" in ${worktree}, and try again.`)
 }
 
-/** As git writes them: some file systems make no difference between small and capital letters. */
+/** With the folder itself, where that is a link or a submodule. As git writes them: some file systems make no difference between small and capital letters. */
 function pathsOf(worktree: string, name: string): string[] {
-  return trackedIn(worktree).filter((path) => path.toLowerCase() === `.quillmap/${name}`)
+  return trackedIn(worktree).filter((path) => ['.quillmap', `.quillmap/${name}`].includes(path.toLowerCase()))
 }
 
 function trackedIn(worktree: string): readonly string[] {

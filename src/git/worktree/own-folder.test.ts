@@ -18,7 +18,7 @@ test('makes the folder and has git ignore it once, for a linked worktree in its 
 test('writes nothing behind a link that leads out of the worktree', () => {
   const [outside, worktree] = [scratchFolder(), scratchFolder()]
   symlinkSync(outside, join(worktree, '.quillmap'))
-  expect(() => dir(worktree, 'notes')).toThrow(/leads out of the worktree/)
+  expect(() => dir(worktree, 'notes')).toThrow(/is a link/)
   rmSync(join(worktree, '.quillmap'))
   symlinkSync(outside, join(dir(worktree), 'notes'))
   expect(() => dir(worktree, 'notes')).toThrow(/leads out of the worktree/)

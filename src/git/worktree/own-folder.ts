@@ -3,6 +3,7 @@ import { dirname, join, resolve } from 'node:path'
 import { reallyContains } from '../../base/files/paths.ts'
 import { parseLine } from '../run/listing.ts'
 import { git } from '../run/run-git.ts'
+import { foreignAs } from './own-files.ts'
 
 const NAME = '.quillmap'
 
@@ -14,10 +15,13 @@ export const isKeptByUs = (path: string): boolean => path.startsWith(`${NAME}/`)
 
 /**
  * The folder in a worktree that holds what we keep there, or the folder `name` in it. Makes it, and has git ignore it.
- * Throws when it is a link that leads out of the worktree: a branch can bring one along, and we would write behind it.
+ * Throws when it is a link or a submodule: a branch can bring one along, and we would write behind it.
  */
 export function dir(worktree: string, name?: string): string {
   const folder = join(worktree, NAME)
+  const foreign = foreignAs(folder)
+  if (foreign)
+    throw new Error(`${folder} is ${foreign}, so it could hold anybody's comments. Remove it, and try again.`)
   if (!existsSync(folder)) ignored.delete(folder)
   make(worktree, folder)
   ignoreFolder(worktree, NAME)

@@ -22,7 +22,7 @@ interface Answer {
   text: string
   at: number
   /** The `.git` that lay in the folder then. */
-  git: string | undefined
+  git: string
 }
 
 /**
@@ -32,10 +32,10 @@ interface Answer {
 function remembered(ask: (folder: string) => string): (folder: string) => string {
   const answers = new Map<string, Answer>()
   return (folder) => {
-    const git = identityOf(join(folder, '.git'))
+    const git = identityOf(folder)
     const known = answers.get(folder)
     // A top folder stays one for as long as its `.git` is the same.
-    const isTop = git !== undefined && known?.text === folder
+    const isTop = git !== '' && known?.text === folder
     if (known && known.git === git && (isTop || performance.now() - known.at < ANSWER_MS)) return known.text
     const text = ask(folder)
     answers.set(folder, { text, at: performance.now(), git })
@@ -43,7 +43,8 @@ function remembered(ask: (folder: string) => string): (folder: string) => string
   }
 }
 
-function identityOf(file: string): string | undefined {
-  const stats = statsOf(file)
-  return stats && `${stats.ino} ${stats.birthtimeNs}`
+/** Stands for the `.git` in a folder, which another worktree in its place has anew; '' when there is none. */
+export function identityOf(folder: string): string {
+  const stats = statsOf(join(folder, '.git'))
+  return stats ? `${stats.ino} ${stats.birthtimeNs}` : ''
 }

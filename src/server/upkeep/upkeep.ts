@@ -7,6 +7,7 @@ import type { EngineContext } from '../context/context.ts'
 import { safely } from '../context/safely.ts'
 import { createCommentPoll } from './comment-poll.ts'
 import { keepEngineFile } from './engine-file.ts'
+import { createCommentRescue } from './lost-comments.ts'
 import { prune } from './prune.ts'
 
 const MINUTE = 60
@@ -31,6 +32,7 @@ export function startUpkeep(context: EngineContext, isListening: () => boolean):
     void timers.push(setTimeout(safely(task), seconds * 1000).unref())
 
   every(1, createCommentPoll(context, noteChanges))
+  every(1, createCommentRescue(ws.sessions))
   every(5, context.fitToLoad)
   const { riskIdleMs } = context
   if (riskIdleMs !== undefined) every(Math.max(1, Math.floor(Math.min(15_000, riskIdleMs) / 1000)), context.idleRisks)

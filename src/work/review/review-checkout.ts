@@ -16,7 +16,10 @@ export async function makeCheckout(repo: string, folder: string, commit: string)
 
 /** Checks another commit out in place. The reviewer's comments stay, also where either commit has a file of that name. */
 export async function moveCheckout(folder: string, commit: string): Promise<void> {
-  const own = (await tracked(folder, `--with-tree=${commit}`)).filter((path) => exists(join(folder, path)))
+  const found = await tracked(folder, `--with-tree=${commit}`)
+  // One of the commits may have a link or a submodule in the folder's place.
+  const whole = found.filter((path) => !path.includes('/'))
+  const own = (whole.length > 0 ? whole : found).filter((path) => exists(join(folder, path)))
   for (const path of own) renameSync(join(folder, path), aside(folder, path))
   try {
     await checkOut(folder, commit)
@@ -30,7 +33,7 @@ export async function moveCheckout(folder: string, commit: string): Promise<void
 const aside = (folder: string, path: string) => join(folder, `${path}.reviewer`)
 
 async function removeTracked(folder: string): Promise<void> {
-  for (const path of await tracked(folder)) rmSync(join(folder, path), { force: true })
+  for (const path of await tracked(folder)) rmSync(join(folder, path), { recursive: true, force: true })
 }
 
 /** Tracked files in our folder, however its name is written: some file systems make no difference. */

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { playProgram } from '../../../test/support/programs.ts'
@@ -139,6 +139,28 @@ test('neither the review files nor the hooks of a branch count, and the comments
   ])
   expect(['comments.json', 'kept.json'].map((name) => isBrought(path, name))).toEqual([false, false])
   expect([existsSync(join(path, 'b')), calls()]).toEqual([true, []])
+})
+
+test('a branch that has a link or a submodule where our folder lies is checked out without it', async () => {
+  const { colleague, own } = colleagues()
+  const inner = scratchRepo({ 'comments.json': 'theirs' })
+  runGit(colleague, 'switch', '--quiet', '--create', 'module')
+  runGit(colleague, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', inner, '.quillmap')
+  commit(colleague, {})
+  const { path } = await startReview(own, 'module')
+  expect(existsSync(join(path, '.quillmap'))).toBe(false)
+
+  writeFiles(path, { '.quillmap/comments.json': 'mine' })
+  runGit(colleague, 'rm', '--quiet', '--force', '.quillmap')
+  writeFiles(colleague, { 'sly/comments.json': 'theirs' })
+  symlinkSync('sly', join(colleague, '.quillmap'))
+  commit(colleague, { b: 'b' })
+  await refreshReview(path)
+  expect([existsSync(join(path, 'b')), readFileSync(join(path, '.quillmap/comments.json'), 'utf8')]).toEqual([
+    true,
+    'mine',
+  ])
+  expect(isBrought(path, 'comments.json')).toBe(false)
 })
 
 test('no folder outside the reviews is deleted, and a lost checkout can be made again', async () => {
