@@ -28,12 +28,15 @@ test('saves one change, or all of a repository without a word of this machine, a
   const repo = scratchRepo({ 'a.ts': 'export const a = 1\n' })
   runGit(repo, 'checkout', '--quiet', '-b', 'next')
   writeFiles(repo, { 'a.ts': 'export const a = 2\n' })
-  add(repo, { text: 'Why two?' })
+  add(repo, { text: 'Why two?', to: 'claude:1234', target: { file: '.env', line: 1, code: 'TOKEN=hunter2' } })
+  const key = `ghp_${'a1B2'.repeat(9)}`
+  writeFiles(repo, { '.env': 'TOKEN=hunter2\n', 'b.ts': `connect('${key}')\n` })
   const out = scratchFolder()
   const [one, all] = [join(out, 'one.html'), join(out, 'all.html')]
 
   expect(await quillmap(repo, 'export', '--out', one)).toBe(`wrote ${one}\n`)
   expect(dataOf<SavedAnalysis>(one)).toMatchObject({ repoPath: repo, comments: [{ text: 'Why two?' }] })
+  expect(dataOf<SavedAnalysis>(one).files.map(({ path }) => path)).toContain('.env')
 
   // More than the engine would read by itself.
   for (const name of ['b', 'c', 'd', 'e', 'f']) {
@@ -49,8 +52,10 @@ test('saves one change, or all of a repository without a word of this machine, a
   expect(saved.filter((each) => each.older || !each.analysis)).toEqual([])
   const work = saved.find(({ branch }) => branch === 'next')
   expect(work).toMatchObject({ branch: 'next', agent: 'Codex', comments: [{ text: 'Why two?' }] })
-  expect(work?.analysis).toHaveProperty('files.length', 1)
+  expect(work?.analysis).toHaveProperty('files.length', 3)
   expect(readFileSync(all, 'utf8')).not.toContain(repo)
+  for (const secret of ['hunter2', key, 'claude:1234'])
+    expect([one, all].filter((file) => readFileSync(file, 'utf8').includes(secret))).toEqual([])
 })
 
 test('says in a sentence what only the person can mend', async () => {

@@ -3,7 +3,7 @@ import { isAgentKind } from '../../common/agent-kinds.ts'
 import { asList, asObject, trimmed } from '../../common/json-values.ts'
 import type { AgentKind } from '../../common/records/agents.ts'
 import type { DiffFile, DiffLine } from '../../common/records/diff.ts'
-import { endOfKey, HIDDEN, hideSecrets, isSecretFile } from '../base/secrets.ts'
+import { hideSecrets, isSecretFile, lineMask } from '../base/secrets.ts'
 
 /** A walkthrough as its link shows it. Pages that open links read this format. */
 export interface SharedWalk {
@@ -114,17 +114,6 @@ function cleanHunks(given: unknown[], count: Record<DiffLine['t'], number>): Pic
     if (lines.length > 0) hunks.push({ oldStart: lineNumber(oldStart), newStart: lineNumber(newStart), lines })
   }
   return cut ? { hunks, cut } : { hunks }
-}
-
-/** Masks one line after the other, and whole lines from a private key's first to its last. */
-function lineMask(): (line: string) => string {
-  let end: string | undefined
-  return (line) => {
-    end ??= endOfKey(line)
-    if (!end) return hideSecrets(line)
-    if (line.includes(end)) end = undefined
-    return HIDDEN
-  }
 }
 
 const shorten = (line: string) => (line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}…` : line)

@@ -124,6 +124,17 @@ export function hideSecrets(text: string): string {
 export const hideInPlace = (text: string): string =>
   hideSecrets(text.replace(PRIVATE_KEY, (key) => HIDDEN + '\n'.repeat(key.split('\n').length - 1)))
 
+/** Masks one line after the other, and whole lines from a private key's first to its last. */
+export function lineMask(): (line: string) => string {
+  let end: string | undefined
+  return (line) => {
+    end ??= endOfKey(line)
+    if (!end) return hideSecrets(line)
+    if (line.includes(end)) end = undefined
+    return HIDDEN
+  }
+}
+
 function withoutKeyEnds(text: string): string {
   if (!KEY_END.test(text)) return text
   const lines = text.split('\n')

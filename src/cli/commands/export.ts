@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
-import type { Comment } from '../../../common/records/comments.ts'
 import type { SavedAnalysis, SavedWork, SavedWorkspace } from '../../../common/records/saved-page.ts'
 import type { TrackedWork } from '../../../common/records/work.ts'
+import { savedAgent, savedComment, withoutSecrets } from '../../account/clean-saved.ts'
 import { Refusal } from '../../base/refusal.ts'
 import { readComments } from '../../comments/comment-file.ts'
 import { mainCheckout } from '../../git/worktree/main-checkout.ts'
@@ -18,7 +18,7 @@ export async function exportPage(args: Args): Promise<void> {
   const data = args.flags.has('workspace')
     ? await savedWorkspace(folder, agentNames(args.flag('agents')))
     : await savedAnalysis(folder, args.flag('base'))
-  const html = await page({ data, fragment: args.flags.has('fragment') })
+  const html = await page({ data: withoutSecrets(data), fragment: args.flags.has('fragment') })
   try {
     writeFileSync(file, html)
   } catch (error) {
@@ -30,7 +30,7 @@ export async function exportPage(args: Args): Promise<void> {
 }
 
 async function savedAnalysis(worktree: string, base?: string): Promise<SavedAnalysis> {
-  return { ...(await analysisOf(worktree, base)), comments: readComments(worktree).map(withoutPicture) }
+  return { ...(await analysisOf(worktree, base)), comments: readComments(worktree).map(savedComment) }
 }
 
 async function savedWorkspace(folder: string, agents: ReadonlyMap<string, string>): Promise<SavedWorkspace> {
@@ -47,7 +47,7 @@ async function savedWorkspace(folder: string, agents: ReadonlyMap<string, string
 }
 
 /** A change without the folders of this machine; undefined when it has no analysis. */
-function savedWork(ws: Workspace, work: TrackedWork, agents: ReadonlyMap<string, string>): SavedWork | undefined {
+function savedWork(ws: Workspace, work: TrackedWork, names: ReadonlyMap<string, string>): SavedWork | undefined {
   const analysis = ws.get(work.id)?.analysis
   if (!analysis) {
     console.error(`left out ${work.branch}: ${work.analysisError}`)
@@ -55,15 +55,9 @@ function savedWork(ws: Workspace, work: TrackedWork, agents: ReadonlyMap<string,
   }
   const { path, repoPath: _, older: _older, ...item } = work
   const { repoPath: __, ...read } = analysis
-  const agent = agents.get(work.branch) ?? work.agent
-  return { ...item, agent, analysis: read, comments: readComments(path).map(withoutPicture) }
-}
-
-/** A page note names the file of its picture, which nobody else has. */
-function withoutPicture(comment: Comment): Comment {
-  if (comment.source?.kind !== 'page') return comment
-  const { shot: _, ...source } = comment.source
-  return { ...comment, source }
+  const agent = names.get(work.branch) ?? work.agent
+  const agents = item.agents.map(savedAgent)
+  return { ...item, agent, agents, analysis: read, comments: readComments(path).map(savedComment) }
 }
 
 /** Reads `<branch>=<agent>,…`: how to call who worked on a branch. */
