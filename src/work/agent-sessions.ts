@@ -1,7 +1,7 @@
 import { AGENT_NAMES } from '../../common/agent-kinds.ts'
 import type { AgentEvent } from '../../common/records/agent-events.ts'
 import type { AgentSession } from '../../common/records/agents.ts'
-import { parentOf } from '../base/programs/processes.ts'
+import { processInfo } from '../base/programs/processes.ts'
 import { home } from '../base/state/home.ts'
 import { readJson, writeJson } from '../base/state/json-file.ts'
 
@@ -18,6 +18,7 @@ export interface AgentWorktree {
   worktreeId: string
 }
 
+const SHELL = /^(ba|da|fi|k|z)?sh$/
 const RECENT_MS = 24 * 60 * 60 * 1000
 
 type Stored = Record<string, AgentSession[]>
@@ -30,8 +31,8 @@ export class AgentSessions {
   readonly #agents = new Map<string, Map<string, AgentSession>>()
   /** By key, when a conversation last reported anything, from wherever. */
   readonly #heard = new Map<string, number>()
-  /** By key, the processes that its last hook was run by. */
-  readonly #parents = new Map<string, readonly number[]>()
+  /** By key, the process that ran its last hook. */
+  readonly #parents = new Map<string, number>()
 
   constructor({ persist, onChange }: { persist: boolean; onChange: () => void }) {
     this.#persist = persist
@@ -135,15 +136,14 @@ export class AgentSessions {
     if (others.length > 0) this.#changed()
   }
 
-  /**
-   * The process of the agent's program: the one that ran two hooks in turn. Some are run by a shell of their own, which is gone
-   * after them.
-   */
+  /** The process of the agent's program, by the one that ran its hook: that may be a shell, which is gone after it. */
   #programOf(key: string, parent: number | undefined, known: number | undefined): number | undefined {
-    const parents = [parent, parent && parentOf(parent)].filter((pid) => pid !== undefined && pid > 1) as number[]
-    const before = this.#parents.get(key) ?? [known]
-    this.#parents.set(key, parents)
-    return parents.find((pid) => before.includes(pid))
+    if (!parent) return undefined
+    const info = processInfo(parent)
+    if (info) return SHELL.test(info.name) ? info.parent : parent
+    const before = this.#parents.get(key) ?? known
+    this.#parents.set(key, parent)
+    return parent === before ? parent : undefined
   }
 
   #holding(key: string): Map<string, AgentSession>[] {

@@ -17,12 +17,11 @@ export function isStillRunning(pid: number, since: number): boolean {
   return since > Date.now() - uptime() * 1000 && isRunning(pid)
 }
 
-/** The process that started another one, where the system tells without asking a program. */
-export function parentOf(pid: number): number | undefined {
+/** The program of a process by its name, and the process that started it, where the system tells without asking a program. */
+export function processInfo(pid: number): { name: string; parent: number } | undefined {
   try {
-    // The name stands in brackets before it, and may hold anything.
-    const [, parent] = /^.*\) \S (\d+)/s.exec(readFileSync(`/proc/${pid}/stat`, 'utf8')) ?? []
-    return Number(parent) || undefined
+    const [, name = '', parent] = /^\d+ \((.*)\) \S (\d+)/s.exec(readFileSync(`/proc/${pid}/stat`, 'utf8')) ?? []
+    return parent === undefined ? undefined : { name, parent: Number(parent) }
   } catch {
     return undefined
   }
