@@ -3,6 +3,9 @@ import { type ShortcutId, shortcuts } from '../core/shortcuts.ts'
 import { bindings } from './bindings.ts'
 import { inField } from './keys/focus.ts'
 
+/** What the last key press changed isn't on screen yet. */
+let isDrawing = false
+
 /** Runs the shortcut that a key press means. What lies in front of the page is asked first. */
 export function dispatchShortcut(event: KeyboardEvent): void {
   // A word that is put together from several keys takes them all, also Enter and Escape.
@@ -11,6 +14,12 @@ export function dispatchShortcut(event: KeyboardEvent): void {
   if (!id || !layersAllow(id)) return
   event.preventDefault()
   event.stopImmediatePropagation()
+  // A held key goes as fast as the page is drawn: else files would pass unseen, and on for seconds after it was let go.
+  if (event.repeat && isDrawing) return
+  isDrawing = true
+  requestAnimationFrame(() => {
+    isDrawing = false
+  })
   bindings[id].run(event)
 }
 

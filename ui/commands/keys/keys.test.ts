@@ -92,6 +92,17 @@ test('a key does what fits the moment', async () => {
   for (const { does, calls, ...given } of CASES) {
     expect({ does, calls: await page.evaluate(pressIn, given) }).toEqual({ does, calls: calls ?? [] })
   }
+  // A held key opens no file before the last one was seen.
+  const opened = await page.evaluate(async () => {
+    const stage = globalThis as unknown as Stage
+    stage.calls = []
+    ;(document.activeElement as HTMLElement).blur()
+    await new Promise(requestAnimationFrame)
+    const held = { key: ']', repeat: true, bubbles: true }
+    for (let n = 0; n < 5; n++) document.body.dispatchEvent(new KeyboardEvent('keydown', held))
+    return stage.calls.filter((call) => call === 'openFileAt').length
+  })
+  expect(opened).toBe(1)
 })
 
 interface Stage {
