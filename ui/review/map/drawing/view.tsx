@@ -9,7 +9,7 @@ import {
   useStoreApi,
 } from '@xyflow/react'
 import libraryStyles from '@xyflow/react/dist/base.css' with { type: 'text' }
-import { useEffect, useReducer, useRef } from 'react'
+import { startTransition, useEffect, useReducer, useRef } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import type { MapBox, MapLink } from '../../model/map-records.ts'
 import { arrange, startArrangement } from '../layout/arrangement.ts'
@@ -60,16 +60,27 @@ export interface MapProps {
 }
 
 const roots = new WeakMap<Element, Root>()
+/** How large the element was when its map was begun: to ask at each drawing has the half drawn page laid out. */
+const areas = new WeakMap<Element, Size & { mapKey: string }>()
 
-/** Draws a map in an element, or brings the one there up to date. */
+/**
+ * Draws a map in an element, or brings the one there up to date: at once for those who are on the map. For others it
+ * follows what they opened.
+ */
 export function mountMap(el: HTMLElement, props: MapProps): void {
   const root = roots.get(el) ?? makeRoot(el)
-  const area = { width: el.clientWidth || 800, height: el.clientHeight || 600 }
-  root.render(
-    <ReactFlowProvider key={props.mapKey} initialWidth={area.width} initialHeight={area.height}>
-      <MapView {...props} area={area} />
-    </ReactFlowProvider>,
-  )
+  const { mapKey } = props
+  const last = areas.get(el)
+  const area = last?.mapKey === mapKey ? last : { mapKey, width: el.clientWidth || 800, height: el.clientHeight || 600 }
+  areas.set(el, area)
+  const show = () =>
+    root.render(
+      <ReactFlowProvider key={mapKey} initialWidth={area.width} initialHeight={area.height}>
+        <MapView {...props} area={area} />
+      </ReactFlowProvider>,
+    )
+  if (el.contains(document.activeElement)) show()
+  else startTransition(show)
 }
 
 export function clearMap(el: Element): void {
