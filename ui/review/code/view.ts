@@ -20,6 +20,7 @@ import { currentDiff } from '../model/scroll.ts'
 import { codeFileOf, selectedNode } from '../model/selection.ts'
 import { diffState, issuesState, nodeDetailState } from '../model/state.ts'
 import { fileLines } from '../model/worktree-files.ts'
+import { choosingAgent } from '../talk/sending/composer.ts'
 import { upstairs } from '../upstairs.ts'
 import { cardsAtLines, cardsOnTop, type Guides, guidesAtLines } from './around-lines.ts'
 import { renderAttentionBar } from './attention-bar.ts'
@@ -161,7 +162,7 @@ function fileDiff(path: string, since?: readonly DiffHunk[], last?: Partial<File
     language,
     top: html`${file.cut && !since && noticeHtml(CUT)}${cardsOnTop(path, comments, (line) => lastShown(parts, { from: line, to: line }) === line)}`,
     body: diffBody(parts, look, last?.body),
-    classes: `${guides.classOf ? ' touring' : ''}${selection ? ' selecting' : ''}`,
+    classes: `${guides.classOf ? ' touring' : ''}${selection ? ' selecting' : ''}${choosingAgent() ? ' choosing' : ''}`,
     start: firstChange(hunks),
   }
 }

@@ -70,6 +70,7 @@ test('what a long diff has not drawn yet is there for whoever looks for it', asy
   await open()
   await page.keyboard.press('ControlOrMeta+f')
   await page.keyboard.type('line 17')
+  await page.clock.runFor(200)
   expect(await page.locator('#findCount').textContent()).toBe('1/111')
   await page.keyboard.press('Escape')
 

@@ -106,16 +106,17 @@ function blockHtml({ lines, hasCards }: DrawnBlock, content?: Html): Html {
   return html`<div class="rows${hasCards && ' cards'}" style="--rows:${lines.length}">${content}</div>`
 }
 
+/** A line with cards is a block of its own: the rows beside it keep a height that is known, so they can be left out. */
 function* cutBlocks({ lines, hunk }: LinesPart, look: DiffLook): Generator<Omit<Block, 'colours'>> {
   const marks = changedRanges(lines)
-  for (let from = 0; from < lines.length; from += BLOCK) {
-    const own = lines.slice(from, from + BLOCK)
-    const extras = new Map<number, Extras>()
-    for (let at = 0; at < own.length; at++) {
-      const extra = extrasOf(own[at]!, hunk, marks.get(from + at), look)
-      if (extra) extras.set(at, extra)
-    }
-    yield { lines: own, extras, top: from === 0 ? look.hunkTops.get(hunk) : undefined }
+  const extras = lines.map((line, at) => extrasOf(line, hunk, marks.get(at), look))
+  const hasCards = (at: number) => Boolean(extras[at]?.above || extras[at]?.below)
+  for (let from = 0, to = 0; from < lines.length; from = to) {
+    to = from + 1
+    // A new card moves no other block.
+    while (to < lines.length && to % BLOCK > 0 && !hasCards(from) && !hasCards(to)) to++
+    const own = extras.slice(from, to).flatMap((extra, at): [number, Extras][] => (extra ? [[at, extra]] : []))
+    yield { lines: lines.slice(from, to), extras: new Map(own), top: from === 0 ? look.hunkTops.get(hunk) : undefined }
   }
 }
 

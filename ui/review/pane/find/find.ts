@@ -16,7 +16,7 @@ export function startFind(): void {
   on('input', '#findInput', (field) => {
     findState.findText = (field as HTMLInputElement).value
     at = 0
-    highlightFinds()
+    markSoon()
   })
   on('keydown', '#findInput', (_, event) => takeKey(event as KeyboardEvent))
   on('click', '#findPrev', () => stepFind(-1))
@@ -55,8 +55,21 @@ export function closeFind(): void {
   highlightFinds()
 }
 
+/** To mark more lines than these takes longer than the next letter: then it waits until the person pauses. */
+const LONG = 1000
+const PAUSE_MS = 120
+let marking: ReturnType<typeof setTimeout> | undefined
+
+function markSoon(): void {
+  clearTimeout(marking)
+  if (byId('pane').getElementsByClassName('ln').length > LONG) marking = setTimeout(highlightFinds, PAUSE_MS)
+  else highlightFinds()
+}
+
 /** Marks what the find bar looks for in the pane, and scrolls to the present one. */
 export function highlightFinds(): void {
+  clearTimeout(marking)
+  marking = undefined
   unmark(places.flat())
   const pane = byId('pane')
   const { findText } = findState
@@ -68,6 +81,7 @@ export function highlightFinds(): void {
 
 /** Goes to the next (1) or previous (-1) match, and around the ends. */
 function stepFind(step: 1 | -1): void {
+  if (marking) highlightFinds()
   if (places.length === 0) return
   for (const mark of places[at]!) mark.classList.remove('cur')
   at = (at + step + places.length) % places.length

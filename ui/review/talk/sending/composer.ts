@@ -19,6 +19,9 @@ import { choice, underWay } from './state.ts'
 
 const toMenu = menuLayer('toMenu', 'toBtn', redrawPane, { about: composerBox })
 
+/** The menu of agents stands open under the composer. */
+export const choosingAgent = () => isOpen(toMenu)
+
 /** It is on screen: another view may have taken its place. */
 export const composerShown = () => document.getElementById('composer') !== null
 
