@@ -32,9 +32,9 @@ export function shorten(name: string, fits: (text: string) => boolean, { hideCod
   return '…'
 }
 
-/** Fits every element of the container that carries its full text in `data-full`. */
-export function fitNames(container: Element, options?: FitOptions): void {
-  const names = [...container.querySelectorAll<HTMLElement>('[data-full]')]
+/** Fits every element of the containers that carries its full text in `data-full`: all at once, so they are laid out once. */
+export function fitNames(containers: Element | readonly Element[], options?: FitOptions): void {
+  const names = [containers].flat().flatMap((each) => [...each.querySelectorAll<HTMLElement>('[data-full]')])
   for (const el of names) if (el.textContent !== el.dataset.full) el.textContent = el.dataset.full!
   const tight = names.flatMap((el) => {
     const width = el.clientWidth

@@ -160,9 +160,8 @@ function markCursor(): Element | undefined {
  */
 export function fitTreeNames(row?: Element): void {
   if (!changeOpen()) return
-  for (const each of row ? [row] : rowsInView(byId('ftree'))) {
-    if (each.firstElementChild?.checkVisibility({ contentVisibilityAuto: true })) fitNames(each)
-  }
+  const isLaidOut = (each: Element) => each.firstElementChild?.checkVisibility({ contentVisibilityAuto: true })
+  fitNames((row ? [row] : rowsInView(byId('ftree'))).filter(isLaidOut))
 }
 
 function rowsInView({ children, scrollTop, clientHeight }: Element): Element[] {
