@@ -34,6 +34,7 @@ import { headOfLongFile, laterSnapshots, sentAfterEdit, storyAgain } from './ben
 import { listAgain } from './bench/engine/work-list.ts'
 import { type BenchInput, makeInput } from './bench/input/input.ts'
 import type { Row } from './bench/input/row.ts'
+import { allDay } from './bench/page/all-day.ts'
 import { diffMemory, longBesideUsual, longFile, longPeek, minifiedLine, oneCardMore } from './bench/page/diff.ts'
 import { treeCursor } from './bench/page/files-tree.ts'
 import { issuesShown } from './bench/page/issues.ts'
@@ -100,6 +101,7 @@ const ROWS = [
   treeCursor,
   paletteKey,
   pickTick,
+  ...allDay,
   changeShown,
   litMap,
   longFile,
