@@ -31,7 +31,7 @@ async function watchTab(settings: string) {
   await engine.call(`/api/browser/new?s=${id}`, { url: site })
   const canvas = view.locator('#bvStage.live canvas')
   await canvas.waitFor()
-  return { repo, page, view, canvas }
+  return { repo, page, view, canvas, engine, id, site }
 }
 
 test('a tab is watched, taken over and typed in, as a phone too', async () => {
@@ -60,6 +60,31 @@ test('a tab is watched, taken over and typed in, as a phone too', async () => {
   await view.getByText('No browser activity yet.').waitFor()
   await page.locator('#segMap').click()
   expect(await page.locator('#map').isVisible()).toBe(true)
+})
+
+test('a note that is being written stays when an agent leads the page away, and waits in the tray when the reviewer goes', async () => {
+  const { page, view, canvas, engine, id, site } = await watchTab('{}')
+  const note = page.getByRole('textbox', { name: 'Note' })
+  const tray = page.locator('.nrow')
+  await page.getByRole('button', { name: 'Annotate' }).click()
+  await canvas.click({ position: { x: 100, y: 40 } })
+  await page.keyboard.type('Wider, ')
+  const [, { tabs }] = (await engine.call(`/api/browser?s=${id}`)) as [number, { tabs: { id: string }[] }]
+  await engine.call(`/api/browser/input?s=${id}`, { tab: tabs[0]!.id, type: 'nav', to: `${site}next` })
+  await view.getByRole('button', { name: /next$/ }).waitFor()
+  await page.keyboard.type('please')
+  expect(await note.inputValue()).toBe('Wider, please')
+  await page.locator('#segMap').click()
+  await page.locator('#segBrowser').click()
+  await page.getByRole('button', { name: 'Annotate' }).click()
+  await tray.getByText('Wider, please').waitFor()
+
+  await canvas.hover({ position: { x: 100, y: 40 } })
+  await view.locator('.nlabel').waitFor()
+  await canvas.click({ position: { x: 100, y: 40 } })
+  await page.keyboard.type('Blue')
+  await view.getByRole('button', { name: 'New tab' }).click()
+  await tray.getByText('Blue').waitFor()
 })
 
 test('a note on a thing of the page reaches the agent with its picture', async () => {

@@ -19,6 +19,9 @@ const POLL_MS = 3000
 let browserForChange: string | null = null
 let signature = ''
 
+/** What is on show belongs to a change that isn't open any more. */
+export const showsOtherChange = () => browserForChange !== null && browserForChange !== pageState.cur
+
 /** Asks anew how the browser stands. `show` is a tab that opened just now. */
 export async function refreshBrowser(show?: string): Promise<void> {
   const wasBrowsing = agentBrowsing()

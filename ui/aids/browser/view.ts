@@ -10,7 +10,7 @@ import { setControl } from './control.ts'
 import { emptyHtml } from './empty.ts'
 import { startPageKeys } from './page-keys.ts'
 import { startPointer } from './pointer.ts'
-import { refreshBrowser, startRefreshing } from './refresh.ts'
+import { refreshBrowser, showsOtherChange, startRefreshing } from './refresh.ts'
 import { type Overlay, overlay } from './stream/overlay.ts'
 import { screenEl, stageEl } from './stream/screen.ts'
 import { activeTab, browserShown, liveState } from './stream/tabs.ts'
@@ -44,6 +44,7 @@ function addView(): void {
 function drawView(): void {
   byId('browserView').hidden = !browserShown()
   if (!browserShown()) return
+  if (showsOtherChange()) void refreshBrowser()
   const [empty, tabs, stage] = [byId('bvEmpty'), byId('bvTabs'), stageEl()]
   const missing = emptyHtml(changeOpen())
   for (const el of [tabs, byId('bvBar'), stage]) el.hidden = missing !== undefined

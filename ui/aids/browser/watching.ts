@@ -24,6 +24,7 @@ let sizing: ReturnType<typeof setTimeout> | undefined
 export function selectTab(id: string | null): void {
   if (id === liveState.activeTab && (unwatch || !id)) return
   stopWatching()
+  overlay.leaveTab()
   Object.assign(liveState, { activeTab: id, page: undefined, selfActionAt: Date.now() })
   clearScreen()
   // The stage is laid out by then, and the first request carries its size.

@@ -1,14 +1,16 @@
 import { redraw } from '../../core/state/redraw.ts'
+import { pageState } from '../../core/state/state.ts'
 import { on } from '../../kit/events.ts'
 import { openFileAt } from '../../review/model/selection.ts'
 import { openThread } from '../../review/talk/card-controls.ts'
 import type { Overlay } from '../browser/stream/overlay.ts'
 import { browserShown } from '../browser/stream/tabs.ts'
-import { deleteNote, loadNotes, saveNote, saveOrDrop, sendNotes, takeOff } from './keeping.ts'
+import { deleteNote, leaveNote, loadNotes, saveNote, sendNotes, takeOff } from './keeping.ts'
 import { addNoteLayers, drawAllNotes, drawNotes } from './marks.ts'
 import { forgetPlaces, locatePins } from './pins.ts'
 import { forgetPointer, leavePage, movePointer, pressPointer, releasePointer } from './pointing.ts'
-import { dropWriting, isWriting, type NoteMode, noteEntries, notesState } from './state.ts'
+import { writtenText } from './popup.ts'
+import { dropWriting, type NoteMode, noteEntries, notesState } from './state.ts'
 
 /** The notes as they lie over the watched page. */
 export const noteOverlay: Overlay = {
@@ -25,6 +27,10 @@ export const noteOverlay: Overlay = {
   up: releasePointer,
   leave: leavePage,
   navigated: showOtherPage,
+  leaveTab() {
+    forgetPointer()
+    leaveNote()
+  },
   reset: showOtherChange,
 }
 
@@ -75,7 +81,7 @@ function setOn(isOn: boolean): void {
   notesState.isOn = isOn
   forgetPointer()
   notesState.openResolved = undefined
-  if (!isOn) dropWriting()
+  if (!isOn) leaveNote()
   // The toolbar tells it, too.
   if (browserShown()) redraw('browser')
   else drawNotes()
@@ -93,8 +99,8 @@ function openNote(id: string): void {
   const entry = noteEntries().find((one) => one.id === id)
   notesState.openResolved = undefined
   if (entry?.state === 'draft') {
-    notesState.pending = undefined
-    notesState.editing = id
+    if (notesState.editing !== id) leaveNote()
+    Object.assign(notesState, { editing: id, change: pageState.cur })
     drawAllNotes()
   } else if (entry) {
     setOn(false)
@@ -109,7 +115,7 @@ function openPin(id: string | undefined): void {
     if (entry) openNote(entry.id!)
     return
   }
-  dropWriting()
+  leaveNote()
   notesState.openResolved = notesState.openResolved === entry.id ? undefined : entry.id
   drawNotes()
 }
@@ -127,7 +133,8 @@ function showOtherPage(): void {
   forgetPointer()
   notesState.openResolved = undefined
   forgetPlaces()
-  if (isWriting()) saveOrDrop()
+  // Agents go from page to page while somebody writes.
+  if (!writtenText()) dropWriting()
   drawAllNotes()
   void locatePins()
 }
@@ -135,7 +142,7 @@ function showOtherPage(): void {
 function showOtherChange(): void {
   notesState.isOn = false
   forgetPointer()
-  dropWriting()
+  leaveNote()
   notesState.openResolved = undefined
   forgetPlaces()
   notesState.drafts = []

@@ -1,10 +1,10 @@
 import type { PageNote } from '../../../common/records/page-notes.ts'
 import { currentAgent } from '../../core/change/changes.ts'
 import { oneAtATime } from '../../core/engine/one-at-a-time.ts'
-import { sessionQuery } from '../../core/engine/page-api.ts'
+import { queryOf, sessionQuery } from '../../core/engine/page-api.ts'
 import { getJson, postJson, sendDelete } from '../../core/engine/requests.ts'
 import { pageState } from '../../core/state/state.ts'
-import { toast } from '../../kit/toast.ts'
+import { copyText, toast } from '../../kit/toast.ts'
 import { drawAllNotes } from './marks.ts'
 import { clearNotes } from './notes-cleared.ts'
 import { writtenText } from './popup.ts'
@@ -24,6 +24,25 @@ export async function loadNotes(): Promise<void> {
   if (pageState.cur) await loadDrafts(pageState.cur)
 }
 
+/** What stands in the popup, with all that it takes to keep it: by then the reviewer may have gone elsewhere. */
+function written() {
+  const { editing, pending, reading, change } = notesState
+  return { text: writtenText(), editing, pending, reading, change }
+}
+
+async function keep({ text, editing, pending, reading, change }: ReturnType<typeof written>): Promise<boolean> {
+  const path = `/api/notes${editing ? `/${editing}` : ''}${queryOf(change)}`
+  if (editing && !text) await sendDelete(path)
+  else if (editing) return (await postJson(path, { text })).ok
+  else if (pending && text) {
+    // A place that could not be read is known by where the reviewer pointed.
+    const { page, crop } = pending.crop ? pending : ((await reading) ?? pending)
+    const isInChange = change === pageState.cur && isChanged(page.file)
+    return (await postJson(path, { text, page: isInChange ? { ...page, changed: true } : page, crop })).ok
+  }
+  return true
+}
+
 let saving: Promise<boolean> | undefined
 
 /**
@@ -31,27 +50,14 @@ let saving: Promise<boolean> | undefined
  * meanwhile, such as a press on the page, gets the same answer: the note would be there twice.
  */
 export function saveNote(): Promise<boolean> {
-  saving ??= keep().finally(() => {
+  saving ??= saveOpen().finally(() => {
     saving = undefined
   })
   return saving
 }
 
-async function keep(): Promise<boolean> {
-  const { editing } = notesState
-  const text = writtenText()
-  const path = `/api/notes${editing ? `/${editing}` : ''}${sessionQuery()}`
-  let kept = true
-  if (editing && !text) await sendDelete(path)
-  else if (editing) kept = (await postJson(path, { text })).ok
-  else if (notesState.pending && text) {
-    await notesState.reading
-    // Dropped, since nothing is there to note: that was said.
-    if (!notesState.pending?.crop) return false
-    const { page, crop } = notesState.pending
-    kept = (await postJson(path, { text, page: isChanged(page.file) ? { ...page, changed: true } : page, crop })).ok
-  }
-  if (!kept) {
+async function saveOpen(): Promise<boolean> {
+  if (!(await keep(written()))) {
     toast(NOT_KEPT)
     return false
   }
@@ -67,6 +73,20 @@ export function saveOrDrop(): void {
     dropWriting()
     drawAllNotes()
   }
+}
+
+/** The reviewer goes elsewhere, and the popup with them: what stands in it waits in the tray. */
+export function leaveNote(): void {
+  const note = written()
+  dropWriting()
+  if (note.text) void keepLeft(note)
+}
+
+async function keepLeft(note: ReturnType<typeof written>): Promise<void> {
+  const { text, change } = note
+  if (await saving) return
+  if (!(await keep(note))) toast(NOT_KEPT, { label: 'Copy its text', run: () => void copyText(text, 'Copied') })
+  else if (change === pageState.cur) await loadNotes()
 }
 
 /** Gives the agent all drafts, with the one that is being written. */

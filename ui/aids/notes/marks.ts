@@ -82,7 +82,7 @@ function entryHtml(entry: NoteEntry, pinsAt: PinsAt): Html | undefined {
 
 /** The note that is being written for the first time. */
 function pendingHtml(n: number, pinsAt: PinsAt): Html[] {
-  if (!notesState.pending) return []
+  if (!notesState.pending || !isHere(notesState.pending)) return []
   const { page, rects } = notesState.pending
   const box = onStage(page.box)
   return [

@@ -1,6 +1,7 @@
 import { boxAround } from '../../../common/page-info.ts'
 import type { CaptureResult } from '../../../common/records/browser.ts'
 import type { PageBox, PageInfo } from '../../../common/records/page-notes.ts'
+import { pageState } from '../../core/state/state.ts'
 import { toast } from '../../kit/toast.ts'
 import type { Point } from '../browser/stream/overlay.ts'
 import { shownUrl } from '../browser/stream/tabs.ts'
@@ -9,7 +10,7 @@ import { drawAllNotes, drawNotes } from './marks.ts'
 import { askPage, NOT_READ, type PageQuestion } from './places/ask-page.ts'
 import { outlineCrop } from './places/note-crop.ts'
 import { boxBetween, holds } from './places/note-place.ts'
-import { refinePopup } from './popup.ts'
+import { refinePopup, writtenText } from './popup.ts'
 import { type Begun, dropWriting, isChanged, isWriting, notesState } from './state.ts'
 
 const SMALLEST_AREA = 8
@@ -125,25 +126,26 @@ function capture(question: Capture, known?: Begun): void {
   notesState.reading = read(question, known)
 }
 
-async function read(question: Capture, known?: Begun): Promise<void> {
+async function read(question: Capture, known?: Begun): Promise<Begun | undefined> {
   const answer = await askPage(question)
   asking.capture = false
   if (!known) forgetPointer()
   if (!answer?.page) {
     toast(answer?.error ?? NOT_READ)
-    if (known && notesState.pending === known) dropWriting()
+    // What was written meanwhile is kept without a picture.
+    if (known && notesState.pending === known && !writtenText()) dropWriting()
     drawAllNotes()
-    return
+    return undefined
   }
   const { page, rects } = answer as CaptureResult
-  const crop = await outlineCrop(answer as CaptureResult)
+  const note = { page, rects, crop: await outlineCrop(answer as CaptureResult) }
   // The reviewer may have let go of it.
-  if (notesState.isOn && notesState.pending === known) begin({ page, rects, crop })
+  if (notesState.isOn && notesState.pending === known) begin(note)
+  return note
 }
 
 function begin(note: Begun): void {
-  notesState.editing = undefined
-  notesState.pending = note
+  Object.assign(notesState, { editing: undefined, pending: note, change: pageState.cur })
   drawAllNotes()
   refinePopup(note)
 }

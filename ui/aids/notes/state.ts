@@ -21,8 +21,10 @@ export const notesState = {
   /** The note that is being written, and isn't kept yet; or the draft that is being changed. */
   pending: undefined as Begun | undefined,
   editing: undefined as string | undefined,
-  /** The engine reads the place of a new note. */
-  reading: Promise.resolve(),
+  /** The change that either belongs to. */
+  change: null as string | null,
+  /** The engine reads the place of a new note: gives what is known of it then. */
+  reading: Promise.resolve<Begun | undefined>(undefined),
   openResolved: undefined as string | undefined,
   /** Where the engine found the notes' places on the page as it is now; null where it didn't. */
   located: new Map<string, PageBox | null>(),
@@ -59,7 +61,7 @@ export function noteEntries(): NoteEntry[] {
 }
 
 /** The note belongs to the page on show. */
-export const isHere = ({ page }: NoteEntry): boolean => samePage(page.url, shownUrl())
+export const isHere = ({ page }: Pick<NoteEntry, 'page'>): boolean => samePage(page.url, shownUrl())
 
 /** Where on the page a note belongs; null when that has gone. */
 export const placeOf = ({ id, page }: NoteEntry): PageBox | null => {

@@ -18,6 +18,8 @@ export interface Overlay {
   /** The page moved, or went to another address. */
   locatePins(): void
   navigated(): void
+  /** The reviewer goes to another tab, or to none. */
+  leaveTab(): void
   /** Another change is watched. */
   reset(): void
   /** Closes what is open over the page; true when there was something. */
