@@ -11,7 +11,7 @@ import { anyOf, expression } from '../text/expression.ts'
 import { quoteLine } from '../text/lines.ts'
 import { isSource } from '../text/source-files.ts'
 import { newDependencies } from './dependencies.ts'
-import { forbidsPlainly, matchRules, ruleScore } from './rule-match.ts'
+import { asksIn, forbidsIn, matchRules, ruleScore } from './rule-match.ts'
 import { checkStructure, type UntitledFinding } from './structure.ts'
 import { patternTitle } from './titles.ts'
 import { type PatternCount, variantCounts } from './variant-counts.ts'
@@ -122,17 +122,21 @@ function findingOf(
 ): UntitledFinding {
   const { variant, locations } = use
   const rules = allRules.filter((rule) => isInScope(rule, locations))
-  const stances = stancesOn(concern, variant, rules)
+  const stances = stancesOn(concern, variant, rules, [...new Set(locations.map(({ file }) => file))])
   const { forbidsThis, prefersOther, prefersThis, conditional } = stances
   const all = uses.reduce((sum, { count }) => sum + count.total, 0)
   const isUsual = use.count.total > Math.max(all / 2, MANY)
+  const judged = judgedByStances(stances, variant, judgedByHabit(concern, use, uses), isUsual)
+  const cited = firstOfLine([...forbidsThis, ...prefersOther, ...prefersThis, ...conditional]).slice(0, MOST_RULES)
+  const isHeld = judged.verdict === 'violates' || judged.verdict === 'check'
   return {
     id: `${concern.id}:${variant.id}`,
     concern: concern.label,
     variant: variant.label,
-    ...judgedByStances(stances, variant, judgedByHabit(concern, use, uses), isUsual),
-    rules: firstOfLine([...forbidsThis, ...prefersOther, ...prefersThis, ...conditional]).slice(0, MOST_RULES),
-    locations,
+    ...judged,
+    rules: cited,
+    // A folder's rule says nothing of the places elsewhere.
+    locations: isHeld ? locations.filter((place) => cited.some((rule) => isInScope(rule, [place]))) : locations,
     baseline: uses
       .filter(({ count }) => count.total > 0)
       .map(({ variant: { label }, count: { total, files } }) => ({
@@ -185,23 +189,30 @@ interface Stances {
   conditional: RuleMatch[]
 }
 
-function stancesOn({ label, variants }: ConfigConcern, variant: Variant, rules: readonly AgentRule[]): Stances {
-  const own = matchRules(rules, variant, label)
-  const all = variants.flatMap((each) =>
-    (each === variant ? own : matchRules(rules, each, label)).map((match) => ({ ...match, variant: each.label })),
-  )
+function stancesOn(
+  { label, variants }: ConfigConcern,
+  variant: Variant,
+  rules: readonly AgentRule[],
+  paths: readonly string[],
+): Stances {
+  const all = variants.flatMap((each) => matchRules(rules, each, label).map((match) => ({ match, by: each })))
+  const own = all.flatMap(({ match, by }) => (by === variant ? match : []))
+  const marked = (matches: typeof all) => matches.map(({ match, by }) => ({ ...match, variant: by.label }))
   return {
-    forbidsThis: own.filter(({ stance }) => stance === 'forbids'),
+    forbidsThis: own.filter(({ stance, text }) => stance === 'forbids' && forbidsIn(paths, text, variant.kw)),
     prefersThis: own.filter(({ stance }) => stance === 'prefers'),
-    prefersOther: all.filter((match) => match.stance === 'prefers' && match.variant !== variant.label),
-    conditional: all.filter(({ stance }) => stance === 'conditional'),
+    prefersOther: marked(
+      all.filter(
+        ({ match: { stance, text }, by }) => by !== variant && stance === 'prefers' && asksIn(paths, text, by.kw),
+      ),
+    ),
+    conditional: marked(all.filter(({ match }) => match.stance === 'conditional')),
   }
 }
 
-/** Written rules count for more than habits; but what most of the code does is forbidden only by a rule that says just that. */
-function judgedByStances(stances: Stances, { label, kw }: Variant, habit: Judged, isUsual: boolean): Judged {
-  const { prefersThis, prefersOther, conditional } = stances
-  const forbidsThis = isUsual ? stances.forbidsThis.filter(({ text }) => forbidsPlainly(text, kw)) : stances.forbidsThis
+/** Written rules count for more than habits; but what most of the code does is broken only by a rule that forbids it. */
+function judgedByStances(stances: Stances, { label }: Variant, habit: Judged, isUsual: boolean): Judged {
+  const { forbidsThis, prefersThis, prefersOther, conditional } = stances
   const condition = conditional.find((match) => match.variant === label)
   if (condition && forbidsThis.length === 0)
     return { verdict: 'check', note: `Allowed only in some cases. ${quoteRule(condition, 140)}` }
@@ -222,11 +233,11 @@ function judgedByRules(
   const matches = firstOfLine(matchRules(rules, { kw }, concern))
     .sort((a, b) => ruleScore(b.text, kw) - ruleScore(a.text, kw))
     .slice(0, MOST_RULES)
-  const hard = matches.filter(({ stance }) => stance !== 'conditional')
-  const [first] = hard.length > 0 ? hard : matches
+  const hard = matches.filter(({ stance }) => stance === 'forbids')
+  const [first] = hard.length > 0 ? hard : matches.filter(({ stance }) => stance === 'conditional')
   if (!first) return {}
   const note = quoteRule(first, 110)
-  return hard.length > 0 ? { verdict: 'violates', rules: hard, note } : { verdict: 'check', rules: matches, note }
+  return hard.length > 0 ? { verdict: 'violates', rules: hard, note } : { verdict: 'check', rules: [first], note }
 }
 
 /** One line of a file may speak of several variants. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { forbidsPlainly, matchRules, ruleScore, rulesFor } from './rule-match.ts'
+import { asksIn, forbidsIn, matchRules, ruleScore, rulesFor } from './rule-match.ts'
 
 const rule = (text: string) => ({ file: 'AGENTS.md', line: 1, section: '', text })
 const stance = (text: string, ...kw: string[]) => rulesFor([rule(text)], { kw }, 'X')[0]?.stance
@@ -30,10 +30,30 @@ test.each<[string, string[], string | undefined]>([
 })
 
 test.each([
-  ['Never call `console.log`.', true],
-  ['Wrap errors, and never log them with `console.log` alone.', false],
-])('%s forbids just that: %j', (text, isPlain) => {
-  expect(forbidsPlainly(text, ['console'])).toBe(isPlain)
+  ['Never call `console.log`.', ['console'], true],
+  ["Don't use `crypto.randomUUID()`, `nanoid` or `uuid`.", ['nanoid'], true],
+  ['Prefer Pydantic over marshmallow.', ['marshmallow'], true],
+  ['No `fetch` in services.', ['fetch'], true],
+  ['No `fetch` in hooks.', ['fetch'], false],
+  ['Wrap errors, and never log them with `console.log` alone.', ['console'], false],
+  ['Never write `new Error(String(e))` twice.', ['string'], false],
+])('%s forbids %j in a service: %j', (text, kw, isSo) => {
+  expect(forbidsIn(['src/orders/place.service.ts'], text, kw)).toBe(isSo)
+})
+
+test.each([
+  ['Run the linter; log with `logger`.', ['logger'], true],
+  ['**Logging:** stdlib `log/slog` only.', ['log/slog'], true],
+  ['Always throw our own AppError class.', ['apperror'], true],
+  ['Validate with yup or zod.', ['zod'], true],
+  ['Use zod in forms.', ['zod'], false],
+  ['Helpers may still use zod.', ['zod'], false],
+  ['Use `toJson` for dates or prisma decimals.', ['prisma'], false],
+  ['**`db`:** Schema and migrations, using Drizzle ORM.', ['orm'], false],
+  ['Pull requests should be based off `main`.', ['requests'], false],
+  ['Prefer arrow functions.', ['arrow'], false],
+])('%s asks for %j in a service: %j', (text, kw, isSo) => {
+  expect(asksIn(['src/orders/place.service.ts'], text, kw)).toBe(isSo)
 })
 
 test('quotes the sentences that direct, and drops what only mentions a path', () => {

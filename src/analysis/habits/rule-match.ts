@@ -6,13 +6,14 @@ export interface Named {
   kw: readonly string[]
 }
 
-// Libraries that are plain English words too: "the console", "got it", "at the same moment".
-const CODE_ONLY_KW = new Set(['moment', 'got', 'fetch', 'console', 'yup'])
+// Names that are plain English words too: "the console", "got it", "at the same moment", "pull requests", "arrow functions".
+const CODE_ONLY_KW = new Set(['moment', 'got', 'fetch', 'console', 'yup', 'requests', 'settings', 'arrow'])
 
 const DIRECTIVE = /\b(?:use|uses|using|never|prefer|prefers|only|avoid|don['’]?t|do not|must|always|instead|should)\b/gi
 const CONDITION =
   /\b(?:only when|only if|unless|except (?:for|when)|is fine for|is ok for|when the \w+ (?:exposes|supports))\b/gi
-const NEGATION = /\b(?:never|don['’]?t|do not|avoid|instead of|rather than|forbidden|banned)\b|\b(?:no|not)(?=\s)/gi
+const NEGATION =
+  /\b(?:never|don['’]?t|do not|avoid|instead of|rather than|forbidden|banned)\b|\b(?:no|not)(?=\s)|(?<=\bprefer\b.*)\bover\b/gi
 // "Don't use one, use the other": what follows here is asked for, whatever was forbidden before.
 const TURN = /(?:[,;:.]\s|\s-+\s|[–—]|\b(?:and|but)\s)[\s*_]*(?:use|prefer|always|must)\b/i
 // What may follow a thing that is forbidden. Any other word makes a longer name: "avoid duplicating logger fields" and "never use
@@ -20,8 +21,8 @@ const TURN = /(?:[,;:.]\s|\s-+\s|[–—]|\b(?:and|but)\s)[\s*_]*(?:use|prefer|a
 const MAY_FOLLOW = new Set(
   `in for when where while at to from on or nor and as by with within without outside inside directly anywhere here there except
   unless if is are because since but over instead rather that which call calls statement statements query queries client clients
-  library package module usage import imports method methods function functions file files object objects block blocks yourself
-  again anymore`.split(/\s+/),
+  library package module class classes usage import imports method methods function functions file files object objects block blocks yourself
+  again anymore only`.split(/\s+/),
 )
 const SENTENCE_END = /(?<=[.!?])\s+(?=[A-Z`*"(])/
 
@@ -55,14 +56,60 @@ export function ruleScore(text: string, keywords: readonly string[]): number {
   return Math.max(...scores)
 }
 
-// "Never use …", "don't add any …"
-const PLAINLY =
-  /\b(?:never|don['’]?t|do not|avoid|no|not|forbidden:?|banned:?)\s+(?:(?:ever|use|using|call|calling|import|importing|add|adding|write|writing|throw|throwing|an?|any|the|plain|new)\s+)*['"`(*_]*$/i
+// What may stand before a name: quotes, what it belongs to, as in `crypto.randomUUID()`, and others that it is listed with.
+const NAME_STARTS = String.raw`(?:['"${'`'}*_]*[\w$.@/()-]+['"${'`'}*_]*(?:,\s+(?:(?:and|or|nor)\s+)?|\s+(?:and|or|nor)\s+))*['"${'`'}(*_]*(?:[\w$@-]+[./])*$`
+// "Never use …", "don't add any …", "… instead of …", "prefer … over …"
+const FORBIDS = new RegExp(
+  String.raw`(?:\b(?:never|don['’]?t|do not|avoid|no|not|instead of|rather than|forbidden:?|banned:?)|(?<=\bprefer\b.*)\bover)\s+(?:(?:ever|use|using|call|calling|import|importing|add|adding|write|writing|throw|throwing|an?|any|the|plain|new)\s+)*${NAME_STARTS}`,
+  'i',
+)
+// "Use …", "always the shared …", "log with …", but not "may still use …"
+const ASKS = new RegExp(
+  String.raw`(?:(?<!\b(?:may|can|could|might)\s(?:\w+\s)?)\b(?:use|using|prefer|always|must|only|via|through)|(?:^|[;:,]\s)\W*\w+(?:\s\w+)?\swith)\s+(?:(?:use|using|prefer|throw|only|the|our|an?|own|shared|existing|custom)\s+)*${NAME_STARTS}`,
+  'i',
+)
+const ONLY = /^[\w.$*()'"`]*\s+only\b(?!\s+(?:when|if))/i
 
-/** Whether a text forbids just what the keywords name, and not how, where or with what it is used. */
-export function forbidsPlainly(text: string, keywords: readonly string[]): boolean {
-  const named = firstNamed(text, keywords)
-  return !!named && PLAINLY.test(text.slice(0, named.start))
+/** Whether a text forbids just what the keywords name in one of these files, and not how or with what it is used. */
+export const forbidsIn = (paths: readonly string[], text: string, keywords: readonly string[]): boolean =>
+  namings(text, keywords).some(({ before, after }) => FORBIDS.test(before) && !isLonger(after) && holdsIn(paths, after))
+
+/**
+ * Whether a text asks for just what the keywords name in one of these files, so that another way breaks it. Most sentences only
+ * mention things.
+ */
+export const asksIn = (paths: readonly string[], text: string, keywords: readonly string[]): boolean =>
+  namings(text, keywords).some(
+    ({ before, after }) =>
+      // What a condition names is what the rule asks for otherwise: "raw SQL only when the ORM can't".
+      before.search(CONDITION) !== -1 ||
+      ((ASKS.test(before) || ONLY.test(after)) && !isLonger(after) && holdsIn(paths, after)),
+  )
+
+// "… in services", "… calls inside `apps/web`"
+const PLACE =
+  /^[\w.$*()'"`]*\s+(?:\w+\s+)?(?:in|inside|within|from)\s+(?:(?:the|any|your|our|new|all|an?)\s+)*['"`]?([\w/.-]+)/i
+const EVERYWHERE =
+  /^(?:app|application|code|codebase|production|project|repo|repository|source|src|typescript|javascript|python|go|react)$/i
+
+/** Whether a rule that may name a place behind a thing holds in one of these files. */
+function holdsIn(paths: readonly string[], after: string): boolean {
+  const [, place = ''] = PLACE.exec(after) ?? []
+  const name = place.toLowerCase().replace(/(?:s?[/.]*)$/, '')
+  return EVERYWHERE.test(place) || paths.some((path) => path.toLowerCase().includes(name))
+}
+
+/** What stands around the keywords in the sentences that have them. */
+function namings(text: string, keywords: readonly string[]): { before: string; after: string }[] {
+  return sentencesOf(text).flatMap((sentence) =>
+    keywords.flatMap((keyword) => {
+      const places = keywordCounts(sentence, keyword) ? sentence.matchAll(wholeWord(keyword)) : []
+      return Array.from(places, ({ 0: name, index }) => ({
+        before: sentence.slice(0, index),
+        after: sentence.slice(index + name.length),
+      }))
+    }),
+  )
 }
 
 interface Span {
@@ -73,11 +120,19 @@ interface Span {
 /** Where the first of the keywords that the text has stands. */
 function firstNamed(text: string, keywords: readonly string[]): Span | undefined {
   for (const keyword of keywords) {
-    const after = /[a-z0-9]$/i.test(keyword) ? '(?=s?(?:\\W|$))' : ''
-    const found = new RegExp(`(?<!\\w)${patternOf(keyword)}${after}`, 'i').exec(text)
+    const [found] = text.matchAll(wholeWord(keyword))
     if (found && keywordCounts(text, keyword)) return { start: found.index, end: found.index + found[0].length }
   }
   return undefined
+}
+
+const wholeWord = (keyword: string): RegExp =>
+  new RegExp(`(?<!\\w)${patternOf(keyword)}${/[a-z0-9]$/i.test(keyword) ? '(?=s?(?:\\W|$))' : ''}`, 'gi')
+
+/** Whether a name goes on in what follows it. */
+function isLonger(after: string): boolean {
+  const [, next] = /^[\w.$*()'"`]*\s+([a-z]+)/.exec(after) ?? []
+  return !!next && !MAY_FOLLOW.has(next)
 }
 
 /** Undefined when what it forbids is something else. */
@@ -89,8 +144,7 @@ function stanceOn(text: string, { start, end }: Span): RuleMatch['stance'] | und
     return index < start && index >= start - NEGATION_WITHIN && !TURN.test(between)
   })
   if (!isForbidden || conditions.some((at) => at < start)) return 'prefers'
-  const [, next] = /^[\w.$*()'"`]*\s+([a-z]+)/.exec(text.slice(end)) ?? []
-  return next && !MAY_FOLLOW.has(next) ? undefined : 'forbids'
+  return isLonger(text.slice(end)) ? undefined : 'forbids'
 }
 
 /** The sentences about what the keywords name, or the whole text when there are none. */

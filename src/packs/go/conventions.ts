@@ -5,7 +5,7 @@ const concerns: Concern[] = [
     id: 'logging',
     label: 'Logging',
     variants: [
-      { id: 'slog', label: 'log/slog', kw: ['slog'], ere: '\\bslog\\.(Info|Warn|Error|Debug|With)' },
+      { id: 'slog', label: 'log/slog', kw: ['log/slog', 'slog'], ere: '\\bslog\\.(Info|Warn|Error|Debug|With)' },
       {
         id: 'zap',
         label: 'zap',
@@ -32,7 +32,7 @@ const concerns: Concern[] = [
     id: 'errors',
     label: 'Error wrapping',
     variants: [
-      { id: 'wrap', label: 'fmt.Errorf with %w', kw: ['errorf', '%w'], ere: 'fmt\\.Errorf\\([^)]*%w' },
+      { id: 'wrap', label: 'fmt.Errorf with %w', kw: ['fmt.errorf', 'errorf', '%w'], ere: 'fmt\\.Errorf\\([^)]*%w' },
       {
         id: 'pkgerrors',
         label: 'github.com/pkg/errors',

@@ -74,7 +74,7 @@ const concerns: Concern[] = [
       {
         id: 'configModule',
         label: 'config module',
-        kw: ['config module', 'lib/config', 'config.'],
+        kw: ['config module', 'lib/config'],
         ere: '\\bconfig\\.[A-Za-z]',
       },
       { id: 'processEnv', label: 'process.env directly', kw: ['process.env'], ere: 'process\\.env\\.' },
@@ -84,7 +84,7 @@ const concerns: Concern[] = [
     id: 'ids',
     label: 'ID generation',
     variants: [
-      { id: 'uuid', label: 'uuid / randomUUID', kw: ['uuid'], ere: '\\b(uuidv4|uuid|randomUUID)\\(' },
+      { id: 'uuid', label: 'uuid / randomUUID', kw: ['uuid', 'randomuuid'], ere: '\\b(uuidv4|uuid|randomUUID)\\(' },
       { id: 'cuid', label: 'cuid / nanoid', kw: ['cuid', 'nanoid'], ere: '\\b(cuid|createId|nanoid)\\(' },
       { id: 'random', label: 'Math.random', kw: ['math.random'], ere: 'Math\\.random\\(' },
     ],
