@@ -7,7 +7,8 @@ import type { FileList } from '../contract.ts'
 
 type ReadFile = (path: string) => string
 
-const EXTENSIONS = ['', '.ts', '.tsx', '.js', '.jsx', '.mjs', '.cjs', '/index.ts', '/index.js']
+const INDEXES = ['index.ts', 'index.tsx', 'index.js', 'index.jsx']
+const EXTENSIONS = ['', '.ts', '.tsx', '.js', '.jsx', '.mjs', '.cjs', ...INDEXES.map((index) => `/${index}`)]
 // What stands for the source comes first: a change shows sources, and nothing may have been built.
 const CONDITIONS = ['source', 'development', 'import', 'default', 'require', 'node', 'types']
 
@@ -99,7 +100,7 @@ export function existing(path: string, files: FileList): string | undefined {
     if (files.has(file)) return file
   }
   // Joined paths have no leading "./", so the root's own index file needs a look of its own.
-  if (base === '.') return ['index.ts', 'index.js'].find((file) => files.has(file))
+  if (base === '.') return INDEXES.find((file) => files.has(file))
   const compiled = /\.([mc]?)js$/.exec(base)
   if (!compiled) return undefined
   const source = `${base.slice(0, compiled.index)}.${compiled[1]}ts`
