@@ -1,15 +1,22 @@
 import type { ImpactUse } from '../../../common/records/findings.ts'
-import type { Declared } from '../../packs/contract.ts'
+import { type Declared, quoted } from '../../packs/contract.ts'
 import { functionsOf, languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { parenthesesAt } from '../../packs/shared/parentheses.ts'
 import type { ChangedFile } from '../reading/run.ts'
 import { bodiesOf } from '../text/bodies.ts'
 import { ownersOf } from './changed-functions.ts'
-import { takesOldCalls } from './parameters.ts'
+import { type Misfit, misfitsOf } from './parameters.ts'
 
-/** What became of a changed file's names: edited inside, gone, or called with other parameters. */
-export type ChangedSymbols = ReadonlyMap<string, ImpactUse['why']>
+/** What became of a name: edited inside, gone, or called with other parameters. */
+export interface ChangedSymbol {
+  why: ImpactUse['why']
+  /** What no longer suits callers; several lists when functions share the name, and a call means one of them. */
+  misfits?: readonly (readonly Misfit[])[]
+}
+
+/** By the names of a changed file that others can use. */
+export type ChangedSymbols = ReadonlyMap<string, ChangedSymbol>
 
 const MOST_PARAMETER_LINES = 40
 const GO_RECEIVER = /^func\s*\([^)]*\)/
@@ -28,20 +35,26 @@ export function changedSymbols(
     for (const name of t === '+' ? now.ownersOf(newNo) : old.ownersOf(oldNo))
       if (names.has(name)) found.set(name, 'changed')
   }
-  for (const { name } of old.all) if (!names.has(name)) found.set(name, 'removed')
+  for (const { name } of old.all)
+    if (!names.has(name)) found.set(name, isInherited(before, memberName(name)) ? 'changed' : 'removed')
 
   const declared = new Set([...old.declarations, ...now.declarations].map(({ name }) => name))
-  const symbols = new Map<string, ImpactUse['why']>()
+  const symbols = new Map<string, ChangedSymbol>()
   for (const [name, change] of found) {
     // A reader may take a macro or a constant in capitals for a function.
     if (name === 'constructor' || (/^[A-Z_]+$/.test(name) && !declared.has(name))) continue
     if (old.shared && !old.shared.has(name) && !now.shared?.has(name)) continue
-    const why = change === 'changed' && takesOthers(path, name, old, now) ? 'params' : change
+    const misfits = change === 'changed' ? misfitsBetween(path, name, old, now) : []
+    const symbol: ChangedSymbol = misfits.length > 0 ? { why: 'params', misfits } : { why: change }
     const known = symbols.get(memberName(name))
-    if (!known || known === 'changed' || why !== 'changed') symbols.set(memberName(name), why)
+    if (!known || known.why === 'changed' || symbol.why !== 'changed') symbols.set(memberName(name), symbol)
   }
   return symbols
 }
+
+/** Whether a text has a method by this name that calls the one it stands in for: without it, that one is there. */
+const isInherited = (text: string, name: string): boolean =>
+  new RegExp(`\\bsuper(?:\\([^()]*\\))?\\.${quoted(name)}\\(`).test(text)
 
 interface Spans {
   lines: readonly string[]
@@ -73,14 +86,19 @@ function spansOf(path: string, text: string, functions = functionsOf(text, path)
   }
 }
 
-/** Whether no function of a name takes the calls that one took before; a list that can't be read whole tells nothing. */
-function takesOthers(path: string, name: string, old: Spans, now: Spans): boolean {
+/** What became unsuitable for the callers of a name; nothing when one of its functions still takes what one took before. */
+function misfitsBetween(path: string, name: string, old: Spans, now: Spans): Misfit[][] {
   const [before = [], after = []] = [old, now].map(({ functions, lines }) =>
-    functions.flatMap((fn) => (fn.name === name ? { list: listAt(lines, fn.line), text: lines.join('\n') } : [])),
+    functions.flatMap((fn) =>
+      fn.name === name
+        ? { list: listAt(lines, fn.line), text: lines.join('\n'), isComponent: /^[A-Z]/.test(name) }
+        : [],
+    ),
   )
-  const isKnown = before.length > 0 && after.length > 0 && [...before, ...after].every(({ list }) => list)
-  const { id } = languageOf(path)
-  return isKnown && !before.some((was) => after.some((is) => takesOldCalls(was, is, id)))
+  // A list that can't be read whole tells nothing.
+  if (![...before, ...after].every(({ list }) => list)) return []
+  const misfits = before.flatMap((was) => after.map((is) => misfitsOf(was, is, languageOf(path).id)))
+  return misfits.every((list) => list.length > 0) ? misfits : []
 }
 
 /** The parameter list of the function that starts at a line; '' when it can't be told. */

@@ -30,11 +30,18 @@ test.each([
     'export function pay(a) {\n}\n// New\nexport function b() {\n}',
     { pay: 'changed', b: 'changed' },
   ],
+  [
+    'a.py',
+    'class Order(Row):\n    def save(self):\n        super().save()\n\n    def pay(self):\n        one()\n',
+    'class Order(Row):\n    pass\n',
+    { Order: 'changed', save: 'changed', pay: 'removed' },
+  ],
   ['a.ts', 'export const LIMIT = 1', 'export const LIMIT = 2', { LIMIT: 'changed' }],
   ['a.go', 'func (s *Shop) Pay(a int) {\n}', 'func (s *Shop) Pay(a, b int) {\n}', { Pay: 'params' }],
 ])('in %s tells what became of %j', (path, before, after, symbols) => {
   const hunks = [{ header: '', oldStart: 1, newStart: 1, lines: linesOf(before, after) }]
-  expect(Object.fromEntries(changedSymbols({ path, hunks }, before, after))).toEqual(symbols)
+  const found = Array.from(changedSymbols({ path, hunks }, before, after), ([name, { why }]) => [name, why])
+  expect(Object.fromEntries(found)).toEqual(symbols)
 })
 
 test('finds the unchanged files that a change breaks, affects or leaves alone', () => {

@@ -2,7 +2,6 @@ import { basename, dirname, extname, join } from 'node:path/posix'
 import type { Impact, ImpactedFile, ImpactUse } from '../../../common/records/findings.ts'
 import { textsAt } from '../../git/files/texts-at.ts'
 import { readWorking } from '../../git/files/working-files.ts'
-import { quoted } from '../../packs/contract.ts'
 import { functionsOf, GENERATORS, languageOf } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
@@ -13,9 +12,11 @@ import { type ChangedFile, isEmpty, type Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
 import { quoteLine } from '../text/lines.ts'
 import { isSource, READER_GLOBS } from '../text/source-files.ts'
-import { type ChangedSymbols, changedSymbols } from './changed-symbols.ts'
+import { type ChangedSymbol, type ChangedSymbols, changedSymbols } from './changed-symbols.ts'
+import { handedOver } from './handed-over.ts'
 import { withoutImports } from './import-lines.ts'
 import { type Gone, namesIn } from './names.ts'
+import { isMisfit } from './parameters.ts'
 import { takenFrom, type Use } from './uses.ts'
 
 const SHORTEST_NAME = 3
@@ -107,7 +108,7 @@ function changedModules(run: Run, isGenerated: (path: string) => boolean): Chang
         }),
       )
       // What only moved to another file of its package is still there for those who use it.
-      for (const [name, why] of symbols)
+      for (const [name, { why }] of symbols)
         if (why === 'removed' && shared.get(packageOf(path))?.has(name)) symbols.delete(name)
       return { file, path, before, symbols }
     })
@@ -137,7 +138,7 @@ function goneFrom({ repo, workingFiles }: Run, modules: readonly ChangedModule[]
   const paths = [...new Set(modules.map(({ path }) => path))].filter((path) => !workingFiles.has(path))
   const names = modules.map(({ file, path, before, symbols }): [string, Set<string>] => {
     if (packageOf(path) === undefined)
-      return [path, new Set([...symbols].flatMap(([name, why]) => (why === 'removed' ? name : [])))]
+      return [path, new Set([...symbols].flatMap(([name, { why }]) => (why === 'removed' ? name : [])))]
     // A package's methods go by their types.
     const now = new Set(workingFiles.has(path) ? declaredNames(path, file.content) : [])
     return [path, new Set(declaredNames(path, before).filter((name) => !now.has(name)))]
@@ -178,7 +179,7 @@ function mentioning(run: Run, modules: readonly ChangedModule[]): string[] {
   const names = modules.flatMap(({ symbols }) => [...symbols])
   const patterns = names
     .filter(([name]) => name.length >= SHORTEST_NAME)
-    .sort(([, a], [, b]) => Number(a === 'changed') - Number(b === 'changed'))
+    .sort(([, a], [, b]) => Number(a.why === 'changed') - Number(b.why === 'changed'))
     .map(([name]) => name)
   return mayHold(
     run,
@@ -187,13 +188,10 @@ function mentioning(run: Run, modules: readonly ChangedModule[]): string[] {
   )
 }
 
-/** Whether a line names a function but calls it nowhere. */
-function handsOver(code: string, name: string): boolean {
-  const word = quoted(name)
-  return (
-    new RegExp(`(?<![\\w$])${word}(?![\\w$])`).test(code) &&
-    !new RegExp(`${word}\\s*(?:<[^()]*>)?\\(|<[\\w.]*${word}\\b`).test(code)
-  )
+/** Whether a use is a call that no longer suits a function: who only hands it on leaves the calls to others. */
+function isBroken(run: Run, path: string, { line, as }: Use, { misfits = [] }: ChangedSymbol): boolean {
+  const call = handedOver(run.textOf(path).split('\n'), line, as, languageOf(path).id)
+  return !!call && misfits.every((list) => list.some((misfit) => isMisfit(misfit, call)))
 }
 
 /** What a change to a module means for a file that uses others in these places. */
@@ -203,15 +201,18 @@ function impactOf(
   { file, path: target, symbols }: ChangedModule,
   uses: readonly Use[],
 ): Impact {
+  const changed = uses.flatMap((use): ImpactUse[] => {
+    const name = memberName(use.fn)
+    const symbol = use.file === target ? symbols.get(name) : undefined
+    if (!symbol) return []
+    const why = symbol.why === 'params' && !isBroken(run, path, use, symbol) ? 'changed' : symbol.why
+    return [{ name, why, line: use.line, code: use.code }]
+  })
   const found: ImpactUse[] = []
-  for (const { file: used, fn, line, code } of uses) {
-    const name = memberName(fn)
-    const why = used === target ? symbols.get(name) : undefined
-    const same = found.filter((use) => use.name === name)
-    if (!why || same.length >= MOST_USES_OF_NAME || same.some((use) => use.line === line)) continue
-    // What is only handed on is called elsewhere.
-    const what = why === 'params' && handsOver(code, name) ? 'changed' : why
-    if (found.length < MOST_USES) found.push({ name, why: what, line, code })
+  for (const use of changed.sort((a, b) => Number(a.why === 'changed') - Number(b.why === 'changed'))) {
+    const same = found.filter(({ name }) => name === use.name)
+    if (same.length < MOST_USES_OF_NAME && found.length < MOST_USES && !same.some(({ line }) => line === use.line))
+      found.push(use)
   }
   if (found.length === 0 && !run.workingFiles.has(target)) found.push(importOf(target, run.textOf(path).split('\n')))
   const breaks = found.some(({ why }) => why !== 'changed')

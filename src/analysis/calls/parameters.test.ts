@@ -1,25 +1,66 @@
 import { expect, test } from 'vitest'
 import type { LanguageId } from '../../../common/records/profile.ts'
-import { takesOldCalls } from './parameters.ts'
+import { handedOver } from './handed-over.ts'
+import { isMisfit, misfitsOf } from './parameters.ts'
 
-test.each<[LanguageId, before: string, after: string, isSo: boolean]>([
-  ['typescript', '(id: string)', '(key: string | number)', true],
-  ['typescript', '(id: string)', '(id: string, note: string)', false],
-  ['typescript', '(total: number)', '(total: number, credit = 0)', false],
-  ['typescript', '(id: string | number)', '(id: string)', false],
-  ['typescript', '(row: any, done: () => void)', '(row: unknown, done: () => void = stop)', true],
-  ['typescript', '(id?: string)', '(id: string)', false],
-  ['typescript', '({ id }: { id: string })', '({ id, note }: { id: string; note?: string })', true],
-  ['typescript', '({ id }: { id: string })', '({ id, note }: { id: string; note: string })', false],
-  ['typescript', '({ id, size = 1 }: Props)', '({ id }: Props)', false],
-  ['python', '(self, id)', '(self, id, note=None)', false],
-  ['python', '(self, id=None)', '(self, id=0)', true],
-  ['python', '(self, id)', '(self, key)', false],
-  ['python', '(self, *, id, size)', '(self, *, size, id)', true],
-  ['python', '(self, *, id)', '(self, *, id, size)', false],
-  ['go', '(id string, w io.Writer)', '(key string, out io.Writer)', true],
-  ['go', '(a, b int)', '(a int, b string)', false],
-])('in %s, what called %s may call %s: %j', (language, before, after, isSo) => {
-  const [old, now] = [before, after].map((list) => ({ list, text: `function pay${list} {}` }))
-  expect(takesOldCalls(old!, now!, language)).toBe(isSo)
+const breaks = (language: LanguageId, before: string, after: string, call: string): boolean => {
+  const name = /[\w$]+/.exec(call)![0]
+  const listOf = (text: string) => ({
+    list: /\([\s\S]*\)/.exec(text)![0],
+    text,
+    isComponent: /^[A-Z]/.test(name),
+  })
+  const handed = handedOver(call.split('\n'), 1, name, language)
+  return !!handed && misfitsOf(listOf(before), listOf(after), language).some((misfit) => isMisfit(misfit, handed))
+}
+
+test.each<[before: string, after: string, call: string, isSo: boolean]>([
+  ['(id: string)', '(key: string | number)', 'pay(id)', false],
+  ['(row: any, done: () => void)', '(row: unknown, done: () => void = stop)', 'pay(row, end)', false],
+  ['(node: React.ReactNode)', '(node: ReactNode)', 'pay(node)', false],
+  ['(status: string)', '(status: OrderStatus)', 'pay(status)', false],
+  // What is new counts also where it may be left out.
+  ['(total: number)', '(total: number, credit = 0)', 'pay(total)', true],
+  ['(total: number)', '(total: number, credit = 0)', 'pay(total, 5)', false],
+  ['(total: number)', '(total: number, credit = 0)', 'pay(...totals)', false],
+  ['(total: number)', '(total: number, credit = 0)', 'totals.map(pay)', false],
+  ['(id: string, note?: string)', '(id: string)', 'pay(id)', false],
+  ['(id: string, note?: string)', '(id: string)', 'pay(id, note)', true],
+  ['(id?: string)', '(id: string)', 'pay()', true],
+  ['(id?: string)', '(id: string)', 'pay(id)', false],
+  ['(id: string, total: number)', '(total: number, id: string)', 'pay(id, total)', true],
+  ['(userId: string)', '(user: User)', 'pay(userId)', true],
+  ['(total: string)', '(total: number)', 'pay(total)', true],
+  ['(of?: { all?: boolean })', '(of?: { all?: boolean; size?: number })', 'pay({ all: true })', false],
+  ['({ id }: { id: string })', '({ id, note }: { id: string; note: string })', 'pay({ id })', true],
+  ['({ id }: { id: string })', '({ id, note }: { id: string; note: string })', 'pay({ ...order })', false],
+  ['({ id }: { id: string })', '({ id, note }: { id: string; note: string })', 'pay(order)', false],
+  ['({ id, size }: { id: string; size: { x: 1 } })', '({ id }: { id: string })', 'pay({ id })', false],
+  ['({ id, size }: { id: string; size: { x: 1 } })', '({ id }: { id: string })', 'pay({ id, size })', true],
+  ['({ id }: Props)', '({ id, note }: Props)', 'pay({ id })', false],
+  ['interface In { id: string }\n(of: In)', 'interface In { id: string; to: string }\n(of: In)', 'pay({ id })', true],
+  ['({ id })', '({ id, note })', 'pay({ id })', true],
+  ['({ id })', '({ id, note })', 'Order id="1" />', false],
+])('a change from %s to %s breaks %s: %j', (before, after, call, isSo) => {
+  expect(breaks('typescript', before, after, /^[A-Z]/.test(call) ? `<${call}` : call)).toBe(isSo)
+})
+
+test.each<[LanguageId, before: string, after: string, call: string, isSo: boolean]>([
+  ['python', '(self, id)', '(self, id, note=None)', 'pay(id)', true],
+  ['python', '(self, id)', '(self, id, note=None)', 'pay(id, note=note)', false],
+  ['python', '(self, id=None)', '(self, id=0)', 'pay()', false],
+  ['python', '(self, id)', '(self, key)', 'pay(id)', false],
+  ['python', '(self, id)', '(self, key)', 'pay(id=id)', true],
+  ['python', '(self, *, id, size)', '(self, *, size, id)', 'pay(id=1, size=2)', false],
+  ['python', '(self, *, id)', '(self, *, id, size)', 'pay(id=id)', true],
+  ['python', '(id)', '(id, *, note=None)', 'pay(id)', false],
+  ['python', '(id: str, db: Session)', '(db: Session, id: str)', 'pay(id, db)', true],
+  ['python', '(id: str, db: Session)', '(db: Session, id: str)', 'pay(id=id, db=db)', false],
+  ['python', '(id, size)', '(id, **others)', 'pay(id, size=2)', false],
+  ['go', '(id string, w io.Writer)', '(key string, out io.Writer)', 'pay(id, w)', false],
+  ['go', '(a, b int)', '(a int, b string)', 'pay(1, 2)', true],
+  ['go', '(id string)', '(ctx context.Context, id string)', 'pay(id)', true],
+  ['go', '(s *Store)', '(s Storage)', 'pay(s)', false],
+])('in %s, a change from %s to %s breaks %s: %j', (language, before, after, call, isSo) => {
+  expect(breaks(language, before, after, call)).toBe(isSo)
 })

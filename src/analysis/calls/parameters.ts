@@ -1,103 +1,198 @@
 import type { LanguageId } from '../../../common/records/profile.ts'
 import { quoted } from '../../packs/contract.ts'
 import { codeOf, partsBetween } from '../../packs/shared/code.ts'
-
-/** What a call hands over in one place, or under one name. */
-interface Parameter {
-  name: string
-  /** Empty when the list tells none. */
-  type: string
-  mayBeLeftOut: boolean
-  /** What is taken from an object that the list takes apart. */
-  fields?: readonly Parameter[]
-}
+import type { Handed } from './handed-over.ts'
 
 /** A parameter list, from bracket to bracket, with the text of its file. */
 export interface ParameterList {
   list: string
   text: string
+  /** Whether it is a component's: what it takes are properties, which markup may leave out. */
+  isComponent?: boolean
+}
+
+/** What no longer suits those callers that hand something over, or those that don't. */
+export interface Misfit {
+  who: 'with' | 'without'
+  /** The place in the order, when it has one. */
+  at?: number
+  /** By which callers may name it. */
+  name?: string
+  /** Something in the object at that place. */
+  field?: string
+}
+
+/** What a function takes in one place, or under one name. */
+interface Parameter {
+  name: string
+  /** Empty when the list tells none. */
+  type: string
+  mayBeLeftOut: boolean
+  /** Takes whatever else is handed over. */
+  isRest: boolean
+  fields?: Fields
+}
+
+/** What a function takes from an object; true for what has to be there. */
+interface Fields {
+  needed: ReadonlyMap<string, boolean>
+  /** Whether the object takes nothing else. */
+  isWhole: boolean
 }
 
 /**
- * Whether a function can still be called as it was before its parameters changed. What it takes anew counts also where it may be
+ * What became unsuitable for a function's callers when its parameters changed. What it takes anew counts also where it may be
  * left out: callers that stay as they are don't hand it over, and that is worth a look.
  */
-export function takesOldCalls(before: ParameterList, after: ParameterList, language: LanguageId): boolean {
-  if (plain(before.list) === plain(after.list)) return true
-  // Go's callers know nothing of a parameter's name.
-  if (language === 'go') return goTypes(before.list) === goTypes(after.list)
-  const [old = [], now = []] = [before, after].map(({ list, text }) => parametersIn(list.slice(1, -1), text))
-  if (language !== 'python') return takesInOrder(now, old, after.text)
-  // What follows a star goes by its name alone, and what stands before it by its place or its name.
-  const [oldOrder, nowOrder] = [old, now].map((all) => all.slice(0, starIn(all)))
-  const isSameOrder = oldOrder!.every(({ name }, at) => name === nowOrder![at]?.name)
-  return isSameOrder && now.length <= old.length && takesByName(now, old)
+export function misfitsOf(before: ParameterList, after: ParameterList, language: LanguageId): Misfit[] {
+  const [old, now] = [parametersIn(before, language), parametersIn(after, language)]
+  const takesMore = now.order.at(-1)?.isRest
+  const found = old.order.flatMap((was, at): Misfit[] => {
+    const is = now.order[at]
+    if (was.isRest || (takesMore && at >= now.order.length - 1)) return []
+    const hasMoved = is?.name !== was.name && now.order.some(({ name }) => name === was.name)
+    if (!is || hasMoved || isOther(was, is)) return [{ who: 'with', at }]
+    if (was.mayBeLeftOut && !is.mayBeLeftOut) return [{ who: 'without', at, name: is.name }]
+    return fieldMisfits(was.fields, is.fields).map((misfit) => ({ ...misfit, at }))
+  })
+  for (const [at, { name }] of now.order.entries()) if (at >= old.order.length) found.push({ who: 'without', at, name })
+  if (language !== 'python') return found
+  // Whatever has a name there can be handed over by it.
+  const [oldNames, nowNames] = [old, now].map(({ order, named }) => [...order, ...named].map(({ name }) => name))
+  const takesAny = now.named.some(({ isRest }) => isRest)
+  for (const name of takesAny ? [] : oldNames!) if (!nowNames!.includes(name)) found.push({ who: 'with', name })
+  // One with a default is an option, as a member is that an object may leave out.
+  for (const { name, isRest, mayBeLeftOut } of now.named)
+    if (!isRest && !mayBeLeftOut && !oldNames!.includes(name)) found.push({ who: 'without', name })
+  return found
 }
 
-const plain = (list: string) => list.replace(/\s/g, '').replace(/,\)$/, ')')
-
-function starIn(parameters: readonly Parameter[]): number {
-  const star = parameters.findIndex(({ name }) => name === '*')
-  return star === -1 ? parameters.length : star
+function fieldMisfits(old: Fields | undefined, now: Fields | undefined): Misfit[] {
+  if (!old || !now) return []
+  const gone = [...old.needed.keys()].filter((field) => now.isWhole && !now.needed.has(field))
+  const missing = [...now.needed].filter(([field, isNeeded]) => isNeeded && !old.needed.get(field))
+  return [
+    ...gone.map((field): Misfit => ({ who: 'with', field })),
+    ...missing.map(([field]): Misfit => ({ who: 'without', field })),
+  ]
 }
 
-const takesInOrder = (now: readonly Parameter[], old: readonly Parameter[], text: string): boolean =>
-  now.length <= old.length && old.every((was, at) => !!now[at] && takes(now[at], was, text))
-
-/** What is no longer taken from an object may still be given, if the type has it that the text declares. */
-const takesByName = (now: readonly Parameter[], old: readonly Parameter[], text = ''): boolean =>
-  old.every((was) => {
-    const is = now.find(({ name }) => name === was.name)
-    return is ? takes(is, was, text) : hasMember(text, was.name)
-  }) && now.every(({ name, mayBeLeftOut }) => mayBeLeftOut || old.some((was) => was.name === name))
-
-/** Whether a parameter takes what another one took. */
-function takes(is: Parameter, was: Parameter, text: string): boolean {
-  if (was.mayBeLeftOut && !is.mayBeLeftOut) return false
-  if (!was.fields || !is.fields) return takesType(is.type, was.type)
-  return takesByName(is.fields, was.fields, text)
+/** Whether a call is one that something no longer suits; what can't be seen of it counts for it. */
+export function isMisfit({ who, at = Number.POSITIVE_INFINITY, name = '', field }: Misfit, call: Handed): boolean {
+  const { order, named, isAll } = call
+  if (field === undefined) {
+    const isHanded = at < order.length || named.includes(name)
+    return who === 'with' ? isHanded : !isHanded && isAll
+  }
+  const fields = order[at]
+  return !!fields && fields.includes(field) === (who === 'with')
 }
 
-/** A type takes another one when it is the same, has it among others, or says nothing. */
-function takesType(is: string, was: string): boolean {
-  const kinds = is.split('|')
-  return /^(?:any|unknown)?$/.test(is) || was === '' || was.split('|').every((kind) => kinds.includes(kind))
+// Kinds of values that nobody takes for each other, by the words of all languages.
+const KINDS: readonly (readonly [RegExp, string])[] = [
+  [/^(?:string|str|['"`].*)$/, 'text'],
+  [/^(?:number|bigint|u?int\d*|float\d*|\d+)$/, 'number'],
+  [/^(?:bool|boolean|true|false)$/i, 'truth'],
+  [/\[\]$|^\[\]|^(?:Readonly)?Array<|^list\b/i, 'list'],
+]
+const NOTHING = /^(?:null|undefined|None)$/
+const ANYTHING = /^(?:any|unknown|object|interface\{\}|[A-Z]\d?)$/i
+
+const kindsOf = (type: string) =>
+  type
+    .split('|')
+    .filter((each) => each && !NOTHING.test(each))
+    .map((each) => KINDS.find(([words]) => words.test(each))?.[1] ?? each)
+
+/**
+ * Whether a parameter takes surely something else than another did. A type with a name may be any other one by a new name, so
+ * it counts only when the parameter is called otherwise, too: `userId: string` and `user: User`.
+ */
+function isOther(was: Parameter, is: Parameter): boolean {
+  const [old, now] = [kindsOf(was.type), kindsOf(is.type)]
+  const isKnown = (kinds: readonly string[]) => kinds.every((kind) => KINDS.some(([, known]) => known === kind))
+  if (old.length === 0 || now.length === 0 || !isKnown(old) || old.some((kind) => now.includes(kind))) return false
+  return isKnown(now) || (was.name !== is.name && !now.some((kind) => ANYTHING.test(kind)))
 }
 
-/** Whether a type in a text has a member, which callers may leave out if `mark` is "?". */
-const hasMember = (text: string, name: string, mark = '\\??'): boolean =>
-  new RegExp(`(?<![\\w$])${quoted(name)}${mark}\\s*:`).test(text)
-
-function parametersIn(list: string, text: string): Parameter[] {
-  const code = codeOf(list, 'script')
-  return partsBetween(code, 0, list.length).map((part) => parameterOf(part, text))
-}
-
-// `...rest`, `*args`, and the star alone
-const REST = /^(?:\.\.\.|\*)/
-const NAME = /^(?:(?:public|private|protected|readonly|override)\s+)*([\w$]+)/
+// `public readonly id`, `...rest`, `*args`
+const NAME = /^(?:(?:public|private|protected|readonly|override)\s+)*(?:\.\.\.|\*{1,2})?([\w$]*)/
 // `?: string = 'open'`, behind the name or the object that is taken apart
 const KIND = /^\s*(\?)?\s*(?::\s*((?:[^=]|=>)*?))?\s*(=(?![=>])[\s\S]*)?$/
 
-function parameterOf(part: string, text: string): Parameter {
-  const isApart = part.startsWith('{')
-  const end = isApart ? (codeOf(part, 'script').pair.get(0) ?? 0) + 1 : (NAME.exec(part)?.[0].length ?? 0)
-  const [, mark, type = '', value] = KIND.exec(part.slice(end)) ?? []
-  const mayBeLeftOut = REST.test(part) || !!mark || !!value
-  if (!isApart) return { name: NAME.exec(part)?.[1] ?? part, type: type.replace(/\s/g, ''), mayBeLeftOut }
-  const members = type.startsWith('{') ? type : text
-  const fields = parametersIn(part.slice(1, end - 1), text).map((field) => ({
-    ...field,
-    type: '',
-    mayBeLeftOut: field.mayBeLeftOut || hasMember(members, field.name, '\\?'),
-  }))
-  return { name: '', type: '', mayBeLeftOut, fields }
+/** What a function takes in order, and what only by name. */
+function parametersIn(
+  { list, text, isComponent }: ParameterList,
+  language: LanguageId,
+): { order: readonly Parameter[]; named: readonly Parameter[] } {
+  const code = codeOf(list.slice(1, -1), language === 'python' ? 'python' : 'script')
+  const parts = partsBetween(code, 0, code.text.length)
+  if (language === 'go') return { order: goParameters(parts), named: [] }
+  const all = parts.map((part) => parameterOf(part, text, isComponent))
+  if (language !== 'python') return { order: all, named: [] }
+  const taken = all.filter(({ name }, at) => name !== '/' && (at > 0 || !/^(?:self|cls)$/.test(name)))
+  const star = taken.findIndex(({ isRest }) => isRest)
+  if (star === -1) return { order: taken, named: [] }
+  // What follows a star goes by its name alone; the star itself takes more only with a name.
+  const isNamed = /^\*\w/.test(parts[all.indexOf(taken[star]!)]!)
+  return {
+    order: taken.slice(0, star + Number(isNamed)),
+    named: taken.slice(star + Number(isNamed)).filter(({ name }) => name),
+  }
 }
 
-/** The types of a list in Go, where several names may share one: `a, b int`. */
-function goTypes(list: string): string {
-  const types: string[] = []
-  for (const part of partsBetween(codeOf(list.slice(1, -1), 'script'), 0, list.length - 2).reverse())
-    types.push(/^\w+\s+(.+)$/s.exec(part)?.[1] ?? types.at(-1) ?? part)
-  return types.join()
+function parameterOf(part: string, text: string, isComponent = false): Parameter {
+  const isApart = part.startsWith('{')
+  const apart = isApart ? codeOf(part, 'script') : undefined
+  const end = apart ? (apart.pair.get(0) ?? 0) + 1 : NAME.exec(part)![0].length
+  const [, mark, type = '', value] = KIND.exec(part.slice(end)) ?? []
+  const typed = fieldsOfType(type, text)
+  const taken = apart && type === '' ? fieldsApart(partsBetween(apart, 1, end - 1), isComponent) : undefined
+  return {
+    name: isApart ? '' : NAME.exec(part)![1]!,
+    type: type.replace(/\s/g, ''),
+    mayBeLeftOut: !!mark || !!value,
+    isRest: /^(?:\.\.\.|\*)/.test(part),
+    ...((typed ?? taken) && { fields: typed ?? taken }),
+  }
+}
+
+/** What an object without a type has to hold, by what a function takes from it. */
+function fieldsApart(parts: readonly string[], isComponent: boolean): Fields {
+  const isWhole = !parts.some((part) => part.startsWith('...'))
+  return { needed: new Map(parts.map((part) => [NAME.exec(part)![1]!, !isComponent && !part.includes('=')])), isWhole }
+}
+
+const MEMBER = /(?:^|[{;,\n])\s*(?:readonly\s+)?([\w$]+)(\?)?\s*[:(]/g
+
+/** What a type says of an object's members: one that stands there, or that its file declares. */
+function fieldsOfType(type: string, text: string): Fields | undefined {
+  const name =
+    /^[\w$]+$/.test(type) && new RegExp(`\\b(?:interface|type)\\s+${quoted(type)}\\b([^{};]*)(?=\\{)`).exec(text)
+  const from = name ? text.slice(name.index + name[0].length) : type
+  const code = codeOf(from, 'script')
+  const end = code.pair.get(0)
+  if (end === undefined) return undefined
+  const isWhole = name
+    ? !/extends|&/.test(name[1]!) && !/^\s*&/.test(from.slice(end + 1))
+    : end === from.trimEnd().length - 1
+  const members = withoutInner(code.bare.slice(1, end))
+  return { needed: new Map(Array.from(members.matchAll(MEMBER), ([, member = '', mark]) => [member, !mark])), isWhole }
+}
+
+/** A type's members without those of the types in them. */
+function withoutInner(members: string): string {
+  const less = members.replace(/\{[^{}]*\}|\([^()]*\)(?=\s*=>)/g, '')
+  return less === members ? members : withoutInner(less)
+}
+
+/** Several parameters may share a type: `a, b int`. */
+function goParameters(parts: readonly string[]): Parameter[] {
+  let shared = ''
+  const all = parts.toReversed().map((part): Parameter => {
+    const [, name = part, type] = /^(\w+)\s+(.+)$/s.exec(part) ?? []
+    shared = type ?? shared
+    return { name, type: shared.replace(/\s/g, ''), mayBeLeftOut: false, isRest: shared.startsWith('...') }
+  })
+  return all.reverse()
 }

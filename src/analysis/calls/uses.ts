@@ -13,6 +13,8 @@ import { type Gone, namesIn, namesOf, readNames } from './names.ts'
 
 /** A place where a file uses something of another. */
 export interface Use extends FunctionRef {
+  /** What it is called there. */
+  as: string
   line: number
   /** As findings quote it. */
   code: string
@@ -96,7 +98,7 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
       const line = lineOf(index)
       const chain = [...owners, word]
       const found = now.meant(path, chain, line) ?? (isMissing(word) ? before.meant(path, chain, line) : undefined)
-      return found ? [{ ...found, line }] : []
+      return found ? [{ ...found, as: word, line }] : []
     })
   }
 
@@ -106,7 +108,7 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
       if (!from || !isMissing(own) || now.origin({ file: path, fn: name })) return []
       const found = before.origin({ file: path, fn: name })
       const line = text.split('\n').findIndex((each) => each.match(WORD)?.includes(own)) + 1
-      return found ? [{ ...found, line }] : []
+      return found ? [{ ...found, as: own, line }] : []
     })
   }
 
@@ -121,7 +123,10 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
       const refs = languageOf(path).callsIn?.(path, text, piece.join('\n'), gone.files, gone.names) ?? []
       return piece.flatMap((line, index) => {
         const words = new Set(line.match(WORD))
-        return refs.flatMap((ref) => (words.has(memberName(ref.fn)) ? { ...ref, line: start + index } : []))
+        return refs.flatMap((ref) => {
+          const as = memberName(ref.fn)
+          return words.has(as) ? { ...ref, as, line: start + index } : []
+        })
       })
     })
   }
