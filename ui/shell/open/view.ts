@@ -55,8 +55,10 @@ export async function loadCurrentView(reason?: string): Promise<void> {
   if (cur === 'atlas') return loadOverview()
   reportOpened(cur)
   const cached = analysisCache.get(cur)
-  if (cached && !(changeOpen() && cached === pageState.A)) applyAnalysis(cached, commentsCache.get(cur) ?? [])
-  else if (!changeOpen()) showNothing()
+  if (cached && !(changeOpen() && cached === pageState.A)) {
+    applyAnalysis(cached, commentsCache.get(cur) ?? [])
+    void loadRisks(cur)
+  } else if (!changeOpen()) showNothing()
   showLoadingOverlay(changeOpen() ? null : cur)
   await loadChange(cur, reason)
 }
@@ -94,6 +96,9 @@ function reportOpened(id: string): void {
   usageEvent('change opened', { kind: currentChange()?.review ? 'review' : 'worktree' })
 }
 
+/** A change is shown without its risks when they take longer. */
+const RISKS_MS = 200
+
 /** Brings what is known of the open change up to date. */
 const loadChange = oneAtATime(async (id, reason?: string) => {
   if (id !== pageState.cur) return
@@ -111,6 +116,7 @@ const loadChange = oneAtATime(async (id, reason?: string) => {
   }
   const before = cached && changeOpen() ? cached : undefined
   const asked = engine
+  const risks = loadRisks(id)
   let analysis: Analysis
   try {
     analysis = await pageApi.analysis(id)
@@ -123,6 +129,9 @@ const loadChange = oneAtATime(async (id, reason?: string) => {
     toast(`Couldn't load that tab: ${(error as Error).message}`)
     return
   }
+  // They stand on top: what somebody already reads would move when they come later.
+  if (!before) await Promise.race([risks, new Promise((done) => setTimeout(done, RISKS_MS))])
+  // Last: those that come while something else is waited for would be missing.
   const comments = await loadComments(id)
   if (asked !== engine || isOlder(analysis, analysisCache.get(id))) return
   failedVersions.delete(id)
@@ -177,7 +186,6 @@ export function applyAnalysis(analysis: Analysis, comments: Comment[]): void {
   renderAll()
   void loadStory(id)
   void loadImpacts()
-  void loadRisks(id)
 }
 
 /** Ends the selected path where a node has gone. A comment being written keeps its place while something is selected. */

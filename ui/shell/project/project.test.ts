@@ -21,6 +21,7 @@ test('another project brings its own changes and its own code', async () => {
     await page.locator('#projBtn').click()
     await page.getByRole('menuitemradio', { name }).click()
   }
+  await page.getByRole('heading', { name: 'Change shop', exact: true }).waitFor()
   await choose('bank')
   await page.getByRole('heading', { name: 'Change bank', exact: true }).waitFor()
   expect(await page.locator('#sessions').getByText('Change shop').count()).toBe(0)
