@@ -46,6 +46,8 @@ export interface RiskSet {
   model: string
   /** When the latest of them was written, in milliseconds; 0 when nothing had to be looked at. */
   at: number
+  /** An answer was missing that may make one a "must". It is asked for again. */
+  unsettled?: true
 }
 
 /** A change's open risks in numbers: neither marked by the reviewer nor fixed. */

@@ -18,6 +18,8 @@ import { type RiskOptions, walkRisks } from './risks/walk-risks.ts'
 import { walkPlan } from './walks/walk-plan.ts'
 
 const RISK_IDLE_MS = 90_000
+// The page looks whenever it hears of risks.
+const AGAIN_MS = 60_000
 
 interface RiskRun {
   /** Why it failed, in a sentence. */
@@ -157,6 +159,7 @@ export function createRiskReviews(
           remember(id, read, changeOf(session)!)
           listChanged()
         }
+        if (read?.unsettled && Date.now() - read.at > AGAIN_MS) assessRisks(id)
         const risks = read ?? lastRisks.get(id)
         if (!risks) return { state: 'none' }
         return { state: 'ready', risks, marks: loadRiskMarks()[id] ?? {}, ...(!read && { stale: true }) }

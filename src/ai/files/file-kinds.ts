@@ -53,9 +53,14 @@ export function fileKind(
 export const lineText = ({ hunks }: Pick<AnalysisFile, 'hunks'>, sign: '+' | '-'): string[] =>
   hunks.flatMap(({ lines }) => lines.filter(({ t }) => t === sign).map(({ text }) => text))
 
+const areMarked = (lines: readonly string[]) => lines.some((line) => GENERATED_MARK.test(line))
+
+/** Whether a tool writes the file: its path or its first lines say so. */
+export const looksGenerated = (path: string, head: string): boolean =>
+  GENERATED_PATH.test(path) || areMarked(head.split('\n', MARKED_LINES))
+
 /** A change can't hide code that was there before by marking it. */
 function isMarked(file: File, head: string): boolean {
-  const areMarked = (lines: readonly string[]) => lines.some((line) => GENERATED_MARK.test(line))
   const isNew = file.status === 'modified' && areMarked(lineText(file, '+')) && !areMarked(lineText(file, '-'))
   return areMarked(head.split('\n', MARKED_LINES)) && !isNew
 }

@@ -1,5 +1,5 @@
 import { asList, asObject } from '../../../common/json-values.ts'
-import type { Risk } from '../../../common/records/risks.ts'
+import type { Risk, RiskSet } from '../../../common/records/risks.ts'
 import type { WalkPart } from '../../../common/records/walkthrough.ts'
 import type { ModelSettings } from '../models/model-settings.ts'
 import type { ChangeContext } from '../prompts/change-context.ts'
@@ -18,6 +18,8 @@ const MOST_FOUND = 5
 const MOST_SHOWN = 3
 const PACK_CHARS = { least: 6000, most: 24_000 }
 const CHECKED_CHARS = 30_000
+// What stands before each line of a diff.
+const NUMBER = 9
 const MOST_KNOWN = 12
 const MOST_USES = 2
 
@@ -33,15 +35,18 @@ export interface PartReview extends ReviewedChange {
   ask(prompt: string, how?: Pick<ModelSettings, 'anew' | 'opinion'>): Promise<unknown>
 }
 
+type FoundRisks = Pick<RiskSet, 'risks' | 'unsettled'>
+
 /**
  * Finds a part's risks: one model reports, a second look tests each report against more code, and a third has to agree before a
  * new one can hold up a merge. Committed secrets need no model.
  */
-export async function generateRisks(review: PartReview): Promise<Risk[]> {
+export async function generateRisks(review: PartReview): Promise<FoundRisks> {
   const { part, context, files, last, ask } = review
   const { order, hunks } = files
   const diffs = numberedPatches(order, hunks)
-  const pack = await riskPack(review, Math.min(Math.max(diffs.text.length, PACK_CHARS.least), PACK_CHARS.most))
+  const room = Math.min(Math.max(diffs.text.length, PACK_CHARS.least), PACK_CHARS.most)
+  const pack = await riskPack(review, room, diffs.sent)
   const sent: LinesSent = new Map([...diffs.sent, ...pack.sent])
   const text = `${diffs.text}\n${pack.text}`
 
@@ -62,13 +67,14 @@ export async function generateRisks(review: PartReview): Promise<Risk[]> {
   // No model looks for these, so they are looked for in all that changed.
   const whole = new Map(review.analysis.files.map((file) => [file.path, file.hunks]))
   const secrets = await secretRisks({ ...files, hunks: whole })
-  const judged = found.length > 0 ? await checked(review, found, pack, { text, sent }) : []
-  return capRisks([
+  const judged = found.length > 0 ? await checked(review, found, pack, { text, sent }) : { risks: [] }
+  const risks = capRisks([
     ...secrets,
-    ...judged.filter((risk) => !secrets.some((secret) => isSameSecret(risk, secret))),
+    ...judged.risks.filter((risk) => !secrets.some((secret) => isSameSecret(risk, secret))),
     // What was reported again has been judged anew, and may have been dropped.
     ...carriedChecks(last, [...secrets, ...found], sent).map((risk) => stillIn(files, risk)),
   ])
+  return { ...judged, risks }
 }
 
 /** Every "must", then as many others as leave the list short. */
@@ -136,20 +142,24 @@ async function checked(
   found: readonly FoundRisk[],
   pack: ContextPack,
   { text, sent }: Pick<Grounds, 'text' | 'sent'>,
-): Promise<Risk[]> {
+): Promise<FoundRisks> {
   const { hunks } = review.files
-  const shown = [...new Set(found.map(({ file }) => file))]
+  const shown = filesToCheck(review.files, found)
   const diffs = numberedPatches(shown, hunks, CHECKED_CHARS)
-  const evidence = await evidenceFor(review.code, found)
+  const evidence = await evidenceFor(review.code, found, { diffs: diffs.sent })
   const ask = (reports: readonly FoundRisk[], blocks: string, opinion?: 'second') =>
     review.ask(
       checkPrompt({ reports, evidence: blocks, diffs: diffs.text, pack: pack.text, shown, changed: pathsOf(review) }),
       { opinion },
     )
+  let unsettled: RiskSet['unsettled']
   // The same material in another order: what holds only by the order in which it was read, doesn't hold. Without an answer there
-  // is no vote.
+  // is no vote, and somebody has to ask again.
   const backwards = evidence.text.split('\n\n').reverse().join('\n\n')
-  const askAgain = (reports: readonly FoundRisk[]) => ask(reports, backwards, 'second').catch(() => undefined)
+  const askAgain = (reports: readonly FoundRisk[]) =>
+    ask(reports, backwards, 'second').catch(() => {
+      unsettled = true
+    })
 
   const needsVote = found.some(({ tier, kind, standing }) => tier === 'must' && SERIOUS.has(kind) && !standing)
   const [check, vote] = await Promise.all([ask(found, evidence.text), needsVote ? askAgain(found) : undefined])
@@ -161,7 +171,7 @@ async function checked(
     const verdict = byVerdict(late, nth)
     return verdict ? { ...verdict, id: at + 1 } : []
   })
-  return judgeRisks(
+  const risks = judgeRisks(
     found,
     check,
     { verdicts: [...asList(asObject(vote).verdicts), ...lateVerdicts] },
@@ -172,4 +182,25 @@ async function checked(
       hunks,
     },
   )
+  return { risks, ...(unsettled && { unsettled }) }
+}
+
+/**
+ * The files whose diffs the second reviewer sees: those that the reports are about, then as many others as fit. What went away
+ * decides most reports, and often stood elsewhere.
+ */
+function filesToCheck({ order, hunks }: ReviewedFiles, found: readonly FoundRisk[]): string[] {
+  const cited = new Set(found.flatMap(({ file, cite }) => [file, ...cite.map((each) => each.file)]))
+  const sizeOf = (path: string) =>
+    (hunks.get(path) ?? []).reduce(
+      (sum, { lines }) => sum + lines.reduce((all, { text }) => all + text.length + NUMBER, 0),
+      0,
+    )
+  let room = CHECKED_CHARS
+  return [...order.filter((path) => cited.has(path)), ...order.filter((path) => !cited.has(path))].filter((path) => {
+    const size = sizeOf(path)
+    if (size > room && !cited.has(path)) return false
+    room -= size
+    return true
+  })
 }

@@ -18,7 +18,7 @@ const VERIFY_FORMAT = `Return JSON only, one entry per report, in order:
 interface CodeShown {
   /** The numbered diffs. */
   diffs: string
-  /** The unchanged code around the change. */
+  /** The code around the change. */
   pack: string
   /** The files that the diffs are of, and all that the change has. */
   shown: readonly string[]
@@ -65,15 +65,15 @@ export function checkPrompt({
   return promptOf(
     RISK_PROMPTS.verify.join('\n\n'),
     section('Reports', reports.map(reportLine).join('\n')),
-    section('Evidence (unchanged code, numbered)', evidence),
+    section('Evidence (code as it is with this change, numbered)', evidence),
     section(AROUND, pack),
     restOfChange(changed, shown),
-    section('Diffs of the reported files, lines numbered', diffs),
+    section('Diffs, those of the reports first, lines numbered', diffs),
     VERIFY_FORMAT,
   )
 }
 
-const AROUND = 'Code around the change (unchanged)'
+const AROUND = 'Code around the change (as it is with this change)'
 
 function reportLine({ kind, tier, headline, text, verify, cite, file, standing }: FoundRisk, at: number): string {
   const cites = cite.map(citeKey).join(', ') || 'nothing'

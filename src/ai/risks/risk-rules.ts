@@ -60,7 +60,7 @@ A race is a "must" only when the definition of its table is shown, and neither t
 It is a "check" when it depends on how a service outside behaves (whether that drops repeats, tries again or refuses a call), or when the unchanged entry points beside it trust the same input in the same way: that is this codebase's habit, and not this change's doing.
 All other problems that count are a "check", also serious ones that depend on code not shown; "verify" then says what to look at. When in doubt, choose "check".`,
 
-    `[C] items are unchanged code, which shows how the change fits in. Never report a problem that would be there without this change.
+    `[C] items show code around the diffs, as it is with this change: how the change fits in, and what it calls. Lines that the diffs show are left out of them. Never report a problem that would be there without this change.
 A risk that the change breaks other code cites the line of that code in its [C] item.`,
 
     `What isn't shown isn't missing: a resolver, a handler, a function or a file can be in the rest of the change or elsewhere in the repository. Report something as missing only when the code shown proves it, as a list or a registry does that holds all the others but not this one.
@@ -89,12 +89,12 @@ Two bad ones:
 Errors are costly both ways: a false alarm teaches the developer to look past this tool, and a real problem that is thrown away reaches production. Be as exact in keeping as in dropping.`,
 
     `You are given every report, the code around the change, and more than the first reviewer had: [E] items with the whole function around each cited line, places that call it, and the definitions of names that a report mentions.
-[C] and [E] items are unchanged code. A report "from the last version" was found in an earlier run: judge it by the code as it is now.`,
+[C] and [E] items show code as it is with this change, so they may hold new lines. What is new, and what went away, stands in the diffs alone. A report "from the last version" was found in an earlier run: judge it by the code as it is now.`,
 
     `For each report, in this order:
 1. See whether its cited lines show what it claims.
 2. Search all the code shown for what prevents it: an earlier check, the caller, a wrapper, middleware, a decorator or the line that registers the entry point, a transaction or a lock, a constraint, a type, a retry that carries the same key.
-3. See whether this change causes it. When removed lines or unchanged code behave the same, it was there before.
+3. See whether this change causes it. When removed lines, or code that no diff touches, behave the same, it was there before. A check among the removed lines that nothing replaces is a cause.
 4. See whether what sets it off happens in real use, or can be brought about on purpose.`,
 
     `verdict is one of these:

@@ -1,6 +1,6 @@
 import { asList, asObject, type JsonObject } from '../../../common/json-values.ts'
 import type { Risk, RiskCite } from '../../../common/records/risks.ts'
-import { COMMENT_STYLES } from '../files/comment-styles.ts'
+import { isCode } from '../files/comment-styles.ts'
 import { notForMerge } from '../files/shipped.ts'
 import type { HunksOf } from '../prompts/patches.ts'
 import { citeKey, type LinesSent } from '../prompts/sent.ts'
@@ -9,8 +9,6 @@ import { type FoundCite, type FoundRisk, SERIOUS } from './risk-types.ts'
 
 // A line so near to the one that is accused is a part of it, and clears nothing.
 const NEAR = 2
-// In files of a kind that the styles don't know.
-const ANY_COMMENT = /^(?:\/\/|#|\/\*|\*|--)/
 
 /** What reports are judged by. */
 export interface Grounds {
@@ -71,6 +69,7 @@ function judge(
   const isSerious = SERIOUS.has(risk.kind) || said !== undefined
 
   if (verdict === 'not_real') {
+    // A comment clears nothing, whatever it claims.
     const [because] = readCites(entry.because_cite, sent).filter(
       (cite) =>
         !cite.snapped && !ownCite.some((own) => isNear(own, cite)) && isCode(cite.file, sent.get(citeKey(cite))!),
@@ -92,8 +91,9 @@ function judge(
   const stays = standing && !(isReal && entry.tier === 'check')
   const tier = stays || (isMust && saysMust(vote)) ? 'must' : 'check'
   const rewritten = (name: 'headline' | 'text') => (verdict !== 'not_real' && textIn(entry, name, shown)) || risk[name]
-  const around = !isReal && cite[0] ? `Check the code around \`${citeKey(cite[0])}\`.` : ''
-  const verify = textIn(entry, 'verify', shown) || ownVerify || around
+  const around = cite[0] ? `Check the code around \`${citeKey(cite[0])}\`.` : ''
+  // What the second reviewer could answer is no question any more.
+  const verify = textIn(entry, 'verify', shown) || (isReal ? '' : ownVerify || around)
   const isUnseen = standing && tier === 'must' && ownCite.some((each) => !sent.has(citeKey(each)))
   return {
     risk: {
@@ -108,12 +108,6 @@ function judge(
     },
     doubt: isReal ? (isProven ? 0 : 1) : 2,
   }
-}
-
-/** Whether a line can clear a report: a blank one or a comment can't, whatever it claims. */
-function isCode(file: string, text: string): boolean {
-  const [, comment = ANY_COMMENT] = COMMENT_STYLES.find(([files]) => files.test(file)) ?? []
-  return text !== '' && !comment.test(text)
 }
 
 export const isNear = (a: RiskCite, b: RiskCite): boolean =>

@@ -53,6 +53,39 @@ test('tells what a change breaks and gives away, and sends no key', async () => 
   expect(models.asked).toHaveLength(3)
 })
 
+test('shows both reviewers the check that went away elsewhere, and what is called, not what is called alike', async () => {
+  const fn = (name: string, body: string) => `export function ${name}(order) {\n  ${body}\n}\n`
+  const refund = (check: string) => `import { requireOwner } from './access'\n${fn('refund', `${check}return 1`)}`
+  const repo = scratchRepo({
+    'src/access.ts': fn('requireOwner', 'if (order.owner !== me()) throw new Error()'),
+    'src/legacy/access.ts': fn('requireOwner', 'return true'),
+    'src/pay.ts': fn('pay', 'bank.send(order.total)'),
+    'src/legacy/pay.ts': fn('pay', 'return false'),
+    'src/refund.ts': refund('requireOwner(order)\n  '),
+    'src/close.ts': `import { pay } from './pay'\n${fn('close', 'return 2')}`,
+  })
+  writeFiles(repo, {
+    'src/refund.ts': refund(''),
+    'src/close.ts': `import { pay } from './pay'\n${fn('close', 'return pay(order)')}`,
+  })
+  const prompts: string[] = []
+  const report = { ...PAID, text: 'When two close it, `pay` pays twice', cite: ['src/close.ts:3'] }
+  const complete: Complete = async (_, prompt) => {
+    prompts.push(prompt)
+    return JSON.stringify(prompts.length === 1 ? { risks: [report] } : verdicts(REAL))
+  }
+  const analysis = analyze(repo, { base: 'HEAD' })
+  const options = { repo, worktree: repo, analysis, settings: SETTINGS, context: async () => said, ...RULES, complete }
+  expect(short((await changeRisks(options))!.risks)).toEqual(['Paid twice must'])
+  expect(prompts).toHaveLength(3)
+  for (const prompt of prompts) {
+    expect(prompt).toContain('- (3)|   requireOwner(order)')
+    expect(prompt).toMatch(/called by the change · `pay` · src\/pay.ts:1-3\n.*\n.*bank.send/)
+    expect(prompt).toMatch(/no longer called here · `requireOwner` · src\/access.ts:1-3\n.*\n.*order.owner/)
+    expect(prompt).not.toContain('src/legacy')
+  }
+})
+
 /** A change of these files, which adds a line to each. */
 function changeOf(lines: Record<string, string>): Analysis {
   const files = Object.entries(lines).map(([path, text]) => ({
@@ -134,6 +167,11 @@ test('makes nothing a "must" without a second voice, and asks for a late one', a
   expect(short(await review(lines, [], { complete }))).toEqual(['Odd must', 'Paid twice check'])
   expect(prompts).toHaveLength(4)
   expect(prompts[3]!.match(/^\d+\. \[.*/gm)).toEqual([expect.stringContaining('1. [data, proposed check] Odd')])
+  // The vote that is missing is asked for again, once and for all.
+  const both = verdicts(REAL, REAL)
+  const settled = ['Paid twice must', 'Odd must']
+  expect(short(await review(lines, [found, both, both]))).toEqual(settled)
+  expect(short(await review(lines, []))).toEqual(settled)
   await expect(review({ 'a.ts': 'charge(order)' }, [found])).rejects.toThrow('Nobody answers')
 })
 

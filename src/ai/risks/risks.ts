@@ -68,6 +68,7 @@ function setOf(sets: readonly RiskSet[], risks: readonly Risk[], settings: Model
     risks: [...merged.filter(({ tier }) => tier === 'must'), ...merged.filter(({ tier }) => tier === 'check')],
     model: sets[0]?.model ?? riskModelOf(settings),
     at: Math.max(0, ...sets.map(({ at }) => at)),
+    ...(sets.some(({ unsettled }) => unsettled) && { unsettled: true as const }),
   }
 }
 

@@ -47,10 +47,10 @@ export async function walkRisks(
   const model = riskModelOf(settings)
   const key = keyFor(analysis, model, order, walked)
   const known = force ? undefined : cached(repo, key)
-  if (known || !generate) return known ?? null
+  if (!generate || (known && !known.unsettled)) return known ?? null
 
   const lastKey = keyOf.lastRisks(worktree, part?.title)
-  const risks = await generateRisks({
+  const found = await generateRisks({
     ...options,
     code,
     files: reviewed(order, walked),
@@ -59,7 +59,7 @@ export async function walkRisks(
     ask: (prompt, how = {}) =>
       askJson((anew) => complete({ ...settings, feature: 'risks', anew: anew || force, ...how }, prompt, model)),
   })
-  const set = { risks, model, at: Date.now() }
+  const set = { ...found, model, at: Date.now() }
   store(repo, key, set)
   storeLast(options, lastKey, set, order)
   return set

@@ -3,14 +3,10 @@ import { join } from 'node:path'
 import { dirname, join as joinPath } from 'node:path/posix'
 import { setImmediate as turn } from 'node:timers/promises'
 import { groupBy } from '../../../../common/group-by.ts'
-import type { DiffHunk } from '../../../../common/records/diff.ts'
-import { fileId } from '../../../analysis/reading/map.ts'
-import { once } from '../../../base/once.ts'
+import type { DiffHunk, DiffLine } from '../../../../common/records/diff.ts'
 import { appliesTo, ENTRIES, languageOf } from '../../../packs/registry.ts'
-import { memberName } from '../../../packs/shared/member-name.ts'
-import { lineText } from '../../files/file-kinds.ts'
 import { notShipped } from '../../files/shipped.ts'
-import { isCalled, type Lines, type Span } from './code-search.ts'
+import type { Lines, Span } from './code-search.ts'
 import { codeFiles, type Lead, type ReviewedChange } from './excerpts.ts'
 
 const WHOLE_FUNCTION = 60
@@ -18,8 +14,7 @@ const AROUND_EDIT = 15
 const MOST_ABOVE = 5
 const AROUND_REGISTRATION = 5
 const MOST_CALLS = 4
-const BEGINNING = 6
-const BEGINNING_WITH_EFFECT = 30
+const BEGINNING = 30
 const MOST_CANDIDATES = 12
 const LONGEST_ENTRY = 40
 const ABOVE_ENTRY = 5
@@ -38,18 +33,25 @@ export function aroundEdits(change: ReviewedChange): Lead[] {
   }))
 }
 
-/** What to show of the functions that a hunk adds lines to and doesn't hold whole: of a long one, what lies around the hunk. */
+/** What to show of the functions that a hunk changes and doesn't hold whole: of a long one, what lies around the hunk. */
 export function editedFunctions(lines: readonly string[], spans: readonly Span[], hunk: DiffHunk): Span[] {
   const shown = hunk.lines.flatMap(({ newNo }) => newNo ?? [])
   const [first = 0, last = 0] = [shown[0], shown.at(-1)]
-  const added = hunk.lines.flatMap(({ t, text, newNo }) => (t === '+' && text.trim() && newNo ? newNo : []))
+  const changed = changedPlaces(hunk)
   return spans.flatMap((span, at) => {
     const { name, from, to } = span
-    const isWhole = first <= from && to <= last
-    if (isWhole || !added.some((line) => from <= line && line <= to)) return []
+    if (holds(hunk, span) || !changed.some((line) => from <= line && line <= to)) return []
     return to - from > WHOLE_FUNCTION
       ? { name, from: Math.max(from, first - AROUND_EDIT), to: Math.min(to, last + AROUND_EDIT) }
       : { name, from: headOf(lines, from, spans[at - 1]?.from), to }
+  })
+}
+
+/** The new lines of a hunk, and those before which others went away. */
+function changedPlaces({ lines }: DiffHunk): number[] {
+  return lines.flatMap(({ t, text }, at) => {
+    if (t === ' ' || !text.trim()) return []
+    return (lines.slice(at).find(({ newNo }) => newNo) ?? lines.findLast(({ newNo }) => newNo))?.newNo ?? []
   })
 }
 
@@ -72,35 +74,41 @@ export function registrations({ analysis, files }: ReviewedChange): Lead[] {
     }))
 }
 
-/** How functions of unchanged files begin that new lines call; more of those that have an effect. */
-export function calledFunctions(change: ReviewedChange): Lead[] {
-  const { code, analysis, files } = change
-  const changed = new Set(files.order)
-  const placeOf = (file: string, fn: string) => `${file}:${memberName(fn)}`
-  const effects = new Set(analysis.viaServices.flatMap(({ file, ops }) => ops.map(({ fn }) => placeOf(file, fn))))
-  const newLines = new Map(
-    codeFiles(files).map((path) => [
-      fileId(path),
-      once(() => lineText({ hunks: [...(files.hunks.get(path) ?? [])] }, '+').join('\n')),
-    ]),
-  )
-  return analysis.edges.flatMap(({ from, to, calls = [] }): Lead[] => {
-    const added = newLines.get(from)
-    const file = to.slice(fileId('').length)
-    if (!added || to !== fileId(file) || changed.has(file) || notShipped(file)) return []
-    const label = 'called by the change · '
-    const find = () => {
-      const names = new Set(calls.map((call) => call.to).filter((name) => isCalled(memberName(name), added())))
-      return [...names].slice(0, MOST_CALLS).flatMap((name) => {
-        const span = code.spansOf(file).find((each) => memberName(each.name) === memberName(name))
-        const most = effects.has(placeOf(file, name)) ? BEGINNING_WITH_EFFECT : BEGINNING
-        return span
-          ? { label: `${label}\`${name}\``, file, from: span.from, to: Math.min(span.to, span.from + most - 1) }
-          : []
-      })
-    }
-    return [{ label, find }]
-  })
+/** How functions begin that are called where the change is: by new lines, then by those that went away, then by those around. */
+export function calledFunctions({ code, files }: ReviewedChange): Lead[] {
+  const label = 'called by the change · '
+  return codeFiles(files).map((path) => ({
+    label,
+    async find() {
+      const hunks = files.hunks.get(path) ?? []
+      const calledBy = async (sign: DiffLine['t']) => {
+        const called = new Map<string, Span & Lines>()
+        for (const { lines } of hunks) {
+          const piece = lines.flatMap(({ t, text }) => (t === sign ? text : [])).join('\n')
+          const line = lines.findLast(({ newNo }) => newNo)?.newNo
+          for (const each of await code.calledBy(path, piece, line)) called.set(`${each.file}:${each.name}`, each)
+        }
+        return called
+      }
+      const [now, before, around] = [await calledBy('+'), await calledBy('-'), await calledBy(' ')]
+      return [...new Map([...now, ...before, ...around])]
+        .filter(([, { file, ...span }]) => !(files.hunks.get(file) ?? []).some((hunk) => holds(hunk, span)))
+        .slice(0, MOST_CALLS)
+        .map(([place, { file, name, from, to }]) => ({
+          // Nobody may take a check for one that is still made.
+          label: `${now.has(place) || around.has(place) ? label : 'no longer called here · '}\`${name}\``,
+          file,
+          from,
+          to: Math.min(to, from + BEGINNING - 1),
+        }))
+    },
+  }))
+}
+
+/** Whether a hunk shows a function whole. */
+function holds({ lines }: DiffHunk, { from, to }: Pick<Span, 'from' | 'to'>): boolean {
+  const shown = lines.flatMap(({ newNo }) => newNo ?? [])
+  return shown[0]! <= from && to <= shown.at(-1)!
 }
 
 /** An unchanged entry point beside each changed one: what it checks, the changed one may have to check too. */

@@ -1,3 +1,4 @@
+import { dirname } from 'node:path/posix'
 import { setImmediate as turn } from 'node:timers/promises'
 import { groupBy } from '../../../../common/group-by.ts'
 import type { FoundLine } from '../../../analysis/reading/search.ts'
@@ -5,9 +6,12 @@ import { once } from '../../../base/once.ts'
 import { quoted } from '../../../packs/contract.ts'
 import { functionsOf } from '../../../packs/registry.ts'
 import { memberName } from '../../../packs/shared/member-name.ts'
-import { testsLast } from '../../files/shipped.ts'
+import { isCode } from '../../files/comment-styles.ts'
+import { looksGenerated } from '../../files/file-kinds.ts'
+import { notShipped, testsLast } from '../../files/shipped.ts'
 import { readText } from '../../files/worktree-text.ts'
 import { filesByName, folded, foldedName, linesHolding } from './git-searches.ts'
+import { meantFunctions } from './meant-functions.ts'
 
 /** Lines of a file, counted from 1; `to` is the last of them. */
 export interface Lines {
@@ -32,6 +36,13 @@ export interface CodeSearch {
   /** The first lines of source code that hold the name as a whole word. */
   linesWith(name: string): Promise<readonly FoundLine[]>
   definitionsOf(name: string, limit?: number): Promise<(Span & Lines)[]>
+  /**
+   * The function that people mean who name it beside a line: of that file, of what it imports, of its folder, or the only one
+   * there is. None where several could be meant.
+   */
+  definitionMeant(name: string, near: { file: string; line: number } | undefined): Promise<(Span & Lines) | undefined>
+  /** The functions that a piece of a file's code calls, where nothing else could be meant. */
+  calledBy(path: string, piece: string, line?: number): Promise<(Span & Lines)[]>
   /** Files called like something in the code, however each spells it: `create-order.py` for `createOrder`. */
   filesNamed(name: string, limit?: number): Promise<string[]>
   /** The first file whose path ends with this one. */
@@ -40,8 +51,13 @@ export interface CodeSearch {
 }
 
 const SHORTEST_FILE_NAME = 4
+// A generated file says so there.
+const FIRST_LINES = 5
 // In characters, of all files together; those read when they are full are read again.
 const MOST_KEPT = 20_000_000
+
+// A name that stands in more files is anybody's.
+const MOST_FILES = 40
 
 const NAME = /^[A-Za-z_$][\w$]{2,}$/
 const DEFINES = /^\s*(?:export\s+)?(?:async\s+)?(?:def|func|function|fn)\b/
@@ -55,7 +71,8 @@ export function spans(path: string, text: string): Span[] {
   const lines = text.split('\n')
   return functionsOf(text, path).map(({ name, line: from }, at, all) => {
     let to = (all[at + 1]?.line ?? lines.length + 1) - 1
-    while (to > from && !lines[to - 1]!.trim()) to--
+    // A comment before the next function belongs to that one.
+    while (to > from && !isCode(path, lines[to - 1]!)) to--
     return { name, from, to }
   })
 }
@@ -83,6 +100,21 @@ export function searchCode(worktree: string): CodeSearch {
     return lines
   }
   const listing = once(() => filesByName(worktree))
+  const meant = once(async () => {
+    const files = new Set([...(await listing()).values()].flat())
+    return meantFunctions(worktree, files, (path) => open(path).lines.join('\n'))
+  })
+  /** Nobody looks for a mistake where a tool writes, or where nothing reaches users. */
+  const isWritten = (path: string) =>
+    !notShipped(path) && !looksGenerated(path, open(path).lines.slice(0, FIRST_LINES).join('\n'))
+
+  async function calledBy(path: string, piece: string, line?: number): Promise<(Span & Lines)[]> {
+    const found = (await meant()).calledBy(path, piece, line)
+    return found.flatMap(({ file, fn }) => {
+      const span = isWritten(file) ? spansOf(file).find(({ name }) => name === fn) : undefined
+      return span ? { file, ...span } : []
+    })
+  }
 
   return {
     worktree,
@@ -109,6 +141,32 @@ export function searchCode(worktree: string): CodeSearch {
         if (span) definitions.push({ file, ...span })
       }
       return definitions
+    },
+
+    calledBy,
+
+    async definitionMeant(name, near) {
+      const short = memberName(name)
+      const hits = groupBy(NAME.test(short) ? await linesWith(short) : [], ({ path }) => path)
+      const found: (Span & Lines)[] = []
+      for (const file of [...hits.keys()].filter(isWritten).slice(0, MOST_FILES)) {
+        await turn()
+        found.push(...spansOf(file).flatMap((span) => (memberName(span.name) === short ? { file, ...span } : [])))
+      }
+      const exact = found.filter((each) => each.name === name)
+      const pool = name !== short && exact.length > 0 ? exact : found
+      if (near) {
+        const [called] = await calledBy(near.file, `${name}(`, near.line)
+        if (called) return called
+        for (const isNear of [
+          (file: string) => file === near.file,
+          (file: string) => dirname(file) === dirname(near.file),
+        ]) {
+          const [one, ...others] = pool.filter(({ file }) => isNear(file))
+          if (one) return others.length === 0 ? one : undefined
+        }
+      }
+      return pool.length === 1 && hits.size <= MOST_FILES ? pool[0] : undefined
     },
 
     async filesNamed(name, limit = 2) {

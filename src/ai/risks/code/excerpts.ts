@@ -13,6 +13,8 @@ export interface Excerpt extends Lines {
   label: string
   /** The lines to show, where it isn't all of them. */
   only?: readonly number[]
+  /** Said in place of lines between them. */
+  between?: string
 }
 
 /** The changed files that one review looks at. */
@@ -60,22 +62,37 @@ export function clamped<E extends Lines>(excerpt: E, lines: readonly string[]): 
   return from <= to ? { ...excerpt, from, to } : undefined
 }
 
+/** An excerpt without the lines that the same prompt's diffs show; undefined when they show all of its code. */
+export function withoutShown<E extends Excerpt>(excerpt: E, lines: readonly string[], shown: LinesSent): E | undefined {
+  const { file, from, to, only } = excerpt
+  if (only) return excerpt
+  const rest = range(from, to).filter((line) => !shown.has(citeKey({ file, line })))
+  if (rest.length > to - from) return excerpt
+  if (!rest.some((line) => /\w/.test(lines[line - 1]!))) return undefined
+  return { ...excerpt, only: rest, between: '       (the diffs show the lines between)' }
+}
+
+const range = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, at) => from + at)
+
 /**
  * An excerpt as prompts show it, behind its mark and with the number of every line; undefined when it is longer than the room.
  * With `most`, only so many of its lines are shown.
  */
 export function showExcerpt(
   mark: string,
-  { label, file, from, to, only }: Excerpt,
+  { label, file, from, to, only, between }: Excerpt,
   lines: readonly string[],
   room: number,
   most = Number.POSITIVE_INFINITY,
 ): ShownExcerpt | undefined {
-  const numbers = (only ?? Array.from({ length: to - from + 1 }, (_, at) => from + at)).slice(0, most)
+  const numbers = (only ?? range(from, to)).slice(0, most)
   const textWith = (lineAt: (line: number) => string) =>
     [
       `${mark} ${label} · ${file}:${from}-${to}`,
-      ...numbers.map((line) => `${`${line}`.padStart(5)}  ${lineAt(line)}`),
+      ...numbers.flatMap((line, at) => [
+        ...(between && at > 0 && line > numbers[at - 1]! + 1 ? [between] : []),
+        `${`${line}`.padStart(5)}  ${lineAt(line)}`,
+      ]),
     ].join('\n')
   const { length } = textWith((line) => lines[line - 1]!)
   if (length > room) return undefined

@@ -168,10 +168,11 @@ test('shows what lies around a change, the most telling first, as far as there i
     '[C4] function around the change · `placeOrder` · src/orders/service.ts:3-8',
     '[C5] how orders is defined (keys and constraints only) · schema.sql:1-5',
     '[C6] where Mutation.placeOrder is registered · src/app.ts:1-3',
-    '[C7] uses `save` · src/mail.ts:1-2',
-    '[C8] called by the change · `charge` · src/payments.ts:1-6',
-    '[C9] also writes orders (fields: id, note) · src/refund.ts:1-1',
-    '[C10] another entry point in src/orders/ (unchanged) · src/orders/returns.ts:1-6',
+    '[C7] called by the change · `charge` · src/payments.ts:1-10',
+    '[C8] called by the change · `save` · src/orders/service.ts:10-12',
+    '[C9] uses `save` · src/mail.ts:1-2',
+    '[C10] also writes orders (fields: id, note) · src/refund.ts:1-1',
+    '[C11] another entry point in src/orders/ (unchanged) · src/orders/returns.ts:1-6',
   ])
   expect(text).toContain(`\n    3  export function checkout(cart) {\n    4    const key = '${HIDDEN}'\n`)
   expect(text).toContain(

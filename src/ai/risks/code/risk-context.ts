@@ -3,7 +3,7 @@ import { readAhead } from '../../../base/read-ahead.ts'
 import type { LinesSent } from '../../prompts/sent.ts'
 import { aroundEdits, calledFunctions, registrations, siblingEntries } from './around-change.ts'
 import type { Lines } from './code-search.ts'
-import { clamped, type Lead, type ReviewedChange, showExcerpt } from './excerpts.ts'
+import { clamped, type Lead, type ReviewedChange, showExcerpt, withoutShown } from './excerpts.ts'
 import { droppedColumns, importers, removedFunctions } from './users-of-change.ts'
 import { otherWriters, tableDefinitions } from './written-tables.ts'
 
@@ -13,7 +13,7 @@ const FIRST_LINES = 3
 const LEAST = '[C1]  · a:1-1\n    1  '.length
 const AHEAD = 4
 
-/** Unchanged code around the change, each line with its number. */
+/** Code around the change as it is with it, each line with its number. */
 export interface ContextPack {
   text: string
   sent: LinesSent
@@ -22,10 +22,15 @@ export interface ContextPack {
 }
 
 /**
- * The unchanged code that a reviewer of this change would look up, the most telling first, as much of it as the budget holds.
+ * The code that a reviewer of this change would look up, the most telling first, as much of it as the budget holds; without the
+ * lines that the diffs have `shown`.
  * Other requests are answered meanwhile.
  */
-export async function riskPack(change: ReviewedChange, budget: number): Promise<ContextPack> {
+export async function riskPack(
+  change: ReviewedChange,
+  budget: number,
+  shown: LinesSent = new Map(),
+): Promise<ContextPack> {
   const { code } = change
   const pack: ContextPack & { callers: Set<string> } = { text: '', sent: new Map(), callers: new Set() }
   if (!code.worktree) return pack
@@ -39,15 +44,17 @@ export async function riskPack(change: ReviewedChange, budget: number): Promise<
   for await (const [{ label, isCaller }, found] of readAhead(await leadsOf(change), AHEAD, follow)) {
     for (const place of found) {
       const lines = code.linesOf(place.file)
-      const excerpt = clamped({ label, ...place }, lines)
-      if (!excerpt || whole.some((earlier) => covers(earlier, excerpt))) continue
-      if (!excerpt.only) whole.push(excerpt)
+      const found = clamped({ label, ...place }, lines)
+      if (!found || whole.some((earlier) => covers(earlier, found))) continue
+      if (!found.only) whole.push(found)
+      const excerpt = withoutShown(found, lines, shown)
+      if (!excerpt) continue
       const mark = `[C${texts.length + 1}]`
-      const shown = showExcerpt(mark, excerpt, lines, left) ?? showExcerpt(mark, excerpt, lines, left, FIRST_LINES)
-      if (!shown) continue
-      texts.push(shown.text)
-      left -= shown.length + '\n\n'.length
-      for (const [cite, text] of shown.sent) {
+      const piece = showExcerpt(mark, excerpt, lines, left) ?? showExcerpt(mark, excerpt, lines, left, FIRST_LINES)
+      if (!piece) continue
+      texts.push(piece.text)
+      left -= piece.length + '\n\n'.length
+      for (const [cite, text] of piece.sent) {
         pack.sent.set(cite, text)
         if (isCaller) pack.callers.add(cite)
       }
@@ -67,8 +74,8 @@ async function leadsOf(change: ReviewedChange): Promise<Lead[]> {
     ...aroundEdits(change),
     ...tableDefinitions(change),
     ...registrations(change),
-    ...importers(change, 'affected'),
     ...calledFunctions(change),
+    ...importers(change, 'affected'),
     ...otherWriters(change),
     ...siblingEntries(change),
   ]

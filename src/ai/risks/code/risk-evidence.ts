@@ -1,10 +1,13 @@
 import type { Risk } from '../../../../common/records/risks.ts'
+import type { FoundLine } from '../../../analysis/reading/search.ts'
+import { once } from '../../../base/once.ts'
 import { memberName } from '../../../packs/shared/member-name.ts'
+import { isCode } from '../../files/comment-styles.ts'
 import type { LinesSent } from '../../prompts/sent.ts'
 import type { CodeSearch, Lines, Span } from './code-search.ts'
-import { clamped, type Excerpt, showExcerpt } from './excerpts.ts'
+import { clamped, type Excerpt, showExcerpt, withoutShown } from './excerpts.ts'
 
-/** The unchanged code that decides whether reported risks are real, each line with its number. */
+/** The code that decides whether reported risks are real, each line with its number. */
 interface Evidence {
   text: string
   sent: LinesSent
@@ -19,6 +22,7 @@ const MOST_CITES = 2
 const WHOLE_FUNCTION = 60
 const AROUND_CITE = 20
 const MOST_CALLS = 2
+const MOST_LOOKED_AT = 40
 const AROUND_CALL = 8
 const MOST_NAMES = 4
 const MOST_PATHS = 2
@@ -28,13 +32,13 @@ const NAME = /`([A-Za-z_$][\w$.]*)\(?\)?`/g
 const PATH = /(?<=^|[\s`(])(?:[^\s`()/]+\/)+[^\s`()/]+\.[A-Za-z]{1,5}(?!\w)/g
 
 /**
- * The unchanged code that decides whether reports are real: the functions they cite, calls of those, and what they name. Of
- * their cites, those of removed lines don't count.
+ * The code that decides whether reports are real: the functions they cite, calls of those, and what they name, without the
+ * lines that the `diffs` show. Of their cites, those of removed lines don't count.
  */
 export async function evidenceFor(
   code: CodeSearch,
   reports: readonly Report[],
-  { per = PER_REPORT, total = TOTAL }: { per?: number; total?: number } = {},
+  { per = PER_REPORT, total = TOTAL, diffs = new Map() }: { per?: number; total?: number; diffs?: LinesSent } = {},
 ): Promise<Evidence> {
   const found = await Promise.all(reports.map((report) => excerptsFor(code, report)))
   const texts: string[] = []
@@ -45,8 +49,9 @@ export async function evidenceFor(
     let room = per
     for (const excerpt of excerpts) {
       const lines = code.linesOf(excerpt.file)
-      const piece = clamped({ ...excerpt, label: `for report ${at + 1}: ${excerpt.label}` }, lines)
-      const place = piece && `${piece.file}:${piece.from}-${piece.to}`
+      const whole = clamped({ ...excerpt, label: `for report ${at + 1}: ${excerpt.label}` }, lines)
+      const place = whole && `${whole.file}:${whole.from}-${whole.to}`
+      const piece = whole && withoutShown(whole, lines, diffs)
       if (!piece || !place || shown.has(place)) continue
       const block = showExcerpt(`[E${texts.length + 1}]`, piece, lines, Math.min(room, left))
       if (!block) continue
@@ -73,7 +78,7 @@ async function excerptsFor(code: CodeSearch, { text, verify = '', cite }: Report
     const span = code.around(file, line)
     const isShort = span && span.to - span.from <= WHOLE_FUNCTION
     const lines = isShort ? { file, from: span.from, to: span.to } : code.near(file, line, AROUND_CITE)
-    const calls = span ? await code.callsOf(span.name, new Set([file]), MOST_CALLS) : []
+    const calls = span ? await callsOf(code, { file, ...span }) : []
     return [
       { label: `the code around ${file}:${line}`, ...lines },
       ...calls.map((call) => ({
@@ -84,7 +89,7 @@ async function excerptsFor(code: CodeSearch, { text, verify = '', cite }: Report
   }
   const named = async (name: string): Promise<Excerpt[]> => {
     const short = memberName(name)
-    const [definition] = await code.definitionsOf(name, 1)
+    const definition = await code.definitionMeant(name, cites[0])
     if (definition) {
       const { file, from, to } = definition
       const lines = { file, from, to: Math.min(to, from + FIRST_LINES - 1) }
@@ -95,7 +100,9 @@ async function excerptsFor(code: CodeSearch, { text, verify = '', cite }: Report
   }
   const atPath = async (path: string): Promise<Excerpt[]> => {
     const file = await code.fileAt(path)
-    return file && !isCited(file) ? [{ label: `${path}, which it names`, ...startOf(file) }] : []
+    return file && !cite.some((each) => each.file === file)
+      ? [{ label: `${path}, which it names`, ...startOf(file) }]
+      : []
   }
   const found = await Promise.all([
     ...cites.slice(0, MOST_CITES).map(aroundCite),
@@ -103,6 +110,21 @@ async function excerptsFor(code: CodeSearch, { text, verify = '', cite }: Report
     ...first(paths, MOST_PATHS).map(atPath),
   ])
   return found.flat()
+}
+
+/** Calls of this very function: those of another one that is called alike would lead to wrong conclusions. */
+async function callsOf(code: CodeSearch, { file, name }: Span & Lines): Promise<FoundLine[]> {
+  const calls: FoundLine[] = []
+  const isOnlyOne = once(async () => (await code.definitionMeant(name, undefined)) !== undefined)
+  for (const call of await code.callsOf(name, new Set([file]), MOST_LOOKED_AT)) {
+    if (!isCode(call.path, call.text)) continue
+    const called = await code.calledBy(call.path, call.text, call.line)
+    const alike = called.filter((each) => memberName(each.name) === memberName(name))
+    const isMeant = alike.some((each) => each.file === file && each.name === name)
+    if (isMeant || (alike.length === 0 && (await isOnlyOne()))) calls.push(call)
+    if (calls.length === MOST_CALLS) break
+  }
+  return calls
 }
 
 const first = (texts: readonly string[], most: number) => [...new Set(texts)].slice(0, most)

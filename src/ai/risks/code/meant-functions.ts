@@ -1,0 +1,70 @@
+import { dirname } from 'node:path/posix'
+import { groupBy } from '../../../../common/group-by.ts'
+import { callsIn, localCalls, reachOf } from '../../../analysis/calls/links.ts'
+import { readNames } from '../../../analysis/calls/names.ts'
+import { Findings } from '../../../analysis/reading/findings.ts'
+import { keeping } from '../../../base/once.ts'
+import { type Declared, type FileList, type FunctionRef, quoted } from '../../../packs/contract.ts'
+import { functionsOf, LANGUAGES, languageOf } from '../../../packs/registry.ts'
+import { memberName } from '../../../packs/shared/member-name.ts'
+
+export interface MeantFunctions {
+  /** The functions that a piece of a file's code calls: those it means, and none where several could be meant. */
+  calledBy(path: string, piece: string, line?: number): FunctionRef[]
+}
+
+/** Follows calls as the analysis does, through the files of a worktree that `textOf` gives. */
+export function meantFunctions(worktree: string, files: FileList, textOf: (path: string) => string): MeantFunctions {
+  const readings = new Map<unknown, Map<string, unknown>>()
+  const known = <T>(path: string, read: (text: string, path: string) => T): T => {
+    const found = readings.get(read) ?? new Map<string, unknown>()
+    readings.set(read, found)
+    if (!found.has(path)) found.set(path, read(textOf(path), path))
+    return found.get(path) as T
+  }
+  const functionsAt = (path: string): Declared[] => known(path, functionsOf)
+
+  const goFolders = new Map<string, string[]>()
+  for (const file of files) {
+    if (file.endsWith('.go')) goFolders.set(dirname(file), [...(goFolders.get(dirname(file)) ?? []), file])
+  }
+  const modules = [...files].filter((file) => /(?:^|\/)go\.mod$/.test(file))
+  /** In Go, the packages that a folder can name: a list of all files would have all of them read. */
+  const near = keeping((folder): FileList => {
+    const own = goFolders.get(folder) ?? []
+    const imports = new Set(own.flatMap((file) => languageOf(file).imports(textOf(file))))
+    const imported = [...goFolders].filter(([other]) => [...imports].some((path) => `/${path}`.endsWith(`/${other}`)))
+    return new Set([...modules, ...own, ...imported.flatMap(([, found]) => found)])
+  })
+
+  const reachFrom = keeping((path) => {
+    const among = path.endsWith('.go') ? near(dirname(path)) : files
+    const run = { known, textOf, workingFiles: among, reviewed: [], reviewedAt: new Map(), findings: new Findings() }
+    const names = readNames({ ...run, see() {} })
+    return reachOf(path, textOf(path), among, null, { ...names, isChanged: () => true })
+  })
+
+  return {
+    calledBy(path, piece, line) {
+      // Others may have read another repository meanwhile.
+      for (const { prepare } of LANGUAGES) prepare?.(worktree)
+      const reach = reachFrom(path)
+      const own = localCalls(functionsAt(path), piece, reach).map((fn) => ({ file: path, fn }))
+      return sureOnes([...own, ...callsIn(reach, piece, line)], piece)
+    },
+  }
+}
+
+/** Of functions that are called alike, the one whose type the call names, or none. */
+function sureOnes(found: readonly FunctionRef[], piece: string): FunctionRef[] {
+  return [...groupBy(found, ({ fn }) => memberName(fn))].flatMap(([name, alike]) => {
+    if (alike.length === 1) return alike
+    const owners = new Set(
+      Array.from(piece.matchAll(new RegExp(`(\\w+)\\.${quoted(name)}\\(`, 'g')), ([, owner = '']) =>
+        owner.toLowerCase(),
+      ),
+    )
+    const named = alike.filter(({ fn }) => owners.has(fn.slice(0, -name.length - 1).toLowerCase()))
+    return named.length === 1 ? named : []
+  })
+}
