@@ -1,4 +1,5 @@
 import { typeOn } from '../../review/talk/sending/drafts.ts'
+import { tellLateText } from '../../review/talk/unsent.ts'
 import { inField } from './focus.ts'
 
 /** The next letter of somebody who writes comes sooner. */
@@ -7,6 +8,8 @@ const MODIFIERS = ['Shift', 'Meta', 'Control', 'Alt', 'AltGraph', 'CapsLock']
 
 /** The last thing that the person did was to type into this field. */
 let typing: { field: Element; at: number } | undefined
+
+let telling: ReturnType<typeof setTimeout> | undefined
 
 /** Learns when something is typed, and when somebody leaves a field on purpose. */
 export function startTypingOn(): void {
@@ -35,5 +38,8 @@ export function takeLateLetters(event: KeyboardEvent): void {
   typing.at = performance.now()
   event.preventDefault()
   event.stopImmediatePropagation()
-  if (typing.field.matches('#ctext, #rtext, #atext')) typeOn(key)
+  if (!typing.field.matches('#ctext, #rtext, #atext')) return
+  typeOn(key)
+  clearTimeout(telling)
+  telling = setTimeout(tellLateText, PAUSE_MS)
 }

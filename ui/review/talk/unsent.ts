@@ -1,5 +1,5 @@
 import { copyText, toast } from '../../kit/toast.ts'
-import { unsentDrafts } from './sending/drafts.ts'
+import { lastTyped, unsentDrafts } from './sending/drafts.ts'
 import { unsentAnswers } from './sending/state.ts'
 
 /** What was written and not sent: about one change, or about all. */
@@ -10,11 +10,17 @@ export function copyUnsent(texts: readonly string[]): void {
   void copyText(texts.join('\n\n'), 'Copied')
 }
 
+const WHERE = 'Search has your unsent text'
+
 /** Something has gone that the person may have been writing about: says where the texts are. */
 export function tellUnsent(gone: string, texts: readonly string[]): void {
   // Else they would write on in another box that takes its place, for another agent.
   if (document.activeElement?.matches('textarea')) (document.activeElement as HTMLElement).blur()
-  if (texts.length === 0) return
-  const copy = { label: 'Copy', run: () => copyUnsent(texts) }
-  toast(`${gone} has gone · what you wrote is under “Search or run…”, Copy unsent text`, copy)
+  if (texts.length > 0) toast(`${gone} has gone · ${WHERE}`, { label: 'Copy', run: () => copyUnsent(texts) })
+}
+
+/** The same for those who wrote on meanwhile, and look up now. */
+export function tellLateText(): void {
+  const text = lastTyped()
+  if (text.trim()) toast(`That box has gone · ${WHERE}`, { label: 'Copy', run: () => copyUnsent([text]) })
 }

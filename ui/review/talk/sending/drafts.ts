@@ -39,6 +39,8 @@ export function noteTyped(box: string, text: string): void {
   keepDraft(box, text)
 }
 
+export const lastTyped = () => draftIn(lastBox)
+
 /** Goes on with the text typed last, of which the box has gone, by a key that was pressed. */
 export function typeOn(key: string): void {
   const text = draftIn(lastBox)
