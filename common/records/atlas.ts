@@ -4,6 +4,8 @@ import type { EffectKind, Layer, SuggestedProfile } from './profile.ts'
 export interface Atlas {
   /** Of this format: a cached atlas of another version is scanned again. */
   version: 5
+  /** Names the code that read it: a cached atlas of other code may lack what this one finds. */
+  reader: string
   /** The name of the repository's folder. */
   repo: string
   /** HEAD's commit id; "none" before the first commit. */

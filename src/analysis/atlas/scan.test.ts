@@ -88,13 +88,15 @@ test('describes the code as it is committed', () => {
   expect(atlas.dataAccess).toMatchObject({ established: 'ORM client (prisma.*)', variants: [{ id: 'orm', count: 2 }] })
 })
 
-test('keeps the atlas for as long as the commit stays', () => {
+test('keeps the atlas for as long as the commit and the code that reads it stay', () => {
   const repo = scratchRepo({ 'a.ts': 'fetch(a)\n' })
   const first = scan(repo)
   const file = join(repo, '.quillmap/atlas.json')
   writeFiles(repo, { '.quillmap/atlas.json': JSON.stringify({ ...first, ms: -1 }) })
   expect(scan(repo).ms).toBe(-1)
   expect(scan(repo, { force: true }).ms).not.toBe(-1)
+  writeFiles(repo, { '.quillmap/atlas.json': JSON.stringify({ ...first, ms: -1, reader: 'of-last-year.js' }) })
+  expect(scan(repo).ms).not.toBe(-1)
   commitAll(repo, { 'b.ts': 'fetch(a)\n' })
   expect(scan(repo).files.total).toBe(2)
   expect(JSON.parse(readFileSync(file, 'utf8')).files.total).toBe(2)

@@ -25,6 +25,8 @@ export interface ScanOptions {
 }
 
 const VERSION = 5
+/** The file of this program that the code here stands in. A build names it by what it and all that it uses holds. */
+const READER = basename(import.meta.url)
 const MAX_FILES = 60_000
 const CODE = /\.(?:tsx?|jsx?|mjs|cjs|py|rb|go|graphql|gql|sql|prisma)$/
 
@@ -33,7 +35,7 @@ export function scan(folder: string, { force = false }: ScanOptions = {}): Atlas
   const repo = repoRoot(folder)
   const head = git(repo, ['rev-parse', '--verify', '--quiet', 'HEAD'], { allowFail: true }).trim() || 'none'
   const kept = force ? undefined : keptAtlas(repo)
-  if (kept?.head === head && kept.version === VERSION) return kept
+  if (kept?.head === head && kept.version === VERSION && kept.reader === READER) return kept
   const atlas = readAtlas(repo, head)
   keep(repo, atlas)
   return atlas
@@ -59,6 +61,7 @@ function readAtlas(repo: string, head: string): Atlas {
   const profile = profileSource(repo, source)
   const atlas: Atlas = {
     version: VERSION,
+    reader: READER,
     repo: basename(repo),
     head,
     scannedAt: new Date(started).toISOString(),

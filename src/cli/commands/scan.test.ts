@@ -6,6 +6,7 @@ const rule = { file: 'AGENTS.md', line: 1, section: '', text: '', stance: 'prefe
 const variants = ['Prisma', 'raw SQL'].map((label) => ({ id: label, label, count: 1, files: 1, examples: [] }))
 const atlas: Atlas = {
   version: 5,
+  reader: 'scan.ts',
   repo: 'shop',
   head: '0123456789abcdef',
   scannedAt: '',

@@ -19,6 +19,7 @@ const rule = { file: 'AGENTS.md', line: 7, section: 'Code', text: 'Log with the 
 
 const ATLAS: Atlas = {
   version: 5,
+  reader: 'scan.ts',
   repo: 'acme-shop',
   head: 'abc',
   scannedAt: '2026-01-05T10:00:00Z',
