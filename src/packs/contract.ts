@@ -105,7 +105,7 @@ export type EntryDefinition = {
   api: 'http' | 'graphql' | 'rpc' | 'action' | 'job'
   /** The method, "ALL", "WS", or the kind of operation ("Query", "Action", "Job", …). */
   root: string
-  /** The path, or the operation's name. */
+  /** The path, or the operation's name. What only other files explain stands in a path as a name: `/v1/|routes.orders|`. */
   field: string
   line: number
   /** The line after the declaring statement, where its handler stands inline. */
@@ -131,6 +131,7 @@ export type EntryDefinition = {
  * the routes of this file have already, or the line is wiring alone.
  */
 export type MountPrefix = {
+  /** With names as in the path of an EntryDefinition. */
   prefix: string
   name?: string
   module?: string
@@ -140,8 +141,6 @@ export type MountPrefix = {
   folder?: string
   /** What of this file it is mounted on, as in an EntryDefinition. */
   on?: string
-  /** A name that holds the prefix, or its beginning, such as a setting's. */
-  setting?: string
   /** The prefix holds for every route of the program that this file starts, but for some paths. */
   everywhere?: {
     except?: readonly string[]

@@ -329,4 +329,61 @@ func Register(r *gin.RouterGroup) {
 `,
     ['GET /health', 'GET /v1/open', 'GET /v1/orders', 'GET /v1/orders/items'],
   ],
+  [
+    'paths that other files explain',
+    `
+=== api/paths.ts
+export const ADMIN = { orders: '/all-orders' }
+export const paths = { orders: '/orders', order: \`/orders/:id\` } as const
+=== api/app.ts
+import { ADMIN, paths } from './paths'
+const app = express()
+app.get(paths.orders, list)
+app.get(paths.order + '/items', items)
+app.get(ADMIN.orders, all)
+app.get(\`\${process.env.PREFIX}/health\`, check)
+=== api/stock.controller.ts
+import { STOCK } from './stock.constants'
+@Controller(STOCK)
+export class Stock {
+  @Get(':id')
+  show() {}
+}
+=== api/stock.constants.ts
+export const STOCK = 'stock'
+=== shop/settings.py
+class Paths:
+    USERS = "/users"
+=== shop/users.py
+from shop.settings import Paths
+app = FastAPI()
+@app.get(f"{Paths.USERS}/{{id}}")
+def show(id: int):
+    return {}
+=== go.mod
+module shop
+=== paths/paths.go
+package paths
+const Files = "/files/"
+=== main.go
+package main
+import (
+	"github.com/gin-gonic/gin"
+	"shop/paths"
+)
+func main() {
+	r := gin.Default()
+	r.GET(paths.Files+":name", file)
+}
+`,
+    [
+      'GET /all-orders',
+      'GET /files/:name',
+      'GET /health',
+      'GET /orders',
+      'GET /orders/:id/items',
+      'GET /stock/:id',
+      'GET /users/:id',
+    ],
+  ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))

@@ -1,14 +1,15 @@
 import { dirname, join } from 'node:path/posix'
 import { keeping } from '../../base/once.ts'
-import { type EntryDefinition, type MountPrefix, quoted } from '../../packs/contract.ts'
+import type { EntryDefinition, MountPrefix } from '../../packs/contract.ts'
 import { appliesTo, languageOf, MOUNTS } from '../../packs/registry.ts'
 import { joinPath } from '../../packs/shared/http.ts'
 import { importedWords } from '../calls/import-lines.ts'
 import { namesOf } from '../calls/names.ts'
 import { roleOf } from '../reading/roles.ts'
 import type { Run } from '../reading/run.ts'
-import { mayFit, mayHold } from '../reading/search.ts'
-import { isSource, READER_GLOBS } from '../text/source-files.ts'
+import { mayFit } from '../reading/search.ts'
+import { isSource } from '../text/source-files.ts'
+import { explainPaths } from './path-names.ts'
 
 const MOST_FILES = 200
 const MOST_LEVELS = 6
@@ -49,9 +50,10 @@ export function routePaths(
   declared: (file: string) => readonly Pick<EntryDefinition, 'on'>[],
 ): RoutePath {
   const mounts = new Map<string, Mount>()
-  const own = new Map<string, { prefix: string; setting?: string }>()
+  const own = new Map<string, string>()
   const programs = new Map<string, Program>()
   const routers = routerNames(run)
+  const explained = explainPaths(run, routers.homeOf)
 
   function read(file: string, mount: MountPrefix): void {
     const { on, everywhere, name, module, folder } = mount
@@ -67,10 +69,10 @@ export function routePaths(
         : undefined
     const isOwn = on !== undefined && !name && !module
     if (!everywhere && !router && !isOwn) return
-    const prefix = joinPath(mount.setting ? pathOfSetting(run, mount.setting) : '', mount.prefix)
+    const prefix = explained(file, mount.prefix, true)
     if (everywhere) programs.set(dirname(file), { ...everywhere, prefix })
     if (router) put(router, prefix)
-    else if (isOwn) own.set(keyOf({ file, name: on }), { prefix, setting: mount.setting })
+    else if (isOwn) own.set(keyOf({ file, name: on }), prefix)
 
     function put(target: Router, under: string) {
       // Where a file gives its only router, or one that isn't named in it, that stands for all of its routes.
@@ -87,7 +89,7 @@ export function routePaths(
   const above = (router: Router, below: readonly Mount[] = []): string => {
     const mount = mounts.get(keyOf(router)) ?? mounts.get(router.file)
     if (!mount || below.length >= MOST_LEVELS || below.includes(mount)) return ''
-    return joinPath(above(mount, [...below, mount]), own.get(keyOf(mount))?.prefix ?? '', mount.prefix)
+    return joinPath(above(mount, [...below, mount]), own.get(keyOf(mount)) ?? '', mount.prefix)
   }
   const programOf = (file: string): Program | undefined => {
     for (let folder = dirname(file); ; folder = dirname(folder)) {
@@ -97,9 +99,12 @@ export function routePaths(
   }
   return (file, { field, on: name, version }) => {
     const router = routers.on(file, name)
-    const itself = own.get(keyOf(router))
-    const isNew = router.file !== file || itself?.setting
-    const path = joinPath(above(router), (isNew && itself?.prefix) || '', field)
+    // In its own file, a route's path begins with what the router has for all.
+    const path = joinPath(
+      above(router),
+      router.file === file ? '' : (own.get(keyOf(router)) ?? ''),
+      explained(file, field),
+    )
     const program = programOf(file)
     if (!program) return path
     const { prefix, except = [], version: sign, defaultVersion = '' } = program
@@ -115,6 +120,8 @@ interface RouterNames {
   named(file: string, name: string, member?: string): Router | undefined
   /** The one that a file says its routes and mounts are on. */
   on(file: string, name: string | undefined): Router
+  /** The file that anything comes from which another one names. */
+  homeOf(file: string, name: string): string
 }
 
 const wordsImported = (text: string) => [...importedWords(text.split('\n'))]
@@ -156,6 +163,7 @@ function routerNames(run: Run): RouterNames {
       if (name === undefined) return { file }
       return languageOf(file).definitionOf ? { file, name } : at(file, name)
     },
+    homeOf: (file, name) => at(file, languageOf(file).definitionOf ? name : name.replace(/\..*/, '')).file,
   }
 }
 
@@ -167,18 +175,4 @@ function moduleAt(run: Run, path: string, { module = '', member }: MountPrefix):
 function givenBy(run: Run, file: string, name = 'default'): Router {
   const found = namesOf(run).origin({ file, fn: name })
   return found ? { file: found.file, name: found.fn } : { file, name }
-}
-
-/** The path that a setting holds, when only one is written for its name. */
-function pathOfSetting(run: Run, setting: string): string {
-  const written = new RegExp(`(?<![\\w.])${quoted(setting)}['"]?\\s*(?::[^=\\n]*=|[:=])([^\\n]*)`, 'g')
-  const values = mayHold(run, { patterns: [setting], as: 'words', globs: READER_GLOBS }, MOST_FILES).flatMap((path) =>
-    Array.from(
-      run.textOf(path).matchAll(written),
-      ([, value = '']) => /['"`](\/?[\w./-]+)['"`]/.exec(value)?.[1] ?? [],
-    ).flat(),
-  )
-  const paths = new Set(values.filter((value) => value.startsWith('/')))
-  const [only = '', ...others] = paths.size > 0 ? paths : new Set(values)
-  return others.length > 0 ? '' : only
 }

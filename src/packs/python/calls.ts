@@ -1,5 +1,6 @@
 import { quoted } from '../contract.ts'
 import { codeOf, partsBetween } from '../shared/code.ts'
+import { isFromElsewhere } from '../shared/http.ts'
 import { lineCounter } from '../shared/line-counter.ts'
 
 /** A call in Python, with its arguments as they are written. */
@@ -35,21 +36,21 @@ export function argumentOf({ args }: Pick<Call, 'args'>, names: string, place?: 
 
 const TEXT = /^([frbFRB]*)(['"])((?:(?!\2).)*)\2$/
 
-/** A text that code gives, by itself or by constants of the file; a setting may hold what it begins with. */
-export function textIn(text: string, code = ''): { prefix: string; setting?: string } | undefined {
-  const constant = (name: string) =>
-    new RegExp(`^\\s*${quoted(name)}\\s*(?::\\s*\\w+\\s*)?=\\s*['"]([^'"\\n]*)['"]`, 'm').exec(text)?.[1]
-  const named = /^[\w.]+$/.exec(code)?.[0]
-  if (named) {
-    const value = constant(named)
-    return value === undefined ? { prefix: '', setting: named.replace(/^.*\./, '') } : { prefix: value }
-  }
-  const [, kind = '', , written] = TEXT.exec(code) ?? []
-  if (written === undefined) return undefined
-  if (!/f/i.test(kind)) return { prefix: written }
-  const path = written.replace(/\{(\w+)\}/g, (part, name: string) => constant(name) ?? part)
-  const [start = '', setting] = /^\{(?:\w+\.)*(\w+)\}/.exec(path) ?? []
-  // Two braces stand for one.
-  const prefix = path.slice(start.length).replace(/\{\{|\}\}/g, ([brace = '']) => brace)
-  return setting ? { prefix, setting } : { prefix }
+/** A text that code gives, by itself or by constants; what other files explain stands in it as a name. */
+export function textIn(text: string, code = ''): string | undefined {
+  const parts = code.split(/\s*\+\s*(?=[\w'"])/)
+  const pieces = parts.map((part) => {
+    if (/^[\w.]+$/.test(part)) return valueIn(text, part)
+    const [, kind = '', , written] = TEXT.exec(part) ?? []
+    if (written === undefined || !/f/i.test(kind)) return written
+    // Two braces stand for one, and what one holds is code.
+    return written
+      .replace(/(?<!\{)\{([\w.]+)\}/g, (_, name: string) => valueIn(text, name) ?? `|${name}|`)
+      .replace(/\{\{|\}\}/g, ([brace = '']) => brace)
+  })
+  return pieces.includes(undefined) ? undefined : pieces.join('')
 }
+
+const valueIn = (text: string, name: string): string | undefined =>
+  new RegExp(`^\\s*${quoted(name)}\\s*(?::\\s*\\w+\\s*)?=\\s*['"]([^'"\\n]*)['"]`, 'm').exec(text)?.[1] ??
+  (isFromElsewhere(text, name) ? `|${name}|` : undefined)

@@ -22,11 +22,42 @@ const constantIn = (text: string, name: string) =>
     `(?<![\\w$])${quoted(name.replace(/^.*\./, ''))}\\s*(?::\\s*string\\s*)?=\\s*(['"\`])(/[^'"\`\\n]*)\\1`,
   ).exec(text)?.[2]
 
-/** The path that an argument gives, as a text or by constants of the file; undefined for other code. */
+/** A name in a path that the text at hand doesn't explain. */
+export const NAME_IN_PATH = /\|([\w$.]+)\|/g
+
+/** Whether a name surely comes from other files: a variable of the text may hold anything. */
+export function isFromElsewhere(text: string, name: string): boolean {
+  const [first = ''] = name.split('.')
+  if (/^[A-Z][A-Z\d_]*$/.test(first)) return true
+  const word = `(?<![\\w$.])${quoted(first)}(?![\\w$])`
+  return new RegExp(
+    `^(?:import|from)\\b[^;='"]*?${word}|\\b(?:const|let|var)\\b[^;=]*${word}[^;=]*=\\s*require\\(`,
+    'm',
+  ).test(text)
+}
+
+const valueIn = (text: string, name: string) =>
+  constantIn(text, name) ?? (isFromElsewhere(text, name) ? `|${name}|` : undefined)
+
+const TEXT = String.raw`'(?:\\.|[^'\\])*'|"(?:\\.|[^"\\])*"|${'`'}(?:\\.|[^${'`'}\\])*${'`'}`
+const PIECES = new RegExp(String.raw`(${TEXT})|[\w$.]+`, 'g')
+const SUM = new RegExp(String.raw`^(?:${TEXT}|[\w$.]+)(?:\s*\+\s*(?:${TEXT}|[\w$.]+))*$`)
+
+/** The path that an argument gives, as a text or by constants; undefined for other code. */
 export function pathIn(text: string, code = ''): string | undefined {
-  if (/^[\w$.]+$/.test(code)) return constantIn(text, code)
-  const [, , path] = /^(['"`])(.*)\1$/s.exec(code) ?? []
-  return path?.replace(/\$\{\s*([\w$.]+)\s*\}/g, (part, name: string) => constantIn(text, name) ?? part)
+  if (!SUM.test(code)) return undefined
+  const isName = /^[\w$.]+$/.test(code)
+  const pieces = Array.from(code.matchAll(PIECES), ([piece, written]) => {
+    if (!written) return valueIn(text, piece) ?? (isName ? undefined : `:${piece.replace(/^.*\./, '')}`)
+    // What a path begins with is no parameter of it.
+    return written
+      .slice(1, -1)
+      .replace(
+        /\$\{\s*([\w$.]+)\s*\}/g,
+        (part, name: string, at: number) => valueIn(text, name) ?? (at === 0 ? `|${name}|` : part),
+      )
+  })
+  return pieces.includes(undefined) ? undefined : pieces.join('')
 }
 
 /** The paths that an argument gives: `['/orders', '/orders/:id']` has two. */
@@ -85,7 +116,8 @@ export function declaredRoutes(text: string, receiver: () => RegExp): EntryDefin
   return methodCalls(text).flatMap((call): EntryDefinition[] => {
     const { method, args, owner, before } = call
     if (!METHOD.test(method) || !receives.test(owner)) return []
-    const own = pathsIn(text, args[0])
+    // `app.get(OrderService, { strict: false })` asks for an object.
+    const own = /^[A-Z][a-z]\w*$/.test(args[0] ?? '') ? [] : pathsIn(text, args[0])
     // `app.get('env')` reads a setting of Express.
     const isPath = own.length > 0 && (args.length > 1 || own.some((path) => path.includes('/')))
     const chain = before.findLast((each) => each.method === 'route' && each.args.length === 1)

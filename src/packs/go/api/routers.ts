@@ -6,9 +6,8 @@ const ARGUMENTS = String.raw`\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\)`
 export const CHAIN = String.raw`(?:\.\w+${ARGUMENTS})*`
 // A router may be a field: `s.router.Group("/api")` goes by its last name.
 const ROUTER = String.raw`(?:\w+\.)*(\w+)`
-const GROUPS = 'Group|PathPrefix|Path|Route|Party'
-// What stands before the last text, such as a setting, isn't known here.
-const PATH = String.raw`\(\s*(?:[\w.]+\s*\+\s*)?"([^"]*)"`
+export const GROUPS = 'Group|PathPrefix|Path|Route|Party'
+const PATH = String.raw`\(\s*"([^"]*)"`
 
 const GROUP = new RegExp(String.raw`\b(\w+)\s*:?=\s*${ROUTER}(${CHAIN})\.(?:${GROUPS})${PATH}`)
 // `admin := api.With(auth)`

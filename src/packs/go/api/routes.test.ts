@@ -22,6 +22,8 @@ test.each([
   ['r.Get("/", orders.Create(db, opts(1)))', 'GET / orders.Create'],
   ['r.Post("/x", &handler)', 'POST /x handler'],
   ['const admin = "/admin"\nr.Get(admin+"/login", h.Login)', 'GET /admin/login h.Login'],
+  ['r.GET(c.Base+"/files/"+paths.Images+"/:id", h.File)', 'GET /files/*/:id h.File'],
+  ['import "shop/paths"\nr.POST(paths.Login, h.Login)', 'POST /|paths.Login| h.Login'],
   ['r.Get(\n\t"/orders", h.List)', 'GET /orders h.List'],
   ['r.Post("/orders", // the till\n  h.Create, // makes one\n)', 'POST /orders h.Create'],
   ['r.Post("/orders", func(w http.ResponseWriter, req *http.Request) {\n})', 'POST /orders -'],

@@ -2,6 +2,7 @@ import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
 import { joinPath } from '../../shared/http.ts'
 import { chi, echo, fiber, gin, gorilla, nethttp } from '../examples/api.ts'
 import { handlerRef } from '../handler-ref.ts'
+import { linesOf, METHOD, VERB } from './paths.ts'
 import { bare, CHAIN, count, type Routers, routersOf, withoutComment } from './routers.ts'
 
 const LIBRARIES = {
@@ -21,14 +22,12 @@ const ROUTERS = new RegExp(
   String.raw`"(?:net/http|${ROUTER_MODULE}|github\.com/(?:beego/beego|astaxie/beego|go-martini/martini))`,
 )
 
-const METHOD = 'GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|CONNECT|TRACE'
-const VERB = 'Any|Get|Post|Put|Patch|Delete|Head|Options|Connect|Trace|All'
 const ANY_METHOD = /^(?:any|all|handle|handlefunc)$/i
 
 const ON = String.raw`\b(?<router>\w+)(?<chain>${CHAIN})`
 const REGISTRATIONS = [
   // `r.Get("/orders", …)`, with or without middleware of its own; `g.GET("", …)`
-  String.raw`${ON}\.(?<method>${METHOD}|(?:${VERB})(?=\(\s*"/))\(\s*"(?<path>(?!\w+://)[^"]*)"\s*,`,
+  String.raw`${ON}\.(?<method>${METHOD}|(?:${VERB})(?=\(\s*"[/|]))\(\s*"(?<path>(?!\w+://)[^"]*)"\s*,`,
   // `router.Handle("GET", "/orders", …)`
   String.raw`${ON}\.(?:Handle|Add|Method)r?(?:Func)?\(\s*(?:"|http\.Method)(?<method>${METHOD}|${VERB})"?\s*,\s*"(?<path>/[^"]*)"\s*,`,
   // `mux.HandleFunc("GET example.com/orders", …)`
@@ -48,6 +47,8 @@ function registration(
   return undefined
 }
 
+// What stands before the first slash of a pattern
+const HOST = /^[^/|]+(?=\/)/
 const METHOD_IN_PATTERN = new RegExp(String.raw`^(${METHOD})\s+(.+)$`)
 const CHAINED_METHODS = /\.\s*Methods\(\s*(?:"([A-Z]+)"|http\.Method(\w+))/
 
@@ -60,25 +61,6 @@ const ADAPTED =
 /** `{id}`, `{id:[0-9]{2}}` and `{rest...}` become `:id` and `:rest`; `{$}` only ends a path. */
 const params = (path: string) =>
   path.replace(/(?<=.)\/\{\$\}$|\{\$\}$/, '').replace(/\{(\w+)(?:[:.](?:[^{}]|\{[^{}]*\})*)?\}/g, ':$1')
-
-const CONSTANT = /^\s*(?:const\s+|var\s+)?(\w+)\s*(?:string\s*)?=\s*"(\/[^"\s]*)"\s*$/gm
-const JOINED = /\b(?:path\.Join|url\.JoinPath)\(\s*(\w+)\s*,\s*"([^"]*)"\s*\)|\b(\w+)\s*\+\s*"([^"]*)"/g
-
-/** Lines with the paths written out that begin with a constant of the file: `prefix + "/v1"`. */
-function linesOf(text: string): string[] {
-  const constants = new Map(
-    Array.from(text.matchAll(CONSTANT), ([, name = '', path = '']): [string, string] => [name, path]).filter(
-      // What is set again depends on how the program runs.
-      ([name]) => text.match(new RegExp(`\\b${name}\\s*:?=(?!=)`, 'g'))?.length === 1,
-    ),
-  )
-  if (constants.size === 0) return text.split('\n')
-  const written = text.replace(JOINED, (code, joined?: string, end = '', added?: string, rest = '') => {
-    const start = constants.get(joined ?? added ?? '')
-    return start === undefined ? code : `"${joined ? joinPath(start, end) : start + rest}"`
-  })
-  return written.split('\n')
-}
 
 function routesIn(text: string): EntryDefinition[] {
   // One changed line can't show its imports.
@@ -102,8 +84,7 @@ function routeAt(lines: readonly string[], index: number, routers: Routers): Ent
   return {
     api: 'http',
     root: ANY_METHOD.test(ownMethod) ? (chainedMethod(lines, index) ?? 'ALL') : ownMethod.toUpperCase(),
-    // What stands before the first slash of a pattern is a host.
-    field: params(joinPath(prefix, method.startsWith('Handle') ? path.slice(Math.max(0, path.indexOf('/'))) : path)),
+    field: params(joinPath(prefix, method.startsWith('Handle') ? path.replace(HOST, '') : path)),
     line: index + 1,
     ...(handler && { handler }),
     ...(on && { on }),

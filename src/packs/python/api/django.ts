@@ -40,7 +40,7 @@ function rowsOf(text: string): Row[] {
   const calls = callsOf(text, PATHS).flatMap((call) => {
     const path = textIn(text, argumentOf(call, 'route|regex', 0))
     const target = argumentOf(call, 'view', 1)
-    return path && target ? [{ ...call, path: path.prefix, target }] : []
+    return path !== undefined && target ? [{ ...call, path, target }] : []
   })
   const spread = callsOf(text, SPREAD).flatMap(({ names: [name = ''], ...found }) => {
     // It ends within its list, also as the last in it.
@@ -89,8 +89,8 @@ function entries(text: string, path: string): EntryDefinition[] {
   const viewSets = callsOf(text, VIEWSETS).flatMap((call): EntryDefinition[] => {
     const own = textIn(text, argumentOf(call, 'prefix', 0))
     const handler = /^[\w.]+/.exec(argumentOf(call, 'viewset', 1) ?? '')?.[0]
-    if (!own || !handler) return []
-    const field = joinPath(params(own.prefix))
+    if (own === undefined || !handler) return []
+    const field = joinPath(params(own))
     return [{ api: 'http', root: 'ALL', field, line: call.line, handler, on: call.names[0], view: 'on router' }]
   })
   return [...views, ...viewSets]

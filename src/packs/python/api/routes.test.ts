@@ -37,7 +37,7 @@ test.each([
   ['app.mount("/v2", app=api)', [{ prefix: '/v2', name: 'api', on: 'app' }]],
   [
     'api.include_router(\n  orders,\n  dependencies=[Depends(user)],  # for all\n  prefix=f"{settings.API}/{{shop}}",\n)',
-    [{ prefix: '/:shop', setting: 'API', name: 'orders', on: 'api' }],
+    [{ prefix: '|settings.API|/:shop', name: 'orders', on: 'api' }],
   ],
 ])('%s mounts', (text, found) => {
   expect(pythonRoutes.mounts?.find(text)).toEqual(found)

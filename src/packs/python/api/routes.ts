@@ -11,8 +11,6 @@ const RESOURCE = /^[ \t]*(?:\w+\.)*(\w+)\.add_(?:\w+_)?resource\(/gm
 const MOUNT = /\b(\w+)\.(include_router|register_blueprint|mount)\(/g
 const DECLARES = /@(?:\w+\.)+\w+\(|\.add_(?:api_route|url_rule|\w*resource)\(/
 
-type Path = NonNullable<ReturnType<typeof textIn>>
-
 const params = (path: string) => path.replace(/\{(\w+)(?::[^}]*)?\}/g, ':$1').replace(/<(?:[^<>:]+:)?(\w+)>/g, ':$1')
 
 function methodsOf(decorator: string, call: Call): string[] {
@@ -22,10 +20,10 @@ function methodsOf(decorator: string, call: Call): string[] {
 }
 
 /** The paths that the routers of a file begin with. */
-function ownPaths(text: string): Map<string, Path> {
-  const found = callsOf(text, ROUTER).flatMap((call): [string, Path][] => {
+function ownPaths(text: string): Map<string, string> {
+  const found = callsOf(text, ROUTER).flatMap((call): [string, string][] => {
     const path = textIn(text, argumentOf(call, '(?:url_)?prefix'))
-    return path ? [[call.names[0] ?? '', path]] : []
+    return path === undefined ? [] : [[call.names[0] ?? '', params(path)]]
   })
   return new Map(found)
 }
@@ -38,8 +36,8 @@ function entries(text: string): EntryDefinition[] {
     // A call may only add to the path: `@app.route(scoped('/orders'))`.
     const given = argumentOf(call, 'path|rule', 0)?.replace(/^[\w.]+\(\s*((['"])[^'"]*\2)\s*\)$/, '$1')
     const path = textIn(text, given)
-    if (!path || path.setting) return []
-    const field = joinPath(params(own.get(on)?.prefix ?? ''), params(path.prefix))
+    if (path === undefined) return []
+    const field = joinPath(own.get(on) ?? '', params(path))
     return methodsOf(kind, call).map((root) => ({ api: 'http', root, field, line: call.line, on, ...more }))
   }
   // Libraries that route to classes have paths of their own making.
@@ -52,8 +50,8 @@ function entries(text: string): EntryDefinition[] {
   const resources = callsOf(text, RESOURCE).flatMap(({ names: [on = ''], args: [handler = '', ...urls], line }) =>
     urls.flatMap((url): EntryDefinition[] => {
       const path = /^\w+\s*=/.test(url) ? undefined : textIn(text, url)
-      if (!path || path.setting || !/^[\w.]+$/.test(handler)) return []
-      const field = joinPath(params(own.get(on)?.prefix ?? ''), params(path.prefix))
+      if (path === undefined || !/^[\w.]+$/.test(handler)) return []
+      const field = joinPath(own.get(on) ?? '', params(path))
       return [{ api: 'http', root: 'ALL', field, line, on, handler, view: 'itself' }]
     }),
   )
@@ -64,14 +62,14 @@ function entries(text: string): EntryDefinition[] {
 const MOUNTED = /^(?:\w+\s*=\s*)?(\w+)(?:\.(\w+))?$/
 
 function mounts(text: string): MountPrefix[] {
-  const own = Array.from(ownPaths(text), ([on, path]): MountPrefix => ({ ...path, prefix: params(path.prefix), on }))
+  const own = Array.from(ownPaths(text), ([on, prefix]): MountPrefix => ({ prefix, on }))
   const mounted = callsOf(text, MOUNT).flatMap((call): MountPrefix[] => {
     const { names, args } = call
     const [on, kind] = names
     const [, name, member] = MOUNTED.exec(args[kind === 'mount' ? 1 : 0] ?? '') ?? []
     const given = kind === 'mount' ? args[0] : argumentOf(call, '(?:url_)?prefix')
-    const path = textIn(text, given) ?? { prefix: '' }
-    return name ? [{ ...path, prefix: params(path.prefix), name, ...(member && { member }), on }] : []
+    const prefix = params(textIn(text, given) ?? '')
+    return name ? [{ prefix, name, ...(member && { member }), on }] : []
   })
   return text.includes('\n') ? [...mounted, ...own] : mounted
 }

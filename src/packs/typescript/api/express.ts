@@ -49,10 +49,10 @@ function mounts(text: string): MountPrefix[] {
     const last = madeBy(text, given) ?? given
     const path = inner || args.length > 1 ? prefixIn(text, inner ? within : args[0]) : undefined
     // What stands before all that a path holds is no router: `app.use('/api/*', isUser)`.
-    if (path?.prefix.endsWith('*')) return []
+    if (path?.endsWith('*')) return []
     const [, name, member] = ROUTER.exec(last) ?? (whole ? OTHER_ROUTER.exec(last) : null) ?? []
     const router = requiredIn(last) ?? (name && { name, ...(member && { member }) })
-    return router && (path || whole) ? [{ ...(path ?? { prefix: '' }), ...router, ...on(call) }] : []
+    return router && (path !== undefined || whole) ? [{ prefix: path ?? '', ...router, ...on(call) }] : []
   })
   if (!whole) return mounted
   const own = Array.from(ownPaths(text), ([router, prefix]) => ({ prefix, on: router }))

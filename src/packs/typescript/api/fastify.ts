@@ -48,8 +48,8 @@ function mounts(text: string): MountPrefix[] {
     if (folder) return [{ prefix: '', folder }]
     const router = requiredIn(plugin) ?? (/^[\w$]+$/.test(plugin) && { name: plugin })
     const given = prefixIn(text, prefixOption(options))
-    if (!router || !(given || text.includes('\n'))) return []
-    return [{ ...given, prefix: joinPath(around(start), given?.prefix ?? ''), ...router, on: giver(owner, start) }]
+    if (!router || !(given !== undefined || text.includes('\n'))) return []
+    return [{ prefix: joinPath(around(start), given ?? ''), ...router, on: giver(owner, start) }]
   })
 }
 

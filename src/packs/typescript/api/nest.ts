@@ -94,10 +94,11 @@ function mounts(text: string): MountPrefix[] {
   const except = Array.from(/\bexclude:\s*\[([^\]]*)/.exec(options)?.[1]?.matchAll(QUOTED) ?? [], ([, path = '']) =>
     joinPath(path),
   )
-  const version = /\bprefix:\s*['"`]([^'"`]*)/.exec(versioning)?.[1] ?? 'v'
+  // It may begin with what the program is told when it starts.
+  const version = /\bprefix:\s*['"`](?:\$\{[^}]*\})?([^'"`]*)/.exec(versioning)?.[1] ?? 'v'
   const defaultVersion = versionIn(/\bdefaultVersion:([^,}]*)/.exec(versioning)?.[1])
   const everywhere = { except, ...(!VERSIONS_ELSEWHERE.test(versioning) && { version, defaultVersion }) }
-  return [{ prefix: '', ...prefixIn(text, prefix), everywhere }]
+  return [{ prefix: prefixIn(text, prefix) ?? '', everywhere }]
 }
 
 export const nest: Pack = {

@@ -6,12 +6,13 @@ const SETTING = /^[\w$.]*(?:prefix|path|base|root|url|version)$/i
 // `config.get<string>('app.prefix')`
 const READ_SETTING = /\.get\w*\s*(?:<[^()]*>)?\(\s*['"`]([\w.]+)['"`]/
 
-/** What an argument says of a path, as a mount needs it; undefined when it is no path. */
-export function prefixIn(text: string, code = ''): Pick<MountPrefix, 'prefix' | 'setting'> | undefined {
-  const path = pathIn(text, code)
-  if (path !== undefined) return { prefix: path }
+/** The path that an argument of a mount gives; undefined when it is none. */
+export function prefixIn(text: string, code = ''): string | undefined {
+  const isName = /^[\w$.]+$/.test(code)
+  const path = isName && !SETTING.test(code) ? undefined : pathIn(text, code)
+  if (path !== undefined) return path
   const [, read = code] = READ_SETTING.exec(code) ?? []
-  return SETTING.test(read) ? { prefix: '', setting: read.replace(/^.*\./, '') } : undefined
+  return SETTING.test(read) ? `|${read}|` : undefined
 }
 
 const REQUIRED = /^(?:require|import)\(\s*['"]([^'"\n]+)['"]\s*\)(?:\.([\w$]+))?(?:\(.*\))?$/s

@@ -54,6 +54,12 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [express, 'a.ts', `ordersRouter.get('/x', h)\nmyrouter.get('/y', h)`, ['1 GET /x']],
   [express, 'a.ts', `const orders: Router = express.Router()\norders.get('/x', h)\ncache.get('/y')`, ['2 GET /x']],
   [express, 'a.ts', `router.get(['/orders', '/orders/:id'], show)`, ['1 GET /orders', '1 GET /orders/:id']],
+  [
+    express,
+    'a.ts',
+    `import { paths } from './paths'\napp.get(paths.orders + '/:id', h)\nall.forEach(({ path }) => app.get(path, h))`,
+    ['2 GET /|paths.orders|/:id'],
+  ],
   [fastify, 'a.ts', `app.get('/health', h)`, ['1 GET /health']],
   [fastify, 'a.ts', `import axios from 'axios'\ninstance.put('/orders', order)`, []],
   [fastify, 'a.ts', `type Api = FastifyInstance\ninstance.put('/orders', order)`, ['2 PUT /orders']],

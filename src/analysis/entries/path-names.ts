@@ -1,0 +1,63 @@
+import { keeping } from '../../base/once.ts'
+import { quoted } from '../../packs/contract.ts'
+import { joinPath, NAME_IN_PATH } from '../../packs/shared/http.ts'
+import type { Run } from '../reading/run.ts'
+import { mayHold } from '../reading/search.ts'
+import { READER_GLOBS } from '../text/source-files.ts'
+
+const MOST_FILES = 200
+
+/**
+ * Puts the values in place of the names that stand in a file's path: `/v1/|routes.orders|` is "/v1/orders". `homeOf` gives the
+ * file that a name comes from. An unknown one is a parameter, or nothing before the rest of a path: there stands what the program
+ * is told when it starts.
+ */
+export function explainPaths(run: Run, homeOf: (file: string, name: string) => string) {
+  const values = keeping((key) => {
+    const [file = '', name = ''] = key.split('\0')
+    const home = homeOf(file, name)
+    const own = home === file ? undefined : writtenIn(run.textOf(home), name.split('.'))
+    return own ?? onlyOneWritten(run, lastOf(name))
+  })
+  return (file: string, path: string, isPrefix = false): string => {
+    if (!path.includes('|')) return path
+    const explained = path.replace(NAME_IN_PATH, (all, name: string, at: number) => {
+      const isStart = at <= 1 && (isPrefix || at + all.length < path.length)
+      return values(`${file}\0${name}`) || (isStart ? '' : `:${lastOf(name)}`)
+    })
+    return joinPath(explained.replace(/\/{2,}/g, '/'))
+  }
+}
+
+const lastOf = (name: string): string => name.slice(name.lastIndexOf('.') + 1)
+
+const writing = (name: string): RegExp =>
+  new RegExp(`(?<![\\w.])${quoted(name)}['"]?\\s*(?::[^=\\n]*=|[:=])([^\\n]*)`, 'g')
+
+/** The text that a file writes for a name; of several objects that have it, the one that it is asked of. */
+function writtenIn(text: string, [...owners]: readonly string[]): string | undefined {
+  const name = owners.pop() ?? ''
+  const found = Array.from(text.matchAll(writing(name)), ({ 1: code = '', index }) => {
+    const [, value] = /(?<=^[^'"`]*)['"`]([^'"`\s]*)['"`]/.exec(code) ?? []
+    return value === undefined || value.includes('://') ? [] : { value, index }
+  }).flat()
+  const start = owners.reduce((from, owner) => {
+    const at = text.slice(from).search(new RegExp(`(?<![\\w$.])${quoted(owner)}\\b\\s*[:={]`))
+    return at === -1 ? from : from + at
+  }, 0)
+  return (found.find(({ index }) => index >= start) ?? found[0])?.value
+}
+
+/** The path that a setting holds, when only one is written for its name. */
+function onlyOneWritten(run: Run, setting: string): string | undefined {
+  const search = { patterns: [setting], as: 'words', globs: READER_GLOBS } as const
+  const values = mayHold(run, search, MOST_FILES).flatMap((path) =>
+    Array.from(
+      run.textOf(path).matchAll(writing(setting)),
+      ([, value = '']) => /['"`](\/?[\w./-]+)['"`]/.exec(value)?.[1] ?? [],
+    ).flat(),
+  )
+  const paths = new Set(values.filter((value) => value.startsWith('/')))
+  const [only, ...others] = paths.size > 0 ? paths : new Set(values)
+  return others.length > 0 ? undefined : only
+}

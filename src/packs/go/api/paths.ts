@@ -1,0 +1,51 @@
+import { joinPath } from '../../shared/http.ts'
+import { ofLastText } from '../../shared/last-text.ts'
+import { GROUPS } from './routers.ts'
+
+export const METHOD = 'GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|CONNECT|TRACE'
+export const VERB = 'Any|Get|Post|Put|Patch|Delete|Head|Options|Connect|Trace|All'
+
+const CONSTANT = /^\s*(?:const\s+|var\s+)?(\w+)\s*(?:string\s*)?=\s*"(\/[^"\s]*)"\s*$/gm
+const PIECE = String.raw`(?:"[^"\n]*"|[\w.]+(?:\(\))?)`
+const PIECES = new RegExp(PIECE, 'g')
+// What is written as more than one text: `prefix + "/v1"`, `path.Join(prefix, "v1")`, or a name alone
+const COMPOSED = new RegExp(
+  String.raw`(\.(?:${METHOD}|${VERB}|${GROUPS}|Handle|HandleFunc|Mount)\(\s*)(?:(?:path\.Join|url\.JoinPath)\(([^()\n]*)\)|(${PIECE}(?:[ \t]*\+[ \t]*${PIECE})*))(?=\s*,|\))`,
+  'g',
+)
+
+/** The lines of a text with each path as one string; names that other files explain stand in it. */
+export const linesOf = ofLastText((text): readonly string[] => {
+  const constants = new Map(
+    Array.from(text.matchAll(CONSTANT), ([, name = '', path = '']): [string, string] => [name, path]).filter(
+      // What is set again depends on how the program runs.
+      ([name]) => text.match(new RegExp(`\\b${name}\\s*:?=(?!=)`, 'g'))?.length === 1,
+    ),
+  )
+  const pathOf = (piece: string, isFirst: boolean) => {
+    if (piece.startsWith('"')) return piece.slice(1, -1)
+    // What the program is told when it starts stands before its paths.
+    return constants.get(piece) ?? (isFromElsewhere(text, piece) ? `|${piece}|` : isFirst ? '' : '*')
+  }
+  const written = text.replace(COMPOSED, (code, call: string, joined?: string, sum = '') => {
+    const pieces: readonly string[] = (joined ?? sum).match(PIECES) ?? []
+    const isText = pieces.some((piece) => piece.startsWith('"'))
+    if (pieces.length === 1 && (isText || !/[A-Z]{3}|Group/.test(call))) return code
+    const paths = pieces.map((piece, at) => pathOf(piece, at === 0))
+    return isText || paths.some(Boolean)
+      ? `${call}"${joined === undefined ? paths.join('') : joinPath(...paths)}"`
+      : code
+  })
+  return written.split('\n')
+})
+
+/** Whether a name is one of another package, or one that only others of its own set. */
+function isFromElsewhere(text: string, name: string): boolean {
+  const [first = '', ...rest] = name.split('.')
+  if (rest.length > 0)
+    return (
+      rest.length === 1 &&
+      new RegExp(`^\\s*(?:import\\s+)?(?:${first}\\s+"|"(?:[^"\\n]*/)?${first}(?:/v\\d+)?"\\s*$)`, 'm').test(text)
+    )
+  return /^\w+$/.test(name) && !new RegExp(`\\b${name}\\b\\s*(?:,[^:=\\n]*)?(?::?=(?!=)|string\\b)`).test(text)
+}
