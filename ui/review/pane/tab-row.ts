@@ -35,7 +35,6 @@ export function renderPaneTabs(nodeTabs: readonly NodeTab[]): void {
   const row = byId('tabs')
   const tabs = tabsNow(nodeTabs)
   row.hidden = tabs.length === 0
-  row.classList.toggle('node', nodeTabs.length > 0)
   draw(row, html`${tabs.map(tabHtml)}`)
 }
 
