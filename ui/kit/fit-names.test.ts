@@ -1,31 +1,32 @@
 import { expect, test } from 'vitest'
-import { fitName, shorten } from './fit-names.ts'
-
-test('a name is cut by its words first, then by its letters', () => {
-  const tries: string[] = []
-  const tried = (text: string) => {
-    tries.push(text)
-    return false
-  }
-  expect(shorten('PaymentGatewayClient.spec.rb', tried)).toBe('…')
-  expect(tries.slice(0, 6)).toEqual([
-    'PaymentGatewayClient.spec.rb',
-    'Payment…GatewayClient.spec.rb',
-    'Payment…Client.spec.rb',
-    '…GatewayClient.spec.rb',
-    '…Client.spec.rb',
-    'PaymentGatewayClien….spec.rb',
-  ])
-  expect(tries.at(-1)).toBe('P….spec.rb')
-})
+import { fitName } from './fit-names.ts'
 
 // Without a page a letter is 7 wide.
+const fitted = (name: string, letters: number, more = {}) => fitName(name, letters * 7, '13px mono', more)
+
 test.each([
-  ['HTTPServerConfig.ts', 14, false, 'HTTP…Config.ts'],
-  ['HTTPServerConfig.ts', 14, true, 'HTTP…Config'],
+  ['HTTPServerConfig.ts', 14, false, 'HTTPS…onfig.ts'],
+  ['HTTPServerConfig.ts', 14, true, 'HTTPSe…rConfig'],
+  ['PaymentGatewayClient.spec.rb', 20, false, 'Payme…Client.spec.rb'],
   ['order_items.test.tsx', 16, true, 'order_items.test'],
-  ['use-cart-total.py', 12, true, 'use…total.py'],
-  ['README', 4, false, 'REA…'],
+  ['README', 4, false, 'R…ME'],
+  ['README.md', 3, false, '…'],
 ])('%s in %i letters (code endings hidden: %s) reads %s', (name, letters, hideCodeExt, short) => {
-  expect(fitName(name, letters * 7, '13px mono', { hideCodeExt })).toBe(short)
+  expect(fitted(name, letters, { hideCodeExt })).toBe(short)
+})
+
+test('what tells a name from those like it stays', () => {
+  const among = [
+    'envelope-cancel-dialog.tsx',
+    'envelope-delete-dialog.tsx',
+    'envelopes-bulk-cancel-dialog.tsx',
+    'documents.$id._index.tsx',
+    'documents._index.tsx',
+  ]
+  for (const letters of [17, 19, 22]) {
+    const short = among.map((name) => fitted(name, letters, { among }))
+    expect(new Set(short).size).toBe(among.length)
+    expect(Math.max(...short.map((name) => name.length))).toBe(letters)
+  }
+  expect(fitted('documents.$id._index.tsx', 19, { among })).toMatch(/\$id.*\.tsx$/)
 })

@@ -1,35 +1,73 @@
 const ROLES = 'test|spec|stories|d|e2e'
 const ENDING = new RegExp(`((?:\\.(?:${ROLES}))?)(\\.[a-z0-9]+)$`, 'i')
 const CODE = /^\.(tsx?|jsx?|mjs|cjs)$/i
-const WORDS = /[A-Z]+(?![a-z])|[A-Z]?[a-z\d]+|[^A-Za-z\d]+/g
+/** How much the middle counts: it decides only between cuts that tell a name from its neighbours as well. */
+const TO_MIDDLE = 0.01
 
-/** `hideCodeExt` leaves out the endings that everyone expects. */
 export interface FitOptions {
+  /** Leaves out the endings that everyone expects. */
   hideCodeExt?: boolean
+  /** The names that it may stand beside: what tells it from them stays. */
+  among?: readonly string[]
 }
 
-/** A file's name cut in its middle so that it fits, keeping its ending: "Payment…Client.spec.rb". */
+/** A file's name cut so that it fits, keeping its ending: "Payment…Client.spec.rb". */
 export function fitName(name: string, width: number, font: string, options: FitOptions = {}): string {
   return shorten(name, (text) => textWidth(text, font) <= width, options)
 }
 
-/** The longest form of a name that fits, by its words and then by its letters. */
-export function shorten(name: string, fits: (text: string) => boolean, { hideCodeExt }: FitOptions = {}): string {
+/** The longest form of a name that fits: without its middle, or what those around it have, too. */
+export function shorten(name: string, fits: (text: string) => boolean, options: FitOptions = {}): string {
   const [whole = '', role = '', extension = ''] = ENDING.exec(name) ?? []
   const stem = name.slice(0, name.length - whole.length)
-  const ending = hideCodeExt && CODE.test(extension) ? role : whole
+  const ending = options.hideCodeExt && CODE.test(extension) ? role : whole
   if (fits(stem + ending)) return stem + ending
-  const words = stem.match(WORDS) ?? []
-  const tails = words.flatMap((word, at) => (at && /[a-z0-9]/i.test(word) ? [words.slice(at).join('')] : []))
-  for (const head of [words[0] ?? '', '']) {
-    const found = tails.map((tail) => `${head}…${tail}${ending}`).find(fits)
-    if (found) return found
+  const worth = worthOf(name, stem.length, options.among ?? [])
+  let found = '…'
+  // Half of what may have to go is tried at a time.
+  for (let [least, most] = [1, stem.length - 1]; least <= most; ) {
+    const count = (least + most) >> 1
+    const from = leastWorth(worth, count)
+    const cut = `${stem.slice(0, from)}…${stem.slice(from + count)}${ending}`
+    if (fits(cut)) {
+      found = cut
+      most = count - 1
+    } else least = count + 1
   }
-  for (let length = stem.length - 1; length > 0; length--) {
-    const cut = `${stem.slice(0, length)}…${ending}`
-    if (fits(cut)) return cut
+  return found
+}
+
+/** How much each letter tells a name from others: from those most like it, few letters have to do so. */
+function worthOf(name: string, length: number, among: readonly string[]): Float64Array {
+  const worth = new Float64Array(length)
+  for (const other of among) {
+    const most = Math.min(name.length, other.length)
+    let before = 0
+    while (before < most && name[before] === other[before]) before++
+    let after = 0
+    while (after < most - before && name.at(-1 - after) === other.at(-1 - after)) after++
+    if (before + after === 0 || name === other) continue
+    let [from, to] = [before, name.length - after]
+    // Where only the other one has more, it shows between these two.
+    if (from === to) [from, to] = [from - 1, to + 1]
+    const each = ((before + after) / name.length) ** 4 / (to - from)
+    for (let at = Math.max(0, from); at < Math.min(to, length); at++) worth[at]! += each
   }
-  return '…'
+  return worth
+}
+
+/** Where so many letters can go with the least loss. The first one stays. */
+function leastWorth(worth: Float64Array, count: number): number {
+  const middle = (worth.length - count) / 2
+  let loss = 0
+  for (let at = 1; at <= count; at++) loss += worth[at]!
+  let [best, least] = [1, Number.POSITIVE_INFINITY]
+  for (let from = 1; from + count <= worth.length; from++) {
+    const all = loss + TO_MIDDLE * Math.abs(from - middle)
+    if (all < least) [best, least] = [from, all]
+    loss += (worth[from + count] ?? 0) - worth[from]!
+  }
+  return best
 }
 
 /** Fits every element of the containers that carries its full text in `data-full`: all at once, so they are laid out once. */

@@ -1,10 +1,10 @@
 import { shortPath } from '../../core/change/change-words.ts'
+import { fitChangeNames } from '../../core/change/name-room.ts'
 import { aidsState } from '../../core/state/aids-state.ts'
 import { redraw, renderAll } from '../../core/state/redraw.ts'
 import { reviewState } from '../../core/state/review-state.ts'
 import { pageState } from '../../core/state/state.ts'
 import { on } from '../../kit/events.ts'
-import { fitNames } from '../../kit/fit-names.ts'
 import { draw } from '../../kit/markup/draw.ts'
 import { byId } from '../../kit/markup/elements.ts'
 import { nodeById, openFileAt, selectNode, setSelectionPath } from '../../review/model/selection.ts'
@@ -90,7 +90,7 @@ function drawSheet(): void {
   const { file } = explainOpen
   el.setAttribute('aria-label', `Why · ${file === null ? 'this change' : shortPath(file)}`)
   el.style.setProperty('--top', `${strip.offsetTop + strip.offsetHeight}px`)
-  if (draw(el, sheetHtml(file))) fitNames(el)
+  if (draw(el, sheetHtml(file))) fitChangeNames(el)
   showWhatIsBelow()
 }
 

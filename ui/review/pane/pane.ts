@@ -1,12 +1,12 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapNode } from '../../../common/records/map.ts'
 import { changeOpen, currentChange } from '../../core/change/changes.ts'
+import { fitChangeNames } from '../../core/change/name-room.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { reviewState } from '../../core/state/review-state.ts'
 import { findState, pageState } from '../../core/state/state.ts'
 import { markViewed, viewedState } from '../../core/viewed.ts'
 import { currentStep, tourState, walkSteps } from '../../core/walk-model.ts'
-import { fitNames } from '../../kit/fit-names.ts'
 import { draw } from '../../kit/markup/draw.ts'
 import { byId } from '../../kit/markup/elements.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
@@ -188,7 +188,7 @@ function show({ key, head, tabs, body, looks = [] }: PaneView): void {
   }
   shownKey = key
   for (const el of drawnAnew) {
-    fitNames(el)
+    fitChangeNames(el)
     upstairs.fitRoutes(el)
   }
 }

@@ -1,6 +1,6 @@
+import { fitChangeNames } from '../../core/change/name-room.ts'
 import { renderAll, setView } from '../../core/state/redraw.ts'
 import { reviewState } from '../../core/state/review-state.ts'
-import { fitNames } from '../../kit/fit-names.ts'
 import { byId } from '../../kit/markup/elements.ts'
 import { setSelectionPath } from '../model/selection.ts'
 import { issuesState, paneState } from '../model/state.ts'
@@ -14,7 +14,7 @@ export function startPane(): void {
   startActions()
   const refit = new ResizeObserver((seen) => {
     for (const { target } of seen) {
-      fitNames(target)
+      fitChangeNames(target)
       upstairs.fitRoutes(target)
     }
   })

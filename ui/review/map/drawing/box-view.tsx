@@ -1,6 +1,6 @@
 import { type NodeProps, NodeResizer, useStore } from '@xyflow/react'
 import { memo, useCallback } from 'react'
-import { fitName } from '../../../kit/fit-names.ts'
+import { fitLabel } from '../../../core/change/name-room.ts'
 import { draw } from '../../../kit/markup/draw.ts'
 import type { Html } from '../../../kit/markup/html.ts'
 import { BOX_H } from '../layout/geometry.ts'
@@ -78,5 +78,5 @@ let boxFont: string | undefined
 
 function fitBoxLabel(text: string, width: number): string {
   boxFont ??= `500 13px ${getComputedStyle(document.documentElement).getPropertyValue('--mono') || 'monospace'}`
-  return fitName(text, width, boxFont, { hideCodeExt: true })
+  return fitLabel(text, width, boxFont)
 }

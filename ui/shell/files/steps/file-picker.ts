@@ -1,12 +1,12 @@
 import type { AnalysisFile } from '../../../../common/records/analysis.ts'
 import { filesByPath } from '../../../core/change/change-index.ts'
 import { changeOpen } from '../../../core/change/changes.ts'
+import { fitChangeNames } from '../../../core/change/name-room.ts'
 import { storyFile } from '../../../core/change/open-story.ts'
 import { closeLayer, type Layer, openLayer, placeBelow } from '../../../core/layers/layers.ts'
 import { pageState } from '../../../core/state/state.ts'
 import { viewedState } from '../../../core/viewed.ts'
 import { on } from '../../../kit/events.ts'
-import { fitNames } from '../../../kit/fit-names.ts'
 import { draw } from '../../../kit/markup/draw.ts'
 import { byId, byIdOrNew } from '../../../kit/markup/elements.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
@@ -52,7 +52,7 @@ function openFilePicker(): void {
   const files = reviewFileOrder()
   show({ text: '', files, at: Math.max(0, files.indexOf(currentFile() ?? '')) })
   placeBelow(el, anchor, { width: 360, align: 'left' })
-  fitNames(el)
+  fitChangeNames(el)
   openLayer(layer)
   byId('stepq').focus({ preventScroll: true })
 }
@@ -83,7 +83,7 @@ function pick(path: string): void {
 function show(next: Picker): void {
   picker = next
   const el = byId('steppick')
-  if (draw(el, pickerView(next))) fitNames(el)
+  if (draw(el, pickerView(next))) fitChangeNames(el)
   el.querySelector('.on')?.scrollIntoView({ block: 'nearest' })
 }
 

@@ -61,9 +61,9 @@ export function fileRowHtml({ file: path, depth, generated }: FileRow, context: 
     viewed,
   )}<span class="tname" data-full="${name}">${name}</span><span class="meta">${issue && severityDot(issue)}${treeCommentMark(
     facts.comments.get(path) ?? [],
-  )}${edited ? html`<span class="edited">edited</span>` : file && html`<span class="counts">${lineChangesHtml(file)}</span>`}</span>${
-    viewed === 'viewed' && html`<span class="tick" role="img" aria-label="Viewed">✓</span>`
-  }</div>`
+  )}${edited && html`<span class="edited">edited</span>`}</span>${
+    !edited && file && html`<span class="counts"><span>${lineChangesHtml(file)}</span></span>`
+  }${viewed === 'viewed' && html`<span class="tick" role="img" aria-label="Viewed">✓</span>`}</div>`
 }
 
 function titleOf(path: string, file: AnalysisFile | undefined, viewed: string, edited: boolean): string {

@@ -2,10 +2,10 @@ import type { Analysis } from '../../../../common/records/analysis.ts'
 import { filesByPath } from '../../../core/change/change-index.ts'
 import { pendingFiles } from '../../../core/change/change-words.ts'
 import { changeOpen } from '../../../core/change/changes.ts'
+import { fitChangeNames } from '../../../core/change/name-room.ts'
 import { reviewState } from '../../../core/state/review-state.ts'
 import { pageState, treeFlags } from '../../../core/state/state.ts'
 import { viewedState } from '../../../core/viewed.ts'
-import { fitNames } from '../../../kit/fit-names.ts'
 import { drawRows } from '../../../kit/markup/draw.ts'
 import { byId } from '../../../kit/markup/elements.ts'
 import { html } from '../../../kit/markup/html.ts'
@@ -161,7 +161,7 @@ function markCursor(): Element | undefined {
 export function fitTreeNames(row?: Element): void {
   if (!changeOpen()) return
   const isLaidOut = (each: Element) => each.firstElementChild?.checkVisibility({ contentVisibilityAuto: true })
-  fitNames((row ? [row] : rowsInView(byId('ftree'))).filter(isLaidOut))
+  fitChangeNames((row ? [row] : rowsInView(byId('ftree'))).filter(isLaidOut))
 }
 
 function rowsInView({ children, scrollTop, clientHeight }: Element): Element[] {
