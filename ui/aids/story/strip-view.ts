@@ -3,6 +3,7 @@ import { type Html, html } from '../../kit/markup/html.ts'
 import { icons, severityDot } from '../../kit/pieces/icons.ts'
 import { keysHtml } from '../../kit/pieces/keys.ts'
 import { DOT_SEP } from '../../kit/pieces/sections.ts'
+import { OP_MEANS } from '../../kit/pieces/vocabulary.ts'
 import { inlineMarkdown } from '../../review/embeds/agent-text.ts'
 import { plainText } from '../../text/inline.ts'
 import { ringIcon, type Status, statusWords } from './status.ts'
@@ -43,7 +44,8 @@ export function fittingStatus({ status, l1, subject = '', silent, staleTip }: St
 export function stripHtml(model: StripModel, look: StripLook): Html {
   const { key, writer, l1, l1Muted, stale, more } = model
   const { moreOpen, folded } = look
-  const tip = more ? (moreOpen ? 'Less' : 'More') : plainText(l1)
+  const line = plainText(l1)
+  const tip = more ? (moreOpen ? 'Less' : 'More') : /\d ops?\b/.test(line) ? `${line}\nAn op is ${OP_MEANS}` : line
   // The lines of another subject are other elements, which fade in.
   return html`<span class="lab" data-tip="${writer}">What</span><div class="srow1"><div id="stripWhat" class="cut" aria-live="polite" role="${more && 'button'}" tabindex="${more && '0'}" aria-expanded="${more && String(moreOpen)}" data-tip="${tip}" data-key="${more && 'i'}"><span class="${l1Muted && 'muted'}${stale && ' old'}" data-l1="${key}">${subjectHtml(model)}${inlineMarkdown(l1)}</span></div>${endHtml(model, look)}</div>${
     !folded && secondLineHtml(model, look)

@@ -37,6 +37,9 @@ export function nodeKind(node: MapNode): NodeKind {
   return (node.ui && 'ui') || LAYER_KINDS[node.layer] || COLUMN_KINDS[node.col] || 'file'
 }
 
+/** What the page means by an "op". */
+export const OP_MEANS = 'what the application can be asked for, such as a route, a mutation or a job'
+
 /** What people call an entry point of this sort: "route", "mutation procedure", "job". */
 export function apiWord({ api, root }: Pick<EntryNode, 'api' | 'root'>): string {
   if (api === 'http') return 'route'

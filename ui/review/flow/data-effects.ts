@@ -20,7 +20,7 @@ export interface TableWrite {
   table: string
   group: 'new' | 'changed' | 'gone'
   /** "p" is a gain, "m" a loss. */
-  parts: { text: string; tone: 'p' | 'm' | '' }[]
+  parts: { text: string; tone: 'p' | 'm' | ''; tip?: string }[]
   locs: { file: string; line: number }[]
 }
 
@@ -95,9 +95,9 @@ function tableChange(writes: readonly Op[]): Pick<TableWrite, 'group' | 'parts' 
   const lone = parts.length === 1 && has('Now ')
   return {
     group,
-    parts: parts.map(({ text, tone }, at) => ({
+    parts: parts.map(({ text, ...part }, at) => ({
       text: at > 0 ? text.charAt(0).toLowerCase() + text.slice(1) : lone ? `${text} rows` : text,
-      tone,
+      ...part,
     })),
     locs: [...new Map(writes.map(({ file, line }) => [`${file}:${line}`, { file, line }])).values()],
   }
@@ -114,7 +114,10 @@ function rowChange(writes: readonly Op[], word: string, verbs: string[]): TableW
   const uses = writes.filter((op) => op.kind === 'write' && verbs.includes(op.verb))
   if (uses.length === 0) return undefined
   const changes = new Set(uses.map((op) => op.change))
-  if (changes.size === 2) return { text: `${capitalize(word)} differently`, tone: '' }
+  if (changes.size === 2) {
+    const tip = `It already ${word} rows here; the code that does is another now`
+    return { text: `${capitalize(word)} differently`, tone: '', tip }
+  }
   return changes.has('added') ? { text: `Now ${word}`, tone: 'p' } : { text: `No longer ${word}`, tone: 'm' }
 }
 

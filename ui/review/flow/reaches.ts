@@ -4,6 +4,7 @@ import { nodesById } from '../../core/change/change-index.ts'
 import { unique } from '../../core/change/change-words.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { plural } from '../../kit/pieces/text.ts'
+import { OP_MEANS } from '../../kit/pieces/vocabulary.ts'
 import { edgesIn, edgesOut } from './analysis-index.ts'
 import { entriesReaching, entryTraces } from './focus.ts'
 
@@ -12,6 +13,8 @@ export interface ReachCount {
   key: 'ops' | 'effects' | 'reads' | 'callers'
   label: string
   title: string
+  /** What the label's word stands for, where the title doesn't say so. */
+  means?: string
   groups: ReachGroup[]
 }
 
@@ -50,6 +53,7 @@ export function reachesGroups(analysis: Analysis, node: MapNode, options: { chan
       mark: '',
       word: 'op',
       title: 'Operations whose flow reaches this',
+      means: OP_MEANS,
       groups: [{ name: 'Operations', items: ops.map(({ id, label, root }) => ({ id, label, sub: root })) }],
     },
     {
@@ -108,9 +112,9 @@ export function reachesStripHtml(
 ): Html {
   if (counts.length === 0 && !canComment) return html``
   const shown = counts.find((count) => count.key === open)
-  return html`<div class="reaches">${counts.length > 0 && html`<span>Reaches</span>`}${counts.map(
-    ({ key, label, title }) =>
-      html`<button class="${key === open && 'on'}" data-reach="${key}" title="${title}" aria-expanded="${String(key === open)}">${label}</button>`,
+  return html`<div class="reaches">${counts.length > 0 && html`<span data-tip="What this has to do with the rest of the application">Reaches</span>`}${counts.map(
+    ({ key, label, title, means }) =>
+      html`<button class="${key === open && 'on'}" data-reach="${key}" data-tip="${means ? `${title}: ${means}` : title}" aria-expanded="${String(key === open)}">${label}</button>`,
   )}${
     canComment &&
     html`<button id="openComposer" class="link" data-tip="Comment on this file · or click a line number">Comment</button>`

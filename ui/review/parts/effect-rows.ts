@@ -27,7 +27,7 @@ const TONES = { p: 'plus', m: 'minus', '': '' }
 
 /** What becomes of a table, each part in the colour of gain or loss. */
 export function writePartsHtml(parts: TableWrite['parts']): Html {
-  return html`${parts.map(({ text, tone }, at) => html`${at > 0 && ' · '}<span class="${TONES[tone]}">${text}</span>`)}`
+  return html`${parts.map(({ text, tone, tip }, at) => html`${at > 0 && ' · '}<span class="${TONES[tone]}" data-tip="${tip}">${text}</span>`)}`
 }
 
 function placeHtml({ file, line }: { file: string; line: number }): Html {
