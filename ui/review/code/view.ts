@@ -10,7 +10,7 @@ import { highlightLanguage, type Language } from '../../text/languages.ts'
 import { renderPeek } from '../detail/peek-view.ts'
 import { drawBody } from '../diff/blocks.ts'
 import { markRows } from '../diff/cursor.ts'
-import { type DiffBody, diffBody, wholeRows } from '../diff/markup.ts'
+import { bodyHtml, type DiffBody, diffBody, wholeRows } from '../diff/markup.ts'
 import { fetchLines } from '../diff/more-lines.ts'
 import { placeInSight, returnTo } from '../diff/place.ts'
 import { diffParts, firstChange, lastShown, placeComments, rowKey } from '../diff/rows.ts'
@@ -126,7 +126,7 @@ function noticeHtml(text: string): Html {
 
 function diffHtml({ path, language, top, body, classes }: FileDiff, rows?: readonly Html[]): Html {
   const name = fileName(path)
-  return html`${top}<div class="diff${classes}" tabindex="0" role="group" aria-label="Diff of ${name}" data-diff="${path}"><div class="dbody lang-${language}" style="--columns:${body.columns}">${rows}</div></div>`
+  return html`${top}<div class="diff${classes}" tabindex="0" role="group" aria-label="Diff of ${name}" data-diff="${path}">${bodyHtml(body, language, rows)}</div>`
 }
 
 /** A sentence for a file without anything to draw. */

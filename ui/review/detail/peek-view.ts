@@ -7,7 +7,7 @@ import { fileName } from '../../kit/pieces/text.ts'
 import { lineCount } from '../../text/highlight.ts'
 import { highlightLanguage } from '../../text/languages.ts'
 import { drawBody, rowOf } from '../diff/blocks.ts'
-import { type DiffBody, diffBody } from '../diff/markup.ts'
+import { bodyHtml, type DiffBody, diffBody } from '../diff/markup.ts'
 import { fetchLines } from '../diff/more-lines.ts'
 import { addedLines } from '../flow/analysis-index.ts'
 import { selectedNode } from '../model/selection.ts'
@@ -30,7 +30,7 @@ export function renderPeek(): Html {
   const body = bodyOf(entry)
   shown = { entry, body, el: shown?.entry === entry ? shown.el : undefined }
   const name = fileName(file)
-  return html`${barHtml(entry, peek.at(-2)?.name ?? selectedNode()?.label)}${othersHtml(entry)}<div class="diff peek" tabindex="0" role="group" aria-label="${name}" data-peek="${file}"><div class="dbody lang-${highlightLanguage(file)}" style="--columns:${body.columns}"></div></div>`
+  return html`${barHtml(entry, peek.at(-2)?.name ?? selectedNode()?.label)}${othersHtml(entry)}<div class="diff peek" tabindex="0" role="group" aria-label="${name}" data-peek="${file}">${bodyHtml(body, highlightLanguage(file))}</div>`
 }
 
 /** Brings the file's lines up to date. Call it after each drawing of the pane. */

@@ -4,7 +4,7 @@ import { type Severity, severityDot } from '../../kit/pieces/icons.ts'
 import { type LineState, renderTokens, stateBehind, type Token, tokenizeLine } from '../../text/highlight.ts'
 import type { Language } from '../../text/languages.ts'
 import { changedRanges, type Range } from '../../text/word-marks.ts'
-import type { BarPart, DiffPart, LinesPart } from './records.ts'
+import type { BarPart, DiffPart, HeaderPart, LinesPart } from './records.ts'
 import { rowKey } from './rows.ts'
 
 /** Rows lie in blocks of so many, which the browser lays out only when they come into sight. */
@@ -30,8 +30,9 @@ export interface DiffLook {
 export interface DiffBody {
   rows: readonly DiffRow[]
   blocks: ReadonlyMap<string, DrawnBlock>
-  /** The width of its longest line in characters. */
+  /** The widths of its longest line and its highest number, in characters. */
   columns: number
+  digits: number
 }
 
 interface DiffRow {
@@ -79,10 +80,17 @@ export function diffBody(parts: readonly DiffPart[], look: DiffLook, last?: Diff
   const rows: DiffRow[] = []
   const blocks = new Map<string, DrawnBlock>()
   let columns = 0
-  for (const part of parts) {
-    if (part.kind === 'bar') rows.push({ key: part.key, row: barHtml(part, look.path) })
-    else if (part.kind === 'header') rows.push({ key: `h:${part.hunk}`, row: html`<div class="hh">${part.text}</div>` })
-    else {
+  let highest = 0
+  for (const [at, part] of parts.entries()) {
+    if (part.kind === 'bar') {
+      const next = parts[at + 1]
+      rows.push({ key: part.key, row: barHtml(part, look.path, next?.kind === 'header' && headerHtml(next)) })
+    } else if (part.kind === 'header') {
+      // The bar of the lines that it hides has it, too.
+      if (parts[at - 1]?.kind !== 'bar') rows.push({ key: `h:${part.hunk}`, row: headerHtml(part) })
+    } else {
+      const { oldNo = 0, newNo = 0 } = part.lines.at(-1)!
+      highest = Math.max(highest, oldNo, newNo)
       let colours: Colours = [part.state, part.state]
       for (const block of cutBlocks(part, look)) {
         const key = rowKey(block.lines[0]!)
@@ -94,7 +102,12 @@ export function diffBody(parts: readonly DiffPart[], look: DiffLook, last?: Diff
       }
     }
   }
-  return { rows, blocks, columns }
+  return { rows, blocks, columns, digits: String(highest).length }
+}
+
+/** The element that a diff's rows lie in. */
+export function bodyHtml({ columns, digits }: DiffBody, language: Language, rows?: readonly Html[]): Html {
+  return html`<div class="dbody lang-${language}" style="--columns:${columns};--digits:${digits}">${rows}</div>`
 }
 
 /** The rows with all of their lines. */
@@ -217,10 +230,14 @@ function askButton(line: number | undefined): Html {
   return html`<button class="np" tabindex="-1" aria-label="Comment on line ${line}" data-tip="Ask about this line">+</button>`
 }
 
-function barHtml({ key, buttons }: BarPart, path: string): Html {
+function headerHtml({ text }: HeaderPart): Html {
+  return html`<div class="hh" title="${text}">${text}</div>`
+}
+
+function barHtml({ key, buttons }: BarPart, path: string, header: Html | false): Html {
   return html`<div class="exp" data-ck="${key}">${buttons.map(({ label, title, lines }) =>
     lines
       ? html`<button data-exp="${lines.join('|')}" data-exp-file="${path}" title="${title}">${label}</button>`
       : html`<button data-showdel="${path}">${label}</button>`,
-  )}</div>`
+  )}${header}</div>`
 }

@@ -122,6 +122,16 @@ test('the pane takes the whole window and gives it back', async () => {
   await expect.poll(() => page.locator('#map').isVisible()).toBe(false)
   expect((await page.locator('aside').boundingBox())?.width).toBe(1440)
   expect(await page.locator('aside #story').count()).toBe(1)
+  // The name, the tabs and what the file reaches have one row, and code begins right below.
+  await page.getByRole('button', { name: 'Code' }).click()
+  const middles = await page.locator('#phead .name, #tabs .on, .reaches, #fullToggle').evaluateAll((parts) =>
+    parts.map((part) => {
+      const { top, height } = part.getBoundingClientRect()
+      return Math.round((top + height / 2) / 4)
+    }),
+  )
+  expect(new Set(middles).size).toBe(1)
+  expect((await page.locator('.ln').first().boundingBox())?.y).toBeLessThan(160)
   await page.getByRole('button', { name: 'Exit full screen' }).click()
   await box(page, GIFT_CARDS).waitFor()
 })

@@ -21,7 +21,7 @@ import { hiddenNodes } from './render.ts'
 import { placeTools, startTools, toolsHtml } from './tools.ts'
 
 const KIND_LABELS: Record<ChangeKind, string> = { added: 'Added', modified: 'Modified', deleted: 'Deleted' }
-const MOST_SHORT = 2
+const MOST_SHORT = 3
 
 /** The whole toolbar as it was drawn last; empty when its room is another. */
 let shown = ''
@@ -44,7 +44,7 @@ export function renderMapToolbar(): void {
   placeTools()
 }
 
-/** The higher the level, the shorter the words. */
+/** The higher the level, the shorter the words; the last one has only the ways to other views. */
 function toolbarHtml(level: number): Html {
   const { A: analysis } = pageState
   if (!analysis) return html``
@@ -53,7 +53,7 @@ function toolbarHtml(level: number): Html {
   return html`${views}${chapterHtml(level)}${trailHtml(level)}${kindsHtml(analysis, level)}<span class="space"></span>${
     askingReset() &&
     html`<span>Reset layout? <button id="resetYes" class="link">Yes</button> · <button id="resetNo" class="link">No</button></span>`
-  }${changedOnlyHtml(analysis, level)}${wiringHtml(analysis)}${toolsHtml()}`
+  }${level < MOST_SHORT && html`${changedOnlyHtml(analysis, level)}${wiringHtml(analysis)}`}${toolsHtml()}`
 }
 
 function viewsHtml(): Html {
@@ -87,7 +87,7 @@ function trailHtml(level: number): Html | null {
     const title = node.type === 'sink' ? node.label : node.file || node.label
     return html`${at > 0 && html`<span class="sep">›</span>`}<button class="crumb${isLast && ' cur'}" data-crumb="${at}" title="${title}"><small>${crumbKind(node)}</small> ${node.label}</button>`
   })
-  return html`<span class="trail${level === MOST_SHORT && ' tight'}">${crumbs}</span>`
+  return html`<span class="trail${level >= 2 && ' tight'}">${crumbs}</span>`
 }
 
 function crumbKind(node: MapNode): string {

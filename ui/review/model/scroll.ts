@@ -22,7 +22,9 @@ export function scrolledArea(): { top: number; bottom: number } {
   const pane = byId('pane')
   const { top, bottom } = pane.getBoundingClientRect()
   const stuck = [...pane.children].filter((strip) => strip.matches('.walkhead, .reaches, .attn'))
-  return { top: top + stuck.reduce((sum, strip) => sum + strip.clientHeight, 0), bottom }
+  // In full screen one of them stands above the pane.
+  const inPane = stuck.filter((strip) => strip.getBoundingClientRect().bottom > top)
+  return { top: top + inPane.reduce((sum, strip) => sum + strip.clientHeight, 0), bottom }
 }
 
 /** Scrolls the pane only as far as needed, clear of what sticks to its top. */

@@ -7,7 +7,7 @@ import { isOpen } from '../../core/layers/layers.ts'
 import { type FileGroup, wideMode } from '../../core/state/review-state.ts'
 import { exportedPage, pageState } from '../../core/state/state.ts'
 import { viewedState } from '../../core/viewed.ts'
-import { type Html, html } from '../../kit/markup/html.ts'
+import { type Html, html, type Piece } from '../../kit/markup/html.ts'
 import { icons, severityDot } from '../../kit/pieces/icons.ts'
 import { keysHtml } from '../../kit/pieces/keys.ts'
 import { capitalize, grouped, plural } from '../../kit/pieces/text.ts'
@@ -30,23 +30,32 @@ function closeButton(id: string, tip: string): Html {
   return html`<button id="${id}" class="ibtn" aria-label="${tip}" data-tip="${tip}" data-key="Esc">${icons.close}</button>`
 }
 
+/** What is shown, and at its right what can be done with it. In full screen the tabs stand between them. */
+function topHtml(name: Html, actions: Piece): Html {
+  return html`<div class="ptop"><div class="pname">${name}</div><div class="pacts">${actions}</div></div>`
+}
+
 export function changeHeadHtml(change: WorkItem, analysis: Analysis): Html {
   const title = changeTitle(change)
   const { linesAdded, linesRemoved } = analysis.summary
-  return html`<div class="ptop"><b class="title cut" title="${change.pr?.title || change.review?.title || change.branch}">${title}</b>${wideMode.on && fullScreenButton()}</div><div class="psub"><span>Change overview</span>${lineCountsHtml({ added: linesAdded, removed: linesRemoved })}</div>`
+  const tip = change.pr?.title || change.review?.title || change.branch
+  const top = topHtml(html`<b class="title cut" title="${tip}">${title}</b>`, wideMode.on && fullScreenButton())
+  return html`${top}<div class="psub"><span>Change overview</span>${lineCountsHtml({ added: linesAdded, removed: linesRemoved })}</div>`
 }
 
 export function issueHeadHtml(issue: Issue): Html {
   const title = issueTitle(issue)
-  return html`<div class="ptop">${severityDot(issue.sev)}<b class="title cut" title="${title}">${title}</b><span class="n">${plural(issue.locations.length, 'place')}</span>${closeButton('closeIssue', 'Back')}</div>`
+  const name = html`${severityDot(issue.sev)}<b class="title cut" title="${title}">${title}</b><span class="n">${plural(issue.locations.length, 'place')}</span>`
+  return topHtml(name, closeButton('closeIssue', 'Back'))
 }
 
 export function groupHeadHtml({ text, files }: FileGroup): Html {
-  return html`<div class="ptop">${icons.flow}<b class="title cut" title="${text}">${text}</b><span class="n">${plural(files.length, 'file')}</span>${closeButton('closeGroup', 'Back')}</div>`
+  const name = html`${icons.flow}<b class="title cut" title="${text}">${text}</b><span class="n">${plural(files.length, 'file')}</span>`
+  return topHtml(name, closeButton('closeGroup', 'Back'))
 }
 
 export function trayHeadHtml(title: string, count: number): Html {
-  return html`<div class="ptop"><b class="title cut">${title}</b><span class="n">${count > 0 && count}</span></div>`
+  return topHtml(html`<b class="title cut">${title}</b><span class="n">${count > 0 && count}</span>`, false)
 }
 
 export function nodeHeadHtml(node: MapNode): Html {
@@ -54,12 +63,12 @@ export function nodeHeadHtml(node: MapNode): Html {
   const changed = changedFileOf(node)
   const canOpen = file !== undefined && !exportedPage
   const onFlow = pageState.tab === 'flow'
-  return html`<div class="ptop">${nodeGlyph(node)}<b class="name cut" data-full="${node.label}" title="${file ?? node.label}">${node.label}</b>${
-    changed && viewedToggle(changed)
-  }${
+  const name = html`${nodeGlyph(node)}<b class="name cut" data-full="${node.label}" title="${file ?? node.label}">${node.label}</b>`
+  const actions = html`${changed && viewedToggle(changed)}${
     (canOpen || onFlow) &&
     html`<button id="nodeMenu" class="ibtn" aria-label="More" aria-expanded="${String(isOpen(nodeMenu))}">${icons.dots}</button>`
-  }${fullScreenButton()}${closeButton('closeSel', 'Step back')}</div>${secondLine(node)}${isOpen(nodeMenu) && (canOpen || onFlow) && menuHtml(canOpen, onFlow)}`
+  }${fullScreenButton()}${closeButton('closeSel', 'Step back')}`
+  return html`${topHtml(name, actions)}${secondLine(node)}${isOpen(nodeMenu) && (canOpen || onFlow) && menuHtml(canOpen, onFlow)}`
 }
 
 function fullScreenButton(): Html {

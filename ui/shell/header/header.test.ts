@@ -60,6 +60,21 @@ test('another base is picked from those the engine offers, and given back', asyn
   await page.getByText('Couldn’t change the base').waitFor()
 })
 
+test('a narrow header cuts no button and no fact', async () => {
+  const { page } = await playEngine([workItem('a', { behind: 3 })])
+  const [message, facts] = [page.getByRole('button', { name: 'Message the agent' }), page.locator('#stats')]
+  await message.getByText('Message').waitFor()
+  expect(await facts.getAttribute('data-tip')).toBe('')
+  await page.locator('#sideGutter').focus()
+  for (let times = 0; times < 18; times++) await page.keyboard.press('ArrowLeft')
+  await message.getByText('Message').waitFor({ state: 'hidden' })
+  expect(await page.locator('#curTitle').evaluate((row) => row.scrollWidth - row.clientWidth)).toBe(0)
+  expect((await facts.boundingBox())!.height).toBeLessThan(20)
+  await expect.poll(() => facts.getAttribute('data-tip')).toContain('3 behind')
+  await message.click()
+  await page.locator('#tabs [data-t=agent].on').waitFor()
+})
+
 test('"changed since viewed" opens a file, also when only a tool has written it', async () => {
   const a = workItem('a')
   const text = JSON.stringify(sampleChange()).replaceAll('src/repositories/order', 'dist/order')

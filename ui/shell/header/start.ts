@@ -8,6 +8,8 @@ import { on } from '../../kit/events.ts'
 import { draw } from '../../kit/markup/draw.ts'
 import { byId } from '../../kit/markup/elements.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
+import { oncePerFrame } from '../../kit/markup/once-per-frame.ts'
+import { icons } from '../../kit/pieces/icons.ts'
 import { keysHtml } from '../../kit/pieces/keys.ts'
 import { DOT_SEP, statusPillHtml } from '../../kit/pieces/sections.ts'
 import { fromMenu } from '../../review/pane/actions.ts'
@@ -32,6 +34,7 @@ export function startHeader(): void {
   startChangeMenu()
   startBaseMenu()
   startFacts()
+  new ResizeObserver(fitHeader).observe(byId('curTitle'))
 }
 
 interface HeaderRows {
@@ -52,7 +55,26 @@ function drawHeader(): void {
   if (menu) placeBelow(menu, byId('changeMenuBtn'), { width: MENU_WIDTH, align: 'right' })
   drawBaseMenu()
   scheduleMarks()
+  fitSoon()
 }
+
+/** What the top row leaves out, in turn, until the rest has room. */
+const SHORTER = ['', 'nokeys', 'nokeys fewwords', 'icons']
+
+/** No word of a button or fact is cut: buttons become icons, and the facts without room go to their row's tip. */
+function fitHeader(): void {
+  const top = byId('curTitle')
+  for (const look of SHORTER) {
+    top.className = look
+    if (top.scrollWidth <= top.clientWidth) break
+  }
+  const row = byId('stats')
+  const end = row.getBoundingClientRect().right
+  const hidden = [...row.children].filter((fact) => !fact.matches('.sep') && fact.getBoundingClientRect().right > end)
+  row.dataset.tip = hidden.map((fact) => fact.textContent).join(' · ')
+}
+
+const fitSoon = oncePerFrame(fitHeader)
 
 const NO_ROWS: HeaderRows = { top: html``, title: '', tip: '', facts: html`` }
 
@@ -63,7 +85,7 @@ function changeRows(change: WorkItem): HeaderRows {
   return {
     top: html`${statusPillHtml(dot, text)}<span class="proj"><span class="cut">${repo}</span></span>${pr && [DOT_SEP, prLink(pr)]}<span class="acts">${
       canWalk() &&
-      html`<button id="walkBtn" class="btn" data-tip="A guided tour, one changed area at a time" data-key="w"><span aria-hidden="true">▶</span>Walk me through</button>`
+      html`<button id="walkBtn" class="btn" aria-label="Walk me through" data-tip="A guided tour, one changed area at a time" data-key="w"><span aria-hidden="true">▶</span><span class="words">Walk me through</span></button>`
     }${canMessage && messageButton(change)}${menuButton(() => changeEntries(change))}</span>`,
     title: changeTitle(change),
     tip: pr?.title || review?.title || branch,
@@ -78,7 +100,7 @@ function prLink({ number, url, draft, state }: PrInfo): Html {
 
 function messageButton(change: WorkItem): Html {
   const agent = latestAgent(change)?.name ?? 'the agent'
-  return html`<button id="messageBtn" class="btn primary" data-tip="Message ${agent} about the whole change"><span class="cut">Message ${agent}</span>${keysHtml('⌘J')}</button>`
+  return html`<button id="messageBtn" class="btn primary" aria-label="Message ${agent}" data-tip="Message ${agent} about the whole change" data-key="⌘J">${icons.message}<span class="words">Message ${agent}</span>${keysHtml('⌘J')}</button>`
 }
 
 function codebaseRows(): HeaderRows {

@@ -15,7 +15,7 @@ import {
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { keysHtml } from '../../../kit/pieces/keys.ts'
 import { clock, fileName, plural } from '../../../kit/pieces/text.ts'
-import { diffBody, wholeRows } from '../../../review/diff/markup.ts'
+import { bodyHtml, diffBody, wholeRows } from '../../../review/diff/markup.ts'
 import { inlineMarkdown, renderMarkdown } from '../../../review/embeds/agent-text.ts'
 import { aroundNow } from '../../../review/model/around.ts'
 import { nodeById } from '../../../review/model/selection.ts'
@@ -66,7 +66,7 @@ function blockHtml(file: string, hunk: DiffHunk): Html {
   const isThere = nodeById(`file:${file}`) !== undefined
   return html`<section class="wedit"><p class="wscope"><b class="name">${fileName(file)}</b><span class="cut">before → after · ${agentOfAnswer('the agent')}’s edit${turn && ` at ${clock(turn.at)}`}</span>${
     isThere && html`<button class="tlink" data-wfile="${file}" data-line="${line}">Open file ↗</button>`
-  }</p><div class="diff peek"><div class="dbody lang-${language}" style="--columns:${body.columns}">${wholeRows(body)}</div></div></section>`
+  }</p><div class="diff peek">${bodyHtml(body, language, wholeRows(body))}</div></section>`
 }
 
 /** Before the first step of a comment's walkthrough, and behind its last. */

@@ -10,10 +10,13 @@ const SHORT_LABELS: Record<string, string> = {
 }
 const NO_HEADS_ZOOM = 0.35
 const SHORT_HEADS_ZOOM = 0.6
-/** Where heads begin at the least, and where beside the way to the columns on the left. */
+/** Where heads begin at the least, and how much room the way to the columns on a side takes. */
 const LEFT = 12
 const BESIDE_JUMP = 108
 const LEAST_HEAD = 40
+/** In a narrower map the ways to other columns are numbers, which need less room. */
+const ROOM_FOR_WORDS = 260
+const BESIDE_NUMBER = 60
 
 /** The names of the columns. It alone follows each movement of the view. */
 export function ColumnHeads({ columns }: { columns: readonly MapColumn[] }) {
@@ -22,12 +25,16 @@ export function ColumnHeads({ columns }: { columns: readonly MapColumn[] }) {
   const { setViewport } = useReactFlow()
   if (view.zoom < NO_HEADS_ZOOM) return null
   const { left, right } = columnJumps(columns, view, width)
+  const besideJump = width < ROOM_FOR_WORDS ? BESIDE_NUMBER : BESIDE_JUMP
+  const last = right ? width - besideJump : width
   const heads = columns.flatMap(({ label, x }) => {
     const start = x * view.zoom + view.x
-    const at = Math.max(start, left ? BESIDE_JUMP : LEFT)
-    const room = start + BOX_W * view.zoom - at
+    const at = Math.max(start, left ? besideJump : LEFT)
+    const room = Math.min(start + BOX_W * view.zoom, last) - at
     return room > LEAST_HEAD ? { label, at, room } : []
   })
+  const countOf = ({ count }: ColumnJump) =>
+    width < ROOM_FOR_WORDS ? count : `${count} column${count === 1 ? '' : 's'}`
   const goTo = ({ x }: ColumnJump) => void setViewport({ ...view, x }, movement(180))
   return (
     <div className="colheads" aria-hidden="true">
@@ -38,18 +45,14 @@ export function ColumnHeads({ columns }: { columns: readonly MapColumn[] }) {
       ))}
       {left && (
         <button type="button" tabIndex={-1} className="coljump left" onClick={() => goTo(left)}>
-          ← {columnCount(left)}
+          ← {countOf(left)}
         </button>
       )}
       {right && (
         <button type="button" tabIndex={-1} className="coljump right" onClick={() => goTo(right)}>
-          +{columnCount(right)} →
+          +{countOf(right)} →
         </button>
       )}
     </div>
   )
-}
-
-function columnCount({ count }: ColumnJump): string {
-  return `${count} column${count === 1 ? '' : 's'}`
 }
