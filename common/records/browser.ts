@@ -6,6 +6,8 @@ export interface BrowserInfo {
   status: BrowserStatus
   /** The change's tabs, newest first. */
   tabs: BrowserTab[]
+  /** When an agent last did something in one of them, in milliseconds; 0 for never. */
+  agentAt: number
   /** Some tabs of other changes, which can be moved here. */
   elsewhere: OtherTab[]
   /** Which agents have the browser tool in their settings. */

@@ -23,6 +23,8 @@ export interface Browser {
   /** Ends the browser, also one that an earlier engine started. */
   stopBrowser(): Promise<void>
   browserStatus(): Promise<BrowserStatus>
+  /** Whether an earlier engine left a browser that nobody stopped: agents still count on it. */
+  wasBrowserOpen(): boolean
   /** Puts a new browser in the place of the running one, opens its pages again, and tells how many. */
   restartBrowser(): Promise<number>
   /** Lets go of the browser, which runs on. */
@@ -175,8 +177,9 @@ export function createBrowser(needs: BrowserNeeds): Browser {
       wanted = false
       closeProxy()
       await end()
-      lastPages.takePages()
+      lastPages.forget()
     },
+    wasBrowserOpen: lastPages.wasOpen,
     async browserStatus() {
       const app = findBrowser()
       if (app === undefined) return { state: 'missing', ...installState() }

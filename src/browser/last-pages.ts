@@ -1,3 +1,4 @@
+import { existsSync, rmSync } from 'node:fs'
 import { asText, objectIn } from '../../common/json-values.ts'
 import type { BrowserTab } from '../../common/records/browser.ts'
 import { home } from '../base/state/home.ts'
@@ -23,6 +24,10 @@ export interface LastPages {
   notePages(): Promise<void>
   /** Gives what was open, and forgets it: a page that ends the browser isn't opened time and again. */
   takePages(): LastPage[]
+  /** Whether a browser was there that nobody stopped. */
+  wasOpen(): boolean
+  /** The browser was stopped. */
+  forget(): void
 }
 
 interface LastPagesNeeds {
@@ -94,5 +99,7 @@ export function createLastPages({ ports, browserTabs, tabOwner, onEnded }: LastP
       write([])
       return pages.filter((page) => typeof page?.url === 'string')
     },
+    wasOpen: () => existsSync(file),
+    forget: () => rmSync(file, { force: true }),
   }
 }

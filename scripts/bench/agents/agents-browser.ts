@@ -80,6 +80,7 @@ async function throughTunnel(): Promise<number> {
     wakeBrowser: async () => {},
     followOwners: () => () => {},
     touchTab() {},
+    noteAgent() {},
     tabOwner: () => undefined,
     setTabOwner() {},
     isSameWork: () => false,

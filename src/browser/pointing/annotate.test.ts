@@ -10,6 +10,7 @@ import { scratchFolder, writeFiles } from '../../../test/support/scratch.ts'
 import { repoFile } from '../../base/files/repo-file.ts'
 import { TabSession } from '../view/tab-session.ts'
 import { capture, elementAt, locate, textBetween } from './annotate.ts'
+import type { Sources } from './component.ts'
 
 async function watch(url: string): Promise<TabSession> {
   const options = { onFrame() {}, onState() {}, onClosed() {}, onSizeLeft() {}, agentLinks: () => 0 }
@@ -17,6 +18,8 @@ async function watch(url: string): Promise<TabSession> {
   await session.start({ w: 800, h: 600, dpr: 2 })
   return session
 }
+
+const NO_SOURCES: Sources = { fileOf: () => undefined, lineOf: () => '' }
 
 const PAGE = `<!doctype html><style>* { margin: 0; padding: 0; font: 20px/20px monospace } body { height: 3000px } body > * { position: absolute }</style>
   <ul class="css-1k2 item123 list wide tall" style="top: 1000px"><li>One</li>
@@ -28,14 +31,13 @@ const PAGE = `<!doctype html><style>* { margin: 0; padding: 0; font: 20px/20px m
 test('tells what lies under a point, never what was typed, and finds it again', async () => {
   const session = await watch(`data:text/html,${encodeURIComponent(PAGE)}`)
   const run = (expression: string) => session.call('Runtime.evaluate', { expression })
-  const noFile = () => undefined
   const tagAt = async (x: number, y: number) => {
     await run('scrollTo(0, 1000)')
-    return (await elementAt(session, x, y, noFile))?.tag
+    return (await elementAt(session, x, y, NO_SOURCES))?.tag
   }
   await expect.poll(() => tagAt(510, 310)).toBe('button')
 
-  const item = await capture(session, { kind: 'element', x: 5, y: 30 }, noFile)
+  const item = await capture(session, { kind: 'element', x: 5, y: 30 }, NO_SOURCES)
   expect(item).toMatchObject({
     clip: { x: 0, y: 0 },
     page: {
@@ -48,12 +50,12 @@ test('tells what lies under a point, never what was typed, and finds it again', 
       styles: { display: 'list-item', fontSize: '20px' },
     },
   })
-  const field = await capture(session, { kind: 'element', x: 100, y: 30 }, noFile)
+  const field = await capture(session, { kind: 'element', x: 100, y: 30 }, NO_SOURCES)
   expect(field?.page).toMatchObject({ tag: 'input', role: 'textbox', text: 'PIN' })
-  const inside = await capture(session, { kind: 'element', x: 510, y: 310 }, noFile)
+  const inside = await capture(session, { kind: 'element', x: 510, y: 310 }, NO_SOURCES)
   expect(inside).toMatchObject({ clip: { x: 476 }, page: { text: 'Inside', viewport: { w: 800 } } })
   expect(inside?.page.anchor.selector).toBeUndefined()
-  expect(await capture(session, { kind: 'area', x: 900, y: 0, w: 9, h: 9 }, noFile)).toBeNull()
+  expect(await capture(session, { kind: 'area', x: 900, y: 0, w: 9, h: 9 }, NO_SOURCES)).toBeNull()
 
   const drag = { x0: 80, y0: 110, x1: 30, y1: 130 }
   const text = await textBetween(session, drag)
@@ -61,11 +63,11 @@ test('tells what lies under a point, never what was typed, and finds it again', 
   expect(await textBetween(session, { x0: 30, y0: 130, x1: 80, y1: 110 })).toEqual(text)
   expect(await textBetween(session, { x0: 30, y0: 130, x1: 30, y1: 130 })).toMatchObject({ quote: 'words' })
   expect(await textBetween(session, { x0: 10, y0: 210, x1: 60, y1: 210 })).toBeNull()
-  const quote = await capture(session, { kind: 'text', ...drag }, noFile)
+  const quote = await capture(session, { kind: 'text', ...drag }, NO_SOURCES)
   expect(quote).toMatchObject({ rects: text!.rects, page: { tag: 'body', quote: 'quick words', box: { x: 0 } } })
 
   // A note of another page brings the number that its node had there.
-  const { node } = (await elementAt(session, 10, 210, noFile))!
+  const { node } = (await elementAt(session, 10, 210, NO_SOURCES))!
   const [from, to] = [item!.page.anchor, await locate(session, { elsewhere: { ...item!.page.anchor, node } })]
   expect(to).toEqual({ elsewhere: { node: from.node, box: item!.page.box } })
 
@@ -105,16 +107,34 @@ test('names the component that drew an element, and its line also after it has m
     response.setHeader('content-type', 'text/html').end('<body><script src="/app.js" defer></script>')
   })
   const session = await watch(`http://127.0.0.1:${await listen(server)}/`)
-  const fileOf = (path: string) => repoFile(path, folder, new Set(['src/main.tsx', 'src/greeting.tsx']))
-  const buttonAt = async () => (await capture(session, { kind: 'element', x: 20, y: 20 }, fileOf))?.page
+  const files = new Set(['src/main.tsx', 'src/greeting.tsx'])
+  const sources: Sources = { fileOf: (path) => repoFile(path, folder, files), lineOf: () => '' }
+  const buttonAt = async () => (await capture(session, { kind: 'element', x: 20, y: 20 }, sources))?.page
 
   const found = { tag: 'button', component: 'Greeting', file: 'src/greeting.tsx' }
   await expect.poll(buttonAt).toMatchObject({ ...found, line: 2 })
   asked.length = 0
-  expect(await elementAt(session, 20, 20, fileOf)).toMatchObject(found)
+  expect(await elementAt(session, 20, 20, sources)).toMatchObject(found)
   expect(asked).toEqual([])
 
   await make('\n'.repeat(10) + written)
   await session.fire('Page.reload')
   await expect.poll(buttonAt).toMatchObject({ ...found, line: 12 })
+})
+
+test.each([
+  [2, 2],
+  [1, undefined],
+  [24, undefined],
+])('of a build that says that an element stands in line %d, line %s is believed', async (lineNumber, line) => {
+  const source = { fileName: '/src/basket.jsx', lineNumber }
+  const html = `<button>Buy</button><script>
+    document.querySelector('button').__reactFiber$1 = { type: function Basket() {}, _debugSource: ${JSON.stringify(source)} }
+  </script>`
+  const session = await watch(`data:text/html,${encodeURIComponent(html)}`)
+  const written = ['const Basket = () =>', '  <button>Buy</button>']
+  const sources: Sources = { fileOf: () => 'src/basket.jsx', lineOf: (_, at) => written[at - 1] ?? '' }
+  const noted = async () => (await capture(session, { kind: 'element', x: 20, y: 20 }, sources))?.page
+  await expect.poll(noted).toMatchObject({ component: 'Basket', file: 'src/basket.jsx' })
+  expect((await noted())?.line).toBe(line)
 })

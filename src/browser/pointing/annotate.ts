@@ -5,7 +5,7 @@ import type { PageAnchor, PageBox } from '../../../common/records/page-notes.ts'
 import { evaluate } from '../view/evaluate.ts'
 import type { TabSession } from '../view/tab-session.ts'
 import { describe, elementBy, holderOf, type Known, tagOf, textRange, viewportOf } from './annotate-page.ts'
-import { type FileOf, readFiber } from './component.ts'
+import { readFiber, type Sources } from './component.ts'
 import { boxOf, callOn, findNode, nodeAt, scrollOf, withObject } from './nodes.ts'
 
 /** The two ends of a drag across text. */
@@ -71,14 +71,14 @@ const AROUND = 32
 const HOVER_MS = 150
 
 /** The element at a point. */
-export async function elementAt(session: TabSession, x: number, y: number, fileOf: FileOf): Promise<HoverHit | null> {
+export async function elementAt(session: TabSession, x: number, y: number, sources: Sources): Promise<HoverHit | null> {
   const node = await nodeAt(session, x, y)
   if (!node) return null
   const readOn = async (object: string) => {
     const soon = wait(HOVER_MS, undefined, { ref: false })
     const [tag = '', written] = await Promise.all([
       callOn(session, object, tagOf),
-      readFiber(session, object, fileOf, soon),
+      readFiber(session, object, sources, soon),
     ])
     return { tag, component: written.component, file: written.file }
   }
@@ -96,7 +96,7 @@ export async function textBetween(session: TabSession, { x0, y0, x1, y1 }: TextE
 export async function capture(
   session: TabSession,
   asked: CaptureRequest,
-  fileOf: FileOf,
+  sources: Sources,
 ): Promise<CaptureResult | null> {
   const text = asked.kind === 'text' ? await textBetween(session, asked) : undefined
   const place =
@@ -111,7 +111,7 @@ export async function capture(
   const [viewport, described, written, holder = box] = await Promise.all([
     evaluate(session, viewportOf),
     session.isolated().then(describeIn),
-    withObject(session, node, (object) => readFiber(session, object, fileOf)),
+    withObject(session, node, (object) => readFiber(session, object, sources)),
     boxOf(session, node),
   ])
   // An inner frame's document can't be seen from there.

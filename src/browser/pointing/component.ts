@@ -5,8 +5,13 @@ import { fiberOf } from './annotate-page.ts'
 import { callOn } from './nodes.ts'
 import { lookupSource, mapFor } from './source-map.ts'
 
-/** The worktree's file that a path in a page means, if any. */
-export type FileOf = (written: string) => string | undefined
+/** What a page is made from. */
+export interface Sources {
+  /** The worktree's file that a path in a page means, if any. */
+  fileOf(written: string): string | undefined
+  /** The text of one of its lines, from 1; empty where there is none. */
+  lineOf(file: string, line: number): string
+}
 
 /** Who rendered an element, and where that is written. */
 export interface Written {
@@ -24,6 +29,8 @@ export interface StackFrame {
 
 /** A page may say anything, of any length. */
 const MOST_STACK = 10_000
+/** The beginning of an element or a fragment in a component's code. */
+const TAG = /<[\w$>]/
 const FRAME = /((?:https?|file|webpack-internal|webpack):[^\s()]*):(\d+):(\d+)\)?\s*$/
 /** What called the component: React itself, and whoever had the page drawn. */
 const BOTTOM = /react[-_]stack[-_]bottom[-_]frame/
@@ -38,14 +45,18 @@ const NOT_THE_APP =
 export async function readFiber(
   session: TabSession,
   objectId: string,
-  fileOf: FileOf,
+  { fileOf, lineOf }: Sources,
   soon?: Promise<unknown>,
 ): Promise<Written> {
   const fiber = await callOn(session, objectId, fiberOf)
   if (!fiber) return {}
   const component = componentName(fiber.component)
   const file = typeof fiber.file === 'string' ? fileOf(fiber.file) : undefined
-  if (file) return { component, file, line: asNumber(fiber.line) || undefined }
+  if (file) {
+    // Where the build has added lines of its own, this is a line of what came of the file.
+    const line = asNumber(fiber.line)
+    return { component, file, line: TAG.test(lineOf(file, line)) ? line : undefined }
+  }
 
   for (const { url, line, column } of appFrames(fiber.stack)) {
     const map = await mapFor(session, url, soon)

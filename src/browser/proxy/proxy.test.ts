@@ -14,7 +14,7 @@ async function startProxy(browserPort: number): Promise<BrowserProxy & { port: n
   const { port } = free.address() as AddressInfo
   free.close()
   await once(free, 'close')
-  const book = { touchTab() {}, tabOwner: () => undefined, setTabOwner() {}, isSameWork: () => false }
+  const book = { touchTab() {}, noteAgent() {}, tabOwner: () => undefined, setTabOwner() {}, isSameWork: () => false }
   const proxy = createProxy({
     ports: { port, browserPort },
     workDir: (folder) => folder,

@@ -19,8 +19,10 @@ function connect(folder: string | undefined, owners = new Map<string, TabOwner>(
     return (bytes: Buffer) => reader.push(bytes)
   }
   const touched = new Set<string>()
+  const acted: string[] = []
   const book = {
     touchTab: (id: string) => void touched.add(id),
+    noteAgent: (id: string) => void acted.push(id),
     tabOwner: (id: string) => owners.get(id),
     setTabOwner: (id: string, dir: string) => void owners.set(id, { dir, pinned: false }),
     isSameWork: (one: string, other: string) => one === other,
@@ -36,6 +38,7 @@ function connect(folder: string | undefined, owners = new Map<string, TabOwner>(
   return {
     owners,
     touched,
+    acted,
     ownersChanged,
     fromBrowser,
     fromAgent: (message: Message) => agent.push(textFrame(JSON.stringify(message), true)),
@@ -59,7 +62,7 @@ function connect(folder: string | undefined, owners = new Map<string, TabOwner>(
 test('a tab is the agent’s who opened or navigated it, or from whose tab it opened', () => {
   const known = { dir: '/other', pinned: false }
   const here = { dir: '/agent', pinned: true }
-  const { owners, touched, fromAgent, fromBrowser, attached } = connect(
+  const { owners, touched, acted, fromAgent, fromBrowser, attached } = connect(
     '/agent',
     new Map([
       ['known', known],
@@ -94,6 +97,7 @@ test('a tab is the agent’s who opened or navigated it, or from whose tab it op
     'from another': '/other',
   })
   expect([...touched]).toEqual(['opened', 'navigated', 'read', 'popup'])
+  expect(acted).toEqual(['navigated'])
 })
 
 test("an agent hears of its own change's tabs alone, and no other tab waits for it", () => {

@@ -6,6 +6,8 @@ import { textFrame, WsReader } from './ws-reader.ts'
 export interface TabBook {
   /** Marks a tab as used now. */
   touchTab(id: string): void
+  /** An agent does something in a tab now. */
+  noteAgent(id: string): void
   tabOwner(id: string): TabOwner | undefined
   setTabOwner(id: string, dir: string): void
   /** Whether two folders belong to one change. */
@@ -43,7 +45,7 @@ interface Undecided {
  */
 export function watchConnection(
   folder: string | undefined,
-  { touchTab, tabOwner, setTabOwner, isSameWork }: TabBook,
+  { touchTab, noteAgent, tabOwner, setTabOwner, isSameWork }: TabBook,
   toAgent: (bytes: Buffer) => void,
   toBrowser: (bytes: Buffer) => void,
 ): WatchedConnection {
@@ -105,6 +107,7 @@ export function watchConnection(
     const message: Message = objectIn(text)
     const page = pages.get(message.sessionId ?? '')
     if (page !== undefined) touchTab(page)
+    if (page !== undefined && DOING.test(message.method ?? '')) noteAgent(page)
     if (message.method === 'Target.createTarget' && message.id !== undefined) creating.add(keyOf(message))
     if (message.method === 'Page.navigate' && page !== undefined) claim(page)
     if (message.method === 'Emulation.setDeviceMetricsOverride')
@@ -178,6 +181,9 @@ export function watchConnection(
     },
   }
 }
+
+/** What an agent does in a page. Its tool also reads pages that load by themselves. */
+const DOING = /^(?:Input\.|DOM\.set|Page\.(?:navigate|reload|captureScreenshot|handleJavaScriptDialog))/
 
 /** How the answers begin to what we asked. */
 const OURS = '{"id":-'

@@ -12,6 +12,10 @@ export interface Tabs {
   closeTab(id: string): Promise<void>
   /** Marks a tab as used now by an agent or a viewer. */
   touchTab(id: string): void
+  /** An agent does something in a tab now. */
+  noteAgent(id: string): void
+  /** When an agent last did something in one of these tabs, in milliseconds; 0 for never. */
+  agentAt(tabs: readonly BrowserTab[]): number
   /** In milliseconds; undefined for a tab that nobody used since this engine started. */
   tabLastUsed(id: string): number | undefined
 }
@@ -33,6 +37,7 @@ const CHANGE_MS = 3000
 
 export function createTabs(ports: Pick<BrowserPorts, 'browserPort'>): Tabs {
   const touched = new Map<string, number>()
+  const byAgents = new Map<string, number>()
   return {
     async browserTabs() {
       const answer = await askBrowser(ports.browserPort, '/json/list', { waitMs: LIST_MS })
@@ -61,6 +66,8 @@ export function createTabs(ports: Pick<BrowserPorts, 'browserPort'>): Tabs {
       await askBrowser(ports.browserPort, `/json/close/${id}`, { waitMs: CHANGE_MS })
     },
     touchTab: (id) => void touched.set(id, Date.now()),
+    noteAgent: (id) => void byAgents.set(id, Date.now()),
+    agentAt: (tabs) => Math.max(0, ...tabs.map(({ id }) => byAgents.get(id) ?? 0)),
     tabLastUsed: (id) => touched.get(id),
   }
 }

@@ -32,6 +32,7 @@ test('takes over from an engine that was started by hand, and leaves nothing beh
   await vi.waitFor(() => expect(findEngine()?.pid).toBe(engine.pid), 10_000)
 
   const unit = join(folder, '.config/systemd/user/quillmap.service')
+  vi.stubEnv('QUILLMAP_BROWSER_PORT', '9444')
   expect(await installService(4400, 'linux')).toEqual([
     `Stopped the Quillo that was already running (pid ${engine.pid}) so the service can take over.`,
     `Installed ${unit}. Quillo now starts at login and restarts if it stops.`,
@@ -44,6 +45,7 @@ Environment="PATH=${process.env.PATH}"
 Environment="QUILLMAP_SERVICE=1"
 Environment="QUILLMAP_PORT=4400"
 Environment="QUILLMAP_HOME=${home()}"
+Environment="QUILLMAP_BROWSER_PORT=9444"
 WorkingDirectory=${folder}
 `)
   expect(await serviceStatus('linux')).toBe('Installed, but inactive. Check ~/.quillmap/server.log.')

@@ -143,13 +143,14 @@ export async function serviceStatus(platform = process.platform): Promise<string
 
 /** The service runs outside of the person's shell, yet has to find git and the agents' programs. */
 function environment(port: number): Record<string, string> {
-  const { PATH, QUILLMAP_HOME } = process.env
+  const { PATH, QUILLMAP_HOME, QUILLMAP_BROWSER_PORT } = process.env
   return {
     PATH: PATH || USUAL_PATH,
     QUILLMAP_SERVICE: '1',
     QUILLMAP_PORT: String(port),
     ...(isDesktopProgram() && { ELECTRON_RUN_AS_NODE: '1' }),
     ...(QUILLMAP_HOME && { QUILLMAP_HOME }),
+    ...(QUILLMAP_BROWSER_PORT && { QUILLMAP_BROWSER_PORT }),
   }
 }
 

@@ -1,10 +1,13 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { attempt } from '../../../common/attempt.ts'
 import { asNumber } from '../../../common/json-values.ts'
 import { cleanAnchor, cleanBox } from '../../../common/page-info.ts'
 import { workingFiles } from '../../analysis/worktree-files.ts'
 import { repoFile } from '../../base/files/repo-file.ts'
 import { type CaptureRequest, capture, elementAt, locate, textBetween } from '../../browser/pointing/annotate.ts'
-import type { FileOf } from '../../browser/pointing/component.ts'
+import type { Sources } from '../../browser/pointing/component.ts'
 import type { TabSession } from '../../browser/view/tab-session.ts'
 import { type Body, body, json, record } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
@@ -13,7 +16,7 @@ import { watchedTab } from '../requests/watched-tab.ts'
 interface Asked {
   tab: TabSession
   given: Body
-  fileOf: FileOf
+  sources: Sources
 }
 
 /** An answer, or why there is none. */
@@ -25,8 +28,8 @@ const PATIENCE_MS = 5000
 const OPS = new Map<unknown, (asked: Asked) => Promise<Reply>>([
   [
     'hover',
-    async ({ tab, given: { x, y }, fileOf }) => ({
-      hit: await inTime(elementAt(tab, asNumber(x), asNumber(y), fileOf)),
+    async ({ tab, given: { x, y }, sources }) => ({
+      hit: await inTime(elementAt(tab, asNumber(x), asNumber(y), sources)),
     }),
   ],
   ['text', async ({ tab, given }) => ({ hit: await inTime(textBetween(tab, endsOf(given))) })],
@@ -45,7 +48,11 @@ export const annotateRoutes: RouteGroup = async ({ context, request, response, u
   const answer = OPS.get(given.op)
   if (!answer) return json(response, { error: 'Unknown request.' }, 400)
   const files = await workingFiles(session)
-  const reply = await answer({ tab, given, fileOf: (written) => repoFile(written, session.path, files) })
+  const sources: Sources = {
+    fileOf: (written) => repoFile(written, session.path, files),
+    lineOf: (file, line) => attempt(() => readFileSync(join(session.path, file), 'utf8'))?.split('\n')[line - 1] ?? '',
+  }
+  const reply = await answer({ tab, given, sources })
   if (typeof reply === 'string') json(response, { error: reply }, 422)
   else json(response, reply)
 }
@@ -55,8 +62,8 @@ async function find({ tab, given }: Asked): Promise<Reply> {
   return { at: (await inTime(locate(tab, Object.fromEntries(anchors)))) ?? {}, url: tab.state.url }
 }
 
-async function note({ tab, fileOf }: Asked, place: CaptureRequest, refusal = 'Nothing to note there'): Promise<Reply> {
-  return (await inTime(capture(tab, place, fileOf))) ?? refusal
+async function note({ tab, sources }: Asked, place: CaptureRequest, refusal = 'Nothing to note there'): Promise<Reply> {
+  return (await inTime(capture(tab, place, sources))) ?? refusal
 }
 
 const endsOf = ({ x0, y0, x1, y1 }: Asked['given']) => ({

@@ -58,13 +58,14 @@ export const browserRoutes: RouteGroup = async ({ context, request, response, ur
 }
 
 async function browserInfo(
-  { browserStatus, tabsOf, agentsPort }: EngineContext,
+  { browserStatus, tabsOf, agentsPort, agentAt }: EngineContext,
   sessionId: string | undefined,
 ): Promise<BrowserInfo> {
   const [status, tabs, port] = await Promise.all([browserStatus(), tabsOf(sessionId), agentsPort()])
   return {
     status,
     ...tabs,
+    agentAt: agentAt(tabs.tabs),
     connected: browserConnected(),
     port,
     npx: findNpx() !== undefined,

@@ -44,6 +44,7 @@ export function startUpkeep(context: EngineContext, isListening: () => boolean):
     every(3, importNarration)
     every(15, () => isListening() && keepEngineFile(context))
     if (Object.values(browserConnected()).includes(true)) void safely(() => provideBrowser(context))()
+    else if (context.wasBrowserOpen()) void safely(context.startBrowser)()
     after(30, context.tidyBrowser)
     every(5 * MINUTE, context.tidyBrowser)
     after(MINUTE, () => importAllShown(context))

@@ -15,7 +15,6 @@ let giveBack: ReturnType<typeof setTimeout> | undefined
 
 /** Does something in the watched tab for the reviewer, after what they did before. */
 export function send(input: TabInput): void {
-  liveState.selfActionAt = Date.now()
   if (liveState.inControl && input.type !== 'size') giveBackLater()
   if (liveState.activeTab) void queue(liveState.activeTab, input)
 }

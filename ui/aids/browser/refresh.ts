@@ -2,22 +2,13 @@ import { browserState, fetchBrowserInfo } from '../../core/engine/browser-info.t
 import { redraw } from '../../core/state/redraw.ts'
 import { pageState } from '../../core/state/state.ts'
 import { overlay } from './stream/overlay.ts'
-import {
-  activeTab,
-  agentBrowserConnected,
-  agentBrowsing,
-  browserShown,
-  liveState,
-  OWN_ACTION_MS,
-  worktreeBrowserTabs,
-} from './stream/tabs.ts'
+import { activeTab, agentBrowserConnected, agentBrowsing, browserShown, worktreeBrowserTabs } from './stream/tabs.ts'
 import { selectTab, stopWatching, watch } from './watching.ts'
 
 const POLL_MS = 3000
 
-/** The change that the tabs belong to, and how they were. */
+/** The change that the tabs belong to. */
 let browserForChange: string | null = null
-let signature = ''
 
 /** What is on show belongs to a change that isn't open any more. */
 export const showsOtherChange = () => browserForChange !== null && browserForChange !== pageState.cur
@@ -29,7 +20,6 @@ export async function refreshBrowser(show?: string): Promise<void> {
   if (browserForChange !== change) {
     browserForChange = change
     browserState.info = undefined
-    signature = ''
     selectTab(null)
     overlay.reset()
   }
@@ -37,12 +27,6 @@ export async function refreshBrowser(show?: string): Promise<void> {
   if (pageState.cur !== change) return
   // Not before: whoever draws the view while the tab isn't listed yet would let go of it.
   if (show) selectTab(show)
-  const now = worktreeBrowserTabs()
-    .map(({ url, title }) => `${url} ${title}`)
-    .join('\n')
-  const isOwn = Date.now() - liveState.selfActionAt < POLL_MS + OWN_ACTION_MS
-  if (signature && now !== signature && !isOwn) liveState.agentActiveAt = Date.now()
-  signature = now
   if (browserShown()) {
     if (!activeTab()) selectTab(worktreeBrowserTabs()[0]?.id ?? null)
     redraw('toolbar')

@@ -3,20 +3,14 @@ import { send } from './control.ts'
 import { browserDevices } from './stream/input.ts'
 import { overlay } from './stream/overlay.ts'
 import { samePage } from './stream/page-url.ts'
-import { clearScreen, hasPicture, paintSoon, showFrame, showTrouble, stageEl } from './stream/screen.ts'
+import { clearScreen, paintSoon, showFrame, showTrouble, stageEl } from './stream/screen.ts'
 import { watchTab } from './stream/stream.ts'
-import { browserShown, liveState, OWN_ACTION_MS, shownUrl } from './stream/tabs.ts'
+import { browserShown, liveState, shownUrl } from './stream/tabs.ts'
 import { drawBar } from './toolbar.ts'
 
 const SIZE_MS = 150
-/** How the sharp picture begins of a page that stands still. */
-const PNG = 0x89
 
 let unwatch: (() => void) | undefined
-/** The watched page loads because the reviewer wanted it to. */
-let isOwnLoad = false
-/** When the last picture came that shows another page than before. */
-let movedAt = 0
 let lastSize = ''
 let sizing: ReturnType<typeof setTimeout> | undefined
 
@@ -25,7 +19,7 @@ export function selectTab(id: string | null): void {
   if (id === liveState.activeTab && (unwatch || !id)) return
   stopWatching()
   overlay.leaveTab()
-  Object.assign(liveState, { activeTab: id, page: undefined, selfActionAt: Date.now() })
+  Object.assign(liveState, { activeTab: id, page: undefined })
   clearScreen()
   // The stage is laid out by then, and the first request carries its size.
   if (id) setTimeout(watch)
@@ -52,8 +46,6 @@ export function stopWatching(): void {
 
 function takeState(state: TabState): void {
   const before = shownUrl()
-  const isOwn = Date.now() - liveState.selfActionAt < OWN_ACTION_MS
-  isOwnLoad = state.loading && (isOwn || isOwnLoad)
   liveState.page = state
   showTrouble(state.trouble)
   drawBar()
@@ -61,15 +53,6 @@ function takeState(state: TabState): void {
 }
 
 function takeFrame(frame: Extract<StreamPacket, { kind: 'frame' }>): void {
-  const now = Date.now()
-  // The first picture comes because somebody looks, and others while a page loads that they went to.
-  if (!hasPicture() || isOwnLoad) liveState.selfActionAt = now
-  // A page that stands still is shown again, too: sharp, or lighter while the machine is busy.
-  else if (frame.image[0] !== PNG) {
-    const isMoving = now - movedAt < OWN_ACTION_MS && now - liveState.selfActionAt > OWN_ACTION_MS
-    movedAt = now
-    if (isMoving && !liveState.inControl) liveState.agentActiveAt = now
-  }
   showFrame(frame)
   overlay.locatePins()
 }

@@ -8,6 +8,8 @@ const LOCATE_MS = 120
 
 let isLocating = false
 let locatedAt = 0
+/** A look came too early, and is made up for. */
+let isDue = false
 
 /** Another page is watched, on which nothing was found yet. */
 export function forgetPlaces(): void {
@@ -18,14 +20,17 @@ export function forgetPlaces(): void {
 /** Has the engine find the notes' places again, now that the page may have moved. */
 export async function locatePins(): Promise<void> {
   const here = noteEntries().filter(isHere)
-  if (isLocating || !liveState.activeTab || here.length === 0 || Date.now() - locatedAt < LOCATE_MS) return
+  if (!liveState.activeTab || here.length === 0) return
+  if (isLocating || Date.now() - locatedAt < LOCATE_MS) {
+    // This may have been the last picture for long.
+    if (!isDue) setTimeout(makeUp, LOCATE_MS)
+    isDue = true
+    return
+  }
   isLocating = true
   locatedAt = Date.now()
-  const own = liveState.selfActionAt
   const anchors = Object.fromEntries(here.map(({ id, page }) => [id!, page.anchor]))
   const { at } = (await askPage<'locate'>({ op: 'locate', anchors })) ?? {}
-  // Looking for pins is nothing that the reviewer does.
-  liveState.selfActionAt = own
   isLocating = false
   if (!at) return
   const { located } = notesState
@@ -38,4 +43,9 @@ export async function locatePins(): Promise<void> {
   if (JSON.stringify([...located]) === before) return
   drawNotes()
   if (notesState.isOn) redraw('pane')
+}
+
+function makeUp(): void {
+  isDue = false
+  void locatePins()
 }

@@ -46,6 +46,7 @@ function playAgents(hooks: Record<string, boolean>, tools: Record<string, boolea
     '/api/browser': (): BrowserInfo => ({
       status: { state: 'running', app: '', port: 1 },
       tabs: [],
+      agentAt: 0,
       elsewhere: [],
       connected: { claude: tools.claude === true, codex: tools.codex === true, cursor: false },
       port: 1,

@@ -5,9 +5,7 @@ import { readText, writeText } from '../../../core/state/storage.ts'
 import { browserDevices } from './input.ts'
 
 const DEVICE = 'quillmap-bv-device'
-/** A page that moves so long after the reviewer did something is moved by an agent. */
-export const OWN_ACTION_MS = 2000
-/** So long after a sign of it, an agent counts as browsing. */
+/** So long after it did something, an agent counts as browsing. */
 const ACTIVE_MS = 10_000
 
 const storedDevice = readText(DEVICE)
@@ -19,9 +17,6 @@ export const liveState = {
   page: undefined as TabState | undefined,
   inControl: false,
   device: (Object.hasOwn(browserDevices, storedDevice) ? storedDevice : '') as ViewDevice | '',
-  /** When an agent was last seen browsing, and when the reviewer last did something there. */
-  agentActiveAt: 0,
-  selfActionAt: 0,
 }
 
 /** The live view has the map's place. */
@@ -43,7 +38,7 @@ export const activeTab = (): BrowserTab | undefined =>
 
 export const agentBrowserConnected = (): boolean => Object.values(browserState.info?.connected ?? {}).includes(true)
 
-export const agentBrowsing = (): boolean => Date.now() - liveState.agentActiveAt < ACTIVE_MS
+export const agentBrowsing = (): boolean => Date.now() - (browserState.info?.agentAt ?? 0) < ACTIVE_MS
 
 /** The address on show. */
 export const shownUrl = (): string => liveState.page?.url ?? activeTab()?.url ?? ''

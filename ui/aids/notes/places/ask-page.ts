@@ -16,7 +16,6 @@ export type PageQuestion = AnnotateRequest extends infer Each
 export async function askPage<Op extends keyof AnnotateReplies>(
   question: PageQuestion & { op: Op },
 ): Promise<(Partial<AnnotateReplies[Op]> & { error?: string }) | undefined> {
-  liveState.selfActionAt = Date.now()
   if (!liveState.activeTab) return undefined
   return postJson<AnnotateReplies[Op]>(browserUrl('/annotate'), { ...question, tab: liveState.activeTab }, NOT_READ)
 }
