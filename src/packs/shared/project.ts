@@ -4,10 +4,12 @@ const layers: LayerRule[] = [
   {
     layer: 'test',
     match:
-      /(^|\/)(__tests__|tests?|spec|cypress)\/|\.(test|spec|cy)\.\w+$|(^|\/)(test_[^/]*|[^/]*_test|conftest)\.py$|_test\.go$|(^|\/)seed(er)?s?(\/|\.\w+$)/,
+      /(^|\/)(__tests__|__mocks__|tests?|test-utils|spec|e2e|cypress)\/|[.-](test|spec|cy)\.\w+$|(^|\/)(test_[^/]*|[^/]*_test|conftest)\.py$|_test\.go$|(^|\/)seed(er)?s?(\/|\.\w+$)/,
   },
   { layer: 'schema', match: /\.(graphql|gql)$|(^|\/)schema\.(ts|js)$|typeDefs/ },
   { layer: 'migration', match: /(^|\/)migrations?\/|\.sql$|(^|\/)alembic\/versions\// },
+  // SvelteKit keeps its pages in `routes/`, and all else in `lib/`.
+  { layer: 'ui', match: /\.(vue|svelte)$/ },
   {
     layer: 'entry',
     match:
@@ -18,8 +20,11 @@ const layers: LayerRule[] = [
     layer: 'data',
     match: /repositor(y|ies)|(^|\/)(dao|db|models?)\/|prisma|\.repo\.\w+$|(^|\/)(models|crud|managers)\.py$/,
   },
-  { layer: 'service', match: /service|usecase|domain|lib\/|job|worker/ },
-  { layer: 'ui', match: /components?\/|(^|\/)pages\/|\.(tsx|jsx|vue|svelte)$/ },
+  {
+    layer: 'service',
+    match: /service|usecase|domain|lib\/(?!(.*\/)?(types?|constants?|utils?|icons?)[/.])|job|worker/,
+  },
+  { layer: 'ui', match: /components?\/|(^|\/)pages\/|\.(tsx|jsx)$/ },
   {
     layer: 'config',
     match:
