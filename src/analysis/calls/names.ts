@@ -120,6 +120,21 @@ export function readNames(
   const indexFor = findings.source(`index${gone ? ' with gone' : ''}`, (id) =>
     LANGUAGES.find((reader) => reader.id === id)?.index?.(workingFiles),
   )
+  const heirs = once(() =>
+    groupBy(
+      run.reviewed.flatMap(({ path }) =>
+        run
+          .known(path, namesIn)
+          .types.flatMap(([name, type]) => (/^[A-Z]/.test(name) ? { path, type: memberName(type) } : [])),
+      ),
+      ({ type }) => type,
+    ),
+  )
+  const heirOf = findings.source('heir', (method) => {
+    const type = method.slice(0, method.indexOf('.'))
+    const hasIt = ({ path }: { path: string }) => functionsAt(run, path).some(({ name }) => name === memberName(method))
+    return heirs().get(type)?.find(hasIt)?.path
+  })
   const leadsFrom = findings.source(`imports${gone ? ' with gone' : ''}`, (path) =>
     whereImportsLead(path, run.known(path, importsOf), workingFiles),
   )
@@ -227,7 +242,12 @@ export function readNames(
         const held = isNew('method', file, ...type) ? objectIn(file, type) : undefined
         return held && methodOf(held, name)
       })
-    return /^[A-Z]/.test(fn) ? (own() ?? inherited()) : (inherited() ?? own())
+    // An interface has no functions: what the change did is in a class that implements it.
+    const heir = () => {
+      const file = heirOf(`${fn}.${name}`)
+      return file === undefined ? undefined : { file, fn: name }
+    }
+    return /^[A-Z]/.test(fn) ? (own() ?? inherited() ?? heir()) : (inherited() ?? own())
   }
 
   function providerOf(path: string, type: string): FunctionRef | undefined {

@@ -1,6 +1,7 @@
 import { keeping } from '../../base/once.ts'
 import type { FunctionRef } from '../../packs/contract.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
+import { bareCode } from '../calls/bare-code.ts'
 import { codeOf } from '../calls/called-names.ts'
 import { isDecorator } from '../calls/changed-functions.ts'
 import { callsIn, functionKey, localCalls, type Reach, reachOf } from '../calls/links.ts'
@@ -36,7 +37,8 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
   const reachAt = (path: string) => reaches(path)()
   const bodies = keeping((path) =>
     findings.once(() => {
-      const lines = run.textOf(path).split('\n')
+      // A message may name a function: "Call connect() first."
+      const lines = bareCode(path, run.textOf(path)).split('\n')
       return { lines, bodies: bodiesOf(lines, functionsAt(run, path)) }
     }),
   )

@@ -41,6 +41,8 @@ const MODIFIERS = '(?:(?:public|private|protected|static|override|readonly|abstr
 const HELD_BY_MODULE = new RegExp(`${HELD}${WRAPPED}*${FUNCTION_VALUE}`, 'y')
 const HELD_FURTHER_IN = new RegExp(`[ \\t]+${HELD}${FUNCTION_VALUE}`, 'y')
 const HELD_BY_OBJECT = new RegExp(`[ \\t]+(${NAME})\\s*:\\s*${WRAPPED}*${FUNCTION_VALUE}`, 'y')
+const HELD_BY_CLASS = new RegExp(`[ \\t]+${MODIFIERS}(${NAME})\\s*(?::[^=\\n]*)?=\\s*${WRAPPED}*${FUNCTION_VALUE}`, 'y')
+const CLASS = /^(?:.*\s)?class\s/
 const MODULE_OBJECT =
   /^(?!.*\bfunction\b)(?:export\s+)?(?:(?:const|let|var)\s|default\b|module\.exports\b).*(?:[\w$>]\(|[=:]\s*|default\s+)\{\s*$/
 const OTHER_METHOD = new RegExp(`[ \\t]+${MODIFIERS}(${NAME})\\s*(?:<[^()\\n]*>)?(\\()`, 'y')
@@ -65,7 +67,8 @@ function otherFunctionAt(text: string, start: number, line: string, top: string)
     form.lastIndex = start
     return form.exec(text)
   }
-  const held = at(HELD_BY_MODULE) ?? at(HELD_FURTHER_IN) ?? (MODULE_OBJECT.test(top) ? at(HELD_BY_OBJECT) : null)
+  const around = CLASS.test(top) ? HELD_BY_CLASS : MODULE_OBJECT.test(top) ? HELD_BY_OBJECT : undefined
+  const held = at(HELD_BY_MODULE) ?? at(HELD_FURTHER_IN) ?? (around ? at(around) : null)
   if (held) return !held[2] || opensBody(/^\s*(?::|=>)/, text, held) ? held[1] : undefined
   const method = at(OTHER_METHOD)
   const name = method?.[1] ?? ''

@@ -79,11 +79,18 @@ const TYPED = new RegExp(
   'gm',
 )
 
-/** Objects that a text holds by their class, and classes that extend another. */
+const IMPLEMENTS = new RegExp(`\\bclass\\s+(${NAME})[^{}]*?\\simplements\\s+([^{}]+)`, 'g')
+
+/** Objects that a text holds by their class, and classes that extend another or do what an interface says. */
 export function types(text: string): TypedName[] {
   const lineOf = lineCounter(text)
-  return Array.from(text.matchAll(TYPED), (match): TypedName => {
+  const typed = Array.from(text.matchAll(TYPED), (match): TypedName => {
     const [name = '', type = ''] = match.slice(1).filter(Boolean)
     return [name, type, lineOf(match.index)]
   })
+  const implementing = Array.from(text.matchAll(IMPLEMENTS), ({ 1: name = '', 2: list = '', index }) => {
+    const types = list.replace(/<[^<>]*>/g, '').split(',')
+    return types.map((type): TypedName => [name, type.trim(), lineOf(index)])
+  })
+  return [...typed, ...implementing.flat()]
 }
