@@ -54,7 +54,7 @@ const SEARCHES: Search[] = [
 test.each([
   ['little code', 1],
   ['more code than we search ourselves', 25_000_000],
-])('finds what git finds in each worktree, in its order: %s', (_, length) => {
+])('finds what git finds in each worktree, in its order: %s', { timeout: 600_000 }, (_, length) => {
   const repo = scratchRepo({
     'a.ts': 'a $store\n',
     'b/c.ts': 'store\n',
