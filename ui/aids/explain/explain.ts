@@ -1,4 +1,5 @@
 import { shortPath } from '../../core/change/change-words.ts'
+import { followLines } from '../../core/change/lines-now.ts'
 import { fitChangeNames } from '../../core/change/name-room.ts'
 import { aidsState } from '../../core/state/aids-state.ts'
 import { redraw, renderAll } from '../../core/state/redraw.ts'
@@ -14,11 +15,12 @@ import { openAiSheet } from '../ai-source/ai-sheet.ts'
 import { turnAiOn } from '../ai-source/ai-source.ts'
 import { explainTarget } from '../story/strip.ts'
 import { askAboutChecks, expandAnswer } from './checks.ts'
-import { explanationOf, isUnasked, loadExplanation } from './explanations.ts'
+import { explanationOf, followExplanations, isUnasked, loadExplanation } from './explanations.ts'
 import { sheetHtml } from './sheet-view.ts'
 
 /** The sheet that explains the strip's subject at length, under the strip. */
 export function startExplain(): void {
+  followLines(followExplanations)
   const file = () => aidsState.explainOpen!.file
   on('click', ':is(#stripExplain, #stripDetail)', () => openExplain())
   on('click', '#explainClose', closeExplain)

@@ -1,5 +1,6 @@
 import type { AiOffState } from '../../../common/records/ai.ts'
 import type { ExplainReply, Explanation } from '../../../common/records/explanations.ts'
+import type { Moves } from '../../core/change/lines-now.ts'
 import { readAiText } from '../../core/engine/ai-texts.ts'
 import { joinWishes, oneAtATime } from '../../core/engine/one-at-a-time.ts'
 import { sessionQuery } from '../../core/engine/page-api.ts'
@@ -19,6 +20,27 @@ interface KeptExplanation {
 const explainCache = new Map<string, KeptExplanation>()
 
 const explainKey = (file: string | null) => `${pageState.cur}|${file ?? '*'}`
+
+/** One for an earlier version refers to that: the one on the page has been followed since. */
+function followed(key: string, answer: Explanation): Explanation {
+  const last = explainCache.get(key)?.explanation
+  return answer.stale && last?.at === answer.at ? { ...last, stale: true } : answer
+}
+
+/** Keeps what is explained of files of the open change at its lines. */
+export function followExplanations({ follow }: Moves): void {
+  for (const [key, known] of explainCache) {
+    const { explanation } = known
+    if (!explanation?.file || key !== explainKey(explanation.file)) continue
+    const place = <T extends { line?: number }>(at: T): T =>
+      at.line ? { ...at, line: follow(explanation.file!, at.line) } : at
+    const { points, check } = explanation
+    explainCache.set(key, {
+      ...known,
+      explanation: { ...explanation, points: points.map(place), check: check.map(place) },
+    })
+  }
+}
 
 /** Of a file of the open change, or of the whole change. */
 export function explanationOf(file: string | null): KeptExplanation | undefined {
@@ -53,6 +75,10 @@ const load = oneAtATime(async (key, wish: Wishes & { change: string; file?: stri
   }
   const query = [file && `&file=${encodeURIComponent(file)}`, go && '&go=1', force && '&force=1'].filter(Boolean)
   const reply = await readAiText<ExplainReply | AiOffState>(`/api/explain${sessionQuery()}${query.join('')}`)
-  explainCache.set(key, { ...reply, version })
+  explainCache.set(key, {
+    ...reply,
+    version,
+    ...(reply.state === 'ready' && { explanation: followed(key, reply.explanation) }),
+  })
   if (change === pageState.cur) redraw('strip')
 }, joinWishes)

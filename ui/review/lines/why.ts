@@ -186,24 +186,24 @@ export function whyCardsHtml(file: string): ReadonlyMap<number, Html> {
 }
 
 function cardHtml(card: WhyCard): Html {
-  const { key, from, to, isArea, isOld } = card
+  const { key, from, to, isArea } = card
   const close = card.state === 'loading' ? 'Cancel' : 'Close'
   const lines = linesLabel(from, to)
   return html`<section class="whycard" data-why="${key}"><div class="whyhead"><b>Why · ${isArea ? `this area (${lines})` : lines}${
     !rangeHasAddedLine(card) && ' (unchanged)'
-  }</b>${isOld && html`<span class="hint">from before the last edit</span>`}${
+  }</b>${
     canAddToWalk(card) && html`<button class="link" data-whyadd="${key}">Add to walk</button>${DOT_SEP}`
   }<button class="ibtn" data-whyclose="${key}" aria-label="${close}" data-tip="${close}">${icons.close}</button></div>${bodyHtml(card)}</section>`
 }
 
-function bodyHtml({ key, state, text }: WhyCard): Html {
+function bodyHtml({ key, state, text, isOld }: WhyCard): Html {
   if (state === 'loading') {
     return html`<p class="thinking">${dashedRing(true)}Thinking… a few seconds</p><div class="skel"><i class="bar"></i><i class="bar"></i></div>`
   }
   if (state === 'error') {
     return html`<p>${text} · <button class="link" data-whyretry="${key}">Retry</button></p>`
   }
-  return html`<p>${inlineMarkdown(text)}</p><button class="link" data-whyask="${key}">Ask ${agentName() || 'the agent'} about this</button>`
+  return html`<p>${inlineMarkdown(text)}</p><button class="link" data-whyask="${key}">Ask ${agentName() || 'the agent'} about this</button>${isOld && html`<span class="hint"> · from before the last edit</span>`}`
 }
 
 /** What an agent changed in one answer has a walkthrough that nobody edits. */
