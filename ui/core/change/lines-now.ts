@@ -1,7 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Comment, CommentTarget } from '../../../common/records/comments.ts'
-import type { DiffLine } from '../../../common/records/diff.ts'
-import { perAnalysis } from '../state/per-analysis.ts'
+import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
+import { perAnalysis, perRecord } from '../state/per-analysis.ts'
 import { pageState } from '../state/state.ts'
 import { filesByPath } from './change-index.ts'
 import { movedLines } from './moved-lines.ts'
@@ -23,18 +23,25 @@ const moves = perAnalysis((before) => perAnalysis((after) => movesBetween(before
 /** What became of the lines of one analysis in another one of the same change. */
 export const movesSince = (before: Analysis, after: Analysis): Moves => moves(before)(after)
 
+const NONE: readonly DiffHunk[] = []
+
+const hunksIn = (analysis: Analysis, file: string) => filesByPath(analysis).get(file)?.hunks ?? NONE
+
+/** The position of the hunk that each line of a file is in, by the line's number on one side. */
+const hunkPlaces = perRecord((hunks: readonly DiffHunk[]) => {
+  const bySide = (side: 'newNo' | 'oldNo') =>
+    new Map(hunks.flatMap(({ lines }, at) => lines.map((line) => [line[side], at] as const)))
+  return { newNo: bySide('newNo'), oldNo: bySide('oldNo') }
+})
+
 function movesBetween(before: Analysis, after: Analysis): Moves {
-  const hunksIn = (analysis: Analysis, file: string) => filesByPath(analysis).get(file)?.hunks ?? []
-  const files = new Map<string, Moves['find']>()
-  const find: Moves['find'] = (file, line) => {
-    const known = files.get(file)
-    if (known) return known(file, line)
-    const [was, is] = [hunksIn(before, file), hunksIn(after, file)]
-    const moved = was === is ? (no: number) => no : movedLines(was, is)
-    files.set(file, (_, no) => moved(no))
+  const files = new Map<string, ReturnType<typeof movedLines>>()
+  function find(file: string, line: number): number | undefined {
+    const moved = files.get(file) ?? movedLines(hunksIn(before, file), hunksIn(after, file))
+    files.set(file, moved)
     return moved(line)
   }
-  const follow: Moves['follow'] = (file, line) => {
+  function follow(file: string, line: number): number {
     const now = find(file, line)
     if (now) return now
     let [above, below] = [line - 1, line + 1]
@@ -44,30 +51,25 @@ function movesBetween(before: Analysis, after: Analysis): Moves {
     const top = above > 0 ? find(file, above)! : 0
     return Math.max(1, Math.min(top + line - above, find(file, below)! - 1))
   }
-  const place: Moves['place'] = (target) => {
+  function hunks(file: string, positions: readonly number[]): number[] {
+    const now = hunkPlaces(hunksIn(after, file))
+    const lines = positions.flatMap((at) => hunksIn(before, file)[at]?.lines ?? [])
+    const found = lines.flatMap(({ t, newNo, oldNo }) => {
+      if (t === ' ') return []
+      return (t === '+' ? now.newNo.get(follow(file, newNo!)) : now.oldNo.get(oldNo)) ?? []
+    })
+    return [...new Set(found)].sort((a, b) => a - b)
+  }
+  function place(target: CommentTarget): CommentTarget {
     const { file, line } = target
     return file && line ? targetNow(target, after, follow(file, line)) : target
-  }
-  const hunks: Moves['hunks'] = (file, positions) => {
-    const is = hunksIn(after, file)
-    const numbered = (side: 'newNo' | 'oldNo') =>
-      new Map(is.flatMap(({ lines }, at) => lines.map((line) => [line[side], at] as const)))
-    const [byNew, byOld] = [numbered('newNo'), numbered('oldNo')]
-    const found = positions.flatMap((at) =>
-      hunksIn(before, file)[at]?.lines.map(({ t, newNo, oldNo }) => {
-        if (t === '+') return byNew.get(follow(file, newNo!))
-        return t === '-' ? byOld.get(oldNo) : undefined
-      }),
-    )
-    return [...new Set(found)].filter((at) => at !== undefined).sort((a, b) => a - b)
   }
   return { find, follow, hunks, place }
 }
 
 /** A file's lines after an edit, as the diffs and its lines before that tell them. */
 export function editedLines(file: string, lines: readonly string[], before: Analysis, after: Analysis): string[] {
-  const hunks = filesByPath(after).get(file)?.hunks ?? []
-  const known = new Map(hunks.flatMap((hunk) => hunk.lines.map(({ newNo, text }) => [newNo, text])))
+  const known = new Map(hunksIn(after, file).flatMap((hunk) => hunk.lines.map(({ newNo, text }) => [newNo, text])))
   const { find } = movesSince(after, before)
   const count = movesSince(before, after).follow(file, lines.length)
   return Array.from({ length: count }, (_, at) => known.get(at + 1) ?? lines[(find(file, at + 1) ?? 0) - 1] ?? '')

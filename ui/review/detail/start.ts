@@ -1,4 +1,5 @@
 import { shortPath } from '../../core/change/change-words.ts'
+import { followLines } from '../../core/change/lines-now.ts'
 import { redraw, renderAll } from '../../core/state/redraw.ts'
 import { reviewState } from '../../core/state/review-state.ts'
 import { exportedPage, pageState } from '../../core/state/state.ts'
@@ -19,6 +20,10 @@ export function startDetail(): void {
 }
 
 function startPeeks(): void {
+  followLines(({ follow }) => {
+    const place = <T extends { file: string; line: number }>(at: T): T => ({ ...at, line: follow(at.file, at.line) })
+    for (const entry of nodeDetailState.peek) Object.assign(entry, place(entry), { others: entry.others.map(place) })
+  })
   on('click', '#peekBack', peekBack)
   on('click', '#peekMap', () => selectNode(`file:${nodeDetailState.peek.at(-1)!.file}`, 'code'))
   on('click', '#pane [data-other]', ({ dataset }) => void showOther(splitPlace(dataset.other!)))
