@@ -22,7 +22,7 @@ test('tells which function calls which, and into which files all calls are known
       'export const short = (order) => store(order)',
       'class Orders {',
       '  constructor() {',
-      "    this.allow('place, short, store')",
+      "    this.allow('place, short, get')",
       '    this.place()',
       '  }',
       '  place() {',
