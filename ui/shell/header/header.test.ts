@@ -66,7 +66,11 @@ test('a narrow header cuts no button and no fact', async () => {
   await message.getByText('Message').waitFor()
   expect(await facts.getAttribute('data-tip')).toBe('')
   await page.locator('#sideGutter').focus()
-  for (let times = 0; times < 18; times++) await page.keyboard.press('ArrowLeft')
+  const title = await page.locator('#hTitle').boundingBox()
+  for (let times = 0; times < 18; times++) {
+    await page.keyboard.press('ArrowLeft')
+    expect((await page.locator('#hTitle').boundingBox())?.y).toBe(title?.y)
+  }
   await message.getByText('Message').waitFor({ state: 'hidden' })
   expect(await page.locator('#curTitle').evaluate((row) => row.scrollWidth - row.clientWidth)).toBe(0)
   expect((await facts.boundingBox())!.height).toBeLessThan(20)

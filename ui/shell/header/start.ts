@@ -59,13 +59,13 @@ function drawHeader(): void {
 }
 
 /** What the top row leaves out, in turn, until the rest has room. */
-const SHORTER = ['', 'nokeys', 'nokeys fewwords', 'icons']
+const SHORTER = ['', 'keys', 'keys walk', 'keys walk words']
 
 /** No word of a button or fact is cut: buttons become icons, and the facts without room go to their row's tip. */
 function fitHeader(): void {
   const top = byId('curTitle')
-  for (const look of SHORTER) {
-    top.className = look
+  for (const left of SHORTER) {
+    top.dataset.without = left
     if (top.scrollWidth <= top.clientWidth) break
   }
   const row = byId('stats')
