@@ -91,10 +91,11 @@ test.each<[said: object | undefined, of: object, found: object | undefined]>([
 test('finds what a summary may not leave out', async () => {
   const guard = '+if (!canRefund(user)) return'
   const files = [
-    file('src/a.ts', `${guard}\n-if (isFastLaneEnabled()) sendReceipt(order)`),
-    file('src/b.ts', `${guard}\n-  recordVisit(user)\n+// sendReceipt(order)`),
-    file('src/c.ts', '+recordVisit(user)\n-if (user.isAdmin) {'),
+    file('src/a.ts', '-if (isFastLaneEnabled()) sendReceipt(order)\n+// sendReceipt(order)'),
+    file('src/b.ts', `${guard}\n-  recordVisit(user)`),
+    file('src/c.ts', `${guard}\n+recordVisit(user)\n-if (user.isAdmin) {`),
     file('src/d.ts', '-notifyEveryone()', 'deleted'),
+    file('src/e.ts', '-return total.toFixed(2)\n+return money(total) ?? Unauthorized(ChatRole.System)'),
   ]
   expect((await mustMention(files)).map(({ text }) => text)).toEqual([
     'Access: adds `canRefund` (2 files)',

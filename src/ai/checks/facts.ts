@@ -13,7 +13,7 @@ export interface Fact {
 }
 
 const ACCESS =
-  /(?:authorized|authenticated)(?=\()|\bisAdmin\b|\bcan[A-Z]\w+|\b\w*(?:IMPERSONAT|[pP]ermission)\w*|\b\w*Role\.[A-Z_]+/g
+  /\b(?:authorized|authenticated)(?=\()|\bisAdmin\b|\bcan[A-Z]\w+|\b\w*(?:IMPERSONAT|[pP]ermission)\w*|\b\w*Role\.[A-Z_]+\b/g
 const MOST_ACCESS = 3
 
 const CONDITION = /^(?:\}\s*)?(?:else\s+)?if\s*\(/
@@ -60,13 +60,18 @@ export async function mustMention(files: readonly File[]): Promise<Fact[]> {
       note(access, 'added', line.match(ACCESS))
       for (const word of line.match(WORD) ?? []) stays.add(word)
     }
-    for (const line of codeLines(file, '-')) {
-      note(access, 'removed', line.match(ACCESS))
-      if (file.status === 'deleted') continue
-      const found = CONDITION.test(line) ? (line.match(FLAG) ?? []) : []
-      for (const name of found) flags.add(name)
-      const calls = (line.match(CALL) ?? []).filter((name) => !NOT_BEHAVIOUR.has(name))
-      note(behaviour, 'removed', [...found, ...calls])
+    for (const hunk of file.hunks) {
+      const area = { hunks: [hunk] }
+      // What other code takes the place of still happens, in another way.
+      const isReplaced = codeLines(area, '+').length > 0
+      for (const line of codeLines(area, '-')) {
+        note(access, 'removed', line.match(ACCESS))
+        if (file.status === 'deleted') continue
+        const found = CONDITION.test(line) ? (line.match(FLAG) ?? []) : []
+        for (const name of found) flags.add(name)
+        const calls = isReplaced ? [] : (line.match(CALL) ?? []).filter((name) => !NOT_BEHAVIOUR.has(name))
+        note(behaviour, 'removed', [...found, ...calls])
+      }
     }
   }
   for (const name of stays) behaviour.delete(name)
@@ -96,7 +101,7 @@ function removedFacts(names: ReadonlyMap<string, Places>, flags: ReadonlySet<str
   return [...factsOf('the branch on', true), ...factsOf('the call to', false)]
 }
 
-const codeLines = (file: File, sign: '+' | '-') =>
+const codeLines = (file: Pick<File, 'hunks'>, sign: '+' | '-') =>
   lineText(file, sign)
     .map((text) => text.trim())
     .filter((text) => text !== '' && !COMMENT.test(text))
