@@ -72,9 +72,13 @@ export interface RiskMarkRequest {
   mark: RiskMark | null
 }
 
-/** The answer of `/api/risks` while AI is on; `stale` when the risks are those of an earlier version. */
-export type RisksReply =
+/**
+ * The answer of `/api/risks` while AI is on; `stale` when the risks are those of an earlier version. `change` names the change:
+ * its folder may have another one the next time.
+ */
+export type RisksReply = { change?: string } & (
   { state: 'ready'; risks: RiskSet; marks: RiskMarks; stale?: true } | { state: 'working' | 'none' } | AiErrorState
+)
 
 /** The answer of `/api/walk-risks`, the risks of one walkthrough, while AI is on. */
 export type WalkRisksReply = { state: 'ready'; risks: RiskSet } | { state: 'working' | 'none' } | AiErrorState

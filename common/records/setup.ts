@@ -6,8 +6,10 @@ export interface SetupInfo {
   repos: SetupRepo[]
   /** Claude Code, Codex and Cursor, in this order. */
   agents: SetupAgent[]
-  /** The hosted AI's models; null when nobody has to sign in. */
+  /** The models of the hosted AI or of one's own key; null when nobody has to sign in, and there is no key. */
   hosted: { model: string; fileModel: string } | null
+  /** A key in the environment, which goes before the hosted AI: its variable, and the service that is asked with it. */
+  ownKey: { name: string; service: string } | null
   aiOn: boolean
   local: Required<LocalModel> | null
   prefs: { notifications: boolean; badge: boolean; editor: 'auto' | EditorChoice | (string & {}); usage: boolean }

@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { AccountError } from '../account/sign-in/account-error.ts'
+import { keyNotice } from '../ai/models/model-settings.ts'
 import { messageOf } from '../base/message-of.ts'
 import { openWithSystem } from '../base/programs/opener.ts'
 import { isAnalyzed } from '../work/session/worktree-session.ts'
@@ -96,6 +97,8 @@ export function serve(options: EngineOptions = {}): Engine {
       writeEngineFile(context)
       const repos = `${ws.repos.length} ${ws.repos.length === 1 ? 'repo' : 'repos'}`
       console.log(`[quillmap] watching ${repos} → http://localhost:${port}`)
+      const notice = keyNotice()
+      if (notice) console.log(`[quillmap] ${notice}`)
       if (context.open) openWithSystem(`http://localhost:${port}`)
       resolve(port)
     })

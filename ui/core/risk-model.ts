@@ -21,6 +21,8 @@ export interface KeptRisks {
   /** The risks are those of an earlier version of the change. */
   stale?: true
   error?: string
+  /** The change that they are about. */
+  change?: string
 }
 
 const kept = new Map<string, KeptRisks>()
@@ -30,10 +32,12 @@ export const riskCache: ReadonlyMap<string, KeptRisks> = kept
 
 /** Takes the engine's answer. What was found before stays while it looks again, and when that failed. True: it is news. */
 export function keepRisks(change: string, answer: RisksReply | AiOffState): boolean {
-  const before = kept.get(change)
+  const last = kept.get(change)
+  const isOther = 'change' in answer && last?.change !== answer.change
+  const before = isOther ? undefined : last
   const isNone = answer.state === 'working' || answer.state === 'error'
   const now: KeptRisks = isNone && before?.risks ? { ...before, error: undefined, ...answer } : followed(answer, before)
-  if (JSON.stringify(now) === JSON.stringify(before)) return false
+  if (JSON.stringify(now) === JSON.stringify(last)) return false
   kept.set(change, now)
   return true
 }

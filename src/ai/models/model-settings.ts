@@ -2,6 +2,7 @@ import { DEFAULT_FILE_MODEL, DEFAULT_MODEL } from '../../../common/model-names.t
 import { isLoopback } from '../../../common/model-servers.ts'
 import type { AiOffState } from '../../../common/records/ai.ts'
 import type { LocalModel } from '../../../common/records/settings.ts'
+import type { SetupInfo } from '../../../common/records/setup.ts'
 import { readConfig } from '../../base/state/settings.ts'
 
 /** Who writes: what every writer and the model client are handed, taken once at the start of a job. */
@@ -86,6 +87,20 @@ export function devSettings(): ModelSettings | undefined {
     riskModel: process.env.OPENROUTER_RISK_MODEL || model,
     ...(baseUrl && { baseUrl }),
   }
+}
+
+/** The variable that holds a key of one's own, and the service that is asked with it; null without one. */
+export function ownKey(): SetupInfo['ownKey'] {
+  const settings = devSettings()
+  if (!settings) return null
+  return { name: 'OPENROUTER_API_KEY', service: settings.baseUrl ? whereOf(settings.baseUrl) : 'OpenRouter' }
+}
+
+/** A line for those who have a key set for other tools, and may not know that it is used; nothing while it isn't. */
+export function keyNotice(): string | undefined {
+  const key = ownKey()
+  if (!key || aiIsOff() || localChoice()) return undefined
+  return `AI texts are on, for ${key.name} is set: diffs go to ${key.service}. Turn them off in the settings, at "Quillo AI"`
 }
 
 let hosted: HostedAI | undefined

@@ -21,9 +21,9 @@ export const risksRoutes: ChangeRouteGroup = async (call) => {
 }
 
 const readTexts = textRoutes({
-  '/api/risks': ({ context, session, go, force }): Promise<RisksReply> => {
+  '/api/risks': async ({ context, session, change, go, force }): Promise<RisksReply> => {
     if (go) context.assessRisks(session.id, force)
-    return context.readRisks(session)
+    return { ...(await context.readRisks(session)), change }
   },
 
   '/api/walk-risks': async ({

@@ -12,7 +12,7 @@ import {
   uninstallHooks,
 } from '../../agents/connect/connect-hooks.ts'
 import { hooksPrompt, setupPrompt } from '../../agents/connect/connect-prompts.ts'
-import { aiIsOff, devSettings, hostedSettings, localChoice } from '../../ai/models/model-settings.ts'
+import { aiIsOff, devSettings, hostedSettings, localChoice, ownKey } from '../../ai/models/model-settings.ts'
 import { home } from '../../base/state/home.ts'
 import { readConfig, updateConfig } from '../../base/state/settings.ts'
 import type { EngineContext } from '../context/context.ts'
@@ -64,7 +64,7 @@ function connect({ usage }: EngineContext, kind: AgentKind, on: boolean): { file
 function setupInfo({ ws }: EngineContext): SetupInfo {
   const { prefs, editor = 'auto', usageOff } = readConfig()
   const [present, connected, local] = [agentsPresent(), hooksInstalled(), localChoice()]
-  const hosted = hostedSettings() ?? devSettings()
+  const hosted = devSettings() ?? hostedSettings()
   const work = ws.list()
   return {
     repos: ws.repos.map((path) => ({
@@ -74,6 +74,7 @@ function setupInfo({ ws }: EngineContext): SetupInfo {
     })),
     agents: AGENT_KINDS.map((kind) => ({ kind, present: present[kind], connected: connected[kind] })),
     hosted: hosted ? { model: hosted.model, fileModel: hosted.fileModel } : null,
+    ownKey: ownKey(),
     aiOn: !aiIsOff(),
     local: local && { ...local, fileModel: local.fileModel ?? local.model },
     prefs: {

@@ -22,7 +22,12 @@ const view = (more: Partial<AiView>): AiView => ({
 const textOf = (markup: string) => markup.replace(/<[^>]*>/g, '|').replace(/\|[|\s]*/g, '|')
 
 test.each<[string, Partial<AiView>, string[], string[]]>([
-  ['nothing runs', { servers: [] }, ['No model server found on this Mac.', 'Look again'], ['Use this model']],
+  [
+    'nothing runs',
+    { servers: [] },
+    ['No model server found on this Mac.', 'Look again', 'OPENROUTER_API_KEY'],
+    ['Use this model'],
+  ],
   [
     'a server without models',
     { servers: [{ ...ollama, runner: 'lmstudio', models: [] }] },

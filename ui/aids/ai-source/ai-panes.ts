@@ -83,7 +83,7 @@ export function aiTabsHtml(view: AiView): Html | undefined {
   const inUse = info.local ? 'local' : 'hosted'
   const tab = (id: AiTab, label: string) =>
     html`<button type="button" role="tab" class="segbtn" data-aitab="${id}" aria-selected="${String(id === shown)}" disabled="${form.testing !== '' && ''}">${label}${id === inUse && IN_USE}</button>`
-  return html`<div class="segs" role="tablist" aria-label="Who writes">${tab('hosted', 'Quillo AI')}${tab('local', `On ${thisMachine()}`)}</div>`
+  return html`<div class="segs" role="tablist" aria-label="Who writes">${tab('hosted', info.ownKey ? 'Your key' : 'Quillo AI')}${tab('local', `On ${thisMachine()}`)}</div>`
 }
 
 const IN_USE = html`<i class="dot work" role="img" aria-label="In use"></i>`
@@ -99,21 +99,26 @@ export function aiPaneHtml(view: AiView): Html {
 }
 
 export function hostedPaneHtml(info: SetupInfo | undefined): AiPane {
-  const { hosted, local } = info ?? {}
+  const { hosted, local, ownKey } = info ?? {}
+  const way = ownKey
+    ? html`straight to ${ownKey.service === 'this Mac' ? thisMachine() : ownKey.service}, with the key in <code>${ownKey.name}</code>,`
+    : 'through Quillo to OpenRouter,'
   return {
     body: html`${
       hosted && !local ? statusHtml('work', 'In use') : html`<p class="fine">Nothing to set up.</p>`
     }${hosted && html`<p>Summaries, walkthroughs and Explain use <b>${hosted.model}</b>; file lines use <b>${hosted.fileModel}</b>.</p>`}${sendsHtml(
-      `Sends ${TEXTS} through Quillo to OpenRouter, for every change Quillo watches, written ahead so summaries are ready when you open them. Keys, tokens and passwords are taken out first, and files like .env are never sent.`,
+      html`Sends ${TEXTS} ${way} for every change Quillo watches, written ahead so summaries are ready when you open them. Keys, tokens and passwords are taken out first, and files like .env are never sent.`,
     )}`,
     ...(hosted &&
-      local && { action: html`<button type="button" class="btn primary" data-ai="hosted">Use Quillo AI</button>` }),
+      local && {
+        action: html`<button type="button" class="btn primary" data-ai="hosted">Use ${ownKey ? 'your key' : 'Quillo AI'}</button>`,
+      }),
   }
 }
 
 const statusHtml = (dot: string, text: string) => html`<p class="aistat"><i class="dot ${dot}"></i>${text}</p>`
 
-const sendsHtml = (text: string) => html`<p class="fine sends">${icons.lock}<span>${text}</span></p>`
+const sendsHtml = (text: string | Html) => html`<p class="fine sends">${icons.lock}<span>${text}</span></p>`
 
 export function renderLocalAiPane({ info, servers, looking, form }: Omit<AiView, 'tab'>): AiPane {
   const local = info?.local
@@ -143,7 +148,7 @@ export function renderLocalAiPane({ info, servers, looking, form }: Omit<AiView,
   const server = chosenServer(servers, info, form)
   if (!server) {
     return {
-      body: html`${status}<p><b>No model server found on ${thisMachine()}.</b><br>Start Ollama or LM Studio, then look again.</p><div class="airow">${again('again', 'Look again')}${runnerLink('https://ollama.com', 'Get Ollama')}${runnerLink('https://lmstudio.ai', 'Get LM Studio')}</div>${custom}`,
+      body: html`${status}<p><b>No model server found on ${thisMachine()}.</b><br>Start Ollama or LM Studio, then look again.${!info?.hosted && OWN_KEY}</p><div class="airow">${again('again', 'Look again')}${runnerLink('https://ollama.com', 'Get Ollama')}${runnerLink('https://lmstudio.ai', 'Get LM Studio')}</div>${custom}`,
     }
   }
   const row = serverRowHtml(servers, server, form)
@@ -154,6 +159,8 @@ export function renderLocalAiPane({ info, servers, looking, form }: Omit<AiView,
   }
   return writersHtml(html`${status}${row}`, custom, server, info, form)
 }
+
+const OWN_KEY = html` Or start Quillo with a key of your own in <code>OPENROUTER_API_KEY</code>.`
 
 const runnerLink = (href: string, label: string) =>
   html`<a class="link" href="${href}" target="_blank" rel="noopener noreferrer">${label}</a>`

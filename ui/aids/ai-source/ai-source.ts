@@ -83,7 +83,7 @@ export async function useHostedAi(): Promise<void> {
     aiState.tab = null
     closeSheet()
   }
-  toast(ok ? 'Using Quillo AI' : NOT_SAVED)
+  toast(ok ? `Using ${setupState.info?.ownKey ? 'your key' : 'Quillo AI'}` : NOT_SAVED)
   refreshAiViews()
   if (ok) await writeOpenAgain()
 }
@@ -93,8 +93,8 @@ export async function setAiOn(on: boolean): Promise<boolean> {
   const { ok } = await postSetup('/api/settings', { ai: on })
   await loadSetupInfo()
   refreshAiViews()
-  // The explanation is drawn with it.
-  redraw('strip')
+  // The explanation is drawn with the strip. Risks are shown in the others, too.
+  for (const view of ['strip', 'header', 'map'] as const) redraw(view)
   if (!ok) {
     toast(NOT_SAVED)
     return false

@@ -13,11 +13,14 @@ interface KeptExplanation {
   /** While another is written, and after the change moved on, the last one. */
   explanation?: Explanation
   error?: string
-  /** The version of the change that it was asked for. */
-  version?: number
+  /** The analysis that it was asked for. */
+  analysis?: string
 }
 
 const explainCache = new Map<string, KeptExplanation>()
+
+/** A folder's next change counts its versions anew. */
+const analysisName = () => `${pageState.A?.version} of ${pageState.A?.generatedAt}`
 
 const explainKey = (file: string | null) => `${pageState.cur}|${file ?? '*'}`
 
@@ -50,7 +53,7 @@ export function explanationOf(file: string | null): KeptExplanation | undefined 
 /** Nothing was asked yet about this version of the change. */
 export function isUnasked(file: string | null): boolean {
   const known = explanationOf(file)
-  return (!known || known.version !== pageState.A?.version) && !load.runs(explainKey(file))
+  return (!known || known.analysis !== analysisName()) && !load.runs(explainKey(file))
 }
 
 interface Wishes {
@@ -66,18 +69,18 @@ export function loadExplanation(file: string | null, wishes: Wishes = {}): void 
 
 const load = oneAtATime(async (key, wish: Wishes & { change: string; file?: string }) => {
   const { change, file, go, force } = wish
-  const version = pageState.A?.version
+  const analysis = analysisName()
   // Whoever comes back asks again.
   if (change !== pageState.cur) return
   if (go) {
-    explainCache.set(key, { state: 'loading', explanation: explainCache.get(key)?.explanation, version })
+    explainCache.set(key, { state: 'loading', explanation: explainCache.get(key)?.explanation, analysis })
     redraw('strip')
   }
   const query = [file && `&file=${encodeURIComponent(file)}`, go && '&go=1', force && '&force=1'].filter(Boolean)
   const reply = await readAiText<ExplainReply | AiOffState>(`/api/explain${sessionQuery()}${query.join('')}`)
   explainCache.set(key, {
     ...reply,
-    version,
+    analysis,
     ...(reply.state === 'ready' && { explanation: followed(key, reply.explanation) }),
   })
   if (change === pageState.cur) redraw('strip')

@@ -1,6 +1,6 @@
 import type { Risk } from '../../../common/records/risks.ts'
 import { agentName, unique } from '../../core/change/change-words.ts'
-import { currentChange, workingAgent } from '../../core/change/changes.ts'
+import { currentChange, movedAt, workingAgent } from '../../core/change/changes.ts'
 import {
   firstChangedLine,
   isOpenRisk,
@@ -34,7 +34,8 @@ type LinkOf = (risk: Risk) => RiskLink
 
 const agentNow = () => {
   const change = currentChange()
-  return { name: agentName(), working: change !== undefined && workingAgent(change) !== undefined }
+  if (!change) return { name: agentName(), working: false }
+  return { name: agentName(), working: workingAgent(change) !== undefined, movedAt: movedAt(change) }
 }
 
 /** A line that a model wrote. Of its marks only those of code count: it may stand in a button. */
@@ -121,7 +122,7 @@ function placeHtml({ file, line, label }: PlaceLink): Html {
 
 /** How far the risk, or the agent's work on it, can be trusted. */
 function noteOf({ key, state }: Risk): string | undefined {
-  if (state === 'unconfirmed') return 'Its line changed · re-checking'
+  if (state === 'unconfirmed') return `Its line changed${riskState()?.state === 'working' ? ' · re-checking' : ''}`
   const fix = fixOf(key)
   if (fix?.state === 'still') return fix.text
   return riskState()?.stale && `From before ${possessive(agentName())} latest edit`

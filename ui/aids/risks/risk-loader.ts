@@ -1,13 +1,15 @@
 import type { AiOffState } from '../../../common/records/ai.ts'
 import type { RisksReply } from '../../../common/records/risks.ts'
-import { currentChange, workingAgent } from '../../core/change/changes.ts'
+import { currentChange, movedAt, workingAgent } from '../../core/change/changes.ts'
 import { readAiText } from '../../core/engine/ai-texts.ts'
 import { joinWishes, oneAtATime } from '../../core/engine/one-at-a-time.ts'
 import { queryOf } from '../../core/engine/page-api.ts'
 import { keepRisks, riskCache } from '../../core/risk-model.ts'
+import { changeReplaced } from '../../core/state/per-change.ts'
 import { redraw, redrawPane } from '../../core/state/redraw.ts'
 import { exportedPage, pageState } from '../../core/state/state.ts'
 import { noticeMustRisks } from './risk-notices.ts'
+import { LOOKS_WITHIN_MS } from './risk-status.ts'
 
 /** At the start many changes may have some. */
 const AT_ONCE = 3
@@ -26,10 +28,25 @@ export async function loadRisks(change: string, wishes: Wishes = {}): Promise<vo
 
 const load = oneAtATime(async (change, { go, force }: Wishes) => {
   const asked = `/api/risks${queryOf(change)}${go ? '&go=1' : ''}${force ? '&force=1' : ''}`
+  const before = riskCache.get(change)?.change
   const isNews = keepRisks(change, await readAiText<RisksReply | AiOffState>(asked))
+  const now = riskCache.get(change)?.change
+  if (before && now && before !== now) changeReplaced(change)
   noticeMustRisks(change)
+  drawOnceQuiet(change)
   if (isNews && change === pageState.cur) drawRisks()
 }, joinWishes)
+
+let quiet: ReturnType<typeof setTimeout> | undefined
+
+/** What is said of the next look for risks holds for a while only. */
+function drawOnceQuiet(change: string): void {
+  const open = currentChange()
+  if (open?.id !== change) return
+  clearTimeout(quiet)
+  const wait = movedAt(open) + LOOKS_WITHIN_MS - Date.now()
+  if (wait > 0) quiet = setTimeout(drawRisks, wait + 1000)
+}
 
 /** Draws all that shows the open change's risks. Whoever is writing in the pane isn't disturbed. */
 export function drawRisks(): void {

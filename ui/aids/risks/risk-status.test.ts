@@ -7,7 +7,9 @@ const AT = Date.parse('2026-01-05T10:00:00Z')
 const ready: KeptRisks = { state: 'ready', risks: { risks: [], model: '', at: AT }, marks: {} }
 const codex = { name: 'Codex', working: false }
 
-test.each<[KeptRisks, typeof codex, number, string | undefined]>([
+const rested = { ...codex, movedAt: AT + 60_000 }
+
+test.each<[KeptRisks, typeof codex & { movedAt?: number }, number, string | undefined]>([
   [{ state: 'off' }, codex, 0, undefined],
   [{ state: 'working' }, codex, 3, 'Looking for risks in Codex’s last edit…'],
   [{ state: 'none' }, { name: 'Codex', working: true }, 0, 'Looks for risks when Codex stops'],
@@ -18,6 +20,15 @@ test.each<[KeptRisks, typeof codex, number, string | undefined]>([
     2,
     'From before the latest edit · looks again when the code is quiet',
   ],
+  [
+    { ...ready, stale: true },
+    { ...codex, working: true },
+    2,
+    'From before Codex’s latest edit · looks again when it stops',
+  ],
+  // It stopped long ago.
+  [{ ...ready, stale: true }, rested, 2, 'From before Codex’s latest edit'],
+  [{ state: 'none' }, rested, 0, 'Not looked for risks yet'],
   [ready, codex, 1, undefined],
   [ready, codex, 0, 'Nothing stood out in Codex’s last edit · 5 min ago'],
 ])('%j says how the search stands', (kept, agent, shown, text) => {

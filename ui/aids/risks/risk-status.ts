@@ -12,7 +12,12 @@ interface Agent {
   /** Empty without one. */
   name: string
   working: boolean
+  /** When the change or an agent at it last moved, in milliseconds. */
+  movedAt?: number
 }
+
+/** The engine looks once a change has been quiet for a minute and a half, give or take how often it sees to that. */
+export const LOOKS_WITHIN_MS = 105_000
 
 /** How the search for risks stands, in a line. */
 export interface RiskStatus {
@@ -27,17 +32,20 @@ export interface RiskStatus {
 /** Nothing when the risks themselves say enough. `files` is how many the change has, `shown` how many risks are on screen. */
 export function riskStatus(
   kept: KeptRisks | undefined,
-  { name, working }: Agent,
+  { name, working, movedAt }: Agent,
   { files, shown }: { files: number; shown: number },
   now = Date.now(),
 ): RiskStatus | undefined {
   if (!kept || kept.state === 'off') return undefined
   const whose = possessive(name)
+  // After that it looks no more by itself, as at older work.
+  const looksSoon = working || now - (movedAt ?? now) < LOOKS_WITHIN_MS
   if (kept.state === 'working') return { mark: 'turns', text: `Looking for risks in ${whose} last edit…` }
   if (kept.state === 'error') {
     return { mark: 'ring', text: 'Couldn’t look for risks', tip: kept.error, action: 'retry' }
   }
   if (kept.state === 'none') {
+    if (!looksSoon) return { mark: 'ring', text: 'Not looked for risks yet', action: 'look' }
     if (!working) return { mark: 'ring', text: 'Looks for risks once the change is quiet a minute', action: 'look' }
     return {
       mark: 'ring',
@@ -45,8 +53,9 @@ export function riskStatus(
     }
   }
   if (kept.stale) {
-    const next = name ? 'when it stops' : 'when the code is quiet'
-    return { mark: 'ring', text: `From before ${whose} latest edit · looks again ${next}` }
+    const text = `From before ${whose} latest edit`
+    if (!looksSoon) return { mark: 'ring', text, action: 'look' }
+    return { mark: 'ring', text: `${text} · looks again when ${name && working ? 'it stops' : 'the code is quiet'}` }
   }
   if (shown > 0) return undefined
   const ago = minutesAgo(kept.risks?.at, now)

@@ -7,6 +7,7 @@ const SETUP: SetupInfo = {
   repos: [{ path: '/code/shop', name: 'shop', worktrees: 2 }],
   agents: [],
   hosted: { model: 'h/a', fileModel: 'h/b' },
+  ownKey: null,
   aiOn: true,
   local: { runner: 'custom', baseUrl: 'http://127.0.0.1:8080/v1', model: 'qwen', fileModel: 'qwen' },
   prefs: { notifications: true, badge: true, editor: 'auto', usage: true },

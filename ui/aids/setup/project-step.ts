@@ -1,3 +1,4 @@
+import { RUNNER_NAME } from '../../../common/model-servers.ts'
 import type { OfferedRepo, SetupInfo } from '../../../common/records/setup.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { icons, productMark } from '../../kit/pieces/icons.ts'
@@ -26,7 +27,19 @@ export function projectStepHtml(setup: Setup, info: SetupInfo | undefined, inApp
     }${error && html`<p class="error" role="alert">${error}</p>`}${
       shown.length > 0 &&
       html`<h3>Found on ${thisMachine()}</h3><div class="found">${shown.map((repo) => foundRowHtml(repo, info?.userHome, busy))}</div>`
-    }<p class="fine">Runs locally. Nothing leaves ${thisMachine()} unless you turn on AI summaries.</p>`
+    }<p class="fine">Runs locally. ${whatLeaves(info)}</p>`
+}
+
+/** Who writes AI texts is sent the diffs, so the person has to know of it from the start. */
+function whatLeaves(info: SetupInfo | undefined): string | Html {
+  if (!info) return ''
+  const { aiOn, local, hosted, ownKey } = info
+  const nothing = `Nothing leaves ${thisMachine()} unless you turn on AI summaries.`
+  if (!aiOn || (!local && !hosted)) return nothing
+  const off = 'Turn them off in Settings, at “Quillo AI”.'
+  if (local) return `AI summaries are on, written by ${local.model} on ${RUNNER_NAME[local.runner]}. ${off}`
+  if (!ownKey) return `AI summaries are on, and send diffs through Quillo to OpenRouter. ${off}`
+  return html`AI summaries are on because <code>${ownKey.name}</code> is set, and send diffs to ${ownKey.service}. ${off}`
 }
 
 function foundRowHtml({ path, name, worktrees, watching }: OfferedRepo, home = '', busy = false): Html {

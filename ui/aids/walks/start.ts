@@ -2,10 +2,11 @@ import { followLines } from '../../core/change/lines-now.ts'
 import { closeLayer, toggleLayer } from '../../core/layers/layers.ts'
 import { followRisks } from '../../core/risk-model.ts'
 import { aidsState } from '../../core/state/aids-state.ts'
+import { onReplaced } from '../../core/state/per-change.ts'
 import { renderAll, setView } from '../../core/state/redraw.ts'
 import { reviewState } from '../../core/state/review-state.ts'
 import { pageState } from '../../core/state/state.ts'
-import { followWalks, tourState, walkKey, walkthroughCache } from '../../core/walk-model.ts'
+import { followWalks, tourState, walkKey, walkPlanCache, walkthroughCache } from '../../core/walk-model.ts'
 import { on } from '../../kit/events.ts'
 import { gotoAttention } from '../../review/attention/attention.ts'
 import { openFileAt, setSelectionPath } from '../../review/model/selection.ts'
@@ -25,6 +26,7 @@ import { drawPane, loadWalkPlan } from './walking/walk-loader.ts'
 
 /** Puts walkthroughs in place. A saved page has none: nobody is there to write them. */
 export function startWalks(): void {
+  onReplaced(forgetWalks)
   setView('walk', checkTour)
   for (const run of [followWalks, followRisks, followShownStep]) followLines(run)
   startSharing()
@@ -100,6 +102,15 @@ function withComment(run: (id: string) => void): void {
   closeTour()
   openThread(id)
   run(id)
+}
+
+/** Nothing of a walkthrough through another change is true of this one. */
+function forgetWalks(change: string): void {
+  if (tourState.tour?.at === change) closeTour()
+  const { stepPerWalk, finishReported, finishShown, commentWalkLists } = walkState
+  for (const known of [walkthroughCache, walkPlanCache, stepPerWalk, finishReported, finishShown, commentWalkLists]) {
+    for (const key of known.keys()) if (key === change || key.startsWith(`${change}|`)) known.delete(key)
+  }
 }
 
 /** The parts that come are others: what is known of the last ones is forgotten. */

@@ -46,6 +46,10 @@ export function currentChange(): WorkItem | undefined {
 /** One that works on a change right now. */
 export const workingAgent = ({ agents }: WorkItem) => agents.find((agent) => agent.state === 'working')
 
+/** When a change or an agent at it last moved, in milliseconds. */
+export const movedAt = ({ lastChange = 0, agents }: WorkItem): number =>
+  Math.max(lastChange, ...agents.map(({ lastSeen }) => lastSeen))
+
 /** The one seen last. */
 export function latestAgent({ agents }: Pick<WorkItem, 'agents'>): AgentSession | undefined {
   return agents.reduce<AgentSession | undefined>(

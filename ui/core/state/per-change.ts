@@ -11,3 +11,15 @@ export function perChange<T extends object>(make: () => T): T {
 export function forgetOpenChange(): void {
   for (const renew of renewals) renew()
 }
+
+const replacements: ((id: string) => void)[] = []
+
+/** Says what is to be forgotten when a folder has another change than before, which goes by the same id. */
+export function onReplaced(forget: (id: string) => void): void {
+  replacements.push(forget)
+}
+
+/** A change's folder has another one by now. */
+export function changeReplaced(id: string): void {
+  for (const forget of replacements) forget(id)
+}

@@ -24,11 +24,13 @@ import { stripAgentTags } from '../../../text/agent-tags.ts'
 import { guessStartState } from '../../../text/highlight.ts'
 import { highlightLanguage } from '../../../text/languages.ts'
 import { shareButtonHtml } from '../share/share-sheet.ts'
-import { isAiOff } from '../walking/state.ts'
+import { isAiOff, waitsLessThan } from '../walking/state.ts'
 import { splitFirstSentence } from '../walking/walk-words.ts'
 import { walkedAnswer } from './comment-walk-menu.ts'
 import { doneMarkHtml, statsHtml, writingHtml } from './walk-pieces.ts'
 import { renderStepDots } from './walk-route.ts'
+
+const A_FEW_SECONDS = 8000
 
 function agentOfAnswer(otherwise: string): string {
   const { comment, turn } = walkedAnswer()
@@ -104,7 +106,11 @@ function stateHtml(): Html | undefined {
     return html`<p class="wnote">${why} · <button id="tourAi" class="link">Turn on</button></p>`
   }
   if (walkSteps().length > 0) return undefined
-  return writingHtml(reply ? 'Writing the walkthrough… a few seconds' : 'Opening the walkthrough…')
+  return writingHtml(
+    reply
+      ? `Writing the walkthrough…${waitsLessThan(A_FEW_SECONDS) ? ' a few seconds' : ''}`
+      : 'Opening the walkthrough…',
+  )
 }
 
 function endHtml(): Html {

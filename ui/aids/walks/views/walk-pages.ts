@@ -32,7 +32,7 @@ import { otherPartsRiskRow, walkMustRisksHtml, walkWorthCheckingHtml } from '../
 import { shortModel } from '../../story/sources.ts'
 import { agoShort, ringIcon } from '../../story/status.ts'
 import { shareButtonHtml } from '../share/share-sheet.ts'
-import { isAiOff, walkState, walkWriting, writingFirstSteps } from '../walking/state.ts'
+import { isAiOff, waitsLessThan, walkState, walkWriting, writingFirstSteps } from '../walking/state.ts'
 import { splitFirstSentence } from '../walking/walk-words.ts'
 import { renderCommentWalkHero } from './comment-walk.ts'
 import { nextOpenPart, renderSplitOverview } from './split-overview.ts'
@@ -40,6 +40,7 @@ import { doneMarkHtml, statsHtml, writingHtml } from './walk-pieces.ts'
 import { renderStepDots } from './walk-route.ts'
 
 const FILES_SHOWN = 8
+const USUAL_MS = 10_000
 const LONG_TITLE = 80
 
 /** What the pane shows of a walkthrough while it shows no step: its beginning, its end, or the parts to choose from. */
@@ -85,7 +86,7 @@ function introHtml(): Html {
     title.length > LONG_TITLE && ' long'
   }">${inlineMarkdown(title)}</h2>${lead && html`<p class="wlead">${inlineMarkdown(lead)}</p>`}${
     state === 'opening' && writingHtml('Opening the walkthrough…')
-  }${state === 'writing' && writingHtml('Writing the walkthrough… usually under 10s')}${
+  }${state === 'writing' && writingHtml(`Writing the walkthrough…${waitsLessThan(USUAL_MS) ? ' usually under 10s' : ''}`)}${
     state === 'error' &&
     html`<p class="wnote" role="alert">${walkthroughCache.get(walkKey())?.error || "Couldn't write the walkthrough"}</p>`
   }</section>${walkMustRisksHtml()}<section class="psec whero">${statsHtml(walkSteps().length, files.length)}${renderStepDots(0, { big: true })}${filesHtml(files)}${goHtml(state, walk)}</section>${walkWorthCheckingHtml(false, files.length)}`

@@ -15,6 +15,8 @@ export const walkState = {
   startWhenWritten: false,
   /** The rest of a step's text is unfolded. */
   tourMore: false,
+  /** Since when each that is being written has been waited for. */
+  writingSince: new Map<string, number>(),
   /** The version of the change that the open walkthrough was read for. */
   readBeside: null as Analysis | null,
   /** The walkthroughs of answers to comments, by change id; newest first. */
@@ -38,6 +40,10 @@ export function isAiOff(): boolean {
   const { aiDisabled, storyOff } = aidsState
   return aiDisabled || (storyOff && walkthroughCache.get(walkKey())?.state === 'off')
 }
+
+/** Whether somebody has waited for the open walkthrough for less time than this. */
+export const waitsLessThan = (ms: number): boolean =>
+  Date.now() - (walkState.writingSince.get(walkKey()) ?? Date.now()) < ms
 
 /** The open walkthrough is being written, and has nothing to show yet. */
 export function writingFirstSteps(): boolean {

@@ -119,6 +119,9 @@ export function followWalk(tour: Tour, wishes: Pick<Wishes, 'go'>, took: () => v
     // Without AI nothing is written, but what was can still be read.
     const last = reply.state === 'off' ? walkthroughCache.get(key)?.walkthrough : undefined
     keepWalk(key, last ? { ...reply, walkthrough: last } : reply)
+    const { writingSince } = walkState
+    if (reply.state !== 'working') writingSince.delete(key)
+    else if (!writingSince.has(key)) writingSince.set(key, Date.now())
     if (pageState.cur !== tour.at) return false
     took()
     return reply.state === 'working'
