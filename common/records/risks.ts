@@ -77,7 +77,9 @@ export interface RiskMarkRequest {
  * its folder may have another one the next time.
  */
 export type RisksReply = { change?: string } & (
-  { state: 'ready'; risks: RiskSet; marks: RiskMarks; stale?: true } | { state: 'working' | 'none' } | AiErrorState
+  | { state: 'ready'; risks: RiskSet; marks: RiskMarks; stale?: true }
+  | { state: 'working' | 'none' }
+  | AiErrorState
 )
 
 /** The answer of `/api/walk-risks`, the risks of one walkthrough, while AI is on. */
