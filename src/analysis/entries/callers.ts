@@ -6,7 +6,18 @@ import type { ChangedFile, Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
 import { isSource, READER_GLOBS } from '../text/source-files.ts'
 import type { Entries } from './entries.ts'
-import { asksElsewhere, clientOf, fixedParts, mostSpecific, namingLines, requests, uiUses } from './entry-uses.ts'
+import {
+  asksElsewhere,
+  clientOf,
+  fixedParts,
+  mostSpecific,
+  namingLines,
+  requests,
+  routerKeys,
+  routersIn,
+  routersWithin,
+  uiUses,
+} from './entry-uses.ts'
 
 const SCREEN_GLOBS = [...READER_GLOBS, '*.vue', '*.svelte']
 const SHORTEST_WORD = 4
@@ -68,7 +79,7 @@ function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
   const seeOwn = findings.source('own entry points', (path) =>
     list.flatMap((entry, nth) => (answers(path, entry) ? nth : [])).join(),
   )
-  const isThere = findings.source('working file', (path) => run.workingFiles.has(path))
+  const routersOf = findings.source('routers', (path) => routersFor(run, path).join())
   return (path, kind) => {
     const found = findings.keep(`entry points in ${kind} ${path}`, () => {
       seeEntries('')
@@ -83,8 +94,10 @@ function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
       const mayBeUsed = list.filter((_, nth) => parts[nth]!.every(holds))
       const used = mostSpecific(mayBeUsed.filter(isUsed), client.withoutImports)
       const text = client.text.split('\n')
-      const isMeant = (entry: EntryPoint) => (line: number) =>
-        kind !== 'screen' || !asksElsewhere(text, line, entry, isThere)
+      const isMeant = (entry: EntryPoint) => {
+        const routers = entry.api === 'rpc' ? routersOf(entry.file).split(',').filter(Boolean) : []
+        return (line: number) => kind !== 'screen' || !asksElsewhere(text, line, entry, routers)
+      }
       return used.flatMap((entry) => {
         const named = namingLines(client, entry)
         const lines = named.filter(isMeant(entry))
@@ -93,6 +106,16 @@ function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
     })
     return found.map(({ nth, lines }) => ({ entry: list[nth]!, lines }))
   }
+}
+
+/** The names under which clients find the procedures of a file; none when no other router lists its own. */
+function routersFor(run: Run, path: string): string[] {
+  const text = run.textOf(path)
+  const routers = routersIn(text)
+  const keys = mayHold(run, { patterns: routers, as: 'words', globs: READER_GLOBS }).flatMap((file) =>
+    routers.length > 0 && file !== path ? routerKeys(run.textOf(file), routers) : [],
+  )
+  return keys.length > 0 ? [...keys, ...routersWithin(text)] : []
 }
 
 function addClient(run: Run, file: ChangedFile, uses: readonly EntryUse[]): void {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { EntryPoint } from '../../../common/records/findings.ts'
-import { asksElsewhere, clientOf, mostSpecific, namingLines, uiUses } from './entry-uses.ts'
+import { asksElsewhere, clientOf, mostSpecific, namingLines, routerKeys, routersIn, uiUses } from './entry-uses.ts'
 
 const entry = (api: EntryPoint['api'], root: string, field: string): EntryPoint => ({
   key: `${root} ${field}`,
@@ -18,6 +18,8 @@ test.each([
   [`fetch(\`/api/orders/\${id}\`)`, show, true],
   ["import { orders } from './orders/list'", show, false],
   ["fetch('/customers')", entry('http', 'GET', '/:id'), false],
+  ["fetch('/api/shops/orders')", entry('http', 'GET', '/orders'), false],
+  [`fetch(\`\${HOST}/api/v1/orders\`)`, entry('http', 'GET', '/orders'), true],
   ['trpc.orders.place.useMutation()', entry('rpc', 'Mutation', 'place'), true],
   ['place()', entry('rpc', 'Mutation', 'place'), false],
   ['<form action={place}>', entry('action', 'Action', 'place'), true],
@@ -43,10 +45,17 @@ test.each<[string, EntryPoint, boolean]>([
   ["api.get('/orders/mine')", show, true],
   [`api.get(\`/shops/\${shop}/orders/mine\`)`, entry('http', 'GET', '/shops/:shop/orders/:id'), true],
   ["router.push('/orders/export')", exported, true],
-  ['api.carts.place.useMutation()', { ...entry('rpc', 'Mutation', 'place'), file: 'routers/orders.ts' }, true],
-  ['api.orders.place.useMutation()', { ...entry('rpc', 'Mutation', 'place'), file: 'routers/orders.ts' }, false],
+  ['api.carts.place.useMutation()', entry('rpc', 'Mutation', 'place'), true],
+  ['api.orders.place.useMutation()', entry('rpc', 'Mutation', 'place'), false],
 ])('%s asks for something else than %j: %j', (line, entry, isOther) => {
-  expect(asksElsewhere([line], 1, entry, (path) => path === 'routers/carts.ts')).toBe(isOther)
+  expect(asksElsewhere([line], 1, entry, ['orders'])).toBe(isOther)
+})
+
+test('knows a router by the names that others give it', () => {
+  expect(routersIn('export const orderRouter = t.router({ place })')).toEqual(['orderRouter'])
+  const root =
+    "import { orderRouter } from './orders'\nexport const appRouter = t.router({ orders: orderRouter, carts })"
+  expect(routerKeys(root, ['orderRouter', 'carts'])).toEqual(['orders', 'carts'])
 })
 
 test('gives the first lines that name an entry point', () => {

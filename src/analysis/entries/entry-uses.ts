@@ -1,4 +1,3 @@
-import { dirname, extname, join } from 'node:path/posix'
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import { quoted } from '../../packs/contract.ts'
 import { requestsRoute } from '../../packs/shared/http.ts'
@@ -60,24 +59,46 @@ export function namingLines(client: Client, entry: EntryPoint): number[] {
 const PAGE = /\brouter\.(?:push|replace)\(|\b(?:redirect|navigate)\(|\bpath:\s*['"`]|\.path\s*[!=]==?/
 const METHOD = /(?<![\w$])\$?(get|post|put|patch|delete)\(\s*(?:['"`]|$)/i
 
-/** Whether a line surely asks for something else: by another method, of another router, or for a page of the client's own. */
+/**
+ * Whether a line surely asks for something else: by another method, of another router, or for a page of the client's own.
+ * `routers` are the names under which clients find the router that has a procedure; none when that isn't known.
+ */
 export function asksElsewhere(
   lines: readonly string[],
   line: number,
-  { api, root, field, file }: EntryPoint,
-  isThere: (path: string) => boolean,
+  { api, root, field }: EntryPoint,
+  routers: readonly string[],
 ): boolean {
   const text = lines[line - 1] ?? ''
   if (api === 'rpc') {
-    const [, owner] = new RegExp(`([\\w$]+)\\.${quoted(field)}\\.`).exec(text) ?? []
-    const router = owner && join(dirname(file), owner + extname(file))
-    return !!router && router !== file && isThere(router)
+    const owners = Array.from(
+      text.matchAll(new RegExp(`([\\w$]+)\\.${quoted(field)}\\.`, 'g')),
+      ([, owner = '']) => owner,
+    )
+    return routers.length > 0 && !owners.some((owner) => routers.includes(owner))
   }
   if (api !== 'http') return false
   // The call may begin on the line above.
   const [, method] = METHOD.exec(text) ?? METHOD.exec((lines[line - 2] ?? '').trimEnd()) ?? []
   const isOther = !!method && root !== 'ALL' && !root.split('/').includes(method.toUpperCase())
   return isOther || PAGE.test(text) || namesAnother(text, field)
+}
+
+const ROUTER = /(?:const|let|var)\s+([\w$]+)\s*=\s*[\w$.]*[rR]outer\(/g
+const ROUTER_WITHIN = /([\w$]+)\s*:\s*[\w$.]*[rR]outer\(/g
+
+/** The routers of procedures that a text declares. */
+export const routersIn = (text: string): string[] => Array.from(text.matchAll(ROUTER), ([, name = '']) => name)
+
+/** The names under which the routers within others of a text are found. */
+export const routersWithin = (text: string): string[] => Array.from(text.matchAll(ROUTER_WITHIN), ([, key = '']) => key)
+
+/** The names under which a text lists one of these routers in another: `carts: cartRouter`, or its own. */
+export function routerKeys(text: string, routers: readonly string[]): string[] {
+  if (!/[rR]outer\(/.test(text)) return []
+  const listed = new RegExp(`[{,]\\s*(?:([\\w$]+)\\s*:\\s*)?(${routers.map(quoted).join('|')})\\s*(?=[,}])`, 'g')
+  const code = withoutImports(text.split('\n')).join('\n')
+  return Array.from(code.matchAll(listed), ([, key, name = '']) => key ?? name)
 }
 
 /** Whether a plain word stands in a path where the route takes a parameter: "/orders/export" is a route of its own. */

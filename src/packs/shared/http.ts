@@ -142,6 +142,9 @@ export function pathFromSegments(segments: readonly string[]): string {
   return joinPath(...segments.filter((segment) => !NOT_IN_PATH.test(segment)).map(part))
 }
 
+// What may stand before a route of a single word: "/shops/callback" is another one than "/callback".
+const BEFORE = String.raw`(?:\w+://[^/'"${'`'}]*|\$\{[^}]*\})?(?:/(?:api|rest|backend|v\d+|\$\{[^}]*\}))*`
+
 /** Whether code asks for a route of the application itself. */
 export function requestsRoute(code: string, path: string): boolean {
   if (path.length < 2 || path === '/*') return false
@@ -150,5 +153,7 @@ export function requestsRoute(code: string, path: string): boolean {
     return name.startsWith(':') ? '(?:\\$\\{[^}]*\\}|[^/\'"`?]+)' : quoted(name)
   }
   const route = path.replace(/^\//, '').split('/').map(segment).join('/')
-  return new RegExp(`['"\`][^'"\`\\s]*/${route}(?:['"\`?#]|\\$\\{)`).test(code)
+  const isShort = path.split('/').filter((part) => /^\w/.test(part)).length === 1
+  const before = isShort ? BEFORE : String.raw`[^'"${'`'}\s]*`
+  return new RegExp(`['"\`]${before}/${route}(?:['"\`?#]|\\$\\{)`).test(code)
 }
