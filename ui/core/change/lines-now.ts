@@ -4,7 +4,7 @@ import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import { perAnalysis, perRecord } from '../state/per-analysis.ts'
 import { pageState } from '../state/state.ts'
 import { filesByPath } from './change-index.ts'
-import { movedLines } from './moved-lines.ts'
+import { type Moved, movedLines } from './moved-lines.ts'
 
 /** What edits did to the lines of a change's files. */
 export interface Moves {
@@ -35,7 +35,7 @@ const hunkPlaces = perRecord((hunks: readonly DiffHunk[]) => {
 })
 
 function movesBetween(before: Analysis, after: Analysis): Moves {
-  const files = new Map<string, ReturnType<typeof movedLines>>()
+  const files = new Map<string, Moved>()
   function find(file: string, line: number): number | undefined {
     const moved = files.get(file) ?? movedLines(hunksIn(before, file), hunksIn(after, file))
     files.set(file, moved)

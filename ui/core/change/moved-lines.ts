@@ -4,35 +4,36 @@ import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 type Side = 'newNo' | 'oldNo'
 
 /** Says where each line of a file stands after an edit; undefined for one that has gone. */
-type Moved = (line: number) => number | undefined
+export type Moved = (line: number) => number | undefined
 
 /** The same, given the file's hunks before and after that. */
 export function movedLines(before: readonly DiffHunk[], after: readonly DiffHunk[]): Moved {
   const was = numbered(before, 'oldNo')
   const is = numbered(after, 'oldNo')
-  const isSameBase = [...is].every(([no, { text }]) => (was.get(no) ?? { text }).text === text)
+  const isSameBase = was.every((line, no) => (is[no] ?? line).text === line.text)
   return isSameBase ? movedByBase(before, after, is) : movedByText(before, after)
 }
 
-function numbered(hunks: readonly DiffHunk[], side: Side): ReadonlyMap<number, DiffLine> {
-  return new Map(hunks.flatMap(({ lines }) => lines.flatMap((line) => (line[side] ? [[line[side], line]] : []))))
+/** Lines by their numbers on one side. */
+type Numbered = readonly (DiffLine | undefined)[]
+
+function numbered(hunks: readonly DiffHunk[], side: Side): DiffLine[] {
+  const found: DiffLine[] = []
+  for (const { lines } of hunks) for (const line of lines) if (line[side]) found[line[side]] = line
+  return found
 }
 
 /** An unchanged line goes by its number in the base, and an added one by its text. */
-function movedByBase(
-  before: readonly DiffHunk[],
-  after: readonly DiffHunk[],
-  is: ReadonlyMap<number, DiffLine>,
-): Moved {
-  const was = numbered(before, 'newNo')
+function movedByBase(before: readonly DiffHunk[], after: readonly DiffHunk[], is: Numbered): Moved {
+  const was: Numbered = numbered(before, 'newNo')
   const isAdded = ({ t }: DiffLine) => t === '+'
-  const [spansBefore, spansAfter] = [before.map(spanOf), after.map(spanOf)]
   const added = movedTexts(before, after, isAdded)
+  const [spansBefore, spansAfter] = [before.map(spanOf), after.map(spanOf)]
   return (line) => {
-    const known = was.get(line)
-    if (known && isAdded(known)) return added.get(line)
+    const known = was[line]
+    if (known && isAdded(known)) return added[line]
     const old = known?.oldNo ?? across(spansBefore, line, 'newNo')
-    const there = is.get(old)
+    const there = is[old]
     return there ? there.newNo : across(spansAfter, old, 'oldNo')
   }
 }
@@ -59,13 +60,12 @@ function across(spans: readonly Span[], no: number, side: Side): number {
 
 /** The base is another one, too: a line in no hunk stays as far below the last one that is known. */
 function movedByText(before: readonly DiffHunk[], after: readonly DiffHunk[]): Moved {
-  const was = numbered(before, 'newNo')
+  const was: Numbered = numbered(before, 'newNo')
   const moved = movedTexts(before, after, ({ newNo }) => newNo !== undefined)
-  const found = [...moved.keys()].sort((a, b) => b - a)
   return (line) => {
-    if (was.has(line)) return moved.get(line)
-    const above = found.find((no) => no < line)
-    return above ? line + moved.get(above)! - above : line
+    if (was[line]) return moved[line]
+    const above = moved.findLastIndex((now, no) => now !== undefined && no < line)
+    return above < 0 ? line : line + moved[above]! - above
   }
 }
 
@@ -74,32 +74,40 @@ function movedTexts(
   before: readonly DiffHunk[],
   after: readonly DiffHunk[],
   isMeant: (line: DiffLine) => boolean,
-): ReadonlyMap<number, number> {
-  const [was, is] = [before, after].map((hunks) => hunks.flatMap(({ lines }) => lines.filter(isMeant)))
-  const texts = (lines: readonly DiffLine[]) => lines.map(({ text }) => text)
-  const pairs = sameLines(texts(was!), texts(is!))
-  return new Map([...pairs].map(([at, now]) => [was![at]!.newNo!, is![now]!.newNo!]))
+): readonly (number | undefined)[] {
+  const meant = (hunks: readonly DiffHunk[]) => hunks.flatMap(({ lines }) => lines.filter(isMeant))
+  const [was, is] = [meant(before), meant(after)]
+  const textOf = ({ text }: DiffLine) => text
+  const moved: number[] = []
+  for (const [at, now] of sameLines(was.map(textOf), is.map(textOf)).entries()) {
+    if (now >= 0) moved[was[at]!.newNo!] = is[now]!.newNo!
+  }
+  return moved
 }
 
+/** What reads the same in more places can't be told apart. */
+const MOST_PLACES = 50
+
 /**
- * Finds the lines of a text in a later one, by their positions. Edits leave the lines around them in their order; what
- * reads the same elsewhere was moved there.
+ * Finds the lines of a text in a later one: gives the position of each there, or -1. Edits leave the lines around them in
+ * their order; what reads the same elsewhere was moved there.
  */
-export function sameLines(was: readonly string[], is: readonly string[]): ReadonlyMap<number, number> {
-  const pairs = new Map<number, number>()
-  pairRange(was, is, { from: 0, to: was.length, nowFrom: 0, nowTo: is.length }, pairs)
-  const taken = new Set(pairs.values())
+function sameLines(was: readonly string[], is: readonly string[]): Int32Array {
+  const places = new Int32Array(was.length).fill(-1)
+  pairRange(was, is, { from: 0, to: was.length, nowFrom: 0, nowTo: is.length }, places)
+  const taken = new Uint8Array(is.length)
+  for (const now of places) if (now >= 0) taken[now] = 1
   const free = new Map<string, number[]>()
-  for (const [now, text] of is.entries()) if (text.trim() && !taken.has(now)) addTo(free, text, now)
-  if (free.size === 0) return pairs
+  for (const [now, text] of is.entries()) if (!taken[now] && text.trim()) addTo(free, text, now)
+  if (free.size === 0) return places
   for (const [at, text] of was.entries()) {
-    const places = pairs.has(at) ? undefined : free.get(text)
-    if (!places?.length) continue
-    const nearest = places.reduce((best, now) => (Math.abs(now - at) < Math.abs(best - at) ? now : best))
-    places.splice(places.indexOf(nearest), 1)
-    pairs.set(at, nearest)
+    const found = places[at]! < 0 ? free.get(text) : undefined
+    if (!found?.length || found.length > MOST_PLACES) continue
+    const nearest = found.reduce((best, now) => (Math.abs(now - at) < Math.abs(best - at) ? now : best))
+    found.splice(found.indexOf(nearest), 1)
+    places[at] = nearest
   }
-  return pairs
+  return places
 }
 
 /** Some lines, and those that they may have become. */
@@ -111,16 +119,16 @@ interface Range {
 }
 
 /** Pairs what reads the same at both ends, then around the lines that are there once before and after. */
-function pairRange(was: readonly string[], is: readonly string[], range: Range, pairs: Map<number, number>): void {
+function pairRange(was: readonly string[], is: readonly string[], range: Range, places: Int32Array): void {
   let { from, to, nowFrom, nowTo } = range
-  while (from < to && nowFrom < nowTo && was[from] === is[nowFrom]) pairs.set(from++, nowFrom++)
-  while (from < to && nowFrom < nowTo && was[to - 1] === is[nowTo - 1]) pairs.set(--to, --nowTo)
+  while (from < to && nowFrom < nowTo && was[from] === is[nowFrom]) places[from++] = nowFrom++
+  while (from < to && nowFrom < nowTo && was[to - 1] === is[nowTo - 1]) places[--to] = --nowTo
   if (from === to || nowFrom === nowTo) return
   const anchors = inOrder(onceInBoth(was, is, { from, to, nowFrom, nowTo }))
   if (anchors.length === 0) return
   for (const [at, now] of [...anchors, [to, nowTo] as const]) {
-    pairRange(was, is, { from, to: at, nowFrom, nowTo: now }, pairs)
-    if (at < to) pairs.set(at, now)
+    pairRange(was, is, { from, to: at, nowFrom, nowTo: now }, places)
+    if (at < to) places[at] = now
     from = at + 1
     nowFrom = now + 1
   }
