@@ -16,6 +16,7 @@ import { toast } from '../kit/toast.ts'
 import { selectedNode } from '../review/model/selection.ts'
 import { applySessions, fetchChanges, makeCurrent } from './open/bookkeeping.ts'
 import { notificationsOn } from './open/old-and-new.ts'
+import { openChange } from './open/open-change.ts'
 import { noteProgress, requestRetry, showLoadingOverlay } from './open/overlay.ts'
 import { forgetLoaded, loadCurrentView, missesAnalysis, refreshComments } from './open/view.ts'
 
@@ -144,12 +145,14 @@ async function takeReview(event: ReviewEvent): Promise<void> {
     redraw('list')
     return
   }
-  toast(`${label} is ready`)
   const changes = await fetchChanges()
+  // Whoever writes something goes there when that is done.
+  const isWriting = document.activeElement?.matches('textarea') === true
+  toast(`${label} is ready`, isWriting ? { label: 'Open', run: () => openChange(event.session) } : undefined)
   // Not before the list is here: one without the review would have the page open another change.
-  makeCurrent(event.session)
+  if (!isWriting) makeCurrent(event.session)
   await applySessions(changes)
-  await loadCurrentView()
+  if (!isWriting) await loadCurrentView()
 }
 
 function takeAgentRun(event: AgentRunEvent): void {
