@@ -1,3 +1,4 @@
+import { firstFound } from '../../../common/first-found.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import type { FunctionRef } from '../../../common/records/map.ts'
 import { once } from '../../base/once.ts'
@@ -9,14 +10,14 @@ import { joinPath } from '../../packs/shared/http.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { isTouched, type Touched, touchedBy } from '../calls/changed-functions.ts'
 import { callsIn, eachOnce, functionKey, localCalls } from '../calls/links.ts'
-import { namesOf, providedIn } from '../calls/names.ts'
+import { namesIn, namesOf, providedIn } from '../calls/names.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
 import { type ChangedFile, functionsAt, isEmpty, type Run } from '../reading/run.ts'
 import { wordsAmong } from '../reading/words.ts'
 import { bodyCalls, bodyEnd, codeEnd, type DeclaringFile } from './entry-body.ts'
 import { entryFiles } from './entry-files.ts'
 import { type FunctionCalls, functionCalls } from './function-calls.ts'
-import { handlerMethods, handlerOf, handlerTouched } from './handlers.ts'
+import { definitionIn, handlerMethods, handlerOf, handlerTouched } from './handlers.ts'
 import { mountingFiles, type RoutePath, routePaths } from './mounts.ts'
 import { handedOver, madeOf } from './registration.ts'
 
@@ -180,10 +181,30 @@ function routesOf(run: Run, path: string, definition: EntryDefinition): EntryDef
   const routes = run.findings.keep(`routes ${path} ${JSON.stringify([view, handler])}`, () => {
     namesOf(run).see(path)
     const found = handlerOf(run, path, handler)
-    return found ? VIEW_ROUTES.flatMap((read) => read(run.textOf(found.file), found.fn, view)) : []
+    return found ? viewRoutesOf(run, found, view) : []
   })
   if (routes.length === 0) return [definition]
   return routes.map(({ root, path: below, parts }) => ({ ...definition, root, field: joinPath(field, below), parts }))
+}
+
+/** The routes that a class answers, by itself or else because a class of another file does that it extends. */
+function viewRoutesOf(
+  run: Run,
+  { file, fn }: FunctionRef,
+  view: NonNullable<EntryDefinition['view']>,
+  levels = 3,
+): ViewRoute[] {
+  const own = VIEW_ROUTES.flatMap((read) => read(run.textOf(file), fn, view))
+  if (own.length > 0 || levels === 0) return own
+  const definition = definitionIn(run, { file, fn })
+  const bases = run
+    .known(file, namesIn)
+    .types.flatMap(([name, type]) => (name === fn ? (handlerOf(run, file, type) ?? []) : []))
+  const inherited = firstFound(bases, (base) => {
+    const routes = base.file === file ? [] : viewRoutesOf(run, base, view, levels - 1)
+    return routes.length > 0 ? routes : undefined
+  })
+  return (inherited ?? []).map((route) => ({ ...route, parts: definition ? [[definition.line, definition.end]] : [] }))
 }
 
 function handlerOfEntry(

@@ -90,12 +90,21 @@ const VIEWS = `class OrderViewSet(mixins.ListModelMixin, viewsets.GenericViewSet
 
 class OrderView(RetrieveAPIView):
     def post(self, request):
-        return Response()`
+        return Response()
+
+class OpenOrderViewSet(OrderViewSet):
+    def destroy(self, request, pk=None):
+        return None`
 
 test.each<[name: string, view: NonNullable<EntryDefinition['view']>, routes: string[]]>([
   ['OrderViewSet', 'on router', ['GET  1-4 8-11', 'DELETE :pk 11-13 1-4 8-11', 'POST :pk/refund 4-8 1-4 8-11']],
   ['OrderView', 'itself', ['POST  16-18 15-16', 'GET  15-16']],
   ['OrderViewSet', [['put', 'refund']], ['PUT  4-8 1-4 8-13']],
+  [
+    'OpenOrderViewSet',
+    'on router',
+    ['GET  19-20 1-4 8-13', 'DELETE :pk 20-22 19-20 1-4 8-13', 'POST :pk/refund 4-8 19-20 1-4 8-13'],
+  ],
 ])('%s, %j, answers below its path', (name, view, found) => {
   const routes = django.viewRoutes?.(VIEWS, name, view)
   expect(

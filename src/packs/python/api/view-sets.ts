@@ -1,3 +1,4 @@
+import { firstFound } from '../../../../common/first-found.ts'
 import type { EntryDefinition, ViewRoute } from '../../contract.ts'
 import { argumentOf, callsOf } from '../calls.ts'
 import { classesOf, type PythonClass } from '../classes.ts'
@@ -38,50 +39,62 @@ interface Answer extends Pick<ViewRoute, 'root' | 'path'> {
  * a list says which method of the class answers which of HTTP.
  */
 export function viewRoutes(text: string, name: string, view: NonNullable<EntryDefinition['view']>): ViewRoute[] {
-  const found = classesOf(text).find((each) => each.name === name)
+  const family = familyOf(classesOf(text), name)
+  const [found] = family
   if (!found) return []
-  const methods = methodsOf(found)
-  const answers = answersOf(found, methods, view)
-  const common = besides(
-    found,
-    methods.filter((method) => answers.some(({ by }) => by === method)),
-  )
+  const methods = family
+    .flatMap(methodsOf)
+    .filter((method, at, all) => all.findIndex((each) => each.name === method.name) === at)
+  const answers = answersOf(family, methods, view)
+  const answering = methods.filter((method) => answers.some(({ by }) => by === method))
+  const common = family.flatMap((each) => besides(each, answering))
   return answers.map(({ root, path, by }) => ({ root, path, parts: by ? [[by.start, by.end], ...common] : common }))
 }
 
+/** A class, and those of its file that it extends. */
+function familyOf(classes: readonly PythonClass[], name: string): PythonClass[] {
+  const found = classes.filter((each) => each.name === name).slice(0, 1)
+  for (const { bases } of found)
+    for (const base of bases.match(/\w+/g) ?? [])
+      found.push(...classes.filter((each) => each.name === base && !found.includes(each)))
+  return found
+}
+
 function answersOf(
-  found: PythonClass,
+  family: readonly PythonClass[],
   methods: readonly Method[],
   view: NonNullable<EntryDefinition['view']>,
 ): Answer[] {
   const named = (name: string) => methods.find((method) => method.name === name)
-  if (view === 'on router') return [...standardRoutes(found, named), ...ownActions(found, methods)]
+  const bases = family.map((each) => each.bases).join()
+  if (view === 'on router') {
+    const row = `:${firstFound(family, ({ body }) => LOOKUP.exec(body)?.[1]) ?? 'pk'}`
+    return [...standardRoutes(bases, row, named), ...family.flatMap((each) => ownActions(each, row, methods))]
+  }
   if (view !== 'itself') return view.map(([verb, name]) => ({ root: verb.toUpperCase(), path: '', by: named(name) }))
   const own = VERBS.flatMap((verb) => (named(verb) ? { root: verb.toUpperCase(), path: '', by: named(verb) } : []))
-  const inherited = ACTIONS.filter(({ base }) => base.test(found.bases)).map(({ root }) => root)
+  const inherited = ACTIONS.filter(({ base }) => base.test(bases)).map(({ root }) => root)
   const others = [...new Set(inherited)].filter((root) => !own.some((answer) => answer.root === root))
   return [...own, ...others.map((root) => ({ root, path: '' }))]
 }
 
-const rowOf = ({ body }: PythonClass): string => `:${LOOKUP.exec(body)?.[1] ?? 'pk'}`
-
-function standardRoutes(found: PythonClass, named: (name: string) => Method | undefined): Answer[] {
+function standardRoutes(bases: string, row: string, named: (name: string) => Method | undefined): Answer[] {
   return ACTIONS.flatMap(({ name, root, base, one }) => {
-    const isInherited = ALL_ACTIONS.test(found.bases) || base.test(found.bases)
+    const isInherited = ALL_ACTIONS.test(bases) || base.test(bases)
     const by = named(name) ?? (isInherited && name === 'partial_update' ? named('update') : undefined)
-    return by || isInherited ? { root, path: one ? rowOf(found) : '', by } : []
+    return by || isInherited ? { root, path: one ? row : '', by } : []
   })
 }
 
 /** `@action(detail=True, methods=['post'])` */
-function ownActions(found: PythonClass, methods: readonly Method[]): Answer[] {
+function ownActions(found: PythonClass, row: string, methods: readonly Method[]): Answer[] {
   return callsOf(found.body, ACTION).flatMap((call) => {
     const line = found.line + call.line - 1
     const by = methods.find(({ start, end }) => start <= line && line < end)
     const [, path = by?.name ?? ''] = /^r?['"](.*)['"]$/.exec(argumentOf(call, 'url_path') ?? '') ?? []
     const isOfRow = argumentOf(call, 'detail', 1)?.startsWith('True')
     const roots = argumentOf(call, 'methods', 0)?.toUpperCase().match(/\w+/g) ?? ['GET']
-    return roots.map((root) => ({ root, path: isOfRow ? `${rowOf(found)}/${path}` : path, by }))
+    return roots.map((root) => ({ root, path: isOfRow ? `${row}/${path}` : path, by }))
   })
 }
 
@@ -110,9 +123,11 @@ function methodsOf(found: PythonClass): Method[] {
   return methods
 }
 
-/** The lines of a class without some of its methods: what answers nothing by itself, such as `get_queryset`, belongs to all. */
+/** The lines of a class without some methods: what answers nothing by itself, such as `get_queryset`, belongs to all. */
 function besides(found: PythonClass, methods: readonly Method[]): [start: number, end: number][] {
-  const starts = [found.line, ...methods.map(({ end }) => end)]
-  const ends = [...methods.map(({ start }) => start), found.line + linesOf(found).length]
+  const last = found.line + linesOf(found).length
+  const own = methods.filter(({ start }) => found.line <= start && start < last)
+  const starts = [found.line, ...own.map(({ end }) => end)]
+  const ends = [...own.map(({ start }) => start), last]
   return starts.flatMap((start, at): [number, number][] => (start < ends[at]! ? [[start, ends[at]!]] : []))
 }
