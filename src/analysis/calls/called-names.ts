@@ -16,10 +16,11 @@ export interface CalledName {
 const BOUND = /\.bind\([^()]*\)/g
 // `'GET, POST, OPTIONS'` and `"see place()"` would look like calls.
 const STRING = /'[^'\n]*'|"[^"\n]*"/g
+export const withoutStrings = (code: string): string => code.replace(STRING, "''")
 
 /** The names that a piece of code calls, or hands to others who call them. */
 export function calledNames(code: string): CalledName[] {
-  const piece = (code.includes('.bind(') ? code.replace(BOUND, '') : code).replace(STRING, "''")
+  const piece = withoutStrings(code.includes('.bind(') ? code.replace(BOUND, '') : code)
   return [...piece.matchAll(CALLED), ...piece.matchAll(HANDED_OVER)].map(({ 1: owners = '', 2: name = '', index }) => ({
     name,
     owners: [

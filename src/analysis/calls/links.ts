@@ -9,7 +9,7 @@ import { type ServiceRegistry, serviceCalls } from '../effects/services.ts'
 import { addNode, fileId, fileLabel } from '../reading/map.ts'
 import { uiKind } from '../reading/roles.ts'
 import type { CallPairs, ChangedFile, Run } from '../reading/run.ts'
-import { type CalledName, calledNames, piecesOf } from './called-names.ts'
+import { type CalledName, calledNames, piecesOf, withoutStrings } from './called-names.ts'
 import { importedWords } from './import-lines.ts'
 import { type Gone, importsOf, type Names, namesImported, namesOf } from './names.ts'
 
@@ -153,7 +153,7 @@ export function callPairs(
 
   for (const { from, piece, end } of piecesOf(content, fns)) {
     // An imported name counts wherever it stands: functions are also assigned, passed on and extended.
-    const words = new Set(piece.match(/[\w$]+/g))
+    const words = new Set(withoutStrings(piece).match(/[\w$]+/g))
     const certain = [
       ...[...reach.named].flatMap(([name, ref]) => (words.has(name) ? ref : [])),
       ...calledNames(piece).flatMap((call) => (call.owners.length > 0 && reach.called(call, end)) || []),
