@@ -1,7 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { writeFiles } from '../../../test/support/scratch.ts'
+import { scratchHome, writeFiles } from '../../../test/support/scratch.ts'
 import { home } from '../../base/state/home.ts'
-import { storySettings, useHostedAI, whereOf } from './model-settings.ts'
+import { updateConfig } from '../../base/state/settings.ts'
+import { keyNotice, ownKey, storySettings, useHostedAI, whereOf } from './model-settings.ts'
 
 afterEach(() => {
   vi.unstubAllEnvs()
@@ -48,4 +49,15 @@ test.each([
   ['nowhere', 'nowhere'],
 ])('%s leads to %s', (address, place) => {
   expect(whereOf(address)).toBe(place)
+})
+
+test('tells of a key that may be set for other tools, while it is used', () => {
+  scratchHome()
+  vi.stubEnv('OPENROUTER_API_KEY', 'key')
+  vi.stubEnv('OPENROUTER_BASE_URL', '')
+  expect(keyNotice()).toMatch(/^AI texts are on, for OPENROUTER_API_KEY is set: diffs go to OpenRouter\. Turn them off/)
+  vi.stubEnv('OPENROUTER_BASE_URL', 'https://ai.example/v1')
+  expect(ownKey()?.service).toBe('ai.example')
+  updateConfig((config) => ({ ...config, aiOff: true }))
+  expect(keyNotice()).toBeUndefined()
 })

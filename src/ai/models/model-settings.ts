@@ -93,14 +93,15 @@ export function devSettings(): ModelSettings | undefined {
 export function ownKey(): SetupInfo['ownKey'] {
   const settings = devSettings()
   if (!settings) return null
-  return { name: 'OPENROUTER_API_KEY', service: settings.baseUrl ? whereOf(settings.baseUrl) : 'OpenRouter' }
+  const { baseUrl = '' } = settings
+  return { name: 'OPENROUTER_API_KEY', service: URL.canParse(baseUrl) ? new URL(baseUrl).host : 'OpenRouter' }
 }
 
 /** A line for those who have a key set for other tools, and may not know that it is used; nothing while it isn't. */
 export function keyNotice(): string | undefined {
   const key = ownKey()
   if (!key || aiIsOff() || localChoice()) return undefined
-  return `AI texts are on, for ${key.name} is set: diffs go to ${key.service}. Turn them off in the settings, at "Quillo AI"`
+  return `AI texts are on, for ${key.name} is set: diffs go to ${key.service}. Turn them off in the settings, under "AI summaries"`
 }
 
 let hosted: HostedAI | undefined

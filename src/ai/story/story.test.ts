@@ -227,3 +227,15 @@ test('has texts that are too long shortened, then cuts them, and asks for what a
   expect(lines[0]!.change).toMatch(/^Adds (?:fees and )+fees…$|^Adds .{60,85}…$/)
   expect(prompts.filter((prompt) => prompt.includes('too long'))).toHaveLength(3)
 })
+
+test('a summary that was written without a line about any file is not kept', async () => {
+  let fails = true
+  const complete = model((prompt) => {
+    if (!isFor('files')(prompt)) return { summary: fails ? 'Something changes' : 'Orders have fees' }
+    if (fails) throw new Error('No answer')
+    return { files: [0, 1, 2].map((nth) => ({ path: `src/f00${nth}.ts`, role: 'Fees', change: 'Adds fees' })) }
+  })
+  expect((await told('guessed', { complete })).summary).toBe('Something changes')
+  fails = false
+  expect((await told('guessed', { complete })).summary).toBe('Orders have fees')
+})

@@ -101,7 +101,7 @@ export function aiPaneHtml(view: AiView): Html {
 export function hostedPaneHtml(info: SetupInfo | undefined): AiPane {
   const { hosted, local, ownKey } = info ?? {}
   const way = ownKey
-    ? html`straight to ${ownKey.service === 'this Mac' ? thisMachine() : ownKey.service}, with the key in <code>${ownKey.name}</code>,`
+    ? html`straight to ${ownKey.service}, with the key in <code>${ownKey.name}</code>,`
     : 'through Quillo to OpenRouter,'
   return {
     body: html`${

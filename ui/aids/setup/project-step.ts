@@ -36,7 +36,7 @@ function whatLeaves(info: SetupInfo | undefined): string | Html {
   const { aiOn, local, hosted, ownKey } = info
   const nothing = `Nothing leaves ${thisMachine()} unless you turn on AI summaries.`
   if (!aiOn || (!local && !hosted)) return nothing
-  const off = 'Turn them off in Settings, at “Quillo AI”.'
+  const off = 'Turn them off in Settings, under “AI summaries”.'
   if (local) return `AI summaries are on, written by ${local.model} on ${RUNNER_NAME[local.runner]}. ${off}`
   if (!ownKey) return `AI summaries are on, and send diffs through Quillo to OpenRouter. ${off}`
   return html`AI summaries are on because <code>${ownKey.name}</code> is set, and send diffs to ${ownKey.service}. ${off}`
