@@ -6,9 +6,11 @@ import { type AutoSend, createAutoSend } from './delivery/auto-send.ts'
 import { createClaims } from './delivery/claims.ts'
 import { dispatch } from './delivery/dispatch.ts'
 import { createHeldSends, type HeldSends } from './delivery/held-sends.ts'
+import { createInHand } from './delivery/in-hand.ts'
 import { createNewConversations, type NewConversations } from './delivery/new-conversation.ts'
 import { createWake, type Wake } from './delivery/sends.ts'
 import { createTargets, type Targets } from './delivery/targets.ts'
+import { createTurns } from './delivery/turns.ts'
 import type { AgentsHost } from './runs/agents-host.ts'
 import { createWorktreeRuns, type WorktreeRuns } from './runs/worktree-runs.ts'
 import { createTranscriptImports, type TranscriptImports } from './transcript-imports.ts'
@@ -44,7 +46,9 @@ export function createAgentBridge(host: AgentsHost, options: BridgeOptions): Age
   const targets = createTargets(host)
   const held = createHeldSends()
   const wake = createWake({ host, runs, claims, targets, held, pickupMs })
-  const autoSend = createAutoSend({ host, runs, claims, targets, held, wake })
+  const turns = createTurns(host)
+  const inHand = createInHand({ host, runs, claims, turns })
+  const autoSend = createAutoSend({ host, runs, claims, targets, held, turns, inHand, wake })
   const imports = createTranscriptImports(host, targets)
   const { importShown } = imports
   return {

@@ -10,6 +10,17 @@ export const waiting = oncePerList((comments): readonly Comment[] =>
   comments.filter(({ status, delivered }) => status === 'open' && !delivered),
 )
 
+/**
+ * Claimed, and not answered yet; of what answers an agent's question, all that names its comment: nothing will tell that the agent
+ * has it.
+ */
+export const inHand = oncePerList((comments): readonly Comment[] =>
+  comments.filter((comment) => {
+    if (!comment.delivered || answered(comment)) return false
+    return comment.status === 'open' || (isAsk(comment) && !answersCodex(comment))
+  }),
+)
+
 /** The keys of the conversations that comments wait for, or that have yet to answer one. */
 export const awaited = oncePerList(
   (comments): ReadonlySet<string> =>

@@ -8,6 +8,7 @@ import { add, claim } from '../../comments/comments.ts'
 import { createAutoSend, nextStep } from './auto-send.ts'
 import { createHeldSends, type SendStep } from './held-sends.ts'
 import { createTargets } from './targets.ts'
+import { createTurns } from './turns.ts'
 
 const NOW = Date.now()
 const MINUTE = 60_000
@@ -48,6 +49,8 @@ async function setUp() {
     claims: { retryUnclaiming: vi.fn() },
     targets: createTargets(host),
     held,
+    turns: createTurns(host),
+    inHand: { recover: vi.fn() },
     wake,
   })
   const attach = (kind: AgentKind, nth: number, event: 'stop' | 'edit' = 'stop', parent?: number) => {

@@ -8,9 +8,10 @@ import type { AgentsHost } from '../runs/agents-host.ts'
 import { nameOf, type WorktreeRuns } from '../runs/worktree-runs.ts'
 import type { Claims } from './claims.ts'
 import type { HeldSends, SendStep } from './held-sends.ts'
+import type { InHand } from './in-hand.ts'
 import type { Wake } from './sends.ts'
 import type { Targets } from './targets.ts'
-import { createTurns } from './turns.ts'
+import type { Turns } from './turns.ts'
 
 /** A conversation that something waits for; what is for anybody goes to one of them alone. */
 interface Recipient {
@@ -42,12 +43,14 @@ interface AutoSendNeeds {
   claims: Pick<Claims, 'retryUnclaiming'>
   targets: Targets
   held: HeldSends
+  turns: Turns
+  inHand: InHand
   wake: Wake
 }
 
-export function createAutoSend({ host, runs, claims, targets, held, wake }: AutoSendNeeds): AutoSend {
+export function createAutoSend(needs: AutoSendNeeds): AutoSend {
+  const { host, runs, claims, targets, held, turns, inHand, wake } = needs
   const { ws, persist } = host
-  const turns = createTurns(host)
   /** By worktree. */
   const lookedAt = new Map<string, number>()
 
@@ -59,6 +62,7 @@ export function createAutoSend({ host, runs, claims, targets, held, wake }: Auto
       // There is another pass in a second.
       if (!session.active || isEmpty || isBeingWritten(session.path)) continue
       try {
+        inHand.recover(session)
         targets.readdressGone(session)
         if (held.noteStep(session.id, sendDue(session))) ws.emit('sessions')
       } catch (error) {

@@ -29,6 +29,8 @@ export interface RunEnd {
 
 /** An agent's program that was started. */
 export interface AgentProgram {
+  /** Undefined when it didn't start. */
+  pid: number | undefined
   /** Asks it to stop, as Ctrl+C does; false when it is over. */
   interrupt(): boolean
   ended: Promise<RunEnd>
@@ -60,7 +62,7 @@ export function startAgent(
     child = spawn(program, args, { cwd, env, windowsHide: true, stdio: [stdin, 'pipe', 'pipe'] })
   } catch (error) {
     // So it ends with a prompt that is too long for a command line.
-    return { interrupt: () => false, ended: Promise.resolve(notStarted(command, error as Error)) }
+    return { pid: undefined, interrupt: () => false, ended: Promise.resolve(notStarted(command, error as Error)) }
   }
   const ended = new Promise<RunEnd>((resolve) => {
     let isOver = false
@@ -88,7 +90,7 @@ export function startAgent(
   // It may end without reading its input; its exit code tells the story.
   child.stdin?.on('error', () => {})
   child.stdin?.end(input)
-  return { interrupt: () => child.kill('SIGINT'), ended }
+  return { pid: child.pid, interrupt: () => child.kill('SIGINT'), ended }
 }
 
 /** Why a run failed, in its own words where it has any: the last line that reads like an error. Undefined if it didn't. */

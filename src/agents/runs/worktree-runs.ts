@@ -3,6 +3,7 @@ import { messageOf } from '../../base/message-of.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 import { type AgentCommand, type AgentProgram, type RunEnd, RunLog, reasonOf, startAgent } from './agent-run.ts'
 import { type AgentsHost, tellComments } from './agents-host.ts'
+import { createRunFile } from './run-file.ts'
 
 type Outcome<E = AgentRunEvent> = E extends { state: 'running' } ? never : Omit<E, 'session' | 'tail'>
 
@@ -40,6 +41,7 @@ export interface WorktreeRuns {
 }
 
 export function createWorktreeRuns(host: AgentsHost): WorktreeRuns {
+  const file = createRunFile(host.persist)
   /** By session id; null while there is no program to interrupt. */
   const programs = new Map<string, AgentProgram | null>()
   /** Those whose program was asked to stop for an urgent comment. */
@@ -74,7 +76,8 @@ export function createWorktreeRuns(host: AgentsHost): WorktreeRuns {
 
   return {
     tellProgress,
-    isOccupied: (id) => programs.has(id),
+    // The run of an earlier engine may go on.
+    isOccupied: (id) => programs.has(id) || file.isRunning(id),
     async occupy(session, log, prepare, work) {
       programs.set(session.id, null)
       let prepared: Awaited<ReturnType<typeof prepare>>
@@ -95,8 +98,10 @@ export function createWorktreeRuns(host: AgentsHost): WorktreeRuns {
         tellProgress(session, log)
       })
       programs.set(session.id, program)
+      file.began(session.id, program.pid)
       tellProgress(session, log)
       const end = await program.ended
+      file.ended(session.id)
       programs.set(session.id, null)
       if (end.notStarted) log.add(`\n${end.failure}`)
       const wasInterrupted = interrupted.delete(session.id)

@@ -23,7 +23,11 @@ test.each<[string, Turn['state'] | undefined, object[]]>([
   ['Claude Code, stopped', 'stopped', [user('Go'), user([{ type: 'text', text: '[Request interrupted by user]' }])]],
   ['Claude Code, at work', 'under way', [user('[Request interrupted by user]'), assistant('tool_use')]],
   ['Claude Code, done', 'over', [user('Go'), assistant('end_turn'), system('stop_hook_summary')]],
-  ['Claude Code, its service failed', 'over', [user('Go'), assistant('stop_sequence', 'API Error: 529')]],
+  [
+    'Claude Code, its service failed',
+    'failed',
+    [user('Go'), { ...assistant('stop_sequence', 'API Error: 529'), isApiErrorMessage: true }],
+  ],
   [
     'Claude Code, sent back to work by a hook',
     'under way',

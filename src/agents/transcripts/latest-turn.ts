@@ -3,9 +3,9 @@ import { latestLines } from './transcript-lines.ts'
 import { type Line, messageIn, object, parse, timeOf } from './transcript-messages.ts'
 import { transcriptOf } from './transcripts.ts'
 
-/** How it stands with a conversation's latest turn, and when that was said. A turn is `stopped` when its person cut it short. */
+/** How it stands with a conversation's latest turn, and when that was said. Its person cuts it short, or its service fails. */
 export interface Turn {
-  state: 'under way' | 'over' | 'stopped'
+  state: 'under way' | 'over' | 'stopped' | 'failed'
   at: string
 }
 
@@ -46,7 +46,7 @@ function stateIn(line: Line): Turn['state'] | undefined {
   if (line.type === 'event_msg') return CODEX[String(object(line.payload).type)]
   // Its subagents wake it when they are done.
   if (line.subtype === 'turn_duration') return line.pendingBackgroundAgentCount ? 'under way' : 'over'
-  // The last words may also be the program's own, in place of a service that failed.
+  if (line.isApiErrorMessage) return 'failed'
   if (line.type === 'assistant') return ENDS.includes(object(line.message).stop_reason) ? 'over' : 'under way'
   if (line.type !== 'user' || line.isCompactSummary) return undefined
   const said = messageIn(line)?.texts.join('') ?? ''

@@ -20,6 +20,7 @@ test('launchd is told in a property list', () => {
   <key>RunAtLoad</key><true/>
   <key>KeepAlive</key><dict><key>SuccessfulExit</key><false/></dict>
   <key>ThrottleInterval</key><integer>10</integer>
+  <key>AbandonProcessGroup</key><true/>
   <key>StandardOutPath</key><string>/home/ada/.quillmap/server.log</string>
   <key>StandardErrorPath</key><string>/home/ada/.quillmap/server.log</string>
 </dict>
@@ -51,6 +52,7 @@ ExecStart=/opt/node "/apps/R&D <1>/quillmap.js" up --port 4317
 Environment="PATH=/usr/bin"
 Environment="QUILLMAP_SERVICE=1"
 WorkingDirectory=/home/ada
+KillMode=process
 Restart=on-failure
 RestartSec=10
 StandardOutput=append:/home/ada/.quillmap/server.log

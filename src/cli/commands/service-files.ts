@@ -18,6 +18,8 @@ export function launchdPlist(label: string, { command, env, folder, log }: Servi
     RunAtLoad: '<true/>',
     KeepAlive: dict([`${key('SuccessfulExit')}<false/>`]),
     ThrottleInterval: '<integer>10</integer>',
+    // What agents have begun for us they also finish without us.
+    AbandonProcessGroup: '<true/>',
     StandardOutPath: string(log),
     StandardErrorPath: string(log),
   }
@@ -45,6 +47,7 @@ ${Object.entries(env)
   .map(([name, value]) => `Environment="${quotedInUnit(`${name}=${value}`)}"`)
   .join('\n')}
 WorkingDirectory=${plainInUnit(folder)}
+KillMode=process
 Restart=on-failure
 RestartSec=10
 StandardOutput=append:${plainInUnit(log)}

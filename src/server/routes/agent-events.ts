@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { readEvent } from '../../agents/agent-events.ts'
 import { body, json } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
@@ -7,6 +8,8 @@ export const agentEventsRoutes: RouteGroup = async ({ context, request, response
   if (request.method !== 'POST' || url.pathname !== '/api/agent-event') return NEXT
   const event = readEvent(await body(request))
   if (!event) return json(response, { error: 'Bad agent event.' }, 400)
+  // After a sleep both sides wake at once, and that the other one gave up is heard only now.
+  await nextTurn()
   const { reply, given } = context.takeEvent(event, !response.destroyed)
   if (given.length > 0) response.once('close', () => void context.endAnswer(given, response.writableFinished))
   json(response, reply)
