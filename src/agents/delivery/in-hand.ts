@@ -5,8 +5,7 @@ import { readComments } from '../../comments/comment-file.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 import { type AgentsHost, tellComments } from '../runs/agents-host.ts'
 import { nameOf, type WorktreeRuns } from '../runs/worktree-runs.ts'
-import { turnOf } from '../transcripts/latest-turn.ts'
-import { toldSince } from '../transcripts/told-comments.ts'
+import { type Told, toldSince } from '../transcripts/told-comments.ts'
 import { transcriptOf } from '../transcripts/transcripts.ts'
 import type { Claims } from './claims.ts'
 import type { Turns } from './turns.ts'
@@ -24,8 +23,14 @@ type Given = Comment & Required<Pick<Comment, 'delivered'>>
 
 /** Agents write down what they were told a moment later. */
 const WRITTEN_MS = 5_000
+/** How often the transcript of a conversation at work is read for what an earlier turn left. */
+const LOOK_MS = 60_000
 /** What was handed over longer ago is left as it is: conversations don't stay on disk for ever. */
 const RECENT_MS = 24 * 60 * 60 * 1000
+
+interface Seen extends Told {
+  isAtWork: boolean
+}
 
 interface InHandNeeds {
   host: AgentsHost
@@ -37,14 +42,16 @@ interface InHandNeeds {
 export function createInHand({ host, runs, claims, turns }: InHandNeeds): InHand {
   const { ws } = host
   const startedAt = new Date().toISOString()
-  /** Hand-overs that are known to have reached an agent that was free to answer. */
-  const arrived = new Set<string>()
+  /** Hand-overs that reached an agent which was free to answer. */
+  const settled = new Set<string>()
+  /** By conversation, when its transcript was read while it was at work. */
+  const lookedAt = new Map<string, number>()
 
   /** The hand-overs to look at: a run of this engine sees to its own comments. */
   function isOpen({ id, delivered }: Given): boolean {
     const ago = Date.now() - Date.parse(delivered.at)
     const isOurs = delivered.via.startsWith('sent') && delivered.at >= startedAt
-    return !isOurs && ago > WRITTEN_MS && ago < RECENT_MS && !arrived.has(id + delivered.at)
+    return !isOurs && ago > WRITTEN_MS && ago < RECENT_MS && !settled.has(id + delivered.at)
   }
 
   /** The conversations that may have been given a comment: which one was begun for it isn't noted. */
@@ -56,17 +63,30 @@ export function createInHand({ host, runs, claims, turns }: InHandNeeds): InHand
     return [{ key: to, kind: kind as AgentSession['kind'], name, sessionId, state: 'idle', lastSeen: 0 }]
   }
 
+  /** What a conversation was told since a time; undefined while it is at work, and nothing new can be known. */
+  function look(agent: AgentSession, since: number): Seen | undefined {
+    const isAtWork = agent.state === 'working' || Date.now() - agent.lastSeen < WRITTEN_MS || turns.wentOn(agent)
+    if (isAtWork && Date.now() - (lookedAt.get(agent.key) ?? 0) < LOOK_MS) return undefined
+    lookedAt.set(agent.key, Date.now())
+    const file = transcriptOf(agent, { fresh: true })
+    return { isAtWork, ...(file ? toldSince(file, since) : { comments: new Map(), endedAt: '' }) }
+  }
+
   return {
     recover(session) {
       const { id, path } = session
-      const open = (inHand(readComments(path)) as readonly Given[]).filter(isOpen)
-      if (open.length === 0 || runs.isOccupied(id)) return
-      const lost = open.filter((comment) => {
-        const recipients = recipientsOf(id, comment.delivered)
-        if (recipients.some((agent) => agent.kind === 'cursor' || isBusy(agent) || turns.wentOn(agent))) return false
-        const hasArrived = recipients.some((agent) => dealtWith(agent, comment))
-        if (hasArrived) arrived.add(comment.id + comment.delivered.at)
-        return !hasArrived
+      const given = (inHand(readComments(path)) as readonly Given[]).filter(isOpen)
+      if (given.length === 0 || runs.isOccupied(id)) return
+      const since = Math.min(...given.map(({ delivered }) => Date.parse(delivered.at)))
+      const seen = new Map<string, Seen | undefined>()
+      const lost = given.filter((comment) => {
+        const fates = recipientsOf(id, comment.delivered).map((agent) => {
+          if (agent.kind === 'cursor') return 'settled'
+          if (!seen.has(agent.key)) seen.set(agent.key, look(agent, since))
+          return fateOf(comment, seen.get(agent.key))
+        })
+        if (fates.includes('settled')) settled.add(comment.id + comment.delivered.at)
+        return !fates.includes('settled') && !fates.includes('open')
       })
       if (lost.length === 0) return
       const comments = lost.length === 1 ? 'a comment' : `${lost.length} comments`
@@ -76,12 +96,13 @@ export function createInHand({ host, runs, claims, turns }: InHandNeeds): InHand
   }
 }
 
-const isBusy = ({ state, lastSeen }: AgentSession) => state === 'working' || Date.now() - lastSeen < WRITTEN_MS
-
-/** Whether an idle agent was told of a comment, and ended its turn after that by itself or by its person's wish. */
-function dealtWith(agent: AgentSession, { id, delivered }: Given): boolean {
-  const file = transcriptOf(agent, { fresh: true })
-  const told = file && toldSince(file, Date.parse(delivered.at)).get(id)
-  const turn = turnOf(agent)
-  return !!told && (turn?.state === 'over' || turn?.state === 'stopped') && turn.at >= told
+/** What became of a hand-over: the agent may yet answer, has had its chance, or never will. */
+function fateOf({ id, delivered }: Given, seen: Seen | undefined): 'open' | 'settled' | 'lost' {
+  if (!seen) return 'open'
+  const told = seen.comments.get(id)
+  const isTold = !!told && told.at >= delivered.at
+  if (isTold && (told.end === 'over' || told.end === 'stopped')) return 'settled'
+  // While it works, only what an earlier turn left is known to be lost.
+  const isPast = isTold ? !!told.end : seen.endedAt > delivered.at
+  return seen.isAtWork && !isPast ? 'open' : 'lost'
 }

@@ -42,7 +42,8 @@ export function latestTurn(file: string): Turn | undefined {
   return undefined
 }
 
-function stateIn(line: Line): Turn['state'] | undefined {
+/** How a line says that it stands with the turn; undefined when it doesn't tell. */
+export function stateIn(line: Line): Turn['state'] | undefined {
   if (line.type === 'event_msg') return CODEX[String(object(line.payload).type)]
   // Its subagents wake it when they are done.
   if (line.subtype === 'turn_duration') return line.pendingBackgroundAgentCount ? 'under way' : 'over'

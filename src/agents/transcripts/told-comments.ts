@@ -1,24 +1,49 @@
+import { stateIn, type Turn } from './latest-turn.ts'
 import { latestLines } from './transcript-lines.ts'
-import { commentsIn, messageIn, parse, timeOf } from './transcript-messages.ts'
+import { commentsIn, type Line, messageIn, object, parse, timeOf } from './transcript-messages.ts'
+
+/** What a conversation was told of comments, and what became of that. */
+export interface Told {
+  /** By the comment's id, when it was last told of it, and how that turn ended: "cut off" when the next one began without an end. */
+  comments: Map<string, { at: string; end?: Exclude<Turn['state'], 'under way'> | 'cut off' }>
+  /** When its latest turn that is over ended; '' when none was since. */
+  endedAt: string
+}
 
 const NAMES_ANY = /\[[0-9a-f]{6}\]/
+const MAY_END = /"(end_turn|stop_sequence|max_tokens|refusal|turn_duration)"|"(task|turn)_(started|complete|aborted)"/
 const TIME = /"timestamp":"([^"]+)"/
 /** Lines aren't always written in their order. */
 const SLACK_MS = 60_000
 const MOST_BYTES = 64 * 2 ** 20
 
-/** The comments, by id, that a conversation was told of since a time in milliseconds, each with when that was last, in ISO 8601. */
-export function toldSince(file: string, since: number): Map<string, string> {
-  const [start, end] = [since, since - SLACK_MS].map((ms) => new Date(ms).toISOString()) as [string, string]
-  const told = new Map<string, string>()
+/** Reads a transcript back to a time in milliseconds. */
+export function toldSince(file: string, since: number): Told {
+  const [start, stop] = [since, since - SLACK_MS].map((ms) => new Date(ms).toISOString()) as [string, string]
+  const told: Told = { comments: new Map(), endedAt: '' }
+  let end: NonNullable<ReturnType<Told['comments']['get']>>['end']
   for (const text of latestLines(file, MOST_BYTES)) {
     const [, time = ''] = TIME.exec(text) ?? []
-    if (time && time < end) break
-    if (!NAMES_ANY.test(text)) continue
-    const line = parse(text) ?? {}
-    const [at, message] = [timeOf(line), messageIn(line)]
-    if (!at || at < start || !message || message.role === 'assistant') continue
-    for (const id of commentsIn(message.texts.join('\n'))) if (!told.has(id)) told.set(id, at)
+    if (time && time < stop) break
+    const isTyped = text.includes('"type":"user"') && !text.includes('"tool_use_id"')
+    if (!isTyped && !MAY_END.test(text) && !NAMES_ANY.test(text)) continue
+    const line = parse(text)
+    const at = line && timeOf(line)
+    if (!at || at < start) continue
+    const state = stateIn(line)
+    if (state && state !== 'under way') {
+      end = state
+      told.endedAt ||= at
+    }
+    const message = messageIn(line)
+    const named = message && message.role !== 'assistant' ? commentsIn(message.texts.join('\n')) : []
+    for (const id of named) if (!told.comments.has(id)) told.comments.set(id, { at, end })
+    if (opensTurn(line, state)) end = 'cut off'
   }
   return told
+}
+
+function opensTurn(line: Line, state: Turn['state'] | undefined): boolean {
+  if (state !== 'under way') return false
+  return line.type === 'event_msg' ? object(line.payload).type !== 'user_message' : !!messageIn(line)?.opensTurn
 }
