@@ -101,7 +101,9 @@ function fateOf({ id, delivered }: Given, seen: Seen | undefined): 'open' | 'set
   if (!seen) return 'open'
   const told = seen.comments.get(id)
   const isTold = !!told && told.at >= delivered.at
-  if (isTold && (told.end === 'over' || told.end === 'stopped')) return 'settled'
+  // Only in a terminal was it the person who stopped it.
+  const isStopped = told?.end === 'stopped' && !delivered.via.startsWith('sent')
+  if (isTold && (told.end === 'over' || isStopped)) return 'settled'
   // While it works, only what an earlier turn left is known to be lost.
   const isPast = isTold ? !!told.end : seen.endedAt > delivered.at
   return seen.isAtWork && !isPast ? 'open' : 'lost'

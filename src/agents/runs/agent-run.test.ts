@@ -6,9 +6,9 @@ import { type AgentCommand, RunLog, reasonOf, startAgent } from './agent-run.ts'
 const cwd = scratchFolder()
 const node = (script: string): AgentCommand => ({ program: process.execPath, args: ['-e', script], cwd })
 
-async function follow(command: AgentCommand, lingerMs?: number) {
+async function follow(command: AgentCommand) {
   const log = new RunLog()
-  const end = await startAgent(command, (text) => log.add(text), { lingerMs }).ended
+  const end = await startAgent(command, (text) => log.add(text)).ended
   return { code: end.code, reason: reasonOf(end, log.tail), tail: log.tail }
 }
 
@@ -39,6 +39,6 @@ test.each<[string, Partial<AgentCommand>, string]>([
 
 test('a run is over although it left a program behind, or never read its input', async () => {
   const leave = `require('child_process').spawn('sleep', ['5'], { stdio: 'inherit', detached: true }).unref()`
-  expect(await follow(node(leave), 50)).toMatchObject({ code: 0 })
+  expect(await follow(node(leave))).toMatchObject({ code: 0 })
   expect(await follow({ ...node('process.exit(0)'), input: 'x'.repeat(1_000_000) })).toMatchObject({ code: 0 })
 })

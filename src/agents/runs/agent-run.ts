@@ -1,12 +1,17 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
-import type { Socket } from 'node:net'
+import { randomUUID } from 'node:crypto'
+import { closeSync, existsSync, openSync, readSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { StringDecoder } from 'node:string_decoder'
 
 const MAX_TAIL = 4000
 const MAX_REASON = 300
 
-/** A program that the agent left running may hold the output open for ever. */
-const LINGER_MS = 2000
+/** How often to look at what a program wrote. */
+const LOOK_MS = 200
+const BLOCK = 64 * 1024
+const MOST_BLOCKS = 64
 
 export interface AgentCommand {
   program: string
@@ -49,48 +54,67 @@ export class RunLog {
   }
 }
 
-/** Starts an agent's program, and never throws; `onOutput` gets all it writes. */
-export function startAgent(
-  command: AgentCommand,
-  onOutput: (text: string) => void,
-  { lingerMs = LINGER_MS } = {},
-): AgentProgram {
+/** Starts an agent's program, and never throws; `onOutput` gets all it writes. The program goes on when this one ends. */
+export function startAgent(command: AgentCommand, onOutput: (text: string) => void): AgentProgram {
   const { program, args, cwd, env, input } = command
+  let output: Output | undefined
   let child: ChildProcess
   try {
+    output = openOutput(onOutput)
     const stdin = input === undefined ? 'ignore' : 'pipe'
-    child = spawn(program, args, { cwd, env, windowsHide: true, stdio: [stdin, 'pipe', 'pipe'] })
+    child = spawn(program, args, { cwd, env, windowsHide: true, stdio: [stdin, output.file, output.file] })
   } catch (error) {
+    output?.end()
     // So it ends with a prompt that is too long for a command line.
     return { pid: undefined, interrupt: () => false, ended: Promise.resolve(notStarted(command, error as Error)) }
   }
   const ended = new Promise<RunEnd>((resolve) => {
-    let isOver = false
     const end = (how: RunEnd) => {
-      isOver = true
+      output.end()
       resolve(how)
     }
-    for (const stream of [child.stdout, child.stderr]) {
-      stream?.setEncoding('utf8').on('data', (text: string) => !isOver && onOutput(text))
-    }
     child.on('error', (error) => child.pid === undefined && end(notStarted(command, error)))
-    child.on('exit', (code, signal) => {
-      const leave = () => {
-        // Still read, for whoever writes there would stop or stumble; but no reason for the engine to stay.
-        for (const stream of [child.stdout, child.stderr]) (stream as Socket | null)?.unref()
-        end(exited(code, signal))
-      }
-      const timer = setTimeout(leave, lingerMs).unref()
-      child.on('close', () => {
-        clearTimeout(timer)
-        end(exited(code, signal))
-      })
-    })
+    child.on('exit', (code, signal) => end(exited(code, signal)))
   })
   // It may end without reading its input; its exit code tells the story.
   child.stdin?.on('error', () => {})
   child.stdin?.end(input)
   return { pid: child.pid, interrupt: () => child.kill('SIGINT'), ended }
+}
+
+interface Output {
+  /** What the program writes to, by its descriptor. */
+  file: number
+  /** Reads what is left. */
+  end(): void
+}
+
+/** A file without a name, which goes by itself. A pipe would break when the engine ends, and Codex stops its work then. */
+function openOutput(onText: (text: string) => void): Output {
+  const path = join(tmpdir(), `quillmap-${randomUUID()}`)
+  const file = openSync(path, 'wx+', 0o600)
+  rmSync(path)
+  const decoder = new StringDecoder()
+  const block = Buffer.allocUnsafe(BLOCK)
+  let at = 0
+  const read = () => {
+    // A program that never stops writing must not keep the engine.
+    for (let nth = 0; nth < MOST_BLOCKS; nth++) {
+      const length = readSync(file, block, 0, BLOCK, at)
+      if (length === 0) return
+      at += length
+      onText(decoder.write(block.subarray(0, length)))
+    }
+  }
+  const timer = setInterval(read, LOOK_MS)
+  return {
+    file,
+    end() {
+      clearInterval(timer)
+      read()
+      closeSync(file)
+    },
+  }
 }
 
 /** Why a run failed, in its own words where it has any: the last line that reads like an error. Undefined if it didn't. */
