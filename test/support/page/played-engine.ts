@@ -61,7 +61,7 @@ export async function playEngineIn(page: Page, changes: WorkItem[], options: Pla
     }
     const method = route.request().method()
     // Each page has another one.
-    url.searchParams.delete('page')
+    if (url.searchParams.has('page')) url.searchParams.delete('page')
     asked.push((method === 'GET' ? '' : `${method} `) + url.pathname + url.search)
     const known = answers[url.pathname]
     const sent = method === 'GET' ? undefined : (route.request().postDataJSON() ?? {})

@@ -24,7 +24,7 @@ const layer: Layer = {
     if (event.key !== 'Escape') return false
     event.preventDefault()
     event.stopImmediatePropagation()
-    if (!isFirstRun()) leaveSetup()
+    if (!sheetState.setup?.isFirst) leaveSetup()
     return true
   },
 }

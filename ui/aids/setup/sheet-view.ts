@@ -11,7 +11,7 @@ import { isWaiting } from './agents/prompt.ts'
 import { openAgentMenu } from './agents/step-actions.ts'
 import { projectStepHtml } from './project-step.ts'
 import { setupState } from './setup-info.ts'
-import { isFirstRun, type Setup, sheetState } from './state.ts'
+import { type Setup, sheetState } from './state.ts'
 import { renderWorkPickRows, workPickStepHtml } from './work-pick-step.ts'
 
 const STEPS = ['project', 'agents', 'pick'] as const
@@ -31,7 +31,7 @@ export function drawSetup(): void {
     return
   }
   const { step, pick } = setup
-  el.className = isFirstRun() ? 'sheet firstrun' : 'sheet'
+  el.className = setup.isFirst ? 'sheet firstrun' : 'sheet'
   draw(el, sheetHtml(setup))
   if (pick?.ids) draw(byId('pickRows'), renderWorkPickRows(pick, pageState.sessions))
   for (const kind of AGENT_KINDS) {
@@ -48,7 +48,7 @@ function sheetHtml(setup: Setup): Html {
   const at = STEPS.indexOf(setup.step)
   const way = (setup.pick?.inFlow ?? true) && progressHtml(at)
   return html`<div role="dialog" aria-modal="true" aria-label="Set up Quillo" class="card setup">${way}${
-    !isFirstRun() && html`<button id="setupClose" class="ibtn" aria-label="Close">${icons.close}</button>`
+    !setup.isFirst && html`<button id="setupClose" class="ibtn" aria-label="Close">${icons.close}</button>`
   }${stepHtml(setup)}</div>`
 }
 

@@ -5,7 +5,7 @@ import { listFlags } from '../../core/state/state.ts'
 /** The way from a new project to its changes. */
 export interface Setup {
   step: 'project' | 'agents' | 'pick'
-  /** No project was watched when it opened. */
+  /** No project was watched when it opened: there is nothing to go back to. */
   isFirst: boolean
   /** Agents connected since it opened, and those that are being connected. */
   connected: AgentKind[]
@@ -38,5 +38,5 @@ export interface WorkPick {
 /** The setup whose sheet is open; none while it is closed. */
 export const sheetState = { setup: undefined as Setup | undefined }
 
-/** Without a project there is nothing to go back to. */
+/** No project is watched. */
 export const isFirstRun = (): boolean => listFlags.repoList.length === 0
