@@ -38,8 +38,9 @@ test('a tab is streamed to all who watch it, and does what they do', async () =>
   expect(await call('/api/browser/input', { tab })).toEqual([403, { error: 'Not this review’s tab.' }])
 
   const first = await watch('w=500&h=400&dpr=1')
-  await expect.poll(first.told).toEqual(expect.arrayContaining([url, '500x400']))
-  const second = await watch('w=600&h=300')
+  // Who only looks on leaves the page as the agent has it.
+  await expect.poll(first.told).toEqual(expect.arrayContaining([url, '1280x800']))
+  const second = await watch('w=600&h=300&control=true')
   await expect.poll(second.told).toEqual(expect.arrayContaining([url, '600x300']))
   expect(second.told()[0]).toBe(url)
   await expect.poll(first.told).toContain('600x300')
