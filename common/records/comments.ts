@@ -26,8 +26,11 @@ export interface Comment {
   urgent?: true
   /** How it was last claimed for an agent; absent while the comment waits. */
   delivered?: Delivery
-  /** The changed files when it was claimed, which the agent's next answer is measured against. */
-  baseline?: WorktreeState
+  /**
+   * The changed files when it was claimed or last answered, which the agent's next answer is measured against. After an answer
+   * it is the name of a snapshot that lists them: most comments have their last one by then.
+   */
+  baseline?: WorktreeState | string
   resolvedAt?: string
   resolvedBy?: 'you' | 'agent'
   /** When the reviewer last looked at the agent's answers. */

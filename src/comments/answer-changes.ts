@@ -2,12 +2,19 @@ import type { ChangedFile, Comment, CommentTurn, WorktreeState } from '../../com
 import { readAhead } from '../base/read-ahead.ts'
 import { changeComments, readComments, whenWritten } from './comment-file.ts'
 import { agentSpokeLast } from './comment-rules.ts'
-import { baseSnapshot, changesBetween, workingSnapshot, worktreeState } from './worktree-snapshots.ts'
+import {
+  baseSnapshot,
+  changesBetween,
+  keepState,
+  stateOf,
+  workingSnapshot,
+  worktreeState,
+} from './worktree-snapshots.ts'
 
 /** Snapshots that are taken side by side, each by a git of its own. */
 const AT_ONCE = 8
 
-type Due = Comment & { baseline: WorktreeState; turns: [CommentTurn, ...CommentTurn[]] }
+type Due = Comment & { turns: [CommentTurn, ...CommentTurn[]] }
 
 interface Measured {
   changes: ChangedFile[]
@@ -23,11 +30,15 @@ export async function noteChanges(worktree: string, base: string): Promise<void>
   // Comments that were claimed together share their baseline, and are mostly answered together.
   const since = new Map<string, Measured>()
   for (const comment of due) {
+    const baseline = stateOf(comment.baseline)
+    if (!baseline) continue
     const before = JSON.stringify(comment.baseline)
-    const found = since.get(before) ?? (await measure(worktree, base, comment.baseline, now))
+    const found = since.get(before) ?? (await measure(worktree, base, baseline, now))
     since.set(before, found)
     measured.set(turnOf(comment), found)
   }
+  if (measured.size === 0) return
+  const baseline = keepState(now)
   await whenWritten(worktree)
   changeComments(worktree, (comments) =>
     // Somebody may have written on them meanwhile.
@@ -35,7 +46,7 @@ export async function noteChanges(worktree: string, base: string): Promise<void>
       const found = measured.get(turnOf(comment))
       if (!found) return []
       const turns = [...comment.turns.slice(0, -1), { ...comment.turns.at(-1)!, ...found }]
-      return [{ ...comment, turns, baseline: now }]
+      return [{ ...comment, turns, baseline }]
     }),
   )
 }

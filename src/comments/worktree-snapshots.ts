@@ -5,6 +5,7 @@ import type { ChangedFile, WorktreeState } from '../../common/records/comments.t
 import { reallyContains } from '../base/files/paths.ts'
 import { keepSnapshot } from '../base/state/hash-store.ts'
 import { home } from '../base/state/home.ts'
+import { readJson } from '../base/state/json-file.ts'
 import { parseNumstat } from '../git/changes/numstat.ts'
 import { parseListing } from '../git/run/listing.ts'
 import { gitAsync, gitBytes, gitOutput } from '../git/run/run-git.ts'
@@ -44,6 +45,17 @@ export async function worktreeState(worktree: string, base: string): Promise<Wor
   readings.set(worktree, now)
   // Not by assignment: a file may be called "__proto__".
   return Object.fromEntries([...now].map(([path, { hash }]) => [path, hash]))
+}
+
+/** Keeps a whole state as a snapshot, which names every changed file, and gives the SHA-1 it is found under. */
+export const keepState = (state: WorktreeState): string => keepSnapshot(Buffer.from(JSON.stringify(state)))
+
+/** A state, also one that was kept; undefined when that is gone. */
+export function stateOf(state: WorktreeState | string | undefined): WorktreeState | undefined {
+  if (typeof state !== 'string') return state
+  return /^[0-9a-f]{40}$/.test(state)
+    ? readJson<WorktreeState | undefined>(home('snapshots', state), undefined)
+    : undefined
 }
 
 /** Keeps a file as it is at the base, and gives its SHA-1; '' when it isn't there. */

@@ -75,7 +75,7 @@ export const typeCount = (text: string): number =>
 function outputs(config: string): string[] {
   const start = /\bgenerates['"]?\s*:/.exec(config)
   if (!start) return []
-  const keys = config.slice(start.index + start[0].length).matchAll(/^\s*['"]?([\w@./-]+\.\w+)['"]?\s*:/gm)
+  const keys = config.slice(start.index + start[0].length).matchAll(/^[ \t]*['"]?([\w@./-]+\.\w+)['"]?\s*:/gm)
   return [...keys].map((key) => key[1] ?? '').filter((path) => /\.(tsx?|jsx?|graphql|gql|json)$/.test(path))
 }
 
@@ -90,7 +90,7 @@ export const graphql: Pack = {
     '@nestjs/graphql': ['NestJS GraphQL', 'api'],
   },
   markers: [[/\.(graphql|gql)$/, 'GraphQL SDL', 'api']],
-  roles: [{ layer: 'entry', registers: new RegExp(`${BUILDER.source}|^\\s*${ROOT}\\s*:\\s*\\{`, 'm') }],
+  roles: [{ layer: 'entry', registers: new RegExp(`${BUILDER.source}|^[ \\t]*${ROOT}\\s*:\\s*\\{`, 'm') }],
   entries,
   generated: {
     configs: /(^|\/)(codegen\.(ya?ml|ts|js|json)|\.graphqlrc(\.(ya?ml|ts|js|json))?)$/,

@@ -5,6 +5,7 @@ import { AgentSessions } from './agent-sessions.ts'
 
 const A = { worktree: '/a', worktreeId: 'a' }
 const B = { worktree: '/b', worktreeId: 'b' }
+const DAY_MS = 24 * 60 * 60 * 1000
 const talk = { kind: 'claude', sessionId: '1' } as const
 
 function follow(persist = false) {
@@ -90,4 +91,18 @@ test('a restart keeps them all, and after a day without an event they are shown 
       .map(({ key }) => key),
   ).toEqual(['claude:2'])
   expect(readJson(home('agents.json'), {})).toMatchObject({ a: [{ key: 'claude:1' }, { key: 'claude:2' }] })
+})
+
+test('conversations are let go of after a month, and after a day where the worktree is gone', () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { agents } = follow(true)
+  agents.record({ ...talk, event: 'stop' }, [A, B])
+  vi.setSystemTime(Date.now() + 2 * DAY_MS)
+  const stored = () => Object.keys(readJson(home('agents.json'), {}))
+  agents.prune((id) => id === 'b')
+  expect(stored()).toEqual(['a'])
+  vi.setSystemTime(Date.now() + 30 * DAY_MS)
+  agents.prune(() => false)
+  expect(stored()).toEqual([])
 })

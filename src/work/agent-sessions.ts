@@ -20,6 +20,7 @@ export interface AgentWorktree {
 
 const SHELL = /^(ba|da|fi|k|z)?sh$/
 const RECENT_MS = 24 * 60 * 60 * 1000
+const MOST_DAYS = 30
 
 type Stored = Record<string, AgentSession[]>
 
@@ -128,6 +129,18 @@ export class AgentSessions {
     for (const known of holding) known.delete(key)
     if (holding.length > 0) this.#changed()
     return holding.length > 0
+  }
+
+  /** Lets go of conversations that nobody asks for any more: of those on worktrees that are gone after a day. */
+  prune(isGone: (id: string) => boolean): void {
+    const now = Date.now()
+    let isSame = true
+    for (const [id, known] of this.#agents) {
+      const since = now - (isGone(id) ? 1 : MOST_DAYS) * RECENT_MS
+      for (const { key, lastSeen } of known.values()) if (lastSeen < since) isSame = !known.delete(key)
+      if (known.size === 0) isSame = !this.#agents.delete(id)
+    }
+    if (!isSame) this.#save()
   }
 
   #setState(key: string, state: AgentSession['state']): void {

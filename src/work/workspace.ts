@@ -15,6 +15,7 @@ import { WorkCheck } from './check/work-check.ts'
 import { WorkSorter } from './check/work-sorter.ts'
 import { AnalysisQueue, type Waited } from './queue/analysis-queue.ts'
 import { prettyAgent } from './session/agent-labels.ts'
+import { forgetGone } from './session/work-state.ts'
 import type { WorkspaceEvents } from './session/workspace-events.ts'
 import type { WorktreeSession } from './session/worktree-session.ts'
 import { type WatchOptions, WorktreeWatch } from './watch/worktree-watch.ts'
@@ -34,6 +35,7 @@ const PINGS_MS = 1000
 /** Who saves one file often saves another. */
 const SETTLE_MS = 50
 const SLOW_MS = 3000
+const FORGET_MS = 30 * 24 * 60 * 60 * 1000
 
 /**
  * The work tracker: finds every worktree of the watched repositories with work in it, and keeps a review model of each.
@@ -268,6 +270,13 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
   /** Marks a conversation as at work wherever it is known. */
   setWorking(key: string): void {
     this.#agents.setWorking(key)
+  }
+
+  /** Forgets what was noted of worktrees that are gone, once nobody has needed it for long. */
+  forgetGone(): void {
+    const isGone = (id: string) => !this.sessions.has(id)
+    forgetGone(isGone, Date.now() - FORGET_MS)
+    this.#agents.prune(isGone)
   }
 
   /** Lets go of a conversation; false when it wasn't known. */

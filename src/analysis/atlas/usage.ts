@@ -11,6 +11,7 @@ import { roleOf } from '../reading/roles.ts'
 import type { AnalysisConfig, ConfigOp } from '../rules/config.ts'
 import { NO_CODE_LINE } from '../text/comment-lines.ts'
 import { anyOf } from '../text/expression.ts'
+import { LONGEST_LINE } from '../text/lines.ts'
 
 const CODE = /\.(?:tsx?|jsx?|mjs|cjs|py|rb|go)$/
 const FILE_EXT =
@@ -95,7 +96,7 @@ function usesIn(path: string, text: string, { ops }: AnalysisConfig, mayFit: (li
   const { id, functions } = languageOf(path)
   const uses: Use[] = []
   for (const [at, line] of text.split('\n').entries()) {
-    if (line === '' || !mayFit(line) || NO_CODE_LINE.test(line)) continue
+    if (line === '' || line.length > LONGEST_LINE || !mayFit(line) || NO_CODE_LINE.test(line)) continue
     for (const { rule, match } of rulesOn(line, ops, id)) {
       const { kind, weak } = rule
       if (kind !== 'env') uses.push({ kind, target: rule.target(match), verb: rule.verb(match), line: at + 1, weak })

@@ -20,6 +20,7 @@ export interface Touched {
 const NO_CODE = /^[\s()[\]{};,]*$/
 const DECORATOR = /^\s*@/
 const MOST_DECORATOR_LINES = 5
+const MOST_COMMENT_LINES = 200
 
 export function touchedBy({
   reviewed,
@@ -48,7 +49,7 @@ export function touchedBy({
 }
 
 // `export` in front, blanks and quotes, and a comma before a bracket that closes
-const FORM = /^\s*export\s+(?:default\s+)?|[\s;'"`]+|,(?=\s*[)\]}])/gm
+const FORM = /^[ \t]*export\s+(?:default\s+)?|[\s;'"`]+|,(?=\s*[)\]}])/gm
 
 /** Code without what only gives it its form. */
 const codeOf = (lines: readonly string[]): string =>
@@ -168,7 +169,8 @@ export const decorated = (fns: readonly Declared[], line: number): Declared | un
 export const isDecorator = (line: string): boolean => DECORATOR.test(line)
 
 function described(lines: readonly string[], fns: readonly Declared[], line: number): Declared | undefined {
+  const isAbove = (text = '') => COMMENT_LINE.test(text) || isDecorator(text)
   let next = line + 1
-  while (COMMENT_LINE.test(lines[next - 1] ?? '') || isDecorator(lines[next - 1] ?? '')) next++
+  while (next < line + MOST_COMMENT_LINES && isAbove(lines[next - 1])) next++
   return fns.find((fn) => fn.line === next)
 }

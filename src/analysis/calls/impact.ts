@@ -1,7 +1,7 @@
 import { basename, dirname, extname, join } from 'node:path/posix'
 import type { Impact, ImpactedFile, ImpactUse } from '../../../common/records/findings.ts'
 import { textsAt } from '../../git/files/texts-at.ts'
-import { readWorking } from '../../git/files/working-files.ts'
+import { workingReader } from '../../git/files/working-files.ts'
 import { functionsOf, GENERATORS, languageOf } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
@@ -144,7 +144,7 @@ function goneFrom({ repo, workingFiles }: Run, modules: readonly ChangedModule[]
     return [path, new Set(declaredNames(path, before).filter((name) => !now.has(name)))]
   })
   return {
-    files: paths.length > 0 ? fileListOf([...workingFiles, ...paths], (path) => readWorking(repo, path)) : workingFiles,
+    files: paths.length > 0 ? fileListOf([...workingFiles, ...paths], workingReader(repo)) : workingFiles,
     names: new Map(names),
   }
 }

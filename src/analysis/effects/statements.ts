@@ -71,7 +71,7 @@ function statementsIn(content: string): (line: number) => Span | undefined {
       if (opensBlock(lines[at - 1]!)) break
       start = at
     }
-    const end = endOfBody(lines, start)
+    const end = start - 1 + endOfBody(lines.slice(start - 1, start + MOST_LINES), 1)
     const own = lines.slice(start - 1, end - 1)
     // A function that is handed over does what it does at another time.
     const block = own.findIndex(opensBlock)

@@ -11,7 +11,7 @@ export function handedOver(lines: readonly string[], { root, line }: EntryDefini
   const text = lines.slice(line - 1, line + MOST_LINES).join('\n')
   const method = `\\.${root.toLowerCase()}(?:<[^()\\n]*>)?(?=\\()`
   // The methods of one path may stand in a chain.
-  const call = new RegExp(`^.*${method}|^.*\\.route\\([^()]*\\)[^]*?^\\s*${method}`, 'm').exec(text)
+  const call = new RegExp(`^.*${method}|^.*\\.route\\([^()]*\\)[^]*?^[ \\t]*${method}`, 'm').exec(text)
   if (call?.index !== 0) return undefined
   const given = parenthesesAt(text, call[0].length)?.all.slice(1, -1) ?? ''
   if (/=>|\bfunction\b/.test(given)) return undefined

@@ -6,7 +6,7 @@ import { ROOM_FOR_FILE } from '../../git/changes/unified-diff.ts'
 import { lookForHiddenText } from '../../git/files/hidden-text.ts'
 import { knownFiles, type ReadFile } from '../../git/files/known-files.ts'
 import { listBaseFiles, treeAt } from '../../git/files/tree.ts'
-import { listWorktree, readWorking } from '../../git/files/working-files.ts'
+import { listWorktree, readWorking, workingReader } from '../../git/files/working-files.ts'
 import { commitOf, resolveBase } from '../../git/history/refs.ts'
 import { LANGUAGES } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
@@ -64,7 +64,7 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
   const deleted = new Set(files.flatMap(({ path, status }) => (status === 'deleted' ? path : [])))
   const workingFiles = fileListOf(
     listed.filter((path) => !deleted.has(path)),
-    (path) => readWorking(repo, path),
+    workingReader(repo),
   )
   const findings = new Findings()
   // Whatever is found in a text, a text that was read anew has it anew.

@@ -33,6 +33,12 @@ export function readWorking(repo: string, path: string, most = Number.POSITIVE_I
   return state && text ? texts.keep(name, { state, text }, text.length).text : text
 }
 
+/**
+ * Gives what reads the files of a worktree. Whoever keeps it keeps nothing else: a function that is written inside another one
+ * holds all that its neighbours there use.
+ */
+export const workingReader = (repo: string) => (path: string) => readWorking(repo, path)
+
 function readText(repo: string, path: string, most: number): string {
   try {
     const { file, size } = locate(repo, path) ?? {}

@@ -63,7 +63,7 @@ const PACKAGE = /^package \w+/m
 const QUALIFIED = /(?<![\w.])(\w+)\.([A-Z]\w*)/g
 const WORD = /(?<![\w.])[A-Za-z_]\w*/g
 // After a dot stands a field, even when it is called like a package.
-const METHOD_CALL = /(\.?)\b((?:\w+\.)*)(\w+)\.(\w+)\s*\(/g
+const METHOD_CALL = /(\.?)\b((?:\w+\.){0,20})(\w+)\.(\w+)\s*\(/g
 
 /** The packages that a file can name; `foreign` are the names of those outside of the repository. */
 type Reach = {

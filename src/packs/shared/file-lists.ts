@@ -11,7 +11,7 @@ interface Known {
 }
 
 // In all lists together.
-const MOST_PATHS = 400_000
+const MOST_PATHS = 100_000
 // The latest used stand last.
 const lists: Known[] = []
 const byList = new WeakMap<FileList, Known>()

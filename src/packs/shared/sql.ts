@@ -56,12 +56,12 @@ const ops: OpRule[] = [
 const CREATE_TABLE = new RegExp(`\\bCREATE\\s+TABLE\\s+(?:IF\\s+NOT\\s+EXISTS\\s+)?${TABLE}\\s*\\(`, 'gi')
 const CONSTRAINT = /^(?:PRIMARY|FOREIGN|UNIQUE|CONSTRAINT|CHECK)$/i
 
-/** The parts of a list between commas, up to the parenthesis that closes it; nothing when none does. */
-function listFrom(text: string, start: number): string[] | undefined {
+/** The parts of a list between commas, up to the parenthesis that closes it; nothing when none does before `end`. */
+function listFrom(text: string, start: number, end: number): string[] | undefined {
   const parts: string[] = []
   let depth = 0
   let from = start
-  for (let at = start; at < text.length; at++) {
+  for (let at = start; at < end; at++) {
     const char = text[at]
     if (char === '(') depth++
     else if (char === ')' && depth-- === 0) return [...parts, text.slice(from, at)]
@@ -76,8 +76,8 @@ function listFrom(text: string, start: number): string[] | undefined {
 function tables(text: string): SchemaTable[] {
   // Comments and texts may hold commas and parentheses of their own.
   const code = text.replace(/'[^'\n]*'|--.*|\/\*[\s\S]*?(?:\*\/|$)/g, (left) => left.replace(/.+/g, ''))
-  return [...code.matchAll(CREATE_TABLE)].flatMap((match): SchemaTable[] => {
-    const columns = listFrom(code, match.index + match[0].length)
+  return [...code.matchAll(CREATE_TABLE)].flatMap((match, at, all): SchemaTable[] => {
+    const columns = listFrom(code, match.index + match[0].length, all[at + 1]?.index ?? code.length)
     if (!columns) return []
     const fields = columns.flatMap((column) => /^\s*["`]?(\w+)/.exec(column)?.[1] ?? [])
     return [

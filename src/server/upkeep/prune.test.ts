@@ -5,6 +5,7 @@ import { scratchFolder, writeFiles } from '../../../test/support/scratch.ts'
 import { keepSnapshot } from '../../base/state/hash-store.ts'
 import { home } from '../../base/state/home.ts'
 import { save } from '../../comments/comment-file.ts'
+import { keepState } from '../../comments/worktree-snapshots.ts'
 import { loadAdded, saveAdded } from '../../work/session/added-work.ts'
 import { saveSnapshots } from '../../work/session/work-state.ts'
 import type { Workspace } from '../../work/workspace.ts'
@@ -28,7 +29,10 @@ test('only what nothing needs any more is removed, and nothing before all work i
   saveSnapshots('gone', { 'a.ts': viewed!, 'a.ts\0at': '1' })
   const turn = { by: 'agent', text: '', at: '', kind: 'reply', span: { from: {}, to: { 'a.ts': answered! } } } as const
   const comment: Comment = { id: '1', text: '', target: {}, status: 'open', createdAt: '', turns: [turn] }
-  save(worktree, [{ ...comment, baseline: { 'a.ts': baseline! } }])
+  const state = keepState({ 'a.ts': baseline! })
+  age(home('snapshots', state), 100)
+  const images = [{ hash: 'shown', ext: 'png', name: 'a.png' } as const]
+  save(worktree, [{ ...comment, images, baseline: state }])
   saveAdded(['known', 'gone'], true)
   writeFiles(home('stories', 'shop'), { old: '', new: '' })
   age(home('stories', 'shop', 'old'), 31)
@@ -40,12 +44,18 @@ test('only what nothing needs any more is removed, and nothing before all work i
       sessions,
       whenChecked: async () => {},
       get: (id: string) => sessions.get(id),
+      forgetGone: () => {},
     } as unknown as Workspace
   }
+  const [shown, forgotten] = ['shown', 'forgotten'].map((name) => home('assets', `${name}.png`))
+  writeFiles(home('assets'), { 'shown.png': '', 'forgotten.png': '' })
+  for (const file of [shown!, forgotten!]) age(file, 40)
   const kept = () => [viewed, answered, baseline, recent, unused].map((hash) => existsSync(home('snapshots', hash!)))
   await prune(tracker(false))
   expect([kept(), loadAdded().size]).toEqual([[true, true, true, true, true], 2])
   await prune(tracker(true))
   expect([kept(), [...loadAdded()]]).toEqual([[true, true, true, true, false], ['known']])
+  expect([state, 'x'].map((name) => existsSync(home('snapshots', name)))).toEqual([true, false])
+  expect([shown, forgotten].map((file) => existsSync(file!))).toEqual([true, false])
   expect(['old', 'new'].map((name) => existsSync(home('stories', 'shop', name)))).toEqual([false, true])
 })

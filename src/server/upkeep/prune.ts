@@ -1,27 +1,36 @@
-import { rmSync, statSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { rmSync, statSync, utimesSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { setImmediate as turn } from 'node:timers/promises'
+import { attempt } from '../../../common/attempt.ts'
 import { namesIn } from '../../base/files/folders.ts'
 import { home } from '../../base/state/home.ts'
 import { file as commentFile, readComments } from '../../comments/comment-file.ts'
+import { loadNotes } from '../../comments/page-notes.ts'
+import { stateOf } from '../../comments/worktree-snapshots.ts'
 import { loadAdded, saveAdded } from '../../work/session/added-work.ts'
 import { loadSnapshots } from '../../work/session/work-state.ts'
 import type { Workspace } from '../../work/workspace.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
+const AT_ONCE = 100
 
 /** Keeps the state folder from only growing: removes what nothing has needed for long. */
 export async function prune(ws: Workspace): Promise<void> {
-  for (const folder of namesIn(home('stories'))) remove(olderThan(30 * DAY_MS, home('stories', folder)))
+  for (const folder of namesIn(home('stories'))) await removeOld(home('stories', folder), 30)
   for (const folder of [home(), ...[...ws.sessions.values()].map(({ path }) => dirname(commentFile(path)))]) {
     // What writers left behind that were killed.
-    remove(olderThan(DAY_MS, folder).filter(({ name }) => name.endsWith('.tmp')))
+    await removeOld(folder, 1, (name) => name.endsWith('.tmp'))
   }
 
   // What is in use isn't known before every worktree was seen.
   await ws.whenChecked()
   if (!ws.isSorted) return
+  ws.forgetGone()
   const used = usedSnapshots(ws)
-  remove(olderThan(7 * DAY_MS, home('snapshots')).filter(({ name }) => !used.has(name)))
+  await removeOld(home('snapshots'), 7, (name) => !used.has(name))
+  // Others may be named in a project that isn't watched today.
+  for (const name of shownFiles(ws)) attempt(() => utimesSync(home('assets', name), new Date(), new Date()))
+  await removeOld(home('assets'), 30)
   const gone = [...loadAdded()].filter((id) => !ws.get(id))
   if (gone.length > 0) saveAdded(gone, false)
 }
@@ -30,28 +39,35 @@ export async function prune(ws: Workspace): Promise<void> {
 function usedSnapshots(ws: Workspace): Set<string> {
   const comments = [...ws.sessions.values()].flatMap(({ path }) => readComments(path))
   const spans = comments.flatMap(({ turns = [] }) => turns.flatMap(({ span }) => (span ? [span.from, span.to] : [])))
-  const states = [...Object.values(loadSnapshots()), ...comments.map(({ baseline = {} }) => baseline), ...spans]
-  return new Set(states.flatMap((state) => Object.values(state)))
+  const baselines = new Set(comments.map(({ baseline }) => baseline))
+  const kept = [...baselines].filter((baseline) => typeof baseline === 'string')
+  const states = [...Object.values(loadSnapshots()), ...Array.from(baselines, (each) => stateOf(each) ?? {}), ...spans]
+  return new Set([...kept, ...states.flatMap((state) => Object.values(state))])
 }
 
-interface Old {
-  name: string
-  file: string
+/** The pictures and recordings in comments, and in page notes that weren't sent yet. */
+function shownFiles(ws: Workspace): string[] {
+  const images = [...ws.sessions.values()].flatMap(({ path }) => [
+    ...readComments(path).flatMap(({ images = [], turns = [] }) => [
+      ...images,
+      ...turns.flatMap((turn) => turn.images ?? []),
+    ]),
+    ...loadNotes(path).flatMap(({ image }) => image ?? []),
+  ])
+  return images.map(({ hash, ext }) => basename(`${hash}.${ext}`))
 }
 
-function olderThan(age: number, folder: string): Old[] {
-  const before = Date.now() - age
-  return namesIn(folder)
-    .map((name) => ({ name, file: join(folder, name) }))
-    .filter(({ file }) => (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? before) < before)
-}
-
-function remove(files: readonly Old[]): void {
-  for (const { file } of files) {
-    try {
-      rmSync(file)
-    } catch {
-      // It is tried again tomorrow.
-    }
+/** Removes the files of a folder that are so old, and that nobody keeps, a few at a time: there may be a hundred thousand. */
+async function removeOld(
+  folder: string,
+  days: number,
+  isUnused: (name: string) => boolean = () => true,
+): Promise<void> {
+  const before = Date.now() - days * DAY_MS
+  for (const [at, name] of namesIn(folder).entries()) {
+    if (at % AT_ONCE === AT_ONCE - 1) await turn()
+    const file = join(folder, name)
+    // What can't be removed is tried again tomorrow.
+    if (isUnused(name)) attempt(() => statSync(file).mtimeMs < before && rmSync(file))
   }
 }

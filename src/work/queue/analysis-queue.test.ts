@@ -9,7 +9,7 @@ import type { WorkspaceEvents } from '../session/workspace-events.ts'
 import { newSession } from '../session/worktree-session.ts'
 import { type WrittenAnalysis, writeAnalysis } from '../session/written-analysis.ts'
 import { AnalysisQueue, type QueueOptions } from './analysis-queue.ts'
-import { TookTooMuch } from './analyzer.ts'
+import { MadeRoom, TookTooMuch } from './analyzer.ts'
 import { isOver, nextWait, pickNext, type Wanted } from './queue-rules.ts'
 import { thinProgress } from './thin-progress.ts'
 
@@ -80,16 +80,27 @@ function start(names: readonly string[], options: QueueOptions = {}) {
   const told: string[] = []
   events.on('analysis', ({ session, reason }) => told.push(`${session}: ${reason}`))
   events.on('analysis-error', ({ session, error }) => told.push(`${session}: ${error}`))
-  const running: { path: string; end(error?: Error): void }[] = []
+  const running: { path: string; by: object; end(error?: Error): void }[] = []
   const scan = vi.fn(async (folder: string) => ({ repo: basename(folder), head: idOf(repo) }) as Atlas)
-  const analyze = (path: string) =>
-    new Promise<WrittenAnalysis>((resolve, reject) => {
-      running.push({ path: basename(path), end: (error) => (error ? reject(error) : resolve(writeAnalysis(ANALYSIS))) })
-    })
+  const startAnalyzer = () => ({
+    isShared: false,
+    analyze(path: string) {
+      return new Promise<WrittenAnalysis>((resolve, reject) => {
+        const end = (error?: Error) => (error ? reject(error) : resolve(writeAnalysis(ANALYSIS)))
+        running.push({ path: basename(path), by: this, end })
+      })
+    },
+    scan,
+    makeRoom() {
+      const at = running.findIndex(({ by }) => by === this)
+      for (const job of running.splice(at, 1)) job.end(new MadeRoom())
+    },
+    stop: () => {},
+  })
   const check = vi.fn(async () => {})
   const queue = new AnalysisQueue(
     { sessions, emit: events.emit.bind(events), check, focusMoved: () => {} },
-    { analyzer: { analyze, scan, stop: () => {} }, loadPerProcessor: () => 0, ...options },
+    { startAnalyzer, loadPerProcessor: () => 0, ...options },
   )
   onTestFinished(() => queue.stop())
   /** Waits for the next analysis, which has to be this change's, and ends it. */
@@ -120,6 +131,39 @@ test('a failure is tried again before anybody hears of it, and only a success or
   await end('a', new TookTooMuch('It needs more memory than there is.'))
   await queue.idle()
   expect(told.at(-1)).toBe('a: It needs more memory than there is.')
+})
+
+test('a change that keeps others waiting is read beside them, one such change at a time', async () => {
+  const { queue, told, running, get } = start(['slow', 'slower', 'a', 'b'], { patienceMs: 30 })
+  const reads = async (...names: string[]) =>
+    vi.waitFor(() => expect(running.map(({ path }) => path).sort()).toEqual(names.sort()), PATIENCE)
+  const end = (name: string) =>
+    running
+      .splice(
+        running.findIndex(({ path }) => path === name),
+        1,
+      )[0]!
+      .end()
+  queue.enqueue(get('slow'))
+  await reads('slow')
+  // Nobody minds until another one waits.
+  await new Promise((done) => setTimeout(done, 60))
+  queue.enqueue(get('slower'))
+  await reads('slow', 'slower')
+  queue.enqueue(get('a'))
+  await reads('slow', 'a')
+  end('a')
+  queue.enqueue(get('b'))
+  await reads('slow', 'b')
+  end('b')
+  end('slow')
+  await reads('slower')
+  end('slower')
+  await queue.idle()
+  expect(told.map((text) => text.split(':')[0])).toEqual(['a', 'b', 'slow', 'slower'])
+
+  for (const name of ['slow', 'a']) queue.enqueue(Object.assign(get(name), { notBefore: 0 }))
+  await reads('slow', 'a')
 })
 
 test('a worktree that is removed while it is read is no failure', async () => {

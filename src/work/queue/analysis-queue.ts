@@ -8,7 +8,7 @@ import { loadPerProcessor } from '../../base/programs/load.ts'
 import type { WorkspaceEvents } from '../session/workspace-events.ts'
 import type { WorktreeSession } from '../session/worktree-session.ts'
 import type { WrittenAnalysis } from '../session/written-analysis.ts'
-import { Analyzer, TookTooMuch } from './analyzer.ts'
+import { Analyzer, MadeRoom, TookTooMuch } from './analyzer.ts'
 import { Atlases } from './atlases.ts'
 import { deferred, isOver, nextWait, pickNext } from './queue-rules.ts'
 
@@ -26,7 +26,23 @@ export interface QueueOptions {
   /** Off: nothing is put off while the machine is busy. */
   persist?: boolean
   loadPerProcessor?: () => number
-  analyzer?: Pick<Analyzer, 'analyze' | 'scan' | 'stop'>
+  /** Starts what analyses run in, one at a time. */
+  startAnalyzer?: () => LaneAnalyzer
+  /** How long an analysis may keep others waiting. */
+  patienceMs?: number
+}
+
+type LaneAnalyzer = Pick<Analyzer, 'analyze' | 'scan' | 'stop' | 'isShared' | 'makeRoom'>
+
+/** Runs one analysis after the other. */
+interface Lane {
+  analyzer: LaneAnalyzer
+  loop?: Promise<void>
+  running?: string
+  /** Starts it again when the first change that waits may go. */
+  wake?: NodeJS.Timeout
+  /** Ends the analyzer when there was nothing to do for long. */
+  rest?: NodeJS.Timeout
 }
 
 /** How a wait for the analysis of a change ended. */
@@ -35,6 +51,8 @@ export type Waited = 'analyzed' | 'failed' | 'no changes' | 'cancelled' | 'timed
 const BUSY = 1.2
 const BUSY_WAIT_MS = 60_000
 const LOOK_AGAIN_MS = 500
+const PATIENCE_MS = 30_000
+const REST_MS = 10 * 60_000
 
 /** Decides which change is analysed next and when, and keeps one atlas for each repository. */
 export class AnalysisQueue {
@@ -47,20 +65,24 @@ export class AnalysisQueue {
   readonly #screens = new Map<string, string>()
   readonly #host: AnalysisHost
   readonly #machineLoad: () => number
-  readonly #analyzer: NonNullable<QueueOptions['analyzer']>
+  readonly #patienceMs: number
+  readonly #main: Lane
+  /** For changes that once kept others waiting for too long, and repositories of which a scan did. */
+  readonly #aside: Lane
+  readonly #slow = new Set<string>()
   readonly #atlases: Atlases
   readonly #queue = new Set<string>()
-  #loop: Promise<void> | undefined
-  #running: string | undefined
-  #wake: NodeJS.Timeout | undefined
   #stopped = false
 
   constructor(host: AnalysisHost, options: QueueOptions = {}) {
     this.#host = host
     this.#machineLoad = options.persist === false ? () => 0 : (options.loadPerProcessor ?? loadPerProcessor)
-    this.#analyzer = options.analyzer ?? new Analyzer()
+    this.#patienceMs = options.patienceMs ?? PATIENCE_MS
+    const { startAnalyzer = () => new Analyzer() } = options
+    this.#main = { analyzer: startAnalyzer() }
+    this.#aside = { analyzer: startAnalyzer() }
     this.#atlases = new Atlases({
-      scan: (repo) => this.#analyzer.scan(repo),
+      scan: (repo) => (this.#slow.has(repo) ? this.#aside : this.#main).analyzer.scan(repo),
       onScanned: (repo, ms) => {
         host.emit('log', `read the codebase of ${basename(repo)} in ${seconds(ms)}`)
         host.emit('atlas', { repo })
@@ -114,7 +136,7 @@ export class AnalysisQueue {
 
   /** Resolves once no analysis runs and none could start now. */
   async idle(): Promise<void> {
-    while (this.#loop) await this.#loop
+    for (const { loop } of [this.#main, this.#aside]) if (loop) return loop.then(() => this.idle())
   }
 
   /** Puts a change before all others until it is analysed as it stands now. */
@@ -130,7 +152,7 @@ export class AnalysisQueue {
         const session = this.#host.sessions.get(id)
         if (session?.checked && session.checked.at >= started) {
           if (!session.active) return 'no changes'
-          const isDone = !this.#queue.has(id) && this.#running !== id
+          const isDone = !this.#queue.has(id) && this.#main.running !== id && this.#aside.running !== id
           if (isDone && session.analysisError) return 'failed'
           if (isDone && session.version > 0) return 'analyzed'
         }
@@ -171,8 +193,11 @@ export class AnalysisQueue {
 
   stop(): void {
     this.#stopped = true
-    clearTimeout(this.#wake)
-    this.#analyzer.stop()
+    for (const { analyzer, wake, rest } of [this.#main, this.#aside]) {
+      clearTimeout(wake)
+      clearTimeout(rest)
+      analyzer.stop()
+    }
   }
 
   /** A change that was to wait for its next analysis no longer does, also when nothing of it is queued yet. */
@@ -184,41 +209,90 @@ export class AnalysisQueue {
   }
 
   #start(): void {
-    if (!this.#stopped) this.#loop ??= this.#drain()
+    if (this.#stopped) return
+    for (const lane of [this.#main, this.#aside]) if (this.#queued(lane).length > 0) lane.loop ??= this.#drain(lane)
   }
 
-  async #drain(): Promise<void> {
+  async #drain(lane: Lane): Promise<void> {
     // Whatever else is queued in this turn takes part in the choice.
     await null
+    clearTimeout(lane.rest)
     try {
-      for (let next = this.#next(); next; next = this.#next()) await this.#run(next)
+      for (let next = this.#next(lane); next; next = this.#next(lane)) {
+        const run = this.#run(next, lane)
+        const isAside = lane === this.#main && (await this.#isInTheWay(next, run)) && this.#putAside(next, run)
+        if (!isAside) await run
+      }
     } finally {
-      this.#loop = undefined
+      lane.loop = undefined
+      if (lane === this.#aside) lane.rest = setTimeout(() => lane.analyzer.stop(), REST_MS).unref()
     }
   }
 
+  /** Resolves with true as soon as an analysis has kept others waiting for too long, and with false when it ends before. */
+  async #isInTheWay({ id, repo }: WorktreeSession, run: Promise<void>): Promise<boolean> {
+    const ended = new AbortController()
+    void run.finally(() => ended.abort())
+    const pause = (ms: number) => delay(ms, undefined, { signal: ended.signal, ref: false }).catch(() => {})
+    const othersWait = () => {
+      // They would wait for the same scan.
+      const isOther = (other: WorktreeSession) =>
+        this.#atlases.isScanning(repo) ? other.repo !== repo : other.id !== id
+      return this.#queued(this.#main).some((other) => isOver(other.notBefore) && isOther(other))
+    }
+    await pause(this.#patienceMs)
+    while (!ended.signal.aborted && !othersWait()) await pause(this.#patienceMs / 30)
+    return !ended.signal.aborted
+  }
+
+  /**
+   * Has a change read beside the others from now on. Tells whether its present analysis goes on there; else it ends, to begin
+   * anew when it is its turn.
+   */
+  #putAside({ id, repo, path }: WorktreeSession, run: Promise<void>): boolean {
+    const [main, aside] = [this.#main, this.#aside]
+    this.#host.emit('log', `reads ${path} beside the others, since it takes long`)
+    this.#slow.add(this.#atlases.isScanning(repo) ? repo : id)
+    if (aside.loop || main.analyzer.isShared) {
+      main.analyzer.makeRoom()
+      return false
+    }
+    clearTimeout(aside.rest)
+    const { analyzer } = main
+    main.analyzer = aside.analyzer
+    Object.assign(aside, { analyzer, running: id, loop: run.then(() => this.#drain(aside)) })
+    main.running = undefined
+    return true
+  }
+
+  #queued(lane: Lane): WorktreeSession[] {
+    const sessions = [...this.#queue].flatMap((id) => this.#host.sessions.get(id) ?? [])
+    const isSlow = ({ id, repo }: WorktreeSession) => this.#slow.has(id) || this.#slow.has(repo)
+    return sessions.filter((session) => isSlow(session) === (lane === this.#aside))
+  }
+
   /** The change to analyse now. When all of them wait, the loop starts again as soon as the first one may go. */
-  #next(): WorktreeSession | undefined {
+  #next(lane: Lane): WorktreeSession | undefined {
     if (this.#stopped) return undefined
     const now = Date.now()
     const { sessions } = this.#host
     // Work that was undone has nothing to read. The next check that finds some queues it again.
     for (const id of this.#queue) if (!sessions.get(id)?.active) this.#queue.delete(id)
-    const queued = [...this.#queue].map((id) => sessions.get(id)!)
+    const queued = this.#queued(lane)
     const isReady = ({ notBefore }: WorktreeSession) => isOver(notBefore, now)
     if (this.#machineLoad() > BUSY) {
       for (const session of deferred(queued.filter(isReady), this)) session.notBefore = now + BUSY_WAIT_MS
     }
     const next = pickNext(queued.filter(isReady), this)
-    clearTimeout(this.#wake)
+    clearTimeout(lane.wake)
     if (!next && queued.length > 0) {
       const first = Math.min(...queued.map(({ notBefore = 0 }) => notBefore))
-      this.#wake = setTimeout(() => this.#start(), Math.max(100, first - now)).unref()
+      lane.wake = setTimeout(() => this.#start(), Math.max(100, first - now)).unref()
     }
     return next
   }
 
-  async #run(session: WorktreeSession): Promise<void> {
+  async #run(session: WorktreeSession, lane: Lane): Promise<void> {
     const { id, version } = session
     const started = Date.now()
     this.#queue.delete(id)
@@ -229,9 +303,9 @@ export class AnalysisQueue {
       session.pending = { ...session.pending, state: 'running', startedAt: started }
       this.#host.emit('sessions')
     }
-    this.#running = id
-    await this.#analyze(session)
-    this.#running = undefined
+    lane.running = id
+    await this.#analyze(session, lane.analyzer)
+    for (const each of [this.#main, this.#aside]) if (each.running === id) each.running = undefined
 
     const now = Date.now()
     const ms = now - started
@@ -242,11 +316,11 @@ export class AnalysisQueue {
     session.notBefore = wait && now + wait
   }
 
-  async #analyze(session: WorktreeSession): Promise<void> {
+  async #analyze(session: WorktreeSession, analyzer: LaneAnalyzer): Promise<void> {
     const isFirst = session.version === 0
     try {
       const atlas = await this.atlasFor(session.repo)
-      const written = await this.#analyzer.analyze(session.path, { base: session.base, atlas }, (progress) => {
+      const written = await analyzer.analyze(session.path, { base: session.base, atlas }, (progress) => {
         if (!isFirst || this.#isGone(session)) return
         session.progress = progress
         this.#host.emit('progress', { session: session.id, ...progress })
@@ -257,6 +331,7 @@ export class AnalysisQueue {
       // The next check finds the worktree gone; one that is made there again before that is read again.
       if (!existsSync(join(session.path, '.git')))
         Object.assign(session, { fingerprint: undefined, checked: undefined })
+      else if (error instanceof MadeRoom) this.enqueue(session)
       else this.#fail(session, error)
     }
   }

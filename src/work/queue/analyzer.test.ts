@@ -19,12 +19,13 @@ function start(limits: { limitMs?: number; memoryMb?: number } = {}) {
   writeFiles(folder, { 'worker.mjs': PROGRAM })
   const analyzer = new Analyzer({ program: join(folder, 'worker.mjs'), ...limits })
   onTestFinished(() => analyzer.stop())
-  return (...repos: string[]) =>
+  const scan = (...repos: string[]) =>
     Promise.all(repos.map((repo) => analyzer.scan(repo).catch((error: Error) => error.message)))
+  return { analyzer, scan }
 }
 
 test('a failure fails its own job, a crash also those behind it, and none that comes later', async () => {
-  const scan = start()
+  const { scan } = start()
   expect(await scan('fail', 'a')).toEqual(['failed', 'a'])
   // The next job is posted before the crashed thread's end is reported.
   expect(await scan('crash', 'a')).toEqual(['crashed', 'crashed'])
@@ -33,8 +34,16 @@ test('a failure fails its own job, a crash also those behind it, and none that c
   expect(await scan('a')).toEqual(['a'])
 })
 
+test('a job makes room for those behind it', async () => {
+  const { analyzer, scan } = start()
+  const results = scan('hang', 'b')
+  expect(analyzer.isShared).toBe(true)
+  analyzer.makeRoom()
+  expect(await results).toEqual(['It took too long while others waited.', 'b'])
+})
+
 test('a job that takes too much is given up, and those behind it are done all the same', async () => {
   const late = 'It took longer than 0.01 minutes, so it was stopped.'
-  expect(await start({ limitMs: 600 })('a', 'hang', 'b')).toEqual(['a', late, 'b'])
-  expect(await start({ memoryMb: 32 })('a', 'eat', 'b')).toEqual(['a', 'It needs more memory than there is.', 'b'])
+  expect(await start({ limitMs: 600 }).scan('a', 'hang', 'b')).toEqual(['a', late, 'b'])
+  expect(await start({ memoryMb: 32 }).scan('a', 'eat', 'b')).toEqual(['a', 'It needs more memory than there is.', 'b'])
 })

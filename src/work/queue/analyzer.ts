@@ -28,6 +28,9 @@ interface Thread {
 /** A job was ended for the time or the memory it took, and would be again. */
 export class TookTooMuch extends Error {}
 
+/** A job was ended because others waited for it. */
+export class MadeRoom extends Error {}
+
 const LIMIT_MS = 10 * 60_000
 
 /** The engine's side of the worker thread, which starts with the first job and again after a crash. */
@@ -60,6 +63,16 @@ export class Analyzer {
     return this.#run({ kind: 'scan', repo }) as Promise<Atlas>
   }
 
+  /** Whether other jobs wait behind the present one. */
+  get isShared(): boolean {
+    return (this.#thread?.waiting.size ?? 0) > 1
+  }
+
+  /** Ends the present job, so that others needn't wait any longer. */
+  makeRoom(): void {
+    if (this.#thread) this.#giveUp(this.#thread, new MadeRoom('It took too long while others waited.'))
+  }
+
   /** Ends the thread; jobs that still wait for it fail. */
   stop(): void {
     void this.#thread?.worker.terminate()
@@ -88,7 +101,8 @@ export class Analyzer {
     const thread: Thread = { worker, waiting: new Map() }
     worker.on('message', (reply: WorkerReply) => this.#settle(thread, reply))
     worker.on('error', (error: NodeJS.ErrnoException) => {
-      if (error.code === 'ERR_WORKER_OUT_OF_MEMORY') this.#giveUp(thread, 'It needs more memory than there is.')
+      if (error.code === 'ERR_WORKER_OUT_OF_MEMORY')
+        this.#giveUp(thread, new TookTooMuch('It needs more memory than there is.'))
       else this.#fail(thread, error)
     })
     worker.on('exit', () => this.#fail(thread, new Error('The analysis worker stopped.')))
@@ -119,17 +133,17 @@ export class Analyzer {
   /** Gives the thread's present job its time, from now on. */
   #limit(thread: Thread): void {
     clearTimeout(thread.limit)
-    const late = `It took longer than ${this.#limitMs / 60_000} minutes, so it was stopped.`
-    if (thread.waiting.size > 0) thread.limit = setTimeout(() => this.#giveUp(thread, late), this.#limitMs).unref()
+    const late = () => new TookTooMuch(`It took longer than ${this.#limitMs / 60_000} minutes, so it was stopped.`)
+    if (thread.waiting.size > 0) thread.limit = setTimeout(() => this.#giveUp(thread, late()), this.#limitMs).unref()
   }
 
-  /** Ends a thread whose present job takes too much; the jobs behind it go to a new one. */
-  #giveUp(thread: Thread, why: string): void {
+  /** Ends a thread for the sake of its present job; the jobs behind it go to a new one. */
+  #giveUp(thread: Thread, why: Error): void {
     const [stuck, ...others] = thread.waiting.values()
     thread.waiting.clear()
     this.#letGo(thread)
     void thread.worker.terminate()
-    stuck?.reject(new TookTooMuch(why))
+    stuck?.reject(why)
     for (const job of others) this.#post(job)
   }
 

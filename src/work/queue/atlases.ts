@@ -45,6 +45,11 @@ export class Atlases {
     }
   }
 
+  /** Whether a scan of the repository is under way. */
+  isScanning(repo: string): boolean {
+    return this.#scans.has(repo)
+  }
+
   async #headOf(repo: string): Promise<string> {
     const stamp = settledStamp(repo)
     const known = this.#heads.get(repo)

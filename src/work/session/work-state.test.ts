@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { home } from '../../base/state/home.ts'
 import {
   changeRepos,
+  forgetGone,
   loadNotAProblem,
   loadState,
   saveArchived,
@@ -56,4 +57,22 @@ test('of the risks that were no problem the last 20 headlines are kept, each onc
   saveNotAProblem('w', '5', true)
   saveNotAProblem('w', '6', false)
   expect(loadNotAProblem('w')).toEqual([...'2 3 4 7 8 9 10 11 12 13 14 15 16 17 18 19 20 21 5'.split(' ')])
+})
+
+test('what was marked in changes that are gone is forgotten when nobody has looked at them for long', () => {
+  const state = {
+    repos: ['/r'],
+    viewed: { here: { a: 'h' }, recent: { a: 'h' }, old: { a: 'h' }, unknown: { a: 'h' } },
+    snapshots: { here: { 'a\0at': '10' }, recent: { 'a\0at': '90' }, old: { 'a\0at': '10', a: 'h' } },
+    dismissed: { old: ['i'], unknown: ['i'] },
+  }
+  writeFileSync(home('workspace.json'), JSON.stringify(state))
+  const isGone = (id: string) => id !== 'here'
+  forgetGone(isGone, 50)
+  expect(Object.keys(loadState().viewed ?? {})).toEqual(['here', 'recent', 'unknown'])
+  expect(loadState()).toMatchObject({ dismissed: { unknown: ['i'] }, snapshots: { here: {}, recent: {} } })
+  // When nothing tells, it counts from the day on which the change was missed.
+  forgetGone(isGone, Date.now() + 1)
+  expect(loadState()).toMatchObject({ repos: ['/r'], viewed: { here: { a: 'h' } }, dismissed: {}, missed: {} })
+  expect(Object.keys(loadState().viewed ?? {})).toEqual(['here'])
 })

@@ -19,6 +19,8 @@ export interface WorkspaceState {
   notAProblem?: Record<string, string[]>
   /** Keys of issues. */
   dismissed?: Record<string, string[]>
+  /** When a change that has entries here was first missed, in milliseconds. */
+  missed?: Record<string, number>
 }
 
 const file = () => home('workspace.json')
@@ -114,6 +116,28 @@ export const loadDismissed = (): Record<string, string[]> => loadState().dismiss
 
 export function saveDismissed(id: string, issues: string[]): void {
   changeEntry('dismissed', id, () => (issues.length > 0 ? issues : undefined))
+}
+
+/** Forgets what was marked in changes that are gone and weren't looked at since `before`. */
+export function forgetGone(isGone: (id: string) => boolean, before: number): void {
+  changeState((state) => {
+    const perChange = Object.keys(ENTRIES) as (keyof typeof ENTRIES)[]
+    const gone = new Set(perChange.flatMap((key) => Object.keys(state[key] ?? {})).filter(isGone))
+    const last = new Map(Array.from(gone, (id) => [id, lookedAt(state, id) ?? state.missed?.[id] ?? Date.now()]))
+    const isOld = (id: string) => (last.get(id) ?? before) < before
+    const kept = perChange.flatMap((key) =>
+      state[key] ? [[key, Object.fromEntries(Object.entries(state[key]).filter(([id]) => !isOld(id)))]] : [],
+    )
+    const missed = Object.fromEntries([...last].filter(([id]) => !isOld(id)))
+    return { ...state, ...Object.fromEntries(kept), missed }
+  })
+}
+
+/** When the reviewer last viewed a file of a change, or put it away, as far as that is known. */
+function lookedAt({ snapshots, archived }: WorkspaceState, id: string): number | undefined {
+  const viewed = Object.entries(snapshots?.[id] ?? {}).flatMap(([path, at]) => (path.endsWith('\0at') ? +at : []))
+  const times = [...viewed, archived?.[id]?.at ?? 0].filter((at) => at > 0)
+  return times.length > 0 ? Math.max(...times) : undefined
 }
 
 /** Gives one change another entry, or none. */

@@ -22,6 +22,8 @@ import { forgetFileLines } from '../../review/model/worktree-files.ts'
 import { tellUnsent } from '../../review/talk/unsent.ts'
 import { showLoadingOverlay } from './overlay.ts'
 
+const MOST_LOADED = 8
+
 /** The change that was last reported as opened. */
 let lastOpened: string | undefined
 
@@ -135,13 +137,24 @@ const loadChange = oneAtATime(async (id, reason?: string) => {
   const comments = await loadComments(id)
   if (asked !== engine || isOlder(analysis, analysisCache.get(id))) return
   failedVersions.delete(id)
-  analysisCache.set(id, analysis)
-  commentsCache.set(id, comments)
+  keepLoaded(id, analysis, comments)
   if (id !== pageState.cur) return
   showLoadingOverlay(null)
   applyAnalysis(analysis, comments)
   if (before && reason && reason !== 'start' && !setupOpen()) tellLanded(before, analysis)
 })
+
+/** Whoever goes back to one of the last changes sees it at once. */
+function keepLoaded(id: string, analysis: Analysis, comments: Comment[]): void {
+  analysisCache.delete(id)
+  analysisCache.set(id, analysis)
+  commentsCache.set(id, comments)
+  for (const [oldest] of analysisCache) {
+    if (analysisCache.size <= MOST_LOADED) return
+    analysisCache.delete(oldest)
+    commentsCache.delete(oldest)
+  }
+}
 
 /** The change can be read without them. */
 async function loadComments(id: string): Promise<Comment[]> {

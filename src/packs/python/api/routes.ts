@@ -87,7 +87,7 @@ export const pythonRoutes: Pack = {
   roles: [
     {
       layer: 'entry',
-      registers: /^\s*@\w+\.(get|post|put|patch|delete|api_route|route)\(\s*['"]/m,
+      registers: /^[ \t]*@\w+\.(get|post|put|patch|delete|api_route|route)\(\s*['"]/m,
       imports: /^(fastapi|flask|starlette|quart|litestar)(\.|$)/,
     },
   ],

@@ -16,7 +16,7 @@ const ALL_ACTIONS = /(?<!ReadOnly)ModelViewSet\b/
 const VERBS = ['get', 'post', 'put', 'patch', 'delete']
 
 const ACTION = /^[ \t]+@(?:\w+\.)*(action)\(/gm
-const LOOKUP = /^\s+lookup_(?:url_kwarg|field)\s*=\s*['"](\w+)['"]/m
+const LOOKUP = /^[ \t]+lookup_(?:url_kwarg|field)\s*=\s*['"](\w+)['"]/m
 const METHOD = /^(?: {4}|\t)(?:async\s+)?def\s+(\w+)\(/
 const DECORATOR = /^(?: {4}|\t)@/
 // What stands on the level of the methods, but for decorators and brackets that close

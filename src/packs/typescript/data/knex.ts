@@ -28,7 +28,7 @@ const ops: OpRule[] = [
 const MIGRATION = /(?:^|\/)migrations?\/.+\.[jt]s$/
 const TABLE = /\.createTable(?:IfNotExists)?\(\s*['"](\w+)['"]\s*,?/g
 // `table.string('name')`
-const COLUMN = /^\s*\w+\s*\.\s*(?!foreign|index|unique|primary|drop)\w+\(\s*['"](\w+)['"]/gm
+const COLUMN = /^[ \t]*\w+\s*\.\s*(?!foreign|index|unique|primary|drop)\w+\(\s*['"](\w+)['"]/gm
 
 const tables = (text: string): SchemaTable[] =>
   definitions(text, TABLE).map(({ match, line, body }) => ({
