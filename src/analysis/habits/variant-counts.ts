@@ -4,7 +4,6 @@ import { isText } from '../../git/files/hidden-text.ts'
 import { pathsLike } from '../reading/search.ts'
 import { type ConfigConcern, globsOf } from '../rules/config.ts'
 import { anyOf, expression } from '../text/expression.ts'
-import { LONGEST_LINE } from '../text/lines.ts'
 
 export interface PatternCount {
   /** Of the lines that match. */
@@ -66,7 +65,7 @@ function matchCounter(patterns: readonly RegExp[]): (text: string) => [pattern: 
   return (text) => {
     const counts = new Map<number, number>()
     for (const line of text.split('\n'))
-      if (line.length <= LONGEST_LINE && isAny(line))
+      if (isAny(line))
         for (const [nth, pattern] of patterns.entries())
           if (pattern.test(line)) counts.set(nth, (counts.get(nth) ?? 0) + 1)
     return [...counts]

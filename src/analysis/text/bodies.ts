@@ -6,8 +6,11 @@ export interface Body extends Declared {
   end: number
 }
 
+// No person writes so many into one file, and much of what is asked about a line goes through all of them.
+const MOST_DECLARED = 3000
+
 export const bodiesOf = (lines: readonly string[], declared: readonly Declared[]): Body[] =>
-  declared.map((each) => ({ ...each, end: endOfBody(lines, each.line) }))
+  declared.slice(0, MOST_DECLARED).map((each) => ({ ...each, end: endOfBody(lines, each.line) }))
 
 const indentOf = (line: string): number => line.search(/\S|$/)
 

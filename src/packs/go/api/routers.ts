@@ -91,6 +91,9 @@ class Scopes {
 }
 
 /** What a file does with its routers. */
+// Nobody writes longer ones by hand.
+const LONGEST_LINE = 2000
+
 export interface Routers {
   /** Where a router lies that a line names, with the groups that are chained to it there. */
   at(index: number, name: string, chain?: string): Place
@@ -99,7 +102,8 @@ export interface Routers {
 
 const chained = (chain: string) => joinPath(...Array.from(chain.matchAll(CHAINED_GROUP), ([, path = '']) => path))
 
-export function routersOf(lines: readonly string[]): Routers {
+export function routersOf(all: readonly string[]): Routers {
+  const lines = all.map((line) => (line.length > LONGEST_LINE ? '' : line))
   const scopes = new Scopes()
   /** Groups by their names alone: a field is set in one function and used in another. */
   const fields = new Map<string, Path>()

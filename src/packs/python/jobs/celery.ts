@@ -2,7 +2,7 @@ import type { EntryDefinition, Pack } from '../../contract.ts'
 import { parenthesesAt } from '../../shared/parentheses.ts'
 import { celery as example } from '../examples/celery.ts'
 
-const DECORATOR = /^\s*@(?:\w+\.)?(?:shared_task|task|actor|job)\b/
+const DECORATOR = /^[ \t]*@(?:\w+\.)?(?:shared_task|task|actor|job)\b/
 const FUNCTION = /^\s*(?:async\s+)?def\s+(\w+)/
 const NAME = /\b(?:actor_)?name\s*=\s*['"]([\w.:-]+)['"]/
 
