@@ -57,7 +57,12 @@ export async function runDesktop(shell: Shell): Promise<void> {
   await shell.ready()
   if (process.platform !== 'win32') process.env.PATH = shellPath(process.env)
   if (!app.packaged) shell.setDockIcon(join(PKG_ROOT, 'desktop/assets/icon.png'))
-  mkdirSync(home(), { recursive: true })
+  try {
+    mkdirSync(home(), { recursive: true })
+  } catch (error) {
+    shell.errorBox(NAME, `${NAME} can't make its folder ${home()}: ${(error as Error).message}`)
+    return app.quit()
+  }
   // Older versions kept a key there; opening it would ask for the person's password.
   rmSync(home('openrouter-key.bin'), { force: true })
   const updater = createUpdater(app)

@@ -1,4 +1,6 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { findEngine } from '../src/base/state/engine-client.ts'
 import { home } from '../src/base/state/home.ts'
@@ -142,6 +144,10 @@ test('gets a new version, goes on where a download stopped, and installs only wh
   const { value } = await app.next('push', (said) => phaseOf(said) === 'error')
   expect(value).toMatchObject({ message: 'Couldn’t reach the update server. Quillo tries again later.' })
   feed.cutAt = undefined
+  feed.publish('0.2.0', { notes: 'x'.repeat(1_000_000) })
+  const tooLong = { phase: 'error', message: expect.stringContaining('the answer is too long') }
+  expect(await app.act('bridge', { member: 'checkUpdate' })).toMatchObject(tooLong)
+  feed.publish('0.2.0')
   await app.act('window', { focused: false })
   expect(await app.act('bridge', { member: 'checkUpdate' })).toMatchObject({ phase: 'ready', version: '0.2.0' })
   expect(await app.next('notice')).toMatchObject({ title: 'Quillo 0.2.0 is ready', action: 'Restart and Update' })
@@ -152,19 +158,28 @@ test('gets a new version, goes on where a download stopped, and installs only wh
   expect(steps).toEqual(['feed', 'check', 'downloaded', 'restart'])
 })
 
+test('says why it can keep nothing, and ends', async () => {
+  writeFileSync(join(scratchHome(), 'taken'), '')
+  const app = startDesktop({}, { env: { QUILLMAP_HOME: join(homedir(), 'taken/state') } })
+  expect(await app.next('errorBox')).toMatchObject({ text: expect.stringContaining("can't make its folder") })
+  await app.next('quit')
+})
+
 test.each([
+  [{}, 'the update is version 0.1.0, not 0.2.0', '0.1.0'],
   [{ signature: { team: 'ABCDE12345', identifier: 'com.example.other' } }, 'the update is a different app'],
   [{ updateSignature: { team: 'OTHER12345' } }, "the update is signed by team OTHER12345, which Quillo doesn't trust"],
   [{ updateSignature: { team: 'ABCDE12345', refused: 'rejected' } }, 'Gatekeeper rejected the update: '],
-])('refuses an update that is not this app: %j', async (facts, reason) => {
+])('refuses an update that is not this app: %j', async (facts, reason, held?: string) => {
   scratchHome()
   await startEngine()
   const feed = await playUpdateFeed()
-  feed.publish('0.2.0')
+  feed.publish('0.2.0', {}, held)
   const app = startDesktop({ ...SIGNED, ...facts, delays: { FIRST_CHECK_MS: 1 } }, { env: feed.env })
   const { value } = await app.next('push', (said) => phaseOf(said) === 'error')
   expect(value).toMatchObject({ message: expect.stringContaining(`The update was rejected: ${reason}`) })
   expect(app.said.some(({ call }) => call === 'installer')).toBe(false)
+  expect(existsSync(home('updates'))).toBe(false)
 })
 
 test('a copy that runs from its source never asks the feed; a release for new installs alone is opened outside', async () => {

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { listen } from '../../test/support/listen.ts'
 import { scratchFolder } from '../../test/support/scratch.ts'
@@ -60,6 +60,15 @@ test.each([
   else await download
   expect(existsSync(path)).toBe(!message)
   expect(existsSync(`${path}.part`) ? statSync(`${path}.part`).size : undefined).toBe(left)
+})
+
+test.skipIf(process.platform !== 'linux')('what filled the disk is removed', async () => {
+  const path = join(scratchFolder(), 'app.zip')
+  symlinkSync('/dev/full', `${path}.part`)
+  const { file } = await serveFile()
+  const message = 'the disk has no room for its 1 MB'
+  await expect(downloadVerified(file, path, { fetch })).rejects.toMatchObject({ message, retry: true })
+  expect(readdirSync(dirname(path))).toEqual([])
 })
 
 test('a file of another content never reaches its place', async () => {

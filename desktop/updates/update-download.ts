@@ -83,10 +83,10 @@ async function fetchRest({ url, size }: UpdateFile, part: string, options: Downl
   } catch (error) {
     file.end()
     await written.catch(() => {})
-    if (error instanceof UpdateFileError) {
-      rmSync(part, { force: true })
-      throw error
-    }
+    const isFull = (error as NodeJS.ErrnoException).code === 'ENOSPC'
+    if (isFull || error instanceof UpdateFileError) rmSync(part, { force: true })
+    if (isFull) throw new UpdateFileError(`the disk has no room for its ${Math.ceil(size / 1e6)} MB`, true)
+    if (error instanceof UpdateFileError) throw error
     const percent = Math.round((there / size) * 100)
     throw new UpdateFileError(`download interrupted at ${percent}%: ${(error as Error).message}`, true)
   }

@@ -1,9 +1,10 @@
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { BUNDLE_ID } from '../../common/build-settings.ts'
 import type { Shell } from '../shell/shell.ts'
 import { UpdateFileError } from './update-download.ts'
+import { compareVersions, parseVersion, type UpdateManifest } from './update-policy.ts'
 
 const CODESIGN = '/usr/bin/codesign'
 
@@ -23,8 +24,16 @@ export async function runningTeam(shell: Shell): Promise<string | undefined> {
   }
 }
 
-/** Rejects unless the archive holds this very app, signed by a team that both this build and the release name. */
-export async function verifyApp(shell: Shell, archive: string, trusted: string[], teamId: string): Promise<void> {
+/**
+ * Rejects unless the archive holds this very app in the release's version, signed by a team that both this build and the
+ * release name.
+ */
+export async function verifyApp(
+  shell: Shell,
+  archive: string,
+  trusted: string[],
+  { teamId, version }: Pick<UpdateManifest, 'teamId' | 'version'>,
+): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'quillo-update-'))
   try {
     const unpacked = await shell.tool('/usr/bin/ditto', ['-x', '-k', archive, folder])
@@ -39,12 +48,19 @@ export async function verifyApp(shell: Shell, archive: string, trusted: string[]
     if (!team || !trusted.includes(team) || team !== teamId) {
       refuse(`the update is signed by team ${team ?? 'none'}, which Quillo doesn't trust`)
     }
+    // An older app is signed as well as a new one.
+    const own = versionIn(readFileSync(join(bundle, 'Contents/Info.plist'), 'utf8'))
+    if (!parseVersion(own) || compareVersions(own, version) !== 0)
+      refuse(`the update is version ${own || 'unknown'}, not ${version}`)
     const assessed = await shell.tool('/usr/sbin/spctl', ['--assess', '--type', 'execute', bundle])
     if (assessed.status !== 0) refuse(`Gatekeeper rejected the update: ${firstLine(assessed)}`)
   } finally {
     rmSync(folder, { recursive: true, force: true })
   }
 }
+
+/** The version that an app's property list tells. */
+const versionIn = (list: string) => /<key>CFBundleShortVersionString<\/key>\s*<string>([^<]*)</.exec(list)?.[1] ?? ''
 
 async function readSignature(shell: Shell, bundle: string): Promise<Signature> {
   const shown = await shell.tool(CODESIGN, ['-d', '-v', '--verbose=2', bundle])

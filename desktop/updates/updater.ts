@@ -16,6 +16,7 @@ const MAX_RETRIES = 3
 const MANIFEST_WAIT_MS = 15_000
 const PROGRESS_STEP = 0.02
 const MAX_LOG_BYTES = 1_000_000
+const MAX_MANIFEST_BYTES = 1_000_000
 
 const UNREACHED =
   /fetch failed|ENOTFOUND|ECONNREFUSED|ETIMEDOUT|ERR_INTERNET_DISCONNECTED|ERR_NAME_NOT_RESOLVED|timeout|interrupted|aborted/i
@@ -150,7 +151,7 @@ export class Updater {
           continue
         }
         if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
-        const manifest = parseManifest(await answer.json(), channel, this.#arch())
+        const manifest = parseManifest(JSON.parse(await textOf(answer)), channel, this.#arch())
         if (typeof manifest === 'string') {
           this.#log('bad-manifest', { channel, reason: manifest })
           troubles.push(`${channel} manifest refused: ${manifest}`)
@@ -182,7 +183,7 @@ export class Updater {
     })
     this.#log('downloaded', { to })
     this.#set({ phase: 'verifying', progress: undefined })
-    await verifyApp(shell, archive, this.#config.updateTeams ?? [], teamId)
+    await verifyApp(shell, archive, this.#config.updateTeams ?? [], manifest)
     this.#log('verified', { to, team: teamId })
     await handOver(shell, archive, manifest)
     this.#log('ready', { to })
@@ -193,6 +194,8 @@ export class Updater {
 
   #fail(error: Error): void {
     const retry = !(error instanceof UpdateFileError) || error.retry
+    // What was refused is of no use, and large.
+    if (!retry) rmSync(join(this.#host.home, 'updates'), { recursive: true, force: true })
     this.#failures++
     this.#log('error', { message: error.message, retry, failures: this.#failures })
     this.#set({ phase: 'error', message: friendly(error), progress: undefined })
@@ -248,6 +251,18 @@ export class Updater {
       // An update must not fail over its log.
     }
   }
+}
+
+/** A feed whose answer never ends would take all memory. */
+async function textOf(answer: Response): Promise<string> {
+  const chunks: Uint8Array[] = []
+  let size = 0
+  for await (const chunk of answer.body ?? []) {
+    size += chunk.length
+    if (size > MAX_MANIFEST_BYTES) throw new Error('the answer is too long')
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks).toString()
 }
 
 /** What the person reads of a failed check. */

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import type { AnalysisProgress } from '../../common/records/analysis.ts'
 import { runGit, scratchHome, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { analyze } from './analyze.ts'
+import { scan } from './atlas/scan.ts'
 
 scratchHome()
 
@@ -89,4 +90,21 @@ export async function close(services: Services) {
 
   writeFiles(repo, { '.quillmap.json': '{"sinks":[{"match":"("}]}' })
   expect(() => analyze(repo)).toThrow(/^Invalid regular expression: .*Unterminated group$/)
+})
+
+// Each would take minutes if every place in it were looked at from every other.
+test.each([
+  ['blank lines', 'a.py', 'import celery\n', '\n'],
+  ['blank lines', 'a.ts', "import { Worker } from 'bullmq'\n", ' \n'],
+  ['comments', 'a.ts', '', '//\n'],
+  ['tables that never end', 'a.sql', '', 'CREATE TABLE a(\n'],
+  ['a long chain', 'a.go', 'package a\n\nfunc F() {\n', 'a.'],
+  ['the line of a bundle', 'a.js', '', "a.select(b);var c='"],
+])('reads a file full of %s in little time: %s', (_, path, start, piece) => {
+  const repo = scratchRepo({ [path]: start })
+  writeFiles(repo, { [path]: start + piece.repeat(300_000 / piece.length) })
+  const atlas = scan(repo)
+  expect(analyze(repo, { atlas }).files).toHaveLength(1)
+  runGit(repo, 'commit', '--quiet', '--all', '--message', 'Next')
+  expect(scan(repo).files.total).toBe(1)
 })

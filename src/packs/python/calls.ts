@@ -52,5 +52,5 @@ export function textIn(text: string, code = ''): string | undefined {
 }
 
 const valueIn = (text: string, name: string): string | undefined =>
-  new RegExp(`^\\s*${quoted(name)}\\s*(?::\\s*\\w+\\s*)?=\\s*['"]([^'"\\n]*)['"]`, 'm').exec(text)?.[1] ??
+  new RegExp(`^[ \\t]*${quoted(name)}\\s*(?::\\s*\\w+\\s*)?=\\s*['"]([^'"\\n]*)['"]`, 'm').exec(text)?.[1] ??
   (isFromElsewhere(text, name) ? `|${name}|` : undefined)

@@ -13,8 +13,8 @@ export interface UpdateFeed {
   env: NodeJS.ProcessEnv
   /** The paths that were asked for. */
   asked: string[]
-  /** Publishes a release, as its channel's latest. */
-  publish(version: string, change?: Partial<UpdateManifest>): void
+  /** Publishes a release, as its channel's latest; its archive may hold another version. */
+  publish(version: string, change?: Partial<UpdateManifest>, held?: string): void
   /** Makes the next archives end after so many bytes. */
   cutAt?: number
 }
@@ -27,9 +27,7 @@ export async function playUpdateFeed(appName = 'Quillo.app'): Promise<UpdateFeed
   const made = ['-newkey', 'rsa:2048', '-nodes', '-keyout', key, '-out', cert, '-days', '2']
   execFileSync('openssl', ['req', '-x509', ...made, ...subject], { stdio: 'ignore' })
 
-  const archive = zip(`${appName}/Contents/Info.plist`, Buffer.alloc(5000, 'x'))
-  const file = { sha256: createHash('sha256').update(archive).digest('hex'), size: archive.length }
-
+  let archive: Buffer = Buffer.alloc(0)
   const manifests = new Map<string, object>()
   const server = createServer(
     { key: readFileSync(key), cert: readFileSync(cert) },
@@ -50,7 +48,10 @@ export async function playUpdateFeed(appName = 'Quillo.app'): Promise<UpdateFeed
   const feed: UpdateFeed = {
     env: { QUILLO_UPDATE_FEED: address, NODE_EXTRA_CA_CERTS: cert },
     asked: [],
-    publish(version, change = {}) {
+    publish(version, change = {}, held = version) {
+      const list = `<key>CFBundleShortVersionString</key>\n<string>${held}</string>`
+      archive = zip(`${appName}/Contents/Info.plist`, Buffer.from(list.padEnd(5000)))
+      const file = { sha256: createHash('sha256').update(archive).digest('hex'), size: archive.length }
       const channel = version.includes('-') ? 'beta' : 'stable'
       manifests.set(`/mac/arm64/${channel}.json`, {
         schema: 1,

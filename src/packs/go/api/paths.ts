@@ -5,7 +5,7 @@ import { GROUPS } from './routers.ts'
 export const METHOD = 'GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|CONNECT|TRACE'
 export const VERB = 'Any|Get|Post|Put|Patch|Delete|Head|Options|Connect|Trace|All'
 
-const CONSTANT = /^\s*(?:const\s+|var\s+)?(\w+)\s*(?:string\s*)?=\s*"(\/[^"\s]*)"\s*$/gm
+const CONSTANT = /^[ \t]*(?:const\s+|var\s+)?(\w+)\s*(?:string\s*)?=\s*"(\/[^"\s]*)"\s*$/gm
 const PIECE = String.raw`(?:"[^"\n]*"|[\w.]+(?:\(\))?)`
 const PIECES = new RegExp(PIECE, 'g')
 // What is written as more than one text: `prefix + "/v1"`, `path.Join(prefix, "v1")`, or a name alone
