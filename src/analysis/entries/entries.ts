@@ -257,12 +257,18 @@ function place(found: Found, change: Change, file: DeclaringFile, definition: En
     found.list.set(key, { key, ...(api !== 'graphql' && { api }), root, field, file: path, line: defLine, change: how })
 }
 
+const DEFINED = /^\s*(?:async\s+)?def\s+\w+/gm
+
 /** What parts of a file call, in it and in others. */
 function callsOfParts({ run, calls }: Change, file: string, parts: ViewRoute['parts']): FunctionRef[] {
   const lines = run.textOf(file).split('\n')
   const [fns, reach] = [functionsAt(run, file), calls.reachAt(file)]
   const called = parts.flatMap(([start, end]) => {
-    const piece = lines.slice(start - 1, end - 1).join('\n')
+    // Their own names would look like calls, and classes beside this one have methods by the same ones.
+    const piece = lines
+      .slice(start - 1, end - 1)
+      .join('\n')
+      .replace(DEFINED, '')
     return [...callsIn(reach, piece, end), ...localCalls(fns, piece, reach).map((fn) => ({ file, fn }))]
   })
   return eachOnce(called)

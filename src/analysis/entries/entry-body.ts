@@ -1,4 +1,5 @@
 import type { Declared, EntryDefinition, FunctionRef } from '../../packs/contract.ts'
+import { codeOf } from '../calls/called-names.ts'
 import { decorated, isDecorator } from '../calls/changed-functions.ts'
 import { callsIn, localCalls, type Reach } from '../calls/links.ts'
 import { endOfBody } from '../text/bodies.ts'
@@ -58,8 +59,11 @@ export function bodyCalls(
   const { path, lines, fns } = file
   const end = bodyEnd(file, definition)
   const start = definition.wholeFile ? 1 : definition.line
-  const body = lines.slice(start - 1, end - 1).join('\n')
   const own = ownFunction(file, definition.line)
+  // Classes beside its own have methods by the same name.
+  const body = own
+    ? [...lines.slice(start - 1, own.line - 1), codeOf(lines, { ...own, end })].join('\n')
+    : lines.slice(start - 1, end - 1).join('\n')
   const outside = fns.filter((fn) => fn !== own && (fn.line < start || fn.line >= end))
   return [localCalls(outside, body, reach).map((fn) => ({ file: path, fn })), callsIn(reach, body, end)]
 }
