@@ -219,8 +219,12 @@ test('no text of a task is seen on the next one in its folder, whatever way that
   runGit(repo, 'stash', '--quiet')
   runGit(repo, 'switch', '--quiet', '--create', 'third')
   await doTask(repo, 'Third')
-  for (const task of ['Fourth', 'Fifth']) {
-    runGit(repo, 'worktree', 'add', '--quiet', '-b', task, tree, 'main')
+  // Merged, and the same branch goes on.
+  runGit(repo, 'commit', '--quiet', '--all', '--message', 'Third')
+  runGit(repo, 'branch', '--force', 'main')
+  await doTask(repo, 'Fourth')
+  for (const task of ['Fifth', 'Sixth']) {
+    runGit(repo, 'worktree', 'add', '--quiet', '-B', 'agent', tree, 'main')
     await doTask(tree, task)
     runGit(repo, 'worktree', 'remove', '--force', tree)
   }

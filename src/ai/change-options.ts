@@ -30,10 +30,11 @@ export function createChangeOptions(ws: Workspace): ChangeOptions {
     return end.signal
   }
 
-  function changeOf({ repo, path, branch, onMain, head, analysis }: WorktreeSession): OfChange | undefined {
+  function changeOf({ repo, path, branch, base, head, analysis }: WorktreeSession): OfChange | undefined {
     if (!analysis) return undefined
-    // On the main branch each commit ends a change. A worktree may be made anew under the same path and branch.
-    const place = [branch, onMain && head, statSync(path, { throwIfNoEntry: false })?.birthtimeMs].join('|')
+    // What is merged, or committed to the main branch, is a change no more. A worktree may be made anew under the same path.
+    const began = [base === 'HEAD' ? head : base, statSync(path, { throwIfNoEntry: false })?.birthtimeMs]
+    const place = [branch, ...began].join('|')
     return { repo, worktree: path, analysis, place }
   }
 

@@ -35,6 +35,12 @@ test.each([
   ['live', `sb_secret_${mixed(20)}`],
   ['live', `AIza${mixed(35)}`],
   ['live', `GOCSPX-${mixed(20)}`],
+  ['live', `npm_${mixed(36)}`],
+  ['live', `SG.${mixed(22)}.${mixed(43)}`],
+  ['live', `12345678:AA${mixed(33)}`],
+  ['live', `hvs.${mixed(24)}`],
+  ['live', `shpat_${'0123abcd'.repeat(4)}`],
+  ['live', `hf_${mixed(34)}`],
   [undefined, `ya29.${mixed(20)}`],
   [undefined, `eyJ${mixed(8)}.eyJ${mixed(8)}.${mixed(8)}`],
   ['live', armour('BEGIN')],
@@ -79,7 +85,15 @@ test.each([
   ['calls', [`user.setPassword('${WORD}')`, `environ["DB_PASSWORD"] = "${WORD}"`]],
   ['connections', [`Server=db;Uid=app;Pwd=${WORD};Encrypt=true`, `"host=db password=${WORD} sslmode=off"`]],
   ['addresses', [`mysql://app:p@${WORD}@db/shop`, `'https://a.example/v1?api_key=${KEY}&page=1'`]],
-  ['commands', [`login --auth-token ${KEY}`, `curl -H "X-Api-Key: ${KEY}"`, `authorization: bearer ${mixed(16)}`]],
+  [
+    'commands',
+    [
+      `login --auth-token ${KEY}`,
+      `curl -u ann:${WORD} -H 'X: 1'`,
+      `curl -H "X-Api-Key: ${KEY}"`,
+      `authorization: bearer ${mixed(16)}`,
+    ],
+  ],
   ['markup', [`<password>${WORD}</password>`, `<add key="ApiKey" value="${KEY}" />`]],
 ])('hides passwords and keys in %s', (_, texts) => {
   for (const text of texts) {

@@ -49,7 +49,7 @@ const LIVE = [
   // GitHub, GitLab
   /\bgh[pousr]_[A-Za-z\d]{30,}/,
   /\bgithub_pat_\w{22,}/,
-  /\bglpat-[\w-]{20,}/,
+  /\bgl(?:pat|dt|rt|ptt|cbt|oas|agent)-[\w-]{20,}/,
   // OpenAI, Anthropic, OpenRouter
   /\bsk-[\w-]{20,}/,
   // Stripe
@@ -65,8 +65,9 @@ const LIVE = [
   // Google
   /\bAIza[\w-]{35}(?!\w)/,
   /GOCSPX-[\w-]{20,}/,
-  // Packages and images: npm, PyPI, Docker
+  // Packages and images: npm, PyPI, RubyGems, Docker
   /\bnpm_[A-Za-z\d]{36}/,
+  /\brubygems_[\da-f]{48}/,
   /\bpypi-[\w-]{50,}/,
   /\bdckr_pat_[\w-]{20,}/,
   // Mail and messages: SendGrid, Mailgun, Resend, Twilio, Telegram
@@ -75,13 +76,19 @@ const LIVE = [
   /\bre_[A-Za-z\d]{8,}_[A-Za-z\d]{16,}/,
   /\bSK[\da-f]{32}\b/,
   /\b\d{8,10}:AA[\w-]{33}/,
-  // Clouds and their tools: DigitalOcean, Vault, Databricks, Grafana, Sentry
+  // Clouds and their tools: Azure, DigitalOcean, Vault, Terraform, Pulumi, Doppler, Databricks, Grafana, Sentry, New Relic, Netlify
+  /\bsig=[\w%-]{40,}/,
   /\bdo[opr]_v1_[\da-f]{64}/,
   /\bhv[bsr]\.[\w-]{24,}/,
+  /\.atlasv1\.[\w-]{60,}/,
+  /\bpul-[\da-f]{40}\b/,
+  /\bdp\.(?:pt|st|ct|sa|scim|audit)\.[\w.-]{40,}/,
   /\bdapi[\da-f]{32}\b/,
   /\bgl(?:sa|c)_[\w+/=]{32,}/,
   /\bsntry[su]_[\w+/=]{32,}/,
-  // Hugging Face, Groq, Replicate; Shopify, Linear, Notion, Figma
+  /\bNRAK-[A-Z\d]{27}\b/,
+  /\bnfp_[A-Za-z\d]{36,}/,
+  // Hugging Face, Groq, Replicate, xAI, Perplexity; Shopify, Square, Linear, Notion, Figma, Airtable, Atlassian, Postman
   /\bhf_[A-Za-z\d]{34}/,
   /\bgsk_[A-Za-z\d]{40,}/,
   /\br8_[A-Za-z\d]{37}/,
@@ -89,6 +96,11 @@ const LIVE = [
   /\blin_api_[A-Za-z\d]{32,}/,
   /\bntn_[A-Za-z\d]{40,}/,
   /\bfigd_[\w-]{32,}/,
+  /\b(?:xai|pplx)-[A-Za-z\d]{40,}/,
+  /\bsq0(?:atp|csp)-[\w-]{22,}/,
+  /\bpat[A-Za-z\d]{14}\.[\da-f]{64}\b/,
+  /\bATATT3[\w=-]{50,}/,
+  /\bPMAK-[\da-f]{24}-[\da-f]{34}\b/,
 ]
 const STRIPE_TEST_KEY = /\b[sr]k_test_[A-Za-z\d]{16,}/
 const GOOGLE_ACCESS_TOKEN = /ya29\.[\w-]{20,}/
@@ -98,6 +110,9 @@ const LIVE_KEY = anyOf('', KEY_BEGIN, ...LIVE)
 const KNOWN_FORMAT = anyOf('g', ...LIVE, STRIPE_TEST_KEY, GOOGLE_ACCESS_TOKEN, JSON_WEB_TOKEN)
 
 const AUTHORIZATION = /\b((?:Bearer|Basic|Token)[ \t]+)([\w.~+/=-]{16,})/gi
+
+/** `curl -u name:password` */
+const USER_OPTION = /(\s(?:-u|--user)[ =]?["']?[\w.@-]{1,100}:)((?!\/\/)[^\s"']{6,200})/g
 
 const PASSWORD_IN_URL = /([a-z\d+.-]:\/\/[^\s:@/"'`]*:)([^\s/"'`]+)(?=@)/gi
 /** The dummy passwords that documentation writes into an address. */
@@ -114,6 +129,7 @@ export function hideSecrets(text: string): string {
   const masked = withoutKeyEnds(text.replace(PRIVATE_KEY, HIDDEN))
     .replace(KNOWN_FORMAT, HIDDEN)
     .replace(AUTHORIZATION, (all, before, value) => (looksLikeSecret(value) ? before + HIDDEN : all))
+    .replace(USER_OPTION, (all, before, value) => (looksLikeSecret(value) ? before + HIDDEN : all))
     .replace(PASSWORD_IN_URL, (all, before, value) =>
       DOC_PASSWORD.test(value) || isPlaceholder(value) ? all : before + HIDDEN,
     )

@@ -44,7 +44,7 @@ export function lastOf<T>(change: OfChange, key: CacheKey<Earlier<T>>, some = fa
   return still * 2 > last.files.length || (some && still > 0) ? last.text : undefined
 }
 
-const MOST_SIGNS = 16
+const MOST_SIGNS = 12
 // So much of a file's change stays, at the least, while it is the same one.
 const LEAST_SHARED = 1 / 4
 

@@ -78,14 +78,14 @@ const readWalks = textRoutes({
     context,
     session,
     url,
-    settings,
+    written: { settings, complete },
     go,
     force,
   }: TextRequest): Promise<CommentWalkReply> => {
     const [id, turnAt = ''] = ['id', 'at'].map((name) => url.searchParams.get(name) ?? '')
     const comment = readComments(session.path).find((one) => one.id === id)!
     const { repo, path: worktree, base } = session
-    const options = { repo, worktree, base, comment, turnAt, settings }
+    const options = { repo, worktree, base, comment, turnAt, settings, complete }
     const reply = await context.readOrWrite(`${session.id}|cw|${id}|${turnAt}`, {
       read: () => commentWalk({ ...options, generate: false }),
       isFinal: (walk) => walk === 'missing',
