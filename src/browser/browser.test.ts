@@ -2,6 +2,8 @@ import { execFileSync, spawn } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, IncomingMessage, ServerResponse } from 'node:http'
 import { Socket } from 'node:net'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { layHeadlessShell } from '../../test/support/browser/headless-shell.ts'
 import { listen } from '../../test/support/listen.ts'
@@ -56,6 +58,38 @@ test('all who start it get one browser, which the next engine takes over, and a 
   await two.stopBrowser()
   expect(await starting).toMatchObject({ state: 'stopped' })
   expect(running()).toEqual([])
+})
+
+test('one that is killed comes back with its pages, also when an earlier engine started it', async () => {
+  await layHeadlessShell()
+  const one = makeBrowser()
+  await one.startBrowser()
+  one.leaveBrowser()
+  const { startBrowser, openTab, setTabOwner, tabOwner, browserTabs } = makeBrowser()
+  await startBrowser()
+  const owner = { dir: scratchFolder(), pinned: true }
+  const url = 'data:text/html,still here'
+  const id = await openTab(url)
+  setTabOwner(id!, owner.dir, true)
+  await expect.poll(() => readFileSync(home('browser-pages.json'), 'utf8')).toContain(owner.dir)
+  process.kill(running()[0]!, 'SIGKILL')
+  await expect.poll(browserTabs).toMatchObject([{ id: expect.not.stringContaining(id!), url }])
+  const [tab] = await browserTabs()
+  await expect.poll(() => tabOwner(tab!.id)).toEqual(owner)
+})
+
+test("one that can't start says why, and is tried as often as somebody asks", async () => {
+  const program = await layHeadlessShell()
+  const tries = join(scratchFolder(), 'tries')
+  const line = '[0101/120000.123456:ERROR:content/shell.cc:7] No usable sandbox!'
+  writeFileSync(program, `#!/bin/sh\necho >> '${tries}'\necho '${line}' >&2\nexit 1\n`)
+  const { startBrowser, browserStatus } = makeBrowser()
+  const why = { state: 'stopped', app: program, error: 'No usable sandbox!' }
+  for (let n = 0; n < 2; n++) expect(await startBrowser()).toEqual(why)
+  expect(await browserStatus()).toEqual(why)
+  // One that was killed would be back by then.
+  await wait(3500)
+  expect(readFileSync(tries, 'utf8')).toBe('\n\n')
 })
 
 test('a browser of an earlier version is replaced once nobody uses it, with its pages and who is signed in', async () => {

@@ -2,10 +2,16 @@ import { once } from 'node:events'
 import { get } from 'node:http'
 import { type AddressInfo, connect, createServer } from 'node:net'
 import { text } from 'node:stream/consumers'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { startHeadlessShell } from '../../../test/support/browser/headless-shell.ts'
+import { callerUser } from '../../base/programs/connections.ts'
 import { type BrowserProxy, createProxy, hostFor } from './proxy.ts'
 import { textFrame } from './ws-reader.ts'
+
+vi.mock('../../base/programs/connections.ts', async (load) => {
+  const real = await load<typeof import('../../base/programs/connections.ts')>()
+  return { ...real, callerUser: vi.fn(real.callerUser) }
+})
 
 /** Stands before what listens at `browserPort`. */
 async function startProxy(browserPort: number): Promise<BrowserProxy & { port: number }> {
@@ -52,6 +58,11 @@ test('answers lead back through us, and a web page that has its own name lead he
     'sec-websocket-version': 13,
   }
   expect(await ask(`shop.example:${port}`, path, upgrade)).toMatchObject({ status: 500 })
+  // Another user of the machine.
+  for (const headers of [{}, upgrade]) {
+    vi.mocked(callerUser).mockResolvedValueOnce(4_000_000)
+    expect(await ask('localhost', path, headers)).toMatchObject({ status: 403, said: '' })
+  }
   expect(await ask('localhost', path, { ...upgrade, origin: 'http://shop.example' })).toMatchObject({ status: 403 })
 })
 

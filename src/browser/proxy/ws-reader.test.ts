@@ -73,7 +73,7 @@ test.each(PIECES)('holds texts back, and puts ours between others, in pieces of 
   )
   for (let at = 0; at < STREAM.length; at += size) {
     reader.push(STREAM.subarray(at, at + size))
-    reader.insert(textFrame('m'.repeat(70_000), false))
+    reader.insert(textFrame('m'.repeat(200), false))
   }
   const others = passed.filter((text) => !text.startsWith('m'))
   expect(others).toEqual(['zwölf', 'in three parts', 'before it', 'after a large one', 'l'.repeat(1000)])

@@ -161,16 +161,13 @@ export class WsReader {
   }
 }
 
-/** A text message in one frame; what a client sends is masked, here with zeros. */
+/** A text message of less than 64 KiB in one frame. What a client sends is masked, here with zeros. */
 export function textFrame(text: string, isMasked: boolean): Buffer {
   const payload = Buffer.from(text)
   const { length } = payload
-  const size = Buffer.alloc(length < 126 ? 0 : length < 0x10000 ? 2 : 8)
-  if (size.length === 2) size.writeUInt16BE(length)
-  if (size.length === 8) size.writeBigUInt64BE(BigInt(length))
-  const short = size.length === 0 ? length : size.length === 2 ? 126 : 127
-  const head = Buffer.from([0x80 | TEXT, short | (isMasked ? 0x80 : 0)])
-  return Buffer.concat([head, size, Buffer.alloc(isMasked ? 4 : 0), payload])
+  const short = length < 126 ? [length] : [126, length >> 8, length & 0xff]
+  if (isMasked) short[0]! |= 0x80
+  return Buffer.concat([Buffer.from([0x80 | TEXT, ...short]), Buffer.alloc(isMasked ? 4 : 0), payload])
 }
 
 /** Undefined while its head isn't whole. */
