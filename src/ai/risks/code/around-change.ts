@@ -15,6 +15,9 @@ const MOST_ABOVE = 5
 const AROUND_REGISTRATION = 5
 const MOST_CALLS = 4
 const BEGINNING = 30
+// What decides most reports, and is shown first.
+const CHECKS =
+  /[aA]uth|[pP]ermi|[aA]ccess|[aA]llow|[oO]wner|[vV]alid|[vV]erif|[cC]heck|[aA]ssert|[rR]equire|(?<![a-z])(?:can|is)[A-Z_]/
 const MOST_CANDIDATES = 12
 const LONGEST_ENTRY = 40
 const ABOVE_ENTRY = 5
@@ -93,6 +96,7 @@ export function calledFunctions({ code, files }: ReviewedChange): Lead[] {
       const [now, before, around] = [await calledBy('+'), await calledBy('-'), await calledBy(' ')]
       return [...new Map([...now, ...before, ...around])]
         .filter(([, { file, ...span }]) => !(files.hunks.get(file) ?? []).some((hunk) => holds(hunk, span)))
+        .sort(([, a], [, b]) => Number(CHECKS.test(b.name)) - Number(CHECKS.test(a.name)))
         .slice(0, MOST_CALLS)
         .map(([place, { file, name, from, to }]) => ({
           // Nobody may take a check for one that is still made.

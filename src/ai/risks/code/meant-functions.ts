@@ -24,10 +24,10 @@ export function meantFunctions(worktree: string, files: FileList, textOf: (path:
   }
   const functionsAt = (path: string): Declared[] => known(path, functionsOf)
 
-  const goFolders = new Map<string, string[]>()
-  for (const file of files) {
-    if (file.endsWith('.go')) goFolders.set(dirname(file), [...(goFolders.get(dirname(file)) ?? []), file])
-  }
+  const goFolders = groupBy(
+    [...files].filter((file) => file.endsWith('.go')),
+    dirname,
+  )
   const modules = [...files].filter((file) => /(?:^|\/)go\.mod$/.test(file))
   /** In Go, the packages that a folder can name: a list of all files would have all of them read. */
   const near = keeping((folder): FileList => {
