@@ -8,10 +8,11 @@ import { sessionId } from '../base/session-id.ts'
 import { createAgentHomes } from '../browser/agent-homes.ts'
 import { readComments } from '../comments/comment-file.ts'
 import { add, answer, ask, claim, update } from '../comments/comments.ts'
-import { createAgentEvents, readEvent } from './agent-events.ts'
+import { createAgentEvents } from './agent-events.ts'
 import { connectBrowser } from './connect/connect-browser.ts'
 import { createClaims } from './delivery/claims.ts'
 import { createTargets } from './delivery/targets.ts'
+import { readEvent } from './read-event.ts'
 import { createWorktreeRuns } from './runs/worktree-runs.ts'
 
 const REPORT = { kind: 'claude', sessionId: 'one', cwd: '/work', event: 'stop', deadline: 5 }

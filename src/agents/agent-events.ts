@@ -1,5 +1,5 @@
-import { isAbsolute } from 'node:path'
-import { AGENT_NAMES, isAgentKind } from '../../common/agent-kinds.ts'
+import { AGENT_NAMES } from '../../common/agent-kinds.ts'
+import { attempt } from '../../common/attempt.ts'
 import type { AgentEvent, AgentEventReply } from '../../common/records/agent-events.ts'
 import type { AgentSession } from '../../common/records/agents.ts'
 import type { Comment, Delivery } from '../../common/records/comments.ts'
@@ -17,7 +17,6 @@ import type { Claims } from './delivery/claims.ts'
 import type { Targets } from './delivery/targets.ts'
 import { type AgentsHost, tellComments } from './runs/agents-host.ts'
 import type { TranscriptImports } from './transcript-imports.ts'
-import { object } from './transcripts/transcript-messages.ts'
 import { noteTranscript, transcriptOf } from './transcripts/transcripts.ts'
 
 /** What the agents report, and what they are told in answer. */
@@ -57,16 +56,12 @@ interface Given extends AgentWorktree {
 /** The worktrees of a conversation, the one it works in first. */
 type Tracked = NonNullable<ReturnType<Workspace['agentEvent']>>
 
-const EVENTS: readonly unknown[] = ['start', 'prompt', 'edit', 'stop', 'end'] satisfies AgentEvent['event'][]
-/** Programs would take one that begins with "-" for an option. */
-const SESSION_ID = /^(?!-)[\w.:-]{1,128}$/
-const MAX_EARLIER = 6
-
 /** The hook needs a moment to read the answer and print it. */
 const HOOK_MARGIN_MS = 300
 
 /** In the middle of a step Claude Code shows its model only the beginning of a longer text. */
 const MAX_ADDED = 9500
+const BETWEEN = '\n\n'
 
 const VIA: Partial<Record<AgentEvent['event'], Delivery['via']>> = {
   stop: 'end of step',
@@ -75,30 +70,6 @@ const VIA: Partial<Record<AgentEvent['event'], Delivery['via']>> = {
 }
 
 const NOTHING: Answer = { reply: {}, given: [] }
-
-/** The report that a request brings; undefined when it is none. */
-export function readEvent(body: Record<string, unknown>): AgentEvent | undefined {
-  const { kind, sessionId, cwd, home, earlier, event, deadline, reason, parent, about, answered, transcript } = body
-  if (!isAgentKind(kind) || !EVENTS.includes(event)) return undefined
-  if (typeof sessionId !== 'string' || !SESSION_ID.test(sessionId) || !isFolder(cwd)) return undefined
-  return {
-    kind,
-    sessionId,
-    cwd,
-    ...(isFolder(home) && { home }),
-    earlier: Array.isArray(earlier) ? earlier.filter(isFolder).slice(0, MAX_EARLIER) : [],
-    event: event as AgentEvent['event'],
-    deadline: typeof deadline === 'number' ? deadline : Number.POSITIVE_INFINITY,
-    ...(typeof reason === 'string' && { reason }),
-    ...(body.goesOn === true && { goesOn: true }),
-    ...(body.byHelper === true && { byHelper: true }),
-    ...(body.isOurs === true && { isOurs: true }),
-    ...(Number.isInteger(parent) && Number(parent) > 0 && { parent: Number(parent) }),
-    ...(Array.isArray(about) && { about: about.filter((id) => typeof id === 'string') }),
-    ...(Array.isArray(answered) && { answered: answered.filter(isAnswer) }),
-    ...((typeof transcript === 'string' || transcript === null) && { transcript }),
-  }
-}
 
 export function createAgentEvents(needs: EventNeeds): AgentEvents {
   const { host, claims, targets, importShown, stepEnded, noteWorkDir } = needs
@@ -172,9 +143,32 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     const at = new Date().toISOString()
     for (const { worktree, worktreeId } of answered.length > 0 ? worktrees : []) {
       if (isBeingWritten(worktree)) continue
-      const settled = answered.filter(({ callId, text }) => answeredElsewhere(worktree, callId, { at, text }))
+      // What fails here is found in the transcript a moment later.
+      const settled = answered.filter(({ callId, text }) =>
+        attempt(() => answeredElsewhere(worktree, callId, { at, text })),
+      )
       if (settled.length > 0) tellComments(host, worktreeId)
     }
+  }
+
+  /** Claims what waits in the conversation's worktrees, as much as can be shown to the agent now, and adds it to its texts. */
+  function handOver(
+    { event, about }: AgentEvent,
+    { agent, worktrees }: Tracked,
+    via: Delivery['via'],
+    texts: string[],
+  ): Given[] {
+    return worktrees.flatMap((place, nth) => {
+      const textOf = (comments: readonly Comment[]) => {
+        // What the message says already needn't be said again.
+        const news = comments.filter(({ id }) => !about?.includes(id))
+        return news.length > 0 ? [deliveryPrompt(news, { elsewhere: nth > 0 ? place.worktree : undefined })] : []
+      }
+      const fits = (comments: readonly Comment[]) => [...texts, ...textOf(comments)].join(BETWEEN).length <= MAX_ADDED
+      const comments = claimIn(place, agent, via, event === 'stop' ? undefined : fits)
+      texts.push(...textOf(comments))
+      return comments.length > 0 ? [{ ...place, comments }] : []
+    })
   }
 
   function claimIn(
@@ -217,24 +211,12 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
       const { agent, worktrees } = tracked
       settleAnswered(report, worktrees)
       const texts = report.event === 'prompt' ? notesFor(report, agent, before) : []
-      const given: Given[] = []
-      for (const place of worktrees) {
-        const elsewhere = place === worktrees[0] ? undefined : place.worktree
-        // What the message says already needn't be said again.
-        const textOf = (comments: readonly Comment[]) => {
-          const news = comments.filter(({ id }) => !report.about?.includes(id))
-          return news.length > 0 ? [deliveryPrompt(news, { elsewhere })] : []
-        }
-        const fits = (comments: readonly Comment[]) => [...texts, ...textOf(comments)].join('\n\n').length <= MAX_ADDED
-        const comments = claimIn(place, agent, via, report.event === 'stop' ? undefined : fits)
-        if (comments.length > 0) given.push({ ...place, comments })
-        texts.push(...textOf(comments))
-      }
+      const given = handOver(report, tracked, via, texts)
       if (texts.length === 0) return { ...NOTHING, given }
       // It goes on with them, and no hook tells of that before its next tool.
       if (report.event === 'stop') ws.setWorking(agent.key)
       const count = given.reduce((sum, { comments }) => sum + comments.length, 0)
-      return { reply: { prompt: texts.join('\n\n'), count }, given }
+      return { reply: { prompt: texts.join(BETWEEN), count }, given }
     },
     async endAnswer(given, wasTaken) {
       for (const { worktree, worktreeId, comments } of given) {
@@ -266,10 +248,3 @@ function keepsConversation(agent: AgentSession, { event, transcript }: AgentEven
   // One that just begins is named before it is written.
   return agent.kind === 'cursor' || !!transcript || !!transcriptOf(agent, { fresh: event === 'stop' })
 }
-
-const isAnswer = (value: unknown): value is NonNullable<AgentEvent['answered']>[number] => {
-  const { callId, text } = object(value)
-  return typeof callId === 'string' && typeof text === 'string'
-}
-
-const isFolder = (value: unknown): value is string => typeof value === 'string' && isAbsolute(value)

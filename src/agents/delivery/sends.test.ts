@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { AgentRunEvent } from '../../../common/records/agent-events.ts'
 import type { AgentKind, AgentSession } from '../../../common/records/agents.ts'
-import { type PlayedAgents, playAgents } from '../../../test/support/agents/agents.ts'
+import { type PlayedAgents, playAgents, REFUSALS } from '../../../test/support/agents/agents.ts'
 import { playCodexApp } from '../../../test/support/agents/codex-app.ts'
 import { scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { trackWork } from '../../../test/support/tracked-work.ts'
@@ -199,7 +199,7 @@ test('a conversation open in the Codex app gets the message there, and from then
   const { path, session, attach, wake, ended } = await setUp()
   const app = await playCodexApp()
   const target = attach('codex', 'one')
-  agents.plays('codex exec resume', [{ print: 'Active writer elsewhere' }, { exit: 1 }])
+  agents.plays('codex exec resume', REFUSALS.codexIsOpen)
   for (const nth of [1, 2]) {
     add(path, { text: 'Fix it' })
     await wake(session, target, 'sent now')
@@ -214,7 +214,7 @@ test("after a turn that was stopped in Codex's terminal, it goes on there at onc
   const folder = scratchFolder()
   onDisk.transcript = join(folder, 'one.jsonl')
   writeFiles(folder, { 'one.jsonl': '{"type":"event_msg","payload":{"type":"turn_aborted"}}\n' })
-  agents.plays('codex exec resume', [{ print: 'Error: thread has an active writer' }, { exit: 1 }])
+  agents.plays('codex exec resume', REFUSALS.codexIsOpen)
   agents.plays('codex exec resume --remote', [])
   add(path, { text: 'Fix it' })
   await wake(session, attach('codex', 'one'), 'sent automatically')
@@ -226,7 +226,7 @@ test("after a turn that was stopped in Codex's terminal, it goes on there at onc
 
 test("a message that Codex's queue never starts on is sent once more, then held", async () => {
   const { path, session, isSendHeld, attach, wake, ended } = await setUp({ pickupMs: 300 })
-  agents.plays('codex exec resume', [{ print: 'active writer' }, { exit: 1 }])
+  agents.plays('codex exec resume', REFUSALS.codexIsOpen)
   add(path, { text: 'Fix it' })
   await wake(session, attach('codex', 'one'), 'sent automatically')
   expect(await ended()).toMatchObject({ state: 'done', note: 'Queued for Codex' })
@@ -241,7 +241,7 @@ test("a message that Codex's queue never starts on is sent once more, then held"
 
 test("comments for a conversation that isn't stored go to the worktree's next one", async () => {
   const { path, ws, session, attach, wake, ended, bestTarget } = await setUp()
-  agents.plays('claude', [{ print: 'No conversation found with session ID' }, { exit: 1 }])
+  agents.plays('claude', REFUSALS.claudeHasNone)
   const other = attach('codex', 'other')
   await sleep(5)
   const gone = attach('claude', 'gone')

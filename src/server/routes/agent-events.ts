@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { readEvent } from '../../agents/agent-events.ts'
+import { readEvent } from '../../agents/read-event.ts'
 import { body, json } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 

@@ -16,6 +16,18 @@ export type Step =
   | { quillmap: readonly string[]; input?: string }
   | { exit: number }
 
+const ID = '01a2d357-1de5-70c3-a67d-4895ed5c5452'
+
+/** How the agents refuse to go on with a conversation, to the letter. */
+export const REFUSALS = {
+  /** A terminal or the app has it open. */
+  codexIsOpen: [
+    { print: `Error: thread/resume: thread/resume failed: thread ${ID} already has an active writer (code -32600)\n` },
+    { exit: 1 },
+  ],
+  claudeHasNone: [{ print: `No conversation found with session ID: ${ID}\n` }, { exit: 1 }],
+} satisfies Record<string, readonly Step[]>
+
 export interface AgentCall {
   agent: 'claude' | 'codex'
   args: string[]

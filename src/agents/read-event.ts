@@ -1,0 +1,40 @@
+import { isAbsolute } from 'node:path'
+import { isAgentKind } from '../../common/agent-kinds.ts'
+import type { AgentEvent } from '../../common/records/agent-events.ts'
+import { object } from './transcripts/transcript-messages.ts'
+
+const EVENTS: readonly unknown[] = ['start', 'prompt', 'edit', 'stop', 'end'] satisfies AgentEvent['event'][]
+/** Programs would take one that begins with "-" for an option. */
+const SESSION_ID = /^(?!-)[\w.:-]{1,128}$/
+const MAX_EARLIER = 6
+
+/** The report that a request brings; undefined when it is none. */
+export function readEvent(body: Record<string, unknown>): AgentEvent | undefined {
+  const { kind, sessionId, cwd, home, earlier, event, deadline, reason, parent, about, answered, transcript } = body
+  if (!isAgentKind(kind) || !EVENTS.includes(event)) return undefined
+  if (typeof sessionId !== 'string' || !SESSION_ID.test(sessionId) || !isFolder(cwd)) return undefined
+  return {
+    kind,
+    sessionId,
+    cwd,
+    ...(isFolder(home) && { home }),
+    earlier: Array.isArray(earlier) ? earlier.filter(isFolder).slice(0, MAX_EARLIER) : [],
+    event: event as AgentEvent['event'],
+    deadline: typeof deadline === 'number' ? deadline : Number.POSITIVE_INFINITY,
+    ...(typeof reason === 'string' && { reason }),
+    ...(body.goesOn === true && { goesOn: true }),
+    ...(body.byHelper === true && { byHelper: true }),
+    ...(body.isOurs === true && { isOurs: true }),
+    ...(Number.isInteger(parent) && Number(parent) > 0 && { parent: Number(parent) }),
+    ...(Array.isArray(about) && { about: about.filter((id) => typeof id === 'string') }),
+    ...(Array.isArray(answered) && { answered: answered.filter(isAnswer) }),
+    ...((typeof transcript === 'string' || transcript === null) && { transcript }),
+  }
+}
+
+const isAnswer = (value: unknown): value is NonNullable<AgentEvent['answered']>[number] => {
+  const { callId, text } = object(value)
+  return typeof callId === 'string' && typeof text === 'string'
+}
+
+const isFolder = (value: unknown): value is string => typeof value === 'string' && isAbsolute(value)
