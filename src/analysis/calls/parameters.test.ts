@@ -19,7 +19,8 @@ test.each<[before: string, after: string, call: string, isSo: boolean]>([
   ['(row: any, done: () => void)', '(row: unknown, done: () => void = stop)', 'pay(row, end)', false],
   ['(node: React.ReactNode)', '(node: ReactNode)', 'pay(node)', false],
   ['(status: string)', '(status: OrderStatus)', 'pay(status)', false],
-  // What is new counts also where it may be left out.
+  ['(id: string)', '(id: string, note?: string, silent = false, ...more: Row[])', 'pay(id)', false],
+  // With a value of its own, what is new may do something to those that don't hand it over.
   ['(total: number)', '(total: number, credit = 0)', 'pay(total)', true],
   ['(total: number)', '(total: number, credit = 0)', 'pay(total, 5)', false],
   ['(total: number)', '(total: number, credit = 0)', 'pay(...totals)', false],
@@ -46,20 +47,23 @@ test.each<[before: string, after: string, call: string, isSo: boolean]>([
 })
 
 test.each<[LanguageId, before: string, after: string, call: string, isSo: boolean]>([
-  ['python', '(self, id)', '(self, id, note=None)', 'pay(id)', true],
-  ['python', '(self, id)', '(self, id, note=None)', 'pay(id, note=note)', false],
+  ['python', '(self, id)', '(self, id, note=None)', 'pay(id)', false],
+  ['python', '(self, id)', '(self, id, size=1)', 'pay(id)', true],
+  ['python', '(self, id)', '(self, id, size=1)', 'pay(id, size=size)', false],
   ['python', '(self, id=None)', '(self, id=0)', 'pay()', false],
   ['python', '(self, id)', '(self, key)', 'pay(id)', false],
   ['python', '(self, id)', '(self, key)', 'pay(id=id)', true],
   ['python', '(self, *, id, size)', '(self, *, size, id)', 'pay(id=1, size=2)', false],
   ['python', '(self, *, id)', '(self, *, id, size)', 'pay(id=id)', true],
   ['python', '(id)', '(id, *, note=None)', 'pay(id)', false],
+  ['python', '(id, at=None)', '(id, shop=None, at=None)', 'pay(id, at)', true],
   ['python', '(id: str, db: Session)', '(db: Session, id: str)', 'pay(id, db)', true],
   ['python', '(id: str, db: Session)', '(db: Session, id: str)', 'pay(id=id, db=db)', false],
   ['python', '(id, size)', '(id, **others)', 'pay(id, size=2)', false],
   ['go', '(id string, w io.Writer)', '(key string, out io.Writer)', 'pay(id, w)', false],
   ['go', '(a, b int)', '(a int, b string)', 'pay(1, 2)', true],
   ['go', '(id string)', '(ctx context.Context, id string)', 'pay(id)', true],
+  ['go', '(id string)', '(id string, options ...Option)', 'pay(id)', false],
   ['go', '(s *Store)', '(s Storage)', 'pay(s)', false],
 ])('in %s, a change from %s to %s breaks %s: %j', (language, before, after, call, isSo) => {
   expect(breaks(language, before, after, call)).toBe(isSo)

@@ -28,6 +28,8 @@ interface Parameter {
   /** Empty when the list tells none. */
   type: string
   mayBeLeftOut: boolean
+  /** Whether it is as if it weren't there when it is left out: `note?: string`, `note=None`. */
+  isOption: boolean
   /** Takes whatever else is handed over. */
   isRest: boolean
   fields?: Fields
@@ -41,8 +43,9 @@ interface Fields {
 }
 
 /**
- * What became unsuitable for a function's callers when its parameters changed. What it takes anew counts also where it may be
- * left out: callers that stay as they are don't hand it over, and that is worth a look.
+ * What became unsuitable for a function's callers when its parameters changed. A new parameter counts also when it has a default:
+ * callers that stay as they are don't hand it over, and that is worth a look. Only an option that is off without them changes
+ * nothing.
  */
 export function misfitsOf(before: ParameterList, after: ParameterList, language: LanguageId): Misfit[] {
   const [old, now] = [parametersIn(before, language), parametersIn(after, language)]
@@ -55,15 +58,16 @@ export function misfitsOf(before: ParameterList, after: ParameterList, language:
     if (was.mayBeLeftOut && !is.mayBeLeftOut) return [{ who: 'without', at, name: is.name }]
     return fieldMisfits(was.fields, is.fields).map((misfit) => ({ ...misfit, at }))
   })
-  for (const [at, { name }] of now.order.entries()) if (at >= old.order.length) found.push({ who: 'without', at, name })
+  const isNew = ({ name, isOption }: Parameter) =>
+    !isOption && ![...old.order, ...old.named].some((was) => was.name === name)
+  for (const [at, is] of now.order.entries())
+    if (at >= old.order.length && isNew(is)) found.push({ who: 'without', at, name: is.name })
   if (language !== 'python') return found
   // Whatever has a name there can be handed over by it.
   const [oldNames, nowNames] = [old, now].map(({ order, named }) => [...order, ...named].map(({ name }) => name))
   const takesAny = now.named.some(({ isRest }) => isRest)
   for (const name of takesAny ? [] : oldNames!) if (!nowNames!.includes(name)) found.push({ who: 'with', name })
-  // One with a default is an option, as a member is that an object may leave out.
-  for (const { name, isRest, mayBeLeftOut } of now.named)
-    if (!isRest && !mayBeLeftOut && !oldNames!.includes(name)) found.push({ who: 'without', name })
+  for (const is of now.named.filter(isNew)) found.push({ who: 'without', name: is.name })
   return found
 }
 
@@ -120,6 +124,8 @@ const NAME = /^(?:(?:public|private|protected|readonly|override)\s+)*(?:\.\.\.|\
 // `?: string = 'open'`, behind the name or the object that is taken apart
 const KIND = /^\s*(\?)?\s*(?::\s*((?:[^=]|=>)*?))?\s*(=(?![=>])[\s\S]*)?$/
 
+const OFF = /^=\s*(?:null|undefined|None|false|''|""|\[\]|\{\}|\(\))\s*$/i
+
 /** What a function takes in order, and what only by name. */
 function parametersIn(
   { list, text, isComponent }: ParameterList,
@@ -143,6 +149,7 @@ function parametersIn(
 
 function parameterOf(part: string, text: string, isComponent = false): Parameter {
   const isApart = part.startsWith('{')
+  const isRest = /^(?:\.\.\.|\*)/.test(part)
   const apart = isApart ? codeOf(part, 'script') : undefined
   const end = apart ? (apart.pair.get(0) ?? 0) + 1 : NAME.exec(part)![0].length
   const [, mark, type = '', value] = KIND.exec(part.slice(end)) ?? []
@@ -152,7 +159,8 @@ function parameterOf(part: string, text: string, isComponent = false): Parameter
     name: isApart ? '' : NAME.exec(part)![1]!,
     type: type.replace(/\s/g, ''),
     mayBeLeftOut: !!mark || !!value,
-    isRest: /^(?:\.\.\.|\*)/.test(part),
+    isOption: isRest || (value ? OFF.test(value) : !!mark),
+    isRest,
     ...((typed ?? taken) && { fields: typed ?? taken }),
   }
 }
@@ -192,7 +200,8 @@ function goParameters(parts: readonly string[]): Parameter[] {
   const all = parts.toReversed().map((part): Parameter => {
     const [, name = part, type] = /^(\w+)\s+(.+)$/s.exec(part) ?? []
     shared = type ?? shared
-    return { name, type: shared.replace(/\s/g, ''), mayBeLeftOut: false, isRest: shared.startsWith('...') }
+    const isRest = shared.startsWith('...')
+    return { name, type: shared.replace(/\s/g, ''), mayBeLeftOut: isRest, isOption: isRest, isRest }
   })
   return all.reverse()
 }
