@@ -3,7 +3,7 @@ import { once } from '../../base/once.ts'
 import type { Declared, FunctionRef } from '../../packs/contract.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
-import { type Body, bodiesOf } from '../text/bodies.ts'
+import { type Body, bodiesAround, bodiesOf } from '../text/bodies.ts'
 import { COMMENT_LINE } from '../text/comment-lines.ts'
 import { functionKey } from './links.ts'
 
@@ -39,9 +39,10 @@ export function touchedBy({
   for (const [at, { path, content }] of reviewed.entries()) {
     const { names, whole } = found[at]!
     for (const fn of names) functions.set(functionKey({ file: path, fn }), { file: path, fn })
+    const lines = once(() => content.split('\n'))
     // What was only moved here does what it did elsewhere.
     for (const { name, line, end } of whole.filter((fn) => goneWords.has(memberName(fn.name))))
-      if (gone.includes(codeOf(content.split('\n').slice(line - 1, end - 1))))
+      if (gone.includes(codeOf(lines().slice(line - 1, end - 1))))
         functions.delete(functionKey({ file: path, fn: name }))
   }
   const byPath = <T>(of: (each: TouchedFile) => T) => new Map(reviewed.map(({ path }, at) => [path, of(found[at]!)]))
@@ -119,7 +120,7 @@ function touchedIn({ hunks, content, fns }: ChangedFile): TouchedFile {
       if (line.t === '+') touch(ownersOf(text, bodies(), next - 1))
       else {
         cut.add(next)
-        touch(bodies().flatMap((fn) => (fn.line < next && next < fn.end ? fn.name : [])))
+        touch(bodiesAround(bodies())(next).flatMap((fn) => (fn.line < next ? fn.name : [])))
       }
     }
   }
@@ -158,7 +159,7 @@ export function ownersOf(lines: readonly string[], fns: readonly Body[], line: n
     : COMMENT_LINE.test(text)
       ? described(lines, fns, line)
       : undefined
-  const around = fns.filter((fn) => fn.line <= line && line < fn.end).map(({ name }) => name)
+  const around = bodiesAround(fns)(line).map(({ name }) => name)
   return below ? [below.name, ...around] : around
 }
 

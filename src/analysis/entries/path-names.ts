@@ -23,11 +23,14 @@ export function explainPaths(run: Run, homeOf: (file: string, name: string) => s
     if (!path.includes('|')) return path
     const explained = path.replace(NAME_IN_PATH, (all, name: string, at: number) => {
       const isStart = at <= 1 && (isPrefix || at + all.length < path.length)
-      return values(`${file}\0${name}`) || (isStart ? '' : `:${lastOf(name)}`)
+      return values(`${file}\0${name}`)?.replace(PARAMETER, ':$1$2$3') || (isStart ? '' : `:${lastOf(name)}`)
     })
     return joinPath(explained.replace(/\/{2,}/g, '/'))
   }
 }
+
+// As frameworks write one: `(?P<id>\\d+)`, `<int:id>`, `{id}`
+const PARAMETER = /\(\?P<(\w+)>(?:[^()]|\([^()]*\))*\)|<(?:[^<>:]+:)?(\w+)>|\{(\w+)[^{}]*\}/g
 
 const lastOf = (name: string): string => name.slice(name.lastIndexOf('.') + 1)
 

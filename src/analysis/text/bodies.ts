@@ -1,3 +1,5 @@
+import { addTo } from '../../../common/group-by.ts'
+import { oncePer } from '../../base/once.ts'
 import type { Declared } from '../../packs/contract.ts'
 
 /** A function, or what else is declared, with its end. */
@@ -11,6 +13,17 @@ const MOST_DECLARED = 3000
 
 export const bodiesOf = (lines: readonly string[], declared: readonly Declared[]): Body[] =>
   declared.slice(0, MOST_DECLARED).map((each) => ({ ...each, end: endOfBody(lines, each.line) }))
+
+const LINES_TOGETHER = 64
+
+/** Gives the bodies around a line; of many, only those that lie near it are looked at. */
+export const bodiesAround = oncePer((bodies: readonly Body[]) => {
+  const near = new Map<number, Body[]>()
+  const placeOf = (line: number) => Math.floor(line / LINES_TOGETHER)
+  for (const body of bodies)
+    for (let place = placeOf(body.line); place <= placeOf(body.end - 1); place++) addTo(near, place, body)
+  return (at: number): Body[] => near.get(placeOf(at))?.filter(({ line, end }) => line <= at && at < end) ?? []
+})
 
 const indentOf = (line: string): number => line.search(/\S|$/)
 

@@ -1,6 +1,7 @@
 import { quoted } from '../contract.ts'
 import { codeOf, partsBetween } from '../shared/code.ts'
 import { isFromElsewhere } from '../shared/http.ts'
+import { ofLastText } from '../shared/last-text.ts'
 import { lineCounter } from '../shared/line-counter.ts'
 
 /** A call in Python, with its arguments as they are written. */
@@ -51,6 +52,16 @@ export function textIn(text: string, code = ''): string | undefined {
   return pieces.includes(undefined) ? undefined : pieces.join('')
 }
 
-const valueIn = (text: string, name: string): string | undefined =>
-  new RegExp(`^[ \\t]*${quoted(name)}\\s*(?::\\s*\\w+\\s*)?=\\s*['"]([^'"\\n]*)['"]`, 'm').exec(text)?.[1] ??
-  (isFromElsewhere(text, name) ? `|${name}|` : undefined)
+/** By text, what its constants hold. */
+const constantsIn = ofLastText((_: string) => new Map<string, string | undefined>())
+
+function valueIn(text: string, name: string): string | undefined {
+  const known = constantsIn(text)
+  if (known.has(name)) return known.get(name)
+  // One that is made of itself would have no end.
+  known.set(name, undefined)
+  const assigned = `^[ \\t]*${quoted(name)}\\s*(?::\\s*\\w+\\s*)?=\\s*(\\w*(['"]).*\\2)[ \\t]*(?:#.*)?$`
+  const code = new RegExp(assigned, 'm').exec(text)?.[1]
+  known.set(name, textIn(text, code) ?? (isFromElsewhere(text, name) ? `|${name}|` : undefined))
+  return known.get(name)
+}

@@ -11,6 +11,7 @@ test.each([
   ['mux.HandleFunc("GET api.example.com/files/{rest...}", h.File)', 'GET /files/:rest h.File'],
   ['r.With(auth, only("admin")).Get("/me", h.Me)', 'GET /me h.Me'],
   ['router.Handle("GET", "/orders/:id", h.Get)', 'GET /orders/:id h.Get'],
+  ['r.Match([]string{"GET", "HEAD"}, "/health", h.Health)', 'GET /health h.Health'],
   ['r.Any("/ping", h.Ping)', 'ALL /ping h.Ping'],
   ['r.HandleFunc("/years/{year:[0-9]{4}}", h.Year).Methods(http.MethodGet)', 'GET /years/:year h.Year'],
   ['mux.HandleFunc("GET /orders/{$}", h.List)', 'GET /orders h.List'],

@@ -30,6 +30,8 @@ const REGISTRATIONS = [
   String.raw`${ON}\.(?<method>${METHOD}|(?:${VERB})(?=\(\s*"[/|]))\(\s*"(?<path>(?!\w+://)[^"]*)"\s*,`,
   // `router.Handle("GET", "/orders", …)`
   String.raw`${ON}\.(?:Handle|Add|Method)r?(?:Func)?\(\s*(?:"|http\.Method)(?<method>${METHOD}|${VERB})"?\s*,\s*"(?<path>/[^"]*)"\s*,`,
+  // `router.Match([]string{"GET", "HEAD"}, "/health", …)`
+  String.raw`${ON}\.Match\(\s*\[\]string\{\s*(?:"|http\.Method)(?<method>${METHOD}|${VERB})[^{}]*\}\s*,\s*"(?<path>/[^"]*)"\s*,`,
   // `mux.HandleFunc("GET example.com/orders", …)`
   String.raw`${ON}\.(?<method>HandleFunc|Handle)\(\s*"(?<path>(?:[A-Z]+\s+)?[^\s"]*/[^\s"]*|)"\s*,(?!\s*http\.StripPrefix\()`,
   // `router.Path("/orders").Methods("GET").HandlerFunc(…)`

@@ -65,6 +65,14 @@ router.register(r'users', UserViewSet)`
   expect(routes(django, "path('x', views.x)", 'views.py')).toEqual([])
 })
 
+test('Django tables use expressions that they name', () => {
+  const text = `from shop.utils import regex
+USER = rf"^user/(?P<name>{regex.NAME})"
+ORDER = rf"{USER}/order/(?P<pk>\\d+)"
+urlpatterns = [re_path(rf"{ORDER}{regex.SLUG}/?$", views.order)]`
+  expect(routes(django, text)).toEqual(['4 ALL /user/:name/order/:pk|regex.SLUG| views.order'])
+})
+
 test.each([
   [["@api_view(['GET', 'put'])"], ['GET', 'PUT']],
   [['@login_required', '@require_POST'], ['POST']],
