@@ -2,7 +2,7 @@ const ROLES = 'test|spec|stories|d|e2e'
 const ENDING = new RegExp(`((?:\\.(?:${ROLES}))?)(\\.[a-z0-9]+)$`, 'i')
 const CODE = /^\.(tsx?|jsx?|mjs|cjs)$/i
 /** How much the middle counts: it decides only between cuts that tell a name from its neighbours as well. */
-const TO_MIDDLE = 0.01
+const TO_MIDDLE = 0.02
 
 export interface FitOptions {
   /** Leaves out the endings that everyone expects. */

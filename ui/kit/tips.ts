@@ -17,8 +17,11 @@ export function startTips(): void {
   tip.className = 'ktip'
   tip.hidden = true
   document.body.append(tip)
-  document.addEventListener('pointerover', ({ target, buttons }) => {
+  let pressedAt = ''
+  document.addEventListener('pointerover', ({ target, buttons, clientX, clientY }) => {
     clearTimeout(tipTimer)
+    // What a click brought under the pointer has nothing to tell: it would cover what else came.
+    if (pressedAt === `${clientX},${clientY}`) return
     // Whoever drags would find a tip over what the drag brings.
     const el = target instanceof Element && buttons === 0 ? target.closest<HTMLElement>('[data-tip]') : null
     if (!el?.dataset.tip) hideTip()
@@ -26,7 +29,14 @@ export function startTips(): void {
       tipTimer = setTimeout(() => el.matches(':hover') && showTip(el), Number(el.dataset.tipDelay))
     } else showTip(el)
   })
-  document.addEventListener('pointerdown', hideTip, true)
+  document.addEventListener(
+    'pointerdown',
+    ({ clientX, clientY }) => {
+      pressedAt = `${clientX},${clientY}`
+      hideTip()
+    },
+    true,
+  )
 }
 
 function hideTip(): void {

@@ -132,6 +132,14 @@ test('the pane takes the whole window and gives it back', async () => {
   )
   expect(new Set(middles).size).toBe(1)
   expect((await page.locator('.ln').first().boundingBox())?.y).toBeLessThan(160)
+  // What is chosen by now is in sight on the map, also when that was never on screen.
+  await page.reload()
   await page.getByRole('button', { name: 'Exit full screen' }).click()
-  await box(page, GIFT_CARDS).waitFor()
+  const overhang = async () => {
+    const [map, chosen] = await Promise.all(
+      [page.locator('#map'), page.locator('#map .sel')].map((el) => el.boundingBox()),
+    )
+    return map && chosen && Math.max(map.x - chosen.x, chosen.x + chosen.width - map.x - map.width)
+  }
+  await expect.poll(overhang).toBeLessThan(0)
 })

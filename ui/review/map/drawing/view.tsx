@@ -11,6 +11,7 @@ import {
 import libraryStyles from '@xyflow/react/dist/base.css' with { type: 'text' }
 import { startTransition, useEffect, useReducer, useRef } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
+import { wideMode } from '../../../core/state/review-state.ts'
 import type { MapBox, MapLink } from '../../model/map-records.ts'
 import { arrange, startArrangement } from '../layout/arrangement.ts'
 import {
@@ -241,8 +242,9 @@ function useFocusInSight(nodes: readonly BoxNode[], links: readonly MapLink[], i
   const { getViewport, setViewport } = useReactFlow()
   const store = useStoreApi()
   const key = ids.join('\n')
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the person may have moved the view away from them since
-  useEffect(() => {
+  const isHidden = wideMode.on
+  const wasHidden = useRef(false)
+  const bringIn = () => {
     const rects = new Map(nodes.map((node) => [node.id, node.data.rect]))
     const drawn = (wanted: readonly string[]) => wanted.flatMap((id) => rects.get(id) ?? [])
     const focus = drawn(ids)
@@ -250,7 +252,15 @@ function useFocusInSight(nodes: readonly BoxNode[], links: readonly MapLink[], i
     if (focus.length === 0 || area.width <= 0) return
     const view = viewOn(focus, ids.length === 1 ? drawn(neighboursOf(ids[0]!, links)) : [], getViewport(), area)
     if (view) void setViewport(view, movement(180))
-  }, [key])
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the person may have moved the view away from them since
+  useEffect(bringIn, [key])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: as above
+  useEffect(() => {
+    // Behind the full screen others were chosen. With the next frame the library knows how large the map is again.
+    if (wasHidden.current && !isHidden) requestAnimationFrame(() => setTimeout(bringIn))
+    wasHidden.current = isHidden
+  }, [isHidden])
 }
 
 /** In a narrow window the pane covers a part of the map. */
