@@ -50,6 +50,9 @@ function functionEnd({ lines, fns }: Code, own: Declared): number {
   return end
 }
 
+// `export { GET, POST }` stands for each of them, and calls none.
+const EXPORTED = /^\s*export\s*\{[^{}]*\}/gm
+
 /** What the body of a definition calls, in its own file and in others. */
 export function bodyCalls(
   file: DeclaringFile,
@@ -61,9 +64,10 @@ export function bodyCalls(
   const start = definition.wholeFile ? 1 : definition.line
   const own = ownFunction(file, definition.line)
   // Classes beside its own have methods by the same name.
-  const body = own
+  const code = own
     ? [...lines.slice(start - 1, own.line - 1), codeOf(lines, { ...own, end })].join('\n')
     : lines.slice(start - 1, end - 1).join('\n')
+  const body = code.replace(EXPORTED, '')
   const outside = fns.filter((fn) => fn !== own && (fn.line < start || fn.line >= end))
   return [localCalls(outside, body, reach).map((fn) => ({ file: path, fn })), callsIn(reach, body, end)]
 }
