@@ -111,15 +111,16 @@ export function commentsNow(comments: readonly Comment[], analysis: Analysis | n
   })
 }
 
+/** Where the code of a place is now in the open change, for a place that nobody has followed. */
+export const placeNow = (target: CommentTarget): CommentTarget =>
+  pageState.A ? targetNow(target, pageState.A) : target
+
 /** A place where its code is now. `followed` is where its line has been followed to. */
 function targetNow(target: CommentTarget, analysis: Analysis, followed?: number): CommentTarget {
   const { file, line, code } = target
   if (!file || !line) return target
   const near = followed ?? line
-  const lines =
-    filesByPath(analysis)
-      .get(file)
-      ?.hunks.flatMap((hunk) => hunk.lines) ?? []
+  const lines = hunksIn(analysis, file).flatMap((hunk) => hunk.lines)
   // A line that no hunk has is as it was.
   const isKept = followed !== undefined && !lines.some(({ newNo }) => newNo === near)
   return atLine(target, (!isKept && nearestLine(lines, code, near)) || near)

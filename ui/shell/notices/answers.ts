@@ -2,7 +2,7 @@ import { lastAgentTurn } from '../../../common/last-agent-turn.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { pageApi } from '../../core/engine/page-api.ts'
 import { batch, isWatched } from '../../core/notices.ts'
-import { prefsState } from '../../core/state/state.ts'
+import { commentById, prefsState } from '../../core/state/state.ts'
 import { openFileAt } from '../../review/model/selection.ts'
 import { needsAnswer } from '../../review/model/thread-state.ts'
 import { stripAgentTags } from '../../text/agent-tags.ts'
@@ -18,8 +18,9 @@ const tellAnswers = batch<Answer>((answers) => {
   const { title, body } = answerNotice(answers)
   const { change, comment } = answers[0]!
   const isMessage = comment.source?.kind === 'message'
-  const { file, line } = comment.target
   notify(title, body, isMessage ? `${change.id}#agent` : change.id, () => {
+    // By then its code may be at another line.
+    const { file, line } = commentById(comment.id)?.target ?? comment.target
     if (!isMessage && file) openFileAt(file, line, { compose: false })
   })
 })

@@ -75,7 +75,8 @@ function itemHtml(walk: CommentWalkEntry): Html {
   return html`<button role="menuitemradio" aria-checked="${String(isCurrent)}" data-switch="${id}" data-at="${at}"><span class="cut">${isCurrent && '✓ '}${placeOf(walk)}${ordinalOf(walk)} · “${words}”</span><small>${agent} · ${clock(at)} · ${plural(steps, 'step')}</small></button>`
 }
 
-function placeOf({ file, line }: CommentWalkEntry): string {
+function placeOf(walk: CommentWalkEntry): string {
+  const { file, line } = commentById(walk.id)?.target ?? walk
   return file ? fileName(file) + (line ? `:${line}` : '') : 'the change'
 }
 

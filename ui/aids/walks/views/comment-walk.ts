@@ -1,6 +1,7 @@
 import type { DiffHunk } from '../../../../common/records/diff.ts'
 import type { CommentWalk } from '../../../../common/records/walkthrough.ts'
 import { unique } from '../../../core/change/change-words.ts'
+import { placeNow } from '../../../core/change/lines-now.ts'
 import { aidsState } from '../../../core/state/aids-state.ts'
 import {
   currentStep,
@@ -64,7 +65,10 @@ function blockHtml(file: string, hunk: DiffHunk): Html {
     hunkTops: none,
     isPeek: true,
   })
-  const line = firstLine([0], () => hunk)
+  // The file may have been edited since.
+  const first = firstLine([0], () => hunk)
+  const code = hunk.lines.find(({ newNo }) => newNo === first)?.text
+  const { line } = placeNow({ file, line: first, code })
   const isThere = nodeById(`file:${file}`) !== undefined
   return html`<section class="wedit"><p class="wscope"><b class="name">${fileName(file)}</b><span class="cut">before → after · ${agentOfAnswer('the agent')}’s edit${turn && ` at ${clock(turn.at)}`}</span>${
     isThere && html`<button class="tlink" data-wfile="${file}" data-line="${line}">Open file ↗</button>`
