@@ -96,6 +96,33 @@ test('what stands at a line, and what is being written there, stays while an age
   expect(await page.locator('.outdated').count()).toBe(0)
 })
 
+test('a comment whose own line was edited is outdated, whatever reads the same elsewhere, until its code is back', async () => {
+  const lines = code()
+  const { page, answers, tell } = await playEngine([workItem('a')], {
+    answers: {
+      '/api/analysis': { ...changeWith(lines), version: 1 },
+      // The agent had written a line above since the comment was made.
+      '/api/comments': [saidAt('null', 22), { ...saidAt('moved', 41), target: { ...saidAt('', 41).target, line: 40 } }],
+    },
+  })
+  await page.locator('#ftree').getByText('GiftCardService.ts').click()
+  const save = async (version: number) => {
+    answers['/api/analysis'] = { ...changeWith(lines), version }
+    await tell('analysis', { session: 'a', version, reason: 'edited' })
+  }
+  const under = (line: number, id: string) => page.locator(`[data-under="${line}"] [data-cid="${id}"]`)
+  await under(22, 'null').waitFor()
+  await under(41, 'moved').waitFor()
+  lines[21] = '  throw new Error()'
+  await save(2)
+  await page.locator('.outdated [data-cid="null"]').waitFor()
+  lines.splice(0, 4)
+  lines[17] = '  return null'
+  await save(3)
+  await under(18, 'null').waitFor()
+  await under(37, 'moved').waitFor()
+})
+
 test('a worktree that goes away takes no word with it, and makes none a shortcut', async () => {
   const { page, tell, answers, asked } = await playEngine([workItem('a'), workItem('b')], { clock: true })
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])

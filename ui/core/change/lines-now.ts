@@ -27,6 +27,10 @@ const NONE: readonly DiffHunk[] = []
 
 const hunksIn = (analysis: Analysis, file: string) => filesByPath(analysis).get(file)?.hunks ?? NONE
 
+const linesOf = perRecord((hunks: readonly DiffHunk[]): readonly DiffLine[] => hunks.flatMap(({ lines }) => lines))
+
+const linesIn = (analysis: Analysis, file: string) => linesOf(hunksIn(analysis, file))
+
 /** The position of the hunk that each line of a file is in, by the line's number on one side. */
 const hunkPlaces = perRecord((hunks: readonly DiffHunk[]) => {
   const bySide = (side: 'newNo' | 'oldNo') =>
@@ -61,8 +65,14 @@ function movesBetween(before: Analysis, after: Analysis): Moves {
     return [...new Set(found)].sort((a, b) => a - b)
   }
   function place(target: CommentTarget): CommentTarget {
-    const { file, line } = target
-    return file && line ? targetNow(target, after, follow(file, line)) : target
+    const { file, line, code } = target
+    if (!file || !line) return target
+    const now = readsSo(before, target) ? find(file, line) : undefined
+    if (now) return atLine(target, now)
+    // Other lines that read the same were there before.
+    const isNew = ({ newNo }: DiffLine) => newNo !== undefined && !movesSince(after, before).find(file, newNo)
+    const near = follow(file, line)
+    return atLine(target, nearestLine(linesIn(after, file).filter(isNew), code, near) ?? near)
   }
   return { find, follow, hunks, place }
 }
@@ -85,11 +95,19 @@ export function followLines(run: (moves: Moves) => void): void {
   followers.push(run)
 }
 
+/** Comments whose line was edited before the person's eyes, by their ids. */
+const edited = new Set<string>()
+
 /** The open change was edited, and is about to be shown anew. */
 export function takeEdit(before: Analysis, after: Analysis): void {
   if (before === after) return
   const moves = movesSince(before, after)
-  pageState.comments = pageState.comments.map((comment) => ({ ...comment, target: moves.place(comment.target) }))
+  pageState.comments = pageState.comments.map((comment) => {
+    const target = moves.place(comment.target)
+    if (readsSo(after, target)) edited.delete(comment.id)
+    else edited.add(comment.id)
+    return { ...comment, target }
+  })
   for (const run of followers) run(moves)
 }
 
@@ -99,39 +117,48 @@ function atLine(target: CommentTarget, line: number): CommentTarget {
   return { ...target, line, ...(endLine && { endLine: endLine + line - before }) }
 }
 
+/** The line has the code of the place, as far as the diff tells. */
+function readsSo(analysis: Analysis, { file = '', line, code }: CommentTarget): boolean {
+  const there = linesIn(analysis, file).find(({ newNo }) => newNo === line)
+  return !code || !there || there.text.trim() === code.trim()
+}
+
 /**
  * The open change's comments at the lines where their code is now: the engine tells where it was when they were made.
  * Those on screen were followed since.
  */
-export function commentsNow(comments: readonly Comment[], analysis: Analysis | null): Comment[] {
+export function commentsNow(comments: readonly Comment[], analysis: Analysis): Comment[] {
   const shown = new Map(pageState.comments.map(({ id, target }) => [id, target]))
   return comments.map((comment) => {
-    const target = analysis && targetNow(comment.target, analysis, shown.get(comment.id)?.line)
-    return target ? { ...comment, target } : comment
+    const { target } = comment
+    const { line } = shown.get(comment.id) ?? {}
+    if (line) return { ...comment, target: atLine(target, line) }
+    if (!target.file || !target.line) return comment
+    const now = likelyLine(comment, linesIn(analysis, target.file))
+    return { ...comment, target: atLine(target, now ?? target.line) }
   })
 }
 
 /** Where the code of a place is now in the open change, for a place that nobody has followed. */
-export const placeNow = (target: CommentTarget): CommentTarget =>
-  pageState.A ? targetNow(target, pageState.A) : target
-
-/** A place where its code is now. `followed` is where its line has been followed to. */
-function targetNow(target: CommentTarget, analysis: Analysis, followed?: number): CommentTarget {
+export function placeNow(target: CommentTarget): CommentTarget {
   const { file, line, code } = target
-  if (!file || !line) return target
-  const near = followed ?? line
-  const lines = hunksIn(analysis, file).flatMap((hunk) => hunk.lines)
-  // A line that no hunk has is as it was.
-  const isKept = followed !== undefined && !lines.some(({ newNo }) => newNo === near)
-  return atLine(target, (!isKept && nearestLine(lines, code, near)) || near)
+  const now = pageState.A && file && line && nearestLine(linesIn(pageState.A, file), code, line)
+  return now ? atLine(target, now) : target
+}
+
+/** Which of some lines a comment is about that was made on others; undefined when its code has gone. */
+export function likelyLine({ id, target, turns = [] }: Comment, lines: readonly DiffLine[]): number | undefined {
+  const { file, line = 0, code } = target
+  const nearest = edited.has(id) ? undefined : nearestLine(lines, code, line)
+  const isAnswered = turns.some(({ changes = [] }) => changes.some((change) => change.file === file))
+  if (!nearest || nearest === line || !isAnswered) return nearest
+  // The answer may have changed this one of several lines that read the same.
+  const isUnique = lines.filter(({ newNo, text }) => newNo && text.trim() === code!.trim()).length === 1
+  return isUnique ? nearest : undefined
 }
 
 /** Which of some lines has this code, as near as may be to another one. */
-export function nearestLine(
-  lines: Iterable<Pick<DiffLine, 'newNo' | 'text'>>,
-  code: string | undefined,
-  near: number,
-): number | undefined {
+function nearestLine(lines: readonly DiffLine[], code: string | undefined, near: number): number | undefined {
   const wanted = code?.trim()
   if (!wanted) return undefined
   let found: number | undefined

@@ -2,7 +2,7 @@ import { addTo } from '../../../common/group-by.ts'
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
-import { nearestLine } from '../../core/change/lines-now.ts'
+import { likelyLine } from '../../core/change/lines-now.ts'
 import { grouped, plural } from '../../kit/pieces/text.ts'
 import { guessStartState, type LineState, lineCount, lineStartStates } from '../../text/highlight.ts'
 import type { Language } from '../../text/languages.ts'
@@ -162,7 +162,7 @@ export function placeComments(
     const code = comment.target.code?.trim()
     const text = texts.get(line)
     const isHidden = text === undefined && (!code || !source || source[line - 1]?.trim() === code)
-    const at = !isHidden && (code && code !== text ? nearestLine(lines, code, line) : line)
+    const at = !isHidden && (code && code !== text ? likelyLine(comment, lines) : line)
     const isGone = !isHidden && !source?.some((each) => each.trim() === code)
     if (at) addTo(under, at, comment)
     else if (isGone && comment.status === 'open') outdated.push(comment)

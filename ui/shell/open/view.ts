@@ -191,9 +191,11 @@ function tellLanded(before: Analysis, after: Analysis): void {
 export function applyAnalysis(analysis: Analysis, comments: Comment[]): void {
   const id = pageState.cur ?? ''
   if (changeOpen()) takeEdit(pageState.A!, analysis)
+  else pageState.comments = []
   Object.assign(pageState, { A: analysis, shown: id })
   forgetFileLines()
   pageState.comments = commentsNow(comments, analysis)
+  commentsCache.set(id, pageState.comments)
   pageState.agentState = agentStates.get(id) ?? null
   repairPath()
   renderAll()
@@ -223,8 +225,9 @@ export const refreshComments = oneAtATime(async (id) => {
   if (!comments || asked !== engine) return
   commentsCache.set(id, comments)
   if (id !== pageState.cur) return
-  const now = commentsNow(comments, changeOpen() ? pageState.A : null)
+  const now = changeOpen() ? commentsNow(comments, pageState.A!) : comments
   if (JSON.stringify(now) === JSON.stringify(pageState.comments)) return
   pageState.comments = now
+  commentsCache.set(id, now)
   renderAll()
 })
