@@ -19,6 +19,7 @@ import {
   writeText,
 } from './agent-settings.ts'
 import { quote } from './launcher.ts'
+import { shareNpmSettings } from './npm-settings.ts'
 
 // One version, so that the person's machine runs a newer one only when this program is updated.
 const PLAYWRIGHT_MCP = '@playwright/mcp@0.0.83'
@@ -50,6 +51,7 @@ export function previewBrowser(kind: AgentKind, port: number): HookPreview {
 
 /** Gives an agent the browser tool. Rejects with a sentence for the person. */
 export async function connectBrowser(kind: AgentKind, port: number): Promise<{ file: string }> {
+  await shareNpmSettings()
   if (kind === 'claude') {
     await removeFromClaude()
     await runClaude(addArguments(port))

@@ -8,6 +8,7 @@ import {
   previewBrowser,
 } from '../../agents/connect/connect-browser.ts'
 import { browserPrompt } from '../../agents/connect/connect-prompts.ts'
+import { shareNpmSettings } from '../../agents/connect/npm-settings.ts'
 import { realPath } from '../../base/files/paths.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { findNpx } from '../../browser/program/find-shell.ts'
@@ -26,6 +27,7 @@ export const browserRoutes: RouteGroup = async ({ context, request, response, ur
     case '/api/browser/preview':
       return forAgent(response, kind, async (agent) => previewBrowser(agent, await context.agentsPort()))
     case '/api/browser/prompt':
+      await shareNpmSettings()
       return forAgent(response, kind, async (agent) => ({ prompt: browserPrompt(agent, await context.agentsPort()) }))
   }
   if (request.method !== 'POST') return NEXT

@@ -12,6 +12,7 @@ import {
   uninstallHooks,
 } from '../../agents/connect/connect-hooks.ts'
 import { hooksPrompt, setupPrompt } from '../../agents/connect/connect-prompts.ts'
+import { shareNpmSettings } from '../../agents/connect/npm-settings.ts'
 import { aiIsOff, devSettings, hostedSettings, localChoice, ownKey } from '../../ai/models/model-settings.ts'
 import { home } from '../../base/state/home.ts'
 import { readConfig, updateConfig } from '../../base/state/settings.ts'
@@ -30,6 +31,7 @@ export const setupRoutes: RouteGroup = async ({ context, request, response, url 
     case '/api/setup':
       return json(response, setupInfo(context))
     case '/api/setup/prompt': {
+      await shareNpmSettings()
       const prompt = setupPrompt(kinds('hooks'), kinds('browser'), await context.agentsPort(), kinds('found'))
       return json(response, { prompt })
     }
