@@ -133,7 +133,8 @@ export function commentsNow(comments: readonly Comment[], analysis: Analysis): C
     const { target } = comment
     const { line } = shown.get(comment.id) ?? {}
     if (line) return { ...comment, target: atLine(target, line) }
-    if (!target.file || !target.line) return comment
+    // What no hunk has reads as it did, for all that is known here.
+    if (!target.file || !target.line || readsSo(analysis, target)) return comment
     const now = likelyLine(comment, linesIn(analysis, target.file))
     return { ...comment, target: atLine(target, now ?? target.line) }
   })

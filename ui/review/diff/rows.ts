@@ -161,8 +161,9 @@ export function placeComments(
     const { line = 0 } = comment.target
     const code = comment.target.code?.trim()
     const text = texts.get(line)
-    const isHidden = text === undefined && (!code || !source || source[line - 1]?.trim() === code)
-    const at = !isHidden && (code && code !== text ? likelyLine(comment, lines) : line)
+    const near = code && code !== text ? likelyLine(comment, lines) : line
+    const isHidden = text === undefined && (!code || (source ? source[line - 1]?.trim() === code : !near))
+    const at = !isHidden && near
     const isGone = !isHidden && !source?.some((each) => each.trim() === code)
     if (at) addTo(under, at, comment)
     else if (isGone && comment.status === 'open') outdated.push(comment)
