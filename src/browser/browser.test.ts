@@ -1,4 +1,5 @@
 import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, IncomingMessage, ServerResponse } from 'node:http'
 import { Socket } from 'node:net'
@@ -123,6 +124,19 @@ test('a browser of an earlier version is replaced once nobody uses it, with its 
   const [tab] = await browserTabs()
   expect(tabOwner(tab!.id)).toEqual({ dir: folder, pinned: true })
   expect(seen).toEqual([undefined, 'user=ada'])
+})
+
+test('a browser that every user of the machine can reach makes room at once, and keeps its pages', async () => {
+  const program = await layHeadlessShell()
+  const open = spawn(program, [`--remote-debugging-port=${port + 1}`, ...launchArguments()], { stdio: 'ignore' })
+  const ended = once(open, 'exit')
+  const url = 'data:text/html,still here'
+  const ask = () => fetch(`http://127.0.0.1:${port + 1}/json/new?${url}`, { method: 'PUT' }).catch(() => undefined)
+  await expect.poll(ask).toMatchObject({ status: 200 })
+  const { startBrowser, browserTabs } = makeBrowser()
+  expect(await startBrowser()).toMatchObject({ state: 'running' })
+  await ended
+  await expect.poll(browserTabs).toContainEqual(expect.objectContaining({ url }))
 })
 
 test("browsers of earlier versions make room, on the agents' port and on the profile from back then", async () => {

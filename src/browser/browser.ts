@@ -5,7 +5,7 @@ import { createLastPages, type LastPage } from './last-pages.ts'
 import type { OwnPorts } from './ports.ts'
 import { findBrowser } from './program/find-shell.ts'
 import type { Installer } from './program/install.ts'
-import { isProfileUsed, killProfile, stopLegacyBrowser } from './program/profile-processes.ts'
+import { isOpenToAll, isProfileUsed, killProfile, stopLegacyBrowser } from './program/profile-processes.ts'
 import { startHolder } from './program/start-holder.ts'
 import { type BrowserProxy, oldLayout } from './proxy/proxy.ts'
 import { isAlive } from './tabs/ask-browser.ts'
@@ -81,8 +81,12 @@ export function createBrowser(needs: BrowserNeeds): Browser {
     if (!isOver()) await openProxy(isOver)
     if (isOver()) return statusOf(app, false)
     if (await isAlive(ports.browserPort)) {
-      await lastPages.followBrowser()
-      return statusOf(app, true)
+      if (!(await isOpenToAll())) {
+        await lastPages.followBrowser()
+        return statusOf(app, true)
+      }
+      await lastPages.notePages()
+      await endProfile()
     }
     if (isOver()) return statusOf(app, false)
     const pages = lastPages.takePages()
@@ -163,12 +167,14 @@ export function createBrowser(needs: BrowserNeeds): Browser {
     lastPages.leave()
     own?.kill()
     own = undefined
-    ending = (async () => {
-      await killProfile()
-      const isThere = async () => (await isProfileUsed()) || (await isAlive(ports.browserPort))
-      for (let n = 0; n < END_TRIES && (await isThere()); n++) await wait(TRY_MS)
-    })()
+    ending = endProfile()
     return ending
+  }
+
+  const endProfile = async () => {
+    await killProfile()
+    const isThere = async () => (await isProfileUsed()) || (await isAlive(ports.browserPort))
+    for (let n = 0; n < END_TRIES && (await isThere()); n++) await wait(TRY_MS)
   }
 
   return {

@@ -37,6 +37,12 @@ export async function browserCurrent(): Promise<boolean> {
   return running?.command.includes(MARKER) ?? true
 }
 
+/** Whether the running browser can be debugged by every user of this machine, as those of earlier versions. */
+export async function isOpenToAll(): Promise<boolean> {
+  const [running] = await mainProcesses()
+  return running?.command.includes('--remote-debugging-port=') ?? false
+}
+
 /** Ends browsers of earlier versions, which ran on another profile, removes that, and tells how many processes it ended. */
 export async function stopLegacyBrowser(): Promise<number> {
   const profile = home('browser-profile')
