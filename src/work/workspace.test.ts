@@ -119,6 +119,21 @@ test('an edit to an edited file brings a new analysis, and a new repository has 
   expect(waiting).toContainEqual(['a b.txt'])
 })
 
+test('a worktree that is made anew where one was counts its versions on', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const ws = track({ repos: [repo] })
+  for (const [at, branch] of ['first', 'second'].entries()) {
+    const task = addWorktree(repo, '.wt/task', branch)
+    writeFiles(task, { 'a.txt': branch })
+    const read = once(ws, 'analysis')
+    await ws.tick()
+    expect(await read).toMatchObject([{ session: sessionId(task), version: at + 1 }])
+    runGit(repo, 'worktree', 'remove', '--force', task)
+    await ws.tick()
+    expect(ws.get(sessionId(task))).toBeUndefined()
+  }
+})
+
 test('an analysis that fails twice says why, and works once the cause is gone', async () => {
   const repo = scratchRepo({ 'a.txt': 'a\n' })
   writeFiles(repo, { 'a.txt': 'b\n' })

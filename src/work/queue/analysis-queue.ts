@@ -72,6 +72,8 @@ export class AnalysisQueue {
   readonly #slow = new Set<string>()
   readonly #atlases: Atlases
   readonly #queue = new Set<string>()
+  /** The last version of each change: a worktree that is made anew where one was counts on, as pages may know that one. */
+  readonly #versions = new Map<string, number>()
   #stopped = false
 
   constructor(host: AnalysisHost, options: QueueOptions = {}) {
@@ -345,10 +347,12 @@ export class AnalysisQueue {
     const { id, version, pending, analyzedAt = Date.now() } = session
     const reason = version > 0 ? `${written.summary.filesChanged} files changed` : 'new work detected'
     const editedMeanwhile = pending && this.#queue.has(id)
+    const next = Math.max(version, this.#versions.get(id) ?? 0) + 1
+    this.#versions.set(id, next)
     Object.assign(session, {
       written,
       lastChange: Date.now(),
-      version: version + 1,
+      version: next,
       failures: 0,
       progress: undefined,
       analysisError: undefined,

@@ -26,16 +26,25 @@ export async function loadRisks(change: string, wishes: Wishes = {}): Promise<vo
   if (!exportedPage) await load(change, wishes)
 }
 
+/** What the engine last called the change that each folder has. */
+const names = new Map<string, string>()
+
 const load = oneAtATime(async (change, { go, force }: Wishes) => {
   const asked = `/api/risks${queryOf(change)}${go ? '&go=1' : ''}${force ? '&force=1' : ''}`
-  const before = riskCache.get(change)?.change
   const isNews = keepRisks(change, await readAiText<RisksReply | AiOffState>(asked))
-  const now = riskCache.get(change)?.change
-  if (before && now && before !== now) changeReplaced(change)
+  noteName(change, riskCache.get(change)?.change)
   noticeMustRisks(change)
   drawOnceQuiet(change)
   if (isNews && change === pageState.cur) drawRisks()
 }, joinWishes)
+
+function noteName(change: string, name: string | undefined): void {
+  // There is none while a folder has no work in it.
+  if (!name) return
+  const before = names.get(change)
+  names.set(change, name)
+  if (before && before !== name) changeReplaced(change)
+}
 
 let quiet: ReturnType<typeof setTimeout> | undefined
 

@@ -65,6 +65,34 @@ test('a walkthrough grows while it is written, and is found again after a look a
   expect(await page.locator('#tourGo').count()).toBe(0)
 })
 
+test("where a folder's next change begins, nothing is left of the walk through the last one", async () => {
+  const { page, answers, tell } = await playEngine([workItem('a')], {
+    answers: {
+      '/api/risks': { state: 'none', change: 'a|1' },
+      '/api/walk-plan': { state: 'small' },
+      '/api/walkthrough': { state: 'ready', walkthrough: walk(...FILES) },
+      '/api/viewed': { ok: true },
+    },
+  })
+  const tile = page.locator('#tourGo')
+  await tile.click()
+  await page.locator(`${head} .wnav .n`).waitFor()
+  await page.keyboard.press('ArrowRight')
+  // Out of the walk, then out of the step's file.
+  await page.keyboard.press('Escape')
+  await page.locator(head).waitFor({ state: 'detached' })
+  await page.keyboard.press('Escape')
+  await expect.poll(() => tile.innerText()).toContain('Continue')
+
+  answers['/api/walkthrough'] = { state: 'none' }
+  // In between the folder has no work in it.
+  for (const change of [undefined, 'a|2']) {
+    answers['/api/risks'] = { state: 'none', change }
+    await tell('risks', { session: 'a' })
+  }
+  await expect.poll(() => tile.innerText()).toContain('Start')
+})
+
 test('a failed split is told, and can be tried again; a finished part offers the next', async () => {
   const parts = [
     { title: 'Cards', goal: 'Cards can be redeemed.', files: [FILES[0]!] },

@@ -56,6 +56,8 @@ export async function loadCurrentView(reason?: string): Promise<void> {
   if (cur === null) return
   if (cur === 'atlas') return loadOverview()
   reportOpened(cur)
+  // Its folder was made anew: what was there before is another change.
+  if (currentChange()?.version === 0) analysisCache.delete(cur)
   const cached = analysisCache.get(cur)
   if (cached && !(changeOpen() && cached === pageState.A)) {
     applyAnalysis(cached, commentsCache.get(cur) ?? [])
