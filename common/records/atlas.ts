@@ -149,6 +149,9 @@ export interface RuleMatch extends AgentRule {
   stance: 'conditional' | 'forbids' | 'prefers'
   /** The concern's label. */
   concern: string
-  /** The label of the variant it speaks of, where that isn't plain from what cites the rule. */
+  /**
+   * The label of the variant it speaks of, where that isn't plain from what cites the rule; of a rule that forbids the way it is
+   * cited for, the one that it asks for instead.
+   */
   variant?: string
 }

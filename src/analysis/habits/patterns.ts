@@ -11,7 +11,7 @@ import { anyOf, expression } from '../text/expression.ts'
 import { quoteLine } from '../text/lines.ts'
 import { isSource } from '../text/source-files.ts'
 import { newDependencies } from './dependencies.ts'
-import { asksIn, forbidsIn, matchRules, ruleScore } from './rule-match.ts'
+import { asksIn, forbidsIn, matchRules, ruleScore, rulesFor } from './rule-match.ts'
 import { checkStructure, type UntitledFinding } from './structure.ts'
 import { patternTitle } from './titles.ts'
 import { type PatternCount, variantCounts } from './variant-counts.ts'
@@ -198,16 +198,30 @@ function stancesOn(
   const all = variants.flatMap((each) => matchRules(rules, each, label).map((match) => ({ match, by: each })))
   const own = all.flatMap(({ match, by }) => (by === variant ? match : []))
   const marked = (matches: typeof all) => matches.map(({ match, by }) => ({ ...match, variant: by.label }))
-  return {
-    forbidsThis: own.filter(({ stance, text }) => stance === 'forbids' && forbidsIn(paths, text, variant.kw)),
-    prefersThis: own.filter(({ stance }) => stance === 'prefers'),
-    prefersOther: marked(
-      all.filter(
-        ({ match: { stance, text }, by }) => by !== variant && stance === 'prefers' && asksIn(paths, text, by.kw),
-      ),
+  const others = variants.filter((each) => each !== variant)
+  const prefersOther = marked(
+    all.filter(
+      ({ match: { stance, text }, by }) => by !== variant && stance === 'prefers' && asksIn(paths, text, by.kw),
     ),
+  )
+  return {
+    forbidsThis: own
+      .filter(({ stance, text }) => stance === 'forbids' && forbidsIn(paths, text, variant.kw))
+      .map((match) => ({ ...match, variant: askedInstead(match, rules, others) })),
+    prefersThis: own.filter(({ stance }) => stance === 'prefers'),
+    prefersOther,
     conditional: marked(all.filter(({ match }) => match.stance === 'conditional')),
   }
+}
+
+/** The other way that a rule names which forbids one: what it asks for instead. */
+function askedInstead(
+  { file, line }: RuleMatch,
+  rules: readonly AgentRule[],
+  others: readonly Variant[],
+): string | undefined {
+  const rule = rules.filter((each) => each.file === file && each.line === line)
+  return others.find((other) => rulesFor(rule, other, '')[0]?.stance === 'prefers')?.label
 }
 
 /** Written rules count for more than habits; but what most of the code does is broken only by a rule that forbids it. */

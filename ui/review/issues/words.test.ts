@@ -51,6 +51,8 @@ test('a request to fix says what to follow, and begins with the places at hand',
   expect(fixPrompt(ruled)).toBe(
     'fetch. Follow AGENTS.md:5: use axios instead of fetch. Places: b.ts:2, a.ts:3, a.ts:9, c.ts:1.',
   )
+  const asking = issue({ rules: [rule({ stance: 'forbids', variant: 'got' })] })
+  expect(fixPrompt(asking)).toContain('Follow AGENTS.md:5: use got instead of fetch.')
   expect([repoUsuallyText(ruled), firstRulePlace(ruled)]).toEqual(['repo usually axios ×1,204', 'docs/AGENTS.md:5'])
 
   const long = fixPrompt(issue({ patterns: [{ title: '🧾'.repeat(300) } as PatternFinding] }))

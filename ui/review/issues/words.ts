@@ -15,7 +15,7 @@ export function issueTitle(issue: Issue): string {
   const fallback = concern.toLowerCase()
   if (!rule) return `Uses ${variant} · ${usual ? `repo usually ${usual}` : fallback}`
   const { file, stance } = rule
-  const what = rule.variant ?? (stance === 'forbids' ? variant : usual || fallback)
+  const what = stance === 'forbids' ? variant : (rule.variant ?? (usual || fallback))
   return `Uses ${variant} · ${fileName(file)} ${STANCE_WORDS[stance] ?? 'prefers'} ${what}`
 }
 
@@ -48,8 +48,10 @@ export function fixPrompt(issue: Issue, file?: string): string {
   const places = placesText([...locations.filter(isHere), ...locations.filter((place) => !isHere(place))])
   const usual = repoUsualLabel(issue)
   const [rule] = rules
+  // What a rule asks for may be less common here than what it forbids.
+  const wanted = (rule?.stance !== 'conditional' && rule?.variant) || usual
   const how = rule
-    ? `Follow ${fileName(rule.file)}:${rule.line}${usual && `: use ${usual} instead of ${variant}`}`
+    ? `Follow ${fileName(rule.file)}:${rule.line}${wanted && `: use ${wanted} instead of ${variant}`}`
     : `The repo usually uses ${usual || 'another pattern'}`
   const text = [...`${issueTitle(issue)}. ${how}. Places: ${places}.`]
   return text.length > MOST_IN_PROMPT ? `${text.slice(0, MOST_IN_PROMPT - 1).join('')}…` : text.join('')
