@@ -130,8 +130,8 @@ test('Claude Code says itself whether it is at work', async () => {
   add(path, { text: 'Fix it' })
   expect(later(1000)).toEqual([])
   expect(later(20_000)).toEqual([])
-  // Stopped before it answered: it leaves no word of that anywhere else.
-  openInClaude(id(4), 'idle')
+  // Stopped before it answered: it leaves no word of that anywhere else. A server that it started may go on.
+  openInClaude(id(4), 'shell')
   expect(later(1000)).toEqual([key])
 })
 

@@ -14,6 +14,14 @@ export interface ClaudeProgram {
   at: number
 }
 
+/** A "shell" is one that it left running, such as a server: nobody waits for that. */
+const IS_IDLE = new Map([
+  ['idle', true],
+  ['shell', true],
+  ['busy', false],
+  ['waiting', false],
+])
+
 /** The Claude Code programs that run now: each keeps a file for others to read. None for older versions, which don't. */
 export function claudePrograms(): ClaudeProgram[] {
   const folder = join(claudeHome(), 'sessions')
@@ -21,7 +29,11 @@ export function claudePrograms(): ClaudeProgram[] {
     const pid = Number(/^(\d+)\.json$/.exec(name)?.[1])
     if (!pid || !isRunning(pid)) return []
     const said = readJson<Record<string, unknown>>(join(folder, name), {})
-    const [sessionId, status, at] = [asText(said.sessionId), asText(said.status), asNumber(said.statusUpdatedAt)]
-    return sessionId && status && at ? { sessionId, isIdle: status === 'idle', at } : []
+    const [sessionId, isIdle, at] = [
+      asText(said.sessionId),
+      IS_IDLE.get(asText(said.status)),
+      asNumber(said.statusUpdatedAt),
+    ]
+    return sessionId && isIdle !== undefined && at ? { sessionId, isIdle, at } : []
   })
 }

@@ -103,7 +103,7 @@ export function storeTranscript(
 }
 
 /** Has Claude Code say how it stands with a conversation that is open in it; this process stands in for its program. */
-export function openInClaude(sessionId: string, status: 'idle' | 'busy' | 'waiting'): void {
+export function openInClaude(sessionId: string, status: 'idle' | 'shell' | 'busy' | 'waiting'): void {
   const folder = join(process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), 'sessions')
   mkdirSync(folder, { recursive: true })
   const said = { pid: process.pid, sessionId, kind: 'interactive', status, statusUpdatedAt: Date.now() }
