@@ -162,3 +162,14 @@ test('an agent that was stopped is sent what is meant for it, whoever else works
   expect(later(14_000)).toEqual([])
   expect(later(1000)).toEqual([stopped.key])
 })
+
+test('what a new conversation left when it ended goes on with it, and not while it runs', async () => {
+  const { path, occupied, session, attach, later } = await setUp()
+  storeTranscript('codex', id(5), { worktree: path })
+  const { key } = attach('codex', 5)
+  add(path, { text: 'Fix it', to: 'new:codex' })
+  occupied.add(session.id)
+  expect(later(1000)).toEqual([])
+  occupied.clear()
+  expect(later(1000)).toEqual([key])
+})

@@ -3,6 +3,7 @@ import type { Comment } from '../../../common/records/comments.ts'
 import { waiting, waitingFor } from '../../comments/claim-rules.ts'
 import { isBeingWritten, readComments } from '../../comments/comment-file.ts'
 import { lastAsked } from '../../comments/comment-rules.ts'
+import { readdress } from '../../comments/comments.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 import type { AgentsHost } from '../runs/agents-host.ts'
 import { nameOf, type WorktreeRuns } from '../runs/worktree-runs.ts'
@@ -63,12 +64,19 @@ export function createAutoSend(needs: AutoSendNeeds): AutoSend {
       if (!session.active || isEmpty || isBeingWritten(session.path)) continue
       try {
         inHand.recover(session)
+        if (!runs.isOccupied(session.id)) readdressBegun(session)
         targets.readdressGone(session)
         if (held.noteStep(session.id, sendDue(session))) ws.emit('sessions')
       } catch (error) {
         ws.emit('log', `couldn't send what waits on ${nameOf(session)}: ${error}`)
       }
     }
+  }
+
+  /** A conversation that was begun for a comment and then ended goes on with it: nobody else answers to that address. */
+  function readdressBegun({ id, path }: WorktreeSession): void {
+    const begun = ws.agentsIn(id).map(({ kind }) => `new:${kind}`)
+    readdress(path, (address) => begun.includes(address))
   }
 
   /** Sends what waits in a worktree if its time has come; tells how it stands. */

@@ -83,6 +83,6 @@ test('a run sees to its own comments, and the next engine to those of a run that
   expect(await lost.waits()).toBe(true)
 
   const begun = await setUp({ via: 'sent now', isNewEngine: true, to: 'new:claude' })
-  begun.said(told(begun.id), ends)
-  expect(await begun.waits()).toBe(false)
+  begun.said(told(begun.id), works)
+  expect(await begun.waits()).toBe(true)
 })
