@@ -187,6 +187,8 @@ export type InstanceRule = {
   makes?: readonly RegExp[]
   saves(name: string): RegExp
   removes?(name: string): RegExp
+  /** Rows store themselves: of one whose origin nobody knows, such as a parameter, its name tells the model. */
+  byThemselves?: true
   /** A text without it stores no row. */
   sign?: RegExp
 }

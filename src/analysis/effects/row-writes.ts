@@ -56,7 +56,7 @@ export function rowWrites(
   const given = once(() => rowsGiven(bodies, rules))
   return bodies.flatMap(({ name, line, body }) => {
     if (!body.some((text) => WRITES.test(text))) return []
-    const writes = writesIn(body.map(codeOf), rules, given(), (at) => counts(line + at))
+    const writes = writesIn(body.map(codeOf), rules, given(), classAround(lines, line), (at) => counts(line + at))
     return writes.map(({ at, model, verb }) => ({ line: line + at, model, verb, fn: name }))
   })
 }
@@ -86,9 +86,11 @@ function writesIn(
   body: readonly string[],
   rules: readonly InstanceRule[],
   given: ReadonlyMap<string, Row>,
+  own: string | undefined,
   counts: (at: number) => boolean,
 ): Write[] {
-  const rows = new Map<string, Row>()
+  const unexplained = rowsByName(body, rules, own)
+  const rows = new Map(unexplained)
   const writes: Write[] = []
   for (const [at, line] of body.entries()) {
     const write = writeOn(line, rows)
@@ -100,7 +102,9 @@ function writesIn(
       const [, name = '', called = ''] = RESULT.exec(line) ?? []
       const row = given.get(called)
       const held = row ? [[name, row] as const] : rowsIn(line, rules)
-      rows.delete(REASSIGN.exec(line)?.[1] ?? '')
+      const [, again = ''] = REASSIGN.exec(line) ?? []
+      rows.delete(again)
+      if (unexplained.has(again)) rows.set(again, unexplained.get(again)!)
       for (const [name, row] of held) {
         rows.set(name, row)
         if (row.verb === 'INSERT') writes.push({ ...row, name, at })
@@ -127,6 +131,31 @@ function writeOn(line: string, rows: ReadonlyMap<string, Row>): Omit<Write, 'at'
   if (!row) return undefined
   if (isCall && row.rules.some(({ removes }) => removes?.(name).test(line))) return { ...row, name, verb: 'DELETE' }
   return isCall && !stores(row.rules, name, line) ? undefined : { ...row, name }
+}
+
+const SAVES_ITSELF = /^\s*(?:(?:await|return)\s+)*(\w+)\.(?:a?save|a?delete|update)\(/
+
+/** The rows that a function stores without loading or making them: those of its own class, or called like their models. */
+function rowsByName(
+  body: readonly string[],
+  rules: readonly InstanceRule[],
+  own: string | undefined,
+): Map<string, Row> {
+  const storing = rules.filter(({ byThemselves }) => byThemselves)
+  const names = storing.length > 0 ? body.flatMap((line) => SAVES_ITSELF.exec(line)?.[1] ?? []) : []
+  const models = names.map((name) => [name, /^(?:this|self)$/.test(name) ? own : name] as const)
+  return new Map(models.flatMap(([name, model]) => (model ? [[name, { model, verb: 'UPDATE', rules: storing }]] : [])))
+}
+
+const CLASS = /^\s*(?:export\s+)?(?:default\s+)?(?:abstract\s+)?class\s+(\w+)/
+
+/** The class that holds what begins on a line. */
+function classAround(lines: readonly string[], line: number): string | undefined {
+  const indentOf = (text: string) => text.search(/\S|$/)
+  const indent = indentOf(lines[line - 1] ?? '')
+  return indent === 0
+    ? undefined
+    : CLASS.exec(lines.slice(0, line - 1).findLast((text) => text.trim() && indentOf(text) < indent) ?? '')?.[1]
 }
 
 /** The variables that a line loads or makes rows for. */

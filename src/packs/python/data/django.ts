@@ -1,6 +1,6 @@
 import { type OpRule, type Pack, quoted, type SchemaTable } from '../../contract.ts'
 import { sqlVerb } from '../../shared/sql.ts'
-import { assignedIn, classesOf } from '../classes.ts'
+import { assignedIn, classesOf, type PythonClass } from '../classes.ts'
 import { djangoOrm as example } from '../examples/django.ts'
 import { assigned, looped, typed } from './rows.ts'
 
@@ -41,10 +41,23 @@ const ops: OpRule[] = [
 
 const MODELS = /(?:^|\/)models(?:\.py|\/[^/]+\.py)$/
 
+const OTHER_MODELS = /\bBase\b|\bdb\.Model\b|\bSQLModel\b/
+const MODEL = /Model\b|\bAbstract(?:Base)?User\b/
+const FIELD = /^\s+\w+\s*=\s*(?:models|fields)\.\w*(?:Field|ForeignKey)\(/m
+
+/** Classes with fields of a database, and those that extend one. */
+function modelsAmong(classes: readonly PythonClass[]): PythonClass[] {
+  const models: PythonClass[] = []
+  for (const each of classes) {
+    const isHeir = models.some(({ name }) => each.bases.match(/\w+/g)?.includes(name))
+    if (isHeir || MODEL.test(each.bases) || FIELD.test(each.body)) models.push(each)
+  }
+  return models.filter(({ bases }) => !OTHER_MODELS.test(bases))
+}
+
 function tables(text: string, path: string): SchemaTable[] {
   const app = /([^/]+)\/models(?:\.py|\/[^/]+\.py)$/.exec(path)?.[1]
-  return classesOf(text).flatMap(({ name, bases, line, body }): SchemaTable[] => {
-    if (!/Model\b/.test(bases) || /\bBase\b|\bdb\.Model\b|\bSQLModel\b/.test(bases)) return []
+  return modelsAmong(classesOf(text)).flatMap(({ name, line, body }): SchemaTable[] => {
     if (/\babstract\s*=\s*True\b/.test(body)) return []
     const stored = /\bdb_table\s*=\s*['"](\w+)['"]/.exec(body)?.[1]
     return [
@@ -73,7 +86,8 @@ export const djangoOrm: Pack = {
     ],
     makes: [assigned('MODEL\\(')],
     saves: (name) => new RegExp(`\\b${quoted(name)}\\.a?save\\(`),
-    removes: (name) => new RegExp(`\\b${quoted(name)}\\.a?delete\\(`),
+    removes: (name) => new RegExp(`\\b${quoted(name)}\\.a?delete\\(\\s*\\)`),
+    byThemselves: true,
   },
   schema: { files: (path) => MODELS.test(path), tables },
   example: { data: [example] },

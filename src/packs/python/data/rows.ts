@@ -1,7 +1,7 @@
 // How a Python name comes to hold a model's row. In a right-hand side, MODEL stands for the model's class.
 const VARIABLE = '(?<name>[a-z_]\\w*)'
 const bind = (start: string, rhs: string) =>
-  new RegExp(`^\\s*${start}\\s*(?:await\\s+)?${rhs.replace('MODEL', '\\b(?<model>[A-Z]\\w*)')}`)
+  new RegExp(`^\\s*${start}\\s*(?:await\\s+)?${rhs.replace('MODEL', '(?:[a-z_]\\w*\\.)*\\b(?<model>[A-Z]\\w*)')}`)
 
 /** `order: Order = await …` */
 export const assigned = (rhs: string): RegExp => bind(`${VARIABLE}\\s*(?::[^=]*)?=`, rhs)

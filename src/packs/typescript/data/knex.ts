@@ -1,7 +1,7 @@
 import type { OpRule, Pack, SchemaTable } from '../../contract.ts'
 import { sqlVerb } from '../../shared/sql.ts'
 import { knex as example } from '../examples/sql-clients.ts'
-import { definitions } from './models.ts'
+import { definitions, isModelFile } from './models.ts'
 
 const SCHEMA_VERBS = new Map([
   ['create', 'CREATE TABLE'],
@@ -14,6 +14,7 @@ const ops: OpRule[] = [
     re: /\b(?:knex|db|trx)\(\s*['"](\w+)['"]\s*\)[^;]*?\.(insert|update|del|delete|upsert)\s*\(/,
     target: (match) => `table:${match[1]}`,
     verb: (match) => sqlVerb(match[2] ?? ''),
+    sql: true,
   },
   {
     kind: 'schema',
@@ -44,6 +45,6 @@ export const knex: Pack = {
   libraries: { knex: ['Knex', 'orm'] },
   roles: [{ layer: 'data', imports: /^knex$/ }],
   ops,
-  schema: { files: (path) => MIGRATION.test(path), tables },
+  schema: { files: (path) => MIGRATION.test(path) || isModelFile(path), tables },
   example: { data: [example] },
 }

@@ -22,6 +22,7 @@ export const ownRows: InstanceRule = {
   makes: [new RegExp(String.raw`${GETS}new\s+${MODEL}\(`), new RegExp(String.raw`${GETS}${MODEL}\.build\(`)],
   saves: (name) => new RegExp(String.raw`\b${quoted(name)}\.(?:save|update)\(`),
   removes: (name) => new RegExp(String.raw`\b${quoted(name)}\.(?:destroy|deleteOne|remove)\(`),
+  byThemselves: true,
   sign: /\.(?:save|update|destroy|deleteOne|remove)\(/,
 }
 

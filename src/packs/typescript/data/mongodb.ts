@@ -9,7 +9,11 @@ const METHODS = [
   'updateMany',
   'deleteOne',
   'deleteMany',
+  'replaceOne',
+  'bulkWrite',
   'findOneAndUpdate',
+  'findOneAndReplace',
+  'findOneAndDelete',
   'findByIdAndUpdate',
   'findByIdAndDelete',
 ]
@@ -34,7 +38,7 @@ const ops: OpRule[] = [
 ]
 
 // NestJS: `@Schema({ collection: 'orders' }) export class Order`
-const SCHEMA_CLASS = /@Schema\(\s*(\{[^{}]*\})?\s*\)\s*(?:export\s+)?class\s+(\w+)/g
+const SCHEMA_CLASS = /@Schema\(\s*(\{(?:[^{}]|\{[^{}]*\})*\})?\s*\)\s*(?:export\s+)?class\s+(\w+)/g
 
 const MODEL = /(?:\b(?:const|let)\s+([\w$]+)\s*=\s*)?(?:\bmongoose\.|(?<![\w$.]))model(?:<[^()]*>)?\(\s*['"](\w+)['"]/g
 
