@@ -6,6 +6,8 @@ import { mayHold } from '../reading/search.ts'
 import { READER_GLOBS } from '../text/source-files.ts'
 
 const MOST_FILES = 200
+// Others may hold anything, such as what stands before a router: `app.use(auth.required, orders)`.
+const SETTING = /(?:prefix|path|base|root|ur[il]|version)$/i
 
 /**
  * Puts the values in place of the names that stand in a file's path: `/v1/|routes.orders|` is "/v1/orders". `homeOf` gives the
@@ -17,7 +19,7 @@ export function explainPaths(run: Run, homeOf: (file: string, name: string) => s
     const [file = '', name = ''] = key.split('\0')
     const home = homeOf(file, name)
     const own = home === file ? undefined : writtenIn(run.textOf(home), name.split('.'))
-    return own ?? onlyOneWritten(run, lastOf(name))
+    return own ?? (SETTING.test(name) ? onlyOneWritten(run, lastOf(name)) : undefined)
   })
   return (file: string, path: string, isPrefix = false): string => {
     if (!path.includes('|')) return path
@@ -37,11 +39,14 @@ const lastOf = (name: string): string => name.slice(name.lastIndexOf('.') + 1)
 const writing = (name: string): RegExp =>
   new RegExp(`(?<![\\w.])${quoted(name)}['"]?\\s*(?::[^=\\n]*=|[:=])([^\\n]*)`, 'g')
 
+// `'/orders'`, `env.PATH || '/orders'`
+const TEXT = /^\s*(?:[\w$.]+\s*(?:\|\||\?\?|or\b)\s*)?\w*['"`]([^'"`\s]*)['"`]/
+
 /** The text that a file writes for a name; of several objects that have it, the one that it is asked of. */
 function writtenIn(text: string, [...owners]: readonly string[]): string | undefined {
   const name = owners.pop() ?? ''
   const found = Array.from(text.matchAll(writing(name)), ({ 1: code = '', index }) => {
-    const [, value] = /(?<=^[^'"`]*)['"`]([^'"`\s]*)['"`]/.exec(code) ?? []
+    const [, value] = TEXT.exec(code) ?? []
     return value === undefined || value.includes('://') ? [] : { value, index }
   }).flat()
   const start = owners.reduce((from, owner) => {

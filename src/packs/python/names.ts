@@ -18,8 +18,8 @@ const TYPED = new RegExp(
   [
     // `orders: OrderService = Depends()`, `orders: Annotated[OrderService, Depends()]`
     String.raw`(?<!\w)(\w+)\s*:\s*(?:(?:Annotated|Optional)\[\s*)?["']?(${TYPE})`,
-    // `self.orders = OrderService(db)`, `orders = Depends(get_orders)`, `OrdersDep = Annotated[OrderService, …]`
-    String.raw`(?<!\w)(\w+)\s*=\s*(?:await\s+)?(?:(?:Depends\(|Annotated\[)\s*)?(?!(?:\w+\.)*[A-Z]\w*\.[a-z_])((?:\w+\.)*\w+)(?=\s*[(,)])`,
+    // `self.orders = OrderService(db)`, `order = get_object_or_404(Order, pk=1)`, `OrdersDep = Annotated[OrderService, …]`
+    String.raw`(?<!\w)(\w+)\s*=\s*(?:await\s+)?(?:(?:Depends\(|Annotated\[|a?get_object_or_404\()\s*)?(?!(?:\w+\.)*[A-Z]\w*\.[a-z_])((?:\w+\.)*\w+)(?=\s*[(,)])`,
     String.raw`\bclass\s+(\w+)\(\s*((?:\w+\.)*\w+)`,
     String.raw`\bdef\s+(\w+)\([^()]*(?:\([^()]*\)[^()]*)*\)\s*->\s*["']?(${TYPE})`,
     String.raw`\bwith\s+((?:\w+\.)*\w+)\([^()]*\)\s+as\s+(\w+)`,

@@ -4,6 +4,8 @@ import { argumentOf, type Call, callsOf, textIn } from '../calls.ts'
 import { fastapi, flask } from '../examples/routers.ts'
 
 const ROUTER = /^(\w+)\s*(?::[^=\n]*)?=\s*\w*(?:APIRouter|Blueprint)\(/gm
+// Flask-RESTful: `api = Api(blueprint, prefix='/v1')`
+const API = /^[ \t]*(\w+)\s*=\s*(?:\w+\.)*Api\(/gm
 const ROUTE = /^[ \t]*@(?:\w+\.)*(\w+)\.(get|post|put|patch|delete|head|options|api_route|route|websocket)\(/gm
 const ADDED_ROUTE = /^[ \t]*(?:\w+\.)*(\w+)\.add_(api_route|url_rule)\(/gm
 // Flask-RESTful: `api.add_resource(Order, '/orders', '/orders/<id>')`, also `api.add_org_resource(…)`
@@ -21,7 +23,7 @@ function methodsOf(decorator: string, call: Call): string[] {
 
 /** The paths that the routers of a file begin with. */
 function ownPaths(text: string): Map<string, string> {
-  const found = callsOf(text, ROUTER).flatMap((call): [string, string][] => {
+  const found = [...callsOf(text, ROUTER), ...callsOf(text, API)].flatMap((call): [string, string][] => {
     const path = textIn(text, argumentOf(call, '(?:url_)?prefix'))
     return path === undefined ? [] : [[call.names[0] ?? '', params(path)]]
   })
@@ -71,7 +73,10 @@ function mounts(text: string): MountPrefix[] {
     const prefix = params(textIn(text, given) ?? '')
     return name ? [{ prefix, name, ...(member && { member }), on }] : []
   })
-  return text.includes('\n') ? [...mounted, ...own] : mounted
+  const on = callsOf(text, API).flatMap(({ names: [name], args: [outer = ''] }): MountPrefix[] =>
+    name && /^\w+$/.test(outer) ? [{ prefix: '', name, on: outer }] : [],
+  )
+  return text.includes('\n') ? [...mounted, ...on, ...own] : mounted
 }
 
 export const pythonRoutes: Pack = {
@@ -92,6 +97,6 @@ export const pythonRoutes: Pack = {
     },
   ],
   entries,
-  mounts: { ere: '(include_router|register_blueprint|APIRouter|Blueprint|\\.mount)\\(', find: mounts },
+  mounts: { ere: '(include_router|register_blueprint|APIRouter|Blueprint|Api|\\.mount)\\(', find: mounts },
   example: { api: [fastapi, flask] },
 }

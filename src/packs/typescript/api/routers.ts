@@ -8,8 +8,7 @@ const READ_SETTING = /\.get\w*\s*(?:<[^()]*>)?\(\s*['"`]([\w.]+)['"`]/
 
 /** The path that an argument of a mount gives; undefined when it is none. */
 export function prefixIn(text: string, code = ''): string | undefined {
-  const isName = /^[\w$.]+$/.test(code)
-  const path = isName && !SETTING.test(code) ? undefined : pathIn(text, code)
+  const path = pathIn(text, code)
   if (path !== undefined) return path
   const [, read = code] = READ_SETTING.exec(code) ?? []
   return SETTING.test(read) ? `|${read}|` : undefined
