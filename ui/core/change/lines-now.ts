@@ -117,6 +117,10 @@ function atLine(target: CommentTarget, line: number): CommentTarget {
   return { ...target, line, ...(endLine && { endLine: endLine + line - before }) }
 }
 
+/** A comment that says of itself that it is on this line. */
+export const onLine = (comment: Comment, line: number): Comment =>
+  comment.target.line === line ? comment : { ...comment, target: atLine(comment.target, line) }
+
 /** The line has the code of the place, as far as the diff tells. */
 function readsSo(analysis: Analysis, { file = '', line, code }: CommentTarget): boolean {
   const there = linesIn(analysis, file).find(({ newNo }) => newNo === line)
@@ -132,11 +136,10 @@ export function commentsNow(comments: readonly Comment[], analysis: Analysis): C
   return comments.map((comment) => {
     const { target } = comment
     const { line } = shown.get(comment.id) ?? {}
-    if (line) return { ...comment, target: atLine(target, line) }
+    if (line) return onLine(comment, line)
     // What no hunk has reads as it did, for all that is known here.
     if (!target.file || !target.line || readsSo(analysis, target)) return comment
-    const now = likelyLine(comment, linesIn(analysis, target.file))
-    return { ...comment, target: atLine(target, now ?? target.line) }
+    return onLine(comment, likelyLine(comment, linesIn(analysis, target.file)) ?? target.line)
   })
 }
 

@@ -70,7 +70,7 @@ test('a comment stands at the nearest line with its code, and is outdated once t
   expect(placed).toEqual({
     under: new Map([
       [4, [here]],
-      [51, [moved]],
+      [51, [comment(51, 'line 51')]],
     ]),
     outdated: [changed],
     loose: [settled, hidden, elsewhere, whole],

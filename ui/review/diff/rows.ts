@@ -2,7 +2,7 @@ import { addTo } from '../../../common/group-by.ts'
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
-import { likelyLine } from '../../core/change/lines-now.ts'
+import { likelyLine, onLine } from '../../core/change/lines-now.ts'
 import { grouped, plural } from '../../kit/pieces/text.ts'
 import { guessStartState, type LineState, lineCount, lineStartStates } from '../../text/highlight.ts'
 import type { Language } from '../../text/languages.ts'
@@ -165,7 +165,7 @@ export function placeComments(
     const isHidden = text === undefined && (!code || (source ? source[line - 1]?.trim() === code : !near))
     const at = !isHidden && near
     const isGone = !isHidden && !source?.some((each) => each.trim() === code)
-    if (at) addTo(under, at, comment)
+    if (at) addTo(under, at, onLine(comment, at))
     else if (isGone && comment.status === 'open') outdated.push(comment)
     else loose.push(comment)
   }
