@@ -29,20 +29,29 @@ test('what stands at a line, and what is being written there, stays while an age
     turns: [{ by: 'agent', name: 'Codex', text: 'Which?', at: START, kind: 'message' }],
   }
   const lines = code()
+  // The engine goes on telling of the steps as they were written.
+  const steps = ['schema.graphql', FILE].map((file) => ({ file, hunks: [0], text: `About ${file}` }))
+  const walk = { intro: '', steps, leftOut: 0, model: 'm', at: 1 }
   const { page, answers, tell } = await playEngine([workItem('a', { agents: [codexSession()] })], {
     answers: {
+      '/api/walk-plan': { state: 'small' },
+      '/api/walkthrough': { state: 'ready', walkthrough: walk },
       '/api/analysis': { ...changeWith(lines), version: 1 },
       '/api/comments': [saidAt('reply', 202), saidAt('plain', 203), saidAt('ask', 121, question)],
       '/api/why': { state: 'ready', answer: { text: 'It is new.', model: 'm', at: 1 } },
     },
   })
-  await page.locator('#ftree').getByText('GiftCardService.ts').click()
+  await page.getByRole('button', { name: 'Walk me through' }).click()
+  const step = page.locator('.walkhead')
+  await step.getByText('1 / 2').waitFor()
+  await page.keyboard.press('ArrowRight')
+  await step.getByText('2 / 2').waitFor()
   const row = (line: number) => page.locator(`#pane [data-ck="l:${line}"]`)
   await row(81).locator('.no').click()
   await page.keyboard.press('y')
   await page.getByText('It is new.').waitFor()
-  await row(161).locator('.c').click()
-  await page.keyboard.press('c')
+  await row(161).hover()
+  await row(161).locator('.np').click()
   await page.locator('[data-cid=reply]').getByText('Reply in thread').click()
   await page.locator('[data-cid=ask]').getByText('Write an answer…').click()
 
@@ -66,6 +75,7 @@ test('what stands at a line, and what is being written there, stays while an age
     await page.keyboard.type(`wo`)
     edit(lines)
     answers['/api/analysis'] = { ...changeWith(lines), version: at + 2 }
+    answers['/api/walkthrough'] = { state: 'ready', walkthrough: { ...walk, stale: true } }
     await tell('analysis', { session: 'a', version: at + 2, reason: 'edited' })
     const last = lines.findLastIndex((line) => line.startsWith('function'))
     await row(last + 1)
@@ -94,6 +104,7 @@ test('what stands at a line, and what is being written there, stays while an age
     line('function f40() {'),
   ])
   expect(await page.locator('.outdated').count()).toBe(0)
+  await step.getByText('2 / 2').waitFor()
 })
 
 test('a comment whose own line was edited is outdated, whatever reads the same elsewhere, until its code is back', async () => {
