@@ -25,7 +25,7 @@ class Other {
   'app/services/__init__.py': 'from .orders import Orders, place\n',
   'app/services/orders.py': 'def place():\n    pass\nclass Orders:\n    def refund(self):\n        pass\n',
   'app/views.py':
-    'from app import services\nfrom app.services import Orders\ndef get_orders() -> Orders:\n    pass\norders = Depends(get_orders)\n',
+    'from app import services\nfrom app.services import Orders\ndef get_orders() -> Orders:\n    pass\norders = Depends(get_orders)\ndef refund(stock: Orders = Depends(get_orders)) -> Refund:\n    pass\n',
 }
 
 test.each([
@@ -37,6 +37,7 @@ test.each([
   ['lib/job.js', 'orders.place', 'lib/orders.js place'],
   ['app/views.py', 'services.place', 'app/services/orders.py place'],
   ['app/views.py', 'orders.refund', 'app/services/orders.py refund'],
+  ['app/views.py', 'stock.refund', 'app/services/orders.py refund'],
 ])('in %s, %s is %s', (path, chain, found) => {
   const run: Pick<Run, 'known' | 'textOf' | 'workingFiles' | 'reviewed' | 'reviewedAt' | 'findings' | 'see'> = {
     known: (file, read) => read(FILES[file] ?? '', file),

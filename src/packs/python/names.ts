@@ -21,10 +21,11 @@ const TYPED = new RegExp(
     // `self.orders = OrderService(db)`, `order = get_object_or_404(Order, pk=1)`, `OrdersDep = Annotated[OrderService, …]`
     String.raw`(?<!\w)(\w+)\s*=\s*(?:await\s+)?(?:(?:Depends\(|Annotated\[|a?get_object_or_404\()\s*)?(?!(?:\w+\.)*[A-Z]\w*\.[a-z_])((?:\w+\.)*\w+)(?=\s*[(,)])`,
     String.raw`\bclass\s+(\w+)\(\s*((?:\w+\.)*\w+)`,
-    String.raw`\bdef\s+(\w+)\([^()]*(?:\([^()]*\)[^()]*)*\)\s*->\s*["']?(${TYPE})`,
+    // What a function takes has types of its own, so its parameters are only looked at.
+    String.raw`\bdef\s+(\w+)(?=\([^()]*(?:\([^()]*\)[^()]*)*\)\s*->\s*["']?(${TYPE}))`,
     String.raw`\bwith\s+((?:\w+\.)*\w+)\([^()]*\)\s+as\s+(\w+)`,
     // A property often makes the object it stands for.
-    String.raw`\bdef\s+(\w+)\([^()]*\):\s*return\s+(${TYPE})\(`,
+    String.raw`\bdef\s+(\w+)(?=\([^()]*\):\s*return\s+(${TYPE})\()`,
     // `orders = OrderRepository.of(session)`, `order = Order.objects.get(pk=1)`: mostly one of that class
     String.raw`(?<!\w)(\w+)\s*=\s*(?:await\s+)?((?:[a-z_]\w*\.)*[A-Z]\w*)(?:\.[a-z_]\w*)+\(`,
   ].join('|'),
