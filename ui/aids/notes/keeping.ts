@@ -5,6 +5,7 @@ import { queryOf, sessionQuery } from '../../core/engine/page-api.ts'
 import { getJson, postJson, sendDelete } from '../../core/engine/requests.ts'
 import { pageState } from '../../core/state/state.ts'
 import { copyText, toast } from '../../kit/toast.ts'
+import { addRequest } from '../../review/talk/sending/drafts.ts'
 import { drawAllNotes } from './marks.ts'
 import { clearNotes } from './notes-cleared.ts'
 import { writtenText } from './popup.ts'
@@ -85,8 +86,13 @@ export function leaveNote(): void {
 async function keepLeft(note: ReturnType<typeof written>): Promise<void> {
   const { text, change } = note
   if (await saving) return
-  if (!(await keep(note))) toast(NOT_KEPT, { label: 'Copy its text', run: () => void copyText(text, 'Copied') })
-  else if (change === pageState.cur) await loadNotes()
+  if (await keep(note)) {
+    if (change === pageState.cur) await loadNotes()
+    return
+  }
+  // Its worktree may have gone, and the text is still somebody's.
+  addRequest(`${change} note`, text)
+  toast(NOT_KEPT, { label: 'Copy its text', run: () => void copyText(text, 'Copied') })
 }
 
 /** Gives the agent all drafts, with the one that is being written. */

@@ -31,14 +31,17 @@ export function takeLateLetters(event: KeyboardEvent): void {
   const { key, metaKey, ctrlKey } = event
   if (MODIFIERS.includes(key)) return
   const isText = (key.length === 1 || key === 'Enter' || key === 'Backspace') && !metaKey && !ctrlKey
-  if (!typing || inField() || !isText || performance.now() - typing.at > PAUSE_MS) {
+  // Elsewhere they may lead out of the field.
+  const isMove = /^(Arrow|Home|End|Delete)/.test(key) && typing?.field.matches('textarea') === true
+  if (inField() && isMove) return
+  if (!typing || inField() || !(isText || isMove) || performance.now() - typing.at > PAUSE_MS) {
     typing = undefined
     return
   }
   typing.at = performance.now()
   event.preventDefault()
   event.stopImmediatePropagation()
-  if (!typing.field.matches('#ctext, #rtext, #atext')) return
+  if (!isText || !typing.field.matches('#ctext, #rtext, #atext')) return
   typeOn(key)
   clearTimeout(telling)
   telling = setTimeout(tellLateText, PAUSE_MS)
