@@ -1,6 +1,7 @@
 import type { DiffLine } from '../../../common/records/diff.ts'
 import { type OpRule, quoted } from '../../packs/contract.ts'
 import { SCHEMAS } from '../../packs/registry.ts'
+import { ofLastText } from '../../packs/shared/last-text.ts'
 import type { Run } from '../reading/run.ts'
 
 /** The tables that a run knows. */
@@ -85,10 +86,19 @@ function tableOfVariable(name: string, text: string, tables: TableNames, levels 
   return models.find(Boolean) ?? known(accessor) ?? known(typed) ?? listed
 }
 
-/** Whether SQL in a text calls what a query finds by a name that no table has: `WITH recent AS (SELECT …)`. */
+/** The names by which SQL in a text calls what a query finds: `WITH recent AS (SELECT …)`. */
+const queriesIn = ofLastText(
+  (text) =>
+    new Set(
+      Array.from(text.matchAll(/\b(\w+)\s+AS\s+(?:(?:NOT\s+)?MATERIALIZED\s+)?\(/gi), ([, name = '']) =>
+        name.toLowerCase(),
+      ),
+    ),
+)
+
+/** Whether a name is that of a query in the text, and no table has it. */
 export const isQuery = (name: string, text: string, { spellings }: TableNames): boolean =>
-  !spellings.has(tableKey(name)) &&
-  new RegExp(`\\b${quoted(name)}\\s+AS\\s+(?:(?:NOT\\s+)?MATERIALIZED\\s+)?\\(`, 'i').test(text)
+  !spellings.has(tableKey(name)) && queriesIn(text).has(name.toLowerCase())
 
 /** Whether the schema is known to have the table of a target; `weak` may say by which sort of declaration. */
 export function isKnownTable(target: string, { sources }: TableNames, weak?: OpRule['weak']): boolean {

@@ -45,13 +45,21 @@ interface Lane {
   rest?: NodeJS.Timeout
 }
 
+/** An analysis under way. */
+interface Running {
+  session: WorktreeSession
+  run: Promise<void>
+}
+
 /** How a wait for the analysis of a change ended. */
 export type Waited = 'analyzed' | 'failed' | 'no changes' | 'cancelled' | 'timed out'
 
 const BUSY = 1.2
 const BUSY_WAIT_MS = 60_000
 const LOOK_AGAIN_MS = 500
-const PATIENCE_MS = 30_000
+const PATIENCE_MS = 10_000
+/** As many times as long may an analysis keep others waiting that take long, too. */
+const PATIENCE_ASIDE = 6
 const REST_MS = 10 * 60_000
 
 /** Decides which change is analysed next and when, and keeps one atlas for each repository. */
@@ -215,15 +223,17 @@ export class AnalysisQueue {
     for (const lane of [this.#main, this.#aside]) if (this.#queued(lane).length > 0) lane.loop ??= this.#drain(lane)
   }
 
-  async #drain(lane: Lane): Promise<void> {
+  /** Does what there is to do in a lane, after what is under way there. */
+  async #drain(lane: Lane, begun?: Running): Promise<void> {
     // Whatever else is queued in this turn takes part in the choice.
     await null
     clearTimeout(lane.rest)
     try {
-      for (let next = this.#next(lane); next; next = this.#next(lane)) {
-        const run = this.#run(next, lane)
-        const isAside = lane === this.#main && (await this.#isInTheWay(next, run)) && this.#putAside(next, run)
-        if (!isAside) await run
+      for (let now = begun ?? this.#begin(lane); now; now = this.#begin(lane)) {
+        const isInTheWay = await this.#isInTheWay(now, lane)
+        if (isInTheWay && lane === this.#main && this.#putAside(now)) continue
+        if (isInTheWay) lane.analyzer.makeRoom()
+        await now.run
       }
     } finally {
       lane.loop = undefined
@@ -231,8 +241,13 @@ export class AnalysisQueue {
     }
   }
 
+  #begin(lane: Lane): Running | undefined {
+    const session = this.#next(lane)
+    return session && { session, run: this.#run(session, lane) }
+  }
+
   /** Resolves with true as soon as an analysis has kept others waiting for too long, and with false when it ends before. */
-  async #isInTheWay({ id, repo }: WorktreeSession, run: Promise<void>): Promise<boolean> {
+  async #isInTheWay({ session: { id, repo }, run }: Running, lane: Lane): Promise<boolean> {
     const ended = new AbortController()
     void run.finally(() => ended.abort())
     const pause = (ms: number) => delay(ms, undefined, { signal: ended.signal, ref: false }).catch(() => {})
@@ -240,29 +255,28 @@ export class AnalysisQueue {
       // They would wait for the same scan.
       const isOther = (other: WorktreeSession) =>
         this.#atlases.isScanning(repo) ? other.repo !== repo : other.id !== id
-      return this.#queued(this.#main).some((other) => isOver(other.notBefore) && isOther(other))
+      return this.#queued(lane).some((other) => isOver(other.notBefore) && isOther(other))
     }
-    await pause(this.#patienceMs)
-    while (!ended.signal.aborted && !othersWait()) await pause(this.#patienceMs / 30)
+    const patience = this.#patienceMs * (lane === this.#main ? 1 : PATIENCE_ASIDE)
+    await pause(patience)
+    while (!ended.signal.aborted && !othersWait()) await pause(patience / 30)
     return !ended.signal.aborted
   }
 
   /**
-   * Has a change read beside the others from now on. Tells whether its present analysis goes on there; else it ends, to begin
+   * Has a change read beside the others from now on. Tells whether its present analysis goes on there; else it has to begin
    * anew when it is its turn.
    */
-  #putAside({ id, repo, path }: WorktreeSession, run: Promise<void>): boolean {
+  #putAside(now: Running): boolean {
+    const { id, repo, path } = now.session
     const [main, aside] = [this.#main, this.#aside]
     this.#host.emit('log', `reads ${path} beside the others, since it takes long`)
     this.#slow.add(this.#atlases.isScanning(repo) ? repo : id)
-    if (aside.loop || main.analyzer.isShared) {
-      main.analyzer.makeRoom()
-      return false
-    }
+    if (aside.loop || main.analyzer.isShared) return false
     clearTimeout(aside.rest)
     const { analyzer } = main
     main.analyzer = aside.analyzer
-    Object.assign(aside, { analyzer, running: id, loop: run.then(() => this.#drain(aside)) })
+    Object.assign(aside, { analyzer, running: id, loop: this.#drain(aside, now) })
     main.running = undefined
     return true
   }
