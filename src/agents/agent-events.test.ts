@@ -45,8 +45,10 @@ async function setUp() {
   const host = { ws, persist: false, usage: { capture: vi.fn() }, send: vi.fn() }
   const { workDir, noteWorkDir } = createAgentHomes(false)
   const [readdressGone, stepEnded] = [vi.fn(), vi.fn()]
+  const occupied = new Set<string>()
   const { takeEvent, endAnswer } = createAgentEvents({
     host,
+    runs: { isOccupied: (id) => occupied.has(id) },
     claims: createClaims(host, createWorktreeRuns(host)),
     targets: { ...createTargets(host), readdressGone },
     importShown: vi.fn(),
@@ -55,7 +57,7 @@ async function setUp() {
   })
   const hear = (event: Partial<AgentEvent>, isListening = true) =>
     takeEvent(readEvent({ ...REPORT, cwd: repo, deadline: Date.now() + 4000, ...event })!, isListening)
-  return { repo, task, ws, workDir, readdressGone, stepEnded, hear, endAnswer }
+  return { repo, task, ws, occupied, workDir, readdressGone, stepEnded, hear, endAnswer }
 }
 
 test('an agent that went on to another worktree gets the comments on both in one answer', async () => {
@@ -141,14 +143,18 @@ test('in the middle of a step an agent gets what it can be shown at once, and th
   expect(order).toEqual([added.at(-1), ...added.slice(0, -1)].map((comment) => comment?.id))
 })
 
-test('an open terminal is told once what its conversation did elsewhere meanwhile', async () => {
-  const { repo, hear } = await setUp()
+test('an open terminal is told what its conversation does elsewhere, and once what it did', async () => {
+  const { repo, occupied, hear } = await setUp()
   storeTranscript('claude', 'one', { worktree: repo })
   hear({ event: 'stop' })
   const { id } = add(repo, { text: 'Rename it' })
   claim(repo, { key: 'claude:one', name: 'Claude Code' }, 'sent automatically')
+  occupied.add(sessionId(repo))
+  const underWay = expect.stringMatching(new RegExp(`right now.*\n- ${id}, "Rename it"$`))
+  expect(hear({ event: 'prompt' }).reply).toEqual({ count: 0, prompt: underWay })
   await sleep(5)
   update(repo, id, { status: 'resolved', by: 'agent', note: 'Now it is price' })
+  occupied.clear()
   expect(hear({ event: 'prompt', isOurs: true }).reply).toEqual({})
   const done = `- ${id}, "Rename it": done, "Now it is price"`
   expect(hear({ event: 'prompt' }).reply).toEqual({ count: 0, prompt: expect.stringContaining(done) })

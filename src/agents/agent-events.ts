@@ -1,12 +1,13 @@
 import { AGENT_NAMES } from '../../common/agent-kinds.ts'
 import { attempt } from '../../common/attempt.ts'
+import { lastAgentTurn } from '../../common/last-agent-turn.ts'
 import type { AgentEvent, AgentEventReply } from '../../common/records/agent-events.ts'
 import type { AgentSession } from '../../common/records/agents.ts'
 import type { Comment, Delivery } from '../../common/records/comments.ts'
 import { messageOf } from '../base/message-of.ts'
 import type { AgentHomes } from '../browser/agent-homes.ts'
 import { backgroundNote, browserHint, deliveryPrompt, settledNote } from '../comments/agent-texts.ts'
-import { awaited, isSettled, type Portion, wasDoneAlone } from '../comments/claim-rules.ts'
+import { awaited, inHand, isSettled, type Portion, wasSentTo } from '../comments/claim-rules.ts'
 import { isBeingWritten, readComments, whenWritten } from '../comments/comment-file.ts'
 import { answeredElsewhere, claim, setBaseline } from '../comments/comments.ts'
 import { worktreeState } from '../comments/worktree-snapshots.ts'
@@ -16,6 +17,7 @@ import { browserConnected } from './connect/connect-browser.ts'
 import type { Claims } from './delivery/claims.ts'
 import type { Targets } from './delivery/targets.ts'
 import { type AgentsHost, tellComments } from './runs/agents-host.ts'
+import type { WorktreeRuns } from './runs/worktree-runs.ts'
 import type { TranscriptImports } from './transcript-imports.ts'
 import { noteTranscript, transcriptOf } from './transcripts/transcripts.ts'
 
@@ -38,6 +40,7 @@ export interface StepListeners extends Pick<AgentHomes, 'noteWorkDir'> {
 
 export interface EventNeeds extends StepListeners {
   host: AgentsHost
+  runs: Pick<WorktreeRuns, 'isOccupied'>
   claims: Pick<Claims, 'unclaim'>
   targets: Pick<Targets, 'noteInApp' | 'noteStored' | 'readdressGone' | 'takesAny'>
   importShown: TranscriptImports['importShown']
@@ -72,7 +75,7 @@ const VIA: Partial<Record<AgentEvent['event'], Delivery['via']>> = {
 const NOTHING: Answer = { reply: {}, given: [] }
 
 export function createAgentEvents(needs: EventNeeds): AgentEvents {
-  const { host, claims, targets, importShown, stepEnded, noteWorkDir } = needs
+  const { host, runs, claims, targets, importShown, stepEnded, noteWorkDir } = needs
   const { ws } = host
   /** Conversations that were told of the agents' browser. */
   const toldBrowser = new Set<string>()
@@ -128,14 +131,23 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
   ): string[] {
     const comments = [...ws.sessions.values()].flatMap(({ path }) => readComments(path))
     const settled = about.filter((id) => isSettled(comments.find((comment) => comment.id === id)))
-    // Codex shows in its terminal what it did for us. Claude Code goes on there from where it was.
-    const since = agent.kind === 'claude' && !isOurs && before?.atHome
-    const missed = since ? comments.filter((comment) => wasDoneAlone(comment, agent.key, since)) : []
     return [
       ...(tellsBrowser(agent) ? [browserHint()] : []),
       ...(settled.length > 0 ? [settledNote(settled)] : []),
-      ...(missed.length > 0 ? [backgroundNote(missed)] : []),
+      // Codex shows in its terminal what it does for us. Claude Code goes on there from where it was.
+      ...(agent.kind === 'claude' && !isOurs && before?.atHome ? missed(agent.key, before.atHome) : []),
     ]
+  }
+
+  /** What a conversation did for us since a time, or does now, without its own terminal. */
+  function missed(key: string, since: number): string[] {
+    const sent = [...ws.sessions.values()].map(({ id, path }) => {
+      return { id, comments: readComments(path).filter((comment) => wasSentTo(comment, key)) }
+    })
+    const isNews = (comment: Comment) => Date.parse(lastAgentTurn(comment)?.at ?? '') > since
+    const done = sent.flatMap(({ comments }) => comments.filter(isNews))
+    const underWay = sent.filter(({ id }) => runs.isOccupied(id)).flatMap(({ comments }) => inHand(comments))
+    return done.length + underWay.length > 0 ? [backgroundNote(done, underWay)] : []
   }
 
   /** Before anything is handed over: the agent needs no second answer. */

@@ -55,7 +55,7 @@ export function createAgentBridge(host: AgentsHost, options: BridgeOptions): Age
     ...autoSend,
     ...imports,
     ...createNewConversations({ host, runs, claims, sendSoon: autoSend.sendSoon }),
-    ...createAgentEvents({ host, claims, targets, importShown, stepEnded, noteWorkDir }),
+    ...createAgentEvents({ host, runs, claims, targets, importShown, stepEnded, noteWorkDir }),
     wake,
     dispatch: (session, command) => dispatch(runs, session, command),
     bestTarget: targets.bestTarget,

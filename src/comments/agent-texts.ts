@@ -9,7 +9,7 @@ import { answersCodex } from './question-rules.ts'
 // Agents and the readers of their transcripts know a comment by its id in square brackets.
 
 const SHORT_INTRO = 'Review from Quillo ·'
-const MAX_NOTED = 20
+const MAX_NOTED = 10
 const MAX_NOTED_TEXT = 200
 
 type PageComment = Comment & { source: { kind: 'page' } }
@@ -144,16 +144,29 @@ export function pickupIntro({ review, branch, base, url }: Pickup): string {
   ].join('\n')
 }
 
-/** For a terminal that wasn't told what its conversation did for us meanwhile. Names no comment as one that is to be worked on. */
-export function backgroundNote(comments: readonly Comment[]): string {
-  const done = comments.slice(-MAX_NOTED).map((comment) => {
+/**
+ * For a terminal that wasn't told what its conversation did for us meanwhile, or does right now. Names no comment as one that is to
+ * be worked on.
+ */
+export function backgroundNote(done: readonly Comment[], underWay: readonly Comment[]): string {
+  const lineOf = ({ id, text }: Comment) => `- ${id}, "${shortened(text)}"`
+  const answerOf = (comment: Comment) => {
     const { kind, text } = lastAgentTurn(comment)!
-    const how = kind === 'resolve' ? 'done' : 'answered'
-    return `- ${comment.id}, "${shortened(comment.text)}": ${how}${text && `, "${shortened(text)}"`}`
-  })
+    return `${kind === 'resolve' ? 'done' : 'answered'}${text && `, "${shortened(text)}"`}`
+  }
   return [
-    'While this terminal waited, you handled review comments from Quillo in the background. Their changes are in the files; nothing is left to do on them:',
-    ...done,
+    ...(done.length > 0
+      ? [
+          'While this terminal waited, you handled review comments from Quillo in the background. Their changes are in the files; nothing is left to do on them:',
+          ...done.slice(-MAX_NOTED).map((comment) => `${lineOf(comment)}: ${answerOf(comment)}`),
+        ]
+      : []),
+    ...(underWay.length > 0
+      ? [
+          'You are handling these in the background right now. Leave them to that, and look at files again before you change them:',
+          ...underWay.slice(-MAX_NOTED).map(lineOf),
+        ]
+      : []),
   ].join('\n')
 }
 

@@ -1,4 +1,3 @@
-import { lastAgentTurn } from '../../common/last-agent-turn.ts'
 import type { Comment, Delivery, WorktreeState } from '../../common/records/comments.ts'
 import { answered, oncePerList, UNRESOLVED, WAITING } from './comment-rules.ts'
 import { answersCodex, isAsk } from './question-rules.ts'
@@ -65,12 +64,9 @@ export function isSettled(comment: Comment | undefined): boolean {
   return !comment || (!isAsk(comment) && (comment.status === 'resolved' || answered(comment)))
 }
 
-/** Whether a conversation, by its key, answered the comment in a run of its own that we started, after a time in milliseconds. */
-export function wasDoneAlone(comment: Comment, key: string, since: number): boolean {
-  const { delivered } = comment
-  const last = lastAgentTurn(comment)
-  return delivered?.to === key && /^sent/.test(delivered.via) && !!last && Date.parse(last.at) > since
-}
+/** Whether a conversation, by its key, has or had the comment in a run that we started for it. */
+export const wasSentTo = ({ delivered }: Comment, key: string): boolean =>
+  delivered?.to === key && /^sent/.test(delivered.via)
 
 /** The comment waiting again, as if it had never been claimed. */
 export function unclaimed(comment: Comment): Comment {
