@@ -9,6 +9,7 @@ import { mainCheckout } from '../../git/worktree/main-checkout.ts'
 import { listWorktrees } from '../../git/worktree/worktrees.ts'
 import type { Args } from '../arguments/args.ts'
 import { repoArg } from '../arguments/repo-arg.ts'
+import { refuseInSandbox } from '../arguments/sandbox.ts'
 
 // The commands with which agents answer the reviewer. They change the worktree's comments alone, and the engine notices.
 
@@ -22,7 +23,9 @@ export async function resolve(args: Args): Promise<void> {
   const worktree = await worktreeOf(id, args)
   const note = noteOf(args)
   const images = await attached(args, worktree)
-  const { text } = await plainly(() => store.update(worktree, id, { status: 'resolved', by: 'agent', note, images }))
+  const { text } = await write(worktree, () =>
+    store.update(worktree, id, { status: 'resolved', by: 'agent', note, images }),
+  )
   console.log(`resolved [${id}] ${text}`)
 }
 
@@ -32,7 +35,7 @@ export async function reply(args: Args): Promise<void> {
   if (!id || !note) throw new Refusal('usage: quillmap reply <id> [repo] --note "..."')
   const worktree = await worktreeOf(id, args)
   const images = await attached(args, worktree)
-  const { text } = await plainly(() => store.reply(worktree, id, { by: 'agent', text: note, images }))
+  const { text } = await write(worktree, () => store.reply(worktree, id, { by: 'agent', text: note, images }))
   console.log(`replied to [${id}] ${text}`)
 }
 
@@ -41,7 +44,7 @@ export async function share(args: Args): Promise<void> {
   const images = await attached(args, worktree)
   const [file, line] = args.flag('file')?.split(':') ?? []
   const target = file ? { file, ...(Number(line) > 0 && { line: Number(line) }) } : undefined
-  const { id } = await plainly(() => store.share(worktree, { text: noteOf(args) ?? '', images, target }))
+  const { id } = await write(worktree, () => store.share(worktree, { text: noteOf(args) ?? '', images, target }))
   console.log(`shared [${id}]${images.length > 0 ? ` with ${images.length} attachment(s)` : ''}`)
 }
 
@@ -51,7 +54,7 @@ export async function ask(args: Args): Promise<void> {
     throw new Refusal('usage: quillmap ask [repo] --question "..." --option "A" --option "B" [--multi]')
   }
   const worktree = repoArg(args)
-  const { id } = await plainly(() => store.ask(worktree, { questions: [...questions], via: 'cli' }))
+  const { id } = await write(worktree, () => store.ask(worktree, { questions: [...questions], via: 'cli' }))
   console.log(`asked [${id}]. Keep working; the reviewer's answer reaches you like a review comment.`)
 }
 
@@ -65,6 +68,19 @@ async function worktreeOf(id: string, args: Args): Promise<string> {
   if (args.rest[1] || hasIt(here)) return here
   const others = await listWorktrees(mainCheckout(here)).catch(() => [])
   return others.find(({ path }) => hasIt(path))?.path ?? here
+}
+
+/** Changes the worktree's comments. */
+function write<T>(worktree: string, change: () => T): Promise<T> {
+  return plainly(() => {
+    try {
+      return change()
+    } catch (error) {
+      const { code = '' } = Object((error as Error).cause) as NodeJS.ErrnoException
+      if (['EROFS', 'EACCES', 'EPERM'].includes(code)) refuseInSandbox(`writing to ${worktree}`)
+      throw error
+    }
+  })
 }
 
 /** What stands after `--note`. A text that looks like an option can't be told from one, and must not get lost unseen. */

@@ -6,6 +6,7 @@ import { postToEngine } from '../../base/state/engine-client.ts'
 import type { Args } from '../arguments/args.ts'
 import { engineFor } from '../arguments/engine.ts'
 import { repoArg } from '../arguments/repo-arg.ts'
+import { refuseInSandbox } from '../arguments/sandbox.ts'
 
 /** Starting a browser takes its time. */
 const ANSWER_MS = 60_000
@@ -33,10 +34,7 @@ export async function open(args: Args, tryAgainMs = 500): Promise<void> {
   try {
     opened = await openTab(call, url, worktree, tryAgainMs)
   } catch {
-    // Codex keeps the commands that it runs from the network, and this machine's own ports with it.
-    if (process.env.CODEX_SANDBOX_NETWORK_DISABLED) {
-      throw new Refusal('The sandbox keeps this command from reaching Quillo. Run it again outside of the sandbox.')
-    }
+    refuseInSandbox('reaching Quillo')
     throw new Refusal(`Quillo isn't running on http://127.0.0.1:${engine.port}. Start it with: quillmap up`)
   }
   if (!opened.ok) throw new Refusal(`Quillo couldn't open it: ${opened.error || 'unknown error'}`)
