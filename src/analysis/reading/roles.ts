@@ -4,7 +4,7 @@ import type { Layer } from '../../../common/records/profile.ts'
 import { Memory } from '../../base/memory.ts'
 import type { Reading } from '../../git/files/known-files.ts'
 import { appliesTo, LAYERS, languageOf, ROLES } from '../../packs/registry.ts'
-import { DATA, isProse } from '../../packs/shared/project.ts'
+import { DATA, isProse, isWritten } from '../../packs/shared/project.ts'
 import type { AnalysisConfig, PathRule } from '../rules/config.ts'
 import type { Run } from './run.ts'
 
@@ -61,6 +61,8 @@ function roleInText(path: string, content: string, placed: Layer): Layer {
   const roles = ROLES.filter((role) => appliesTo(role, language.id))
   const declared = roles.find(({ registers }) => registers?.test(content))
   if (declared) return declared.layer
+  // Clients and stubs are mostly named after a service, and do nothing for it.
+  if (placed === 'service' && isWritten(content)) return 'other'
   if (placed !== 'other') return placed
   const imports = language.valueImports(content)
   const byImport = roles.filter((role) => imports.some((specifier) => role.imports?.test(specifier)))

@@ -6,7 +6,7 @@ const layers: LayerRule[] = [
     match:
       /(^|\/)(__tests__|__mocks__|tests?|test-utils|spec|e2e|cypress)\/|[.-](test|spec|cy)\.\w+$|(^|\/)(test_[^/]*|[^/]*_test|conftest)\.py$|_test\.go$|(^|\/)seed(er)?s?(\/|\.\w+$)/,
   },
-  { layer: 'schema', match: /\.(graphql|gql)$|(^|\/)schema\.(ts|js)$|typeDefs/ },
+  { layer: 'schema', match: /\.(graphql|gql|proto)$|(^|\/)schema\.(ts|js)$|typeDefs/ },
   { layer: 'migration', match: /(^|\/)migrations?\/|\.sql$|(^|\/)alembic\/versions\// },
   // SvelteKit keeps its pages in `routes/`, and all else in `lib/`.
   { layer: 'ui', match: /\.(vue|svelte)$/ },
