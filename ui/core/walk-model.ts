@@ -90,13 +90,9 @@ export function keepWalk(key: string, reply: WalkReply): void {
 }
 
 /** A step where edits have taken it. */
-export function followStep(step: WalkStep, { hunks, follow }: Moves): WalkStep {
+export function followStep(step: WalkStep, { hunks, range }: Moves): WalkStep {
   const { file, lines } = step
-  return {
-    ...step,
-    hunks: hunks(file, step.hunks),
-    ...(lines && { lines: [follow(file, lines[0]), follow(file, lines[1])] }),
-  }
+  return { ...step, hunks: hunks(file, step.hunks), ...(lines && { lines: range(file, ...lines) }) }
 }
 
 /** Keeps the steps of the open change's walkthroughs on their code. */

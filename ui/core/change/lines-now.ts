@@ -12,6 +12,8 @@ export interface Moves {
   find(file: string, line: number): number | undefined
   /** The same, and for a line that has gone the place where it was. */
   follow(file: string, line: number): number
+  /** Where lines that follow each other are now: they stay in that order. */
+  range(file: string, from: number, to: number): [from: number, to: number]
   /** Where hunks are now, by their positions in the file's list. */
   hunks(file: string, hunks: readonly number[]): number[]
   /** A place with its code, which may have come back since it had gone. */
@@ -55,6 +57,10 @@ function movesBetween(before: Analysis, after: Analysis): Moves {
     const top = above > 0 ? find(file, above)! : 0
     return Math.max(1, Math.min(top + line - above, find(file, below)! - 1))
   }
+  function range(file: string, from: number, to: number): [from: number, to: number] {
+    const [first, last] = [follow(file, from), follow(file, to)]
+    return [first, last < first ? first + to - from : last]
+  }
   function hunks(file: string, positions: readonly number[]): number[] {
     const now = hunkPlaces(hunksIn(after, file))
     const lines = positions.flatMap((at) => hunksIn(before, file)[at]?.lines ?? [])
@@ -74,7 +80,7 @@ function movesBetween(before: Analysis, after: Analysis): Moves {
     const near = follow(file, line)
     return atLine(target, nearestLine(linesIn(after, file).filter(isNew), code, near) ?? near)
   }
-  return { find, follow, hunks, place }
+  return { find, follow, range, hunks, place }
 }
 
 /** A file's lines after an edit, as the diffs and its lines before that tell them. */

@@ -59,7 +59,7 @@ export function isExplained(range: LineRange): boolean {
 }
 
 /** Keeps the explanations of the open change at their lines. */
-export function followWhyCards({ find, follow }: Moves): void {
+export function followWhyCards({ find, follow, range }: Moves): void {
   for (const card of cards) {
     const { change, file, from, to, at } = card
     if (change !== pageState.cur) continue
@@ -67,7 +67,8 @@ export function followWhyCards({ find, follow }: Moves): void {
       (line, place, lines) => line === undefined || line !== lines[0]! + place,
     )
     const isOld = card.isOld || isEdited
-    Object.assign(card, { from: follow(file, from), to: follow(file, to), at: follow(file, at), isOld })
+    const [first, last] = range(file, from, to)
+    Object.assign(card, { from: first, to: last, at: follow(file, at), isOld })
   }
 }
 
