@@ -143,9 +143,11 @@ export function commentsNow(comments: readonly Comment[], analysis: Analysis): C
     const { target } = comment
     const { line } = shown.get(comment.id) ?? {}
     if (line) return onLine(comment, line)
-    // What no hunk has reads as it did, for all that is known here.
-    if (!target.file || !target.line || readsSo(analysis, target)) return comment
-    return onLine(comment, likelyLine(comment, linesIn(analysis, target.file)) ?? target.line)
+    if (!target.file || !target.line) return comment
+    const lines = linesIn(analysis, target.file)
+    // What no hunk has may read as it did. Code that came with the change is in one.
+    const isUnknown = !lines.some(({ newNo }) => newNo === target.line)
+    return onLine(comment, likelyLine(comment, isUnknown ? lines.filter(({ t }) => t === '+') : lines) ?? target.line)
   })
 }
 

@@ -44,6 +44,14 @@ export function cardsAtLines(
   return { below, severities: new Map([...issues].map(([line, [first]]) => [line, first!.sev])) }
 }
 
+/** The lines that somebody has written about, is writing about or has had explained. */
+export function linesWithCards(path: string): ReadonlySet<number | undefined> {
+  const { comments, target } = pageState
+  const places = [...comments.map((comment) => comment.target), ...(target ? [target] : [])]
+  const own = places.flatMap(({ file, line }) => (file === path ? line : []))
+  return new Set([...own, ...whyCardsHtml(path).keys()])
+}
+
 /**
  * What stands above all lines: what is about the file as a whole, or about code that isn't there any more. `isShown`
  * tells which lines the diff has.

@@ -13,7 +13,7 @@ import { markRows } from '../diff/cursor.ts'
 import { bodyHtml, type DiffBody, diffBody, wholeRows } from '../diff/markup.ts'
 import { fetchLines } from '../diff/more-lines.ts'
 import { placeInSight, returnTo } from '../diff/place.ts'
-import { diffParts, firstChange, lastShown, placeComments, rowKey } from '../diff/rows.ts'
+import { diffParts, firstChange, lastShown, placeComments, rowKey, withLines } from '../diff/rows.ts'
 import { sinceView } from '../diff/since.ts'
 import { reachesGroups, reachesStripHtml } from '../flow/reaches.ts'
 import { currentDiff } from '../model/scroll.ts'
@@ -22,7 +22,7 @@ import { diffState, issuesState, nodeDetailState } from '../model/state.ts'
 import { fileLines } from '../model/worktree-files.ts'
 import { choosingAgent } from '../talk/sending/composer.ts'
 import { upstairs } from '../upstairs.ts'
-import { cardsAtLines, cardsOnTop, type Guides, guidesAtLines } from './around-lines.ts'
+import { cardsAtLines, cardsOnTop, type Guides, guidesAtLines, linesWithCards } from './around-lines.ts'
 import { renderAttentionBar } from './attention-bar.ts'
 
 /** A file's diff, ready to be drawn. */
@@ -134,7 +134,7 @@ function fileDiff(path: string, since?: readonly DiffHunk[], last?: Partial<File
   const { A } = pageState
   const known = A && filesByPath(A).get(path)
   if (!known) return 'This file is unchanged in the diff.'
-  const file = since ? { ...known, hunks: [...since] } : known
+  const file = since ? { ...known, hunks: withLines(since, linesWithCards(path), known.hunks) } : known
   const { status, hunks } = file
   if (hunks.length === 0) {
     if (status === 'renamed') return 'Renamed · no content changes'

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Comment } from '../../../common/records/comments.ts'
 import { hunk } from '../../../test/support/page/sample-change.ts'
 import type { DiffPart } from './records.ts'
-import { barButtons, diffParts, firstChange, placeComments, type Shown } from './rows.ts'
+import { barButtons, diffParts, firstChange, placeComments, type Shown, withLines } from './rows.ts'
 
 const source = Array.from({ length: 100 }, (_, at) => `line ${at + 1}`).concat('')
 const shown: Shown = { expandable: true, source, opened: new Set(), deletedWhole: false }
@@ -57,6 +57,15 @@ test.each([
 test('the cursor begins at the first change', () => {
   expect(firstChange(hunks)).toBe('o:4')
   expect(firstChange([hunk(1, 1, ' a\n+b')])).toBe('l:2')
+})
+
+test('what is new since a file was viewed has the lines that somebody speaks of, too', () => {
+  const since = [hunk(4, 4, '+line 4')]
+  const parts = diffParts({ ...modified, hunks: withLines(since, new Set([4, 50, undefined]), hunks) }, 'js', {
+    ...shown,
+    expandable: false,
+  })
+  expect(told(parts)).toEqual(['@0', '4-4', '@1', '50-50'])
 })
 
 test('a comment stands at the nearest line with its code, and is outdated once that is gone', () => {

@@ -125,6 +125,25 @@ export function barButtons(first: number, last: number): BarButton[] {
   return [...buttons, { label, title, lines: [first, Math.min(last, first + MORE_LINES_STEP - 1)] }]
 }
 
+/**
+ * What is new since a file was viewed, and between that the unchanged lines with these numbers: somebody speaks of them.
+ * `whole` are the hunks of the whole change.
+ */
+export function withLines(
+  since: readonly DiffHunk[],
+  numbers: ReadonlySet<number | undefined>,
+  whole: readonly DiffHunk[],
+): DiffHunk[] {
+  const shown = new Set(since.flatMap(({ lines }) => lines.map(({ newNo }) => newNo)))
+  const asked = whole.flatMap(({ lines }) => lines.filter(({ newNo }) => numbers.has(newNo) && !shown.has(newNo)))
+  const own = asked.flatMap(({ newNo, text }): DiffHunk[] => {
+    if (!newNo) return []
+    const line: DiffLine = { t: ' ', text, oldNo: newNo, newNo }
+    return [{ header: 'Unchanged since you viewed', oldStart: newNo, newStart: newNo, lines: [line] }]
+  })
+  return [...since, ...own].sort((a, b) => a.newStart - b.newStart)
+}
+
 /** The last of some lines that is shown: others may be hidden. */
 export function lastShown(parts: readonly DiffPart[], { from, to }: { from: number; to: number }): number | undefined {
   const isMeant = ({ newNo = 0 }: DiffLine) => newNo >= from && newNo <= to
