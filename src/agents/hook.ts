@@ -110,9 +110,10 @@ function isNews(event: EventName, input: Record<string, unknown>): boolean {
   return event === 'edit' || !isHelper(input)
 }
 
-/** Subagents and reviews report under the id of the conversation that started them. */
-function isHelper({ agent_id: helper, session_id: id, transcript_path: transcript }: Record<string, unknown>): boolean {
-  return !!helper || (typeof transcript === 'string' && typeof id === 'string' && !transcript.endsWith(`${id}.jsonl`))
+/** Subagents and reviews report under the id of the conversation that started them, some with a transcript of their own. */
+function isHelper({ agent_id: helper, session_id: id, transcript_path: path }: Record<string, unknown>): boolean {
+  const transcript = textOf(path) ?? ''
+  return !!helper || (!!textOf(id) && transcript.endsWith('.jsonl') && !transcript.endsWith(`${id}.jsonl`))
 }
 
 /** Claude Code names all that still runs when a step ends. A server does so for ever, and nobody waits for it. */
