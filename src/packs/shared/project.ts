@@ -4,7 +4,7 @@ const layers: LayerRule[] = [
   {
     layer: 'test',
     match:
-      /(^|\/)(__tests__|__mocks__|tests?|test-utils|spec|e2e|cypress)\/|[.-](test|spec|cy)\.\w+$|(^|\/)(test_[^/]*|[^/]*_test|conftest)\.py$|_test\.go$|(^|\/)seed(er)?s?(\/|\.\w+$)/,
+      /(^|\/)(__tests__|__mocks__|tests?|test-utils|spec|e2e|cypress)\/|\.(\w*test|spec|cy)\.\w+$|-(test|spec)\.\w+$|(^|\/)(test_[^/]*|[^/]*_test|conftest)\.py$|_test\.go$|(^|\/)seed(er)?s?(\/|\.\w+$)/,
   },
   { layer: 'schema', match: /\.(graphql|gql|proto)$|(^|\/)schema\.(ts|js)$|typeDefs/ },
   { layer: 'migration', match: /(^|\/)migrations?\/|\.sql$|(^|\/)alembic\/versions\// },
@@ -13,16 +13,18 @@ const layers: LayerRule[] = [
   {
     layer: 'entry',
     match:
-      /resolver|controller|handler|route|(^|\/)pages\/api\/|(^|\/)(views|urls|endpoints|routers?|viewsets)(\.py$|\/[^/]*\.py$)/,
+      /resolver|controller|handler|route|(Resolver|Controller|Handler|Routes?)\.(?![jt]sx)\w+$|(^|\/)pages\/api\/|(^|\/)(views|urls|endpoints|routers?|viewsets)(\.py$|\/[^/]*\.py$)/,
   },
   { layer: 'entry', match: /(^|\/)api\//, weak: true },
   {
     layer: 'data',
-    match: /repositor(y|ies)|(^|\/)(dao|db|models?)\/|prisma|\.repo\.\w+$|(^|\/)(models|crud|managers)\.py$/,
+    match:
+      /repositor(y|ies)|Repository\.(?![jt]sx)\w+$|(^|\/)(dao|db|models?)\/|prisma|\.repo\.\w+$|(^|\/)(models|crud|managers)\.py$/,
   },
   {
     layer: 'service',
-    match: /service|usecase|domain|lib\/(?!(.*\/)?(types?|constants?|utils?|icons?)[/.])|job|worker/,
+    match:
+      /service|usecase|domain|(Service|UseCase|Job|Worker)\.(?![jt]sx)\w+$|lib\/(?!(.*\/)?(types?|constants?|utils?|icons?)[/.])|job|worker/,
   },
   { layer: 'ui', match: /components?\/|(^|\/)pages\/|\.(tsx|jsx)$/ },
   {
