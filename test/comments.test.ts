@@ -7,6 +7,7 @@ import type { SessionsReply } from '../common/records/work.ts'
 import { PKG_ROOT } from '../src/base/state/home.ts'
 import { readComments } from '../src/comments/comment-file.ts'
 import { storeTranscript } from './support/agents/agents.ts'
+import { claudeInput } from './support/agents/hook-inputs.ts'
 import { startEngine } from './support/engine.ts'
 import { openPage } from './support/page/page.ts'
 import { scratchRepo, writeFiles } from './support/scratch.ts'
@@ -33,14 +34,14 @@ test('a comment reaches the agent with its next step, and its answer comes back 
   const [work] = await listed()
   const comments = async () => (await engine.call(`/api/comments?s=${work!.id}`))[1] as Comment[]
 
-  const agent = { session_id: 'one', cwd: repo, transcript_path: storeTranscript('claude', 'one', { worktree: repo }) }
-  expect(await hook('claude', { ...agent, hook_event_name: 'UserPromptSubmit' })).toBe('')
+  const talk = { sessionId: 'one', cwd: repo, transcript: storeTranscript('claude', 'one', { worktree: repo }) }
+  expect(await hook('claude', claudeInput(talk, 'UserPromptSubmit'))).toBe('')
   const target = { file: 'cart.ts', line: 1 }
   const [, added] = await engine.call(`/api/comments?s=${work!.id}`, { text: 'Why 2?', target })
   const { id } = added as Comment
   expect(quillmap(repo, 'comments')).toContain(`## [${id}] cart.ts:1`)
 
-  const step = { ...agent, hook_event_name: 'PostToolUse' }
+  const step = claudeInput(talk, 'PostToolUse')
   const { hookSpecificOutput } = JSON.parse(await hook('claude', step))
   expect(hookSpecificOutput).toEqual({ hookEventName: 'PostToolUse', additionalContext: expect.stringContaining(id) })
   expect(await hook('claude', step)).toBe('')
@@ -65,8 +66,8 @@ test('a question about a line is answered under that line, and counts as read wh
   writeFiles(repo, { 'cart.ts': 'export const tax = 2\n' })
   const page = await openPage((await startEngine({ repos: [repo] })).url)
   await page.locator('#ftree').getByText('cart.ts').click()
-  const agent = { session_id: 'two', cwd: repo, transcript_path: storeTranscript('claude', 'two', { worktree: repo }) }
-  await hook('claude', { ...agent, hook_event_name: 'UserPromptSubmit' })
+  const talk = { sessionId: 'two', cwd: repo, transcript: storeTranscript('claude', 'two', { worktree: repo }) }
+  await hook('claude', claudeInput(talk, 'UserPromptSubmit'))
   await page.locator('[data-ck="l:1"] .c').click()
   await page.keyboard.press('c')
   await page.locator('.composer').getByText('Ask Claude Code about cart.ts:1').waitFor()
@@ -76,7 +77,7 @@ test('a question about a line is answered under that line, and counts as read wh
   await card.getByText('Claude Code gets it at its next step').waitFor()
 
   const id = await card.getAttribute('data-cid')
-  expect(await hook('claude', { ...agent, hook_event_name: 'PostToolUse' })).toContain(id)
+  expect(await hook('claude', claudeInput(talk, 'PostToolUse'))).toContain(id)
   await card.getByText('Claude Code is working on it').waitFor()
   quillmap(repo, 'reply', id!, '--note', 'It went up, see cart.ts:1')
   await card.getByText('It went up, see').waitFor()

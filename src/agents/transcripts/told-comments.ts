@@ -15,14 +15,13 @@ const MAY_END = /"(end_turn|stop_sequence|max_tokens|refusal|turn_duration)"|"(t
 const TIME = /"timestamp":"([^"]+)"/
 /** Lines aren't always written in their order. */
 const SLACK_MS = 60_000
-const MOST_BYTES = 64 * 2 ** 20
 
 /** Reads a transcript back to a time in milliseconds. */
 export function toldSince(file: string, since: number): Told {
   const [start, stop] = [since, since - SLACK_MS].map((ms) => new Date(ms).toISOString()) as [string, string]
   const told: Told = { comments: new Map(), endedAt: '' }
   let end: NonNullable<ReturnType<Told['comments']['get']>>['end']
-  for (const text of latestLines(file, MOST_BYTES)) {
+  for (const text of latestLines(file)) {
     const [, time = ''] = TIME.exec(text) ?? []
     if (time && time < stop) break
     const isTyped = text.includes('"type":"user"') && !text.includes('"tool_use_id"')
