@@ -47,15 +47,14 @@ interface HeaderRows {
 function drawHeader(): void {
   const change = currentChange()
   const { top, title, tip, facts } = change ? changeRows(change) : pageState.cur === 'atlas' ? codebaseRows() : NO_ROWS
-  draw(byId('curTitle'), top)
+  const isOther = draw(byId('curTitle'), top)
   draw(byId('hTitle'), html`${title}`)
   byId('hTitle').title = tip
-  draw(byId('stats'), facts)
+  if (draw(byId('stats'), facts) || isOther) fitSoon()
   const menu = document.getElementById('changeMenu')
   if (menu) placeBelow(menu, byId('changeMenuBtn'), { width: MENU_WIDTH, align: 'right' })
   drawBaseMenu()
   scheduleMarks()
-  fitSoon()
 }
 
 /** What the top row leaves out, in turn, until the rest has room. */
