@@ -35,6 +35,8 @@ test.each([
   ['Prefer Pydantic over marshmallow.', ['marshmallow'], true],
   ['No `fetch` in services.', ['fetch'], true],
   ['No `fetch` in hooks.', ['fetch'], false],
+  ['In `src/orders`, code must not read `process.env` directly.', ['process.env'], true],
+  ['In `apps/web`, code must not read `process.env` directly.', ['process.env'], false],
   ['Wrap errors, and never log them with `console.log` alone.', ['console'], false],
   ['Never write `new Error(String(e))` twice.', ['string'], false],
 ])('%s forbids %j in a service: %j', (text, kw, isSo) => {

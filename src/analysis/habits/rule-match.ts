@@ -60,7 +60,7 @@ export function ruleScore(text: string, keywords: readonly string[]): number {
 const NAME_STARTS = String.raw`(?:['"${'`'}*_]*[\w$.@/()-]+['"${'`'}*_]*(?:,\s+(?:(?:and|or|nor)\s+)?|\s+(?:and|or|nor)\s+))*['"${'`'}(*_]*(?:[\w$@-]+[./])*$`
 // "Never use …", "don't add any …", "… instead of …", "prefer … over …"
 const FORBIDS = new RegExp(
-  String.raw`(?:\b(?:never|don['’]?t|do not|avoid|no|not|instead of|rather than|forbidden:?|banned:?)|(?<=\bprefer\b.*)\bover)\s+(?:(?:ever|use|using|call|calling|import|importing|add|adding|write|writing|throw|throwing|an?|any|the|plain|new)\s+)*${NAME_STARTS}`,
+  String.raw`(?:\b(?:never|don['’]?t|do not|avoid|no|not|instead of|rather than|forbidden:?|banned:?)|(?<=\bprefer\b.*)\bover)\s+(?:(?:ever|use|using|call|calling|import|importing|add|adding|read|reading|write|writing|throw|throwing|an?|any|the|plain|new)\s+)*${NAME_STARTS}`,
   'i',
 )
 // "Use …", "always the shared …", "log with …", but not "may still use …"
@@ -72,7 +72,9 @@ const ONLY = /^[\w.$*()'"`]*\s+only\b(?!\s+(?:when|if))/i
 
 /** Whether a text forbids just what the keywords name in one of these files, and not how or with what it is used. */
 export const forbidsIn = (paths: readonly string[], text: string, keywords: readonly string[]): boolean =>
-  namings(text, keywords).some(({ before, after }) => FORBIDS.test(before) && !isLonger(after) && holdsIn(paths, after))
+  namings(text, keywords).some(
+    (naming) => FORBIDS.test(naming.before) && !isLonger(naming.after) && holdsIn(paths, naming),
+  )
 
 /**
  * Whether a text asks for just what the keywords name in one of these files, so that another way breaks it. Most sentences only
@@ -80,27 +82,33 @@ export const forbidsIn = (paths: readonly string[], text: string, keywords: read
  */
 export const asksIn = (paths: readonly string[], text: string, keywords: readonly string[]): boolean =>
   namings(text, keywords).some(
-    ({ before, after }) =>
+    (naming) =>
       // What a condition names is what the rule asks for otherwise: "raw SQL only when the ORM can't".
-      before.search(CONDITION) !== -1 ||
-      ((ASKS.test(before) || ONLY.test(after)) && !isLonger(after) && holdsIn(paths, after)),
+      naming.before.search(CONDITION) !== -1 ||
+      ((ASKS.test(naming.before) || ONLY.test(naming.after)) && !isLonger(naming.after) && holdsIn(paths, naming)),
   )
 
-// "… in services", "… calls inside `apps/web`"
-const PLACE =
-  /^[\w.$*()'"`]*\s+(?:\w+\s+)?(?:in|inside|within|from)\s+(?:(?:the|any|your|our|new|all|an?)\s+)*['"`]?([\w/.-]+)/i
+// "… in services", "… calls inside `apps/web`", and "In `apps/web`, …"
+const IN_PLACE = String.raw`(?:in|inside|within|from)\s+(?:(?:the|any|your|our|new|all|an?)\s+)*['"${'`'}]?([\w/.-]+)`
+const PLACE_AFTER = new RegExp(String.raw`^[\w.$*()'"${'`'}]*\s+(?:\w+\s+)?${IN_PLACE}`, 'i')
+const PLACE_BEFORE = new RegExp(String.raw`^\W*${IN_PLACE}`, 'i')
 const EVERYWHERE =
   /^(?:app|application|code|codebase|production|project|repo|repository|source|src|typescript|javascript|python|go|react)$/i
 
-/** Whether a rule that may name a place behind a thing holds in one of these files. */
-function holdsIn(paths: readonly string[], after: string): boolean {
-  const [, place = ''] = PLACE.exec(after) ?? []
+/** Whether a sentence that may name a place before or behind a thing holds in one of these files. */
+function holdsIn(paths: readonly string[], { before, after }: Naming): boolean {
+  const [, place = ''] = PLACE_AFTER.exec(after) ?? PLACE_BEFORE.exec(before) ?? []
   const name = place.toLowerCase().replace(/(?:s?[/.]*)$/, '')
   return EVERYWHERE.test(place) || paths.some((path) => path.toLowerCase().includes(name))
 }
 
-/** What stands around the keywords in the sentences that have them. */
-function namings(text: string, keywords: readonly string[]): { before: string; after: string }[] {
+/** What stands around a keyword in its sentence. */
+interface Naming {
+  before: string
+  after: string
+}
+
+function namings(text: string, keywords: readonly string[]): Naming[] {
   return sentencesOf(text).flatMap((sentence) =>
     keywords.flatMap((keyword) => {
       const places = keywordCounts(sentence, keyword) ? sentence.matchAll(wholeWord(keyword)) : []
