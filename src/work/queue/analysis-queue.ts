@@ -347,9 +347,16 @@ export class AnalysisQueue {
       // The next check finds the worktree gone; one that is made there again before that is read again.
       if (!existsSync(join(session.path, '.git')))
         Object.assign(session, { fingerprint: undefined, checked: undefined })
-      else if (error instanceof MadeRoom) this.enqueue(session)
+      else if (error instanceof MadeRoom) this.#putBack(session)
       else this.#fail(session, error)
     }
+  }
+
+  #putBack(session: WorktreeSession): void {
+    const { pending } = session
+    if (pending) session.pending = { state: 'queued', since: pending.since, files: pending.files }
+    this.#host.emit('sessions')
+    this.enqueue(session)
   }
 
   /** Nobody is told of results that come after the worktree went, or after the tracker stopped. */
