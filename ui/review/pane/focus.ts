@@ -32,6 +32,14 @@ export function handFocus(): void {
   panelFlags.panelFocused = document.activeElement === next
 }
 
+/** Scrolls what has the focus to where its writer looks. */
+function stayAt(top: number): void {
+  const field = document.activeElement
+  if (!field?.matches('#pane textarea')) return
+  const scroller = field.closest('#atl') ?? byId('pane')
+  scroller.scrollTop += field.getBoundingClientRect().top - top
+}
+
 /**
  * Runs a drawing of the pane, which may put a conversation somewhere else. Whoever writes in one goes on writing; others
  * stay in it, also when it folds or what was pressed goes.
@@ -40,8 +48,12 @@ export function keepThread(run: () => void): void {
   const had = document.activeElement
   const { cid, thread = cid } = had?.closest<HTMLElement>('.tcard, .tline')?.dataset ?? {}
   const goOnWriting = had?.matches('textarea') ? rememberFocus() : undefined
+  const top = goOnWriting && had!.getBoundingClientRect().top
   run()
-  if (document.activeElement === document.body) goOnWriting?.()
+  if (top !== undefined && document.activeElement === document.body) {
+    goOnWriting!()
+    stayAt(top)
+  }
   if (!thread || document.activeElement !== document.body) return
   const id = CSS.escape(thread)
   const found = byId('pane').querySelector<HTMLElement>(`.tcard[data-cid="${id}"], .tline[data-thread="${id}"]`)
