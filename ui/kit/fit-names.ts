@@ -18,11 +18,10 @@ export function fitName(name: string, width: number, font: string, options: FitO
 
 /** The longest form of a name that fits: without its middle, or what those around it have, too. */
 export function shorten(name: string, fits: (text: string) => boolean, options: FitOptions = {}): string {
-  const [whole = '', role = '', extension = ''] = ENDING.exec(name) ?? []
-  const stem = name.slice(0, name.length - whole.length)
+  const { stem, whole, role, extension } = partsOf(name)
   const ending = options.hideCodeExt && CODE.test(extension) ? role : whole
   if (fits(stem + ending)) return stem + ending
-  const worth = worthOf(name, stem.length, options.among ?? [])
+  const worth = worthOf(stem, stemsOf(options.among ?? []))
   let found = '…'
   // Half of what may have to go is tried at a time.
   for (let [least, most] = [1, stem.length - 1]; least <= most; ) {
@@ -37,20 +36,35 @@ export function shorten(name: string, fits: (text: string) => boolean, options: 
   return found
 }
 
-/** How much each letter tells a name from others: from those most like it, few letters have to do so. */
-function worthOf(name: string, length: number, among: readonly string[]): Float64Array {
+function partsOf(name: string) {
+  const [whole = '', role = '', extension = ''] = ENDING.exec(name) ?? []
+  return { stem: name.slice(0, name.length - whole.length), whole, role, extension }
+}
+
+const stemLists = new WeakMap<readonly string[], readonly string[]>()
+
+/** Endings are shown anyway, so that names need to differ only before them. */
+function stemsOf(names: readonly string[]): readonly string[] {
+  const stems = stemLists.get(names) ?? [...new Set(names.map((name) => partsOf(name).stem))]
+  stemLists.set(names, stems)
+  return stems
+}
+
+/** How much each letter tells a text from others: from those most like it, few letters have to do so. */
+function worthOf(text: string, others: readonly string[]): Float64Array {
+  const { length } = text
   const worth = new Float64Array(length)
-  for (const other of among) {
-    const most = Math.min(name.length, other.length)
+  for (const other of others) {
+    const most = Math.min(length, other.length)
     let before = 0
-    while (before < most && name[before] === other[before]) before++
+    while (before < most && text[before] === other[before]) before++
     let after = 0
-    while (after < most - before && name.at(-1 - after) === other.at(-1 - after)) after++
-    if (before + after === 0 || name === other) continue
-    let [from, to] = [before, name.length - after]
+    while (after < most - before && text.at(-1 - after) === other.at(-1 - after)) after++
+    if (before + after === 0 || text === other) continue
+    let [from, to] = [before, length - after]
     // Where only the other one has more, it shows between these two.
     if (from === to) [from, to] = [from - 1, to + 1]
-    const each = ((before + after) / name.length) ** 4 / (to - from)
+    const each = ((before + after) / length) ** 4 / (to - from)
     for (let at = Math.max(0, from); at < Math.min(to, length); at++) worth[at]! += each
   }
   return worth

@@ -58,7 +58,10 @@ function section(title: string, usages: readonly Usage[], note?: string): Html |
 
 function rowHtml({ verb, fn, service, table, gone, file, line, code }: Usage): Html {
   const runs = fn ? `${service ? `services.${service}.` : ''}${fn}()` : '(module)'
-  const tip = !fn && 'Stands outside any function: it runs as soon as the file is loaded'
+  // Of a line that has gone nobody knows the function.
+  const tip = gone
+    ? 'This change takes it away'
+    : !fn && 'Stands outside any function: it runs as soon as the file is loaded'
   return html`<button class="urow${gone && ' gone'}" data-usage="${file}|${line}" title="${code}">${
     table && html`<small class="cut">${table}</small>`
   }<span class="verb">${verb}</span><span class="name cut" data-tip="${tip}">${runs}</span><span class="end">${fileName(file)}:${line}</span></button>`
