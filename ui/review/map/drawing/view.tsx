@@ -15,6 +15,7 @@ import { wideMode } from '../../../core/state/review-state.ts'
 import type { MapBox, MapLink } from '../../model/map-records.ts'
 import { arrange, startArrangement } from '../layout/arrangement.ts'
 import {
+  boundsOf,
   boxRect,
   COMPACT_ZOOM,
   firstView,
@@ -250,7 +251,8 @@ function useFocusInSight(nodes: readonly BoxNode[], links: readonly MapLink[], i
     const focus = drawn(ids)
     const area = freeArea(store.getState())
     if (focus.length === 0 || area.width <= 0) return
-    const view = viewOn(focus, ids.length === 1 ? drawn(neighboursOf(ids[0]!, links)) : [], getViewport(), area)
+    const neighbours = ids.length === 1 ? drawn(neighboursOf(ids[0]!, links)) : []
+    const view = viewOn(focus, neighbours, boundsOf([...rects.values()]), getViewport(), area)
     if (view) void setViewport(view, movement(180))
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: the person may have moved the view away from them since

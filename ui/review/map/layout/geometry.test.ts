@@ -78,11 +78,12 @@ const rect = (x: number, y: number) => ({ x, y, width: 224, height: 60 })
 const START = { x: 0, y: 0, zoom: 1 }
 test.each([
   ['stays where the box is in sight', rect(16, 24), [rect(2000, 24)], undefined],
-  ['never leaves room before the first column', rect(16, 700), [rect(2000, 0)], { x: 0, y: -520, zoom: 1 }],
+  ['leaves no room before the first column', rect(16, 700), [rect(2000, 0)], { x: 0, y: -520, zoom: 1 }],
+  ['leaves no room behind the last column', rect(3000, 100), [rect(16, 100)], { x: -2240, y: 0, zoom: 1 }],
   ['brings in what the box leads to', rect(900, 100), [rect(1148, 100)], { x: -396, y: 0, zoom: 1 }],
   ['puts the box at the left when that is too much', rect(900, 700), [rect(3000, 0)], { x: -750, y: -520, zoom: 1 }],
 ])('the view %s', (_, focus, neighbours, view) => {
-  expect(viewOn([focus], neighbours, START, AREA)).toEqual(view)
+  expect(viewOn([focus], neighbours, { ...rect(16, 0), width: 3208 }, START, AREA)).toEqual(view)
 })
 
 test('columns out of sight can be jumped to, the nearest first', () => {

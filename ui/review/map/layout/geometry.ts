@@ -165,11 +165,12 @@ export function fitView(boxes: readonly MapBox[], saved: SavedLayout, area: Size
 
 /**
  * Where the view has to go for these boxes to be seen; undefined when they are. What one box leads to is brought in
- * with it, if there is room.
+ * with it, if there is room. `map` is where there are boxes.
  */
 export function viewOn(
   focus: readonly Rect[],
   neighbours: readonly Rect[],
+  map: Rect,
   view: Viewport,
   area: Size,
 ): Viewport | undefined {
@@ -182,11 +183,12 @@ export function viewOn(
     return { ...view, x: view.x + x, y: view.y + leastMove(wanted.y, wanted.height, area.height) }
   }
   const rowSeen = leastMove(here.y, here.height, area.height) === 0
-  // Before the first column there is nothing to see.
-  const firstAtLeft = Math.max(0, view.x + MAP_PAD - here.x)
+  const all = onScreen(map, { ...view, x: 0 })
+  const lastAtRight = area.width - MAP_PAD - all.x - all.width
   return {
     ...view,
-    x: Math.min(view.x + area.width * 0.15 - here.x, firstAtLeft),
+    // Before the first column and behind the last there is nothing to see.
+    x: Math.min(MAP_PAD - all.x, Math.max(lastAtRight, view.x + area.width * 0.15 - here.x)),
     y: rowSeen ? view.y : view.y + area.height * 0.3 - here.y,
   }
 }
