@@ -25,6 +25,8 @@ export interface BrowserProxy {
   closeProxy(): void
   /** How many debugging connections of agents are open. */
   agentLinks(): number
+  /** How many agents work with a tab. */
+  agentsOn(tab: string): number
   /** Gives a tab the size again that an agent gave it. */
   restoreSize(tab: string): void
 }
@@ -88,6 +90,7 @@ export function createProxy(options: ProxyOptions): BrowserProxy {
       for (const client of tunnels) client.destroy()
     },
     agentLinks: () => tunnels.size,
+    agentsOn: (tab) => [...agents].filter((agent) => agent.hasTab(tab)).length,
     restoreSize(tab) {
       for (const agent of agents) agent.restoreSize(tab)
     },

@@ -108,6 +108,7 @@ test("an agent hears of its own change's tabs alone, and no other tab waits for 
       ['theirs', { dir: '/other', pinned: false }],
     ]),
   )
+  fromBrowser({ method: 'Target.targetCreated', params: { targetInfo: { type: 'page', targetId: 'theirs' } } })
   attached('1', 'own')
   attached('2', 'theirs')
   attached('3', 'nobody’s')
@@ -142,7 +143,7 @@ test("an agent hears of its own change's tabs alone, and no other tab waits for 
   // The reviewer moves one tab here, and another away.
   owners.set('theirs', { dir: '/agent', pinned: true }).set('own', { dir: '/other', pinned: true })
   ownersChanged()
-  expect(told().browser).toEqual(['attachToTarget theirs', 'detachFromTarget 1'])
+  expect(told()).toEqual({ agent: ['targetCreated'], browser: ['attachToTarget theirs', 'detachFromTarget 1'] })
   fromBrowser({ method: 'Target.detachedFromTarget', params: { sessionId: '1' } })
   expect(told().agent).toEqual(['detachedFromTarget 1'])
 })

@@ -22,21 +22,32 @@ export interface WatchedConnection {
   ownersChanged(): void
   /** Gives a tab the size again that this agent gave it. */
   restoreSize(tab: string): void
+  /** Whether this agent works with a tab. */
+  hasTab(tab: string): boolean
 }
 
 interface Message {
   id?: number
   sessionId?: string
   method?: string
-  params?: { sessionId?: string; waitingForDebugger?: boolean; targetInfo?: Partial<Protocol.Target.TargetInfo> }
+  params?: {
+    sessionId?: string
+    targetId?: string
+    waitingForDebugger?: boolean
+    targetInfo?: Partial<Protocol.Target.TargetInfo>
+  }
   result?: { targetId?: string }
 }
 
-/** A page that the agent hasn't been told of, since it may be the answer to what it asked for. */
-interface Undecided {
-  sessionId: string
-  text: string
+/** A page that the agent isn't told of: not at all, or not yet, since it may be the answer to what it asked for. */
+interface Hidden {
+  /** What the browser said of it. */
+  created?: string
+  attached?: { sessionId: string; text: string; isLeft?: true }
 }
+
+/** So long may a tool keep its own pages waiting: it may have been stopped while the reviewer uses them. */
+const LET_RUN_MS = 3000
 
 /**
  * Learns from what an agent and the browser tell each other which tabs are the agent's: those that it opens or navigates, and
@@ -51,12 +62,11 @@ export function watchConnection(
 ): WatchedConnection {
   /** Requests for a new tab that wait for their answer. */
   const creating = new Set<string>()
-  const undecided = new Map<string, Undecided>()
+  const hidden = new Map<string, Hidden>()
   /** The page that each debugging session is attached to, of those that the agent knows. */
   const pages = new Map<string, string>()
   const mine = new Set<string>()
-  /** Pages that the agent isn't told of, and the sessions that they had for a moment. */
-  const kept = new Set<string>()
+  /** Sessions with hidden pages, which end at once. */
   const left = new Set<string>()
   /** What the agent asked for when it gave a session's page a size. */
   const sizes = new Map<string, object>()
@@ -85,22 +95,33 @@ export function watchConnection(
     return owner && folder !== undefined ? isSameWork(owner.dir, folder) : mine.has(tab)
   }
 
+  const letRun = (sessionId: string) => ask({ sessionId, method: 'Runtime.runIfWaitingForDebugger' })
+
   /** A page waits at its start for all who are told of it: nobody but its own agent may hold it up. */
-  const keepFromAgent = (tab: string, sessionId: string) => {
-    kept.add(tab)
-    left.add(sessionId)
-    ask({ sessionId, method: 'Runtime.runIfWaitingForDebugger' })
-    detach(sessionId)
+  const leave = ({ attached }: Hidden) => {
+    if (!attached || attached.isLeft) return
+    attached.isLeft = true
+    left.add(attached.sessionId)
+    letRun(attached.sessionId)
+    detach(attached.sessionId)
   }
 
-  const created = (tab: string) => {
-    claim(tab)
-    const { sessionId, text } = undecided.get(tab) ?? {}
-    undecided.delete(tab)
-    if (sessionId === undefined || text === undefined) return
-    pages.set(sessionId, tab)
-    // Agents expect to know a page when they hear that it was made.
-    browser.insert(textFrame(text, false))
+  const hide = (tab: string, said: Hidden) => {
+    const page = { ...hidden.get(tab), ...said }
+    hidden.set(tab, page)
+    if (creating.size === 0) leave(page)
+  }
+
+  /** Tells the agent of a tab that has become its own. */
+  const reveal = (tab: string) => {
+    const { created, attached } = hidden.get(tab) ?? {}
+    hidden.delete(tab)
+    if (created) browser.insert(textFrame(created, false))
+    if (attached?.isLeft) ask({ method: 'Target.attachToTarget', params: { targetId: tab, flatten: true } as object })
+    else if (attached) {
+      pages.set(attached.sessionId, tab)
+      browser.insert(textFrame(attached.text, false))
+    }
   }
 
   const fromAgent = (text: string) => {
@@ -118,39 +139,50 @@ export function watchConnection(
   /** Answers false to what the agent isn't to hear. */
   const fromBrowser = (text: string): boolean => {
     // Most is no business of ours, and agents wait while we read.
-    if (creating.size === 0 && !text.includes('"Target.') && !text.includes('openerId') && !text.startsWith(OURS))
-      return true
+    if (creating.size === 0 && !text.includes('"Target.') && !text.startsWith(OURS)) return true
     const message: Message = objectIn(text)
-    const { id, sessionId, method, params, result } = message
-    if (id !== undefined && id < 0) return false
-    if (id !== undefined && creating.delete(keyOf(message))) {
-      if (isText(result?.targetId)) created(result.targetId)
-      if (creating.size === 0) {
-        for (const [tab, { sessionId }] of undecided) keepFromAgent(tab, sessionId)
-        undecided.clear()
-      }
+    const { id, method, result } = message
+    if (id === undefined) return !method?.startsWith('Target.') || isForAgent(message, text)
+    if (id < 0) return false
+    if (!creating.delete(keyOf(message))) return true
+    if (isText(result?.targetId)) {
+      claim(result.targetId)
+      // Agents expect to know a page when they hear that it was made.
+      reveal(result.targetId)
     }
-    const { type, targetId, openerId } = params?.targetInfo ?? {}
-    if (isText(targetId) && isText(openerId)) claimPopup(targetId, openerId)
-    if (!isText(params?.sessionId)) return true
-    if (method === 'Target.detachedFromTarget') {
-      pages.delete(params.sessionId)
-      sizes.delete(params.sessionId)
-      return !left.delete(params.sessionId)
-    }
-    if (method !== 'Target.attachedToTarget' || !isText(targetId)) return true
-    if (type === 'page') {
-      if (!isOwn(targetId)) {
-        if (creating.size > 0) undecided.set(targetId, { sessionId: params.sessionId, text })
-        else keepFromAgent(targetId, params.sessionId)
-        return false
-      }
-      pages.set(params.sessionId, targetId)
-    } else if (sessionId === undefined && params.waitingForDebugger) {
-      // A worker that pages share is nobody's.
-      ask({ sessionId: params.sessionId, method: 'Runtime.runIfWaitingForDebugger' })
-    }
+    if (creating.size === 0) for (const page of hidden.values()) leave(page)
     return true
+  }
+
+  /** Takes an event about a tab, or about something else that can be debugged. */
+  const isForAgent = ({ sessionId, method, params = {} }: Message, text: string): boolean => {
+    const { type, targetId, openerId } = params.targetInfo ?? {}
+    if (isText(targetId) && isText(openerId)) claimPopup(targetId, openerId)
+    const tab = type === 'page' ? targetId : undefined
+    const isHidden = tab !== undefined && !isOwn(tab)
+    const session = params.sessionId ?? ''
+    switch (method) {
+      case 'Target.targetCreated':
+        if (isHidden) hide(tab, { created: text })
+        return !isHidden
+      case 'Target.targetInfoChanged':
+        return !isHidden
+      case 'Target.targetDestroyed':
+        return !hidden.delete(params.targetId ?? '')
+      case 'Target.attachedToTarget':
+        if (isHidden) hide(tab, { attached: { sessionId: session, text } })
+        // A worker that pages share is nobody's.
+        else if (tab === undefined && sessionId === undefined) letRun(session)
+        else if (params.waitingForDebugger) setTimeout(letRun, LET_RUN_MS, session).unref()
+        if (tab !== undefined && !isHidden) pages.set(session, tab)
+        return !isHidden
+      case 'Target.detachedFromTarget':
+        pages.delete(session)
+        sizes.delete(session)
+        return !left.delete(session)
+      default:
+        return true
+    }
   }
 
   const agent = new WsReader(fromAgent, false, toBrowser)
@@ -159,18 +191,15 @@ export function watchConnection(
     agent,
     browser,
     ownersChanged() {
-      for (const tab of kept) {
-        if (isOwn(tab) && kept.delete(tab)) {
-          ask({ method: 'Target.attachToTarget', params: { targetId: tab, flatten: true } as object })
-        }
-      }
+      for (const tab of hidden.keys()) if (isOwn(tab)) reveal(tab)
       // The agent hears that it is closed.
       for (const [sessionId, tab] of pages) {
         if (isOwn(tab)) continue
-        kept.add(tab)
+        hidden.set(tab, { attached: { sessionId, text: '', isLeft: true } })
         detach(sessionId)
       }
     },
+    hasTab: (tab) => [...pages.values()].includes(tab),
     restoreSize(tab) {
       for (const [sessionId, params] of sizes) {
         if (pages.get(sessionId) !== tab) continue

@@ -3,7 +3,7 @@ import type { BrowserTab, ViewSize } from '../../../common/records/browser.ts'
 import { framePacket, statePacket } from '../../../common/stream-packet.ts'
 import { loadPerProcessor } from '../../base/programs/load.ts'
 import { type LoadLevel, nextLevel } from './load-level.ts'
-import { TabSession, type TabSessionOptions } from './tab-session.ts'
+import { TabSession } from './tab-session.ts'
 import { Viewers } from './viewers.ts'
 
 /** A tab that somebody watches. */
@@ -22,18 +22,20 @@ export interface LiveView {
   fitToLoad(): void
 }
 
-interface LiveViewNeeds extends Pick<TabSessionOptions, 'agentLinks'> {
+interface LiveViewNeeds {
+  /** How many agents work with a tab. */
+  agentsOn(tab: string): number
   /** Gives a tab the size again that its agent gave it. */
   restoreSize(tab: string): void
 }
 
-export function createLiveView({ agentLinks, restoreSize }: LiveViewNeeds): LiveView {
+export function createLiveView({ agentsOn, restoreSize }: LiveViewNeeds): LiveView {
   const tabStreams = new Map<string, LiveTab>()
 
   const open = ({ id, ws }: BrowserTab): LiveTab => {
     const viewers = new Viewers()
     const session = new TabSession(ws, {
-      agentLinks,
+      agentLinks: () => agentsOn(id),
       onSizeLeft: () => restoreSize(id),
       onFrame: (image, w, h) => viewers.show(framePacket(w, h, image)),
       onState: (state) => viewers.tell(statePacket(state)),

@@ -16,7 +16,7 @@ export interface TabSessionOptions {
   onClosed(): void
   /** The page's size is no longer ours: it may have had another one from an agent. */
   onSizeLeft(): void
-  /** How many agents are connected to the browser: a question that a page asks may be theirs to answer. */
+  /** How many agents work with the tab: a question that a page asks may be theirs to answer. */
   agentLinks(): number
 }
 
