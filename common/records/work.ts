@@ -86,6 +86,8 @@ export interface TrackedWork {
   workKey: string
   /** Grows by one with each analysis; 0 before the first. */
   version: number
+  /** Names the change once it is analysed: the worktree's next one goes by the same `id`, and has another name. */
+  change?: string
   /** Only while a first analysis runs. */
   progress?: AnalysisProgress
   pending?: PendingEdits

@@ -1,9 +1,8 @@
-import { statSync } from 'node:fs'
 import { loadNotAProblem } from '../work/session/work-state.ts'
-import type { WorktreeSession } from '../work/session/worktree-session.ts'
+import { isAnalyzed, type WorktreeSession } from '../work/session/worktree-session.ts'
 import type { Workspace } from '../work/workspace.ts'
 import { askOnce } from './cache/asked-once.ts'
-import { changeName, type OfChange } from './cache/earlier.ts'
+import type { OfChange } from './cache/earlier.ts'
 import { type ModelSettings, storySettings } from './models/model-settings.ts'
 import { contextFor } from './prompts/change-context.ts'
 import type { WriteOptions } from './prompts/write-options.ts'
@@ -22,7 +21,7 @@ export interface ChangeOptions {
 export function createChangeOptions(ws: Workspace): ChangeOptions {
   /** What ends the requests to each writer about each change, by session and by both their names. */
   const ends = new Map<string, Map<string, AbortController>>()
-  const signalFor = (id: string, change: OfChange, settings: ModelSettings) => {
+  const signalFor = (id: string, change: string, settings: ModelSettings) => {
     const own = ends.get(id) ?? new Map<string, AbortController>()
     const name = endName(change, settings)
     const end = own.get(name) ?? new AbortController()
@@ -30,12 +29,10 @@ export function createChangeOptions(ws: Workspace): ChangeOptions {
     return end.signal
   }
 
-  function changeOf({ repo, path, branch, base, head, analysis }: WorktreeSession): OfChange | undefined {
-    if (!analysis) return undefined
-    // What is merged, or committed to the main branch, is a change no more. A worktree may be made anew under the same path.
-    const began = [base === 'HEAD' ? head : base, statSync(path, { throwIfNoEntry: false })?.birthtimeMs]
-    const place = [branch, ...began].join('|')
-    return { repo, worktree: path, analysis, place }
+  function changeOf(session: WorktreeSession): OfChange | undefined {
+    if (!isAnalyzed(session)) return undefined
+    const { repo, path, analysis, change } = session
+    return { repo, worktree: path, analysis, change }
   }
 
   function writeOptions(session: WorktreeSession, settings: ModelSettings): WriteOptions | undefined {
@@ -46,7 +43,7 @@ export function createChangeOptions(ws: Workspace): ChangeOptions {
       const pr = ws.list().find((work) => work.id === id)?.pr
       return contextFor(path, base || 'HEAD', ws.agentsIn(id), pr)
     }
-    const signal = signalFor(id, change, settings)
+    const signal = signalFor(id, change.change, settings)
     return { ...change, settings: { ...settings, signal }, context, complete: askOnce(repo) }
   }
 
@@ -60,8 +57,7 @@ export function createChangeOptions(ws: Workspace): ChangeOptions {
     endOutdated() {
       const settings = storySettings()
       for (const [id, own] of ends) {
-        const session = ws.get(id)
-        const change = session && changeOf(session)
+        const change = ws.get(id)?.change
         const now = settings && change && endName(change, settings)
         for (const [name, end] of own) {
           if (name === now) continue
@@ -74,7 +70,7 @@ export function createChangeOptions(ws: Workspace): ChangeOptions {
   }
 }
 
-const endName = (change: OfChange, settings: ModelSettings) => `${writerOf(settings)}|${changeName(change)}`
+const endName = (change: string, settings: ModelSettings) => `${writerOf(settings)}|${change}`
 
 /** Names who writes: a server and its models. */
 export const writerOf = ({ baseUrl, model, fileModel }: ModelSettings): string => [baseUrl, model, fileModel].join('|')

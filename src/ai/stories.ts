@@ -5,7 +5,6 @@ import type { WorkItem } from '../../common/records/work.ts'
 import type { UsageEvents } from '../account/usage/usage-events.ts'
 import type { WorktreeSession } from '../work/session/worktree-session.ts'
 import type { Workspace } from '../work/workspace.ts'
-import { changeName } from './cache/earlier.ts'
 import { type ChangeOptions, writerOf } from './change-options.ts'
 import { storyError } from './models/answer.ts'
 import { type ModelSettings, storySettings } from './models/model-settings.ts'
@@ -71,7 +70,7 @@ export interface StoryNeeds {
 
 export function createStories(
   { ws, usage, hasPages, send }: StoryNeeds,
-  { changeOf, writeOptions, endOutdated }: ChangeOptions,
+  { writeOptions, endOutdated }: ChangeOptions,
   delays?: Partial<StoryDelays>,
 ): Stories {
   const { settleMs, quietMs, gapMs } = { ...STORY_DELAYS, ...delays }
@@ -141,11 +140,7 @@ export function createStories(
     runStories()
   }
 
-  const nameOf = (id: string) => {
-    const session = ws.get(id)
-    const change = session && changeOf(session)
-    return change && changeName(change)
-  }
+  const nameOf = (id: string) => ws.get(id)?.change
 
   function runStories(): void {
     while (running.size < WRITES_AT_ONCE) {
@@ -168,7 +163,7 @@ export function createStories(
     const analysis = session.written?.generatedAt
     const writtenFor = storyKey(session, settings)
     const written = writeOptions(session, { ...settings, anew })!
-    const change = changeName(written)
+    const { change } = written
     const keep = (story: Story, isWhole: boolean) => {
       // Meanwhile somebody else may have been chosen to write, or the folder has another change.
       if (written.settings.signal?.aborted || nameOf(id) !== change) return

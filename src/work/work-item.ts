@@ -31,6 +31,7 @@ export function workItem(
     subject,
     workKey,
     version,
+    change: session.change,
     progress,
     pending,
     analysisError: session.analysisError,

@@ -46,6 +46,7 @@ const risksOf = (repo: string, worktree: string, analysis: Analysis, generate = 
   changeRisks({
     repo,
     worktree,
+    change: 'c',
     analysis,
     generate,
     complete,

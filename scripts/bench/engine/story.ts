@@ -44,6 +44,7 @@ const complete: Complete = async (_, prompt) => {
 const optionsFor = ({ repo, analysis }: ReturnType<typeof change>) => ({
   repo,
   worktree: repo,
+  change: 'c',
   analysis,
   settings: { apiKey: 'key', model: 'large', fileModel: 'small' },
   context: async () => ({ commits: '', prBody: '', chat: '', touched: new Map<string, string[]>() }),

@@ -17,16 +17,11 @@ export interface Earlier<T> {
   files: readonly string[]
 }
 
-/** Some signs of the changed lines in each file. */
-export type ChangeSigns = Readonly<Record<string, readonly number[]>>
-
 // Each text begins with a name that carries a version: another prompt or format starts afresh. Diffs go in as they are, with
 // their secrets. The "last" entries are those of `earlier.ts`.
 
 /** The key of each kind of entry, made from exactly what its text is written from. */
 export const keyOf = {
-  /** The change that a worktree had last. */
-  change: (worktree: string): CacheKey<{ name: string; place: string; signs: ChangeSigns }> => join('change', worktree),
   /** What a model answered to these very words. */
   answer: (by: { server: string; model: string; opinion: string }, prompt: string): CacheKey<{ text: string }> =>
     join('answer', by.server, by.model, by.opinion, prompt),

@@ -14,8 +14,8 @@ export interface WriteOptions {
   /** The repository's path: the last part of it names the folder of what was written. */
   repo: string
   worktree: string
-  /** Where the change began, such as its branch: the next one of the same folder begins elsewhere. */
-  place?: string
+  /** Names the change: the worktree's next one has another name. */
+  change: string
   analysis: Analysis
   settings: ModelSettings
   context: ContextFn

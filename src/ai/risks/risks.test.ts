@@ -36,7 +36,15 @@ test('tells what a change breaks and gives away, and sends no key', async () => 
     'src/pay.ts': `export const pay = () => call('${TOKEN}')\n`,
   })
   const analysis = analyze(repo, { base: 'HEAD' })
-  const options = { repo, worktree: repo, analysis, settings: storySettings()!, context: async () => said, ...RULES }
+  const options = {
+    repo,
+    worktree: repo,
+    change: 'c',
+    analysis,
+    settings: storySettings()!,
+    context: async () => said,
+    ...RULES,
+  }
 
   expect(await changeRisks({ ...options, generate: false })).toBeNull()
   const found = await changeRisks(options)
@@ -75,7 +83,16 @@ test('shows both reviewers the check that went away elsewhere, and what is calle
     return JSON.stringify(prompts.length === 1 ? { risks: [report] } : verdicts(REAL))
   }
   const analysis = analyze(repo, { base: 'HEAD' })
-  const options = { repo, worktree: repo, analysis, settings: SETTINGS, context: async () => said, ...RULES, complete }
+  const options = {
+    repo,
+    worktree: repo,
+    change: 'c',
+    analysis,
+    settings: SETTINGS,
+    context: async () => said,
+    ...RULES,
+    complete,
+  }
   expect(short((await changeRisks(options))!.risks)).toEqual(['Paid twice must'])
   expect(prompts).toHaveLength(3)
   for (const prompt of prompts) {
@@ -108,6 +125,7 @@ function reviewer(name: string) {
     const options = {
       repo: name,
       worktree: '',
+      change: 'c',
       analysis: changeOf(lines),
       settings: SETTINGS,
       context: async () => said,
@@ -215,7 +233,15 @@ test('reviews a long change part by part, and tells of each risk once', async ()
   const partOf = (title: string) => ({ title, goal: '', files: names.filter((path) => path.includes(`/${title}/`)) })
   const plan: WalkPlan = { parts: ['docs', 'mail', 'pay'].map(partOf), smallEdits: [], model: 'big', at: 1 }
 
-  const options = { repo: 'parts', worktree: '', analysis, settings: SETTINGS, context: async () => said, ...RULES }
+  const options = {
+    repo: 'parts',
+    worktree: '',
+    change: 'c',
+    analysis,
+    settings: SETTINGS,
+    context: async () => said,
+    ...RULES,
+  }
   storeLast(options, keyOf.walkPlan('big', ''), plan, names)
 
   const complete: Complete = async (_, prompt) => {

@@ -30,6 +30,7 @@ function start(answer: unknown, files: Record<string, string> = {}) {
   const options = {
     repo: worktree,
     worktree,
+    change: 'c',
     analysis: sampleChange(),
     settings,
     context: async () => context,

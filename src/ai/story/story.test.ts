@@ -35,6 +35,7 @@ const storyOf = ({ repo, base }: ReturnType<typeof shop>, more: Partial<StoryOpt
   writeStory({
     repo,
     worktree: repo,
+    change: 'c',
     analysis: analyze(repo, { base }),
     settings: storySettings()!,
     context: () => contextFor(repo, base, []),
@@ -101,6 +102,7 @@ async function told(
   return writeStory({
     repo: name,
     worktree: '',
+    change: 'c',
     analysis,
     settings: SETTINGS,
     context: async () => NO_CONTEXT,

@@ -66,7 +66,7 @@ test('writes a walkthrough step by step, keeps it, and shows the last one after 
   }
   const analysis = sampleChange()
   const context = async () => ({ commits: '- abc Credit', prBody: '', chat: '', touched: new Map() })
-  const base = { repo, worktree: repo, analysis, settings, context, complete, generate: false }
+  const base = { repo, worktree: repo, change: 'c', analysis, settings, context, complete, generate: false }
   const walk = (more: Partial<WalkOptions> = {}) => walkthrough({ ...base, ...more })
   expect(await walk()).toBeNull()
 

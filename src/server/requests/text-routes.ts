@@ -1,5 +1,4 @@
 import type { WalkPart } from '../../../common/records/walkthrough.ts'
-import { changeName } from '../../ai/cache/earlier.ts'
 import { aiOffState, type ModelSettings, storySettings } from '../../ai/models/model-settings.ts'
 import { NO_CONTEXT, type WriteOptions } from '../../ai/prompts/write-options.ts'
 import { walkPlan } from '../../ai/walks/walk-plan.ts'
@@ -37,7 +36,7 @@ export const textRoutes =
     const written = settings && context.writeOptions(session, settings)
     if (!settings || !written) return json(response, aiOffState())
     const [go, force] = ['go', 'force'].map((name) => searchParams.get(name) === '1') as [boolean, boolean]
-    const change = `${session.id}|${changeName(written)}`
+    const change = `${session.id}|${written.change}`
     const answer = await route({ context, session, url, settings, written, change, go, force })
     json(response, answer)
   }

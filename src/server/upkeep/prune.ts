@@ -26,6 +26,7 @@ export async function prune(ws: Workspace): Promise<void> {
   await ws.whenChecked()
   if (!ws.isSorted) return
   ws.forgetGone()
+  await removeOld(home('changes'), 30, (name) => !ws.get(basename(name, '.json')))
   const used = usedSnapshots(ws)
   await removeOld(home('snapshots'), 7, (name) => !used.has(name))
   // Others may be named in a project that isn't watched today.

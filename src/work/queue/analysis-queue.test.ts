@@ -14,7 +14,7 @@ import { isOver, nextWait, pickNext, type Wanted } from './queue-rules.ts'
 import { thinProgress } from './thin-progress.ts'
 
 const PATIENCE = { interval: 5, timeout: 30_000 }
-const ANALYSIS = { agentCommand: null, summary: { filesChanged: 2 } } as Analysis
+const ANALYSIS = { agentCommand: null, summary: { filesChanged: 2 }, files: [] as Analysis['files'] } as Analysis
 
 test('awaited work goes first, then finished steps, then what has no analysis, and of these the one on screen', () => {
   const nobody: Wanted = { onScreen: new Set(), urgent: new Set(), stepDone: new Set() }

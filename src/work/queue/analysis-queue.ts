@@ -5,6 +5,8 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { loadPerProcessor } from '../../base/programs/load.ts'
+import { identityOf } from '../../git/worktree/repo-root.ts'
+import { ChangeNames } from '../session/change-names.ts'
 import type { WorkspaceEvents } from '../session/workspace-events.ts'
 import type { WorktreeSession } from '../session/worktree-session.ts'
 import type { WrittenAnalysis } from '../session/written-analysis.ts'
@@ -23,7 +25,7 @@ export interface AnalysisHost {
 }
 
 export interface QueueOptions {
-  /** Off: nothing is put off while the machine is busy. */
+  /** Off: nothing is stored, nor put off while the machine is busy. */
   persist?: boolean
   loadPerProcessor?: () => number
   /** Starts what analyses run in, one at a time. */
@@ -82,12 +84,14 @@ export class AnalysisQueue {
   readonly #queue = new Set<string>()
   /** The last version of each change: a worktree that is made anew where one was counts on, as pages may know that one. */
   readonly #versions = new Map<string, number>()
+  readonly #names: ChangeNames
   #stopped = false
 
   constructor(host: AnalysisHost, options: QueueOptions = {}) {
     this.#host = host
     this.#machineLoad = options.persist === false ? () => 0 : (options.loadPerProcessor ?? loadPerProcessor)
     this.#patienceMs = options.patienceMs ?? PATIENCE_MS
+    this.#names = new ChangeNames({ persist: options.persist ?? true })
     const { startAnalyzer = () => new Analyzer() } = options
     this.#main = { analyzer: startAnalyzer() }
     this.#aside = { analyzer: startAnalyzer() }
@@ -334,6 +338,7 @@ export class AnalysisQueue {
 
   async #analyze(session: WorktreeSession, analyzer: LaneAnalyzer): Promise<void> {
     const isFirst = session.version === 0
+    const began = placeOf(session)
     try {
       const atlas = await this.atlasFor(session.repo)
       const written = await analyzer.analyze(session.path, { base: session.base, atlas }, (progress) => {
@@ -341,7 +346,7 @@ export class AnalysisQueue {
         session.progress = progress
         this.#host.emit('progress', { session: session.id, ...progress })
       })
-      if (!this.#isGone(session)) this.#land(session, written)
+      if (!this.#isGone(session)) this.#land(session, written, began)
     } catch (error) {
       if (this.#isGone(session)) return
       // The next check finds the worktree gone; one that is made there again before that is read again.
@@ -364,14 +369,17 @@ export class AnalysisQueue {
     return this.#stopped || this.#host.sessions.get(session.id) !== session
   }
 
-  #land(session: WorktreeSession, written: WrittenAnalysis): void {
+  #land(session: WorktreeSession, written: WrittenAnalysis, began: string): void {
     const { id, version, pending, analyzedAt = Date.now() } = session
     const reason = version > 0 ? `${written.summary.filesChanged} files changed` : 'new work detected'
     const editedMeanwhile = pending && this.#queue.has(id)
     const next = Math.max(version, this.#versions.get(id) ?? 0) + 1
     this.#versions.set(id, next)
+    const place = placeOf(session)
     Object.assign(session, {
       written,
+      // Read while the worktree went elsewhere, it may be of either place.
+      change: this.#names.note(id, place === began ? place : `${began} ${place}`, written.signs),
       lastChange: Date.now(),
       version: next,
       failures: 0,
@@ -398,5 +406,9 @@ export class AnalysisQueue {
     this.#host.emit('sessions')
   }
 }
+
+/** Where a change began: its branch, the commit before it, and the worktree, which may be made anew under the same path. */
+const placeOf = ({ branch, base, head, path }: WorktreeSession) =>
+  [branch, base === 'HEAD' ? head : base, identityOf(path)].join('|')
 
 const seconds = (ms: number) => `${(ms / 1000).toFixed(1)}s`

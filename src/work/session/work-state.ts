@@ -26,7 +26,8 @@ export interface WorkspaceState {
 const file = () => home('workspace.json')
 
 /** What the file keeps for each change, by session id. */
-type PerChange = 'viewed' | 'snapshots' | 'riskMarks' | 'notAProblem' | 'dismissed'
+const PER_CHANGE = ['viewed', 'snapshots', 'riskMarks', 'notAProblem', 'dismissed'] as const
+type PerChange = (typeof PER_CHANGE)[number]
 type Entry<K extends PerChange> = NonNullable<WorkspaceState[K]>[string]
 
 const MAX_HEADLINES = 20
@@ -116,6 +117,27 @@ export const loadDismissed = (): Record<string, string[]> => loadState().dismiss
 
 export function saveDismissed(id: string, issues: string[]): void {
   changeEntry('dismissed', id, () => (issues.length > 0 ? issues : undefined))
+}
+
+/**
+ * A worktree has another change: what was marked in the one before is put aside under both names, and taken up again should it
+ * come back.
+ */
+export function changeMarks(id: string, before: string, now: string): void {
+  const aside = (name: string) => `${id}|${name}`
+  changeState((state) => {
+    const marks = PER_CHANGE.flatMap((key) => {
+      const { [id]: old, [aside(now)]: own, ...others } = (state[key] ?? {}) as Record<string, unknown>
+      if (old === undefined && own === undefined) return []
+      return [
+        [
+          key,
+          { ...others, ...(old !== undefined && { [aside(before)]: old }), ...(own !== undefined && { [id]: own }) },
+        ],
+      ]
+    })
+    return { ...state, ...Object.fromEntries(marks) }
+  })
 }
 
 /** Forgets what was marked in changes that are gone and weren't looked at since `before`. */

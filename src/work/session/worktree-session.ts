@@ -55,6 +55,8 @@ interface Analyses {
   /** The latest analysis as pages get it, and the record in it. Whether there is one is told by `version`. */
   written?: WrittenAnalysis
   readonly analysis?: Analysis
+  /** Names the change that it is of: the next one in the same folder has another name. */
+  change?: string
   analysisError?: string
   /** Failed analyses in a row. */
   failures: number
@@ -76,7 +78,7 @@ export interface WorktreeSession extends SeenWork, Analyses {
 }
 
 /** The session of a change that has been analysed. */
-export type AnalyzedSession = WorktreeSession & Required<Pick<WorktreeSession, 'analysis' | 'written'>>
+export type AnalyzedSession = WorktreeSession & Required<Pick<WorktreeSession, 'analysis' | 'change' | 'written'>>
 
 export const isAnalyzed = (session: WorktreeSession): session is AnalyzedSession => session.version > 0
 

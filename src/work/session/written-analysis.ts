@@ -1,5 +1,6 @@
 import type { Analysis, AnalysisSummary } from '../../../common/records/analysis.ts'
 import { oncePer } from '../../base/once.ts'
+import { type ChangeSigns, signsOf } from './change-names.ts'
 
 /**
  * A review model as it leaves the worker thread: written out, since that is what pages ask for. Handing over the record itself
@@ -12,11 +13,14 @@ export interface WrittenAnalysis {
   /** Names this analysis: versions begin anew with a worktree, and when the engine starts. */
   generatedAt: string
   agentCommand: string | null
+  /** What tells its change from others. */
+  signs: ChangeSigns
 }
 
 export function writeAnalysis({ agentCommand, ...analysis }: Analysis): WrittenAnalysis {
   const text = new TextEncoder().encode(JSON.stringify(analysis))
-  return { text, summary: analysis.summary, generatedAt: analysis.generatedAt, agentCommand }
+  const { summary, generatedAt, files } = analysis
+  return { text, summary, generatedAt, agentCommand, signs: signsOf(files) }
 }
 
 /** The record, which is read from the text when somebody first looks into it. */

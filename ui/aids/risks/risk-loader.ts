@@ -5,7 +5,6 @@ import { readAiText } from '../../core/engine/ai-texts.ts'
 import { joinWishes, oneAtATime } from '../../core/engine/one-at-a-time.ts'
 import { queryOf } from '../../core/engine/page-api.ts'
 import { keepRisks, riskCache } from '../../core/risk-model.ts'
-import { changeReplaced } from '../../core/state/per-change.ts'
 import { redraw, redrawPane } from '../../core/state/redraw.ts'
 import { exportedPage, pageState } from '../../core/state/state.ts'
 import { noticeMustRisks } from './risk-notices.ts'
@@ -26,25 +25,13 @@ export async function loadRisks(change: string, wishes: Wishes = {}): Promise<vo
   if (!exportedPage) await load(change, wishes)
 }
 
-/** What the engine last called the change that each folder has. */
-const names = new Map<string, string>()
-
 const load = oneAtATime(async (change, { go, force }: Wishes) => {
   const asked = `/api/risks${queryOf(change)}${go ? '&go=1' : ''}${force ? '&force=1' : ''}`
   const isNews = keepRisks(change, await readAiText<RisksReply | AiOffState>(asked))
-  noteName(change, riskCache.get(change)?.change)
   noticeMustRisks(change)
   drawOnceQuiet(change)
   if (isNews && change === pageState.cur) drawRisks()
 }, joinWishes)
-
-function noteName(change: string, name: string | undefined): void {
-  // There is none while a folder has no work in it.
-  if (!name) return
-  const before = names.get(change)
-  names.set(change, name)
-  if (before && before !== name) changeReplaced(change)
-}
 
 let quiet: ReturnType<typeof setTimeout> | undefined
 

@@ -3,7 +3,7 @@ import type { Comment } from '../../../common/records/comments.ts'
 import type { CommentWalk, WalkStep, Walkthrough } from '../../../common/records/walkthrough.ts'
 import { playEngine } from '../../../test/support/page/page.ts'
 import { hunk } from '../../../test/support/page/sample-change.ts'
-import { workItem } from '../../../test/support/page/work-item.ts'
+import { listReply, workItem } from '../../../test/support/page/work-item.ts'
 
 const FILES = ['src/services/GiftCardService.ts', 'src/services/OrderService.ts', 'schema.graphql']
 
@@ -65,10 +65,9 @@ test('a walkthrough grows while it is written, and is found again after a look a
   expect(await page.locator('#tourGo').count()).toBe(0)
 })
 
-test("where a folder's next change begins, nothing is left of the walk through the last one", async () => {
-  const { page, answers, tell } = await playEngine([workItem('a')], {
+test("where a folder's next change begins, nothing is left of the last one's walk and marks", async () => {
+  const { page, answers, tell } = await playEngine([workItem('a', { change: 'first' })], {
     answers: {
-      '/api/risks': { state: 'none', change: 'a|1' },
       '/api/walk-plan': { state: 'small' },
       '/api/walkthrough': { state: 'ready', walkthrough: walk(...FILES) },
       '/api/viewed': { ok: true },
@@ -84,13 +83,18 @@ test("where a folder's next change begins, nothing is left of the walk through t
   await page.keyboard.press('Escape')
   await expect.poll(() => tile.innerText()).toContain('Continue')
 
+  const viewed = () => page.locator('#filesHead').innerText()
+  expect(await viewed()).toContain('2 of 8 viewed')
+
   answers['/api/walkthrough'] = { state: 'none' }
   // In between the folder has no work in it.
-  for (const change of [undefined, 'a|2']) {
-    answers['/api/risks'] = { state: 'none', change }
-    await tell('risks', { session: 'a' })
+  for (const change of [undefined, 'second']) {
+    const changes = change ? [workItem('a', { change })] : []
+    answers['/api/sessions'] = listReply(changes)
+    await tell('sessions', changes)
   }
   await expect.poll(() => tile.innerText()).toContain('Start')
+  expect(await viewed()).toContain('0 of 8 viewed')
 })
 
 test('a failed split is told, and can be tried again; a finished part offers the next', async () => {

@@ -4,7 +4,7 @@ import { archiveEntry, workSignature } from '../../core/archive-entry.ts'
 import { storeArchiveList, takeArchiveList } from '../../core/archive-list.ts'
 import { changeTitle, currentChange, currentRepo, visibleChanges } from '../../core/change/changes.ts'
 import { addWork, pageApi } from '../../core/engine/page-api.ts'
-import { forgetOpenChange } from '../../core/state/per-change.ts'
+import { changeReplaced, forgetOpenChange } from '../../core/state/per-change.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { archivedChanges, exportedPage, listFlags, marks, pageState, projectState } from '../../core/state/state.ts'
 import { readJson, readText, writeJson, writeText } from '../../core/state/storage.ts'
@@ -67,7 +67,8 @@ export function listChanged(): void {
  */
 export async function applySessions(changes?: WorkItem[]): Promise<void> {
   const repo = currentRepo()
-  const list = changes && !mayBeOthers(changes, repo) ? changes : await fetchChanges()
+  const marksHold = !changes?.some(isReplaced)
+  const list = changes && marksHold && !mayBeOthers(changes, repo) ? changes : await fetchChanges()
   if (changes) listFlags.looking = false
   // Else it may lack the open change: the engine sends the whole list when it has looked everywhere.
   if (listFlags.looking) {
@@ -76,6 +77,7 @@ export async function applySessions(changes?: WorkItem[]): Promise<void> {
   }
   const open = currentChange()
   pageState.sessions = list
+  noteNames(list)
   keepProjectValid()
   bringBackMovedWork()
   const before = pageState.cur
@@ -92,6 +94,23 @@ export async function applySessions(changes?: WorkItem[]): Promise<void> {
   if (isOtherCodebase) pageState.atlas = null
   // At first there is nothing to replace: whoever starts the page loads the view.
   if (isOtherCodebase || (before !== null && before !== pageState.cur)) await loadCurrentView()
+}
+
+/** What the engine last called the change that each worktree has, also of those that have none at the moment. */
+const names = new Map<string, string>()
+
+function isReplaced({ id, change }: WorkItem): boolean {
+  const before = names.get(id)
+  return Boolean(before && change && before !== change)
+}
+
+function noteNames(list: readonly WorkItem[]): void {
+  const replaced = list.filter(isReplaced)
+  for (const { id, change } of list) if (change) names.set(id, change)
+  for (const { id } of replaced) changeReplaced(id)
+  if (!replaced.some(({ id }) => id === pageState.cur)) return
+  redraw('tree')
+  redraw('pane')
 }
 
 /**

@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest'
+import { hunk } from '../../../test/support/page/sample-change.ts'
+import { ChangeNames, signsOf } from './change-names.ts'
+import { loadDismissed, loadNotAProblem, loadViewed, saveDismissed, saveNotAProblem, saveViewed } from './work-state.ts'
+
+const FIRST = { 'a.ts': '-old a\n+const a = 1\n+const b = 2', 'b.ts': '-old b\n+open(a)' }
+
+const signs = (files: Record<string, string>) =>
+  signsOf(
+    Object.entries(files).map(([path, lines]) => {
+      return { path, layer: 'other', status: 'modified', added: 1, removed: 1, hunks: [hunk(1, 1, lines)] }
+    }),
+  )
+
+test.each([
+  ['one of its files is written anew', true, { ...FIRST, 'b.ts': '-old b\n+close(a)' }, 'main'],
+  ['it grows', true, { ...FIRST, 'c.ts': '+c()', 'd.ts': '+d()', 'e.ts': '+e()' }, 'main'],
+  ['it goes on elsewhere', true, { ...FIRST, 'b.ts': '-old b\n+open(a)\n+close(b)' }, 'other'],
+  ['other files are changed', false, { 'c.ts': '+c()', 'd.ts': '+d()' }, 'main'],
+  ['most of its files are as they were', false, { 'c.ts': '+c()' }, 'main'],
+  [
+    'the same files are changed for another task',
+    false,
+    { 'a.ts': '-old a\n+play()', 'b.ts': '-old b\n+stop()' },
+    'other',
+  ],
+])('a change keeps its name when %s: %s', (what, isSame, files, place) => {
+  // Also after a restart of the engine.
+  const [before, now] = [new ChangeNames({ persist: true }), new ChangeNames({ persist: true })]
+  const name = before.note(what, 'main', signs(FIRST))
+  expect(now.note(what, place, signs(files)) === name).toBe(isSame)
+})
+
+test("a folder's next task has none of the last one's marks, which are there again when it comes back", () => {
+  const names = new ChangeNames({ persist: true })
+  const marks = () => [loadViewed().w, loadDismissed().w, loadNotAProblem('w')]
+  // From before changes had names.
+  saveViewed('w', { 'a.ts': 'h1' })
+  const first = names.note('w', 'main|1', signs(FIRST))
+  saveDismissed('w', ['issue'])
+  saveNotAProblem('w', 'Slow', true)
+
+  const next = { 'a.ts': '-const a = 1\n+play()' }
+  names.note('w', 'main|2', signs(next))
+  expect(marks()).toEqual([undefined, undefined, []])
+  saveViewed('w', { 'a.ts': 'h2' })
+
+  expect(names.note('w', 'main|1', signs(FIRST))).toBe(first)
+  expect(marks()).toEqual([{ 'a.ts': 'h1' }, ['issue'], ['Slow']])
+  names.note('w', 'main|2', signs(next))
+  expect(marks()).toEqual([{ 'a.ts': 'h2' }, undefined, []])
+})
