@@ -13,6 +13,7 @@ import type { WrittenAnalysis } from '../session/written-analysis.ts'
 import { Analyzer, MadeRoom, TookTooMuch } from './analyzer.ts'
 import { Atlases } from './atlases.ts'
 import { deferred, isOver, nextWait, pickNext } from './queue-rules.ts'
+import { Screens } from './screens.ts'
 
 /** What the queue needs of the work tracker. */
 export interface AnalysisHost {
@@ -71,8 +72,7 @@ export class AnalysisQueue {
   /** Work whose agent has just finished a step. */
   readonly stepDone = new Set<string>()
 
-  /** The change that each page shows, the latest last; under "" what a page showed that was closed since. */
-  readonly #screens = new Map<string, string>()
+  readonly #screens = new Screens()
   readonly #host: AnalysisHost
   readonly #machineLoad: () => number
   readonly #patienceMs: number
@@ -106,12 +106,12 @@ export class AnalysisQueue {
 
   /** The changes being looked at. */
   get onScreen(): ReadonlySet<string> {
-    return new Set(this.#screens.values())
+    return this.#screens.changes
   }
 
   /** The last change that was opened. */
   get focused(): string | null {
-    return [...this.#screens.values()].at(-1) ?? null
+    return this.#screens.latest
   }
 
   /** The latest scan of each repository. */
@@ -125,21 +125,15 @@ export class AnalysisQueue {
   }
 
   /** Marks the change that a page shows, which then waits for nothing but others of its kind. */
-  focus(id: string, page = ''): void {
-    const isKnown = this.onScreen.has(id)
-    this.#screens.delete('')
-    this.#screens.delete(page)
-    this.#screens.set(page, id)
-    if (isKnown) return
+  focus(id: string, page?: string): void {
+    if (!this.#screens.show(id, page)) return
     this.#host.focusMoved()
     this.#hurry(id)
   }
 
-  /** Hears that a page was closed. The last change that anybody looked at stays the one being looked at. */
+  /** Hears that a page was closed. */
   leave(page: string): void {
-    const id = this.#screens.get(page)
-    this.#screens.delete(page)
-    if (id !== undefined && this.#screens.size === 0) this.#screens.set('', id)
+    this.#screens.leave(page)
   }
 
   /** Hears that an agent works on a change: once a step is done, or while somebody looks, its next analysis needn't wait. */
