@@ -54,7 +54,7 @@ const REQUIREMENT = /^[ \t]*(?:require[ \t]+)?((?=[\w-]*\.)[\w.-]+\/\S+?)(?:\/v\
 /** The modules that a go.mod requires, without their major versions. */
 export const dependencies = (text: string): string[] => [...text.matchAll(REQUIREMENT)].map(([, path = '']) => path)
 
-const NOT_CODE = /\/\*[\s\S]*?\*\/|\/\/.*|`[^`]*`|"(?:\\.|[^"\\\n])*"|'(?:\\.[^'\n]*|[^'\\\n])'/g
+const NOT_CODE = /\/\*[\s\S]*?(?:\*\/|$)|\/\/.*|`[^`]*`|"(?:\\.|[^"\\\n])*"|'(?:\\.[^'\n]*|[^'\\\n])'/g
 
 /** The text without its comments and without what its strings hold. A "//" ends its line wherever it stands. */
 export function codeOf(text: string): string {
