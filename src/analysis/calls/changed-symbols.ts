@@ -19,6 +19,7 @@ export interface ChangedSymbol {
 export type ChangedSymbols = ReadonlyMap<string, ChangedSymbol>
 
 const MOST_PARAMETER_LINES = 40
+const MOST_OF_ONE_NAME = 50
 const GO_RECEIVER = /^func\s*\([^)]*\)/
 
 /** The names of a file that others can use and that a change touched, by its texts before and after. */
@@ -57,6 +58,7 @@ const isInherited = (text: string, name: string): boolean =>
   new RegExp(`\\bsuper(?:\\([^()]*\\))?\\.${quoted(name)}\\(`).test(text)
 
 interface Spans {
+  text: string
   lines: readonly string[]
   functions: readonly Declared[]
   declarations: readonly Declared[]
@@ -74,6 +76,7 @@ function spansOf(path: string, text: string, functions = functionsOf(text, path)
   const [bodies, others] = [bodiesOf(lines, functions), bodiesOf(lines, declarations)]
   const shared = reader.shared && new Set(reader.shared(text, functions))
   return {
+    text,
     lines,
     functions,
     declarations,
@@ -88,12 +91,11 @@ function spansOf(path: string, text: string, functions = functionsOf(text, path)
 
 /** What became unsuitable for the callers of a name; nothing when one of its functions still takes what one took before. */
 function misfitsBetween(path: string, name: string, old: Spans, now: Spans): Misfit[][] {
-  const [before = [], after = []] = [old, now].map(({ functions, lines }) =>
-    functions.flatMap((fn) =>
-      fn.name === name
-        ? { list: listAt(lines, fn.line), text: lines.join('\n'), isComponent: /^[A-Z]/.test(name) }
-        : [],
-    ),
+  const [before = [], after = []] = [old, now].map(({ functions, lines, text }) =>
+    functions
+      .filter((fn) => fn.name === name)
+      .slice(0, MOST_OF_ONE_NAME)
+      .map((fn) => ({ list: listAt(lines, fn.line), text, isComponent: /^[A-Z]/.test(name) })),
   )
   // A list that can't be read whole tells nothing.
   if (![...before, ...after].every(({ list }) => list)) return []
