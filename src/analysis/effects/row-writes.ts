@@ -1,5 +1,5 @@
 import type { LanguageId } from '../../../common/records/profile.ts'
-import { once } from '../../base/once.ts'
+import { once, oncePer } from '../../base/once.ts'
 import type { Declared, InstanceRule } from '../../packs/contract.ts'
 import { appliesTo, INSTANCES } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
@@ -56,7 +56,13 @@ export function rowWrites(
   const given = once(() => rowsGiven(bodies, rules))
   return bodies.flatMap(({ name, line, body }) => {
     if (!body.some((text) => WRITES.test(text))) return []
-    const writes = writesIn(body.map(codeOf), rules, given(), classAround(lines, line), (at) => counts(line + at))
+    const writes = writesIn(
+      body.map(codeOf),
+      rules,
+      given(),
+      () => classAround(lines, line),
+      (at) => counts(line + at),
+    )
     return writes.map(({ at, model, verb }) => ({ line: line + at, model, verb, fn: name }))
   })
 }
@@ -86,7 +92,7 @@ function writesIn(
   body: readonly string[],
   rules: readonly InstanceRule[],
   given: ReadonlyMap<string, Row>,
-  own: string | undefined,
+  own: () => string | undefined,
   counts: (at: number) => boolean,
 ): Write[] {
   const unexplained = rowsByName(body, rules, own)
@@ -116,13 +122,17 @@ function writesIn(
     const { at, name, model, verb, rules } = write
     const key = `${verb} ${model}`
     if (found.has(key) || !counts(at)) continue
-    if (verb === 'DELETE' || body.slice(at).some((line) => stores(rules, name, line))) found.set(key, write)
+    const stores = storing(rules, name)
+    if (verb === 'DELETE' || body.slice(at).some(stores)) found.set(key, write)
   }
   return [...found.values()]
 }
 
-const stores = (rules: readonly InstanceRule[], name: string, line: string): boolean =>
-  rules.some(({ saves }) => saves(name).test(line))
+/** Tells the lines that store a row. */
+function storing(rules: readonly InstanceRule[], name: string): (line: string) => boolean {
+  const saves = rules.map((rule) => rule.saves(name))
+  return (line) => saves.some((pattern) => pattern.test(line))
+}
 
 /** What a line does to a row: it sets a field, or calls what stores or removes it. */
 function writeOn(line: string, rows: ReadonlyMap<string, Row>): Omit<Write, 'at'> | undefined {
@@ -130,7 +140,7 @@ function writeOn(line: string, rows: ReadonlyMap<string, Row>): Omit<Write, 'at'
   const row = rows.get(name)
   if (!row) return undefined
   if (isCall && row.rules.some(({ removes }) => removes?.(name).test(line))) return { ...row, name, verb: 'DELETE' }
-  return isCall && !stores(row.rules, name, line) ? undefined : { ...row, name }
+  return isCall && !storing(row.rules, name)(line) ? undefined : { ...row, name }
 }
 
 const SAVES_ITSELF = /^\s*(?:(?:await|return)\s+)*(\w+)\.(?:a?save|a?delete|update)\(/
@@ -139,11 +149,11 @@ const SAVES_ITSELF = /^\s*(?:(?:await|return)\s+)*(\w+)\.(?:a?save|a?delete|upda
 function rowsByName(
   body: readonly string[],
   rules: readonly InstanceRule[],
-  own: string | undefined,
+  own: () => string | undefined,
 ): Map<string, Row> {
   const storing = rules.filter(({ byThemselves }) => byThemselves)
   const names = storing.length > 0 ? body.flatMap((line) => SAVES_ITSELF.exec(line)?.[1] ?? []) : []
-  const models = names.map((name) => [name, /^(?:this|self)$/.test(name) ? own : name] as const)
+  const models = names.map((name) => [name, /^(?:this|self)$/.test(name) ? own() : name] as const)
   return new Map(models.flatMap(([name, model]) => (model ? [[name, { model, verb: 'UPDATE', rules: storing }]] : [])))
 }
 
@@ -158,20 +168,26 @@ function classAround(lines: readonly string[], line: number): string | undefined
     : CLASS.exec(lines.slice(0, line - 1).findLast((text) => text.trim() && indentOf(text) < indent) ?? '')?.[1]
 }
 
+/** The patterns of a rule, for finding each place in a line, with what is known of the rows then. */
+const patternsOf = oncePer(({ loads, makes = [] }: InstanceRule) => {
+  const everywhere = (patterns: readonly RegExp[], verb: Row['verb']) =>
+    patterns.map((pattern) => ({ pattern: new RegExp(pattern, 'g'), verb }))
+  return [...everywhere(loads, 'UPDATE'), ...everywhere(makes, 'INSERT')]
+})
+
 /** The variables that a line loads or makes rows for. */
 function rowsIn(line: string, rules: readonly InstanceRule[]): Map<string, Row> {
   const rows = new Map<string, Row>()
-  const add = (rule: InstanceRule, patterns: readonly RegExp[], verb: Row['verb']) => {
-    for (const pattern of patterns)
-      for (const { groups } of line.matchAll(new RegExp(pattern, 'g'))) {
-        const { name = '', model = '' } = groups ?? {}
+  // Each way of holding a row names the variable, and says with one of these what it holds.
+  if (!/[=:)]|\b(?:in|var)\b/.test(line)) return rows
+  for (const rule of rules)
+    for (const { pattern, verb } of patternsOf(rule)) {
+      pattern.lastIndex = 0
+      for (let match = pattern.exec(line); match; match = pattern.exec(line)) {
+        const { name = '', model = '' } = match.groups ?? {}
         const row = rows.get(name)
         rows.set(name, { model, verb, rules: row?.model === model ? [...row.rules, rule] : [rule] })
       }
-  }
-  for (const rule of rules) {
-    add(rule, rule.loads, 'UPDATE')
-    add(rule, rule.makes ?? [], 'INSERT')
-  }
+    }
   return rows
 }

@@ -105,6 +105,7 @@ export const gorm: Pack = {
   instances: {
     loads: LOADS,
     saves: (name) => new RegExp(String.raw`\.(?:Save|Updates?)\(\s*&?${quoted(name)}\s*[,)]`),
+    sign: /\.(?:Save|Updates?)\(/,
   },
   schema: { files: (path) => path.endsWith('.go') && !path.endsWith('_test.go'), tables },
   example: { data: [example] },

@@ -88,6 +88,7 @@ export const djangoOrm: Pack = {
     saves: (name) => new RegExp(`\\b${quoted(name)}\\.a?save\\(`),
     removes: (name) => new RegExp(`\\b${quoted(name)}\\.a?delete\\(\\s*\\)`),
     byThemselves: true,
+    sign: /\.a?(?:save|delete)\(/,
   },
   schema: { files: (path) => MODELS.test(path), tables },
   example: { data: [example] },

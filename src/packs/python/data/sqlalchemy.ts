@@ -85,6 +85,7 @@ export const sqlalchemy: Pack = {
     ],
     saves: (name) =>
       new RegExp(`(?:session|\\bdb)\\.(?:commit|flush)\\(|\\.(?:add|merge)\\(\\s*${quoted(name)}\\s*\\)`),
+    sign: /\.(?:commit|flush|add|merge)\(/,
   },
   schema: { files: (path) => path.endsWith('.py'), tables },
   example: { data: [example] },
