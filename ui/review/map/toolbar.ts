@@ -50,7 +50,7 @@ function toolbarHtml(level: number): Html {
   if (!analysis) return html``
   const views = !exportedPage && viewsHtml()
   if (aidsState.mainView === 'browser') return html`${views}`
-  return html`${views}${chapterHtml(level)}${trailHtml(level)}${kindsHtml(analysis, level)}<span class="space"></span>${
+  return html`${views}${level < MOST_SHORT && html`${chapterHtml(level)}${trailHtml(level)}${kindsHtml(analysis, level)}`}<span class="space"></span>${
     askingReset() &&
     html`<span>Reset layout? <button id="resetYes" class="link">Yes</button> · <button id="resetNo" class="link">No</button></span>`
   }${level < MOST_SHORT && html`${changedOnlyHtml(analysis, level)}${wiringHtml(analysis)}`}${toolsHtml()}`

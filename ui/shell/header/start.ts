@@ -57,8 +57,8 @@ function drawHeader(): void {
   scheduleMarks()
 }
 
-/** What the top row leaves out, in turn, until the rest has room. */
-const SHORTER = ['', 'keys', 'keys walk', 'keys walk words']
+/** What the top row leaves out, in turn, until the rest has room. The pane beside it has the same buttons as tabs. */
+const SHORTER = ['', 'keys', 'keys walk', 'keys walk words', 'keys walk words buttons']
 
 /** No word of a button or fact is cut: buttons become icons, and the facts without room go to their row's tip. */
 function fitHeader(): void {
