@@ -8,7 +8,9 @@ export function focused(): Element | null {
 
 export function inField(): boolean {
   const el = focused()
-  return el !== null && (el.matches('input, textarea, select') || (el as HTMLElement).isContentEditable)
+  const isField = el !== null && (el.matches('input, textarea, select') || (el as HTMLElement).isContentEditable)
+  // One that was just closed has the focus until the next frame.
+  return isField && el.checkVisibility()
 }
 
 /** The focus is on the element with one of these ids itself. */

@@ -156,6 +156,19 @@ function pressIn({ key, focus, aids = {}, review = {}, walks }: Omit<Case, 'does
   return stage.calls
 }
 
+test('a key is a shortcut as soon as a field was closed', async () => {
+  const page = await openSavedPage({ ...sampleChange(), comments: [] })
+  await page.locator('#pane').getByText('OrderService.ts').first().click()
+  await page.keyboard.press('ControlOrMeta+f')
+  await page.keyboard.type('sum')
+  await page.evaluate(() => {
+    for (const key of ['Escape', ']']) {
+      document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+    }
+  })
+  await page.locator('#phead').getByText('giftCardRepository.ts').waitFor()
+})
+
 test('the key sheet shows what fits, filters, and gives the focus back', async () => {
   const page = await openSavedPage({ ...sampleChange(), comments: [] })
   const sheet = page.getByRole('dialog', { name: 'Keyboard shortcuts' })
