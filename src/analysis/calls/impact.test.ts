@@ -60,9 +60,13 @@ test('finds the unchanged files that a change breaks, affects or leaves alone', 
     'shop/pay.go': 'package shop\n\nfunc Charge() {\n}\n\nfunc Total() {\n}\n',
     'shop/order.go': 'package shop\n\nfunc Place() {\n\tCharge()\n}\n',
     'main.go': 'package main\n\nimport "example.com/shop/shop"\n\nfunc main() {\n\tshop.Total()\n}\n',
+    // Another client's method has the name of one that is gone.
+    'mail/client.go': 'package mail\n\ntype Client struct{}\n\nfunc (c *Client) Do() {\n}\n',
+    'cmd/mail.go': 'package cmd\n\nimport "net/http"\n\nfunc Run(client *http.Client) {\n\tclient.Do()\n}\n',
   })
   runGit(repo, 'mv', 'src/old.ts', 'src/new.ts')
   runGit(repo, 'rm', '--quiet', 'src/mail/index.ts')
+  runGit(repo, 'rm', '--quiet', 'mail/client.go')
   // `Total` only moves within its package.
   writeFiles(repo, {
     'src/pay.ts': 'export function pay() {\n  two()\n}\n',

@@ -214,7 +214,9 @@ function impactOf(
     if (same.length < MOST_USES_OF_NAME && found.length < MOST_USES && !same.some(({ line }) => line === use.line))
       found.push(use)
   }
-  if (found.length === 0 && !run.workingFiles.has(target)) found.push(importOf(target, run.textOf(path).split('\n')))
+  // Nobody imports a single file of a package.
+  const isGone = !run.workingFiles.has(target) && packageOf(target) === undefined
+  if (found.length === 0 && isGone) found.push(importOf(target, run.textOf(path).split('\n')))
   const breaks = found.some(({ why }) => why !== 'changed')
   return { kind: breaks ? 'breaks' : found.length > 0 ? 'affected' : 'unaffected', uses: file.path, symbols: found }
 }

@@ -171,13 +171,15 @@ function fieldsApart(parts: readonly string[], isComponent: boolean): Fields {
   return { needed: new Map(parts.map((part) => [NAME.exec(part)![1]!, !isComponent && !part.includes('=')])), isWhole }
 }
 
+const LONGEST_TYPE = 10_000
 const MEMBER = /(?:^|[{;,\n])\s*(?:readonly\s+)?([\w$]+)(\?)?\s*[:(]/g
 
 /** What a type says of an object's members: one that stands there, or that its file declares. */
 function fieldsOfType(type: string, text: string): Fields | undefined {
   const name =
     /^[\w$]+$/.test(type) && new RegExp(`\\b(?:interface|type)\\s+${quoted(type)}\\b([^{};]*)(?=\\{)`).exec(text)
-  const from = name ? text.slice(name.index + name[0].length) : type
+  const start = name ? name.index + name[0].length : 0
+  const from = name ? text.slice(start, start + LONGEST_TYPE) : type
   const code = codeOf(from, 'script')
   const end = code.pair.get(0)
   if (end === undefined) return undefined

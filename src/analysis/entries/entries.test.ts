@@ -69,6 +69,16 @@ test('tells what a change did to each route, under the paths where their routers
   })
 })
 
+test('knows a route that takes in what its router had', () => {
+  const [app, router] = ["import orders from './orders'\napp.use('/api', orders)\n", "router.get('/mine', list)\n"]
+  const more = "router.get('/api/all', list)\n"
+  const now = { 'src/app.ts': app.replace('/api', '/'), 'src/orders.ts': router.replace('/mine', '/api/mine') + more }
+  expect(entriesOf({ 'src/app.ts': app, 'src/orders.ts': router }, now)).toEqual({
+    'GET /api/mine': 'handler changed',
+    'GET /api/all': 'added',
+  })
+})
+
 test('finds the code behind what a schema or a route table only names', () => {
   const schema = 'type Mutation {\n  cancel: Order\n}\n'
   const view = [

@@ -16,6 +16,7 @@ import { type ChangedFile, functionsAt, isEmpty, type Run } from '../reading/run
 import { wordsAmong } from '../reading/words.ts'
 import { bodyCalls, bodyEnd, codeEnd, type DeclaringFile } from './entry-body.ts'
 import { entryFiles } from './entry-files.ts'
+import { fixedParts } from './entry-uses.ts'
 import { type FunctionCalls, functionCalls } from './function-calls.ts'
 import { definitionIn, handlerMethods, handlerOf, handlerTouched } from './handlers.ts'
 import { mountingFiles, type RoutePath, routePaths } from './mounts.ts'
@@ -81,7 +82,7 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
     run,
     calls,
     pathOf: (file, route) => paths()(file, route),
-    wasThere: (file, definition) => before().has(placeOf(file, definition)),
+    wasThere: (file, definition) => before()(file, definition),
     namesChanged: (path) => namesIn(path).length > 0,
   }
   const found: Found = { list: new Map(), implFiles: new Map(), calls: new Map(), routeFiles: new Set() }
@@ -103,21 +104,37 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
 const placeOf = (file: string, definition: EntryDefinition): string =>
   `${definition.api === 'http' ? '' : file} ${entryKey(definition)}`
 
-/** The entry points that the changed files declared at the base. */
-function declaredBefore(run: Run, pathOf: RoutePath): Set<string> {
+/** Tells whether the changed files declared an entry point at the base. */
+function declaredBefore(run: Run, pathOf: RoutePath): Change['wasThere'] {
   const { repo, commit, findings, seeChange } = run
   const files = run.reviewed.filter(({ status }) => status !== 'added')
   const pathBefore = ({ path, oldPath }: ChangedFile) => oldPath ?? path
   const texts = once(() => textsAt(repo, commit, files.map(pathBefore)))
-  return new Set(
-    files.flatMap((file) => {
-      const declared = findings.keep(`declared before ${file.path}`, () => {
+  const declared = new Map(
+    files.map((file) => [
+      file.path,
+      findings.keep(`declared before ${file.path}`, () => {
         seeChange(file.path)
         return entryDefsOf(texts().get(pathBefore(file)) ?? '', file.path)
-      })
-      return wholeDefs(run, file.path, declared, pathOf).map((definition) => placeOf(file.path, definition))
-    }),
+      }),
+    ]),
   )
+  const places = new Set(
+    [...declared].flatMap(([path, definitions]) =>
+      wholeDefs(run, path, definitions, pathOf).map((definition) => placeOf(path, definition)),
+    ),
+  )
+  // A route may have come to stand under a router elsewhere, or take in what that router had.
+  const isMoved = (path: string, { api, root, field }: EntryDefinition) =>
+    (declared.get(path) ?? []).some(
+      (was) =>
+        api === 'http' &&
+        was.root === root &&
+        fixedParts(was.field).length > 0 &&
+        field.endsWith(was.field) &&
+        !run.known(path, entryDefsOf).some((is) => is.root === root && is.field === was.field),
+    )
+  return (file, definition) => places.has(placeOf(file, definition)) || isMoved(file, definition)
 }
 
 /** By what others name a function: also by the types that it gives the values of. */

@@ -134,9 +134,11 @@ function findReached(index: GoIndex, path: string, text: string, piece: string):
   return [...reached.values()]
 }
 
-/** The methods of types called like an interface: `PgRepository` is a `Repository`. */
+/** The methods of types called like an interface: `PgRepository` is a `Repository`. That is a guess, and breaks nobody. */
 const implementing = ({ methods }: GoIndex, name: string, held: Held | undefined): readonly Method[] =>
-  held ? (methods.get(name) ?? []).filter(({ type }) => type.endsWith(held.type) || held.type.endsWith(type)) : []
+  (held &&
+    methods.get(name)?.filter(({ type, gone }) => !gone && (type.endsWith(held.type) || held.type.endsWith(type)))) ||
+  []
 
 /** The methods that a call may mean: of the type its receiver holds, of what implements it, or else of what is near. */
 function methodsMeant(
