@@ -165,15 +165,16 @@ export function createBrowser(needs: BrowserNeeds): Browser {
     ends++
     starting = undefined
     lastPages.leave()
-    own?.kill()
+    const holder = own
     own = undefined
-    ending = endProfile()
+    ending = endProfile(holder)
     return ending
   }
 
-  const endProfile = async () => {
-    await killProfile()
+  const endProfile = async (holder?: ChildProcess) => {
     const isThere = async () => (await isProfileUsed()) || (await isAlive(ports.browserPort))
+    // Who is asked twice ends at once, and forgets who signed in a moment ago.
+    if (!holder?.kill()) await killProfile()
     for (let n = 0; n < END_TRIES && (await isThere()); n++) await wait(TRY_MS)
   }
 
