@@ -50,7 +50,7 @@ export function createAgentsBrowser({ persist, changes }: BrowserHost): AgentsBr
     ...tabs,
     ...owners,
     ...placement,
-    wakeBrowser: () => browser.startBrowser(),
+    wakeBrowser: () => browser.wakeBrowser(),
     workDir(toolDir) {
       const dir = homes.workDir(toolDir)
       // Before the tool leaves anything there: it would show as a part of the agent's change.

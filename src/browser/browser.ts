@@ -20,6 +20,8 @@ export interface BrowserNeeds extends Installer, BrowserProxy, Tabs, TabOwners {
 export interface Browser {
   /** Starts the browser, unless it runs or isn't installed. All who ask meanwhile wait for the same start. */
   startBrowser(): Promise<BrowserStatus>
+  /** Has the browser started if it isn't there. */
+  wakeBrowser(): Promise<void>
   /** Ends the browser, also one that an earlier engine started. */
   stopBrowser(): Promise<void>
   browserStatus(): Promise<BrowserStatus>
@@ -180,6 +182,9 @@ export function createBrowser(needs: BrowserNeeds): Browser {
 
   return {
     startBrowser,
+    async wakeBrowser() {
+      if (!lastPages.isFollowing()) await startBrowser()
+    },
     async stopBrowser() {
       wanted = false
       closeProxy()

@@ -18,6 +18,8 @@ export interface LastPage {
 export interface LastPages {
   /** Follows the running browser, whichever engine started it. */
   followBrowser(): Promise<void>
+  /** Whether it is there, as far as we follow it. */
+  isFollowing(): boolean
   /** Lets go of it. */
   leave(): void
   /** Notes at once what is open. */
@@ -46,6 +48,8 @@ export function createLastPages({ ports, browserTabs, tabOwner, onEnded }: LastP
   const file = home('browser-pages.json')
   let connection: Connection | undefined
   let noting: NodeJS.Timeout | undefined
+  /** What stands in the file: pages tell a lot, such as each new title. */
+  let written = ''
 
   const notePages = async () => {
     const tabs = await browserTabs()
@@ -54,6 +58,9 @@ export function createLastPages({ ports, browserTabs, tabOwner, onEnded }: LastP
     write(pages.map(({ id, url }) => ({ url, owner: tabOwner(id) })))
   }
   const write = (pages: LastPage[]) => {
+    const text = JSON.stringify(pages)
+    if (text === written) return
+    written = text
     try {
       // Addresses may hold secrets.
       writeJson(file, pages, { mode: 0o600 })
@@ -92,6 +99,7 @@ export function createLastPages({ ports, browserTabs, tabOwner, onEnded }: LastP
       await following.opened().catch(() => {})
       await following.call('Target.setDiscoverTargets', { discover: true })
     },
+    isFollowing: () => connection !== undefined,
     leave,
     notePages,
     takePages() {
@@ -100,6 +108,9 @@ export function createLastPages({ ports, browserTabs, tabOwner, onEnded }: LastP
       return pages.filter((page) => typeof page?.url === 'string')
     },
     wasOpen: () => existsSync(file),
-    forget: () => rmSync(file, { force: true }),
+    forget() {
+      written = ''
+      rmSync(file, { force: true })
+    },
   }
 }
