@@ -22,8 +22,9 @@ export function toldSince(file: string, since: number): Told {
   const told: Told = { comments: new Map(), endedAt: '' }
   let end: NonNullable<ReturnType<Told['comments']['get']>>['end']
   for (const text of latestLines(file)) {
-    const [, time = ''] = TIME.exec(text) ?? []
-    if (time && time < stop) break
+    // What a tool was given may have a time of its own.
+    const isOld = (time?: string) => !!time && time < stop
+    if (isOld(TIME.exec(text)?.[1]) && isOld(timeOf(parse(text) ?? {}))) break
     const isTyped = text.includes('"type":"user"') && !text.includes('"tool_use_id"')
     if (!isTyped && !MAY_END.test(text) && !NAMES_ANY.test(text)) continue
     const line = parse(text)
