@@ -47,7 +47,7 @@ test.each<[before: string, after: string, call: string, isSo: boolean]>([
 })
 
 test.each<[LanguageId, before: string, after: string, call: string, isSo: boolean]>([
-  ['python', '(self, id)', '(self, id, note=None)', 'pay(id)', false],
+  ['python', '(self, id)', '(self, id, note=None, check=True)', 'pay(id)', false],
   ['python', '(self, id)', '(self, id, size=1)', 'pay(id)', true],
   ['python', '(self, id)', '(self, id, size=1)', 'pay(id, size=size)', false],
   ['python', '(self, id=None)', '(self, id=0)', 'pay()', false],

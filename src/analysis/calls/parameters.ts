@@ -28,7 +28,7 @@ interface Parameter {
   /** Empty when the list tells none. */
   type: string
   mayBeLeftOut: boolean
-  /** Whether it is as if it weren't there when it is left out: `note?: string`, `note=None`. */
+  /** Whether it is as if it weren't there when it is left out: `note?: string`, `note=None`, `check=True`. */
   isOption: boolean
   /** Takes whatever else is handed over. */
   isRest: boolean
@@ -44,8 +44,7 @@ interface Fields {
 
 /**
  * What became unsuitable for a function's callers when its parameters changed. A new parameter counts also when it has a default:
- * callers that stay as they are don't hand it over, and that is worth a look. Only an option that is off without them changes
- * nothing.
+ * callers that stay as they are don't hand it over, and that is worth a look. Only options and switches change nothing for them.
  */
 export function misfitsOf(before: ParameterList, after: ParameterList, language: LanguageId): Misfit[] {
   const [old, now] = [parametersIn(before, language), parametersIn(after, language)]
@@ -124,7 +123,8 @@ const NAME = /^(?:(?:public|private|protected|readonly|override)\s+)*(?:\.\.\.|\
 // `?: string = 'open'`, behind the name or the object that is taken apart
 const KIND = /^\s*(\?)?\s*(?::\s*((?:[^=]|=>)*?))?\s*(=(?![=>])[\s\S]*)?$/
 
-const OFF = /^=\s*(?:null|undefined|None|false|''|""|\[\]|\{\}|\(\))\s*$/i
+// An option that nobody asked for, and a switch that stays where it was.
+const AS_BEFORE = /^=\s*(?:null|undefined|None|false|true|''|""|\[\]|\{\}|\(\))\s*$/i
 
 /** What a function takes in order, and what only by name. */
 function parametersIn(
@@ -159,7 +159,7 @@ function parameterOf(part: string, text: string, isComponent = false): Parameter
     name: isApart ? '' : NAME.exec(part)![1]!,
     type: type.replace(/\s/g, ''),
     mayBeLeftOut: !!mark || !!value,
-    isOption: isRest || (value ? OFF.test(value) : !!mark),
+    isOption: isRest || (value ? AS_BEFORE.test(value) : !!mark),
     isRest,
     ...((typed ?? taken) && { fields: typed ?? taken }),
   }
