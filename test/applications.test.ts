@@ -16,18 +16,23 @@ test.each(readdirSync(folder))('knows what a change reaches, writes and breaks i
   expect(told(repo)).toEqual(text.slice(0, text.indexOf('\n===')).trim().split('\n'))
 })
 
-/** The routes and jobs that the change adds or reaches, what it does with tables from now on, and the callers that break. */
+/**
+ * The routes and jobs that the change adds or reaches, what it does with tables from now on, the callers that break, and the
+ * written rules that it does.
+ */
 function told(repo: string): string[] {
-  const { entries, ops, impacted } = analyze(repo)
+  const { entries, ops, impacted, patterns } = analyze(repo)
   const writes = ops.filter(({ kind, target }) => target.startsWith('table:') && kind !== 'read')
   const tables = [...groupBy(writes, ({ verb, label }) => `${verb} ${label}`)].map(([what, uses]) => {
     const changes = new Set(uses.map(({ change }) => change))
     return `${changes.size > 1 ? 'changes' : changes.has('added') ? 'begins' : 'stops'} ${what}`
   })
+  const held = patterns.filter(({ verdict }) => verdict === 'violates' || verdict === 'check')
   const broken = impacted.filter(({ impact }) => impact.kind === 'breaks')
   return [
     ...entries.map(({ key, change }) => `${change === 'added' ? 'adds' : 'reaches'} ${key}`).sort(),
     ...tables.sort(),
     ...broken.map(({ file, impact }) => `breaks ${file}: ${impact.symbols.map(({ code }) => code).join(' ')}`).sort(),
+    ...held.map(({ title }) => `warns ${title}`).sort(),
   ]
 }

@@ -60,7 +60,7 @@ export function ruleScore(text: string, keywords: readonly string[]): number {
 const NAME_STARTS = String.raw`(?:['"${'`'}*_]*[\w$.@/()-]+['"${'`'}*_]*(?:,\s+(?:(?:and|or|nor)\s+)?|\s+(?:and|or|nor)\s+))*['"${'`'}(*_]*(?:[\w$@-]+[./])*$`
 // "Never use …", "don't add any …", "… instead of …", "prefer … over …"
 const FORBIDS = new RegExp(
-  String.raw`(?:\b(?:never|don['’]?t|do not|avoid|no|not|instead of|rather than|forbidden:?|banned:?)|(?<=\bprefer\b.*)\bover)\s+(?:(?:ever|use|using|call|calling|import|importing|add|adding|read|reading|write|writing|throw|throwing|an?|any|the|plain|new)\s+)*${NAME_STARTS}`,
+  String.raw`(?:\b(?:never|don['’]?t|do not|avoid|no|not|instead of|rather than|forbidden:?|banned:?)|(?<=\bprefer\b.*)\bover)\s+(?:(?:ever|with|use|using|call|calling|import|importing|add|adding|read|reading|write|writing|throw|throwing|an?|any|the|plain|new)\s+)*${NAME_STARTS}`,
   'i',
 )
 // "Use …", "always the shared …", "log with …", but not "may still use …"
