@@ -7,20 +7,20 @@ const UNSEEN_MS = 5000
 const LOOK_MS = 1000
 const TURN = 'quillo-notifications'
 
-/** This page sends the notifications. */
-let isTeller = false
-/** Its wish to do so when the page that does is closed. */
+/** The turn that this page has in sending notifications. */
+let turn: object | undefined
+/** Its wish to have one when the page that has it is closed. */
 let wish: AbortController | undefined
 let heardOfNeed = () => {}
 
 /** Of all pages in a browser one sends the notifications: the one that was looked at last. */
-export const sendsNotifications = (): boolean => desktop !== undefined || isTeller
+export const sendsNotifications = (): boolean => desktop !== undefined || turn !== undefined
 
 /** Has the page take its turn in sending notifications. */
 export function shareNotifications(): void {
   const look = () => {
     // The page never asks for the permission.
-    if (desktop || isTeller || globalThis.Notification?.permission !== 'granted') return
+    if (desktop || turn || globalThis.Notification?.permission !== 'granted') return
     if (!document.hidden) {
       wish?.abort()
       void takeTurn({ steal: true })
@@ -37,14 +37,17 @@ function waitForTurn(): void {
 }
 
 async function takeTurn(how: LockOptions): Promise<void> {
+  const own = {}
   const untilTaken = () => {
-    isTeller = true
+    turn = own
     heardOfNeed()
     return new Promise(() => {})
   }
   await navigator.locks.request(TURN, how, untilTaken).catch(() => {})
-  isTeller = false
-  if (!how.signal?.aborted) waitForTurn()
+  // The page may have taken it from itself: it hears of being seen in two ways.
+  if (turn !== own) return
+  turn = undefined
+  waitForTurn()
 }
 
 /** What the engine tells reaches somebody through this page. */
