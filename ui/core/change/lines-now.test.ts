@@ -134,6 +134,28 @@ test('a comment whose own line was edited is outdated, whatever reads the same e
   await under(37, 'moved').waitFor()
 })
 
+test('a renamed file takes along what stands and is written in it', async () => {
+  const { page, answers, tell } = await playEngine([workItem('a')])
+  const [old, now] = ['src/services/OrderService.ts', 'src/orders.ts']
+  const target = { file: old, line: 15, code: 'return Math.max(0, sum - order.credit)' }
+  answers['/api/comments'] = [{ ...saidAt('there', 1), target }]
+  await tell('comments', { session: 'a' })
+  await page.locator('#ftree').getByText('OrderService.ts').click()
+  await page.locator('[data-ck="l:14"] .c').click()
+  await page.keyboard.press('c')
+  await page.keyboard.type('wo')
+  const after = sampleChange()
+  Object.assign(after.files.find(({ path }) => path === old)!, { path: now, oldPath: old, status: 'renamed' })
+  const node = after.nodes.find(({ id }) => id === `file:${old}`)!
+  Object.assign(node, { id: `file:${now}`, file: now, label: 'orders.ts' })
+  answers['/api/analysis'] = { ...after, version: 2 }
+  await tell('analysis', { session: 'a', version: 2, reason: 'renamed' })
+  await page.locator('#phead').getByText('orders.ts').waitFor()
+  await page.keyboard.type('rd')
+  expect(await page.locator('[data-under="14"] #ctext').inputValue()).toBe('word')
+  expect(await page.locator('[data-under="15"] .place').innerText()).toBe('orders.ts:15')
+})
+
 test('a worktree that goes away takes no word with it, and makes none a shortcut', async () => {
   const { page, tell, answers, asked } = await playEngine([workItem('a'), workItem('b')], { clock: true })
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])

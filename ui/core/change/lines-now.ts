@@ -8,6 +8,8 @@ import { type Moved, movedLines } from './moved-lines.ts'
 
 /** What edits did to the lines of a change's files. */
 export interface Moves {
+  /** Where a file is now, which may have been renamed. The others take its path from before. */
+  path(file: string): string
   /** Where a line is now; undefined for one that has gone. */
   find(file: string, line: number): number | undefined
   /** The same, and for a line that has gone the place where it was. */
@@ -33,6 +35,17 @@ const linesOf = perRecord((hunks: readonly DiffHunk[]): readonly DiffLine[] => h
 
 const linesIn = (analysis: Analysis, file: string) => linesOf(hunksIn(analysis, file))
 
+/** The paths of renamed files, by those that they had. */
+const renamed = perAnalysis(({ files }) => {
+  return new Map(
+    files.flatMap(({ path, oldPath, status }) => (status === 'renamed' && oldPath ? [[oldPath, path]] : [])),
+  )
+})
+
+/** The path of a file that had this one when the change began, or when somebody spoke of it. */
+const pathNow = (analysis: Analysis, file: string) =>
+  filesByPath(analysis).has(file) ? file : (renamed(analysis).get(file) ?? file)
+
 /** The position of the hunk that each line of a file is in, by the line's number on one side. */
 const hunkPlaces = perRecord((hunks: readonly DiffHunk[]) => {
   const bySide = (side: 'newNo' | 'oldNo') =>
@@ -41,9 +54,14 @@ const hunkPlaces = perRecord((hunks: readonly DiffHunk[]) => {
 })
 
 function movesBetween(before: Analysis, after: Analysis): Moves {
+  function path(file: string): string {
+    const now = pathNow(after, file)
+    const old = filesByPath(before).get(file)?.oldPath
+    return old && !filesByPath(after).has(now) ? pathNow(after, old) : now
+  }
   const files = new Map<string, Moved>()
   function find(file: string, line: number): number | undefined {
-    const moved = files.get(file) ?? movedLines(hunksIn(before, file), hunksIn(after, file))
+    const moved = files.get(file) ?? movedLines(hunksIn(before, file), hunksIn(after, path(file)))
     files.set(file, moved)
     return moved(line)
   }
@@ -62,7 +80,7 @@ function movesBetween(before: Analysis, after: Analysis): Moves {
     return [first, last < first ? first + to - from : last]
   }
   function hunks(file: string, positions: readonly number[]): number[] {
-    const now = hunkPlaces(hunksIn(after, file))
+    const now = hunkPlaces(hunksIn(after, path(file)))
     const lines = positions.flatMap((at) => hunksIn(before, file)[at]?.lines ?? [])
     const found = lines.flatMap(({ t, newNo, oldNo }) => {
       if (t === ' ') return []
@@ -73,14 +91,15 @@ function movesBetween(before: Analysis, after: Analysis): Moves {
   function place(target: CommentTarget): CommentTarget {
     const { file, line, code } = target
     if (!file || !line) return target
+    const there = { ...target, file: path(file) }
     const now = readsSo(before, target) ? find(file, line) : undefined
-    if (now) return atLine(target, now)
+    if (now) return atLine(there, now)
     // Other lines that read the same were there before.
-    const isNew = ({ newNo }: DiffLine) => newNo !== undefined && !movesSince(after, before).find(file, newNo)
+    const isNew = ({ newNo }: DiffLine) => newNo !== undefined && !movesSince(after, before).find(there.file, newNo)
     const near = follow(file, line)
-    return atLine(target, nearestLine(linesIn(after, file).filter(isNew), code, near) ?? near)
+    return atLine(there, nearestLine(linesIn(after, there.file).filter(isNew), code, near) ?? near)
   }
-  return { find, follow, range, hunks, place }
+  return { path, find, follow, range, hunks, place }
 }
 
 /** A file's lines after an edit, as the diffs and its lines before that tell them. */
@@ -123,9 +142,9 @@ function atLine(target: CommentTarget, line: number): CommentTarget {
   return { ...target, line, ...(endLine && { endLine: endLine + line - before }) }
 }
 
-/** A comment that says of itself that it is on this line. */
-export const onLine = (comment: Comment, line: number): Comment =>
-  comment.target.line === line ? comment : { ...comment, target: atLine(comment.target, line) }
+/** A comment that says of itself that it is on this line; without one it stays. */
+export const onLine = (comment: Comment, line: number | undefined): Comment =>
+  !line || comment.target.line === line ? comment : { ...comment, target: atLine(comment.target, line) }
 
 /** The line has the code of the place, as far as the diff tells. */
 function readsSo(analysis: Analysis, { file = '', line, code }: CommentTarget): boolean {
@@ -139,15 +158,16 @@ function readsSo(analysis: Analysis, { file = '', line, code }: CommentTarget): 
  */
 export function commentsNow(comments: readonly Comment[], analysis: Analysis): Comment[] {
   const shown = new Map(pageState.comments.map(({ id, target }) => [id, target]))
-  return comments.map((comment) => {
-    const { target } = comment
-    const { line } = shown.get(comment.id) ?? {}
-    if (line) return onLine(comment, line)
-    if (!target.file || !target.line) return comment
-    const lines = linesIn(analysis, target.file)
+  return comments.map((each) => {
+    const { file, line } = each.target
+    if (!file) return each
+    const comment = { ...each, target: { ...each.target, file: pathNow(analysis, file) } }
+    const known = shown.get(each.id)?.line
+    if (!line || known) return onLine(comment, known)
+    const lines = linesIn(analysis, comment.target.file)
     // What no hunk has may read as it did. Code that came with the change is in one.
-    const isUnknown = !lines.some(({ newNo }) => newNo === target.line)
-    return onLine(comment, likelyLine(comment, isUnknown ? lines.filter(({ t }) => t === '+') : lines) ?? target.line)
+    const isUnknown = !lines.some(({ newNo }) => newNo === line)
+    return onLine(comment, likelyLine(comment, isUnknown ? lines.filter(({ t }) => t === '+') : lines))
   })
 }
 

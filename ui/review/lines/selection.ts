@@ -48,12 +48,12 @@ export function clearLineSelection(): void {
 }
 
 /** Keeps the selection on its lines. */
-export function followSelection({ range }: Moves): void {
+export function followSelection({ path, range }: Moves): void {
   const { lineSel } = reviewState
   if (!lineSel) return
   const { file, anchor } = lineSel
   const [from, to] = range(file, lineSel.from, lineSel.to)
-  reviewState.lineSel = { file, anchor: anchor === lineSel.from ? from : to, from, to }
+  reviewState.lineSel = { file: path(file), anchor: anchor === lineSel.from ? from : to, from, to }
 }
 
 /** The line of a row, unless the row is no line of the file as it is now. */

@@ -1,5 +1,6 @@
 import { followLines } from '../../core/change/lines-now.ts'
 import { on } from '../../kit/events.ts'
+import { followSelected } from '../model/selection.ts'
 import { startDragging } from './drag.ts'
 import { composeOnSelection, followSelection } from './selection.ts'
 import { closeWhyCard, explainSelectedLines, followWhyCards, retryWhy, whyCardOf } from './why.ts'
@@ -7,6 +8,7 @@ import { closeWhyCard, explainSelectedLines, followWhyCards, retryWhy, whyCardOf
 /** Puts selected lines and their explanations in place. */
 export function startLines(): void {
   startDragging()
+  followLines(followSelected)
   followLines(followSelection)
   followLines(followWhyCards)
   on('click', '#pane [data-selwhy]', () => explainSelectedLines())

@@ -59,7 +59,7 @@ export function isExplained(range: LineRange): boolean {
 }
 
 /** Keeps the explanations of the open change at their lines. */
-export function followWhyCards({ find, follow, range }: Moves): void {
+export function followWhyCards({ path, find, follow, range }: Moves): void {
   for (const card of cards) {
     const { change, file, from, to, at } = card
     if (change !== pageState.cur) continue
@@ -68,7 +68,7 @@ export function followWhyCards({ find, follow, range }: Moves): void {
     )
     const isOld = card.isOld || isEdited
     const [first, last] = range(file, from, to)
-    Object.assign(card, { from: first, to: last, at: follow(file, at), isOld })
+    Object.assign(card, { file: path(file), from: first, to: last, at: follow(file, at), isOld })
   }
 }
 

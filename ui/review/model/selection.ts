@@ -1,6 +1,7 @@
 import type { DiffHunk } from '../../../common/records/diff.ts'
 import type { FileNode, MapNode } from '../../../common/records/map.ts'
 import { filesByPath, nodesById } from '../../core/change/change-index.ts'
+import type { Moves } from '../../core/change/lines-now.ts'
 import { renderAll } from '../../core/state/redraw.ts'
 import { reviewState } from '../../core/state/review-state.ts'
 import { layoutState, type PanelTab, pageState } from '../../core/state/state.ts'
@@ -84,6 +85,15 @@ export function setSelectionPath(ids: readonly string[]): void {
   Object.assign(issuesState, { codeFile: null, issuesMore: false, reachPop: null })
   nodeDetailState.peek = []
   diffState.asked = null
+}
+
+/** Keeps a file selected that was renamed. */
+export function followSelected({ path }: Moves): void {
+  const now = (id: string) => (id.startsWith('file:') ? `file:${path(id.slice('file:'.length))}` : id)
+  const { sel, autoViewedSel } = pageState
+  pageState.path = pageState.path.map(now)
+  pageState.sel = sel && now(sel)
+  pageState.autoViewedSel = autoViewedSel && now(autoViewedSel)
 }
 
 /**

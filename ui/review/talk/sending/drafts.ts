@@ -57,7 +57,7 @@ export function unsentDrafts(change?: string): string[] {
  * `from` one place `to` another.
  */
 export function moveDrafts(
-  { follow }: Moves,
+  { path, follow }: Moves,
   { from, to }: { from: string; to: string },
   but: ReadonlySet<string>,
 ): void {
@@ -65,7 +65,7 @@ export function moveDrafts(
     const [, file, line] =
       box.startsWith(boxOf('')) && !but.has(box) ? (/^(.+):(\d+)$/s.exec(box.slice(boxOf('').length)) ?? []) : []
     const isLine = file && !file.startsWith('node:')
-    return isLine ? { box, text, now: box === from ? to : boxOf(`${file}:${follow(file, Number(line))}`) } : []
+    return isLine ? { box, text, now: box === from ? to : boxOf(`${path(file)}:${follow(file, Number(line))}`) } : []
   })
   for (const { box } of found) drafts.delete(box)
   for (const { now, text } of found) addRequest(now, text)
