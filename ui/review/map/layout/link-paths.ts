@@ -41,8 +41,11 @@ function comeBy(a: Rect, b: Rect, sight: Rect): boolean {
 
 const ELBOW_OUT = 8
 
-/** Under a box, the middle of the gap between two rows: a low box stands in close rows. */
-const laneUnder = ({ y, height }: Rect) => y + height + (height < BOX_H ? 4 : 8)
+/**
+ * Under a box, the middle of the gap between two rows: a low box stands in close rows. Half a pixel on, a thin line
+ * fills one row of pixels, where else it would grey two.
+ */
+const laneUnder = ({ y, height }: Rect) => y + height + (height < BOX_H ? 4.5 : 8.5)
 /** Where a link turns, beside a column. */
 const BEND = 20
 
