@@ -125,6 +125,27 @@ test('a picture elsewhere is asked for when the person says so', async () => {
   await card.getByAltText('Chart').waitFor({ state: 'attached' })
 })
 
+test('a picture has its room in the card before it comes', async () => {
+  const images: Image[] = ['beside', 'inside'].map((hash) => ({
+    hash,
+    ext: 'png',
+    name: `${hash}.png`,
+    w: 1440,
+    h: 900,
+  }))
+  const { page, card } = await answerInPage({ text: 'Look:\n\n![The list](inside.png)', images })
+  await page.route('**/api/assets/*.png', () => {})
+  await page.reload()
+  await openOrders(page)
+  await expect.poll(() => card.locator('.shotpic').count()).toBe(2)
+  const { width: room } = (await card.boundingBox())!
+  for (const picture of await card.locator('.shotpic').all()) {
+    const { width, height } = (await picture.boundingBox())!
+    expect(width).toBeLessThanOrEqual(room)
+    expect([width > room / 2, Math.round((10 * width) / height)]).toEqual([true, 16])
+  }
+})
+
 test('pictures open in full size, and the keys go through them', async () => {
   const image = (name: string): Image => ({ hash: name, ext: 'png', name: `${name}.png`, w: 4, h: 3 })
   const names = ['a', 'lost', 'c', 'd', 'e', 'f', 'g', 'named']

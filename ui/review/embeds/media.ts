@@ -21,9 +21,16 @@ const gone = perAnalysis(() => new Set<string>())
 
 const isGone = ({ hash }: Image) => pageState.A !== null && gone(pageState.A).has(hash)
 
-/** The shape of a picture or recording, as far as it is known, so that nothing jumps when it comes. */
-export function shapeOf({ hash, w, h }: Image): string | undefined {
-  const aspect = videoAspect.get(hash) ?? (w && h ? w / h : undefined)
+/** Keeps the room that a picture takes once it is loaded, at most so many pixels high: nothing jumps when it comes. */
+export function roomFor({ w, h }: Image, mostHigh: number): string | undefined {
+  if (!w || !h) return undefined
+  const aspect = w / h
+  return `aspect-ratio:${aspect.toFixed(4)};width:${Math.round(Math.min(w, mostHigh * aspect))}px`
+}
+
+/** The same for a recording, whose shape is known once it was seen. */
+function shapeOf({ hash }: Image): string | undefined {
+  const aspect = videoAspect.get(hash)
   return aspect ? `aspect-ratio:${aspect.toFixed(4)}` : undefined
 }
 

@@ -6,7 +6,7 @@ import { clock } from '../../kit/pieces/text.ts'
 import { plainText } from '../../text/inline.ts'
 import { imagesIn } from '../../text/markdown.ts'
 import { openLightbox } from './lightbox.ts'
-import { isVideo, mediaHtml, playerHtml, shapeOf } from './media.ts'
+import { isVideo, mediaHtml, playerHtml, roomFor } from './media.ts'
 import { labelOf, type Shot, shownBy } from './shot.ts'
 
 /** Small pictures below a turn; a further tile counts the rest. */
@@ -54,7 +54,7 @@ function videoHtml(image: Image, key: string, n: number): Html {
 
 function thumbHtml(image: Image, key: string, n: number, isAlone: boolean): Html {
   const label = labelOf(image)
-  return html`<button type="button" class="shot${isAlone && ' one'}" data-shot="${key}" data-n="${n}" title="${label}"><span class="shotpic" style="${isAlone && shapeOf(image)}">${mediaHtml(image, label)}</span>${image.caption && html`<small class="cut">${image.caption}</small>`}</button>`
+  return html`<button type="button" class="shot${isAlone && ' one'}" data-shot="${key}" data-n="${n}" title="${label}"><span class="shotpic" style="${isAlone && roomFor(image, 320)}">${mediaHtml(image, label)}</span>${image.caption && html`<small class="cut">${image.caption}</small>`}</button>`
 }
 
 /** All of them side by side, each with a way back to where it was said. */
@@ -69,7 +69,7 @@ export function shotGridHtml(): Html {
 
 /** One that the text shows itself, where it names it. */
 export function figureHtml(image: Image, label: string): Html {
-  return html`<button type="button" class="shotpic" data-figure="${image.hash}" title="${label}">${mediaHtml(image, label)}</button>`
+  return html`<button type="button" class="shotpic" data-figure="${image.hash}" title="${label}" style="${roomFor(image, 360)}">${mediaHtml(image, label)}</button>`
 }
 
 function openFigure({ dataset }: HTMLElement): void {
