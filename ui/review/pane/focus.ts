@@ -40,6 +40,11 @@ function stayAt(top: number): void {
   scroller.scrollTop += field.getBoundingClientRect().top - top
 }
 
+function isInSight({ top, bottom }: DOMRect): boolean {
+  const pane = byId('pane').getBoundingClientRect()
+  return bottom > pane.top && top < pane.bottom
+}
+
 /**
  * Runs a drawing of the pane, which may put a conversation somewhere else. Whoever writes in one goes on writing; others
  * stay in it, also when it folds or what was pressed goes.
@@ -48,12 +53,12 @@ export function keepThread(run: () => void): void {
   const had = document.activeElement
   const { cid, thread = cid } = had?.closest<HTMLElement>('.tcard, .tline')?.dataset ?? {}
   const goOnWriting = had?.matches('textarea') ? rememberFocus() : undefined
-  const top = goOnWriting && had!.getBoundingClientRect().top
+  const at = goOnWriting && had!.getBoundingClientRect()
   run()
-  if (top !== undefined && document.activeElement === document.body) {
-    goOnWriting!()
-    stayAt(top)
-  }
+  const isLost = document.activeElement === document.body
+  if (isLost) goOnWriting?.()
+  // Whoever has scrolled away from what they write reads, and the diff keeps that place.
+  if (at && (isLost || isInSight(at))) stayAt(at.top)
   if (!thread || document.activeElement !== document.body) return
   const id = CSS.escape(thread)
   const found = byId('pane').querySelector<HTMLElement>(`.tcard[data-cid="${id}"], .tline[data-thread="${id}"]`)

@@ -38,7 +38,8 @@ const openChange = (page: Page, id: string) => page.locator(`#sessions [data-s=$
 const toast = (page: Page, text: string) => page.locator('#toast').getByText(text).waitFor()
 
 test('what was begun on a line stays with it, and is sent once to its agent', async () => {
-  const { page, posted, answers, tell } = await playComments([])
+  const comments: Comment[] = []
+  const { page, posted, answers, tell } = await playComments(comments)
   const accept = answers['/api/comments'] as (...given: unknown[]) => unknown
   const box = page.locator('#ctext')
   await openFile(page, 'OrderService.ts')
@@ -68,6 +69,24 @@ test('what was begun on a line stays with it, and is sent once to its agent', as
   await page.locator('[data-ck="l:16"].target').waitFor()
   expect(await page.locator('.composer').innerText()).toContain('about OrderService.ts:16')
   expect(await box.inputValue()).toBe('Why not 0?')
+
+  // What comes above doesn't move the box from under its writer's eyes.
+  await page.setViewportSize({ width: 1440, height: 500 })
+  await page.locator('#pane').evaluate((pane) => (pane.scrollTop = 0))
+  const top = async () => Math.round((await box.boundingBox())!.y)
+  const before = await top()
+  const above = {
+    id: 'above',
+    text: 'Round it',
+    target: { file: ORDERS },
+    status: 'open',
+    createdAt: later(0),
+  } as const
+  comments.push(above)
+  await tell('comments', { session: 'a' })
+  await page.locator('#pane').getByText('Round it').waitFor({ state: 'attached' })
+  expect(await top()).toBe(before)
+  comments.pop()
 
   answers['/api/comments'] = (url: URL, sent?: unknown) =>
     sent ? Response.json({ error: 'The disk is full.' }, { status: 500 }) : accept(url)
