@@ -141,11 +141,11 @@ function touchedIn({ hunks, content, fns }: ChangedFile): TouchedFile {
   }
 }
 
-/** Whether the change did something between two lines; what was taken away counts only above the line where the code ends. */
-export function isTouched({ lines, cuts }: Touched, path: string, start: number, end: number, codeEnd = end): boolean {
+/** Whether the change did something between two lines. */
+export function isTouched({ lines, cuts }: Touched, path: string, start: number, end: number): boolean {
   const among = (numbers: ReadonlySet<number> | undefined, after: number, before: number) =>
     !!numbers && [...numbers].some((line) => line > after && line < before)
-  return among(lines.get(path), start - 1, end) || among(cuts.get(path), start, Math.min(end, codeEnd))
+  return among(lines.get(path), start - 1, end) || among(cuts.get(path), start, end)
 }
 
 /**

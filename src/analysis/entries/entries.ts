@@ -14,7 +14,7 @@ import { namesIn, namesOf, providedIn } from '../calls/names.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
 import { type ChangedFile, functionsAt, isEmpty, type Run } from '../reading/run.ts'
 import { wordsAmong } from '../reading/words.ts'
-import { bodyCalls, bodyEnd, codeEnd, type DeclaringFile } from './entry-body.ts'
+import { bodyCalls, bodyEnd, type DeclaringFile } from './entry-body.ts'
 import { entryFiles } from './entry-files.ts'
 import { fixedParts } from './entry-uses.ts'
 import { type FunctionCalls, functionCalls } from './function-calls.ts'
@@ -304,9 +304,7 @@ function changeOf(
   const { line, wholeFile, api } = definition
   const isDeclared = run.reviewedAt.get(path)?.status === 'added' || (!wholeFile && lines.get(path)?.has(line))
   if (isDeclared && !change.wasThere(path, definition)) return 'added'
-  const isBodyTouched =
-    isDeclared ||
-    (lines.has(path) && isTouched(change, path, line, bodyEnd(file, definition), codeEnd(file, definition)))
+  const isBodyTouched = isDeclared || (lines.has(path) && isTouched(change, path, line, bodyEnd(file, definition)))
   if (isBodyTouched || isHandlerTouched(change, definition, handler))
     return api === 'graphql' ? 'resolver changed' : 'handler changed'
   if (!namesChanged(path) && !(handler && namesChanged(handler.file))) return undefined

@@ -12,22 +12,13 @@ export interface DeclaringFile {
   definitions: readonly EntryDefinition[]
 }
 
-/** The line after a definition's body. */
+/** The line after a definition's body: what follows its code is no part of it, as what a server does below its last route. */
 export function bodyEnd({ lines, fns, definitions }: DeclaringFile, { line, end, wholeFile }: EntryDefinition): number {
-  const last = lines.length + 1
-  const next = wholeFile ? last : (definitions.find((other) => other.line > line)?.line ?? last)
-  const own = ownFunction({ lines, fns }, line)
-  // What follows its code belongs to others: a server's last route stands above all that it does besides.
-  const ownCode = codeEnd({ lines, fns }, { line, wholeFile })
-  return Math.min(end ?? next, own ? functionEnd({ lines, fns }, own) : last, ownCode)
-}
-
-/** The line after the code that declares it: other things may follow before the next definition. */
-export function codeEnd(
-  { lines, fns }: Code,
-  { line, wholeFile }: Pick<EntryDefinition, 'line' | 'wholeFile'>,
-): number {
-  return wholeFile ? lines.length + 1 : endOfBody(lines, (ownFunction({ lines, fns }, line) ?? { line }).line)
+  if (wholeFile) return lines.length + 1
+  const next = definitions.find((other) => other.line > line)?.line ?? lines.length + 1
+  let last = endOfBody(lines, (ownFunction({ lines, fns }, line) ?? { line }).line) - 1
+  while (last > line && !lines[last - 1]?.trim()) last--
+  return Math.min(end ?? next, last + 1)
 }
 
 type Code = Pick<DeclaringFile, 'lines' | 'fns'>
@@ -38,16 +29,6 @@ function ownFunction({ lines, fns }: Code, line: number): Declared | undefined {
   let at = line
   while (isDecorator(lines[at - 1] ?? '')) at = endOfBody(lines, at)
   return fns.find((fn) => fn.line === at) ?? decorated(fns, line)
-}
-
-/** The line where the decorators of the next function beside this one begin. */
-function functionEnd({ lines, fns }: Code, own: Declared): number {
-  const indent = (line: number) => (lines[line - 1] ?? '').search(/\S|$/)
-  const next = fns.find(({ line }) => line > own.line && indent(line) <= indent(own.line))
-  if (!next) return lines.length + 1
-  let end = next.line
-  while (end - 1 > own.line && (isDecorator(lines[end - 2] ?? '') || !lines[end - 2]?.trim())) end--
-  return end
 }
 
 // `export { GET, POST }` stands for each of them, and calls none.

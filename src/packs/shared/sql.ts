@@ -5,7 +5,7 @@ export function sqlVerb(method: string): string {
   const name = method.toLowerCase()
   if (/create|insert|save/.test(name)) return 'INSERT'
   if (name.includes('upsert')) return 'UPSERT'
-  if (/update|replace|write/.test(name)) return 'UPDATE'
+  if (/update|replace|write|crement/.test(name)) return 'UPDATE'
   return /del|remove/.test(name) ? 'DELETE' : method.toUpperCase()
 }
 

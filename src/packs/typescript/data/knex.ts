@@ -11,7 +11,7 @@ const SCHEMA_VERBS = new Map([
 const ops: OpRule[] = [
   {
     kind: 'write',
-    re: /\b(?:knex|db|trx)\(\s*['"](\w+)['"]\s*\)[^;]*?\.(insert|update|del|delete|upsert)\s*\(/,
+    re: /\b(?:knex|db|trx)\(\s*['"](\w+)['"]\s*\)[^;]*?\.(insert|update|del|delete|upsert|increment|decrement)\s*\(/,
     target: (match) => `table:${match[1]}`,
     verb: (match) => sqlVerb(match[2] ?? ''),
     sql: true,
