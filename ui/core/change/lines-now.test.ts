@@ -158,7 +158,10 @@ test('a renamed file takes along what stands and is written in it', async () => 
 
 test('a worktree that goes away takes no word with it, and makes none a shortcut', async () => {
   const { page, tell, answers, asked } = await playEngine([workItem('a'), workItem('b')], { clock: true })
-  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  // All pages of a run share one clipboard.
+  await page.evaluate(() => {
+    navigator.clipboard.writeText = async (text) => void Object.assign(globalThis, { copied: text })
+  })
   await page.locator('#ftree').getByText('OrderService.ts').click()
   await page.locator('[data-ck="l:14"] .c').click()
   await page.keyboard.press('c')
@@ -179,5 +182,5 @@ test('a worktree that goes away takes no word with it, and makes none a shortcut
   await page.keyboard.type('unsent')
   await page.keyboard.press('Enter')
   await page.locator('#toast').getByText('Copied').waitFor()
-  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('Please walk me through it?')
+  expect(await page.evaluate('copied')).toBe('Please walk me through it?')
 })
