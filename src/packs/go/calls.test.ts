@@ -66,6 +66,11 @@ describe('what a piece of code reaches', () => {
       'x.Archive()',
       ['internal/billing/service.go Service.Archive', 'internal/a/a.go A.Archive', 'internal/b/b.go B.Archive'],
     ],
+    [
+      'a method of the type that its receiver is named after',
+      'all.services.Archive()',
+      ['internal/billing/service.go Service.Archive'],
+    ],
     ['a method of too many types', 'x.Spread()', []],
     ['what only mocks and tests declare', 'x.Mocked(); x.Reset2()', []],
   ])('%s', (_, piece, reached) => {

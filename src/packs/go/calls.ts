@@ -128,7 +128,7 @@ function findReached(index: GoIndex, path: string, text: string, piece: string):
     const outer = holder === type?.type ? undefined : holder
     const methods = holdsForeign(owner)
       ? implementing(index, name, type)
-      : methodsMeant(index, reach, name, type, outer)
+      : calledLike(receiver, methodsMeant(index, reach, name, type, outer))
     for (const { file, type } of methods.slice(0, MOST_FOLLOWED)) add(file, `${type}.${name}`)
   }
   return [...reached.values()]
@@ -171,6 +171,20 @@ function methodsMeant(
   }
   const followed = there.length <= MOST_ANYWHERE && name.length >= SHORTEST_ANYWHERE && !COMMON.has(name)
   return choices.find((methods) => methods.length) ?? (followed ? there : [])
+}
+
+const SHORTEST_LIKENESS = 3
+
+/** Of the methods that a call may mean, those of types that its receiver is named after: `repos.Orders.Create()`. */
+function calledLike(receiver: string, methods: readonly Method[]): readonly Method[] {
+  if (methods.length < 2) return methods
+  const words = receiver.match(/[A-Z]?[a-z]+/g)?.map((word) => word.toLowerCase()) ?? []
+  const like = (parts: readonly string[]) =>
+    parts.length > 0 && parts.every((part) => part.length >= SHORTEST_LIKENESS)
+      ? methods.filter(({ type }) => parts.every((part) => type.toLowerCase().includes(part)))
+      : []
+  const choices = [like(words), like(words.map((word) => word.replace(/(?:ies|s)$/, '')))]
+  return choices.find((alike) => alike.length > 0) ?? methods
 }
 
 /** The function that a handler's name stands for. */
