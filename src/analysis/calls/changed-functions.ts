@@ -9,7 +9,7 @@ import { functionKey } from './links.ts'
 
 /** What a change did to its code. */
 export interface Touched {
-  /** By reviewed file, the numbers of its added lines. */
+  /** By reviewed file, the numbers of its added lines, without comments. */
   lines: ReadonlyMap<string, ReadonlySet<number>>
   /** By reviewed file, the numbers of the lines right above which code was taken away. */
   cuts: ReadonlyMap<string, ReadonlySet<number>>
@@ -115,8 +115,9 @@ function touchedIn({ hunks, content, fns }: ChangedFile): TouchedFile {
     for (const line of hunk.lines) {
       if (line.newNo) next = line.newNo + 1
       if (line.t === ' ' || !line.text.trim() || sameCode.has(line)) continue
+      if (COMMENT_LINE.test(line.text)) continue
       if (line.t === '+' && line.newNo) added.add(line.newNo)
-      if (NO_CODE.test(line.text) || COMMENT_LINE.test(line.text)) continue
+      if (NO_CODE.test(line.text)) continue
       if (line.t === '+') touch(ownersOf(text, bodies(), next - 1))
       else {
         cut.add(next)
