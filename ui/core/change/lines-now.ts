@@ -123,6 +123,9 @@ export function followLines(run: (moves: Moves) => void): void {
 /** Comments whose line was edited before the person's eyes, by their ids. */
 const edited = new Set<string>()
 
+/** Its code has gone, whatever else reads the same. */
+export const wasEdited = ({ id }: Comment) => edited.has(id)
+
 /** The open change was edited, and is about to be shown anew. */
 export function takeEdit(before: Analysis, after: Analysis): void {
   if (before === after) return
@@ -179,9 +182,10 @@ export function placeNow(target: CommentTarget): CommentTarget {
 }
 
 /** Which of some lines a comment is about that was made on others; undefined when its code has gone. */
-export function likelyLine({ id, target, turns = [] }: Comment, lines: readonly DiffLine[]): number | undefined {
+export function likelyLine(comment: Comment, lines: readonly DiffLine[]): number | undefined {
+  const { target, turns = [] } = comment
   const { file, line = 0, code } = target
-  const nearest = edited.has(id) ? undefined : nearestLine(lines, code, line)
+  const nearest = wasEdited(comment) ? undefined : nearestLine(lines, code, line)
   const isAnswered = turns.some(({ changes = [] }) => changes.some((change) => change.file === file))
   if (!nearest || nearest === line || !isAnswered) return nearest
   // The answer may have changed this one of several lines that read the same.

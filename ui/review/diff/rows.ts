@@ -2,7 +2,7 @@ import { addTo } from '../../../common/group-by.ts'
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
-import { likelyLine, onLine } from '../../core/change/lines-now.ts'
+import { likelyLine, onLine, wasEdited } from '../../core/change/lines-now.ts'
 import { grouped, plural } from '../../kit/pieces/text.ts'
 import { guessStartState, type LineState, lineCount, lineStartStates } from '../../text/highlight.ts'
 import type { Language } from '../../text/languages.ts'
@@ -183,7 +183,7 @@ export function placeComments(
     const near = code && code !== text ? likelyLine(comment, lines) : line
     const isHidden = text === undefined && (!code || (source ? source[line - 1]?.trim() === code : !near))
     const at = !isHidden && near
-    const isGone = !isHidden && !source?.some((each) => each.trim() === code)
+    const isGone = !isHidden && (wasEdited(comment) || !source?.some((each) => each.trim() === code))
     if (at) addTo(under, at, onLine(comment, at))
     else if (isGone && comment.status === 'open') outdated.push(comment)
     else loose.push(comment)
