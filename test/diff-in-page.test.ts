@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { SessionsReply } from '../common/records/work.ts'
 import { startEngine } from './support/engine.ts'
 import { openPage } from './support/page/page.ts'
 import { runGit, scratchRepo } from './support/scratch.ts'
@@ -71,4 +72,24 @@ test('whoever reads a document stays at their line while it is edited further up
   save()
   await page.getByRole('tab', { name: 'Since you viewed' }).waitFor()
   expect(Math.abs((await top()) - before)).toBeLessThan(1)
+})
+
+test('what is marked on two pages is kept together', async () => {
+  const repo = scratchRepo({ 'a.ts': 'export {}\n', 'b.ts': 'export {}\n' })
+  for (const name of ['a', 'b']) writeFileSync(join(repo, `${name}.ts`), `export const ${name} = 1\n`)
+  const { url, call } = await startEngine({ repos: [repo] })
+  const [one, other] = [await openPage(url), await openPage(url)]
+  const show = async (count: string) => {
+    for (const page of [one, other]) await page.locator('#viewedCount').getByText(count, { exact: true }).waitFor()
+  }
+  await show('0 of 2 viewed')
+  // Once they show this, both hear the engine.
+  writeFileSync(join(repo, 'c.ts'), 'export {}\n')
+  await show('0 of 3 viewed')
+  await one.locator('#ftree').getByText('a.ts').click()
+  await show('1 of 3 viewed')
+  await other.locator('#ftree').getByText('b.ts').click()
+  await show('2 of 3 viewed')
+  const [, { viewed }] = (await call('/api/sessions')) as [number, SessionsReply]
+  expect(Object.values(viewed).map(Object.keys)).toEqual([['a.ts', 'b.ts']])
 })

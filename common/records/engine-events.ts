@@ -1,7 +1,7 @@
 import type { AgentRunEvent } from './agent-events.ts'
 import type { AnalysisProgress } from './analysis.ts'
 import type { ReviewEvent } from './reviews.ts'
-import type { WorkItem } from './work.ts'
+import type { SessionsReply, WorkItem } from './work.ts'
 
 /** The change an event is about. */
 export interface SessionRef {
@@ -29,6 +29,12 @@ export interface AtlasEvent {
   repo: string
 }
 
+/** What the person marked on one page, for all others: the entries that changed, whole, and all of the archive. */
+export interface MarksEvent extends Partial<Pick<SessionsReply, 'archived' | 'dismissed' | 'viewed'>> {
+  /** The page that they were marked on, by the id it gave itself. */
+  page?: string
+}
+
 /** Every event of the stream `/api/events`, with its data. */
 export interface EngineEvents {
   /** The whole list, newest work first. */
@@ -40,6 +46,7 @@ export interface EngineEvents {
   review: ReviewEvent
   /** The person was found signed out. */
   account: Record<string, never>
+  marks: MarksEvent
   comments: SessionRef
   agent: AgentRunEvent
   story: SessionRef

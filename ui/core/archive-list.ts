@@ -1,5 +1,6 @@
 import type { ArchiveEntry } from '../../common/records/work.ts'
 import { toast } from '../kit/toast.ts'
+import { pageId } from './engine/attention.ts'
 import { postJson } from './engine/requests.ts'
 import { archivedChanges, exportedPage } from './state/state.ts'
 import { readJson, writeJson } from './state/storage.ts'
@@ -11,9 +12,15 @@ const KEY = 'quillmap-archived'
 
 let isKnown = false
 
+/** Another page may have changed the list while this one heard nothing: the next one that comes is taken. */
+export function forgetArchiveList(): void {
+  isKnown = false
+}
+
 /** Takes the list of archived changes that came first. From then on the page has the latest. */
 export function takeArchiveList(archived: ArchiveList): void {
   if (isKnown) return
+  archivedChanges.clear()
   isKnown = true
   const isEmpty = Object.keys(archived ?? {}).length === 0
   const list = isEmpty ? readJson<ArchiveList>(KEY, {}) : archived
@@ -26,5 +33,5 @@ export function takeArchiveList(archived: ArchiveList): void {
 export async function storeArchiveList(): Promise<void> {
   const archived = Object.fromEntries(archivedChanges)
   if (exportedPage) writeJson(KEY, archived)
-  else if (!(await postJson('/api/archive', { archived })).ok) toast("Couldn't save the archive list")
+  else if (!(await postJson('/api/archive', { archived, page: pageId })).ok) toast("Couldn't save the archive list")
 }

@@ -1,6 +1,7 @@
 import type { AnalysisFile } from '../../common/records/analysis.ts'
 import { toast } from '../kit/toast.ts'
 import { filesByPath } from './change/change-index.ts'
+import { pageId } from './engine/attention.ts'
 import { postJson } from './engine/requests.ts'
 import { hashOn, hashWord, START } from './state/hash.ts'
 import { redraw } from './state/redraw.ts'
@@ -63,5 +64,5 @@ export async function markViewed(paths: string | readonly string[], on: boolean)
   marks.viewed = { ...marks.viewed, [session]: files }
   redraw('badge')
   if (exportedPage) writeJson('quillmap-viewed', marks.viewed)
-  else if (!(await postJson('/api/viewed', { session, files })).ok) toast("Couldn't save that")
+  else if (!(await postJson('/api/viewed', { session, files, page: pageId })).ok) toast("Couldn't save that")
 }

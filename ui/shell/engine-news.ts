@@ -6,6 +6,7 @@ import { loadImpacts } from '../aids/impacts/impact-view.ts'
 import { loadRisks } from '../aids/risks/risk-loader.ts'
 import { announce } from '../aids/story/announce.ts'
 import { loadStory } from '../aids/story/store.ts'
+import { forgetArchiveList } from '../core/archive-list.ts'
 import { changeOpen, changeTitle, currentChange, visibleChanges } from '../core/change/changes.ts'
 import { onConnection, onEngine } from '../core/engine/engine-events.ts'
 import { redraw } from '../core/state/redraw.ts'
@@ -14,7 +15,7 @@ import { byId } from '../kit/markup/elements.ts'
 import { capitalize, plural } from '../kit/pieces/text.ts'
 import { toast } from '../kit/toast.ts'
 import { selectedNode } from '../review/model/selection.ts'
-import { applySessions, fetchChanges, makeCurrent } from './open/bookkeeping.ts'
+import { applySessions, fetchChanges, makeCurrent, takeMarks } from './open/bookkeeping.ts'
 import { notificationsOn } from './open/old-and-new.ts'
 import { openChange } from './open/open-change.ts'
 import { noteProgress, requestRetry, showLoadingOverlay } from './open/overlay.ts'
@@ -30,10 +31,12 @@ export function startEngineNews(): void {
     listFlags.notesFrom = Date.now()
     listFlags.notesOn = false
     pageState.accountGate?.check()
+    forgetArchiveList()
     // The new engine may watch other projects, which its events don't name.
     applySessions().catch(console.warn)
   })
   onEngine('sessions', takeChanges)
+  onEngine('marks', takeMarks)
   onEngine('account', () => pageState.accountGate?.check())
   onEngine('impacts', ({ session }) => isOpen(session) && loadImpacts())
   onEngine('story', ({ session }) => isOpen(session) && loadStory(session))

@@ -56,10 +56,11 @@ function answer(response: ServerResponse, expected: string | void): void {
   else json(response, { ok: true })
 }
 
-function archive({ ws }: EngineContext, body: Body): string | void {
-  const archived = record(body.archived)
+function archive({ ws, send }: EngineContext, body: Body): string | void {
+  const archived = record(body.archived) as Record<string, ArchiveEntry> | undefined
   if (!archived) return '{ archived: { [sessionId]: info } }'
-  saveArchived(archived as Record<string, ArchiveEntry>)
+  saveArchived(archived)
+  send('marks', { page: str(body.page), archived })
   // What is put away now was perhaps added before.
   saveAdded(Object.keys(archived), false)
   ws.sortWork()
@@ -71,7 +72,7 @@ function addWork({ ws }: EngineContext, { ids, on }: Body): string | void {
   ws.sortWork()
 }
 
-function markViewed({ ws }: EngineContext, body: Body): string | void {
+function markViewed({ ws, send }: EngineContext, body: Body): string | void {
   const [id, files] = [str(body.session), record(body.files)]
   if (id === undefined || !files) return '{ session, files: { [path]: hash } }'
   const viewed = Object.entries(files)
@@ -80,6 +81,7 @@ function markViewed({ ws }: EngineContext, body: Body): string | void {
     .slice(0, 5000)
   const before = loadViewed()[id] ?? {}
   saveViewed(id, Object.fromEntries(viewed))
+  send('marks', { page: str(body.page), viewed: { [id]: Object.fromEntries(viewed) } })
   const session = ws.get(id)
   const seenAnew = viewed.filter(([path, hash]) => before[path] !== hash)
   if (session) {
@@ -90,9 +92,11 @@ function markViewed({ ws }: EngineContext, body: Body): string | void {
   }
 }
 
-function dismiss(_context: EngineContext, { session, keys }: Body): string | void {
+function dismiss({ send }: EngineContext, { session, keys, page }: Body): string | void {
   if (typeof session !== 'string' || !Array.isArray(keys)) return '{ session, keys: string[] }'
-  saveDismissed(session, texts(keys, 2000, 500))
+  const dismissed = texts(keys, 2000, 500)
+  saveDismissed(session, dismissed)
+  send('marks', { page: str(page), dismissed: { [session]: dismissed } })
 }
 
 async function notified({ ws }: EngineContext, request: IncomingMessage, url: URL): Promise<string | null> {

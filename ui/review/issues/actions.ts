@@ -1,3 +1,4 @@
+import { pageId } from '../../core/engine/attention.ts'
 import { postJson } from '../../core/engine/requests.ts'
 import { redraw, renderAll } from '../../core/state/redraw.ts'
 import { reviewState } from '../../core/state/review-state.ts'
@@ -30,7 +31,7 @@ async function setDismissed(session: string, key: string, on: boolean): Promise<
   renderAll()
   redraw('list')
   if (exportedPage) writeJson('quillmap-dismissed', marks.dismissed)
-  else if (!(await postJson('/api/dismissed', { session, keys })).ok) toast("Couldn't save that")
+  else if (!(await postJson('/api/dismissed', { session, keys, page: pageId })).ok) toast("Couldn't save that")
 }
 
 /** Writes the request to fix an issue into the composer at its place, or copies it when no agent can be asked. */

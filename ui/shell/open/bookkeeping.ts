@@ -1,11 +1,13 @@
+import type { MarksEvent } from '../../../common/records/engine-events.ts'
 import type { ArchiveEntry, WorkItem } from '../../../common/records/work.ts'
 import { refreshPickRows } from '../../aids/setup/setup-sheet.ts'
 import { archiveEntry, workSignature } from '../../core/archive-entry.ts'
-import { storeArchiveList, takeArchiveList } from '../../core/archive-list.ts'
+import { forgetArchiveList, storeArchiveList, takeArchiveList } from '../../core/archive-list.ts'
 import { changeTitle, currentChange, currentRepo, visibleChanges } from '../../core/change/changes.ts'
+import { pageId } from '../../core/engine/attention.ts'
 import { addWork, pageApi } from '../../core/engine/page-api.ts'
 import { changeReplaced, forgetOpenChange } from '../../core/state/per-change.ts'
-import { redraw } from '../../core/state/redraw.ts'
+import { redraw, renderAll } from '../../core/state/redraw.ts'
 import { archivedChanges, exportedPage, listFlags, marks, pageState, projectState } from '../../core/state/state.ts'
 import { readJson, readText, writeJson, writeText } from '../../core/state/storage.ts'
 import { toast } from '../../kit/toast.ts'
@@ -45,6 +47,20 @@ export async function fetchChanges(): Promise<WorkItem[]> {
   listFlags.repoList = reply.repos
   listFlags.pendingReviews = new Map(reply.pending.map((review) => [review.label, review]))
   return reply.sessions
+}
+
+/** Takes what the person marked on another page: each sends all that it knows, and would take the other's marks back. */
+export function takeMarks({ page, archived, viewed, dismissed }: MarksEvent): void {
+  if (page === pageId) return
+  if (archived) {
+    forgetArchiveList()
+    takeArchiveList(archived)
+  }
+  marks.viewed = { ...marks.viewed, ...viewed }
+  marks.dismissed = { ...marks.dismissed, ...dismissed }
+  listChanged()
+  const { cur } = pageState
+  if (cur !== null && (viewed?.[cur] || dismissed?.[cur])) renderAll()
 }
 
 let tellNews = () => {}
