@@ -46,6 +46,7 @@ export class Frames {
   /** Pictures have this size from now on, or else that of the next; which is shown in any case. */
   expect(size?: Size): void {
     this.#size = size && { w: size.w, h: size.h }
+    this.#shown = this.#size ?? this.#shown
     this.#forgetOdd()
     this.#last = ''
   }

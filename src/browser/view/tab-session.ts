@@ -231,14 +231,13 @@ export class TabSession {
         this.#hasSize = true
         void this.call('Emulation.setDeviceMetricsOverride', { width: w, height: h, deviceScaleFactor: dpr, mobile })
       }
-      if (device !== this.#device) {
+      const isOther = device !== this.#device
+      if (isOther) {
         this.#device = device
         const configuration = mobile ? 'mobile' : 'desktop'
         void this.call('Emulation.setUserAgentOverride', { userAgent: device ? DEVICE_UA[device] : this.#desktopUa })
         void this.call('Emulation.setTouchEmulationEnabled', { enabled: mobile, maxTouchPoints: mobile ? 5 : 1 })
         void this.call('Emulation.setEmitTouchEventsForMouse', { enabled: mobile, configuration })
-        // Servers send phones other pages.
-        if (/^https?:/.test(this.#state.url)) void this.fire('Page.reload')
       }
       const scale = Math.min(dpr, MOST_SCALE)
       void this.call('Page.stopScreencast')
@@ -249,6 +248,8 @@ export class TabSession {
         maxHeight: Math.round(h * scale),
         everyNthFrame: 1,
       })
+      // Servers send phones other pages. Not before: of a page that loads when pictures are asked for, sometimes none comes.
+      if (isOther && /^https?:/.test(this.#state.url)) void this.fire('Page.reload')
     })
   }
 
