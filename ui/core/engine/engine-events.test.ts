@@ -57,6 +57,7 @@ test('a page that nobody sees leaves the engine to others, unless it sends the n
     onConnection(note)
     void followEngine(async () => {})
   })
+  await expect.poll(() => log).toEqual(['open'])
   await see(false)
   await page.clock.runFor(4000)
   await see(true)
@@ -69,6 +70,8 @@ test('a page that nobody sees leaves the engine to others, unless it sends the n
 
   await page.context().grantPermissions(['notifications'])
   await see(true)
+  const turns = () => page.evaluate(async () => (await navigator.locks.query()).held?.length)
+  await expect.poll(turns).toBe(1)
   await see(false)
   await page.clock.runFor(60_000)
   expect(log).toEqual(['open', 'closed', 'again'])

@@ -133,6 +133,6 @@ test('the keyboard goes from the list into the change that it opens', async () =
   await page.keyboard.press('Meta+1')
   for (const left of [1, 0]) {
     await page.keyboard.press('e')
-    expect(await page.locator('#sessions [data-s]').count()).toBe(left)
+    await expect.poll(() => page.locator('#sessions [data-s]').count()).toBe(left)
   }
 })
