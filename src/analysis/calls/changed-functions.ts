@@ -20,7 +20,6 @@ export interface Touched {
 const NO_CODE = /^[\s()[\]{};,]*$/
 const DECORATOR = /^\s*@/
 const MOST_DECORATOR_LINES = 5
-const MOST_COMMENT_LINES = 200
 
 export function touchedBy({
   reviewed,
@@ -70,6 +69,12 @@ interface Edit {
 }
 
 function editsIn({ lines }: DiffHunk): Edit[] {
+  // Where much got another form, a line that stayed by chance stands between what was there and what it became.
+  const sides = (['-', '+'] as const).map((side) =>
+    codeOf(lines.flatMap(({ t, text }) => (t === side || t === ' ' ? text : []))),
+  )
+  const [was = '', is = ''] = sides
+  if (was === is) return [{ lines, before: was, after: is }]
   const edits: Edit[] = []
   for (let start = 0; start < lines.length; start++) {
     let end = start
@@ -88,6 +93,16 @@ const DEFAULT = /=[^,()=>]*(?=[,)])/g
 /** Whether code has only another form, or a parameter got a default: those who called it before notice nothing. */
 const doesTheSame = ({ before, after }: Edit): boolean =>
   before === after || (DECLARES.test(after) && before === after.replace(DEFAULT, ''))
+
+const linesDoing = (hunks: readonly DiffHunk[], edits: readonly Edit[]): Set<DiffLine> => {
+  const same = new Set(edits.flatMap((edit) => (doesTheSame(edit) ? edit.lines : [])))
+  const isDoing = (line: DiffLine) =>
+    line.t !== ' ' && !!line.text.trim() && !COMMENT_LINE.test(line.text) && !same.has(line)
+  return new Set(hunks.flatMap(({ lines }) => lines.filter(isDoing)))
+}
+
+/** The lines of a diff that do something: neither comments nor what only got another form. */
+export const doingLines = (hunks: readonly DiffHunk[]): Set<DiffLine> => linesDoing(hunks, hunks.flatMap(editsIn))
 
 /** What the change did to one file. */
 interface TouchedFile {
@@ -109,13 +124,12 @@ function touchedIn({ hunks, content, fns }: ChangedFile): TouchedFile {
     for (const name of touched) names.add(name)
   }
   const edits = hunks.flatMap(editsIn)
-  const sameCode = new Set(edits.flatMap((edit) => (doesTheSame(edit) ? edit.lines : [])))
+  const doing = linesDoing(hunks, edits)
   for (const hunk of hunks) {
     let next = hunk.newStart
     for (const line of hunk.lines) {
       if (line.newNo) next = line.newNo + 1
-      if (line.t === ' ' || !line.text.trim() || sameCode.has(line)) continue
-      if (COMMENT_LINE.test(line.text)) continue
+      if (!doing.has(line)) continue
       if (line.t === '+' && line.newNo) added.add(line.newNo)
       if (NO_CODE.test(line.text)) continue
       if (line.t === '+') touch(ownersOf(text, bodies(), next - 1))
@@ -150,16 +164,11 @@ export function isTouched({ lines, cuts }: Touched, path: string, start: number,
 }
 
 /**
- * The functions that a line belongs to: what stands right above a function is part of it, and what stands in a function within
- * another belongs to both.
+ * The functions that a line belongs to: a decorator is part of the one below it, and what stands in a function within another
+ * belongs to both.
  */
 export function ownersOf(lines: readonly string[], fns: readonly Body[], line: number): string[] {
-  const text = lines[line - 1] ?? ''
-  const below = DECORATOR.test(text)
-    ? decorated(fns, line)
-    : COMMENT_LINE.test(text)
-      ? described(lines, fns, line)
-      : undefined
+  const below = isDecorator(lines[line - 1] ?? '') ? decorated(fns, line) : undefined
   const around = bodiesAround(fns)(line).map(({ name }) => name)
   return below ? [below.name, ...around] : around
 }
@@ -169,10 +178,3 @@ export const decorated = (fns: readonly Declared[], line: number): Declared | un
   fns.find((fn) => fn.line > line && fn.line <= line + MOST_DECORATOR_LINES)
 
 export const isDecorator = (line: string): boolean => DECORATOR.test(line)
-
-function described(lines: readonly string[], fns: readonly Declared[], line: number): Declared | undefined {
-  const isAbove = (text = '') => COMMENT_LINE.test(text) || isDecorator(text)
-  let next = line + 1
-  while (next < line + MOST_COMMENT_LINES && isAbove(lines[next - 1])) next++
-  return fns.find((fn) => fn.line === next)
-}

@@ -5,7 +5,7 @@ import { memberName } from '../../packs/shared/member-name.ts'
 import { parenthesesAt } from '../../packs/shared/parentheses.ts'
 import type { ChangedFile } from '../reading/run.ts'
 import { bodiesOf } from '../text/bodies.ts'
-import { ownersOf } from './changed-functions.ts'
+import { doingLines, ownersOf } from './changed-functions.ts'
 import { type Misfit, misfitsOf } from './parameters.ts'
 
 /** What became of a name: edited inside, gone, or called with other parameters. */
@@ -31,11 +31,9 @@ export function changedSymbols(
   const [old, now] = [spansOf(path, before), spansOf(path, after, fns)]
   const names = new Set([...now.all.map(({ name }) => name), ...(now.shared ?? [])])
   const found = new Map<string, ImpactUse['why']>()
-  for (const { t, text, oldNo = 0, newNo = 0 } of hunks.flatMap(({ lines }) => lines)) {
-    if (t === ' ' || !text.trim()) continue
+  for (const { t, oldNo = 0, newNo = 0 } of doingLines(hunks))
     for (const name of t === '+' ? now.ownersOf(newNo) : old.ownersOf(oldNo))
       if (names.has(name)) found.set(name, 'changed')
-  }
   for (const { name } of old.all)
     if (!names.has(name)) found.set(name, isInherited(before, memberName(name)) ? 'changed' : 'removed')
 

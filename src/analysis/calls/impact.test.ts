@@ -28,7 +28,7 @@ test.each([
     'a.ts',
     'export function pay(\n  a,\n) {\n}\n// Old\nexport function b() {\n}',
     'export function pay(a) {\n}\n// New\nexport function b() {\n}',
-    { pay: 'changed', b: 'changed' },
+    {},
   ],
   [
     'a.py',
