@@ -1,10 +1,10 @@
-import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import { once } from '../../base/once.ts'
 import type { Declared, FunctionRef } from '../../packs/contract.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
 import { type Body, bodiesAround, bodiesOf } from '../text/bodies.ts'
 import { COMMENT_LINE } from '../text/comment-lines.ts'
+import { codeWithoutForm, editsIn, linesOn, withoutForm } from '../text/edits.ts'
 import { functionKey } from './links.ts'
 
 /** What a change did to its code. */
@@ -41,68 +41,12 @@ export function touchedBy({
     const lines = once(() => content.split('\n'))
     // What was only moved here does what it did elsewhere.
     for (const { name, line, end } of whole.filter((fn) => goneWords.has(memberName(fn.name))))
-      if (gone.includes(codeOf(lines().slice(line - 1, end - 1))))
+      if (gone.includes(codeWithoutForm(lines().slice(line - 1, end - 1))))
         functions.delete(functionKey({ file: path, fn: name }))
   }
   const byPath = <T>(of: (each: TouchedFile) => T) => new Map(reviewed.map(({ path }, at) => [path, of(found[at]!)]))
   return { lines: byPath(({ added }) => added), cuts: byPath(({ cut }) => cut), functions }
 }
-
-// `export` in front, blanks and quotes, and a comma before a bracket that closes
-const FORM = /^[ \t]*export\s+(?:default\s+)?|[\s;'"`]+|,(?=\s*[)\]}])/gm
-
-/** Code without what only gives it its form. */
-const codeOf = (lines: readonly string[]): string =>
-  lines
-    .filter((line) => !COMMENT_LINE.test(line))
-    .join('\n')
-    .replace(FORM, '')
-
-const linesOn = (lines: readonly DiffLine[], side: DiffLine['t']): string[] =>
-  lines.flatMap(({ t, text }) => (t === side ? text : []))
-
-/** Lines that were taken away, with those that took their place, and the code that they are. */
-interface Edit {
-  lines: readonly DiffLine[]
-  before: string
-  after: string
-}
-
-function editsIn({ lines }: DiffHunk): Edit[] {
-  // Where much got another form, a line that stayed by chance stands between what was there and what it became.
-  const sides = (['-', '+'] as const).map((side) =>
-    codeOf(lines.flatMap(({ t, text }) => (t === side || t === ' ' ? text : []))),
-  )
-  const [was = '', is = ''] = sides
-  if (was === is) return [{ lines, before: was, after: is }]
-  const edits: Edit[] = []
-  for (let start = 0; start < lines.length; start++) {
-    let end = start
-    while (end < lines.length && lines[end]!.t !== ' ') end++
-    const edit = lines.slice(start, end)
-    const before = codeOf(linesOn(edit, '-'))
-    if (before) edits.push({ lines: edit, before, after: codeOf(linesOn(edit, '+')) })
-    start = end
-  }
-  return edits
-}
-
-const DECLARES = /^(?:async)?(?:def|function)\w+\(/
-const DEFAULT = /=[^,()=>]*(?=[,)])/g
-
-/** Whether code has only another form, or a parameter got a default: those who called it before notice nothing. */
-const doesTheSame = ({ before, after }: Edit): boolean =>
-  before === after || (DECLARES.test(after) && before === after.replace(DEFAULT, ''))
-
-const linesDoing = (hunks: readonly DiffHunk[], edits: readonly Edit[]): Set<DiffLine> => {
-  const same = new Set(edits.flatMap((edit) => (doesTheSame(edit) ? edit.lines : [])))
-  const isDoing = (line: DiffLine) =>
-    line.t !== ' ' && !!line.text.trim() && !COMMENT_LINE.test(line.text) && !same.has(line)
-  return new Set(hunks.flatMap(({ lines }) => lines.filter(isDoing)))
-}
-
-/** The lines of a diff that do something: neither comments nor what only got another form. */
-export const doingLines = (hunks: readonly DiffHunk[]): Set<DiffLine> => linesDoing(hunks, hunks.flatMap(editsIn))
 
 /** What the change did to one file. */
 interface TouchedFile {
@@ -123,13 +67,11 @@ function touchedIn({ hunks, content, fns }: ChangedFile): TouchedFile {
   const touch = (touched: readonly string[]) => {
     for (const name of touched) names.add(name)
   }
-  const edits = hunks.flatMap(editsIn)
-  const doing = linesDoing(hunks, edits)
-  for (const hunk of hunks) {
+  for (const hunk of withoutForm(hunks)) {
     let next = hunk.newStart
     for (const line of hunk.lines) {
       if (line.newNo) next = line.newNo + 1
-      if (!doing.has(line)) continue
+      if (line.t === ' ' || !line.text.trim() || COMMENT_LINE.test(line.text)) continue
       if (line.t === '+' && line.newNo) added.add(line.newNo)
       if (NO_CODE.test(line.text)) continue
       if (line.t === '+') touch(ownersOf(text, bodies(), next - 1))
@@ -140,7 +82,7 @@ function touchedIn({ hunks, content, fns }: ChangedFile): TouchedFile {
     }
   }
   const isWhole = ({ line, end }: Body) => added.has(line) && added.has(end - 1)
-  const gone = edits.filter(({ before, after }) => before.length > after.length)
+  const gone = hunks.flatMap(editsIn).filter(({ before, after }) => before.length > after.length)
   return {
     added,
     cut,

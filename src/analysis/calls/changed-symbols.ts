@@ -5,7 +5,9 @@ import { memberName } from '../../packs/shared/member-name.ts'
 import { parenthesesAt } from '../../packs/shared/parentheses.ts'
 import type { ChangedFile } from '../reading/run.ts'
 import { bodiesOf } from '../text/bodies.ts'
-import { doingLines, ownersOf } from './changed-functions.ts'
+import { COMMENT_LINE } from '../text/comment-lines.ts'
+import { withoutForm } from '../text/edits.ts'
+import { ownersOf } from './changed-functions.ts'
 import { type Misfit, misfitsOf } from './parameters.ts'
 
 /** What became of a name: edited inside, gone, or called with other parameters. */
@@ -31,9 +33,11 @@ export function changedSymbols(
   const [old, now] = [spansOf(path, before), spansOf(path, after, fns)]
   const names = new Set([...now.all.map(({ name }) => name), ...(now.shared ?? [])])
   const found = new Map<string, ImpactUse['why']>()
-  for (const { t, oldNo = 0, newNo = 0 } of doingLines(hunks))
+  for (const { t, text, oldNo = 0, newNo = 0 } of withoutForm(hunks).flatMap(({ lines }) => lines)) {
+    if (t === ' ' || !text.trim() || COMMENT_LINE.test(text)) continue
     for (const name of t === '+' ? now.ownersOf(newNo) : old.ownersOf(oldNo))
       if (names.has(name)) found.set(name, 'changed')
+  }
   for (const { name } of old.all)
     if (!names.has(name)) found.set(name, isInherited(before, memberName(name)) ? 'changed' : 'removed')
 

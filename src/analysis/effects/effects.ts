@@ -9,6 +9,7 @@ import type { ChangedFile, Run } from '../reading/run.ts'
 import type { ConfigOp, ConfigOps } from '../rules/config.ts'
 import { endOfBody } from '../text/bodies.ts'
 import { NO_EFFECT_LINE } from '../text/comment-lines.ts'
+import { withoutForm } from '../text/edits.ts'
 import { LONGEST_LINE, quoteLine } from '../text/lines.ts'
 import { rowWrites } from './row-writes.ts'
 import { editedStatements } from './statements.ts'
@@ -99,7 +100,8 @@ export function findEffects(run: Run, tables: TableNames): void {
   }
 }
 
-function effectsOf(file: ChangedFile, rules: ConfigOps, tables: TableNames): EffectOp[] {
+function effectsOf(changed: ChangedFile, rules: ConfigOps, tables: TableNames): EffectOp[] {
+  const file = { ...changed, hunks: withoutForm(changed.hunks) }
   const fnAt = functionAround(file)
   const onLines = lineOps(file, rules, tables, fnAt)
   const onRows = [...onLines, ...rowOps({ ...file, ops: onLines }, tables)]
