@@ -15,7 +15,7 @@ const WHERE = 'Search has your unsent text'
 /** Something has gone that the person may have been writing about: says where the texts are. */
 export function tellUnsent(gone: string, texts: readonly string[]): void {
   // Else they would write on in another box that takes its place, for another agent.
-  if (document.activeElement?.matches('textarea')) (document.activeElement as HTMLElement).blur()
+  document.querySelector<HTMLElement>('#pane textarea:focus')?.blur()
   if (texts.length > 0) toast(`${gone} has gone · ${WHERE}`, { label: 'Copy', run: () => copyUnsent(texts) })
 }
 
