@@ -72,6 +72,8 @@ test('each who watches a page is told what they asked for, also after others hav
     await expect
       .poll(() => heard)
       .toEqual(expect.arrayContaining([{ id: 1, result: {} }, { id: 2, result: {} }, frame]))
+    socket.send('{"id":3,"method":"Page.reload","sessionId":"gone"}')
+    await expect.poll(() => heard).toContainEqual({ id: 3, error: expect.anything() })
     return socket
   }
   const [first, second] = [await watch(), await watch()]

@@ -30,6 +30,8 @@ const SESSION_LENGTH = 48
 const ATTACHED = '{"method":"Target.attachedToTarget"'
 const DETACHED = '{"method":"Target.detachedFromTarget"'
 
+const GONE = { code: -32001, message: 'Session with given id not found.' }
+
 /** Shares a browser's one pair of pipes among clients. On a pipe, each message ends with a zero byte. */
 export class BrowserPipe {
   readonly #to: Writable
@@ -40,7 +42,8 @@ export class BrowserPipe {
   /** The session that stands for a client's whole connection. */
   readonly #roots = new Set<string>()
   #begun: Buffer[] = []
-  #id = 0
+  /** Far from the numbers that clients use. */
+  #id = 1e9
 
   constructor(to: Writable, from: Readable, onEvent: (event: BrowserEvent) => void) {
     this.#to = to
@@ -72,7 +75,13 @@ export class BrowserPipe {
 
   #linkOn(root: string, client: Client): Link {
     return {
-      send: (message) => this.#send({ sessionId: root, ...objectIn(message) }),
+      send: (text) => {
+        const message = objectIn(text)
+        const { id, sessionId = root } = message
+        if (this.#clients.has(String(sessionId))) return this.#send({ ...message, sessionId })
+        // The browser would tell us, and not whose question it was.
+        client.tell(Buffer.from(JSON.stringify({ id, error: GONE })))
+      },
       close: () => {
         this.#roots.delete(root)
         for (const [session, other] of this.#clients) if (other === client) this.#clients.delete(session)
