@@ -34,6 +34,7 @@ export class ReportService {
 
 test.each([
   ['TypeScript', 'nestjs.txt', ALIASES, 11],
+  ['TypeScript with interfaces', 'express-classes.txt', {}, 11],
   ['JavaScript', 'express.txt', {}, 190_057],
   ['Python', 'fastapi.txt', {}, 11],
   ['Go', 'gin.txt', {}, 11],

@@ -29,7 +29,7 @@ import { celery } from './python/jobs/celery.ts'
 import { pythonReader } from './python/reader.ts'
 import { pythonStdlib } from './python/stdlib.ts'
 import { effects } from './shared/effects.ts'
-import { project } from './shared/project.ts'
+import { DATA, project } from './shared/project.ts'
 import { sql } from './shared/sql.ts'
 import { express } from './typescript/api/express.ts'
 import { fastify } from './typescript/api/fastify.ts'
@@ -109,9 +109,25 @@ type Language = LanguageReader['id']
 /** Something of a pack, with the language it is for; without one it is for all. */
 export type Tagged<T> = T & { readonly language?: Language }
 
+/** Finds nothing: data has no code, but may be very long. */
+const dataReader: LanguageReader = {
+  ...typescriptReader,
+  functions: () => [],
+  allFunctions: undefined,
+  declarations: () => [],
+  shared: undefined,
+  imports: () => [],
+  valueImports: () => [],
+  namedImports: () => new Map(),
+  moduleImports: () => new Map(),
+  importedFrom: () => undefined,
+  given: undefined,
+  types: undefined,
+}
+
 /** The reader of a path; what no reader claims is read as JavaScript. */
 export const languageOf = (path: string): LanguageReader =>
-  LANGUAGES.find(({ files }) => files.test(path)) ?? typescriptReader
+  LANGUAGES.find(({ files }) => files.test(path)) ?? (DATA.test(path) ? dataReader : typescriptReader)
 
 /** Every function of a text, by the line that starts each. */
 export function functionsOf(text: string, path: string): Declared[] {

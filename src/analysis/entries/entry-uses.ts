@@ -1,4 +1,5 @@
 import type { EntryPoint } from '../../../common/records/findings.ts'
+import { oncePer } from '../../base/once.ts'
 import { quoted } from '../../packs/contract.ts'
 import { requestsRoute } from '../../packs/shared/http.ts'
 import { withoutImports } from '../calls/import-lines.ts'
@@ -46,14 +47,22 @@ export function requests(code: string, path: string): boolean {
 
 /** The numbers of the first lines that name an entry point. */
 export function namingLines(client: Client, entry: EntryPoint): number[] {
-  const code = client.withoutImports.split('\n')
+  const { lines, code } = linesOf(client)
   const found: number[] = []
-  for (const [at, text] of client.text.split('\n').entries()) {
-    if (names({ text, withoutImports: code[at] ?? '' }, entry)) found.push(at + 1)
+  // Few lines hold any part of a route's path.
+  const [part = ''] = entry.api === 'http' ? fixedParts(entry.field) : []
+  for (const [at, text] of lines.entries()) {
+    if (text.includes(part) && names({ text, withoutImports: code[at] ?? '' }, entry)) found.push(at + 1)
     if (found.length === MOST_LINES) break
   }
   return found
 }
+
+/** Many entry points are looked for in the same texts. */
+const linesOf = oncePer(({ text, withoutImports }: Client) => ({
+  lines: text.split('\n'),
+  code: withoutImports.split('\n'),
+}))
 
 // `router.push('/orders')`, `{ path: '/orders' }`, `route.path === '/orders'`
 const PAGE = /\brouter\.(?:push|replace)\(|\b(?:redirect|navigate)\(|\bpath:\s*['"`]|\.path\s*[!=]==?/

@@ -57,13 +57,13 @@ export function mayHold(run: SearchedRun, search: Search, most = Number.POSITIVE
   if (search.patterns.length === 0) return changed
   const holds = holder(search)
   const isOther = changedPaths(run)
-  const now = run.files.filter(({ untracked, content }) => !untracked && content && holds(content))
+  const searched = new Set(pathsLike(changed, search.globs))
+  const now = run.files.filter(
+    ({ path, untracked, content }) => searched.has(path) && !untracked && content && holds(content),
+  )
   const found = merged(
     holdingAtBase(run, search, holds).filter((path) => !isOther.has(path)),
-    pathsLike(
-      now.map(({ path }) => path),
-      search.globs,
-    ),
+    now.map(({ path }) => path),
   )
   return [...new Set([...found.slice(0, most), ...changed])]
 }
