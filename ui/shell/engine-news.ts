@@ -161,7 +161,7 @@ async function takeReview(event: ReviewEvent): Promise<void> {
 function takeAgentRun(event: AgentRunEvent): void {
   agentStates.set(event.session, event)
   if (event.state === 'failed') {
-    const why = event.error ? `: ${event.error}` : ''
+    const why = event.error ? `: ${event.error.replace(/\.$/, '')}` : ''
     toast(`Couldn't wake the agent${why} · its messages are waiting again`)
   }
   if (!isOpen(event.session)) return

@@ -1,4 +1,5 @@
 import { currentAgent } from '../../core/change/changes.ts'
+import { pageState } from '../../core/state/state.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { keysHtml } from '../../kit/pieces/keys.ts'
 import { plural } from '../../kit/pieces/text.ts'
@@ -48,7 +49,7 @@ function footHtml(all: NoteEntry[]): Html {
     ? 'Click a note to see what changed.'
     : !to
       ? 'Delivered when an agent starts here.'
-      : to.state === 'idle' && to.kind !== 'cursor'
+      : to.state === 'idle' && to.kind !== 'cursor' && pageState.agentState?.state !== 'failed'
         ? `${who} gets them right away. Replies show in the Agent tab.`
         : 'It picks them up at its next step. Replies show in the Agent tab.'
   return html`<div class="nfoot"><b>${title}</b><small>${next}</small>${resolved > 0 && html`<button class="btn" data-notes="clear">${isDone ? 'Clear' : `Clear ${resolved} resolved`}</button>`}</div>`
