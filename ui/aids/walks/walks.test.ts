@@ -84,7 +84,7 @@ test("where a folder's next change begins, nothing is left of the last one's wal
   await expect.poll(() => tile.innerText()).toContain('Continue')
 
   const viewed = () => page.locator('#filesHead').innerText()
-  expect(await viewed()).toContain('2 of 8 viewed')
+  await expect.poll(viewed).toContain('2 of 8 viewed')
 
   answers['/api/walkthrough'] = { state: 'none' }
   // In between the folder has no work in it.
@@ -94,7 +94,7 @@ test("where a folder's next change begins, nothing is left of the last one's wal
     await tell('sessions', changes)
   }
   await expect.poll(() => tile.innerText()).toContain('Start')
-  expect(await viewed()).toContain('0 of 8 viewed')
+  await expect.poll(viewed).toContain('0 of 8 viewed')
 })
 
 test('a failed split is told, and can be tried again; a finished part offers the next', async () => {

@@ -8,7 +8,15 @@ import { pageId } from '../../core/engine/attention.ts'
 import { addWork, pageApi } from '../../core/engine/page-api.ts'
 import { changeReplaced, forgetOpenChange } from '../../core/state/per-change.ts'
 import { redraw, renderAll } from '../../core/state/redraw.ts'
-import { archivedChanges, exportedPage, listFlags, marks, pageState, projectState } from '../../core/state/state.ts'
+import {
+  analysisCache,
+  archivedChanges,
+  exportedPage,
+  listFlags,
+  marks,
+  pageState,
+  projectState,
+} from '../../core/state/state.ts'
 import { readJson, readText, writeJson, writeText } from '../../core/state/storage.ts'
 import { toast } from '../../kit/toast.ts'
 import { setSelectionPath } from '../../review/model/selection.ts'
@@ -83,8 +91,9 @@ export function listChanged(): void {
  */
 export async function applySessions(changes?: WorkItem[]): Promise<void> {
   const repo = currentRepo()
-  const marksHold = !changes?.some(isReplaced)
-  const list = changes && marksHold && !mayBeOthers(changes, repo) ? changes : await fetchChanges()
+  // These have marks of their own.
+  const areOthers = changes !== undefined && forgetReplaced(changes)
+  const list = changes && !areOthers && !mayBeOthers(changes, repo) ? changes : await fetchChanges()
   if (changes) listFlags.looking = false
   // Else it may lack the open change: the engine sends the whole list when it has looked everywhere.
   if (listFlags.looking) {
@@ -93,7 +102,10 @@ export async function applySessions(changes?: WorkItem[]): Promise<void> {
   }
   const open = currentChange()
   pageState.sessions = list
-  noteNames(list)
+  if (forgetReplaced(list) || areOthers) {
+    redraw('tree')
+    redraw('pane')
+  }
   keepProjectValid()
   bringBackMovedWork()
   const before = pageState.cur
@@ -115,18 +127,15 @@ export async function applySessions(changes?: WorkItem[]): Promise<void> {
 /** What the engine last called the change that each worktree has, also of those that have none at the moment. */
 const names = new Map<string, string>()
 
-function isReplaced({ id, change }: WorkItem): boolean {
-  const before = names.get(id)
-  return Boolean(before && change && before !== change)
-}
-
-function noteNames(list: readonly WorkItem[]): void {
-  const replaced = list.filter(isReplaced)
+/** Notes what the changes are called, and forgets what was known of those that gave their folders to others. */
+function forgetReplaced(list: readonly WorkItem[]): boolean {
+  const replaced = list.filter(({ id, change }) => change && (names.get(id) ?? change) !== change)
   for (const { id, change } of list) if (change) names.set(id, change)
-  for (const { id } of replaced) changeReplaced(id)
-  if (!replaced.some(({ id }) => id === pageState.cur)) return
-  redraw('tree')
-  redraw('pane')
+  for (const { id } of replaced) {
+    analysisCache.delete(id)
+    changeReplaced(id)
+  }
+  return replaced.length > 0
 }
 
 /**

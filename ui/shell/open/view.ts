@@ -139,11 +139,13 @@ const loadChange = oneAtATime(async (id, reason?: string) => {
   const comments = await loadComments(id)
   if (asked !== engine || isOlder(analysis, analysisCache.get(id))) return
   failedVersions.delete(id)
+  // Meanwhile the last one may have been forgotten, for its folder has another change.
+  const goesOn = before !== undefined && before === analysisCache.get(id)
   keepLoaded(id, analysis, comments)
   if (id !== pageState.cur) return
   showLoadingOverlay(null)
   applyAnalysis(analysis, comments)
-  if (before && reason && reason !== 'start' && !setupOpen()) tellLanded(before, analysis)
+  if (goesOn && reason && reason !== 'start' && !setupOpen()) tellLanded(before, analysis)
 })
 
 /** Whoever goes back to one of the last changes sees it at once. */
