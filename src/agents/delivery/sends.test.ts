@@ -19,6 +19,7 @@ import { createHeldSends } from './held-sends.ts'
 import { createNewConversations } from './new-conversation.ts'
 import { createWake } from './sends.ts'
 import { createTargets } from './targets.ts'
+import { createTurns } from './turns.ts'
 
 const onDisk = vi.hoisted(() => ({ latest: undefined as StoredConversation | undefined, transcript: 'none' }))
 vi.mock('../transcripts/transcripts.ts', () => ({
@@ -84,7 +85,7 @@ async function setUp({ pickupMs }: { pickupMs?: number } = {}) {
     ...targets,
     ...held,
     ...createNewConversations({ host, runs, claims, sendSoon }),
-    wake: createWake({ host, runs, claims, targets, held, pickupMs }),
+    wake: createWake({ host, runs, claims, targets, turns: createTurns(host), held, pickupMs }),
   }
 }
 
@@ -159,6 +160,17 @@ test('a run that fails while the disk is full is over all the same, and what it 
   retryUnclaiming()
   expect(waitingTexts(path)).toEqual(['Fix it'])
   expect(isOccupied(session.id)).toBe(false)
+})
+
+test('an agent that its person wrote to just now gets comments there', async () => {
+  const { path, session, attach, wake, ended } = await setUp()
+  const target = attach('claude', 'one')
+  add(path, { text: 'Fix it' })
+  const sent = wake(session, target, 'sent automatically')
+  attach('claude', 'one', 'edit')
+  expect(await sent).toEqual({ count: 1 })
+  expect(await ended()).toMatchObject({ state: 'done', note: 'Claude Code gets it at its next step' })
+  expect([agents.calls(), waitingTexts(path)]).toEqual([[], ['Fix it']])
 })
 
 test('a conversation is sent the comments of one worktree after those of another', async () => {

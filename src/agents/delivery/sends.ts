@@ -12,6 +12,7 @@ import { turnOf } from '../transcripts/latest-turn.ts'
 import type { Claims, Parcel, Sent } from './claims.ts'
 import type { HeldSends } from './held-sends.ts'
 import type { Targets } from './targets.ts'
+import type { Turns } from './turns.ts'
 
 /**
  * Sends an idle conversation what waits for it; with `addressedOnly`, what is for anybody stays. The answer comes once it is
@@ -49,12 +50,13 @@ interface SendNeeds {
   runs: WorktreeRuns
   claims: Claims
   targets: Targets
+  turns: Turns
   held: HeldSends
   /** How long Codex has to start on a queued message. */
   pickupMs?: number
 }
 
-export function createWake({ host, runs, claims, targets, held, pickupMs = PICKUP_MS }: SendNeeds): Wake {
+export function createWake({ host, runs, claims, targets, turns, held, pickupMs = PICKUP_MS }: SendNeeds): Wake {
   const { ws } = host
   /** Conversations that are sent something, by key: two programs that go on with the same one write over each other. */
   const underWay = new Set<string>()
@@ -83,8 +85,14 @@ export function createWake({ host, runs, claims, targets, held, pickupMs = PICKU
     return { session, recipient: target, via, portion: { asksAlone: target.kind === 'codex', addressedOnly } }
   }
 
-  function carry(send: Send): Promise<Ending> {
-    const { kind, sessionId } = send.target
+  async function carry(send: Send): Promise<Ending> {
+    const { session, target, claimed } = send
+    const { kind, sessionId, name } = target
+    // Its person may have written to it while this was prepared. Two copies would work on the same files then.
+    if (ws.agent(target.key)?.state === 'working' || turns.wentOn(target)) {
+      await claims.unclaim(session.path, claimed)
+      return { state: 'done', code: null, note: `${name} gets it at its next step` }
+    }
     return kind === 'codex' && targets.isInApp(sessionId) ? handToApp(send, false) : resume(send)
   }
 
