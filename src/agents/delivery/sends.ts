@@ -89,7 +89,8 @@ export function createWake({ host, runs, claims, targets, turns, held, pickupMs 
     const { session, target, claimed } = send
     const { kind, sessionId, name } = target
     // Its person may have written to it while this was prepared. Two copies would work on the same files then.
-    if (ws.agent(target.key)?.state === 'working' || turns.wentOn(target)) {
+    const known = ws.agent(target.key) ?? target
+    if (known.state === 'working' || turns.wentOn(known)) {
       await claims.unclaim(session.path, claimed)
       return { state: 'done', code: null, note: `${name} gets it at its next step` }
     }
