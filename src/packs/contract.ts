@@ -189,8 +189,8 @@ export type InstanceRule = {
   removes?(name: string): RegExp
   /** Rows store themselves: of one whose origin nobody knows, such as a parameter, its name tells the model. */
   byThemselves?: true
-  /** A text without it stores no row. */
-  sign?: RegExp
+  /** A text without it stores no row, and neither does a function. */
+  sign: RegExp
 }
 
 /** `kw`: the words by which a written rule names the variant; `ere`: one use of it, within a line. */

@@ -23,8 +23,6 @@ interface Row extends Pick<RowWrite, 'model' | 'verb'> {
 
 // `order.total = 1`, `await order.save()`
 const ON_ROW = /^\s*(?:(?:await|return)\s+)*(\w+)\.\w+\s*(?:(\()|(?:\*\*|\/\/|[-+*/%|&])?=(?!=))/
-// Most functions do nothing of the kind, and looking for rows takes much longer than this.
-const WRITES = /^\s*\w+\.\w+\s*(?:\*\*|\/\/|[-+*/%|&])?=(?!=)|\.(?:a?save|a?delete|deleteOne|destroy|update|remove)\(/
 const LOOP =
   /^\s*(?:async\s+)?for\s*\(?\s*(?:const\s+|let\s+|var\s+|\w+\s*,\s*(?=\w+\s*:=))?(\w+)\s+(?:in|of|:=\s*range)\s+(\w+)\s*\)?\s*[:{]?\s*$/
 const REASSIGN = /^\s*(?:const\s+|let\s+|var\s+)?(\w+)\s*(?::[^=]*)?=(?![=>])/
@@ -44,7 +42,7 @@ export function rowWrites(
   language: LanguageId,
   counts: (line: number) => boolean = () => true,
 ): RowWrite[] {
-  const rules = INSTANCES.filter((rule) => appliesTo(rule, language) && (!rule.sign || rule.sign.test(content)))
+  const rules = INSTANCES.filter((rule) => appliesTo(rule, language) && rule.sign.test(content))
   if (rules.length === 0) return []
   const fns = functions()
   const lines = content.split('\n').map((line) => (line.length > LONGEST_LINE ? '' : line))
@@ -55,7 +53,8 @@ export function rowWrites(
   })
   const given = once(() => rowsGiven(bodies, rules))
   return bodies.flatMap(({ name, line, body }) => {
-    if (!body.some((text) => WRITES.test(text))) return []
+    // Most functions do nothing of the kind, and looking for rows takes much longer than this.
+    if (!body.some((text) => rules.some(({ sign }) => sign.test(text)))) return []
     const writes = writesIn(
       body.map(codeOf),
       rules,

@@ -23,7 +23,7 @@ export const ownRows: InstanceRule = {
   saves: (name) => new RegExp(String.raw`\b${quoted(name)}\.(?:save|update)\(`),
   removes: (name) => new RegExp(String.raw`\b${quoted(name)}\.(?:destroy|deleteOne|remove)\(`),
   byThemselves: true,
-  sign: /(?<![\w$.])[\w$]+\.(?:save|update|destroy|deleteOne|remove)\(/,
+  sign: /\.(?:save|update|destroy|deleteOne|remove)\((?<=(?<![\w$.])[\w$]+\.\w+\()/,
 }
 
 /**
