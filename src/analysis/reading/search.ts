@@ -31,9 +31,12 @@ export function filesWith(repo: string, search: Search): string[] {
   return parseListing(found).filter((path) => !IGNORE.test(path))
 }
 
-/** The lines that hold a pattern; the first of them when they are more than git's output can take. */
+// Somebody waits for it, and in one endless line git looks for minutes.
+const PATIENCE_MS = 10_000
+
+/** The lines that hold a pattern; the first of them when they are more than git's output can take, or take it too long. */
 export async function linesWith(repo: string, search: Search): Promise<FoundLine[]> {
-  return parseLines(await gitOutput(repo, grepArgs(repo, '-n', search)))
+  return parseLines(await gitOutput(repo, grepArgs(repo, '-n', search), { timeoutMs: PATIENCE_MS }))
 }
 
 /** Reads what `git grep -n -z` prints. */
