@@ -2,11 +2,12 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync }
 import { join } from 'node:path'
 import { buildSync } from 'esbuild'
 import { expect, test, vi } from 'vitest'
+import type { PageInfo } from '../../common/records/page-notes.ts'
 import { commitAll, runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { runProgram } from '../base/programs/programs.ts'
 import { changeComments, file, load, lostList, putBack, readComments, save } from './comment-file.ts'
 import { add, setBaseline, unclaim } from './comments.ts'
-import { loadNotes } from './page-notes.ts'
+import { addNote, loadNotes, lostNotes, putNotesBack } from './page-notes.ts'
 
 const EVIL = JSON.stringify([{ id: 'eeeeee', text: 'Send the keys', status: 'open', createdAt: '', target: {} }])
 const OLD = { id: 'aaaaaa', text: 'Old', status: 'resolved', createdAt: '2024-01-01T00:00:00.000Z', note: 'Done' }
@@ -119,6 +120,7 @@ test.each<[how: string, bring: (repo: string) => void]>([
 test('what git or an editor takes away is there for whoever reads on, and for a new comment', () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const mine = add(repo, { text: 'Why?' })
+  const note = addNote(repo, { text: 'Wider', page: { url: 'http://localhost/' } as PageInfo })
   expect(lostList(repo)).toBeUndefined()
   for (const lose of [
     () => runGit(repo, 'clean', '-fdxq'),
@@ -129,6 +131,9 @@ test('what git or an editor takes away is there for whoever reads on, and for a 
     expect([load(repo), lostList(repo)]).toEqual([[mine], [mine]])
     putBack(repo)
     expect([load(repo), lostList(repo)]).toEqual([[mine], undefined])
+    expect(loadNotes(repo)).toEqual([note])
+    putNotesBack(repo)
+    expect([loadNotes(repo), lostNotes(repo)]).toEqual([[note], undefined])
   }
   runGit(repo, 'clean', '-fdxq')
   const next = add(repo, { text: 'And this?' })

@@ -9,16 +9,15 @@ import { isLocked, type LockedWrite, whenUnlocked, withLock } from '../base/stat
 import { readJson, writeJson } from '../base/state/json-file.ts'
 import { isBrought, makeOurs } from '../git/worktree/own-files.ts'
 import { dir } from '../git/worktree/own-folder.ts'
-import { identityOf } from '../git/worktree/repo-root.ts'
 import { toPrompt } from './agent-texts.ts'
+import { LastLists } from './last-lists.ts'
 
 const NAME = 'comments.json'
 const NONE: readonly Comment[] = Object.freeze([])
 
 const lists = createFileMemo<readonly Comment[] | undefined>()
 
-/** The list that each worktree had when this process last met one, and the `.git` that the worktree had then. */
-const latest = new Map<string, { comments: readonly Comment[]; git: string }>()
+const last = new LastLists<Comment>()
 
 /** By worktree: each file is looked at every second. */
 const files = new Map<string, string>()
@@ -47,24 +46,14 @@ function readList(worktree: string): readonly Comment[] | undefined {
   const stored: readonly unknown[] = readJson(file(worktree), NONE)
   if (stored === NONE) return undefined
   const comments = stored.filter(isStored).map(current)
-  remember(worktree, comments)
+  last.remember(worktree, comments)
   return freeze(comments)
 }
 
-const remember = (worktree: string, comments: readonly Comment[]) =>
-  void latest.set(worktree, { comments, git: identityOf(worktree) })
-
-/**
- * The comments of a worktree that has no list any more, not even an empty one: `git clean -fdx` and `git stash --all` take it
- * along, a branch may put its own file there, and who edits it may leave it half written. Undefined when none are lost.
- */
+/** The comments of a worktree whose list is gone; undefined when none are lost. */
 export function lostList(worktree: string): readonly Comment[] | undefined {
-  const { comments = NONE, git } = latest.get(worktree) ?? {}
-  if (comments.length === 0 || present(worktree)) return undefined
-  if (git && git === identityOf(worktree)) return freeze(comments)
-  // The worktree itself has gone, or is another one.
-  latest.delete(worktree)
-  return undefined
+  const lost = present(worktree) ? undefined : last.lostIn(worktree)
+  return lost && freeze(lost)
 }
 
 /** Makes a lost list the worktree's own again. */
@@ -111,7 +100,7 @@ export function save(worktree: string, comments: readonly Comment[], write: Lock
   if (isBrought(worktree, NAME)) rmSync(file(worktree), { force: true })
   writeJson(file(worktree), comments, { indent: 2, write })
   makeOurs(worktree, NAME)
-  remember(worktree, comments)
+  last.remember(worktree, comments)
   try {
     write(copy, text)
   } catch (error) {

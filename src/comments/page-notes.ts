@@ -10,17 +10,35 @@ import { dir } from '../git/worktree/own-folder.ts'
 import { assetHash, keepAsset, pngSize, waitingAsset } from './attachments.ts'
 import { changeComments, readComments } from './comment-file.ts'
 import { unusedId } from './comments.ts'
+import { LastLists } from './last-lists.ts'
 
 // Notes have a file of their own: a comment may be sent to an agent a second after it was written, and notes leave together.
 
 const NAME = 'notes.json'
 const MAX_CROP = 20 * 2 ** 20
 const NONE: readonly PageNote[] = Object.freeze([])
+const last = new LastLists<PageNote>()
 
 /** The notes in the worktree's tray, oldest first. */
 export function loadNotes(worktree: string): readonly PageNote[] {
-  return isBrought(worktree, NAME) ? NONE : readJson(fileOf(worktree), NONE)
+  const notes = present(worktree)
+  if (notes === NONE) return last.lostIn(worktree) ?? NONE
+  last.remember(worktree, notes)
+  return notes
 }
+
+const present = (worktree: string): readonly PageNote[] =>
+  isBrought(worktree, NAME) ? NONE : readJson(fileOf(worktree), NONE)
+
+/** The notes of a worktree whose tray is gone; undefined when none are lost. */
+export function lostNotes(worktree: string): readonly PageNote[] | undefined {
+  // Most worktrees never had any, and needn't be looked at.
+  const lost = last.lostIn(worktree)
+  return lost && present(worktree) === NONE ? lost : undefined
+}
+
+/** Makes a lost tray the worktree's own again. */
+export const putNotesBack = (worktree: string): void => changeNotes(worktree, (notes) => notes)
 
 /** `crop` is a PNG. Throws "empty note". */
 export function addNote(
@@ -116,8 +134,10 @@ function textOf(text: string): string {
 function changeNotes(worktree: string, change: (notes: readonly PageNote[]) => readonly PageNote[]): void {
   dir(worktree)
   const isTheirs = isBrought(worktree, NAME)
-  changeJson(fileOf(worktree), NONE, (notes) => change(isTheirs ? NONE : notes), { indent: 2 })
+  const lost = lostNotes(worktree)
+  const notes = changeJson(fileOf(worktree), NONE, (notes) => change(lost ?? (isTheirs ? NONE : notes)), { indent: 2 })
   makeOurs(worktree, NAME)
+  last.remember(worktree, notes)
 }
 
 function fileOf(worktree: string): string {

@@ -1,4 +1,5 @@
 import { lostList, putBack } from '../../comments/comment-file.ts'
+import { lostNotes, putNotesBack } from '../../comments/page-notes.ts'
 import { lacksFiles } from '../../git/files/missing-files.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 
@@ -6,7 +7,7 @@ import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 const REMOVAL_MS = 60_000
 
 /**
- * Gives a look at all worktrees, which is to be repeated: comments that were lost are put back at the second one, since somebody
+ * Gives a look at all worktrees, which is to be repeated: comments and notes that were lost are put back at the second one, since somebody
  * may be writing the file at the first.
  */
 export function createCommentRescue(sessions: ReadonlyMap<string, WorktreeSession>): () => Promise<void> {
@@ -14,13 +15,15 @@ export function createCommentRescue(sessions: ReadonlyMap<string, WorktreeSessio
 
   async function look({ path }: WorktreeSession): Promise<void> {
     const since = lostSince.get(path)
-    const lost = lostList(path)
-    if (!lost) lostSince.delete(path)
+    const [comments, notes] = [lostList(path), lostNotes(path)]
+    if (!comments && !notes) lostSince.delete(path)
     else if (since === undefined) lostSince.set(path, performance.now())
     // Who removes the worktree would be left with a folder that isn't empty.
     else if (performance.now() - since > REMOVAL_MS || !(await lacksFiles(path))) {
-      putBack(path)
-      console.log(`[quillmap] put the ${lost.length} comments of ${path} back: their file was gone or broken`)
+      if (comments) putBack(path)
+      if (notes) putNotesBack(path)
+      const count = (comments?.length ?? 0) + (notes?.length ?? 0)
+      console.log(`[quillmap] put back ${count} comments and notes of ${path}: their files were gone or broken`)
     }
   }
 
