@@ -31,6 +31,8 @@ test('choosing a table lights its routes, and a service on them narrows these', 
 
   await page.locator('#pane [data-sel]', { hasText: 'GiftCardService.ts' }).first().hover()
   await expect.poll(() => lit(page)).toContain(GIFT_CARDS)
+  await page.locator('#pane .stop', { hasText: 'schema.graphql' }).hover()
+  await expect.poll(() => page.locator('.dim').count()).toBe(0)
 })
 
 test('kinds of change and unchanged files can be taken out, but not everything', async () => {

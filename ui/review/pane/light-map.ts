@@ -1,3 +1,4 @@
+import { nodesById } from '../../core/change/change-index.ts'
 import { aidsState } from '../../core/state/aids-state.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { pageState } from '../../core/state/state.ts'
@@ -9,10 +10,14 @@ const redrawMap = oncePerFrame(() => {
   if (aidsState.mainView === 'map') redraw('map')
 })
 
-/** Lights nodes up while the pointer is over their row: a way through them, or all of a group. Neither ends it. */
+/**
+ * Lights nodes up while the pointer is over their row: a way through them, or all of a group. Neither ends it, nor do files
+ * that aren't on the map.
+ */
 export function lightMap({ chain, ids }: { chain?: string[]; ids?: ReadonlySet<string> }): void {
-  pageState.hoverChain = chain ?? null
-  hoverState.hoverIds = ids ?? null
+  const isDrawn = (id: string) => pageState.A !== null && nodesById(pageState.A).has(id)
+  pageState.hoverChain = chain?.some(isDrawn) ? chain : null
+  hoverState.hoverIds = ids && [...ids].some(isDrawn) ? ids : null
   redrawMap()
 }
 
