@@ -67,6 +67,8 @@ test('the find bar counts, goes around, and keeps its place when the pane is dra
   await page.keyboard.press('Escape')
   expect(await page.locator('#pane .fnd').count()).toBe(0)
   expect(await page.locator('#pane .diff').textContent()).toBe(code)
+  // Whoever found a line goes on from there.
+  expect(await page.locator('#pane .cur').textContent()).toContain(coloured)
 })
 
 test('] goes from file to file until all are viewed', async () => {

@@ -5,7 +5,8 @@ import { drawNow } from '../../../kit/markup/draw-later.ts'
 import { byId } from '../../../kit/markup/elements.ts'
 import { html } from '../../../kit/markup/html.ts'
 import { icons } from '../../../kit/pieces/icons.ts'
-import { scrollIntoPane } from '../../model/scroll.ts'
+import { setDiffCursor } from '../../diff/cursor.ts'
+import { currentDiff, scrollIntoPane } from '../../model/scroll.ts'
 import { markTexts, unmark } from './find-marks.ts'
 
 /** The marks of each found place in the pane, in order, and the place that the person is at. */
@@ -49,10 +50,15 @@ export function openFind(): void {
   highlightFinds()
 }
 
+/** Whoever found a line goes on from there: the cursor moves to it. */
 export function closeFind(): void {
+  const found = places[at]?.[0]?.closest<HTMLElement>('#pane .diff[data-diff] [data-ck]')
   findState.findText = ''
   byId('findbar').hidden = true
   highlightFinds()
+  if (!found) return
+  setDiffCursor(found, false)
+  currentDiff()?.focus({ preventScroll: true })
 }
 
 /** To mark more lines than these takes longer than the next letter: then it waits until the person pauses. */
