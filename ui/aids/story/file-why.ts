@@ -1,4 +1,5 @@
 import type { AiOffState } from '../../../common/records/ai.ts'
+import type { DiffHunk } from '../../../common/records/diff.ts'
 import type { WhyReply } from '../../../common/records/explanations.ts'
 import { filesByPath } from '../../core/change/change-index.ts'
 import { readAiText } from '../../core/engine/ai-texts.ts'
@@ -48,10 +49,25 @@ export async function askFileWhy(path: string, go: boolean): Promise<void> {
   redraw('strip')
 }
 
-/** From the first to the last line of a file that the change shows, as numbered now. */
 function changedLineRange(path: string): { from: number; to: number } | undefined {
   const file = pageState.A && filesByPath(pageState.A).get(path)
-  const lines = file ? file.hunks.flatMap((hunk) => hunk.lines.flatMap((line) => line.newNo ?? [])) : []
-  const [from, to] = [lines[0], lines.at(-1)]
-  return from !== undefined && to !== undefined ? { from, to } : undefined
+  return file ? rangeToExplain(file.hunks) : undefined
+}
+
+/** What the engine explains at once, in lines. */
+const MOST_LINES = 401
+
+/** From the first to the last line that a file's diff shows, as numbered now; of a longer way, the part with the most new lines. */
+export function rangeToExplain(hunks: readonly DiffHunk[]): { from: number; to: number } | undefined {
+  const lines = hunks.flatMap((hunk) =>
+    hunk.lines.flatMap(({ t, newNo }) => (newNo ? { newNo, isNew: t === '+' } : [])),
+  )
+  const reachOf = (from: number) => lines.filter(({ newNo }) => newNo >= from && newNo < from + MOST_LINES)
+  const parts = hunks.flatMap((hunk) => {
+    const from = hunk.lines.find(({ newNo }) => newNo)?.newNo
+    return from ? [reachOf(from)] : []
+  })
+  const news = parts.map((part) => part.filter(({ isNew }) => isNew).length)
+  const best = parts[news.indexOf(Math.max(...news))]
+  return best && { from: best[0]!.newNo, to: best.at(-1)!.newNo }
 }
