@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { playEngine } from '../../../test/support/page/page.ts'
+import { sampleChange } from '../../../test/support/page/sample-change.ts'
 import { workItem } from '../../../test/support/page/work-item.ts'
 
 const [a, b] = [workItem('a'), workItem('b')]
@@ -82,8 +83,8 @@ test('] goes from file to file until all are viewed', async () => {
   await page.getByText('That was the last file').waitFor()
 })
 
-test('the file picker finds a file by a part of its path', async () => {
-  const { page } = await playEngine([a])
+test('the file picker finds a file by a part of its path, while an agent takes files back', async () => {
+  const { page, answers, tell } = await playEngine([a])
   await page.locator('#ftree').getByText('OrderService.ts', { exact: true }).waitFor()
   await page.evaluate(() => {
     document.querySelector('#crumbs')!.innerHTML = '<button id="stepPick">Files</button>'
@@ -92,8 +93,14 @@ test('the file picker finds a file by a part of its path', async () => {
   await page.keyboard.type('REPOS')
   const rows = page.locator('#slist [role=option]')
   expect(await rows.count()).toBe(2)
+  const edited = sampleChange()
+  edited.files = edited.files.filter(({ path }) => !path.endsWith('giftCardRepository.ts'))
+  answers['/api/analysis'] = { ...edited, version: 2 }
+  await tell('analysis', { session: 'a', version: 2, reason: '7 files changed' })
+  await page.locator('#viewedCount').getByText('0 of 7 viewed').waitFor()
   await page.keyboard.press('ArrowUp')
-  const name = await rows.nth(1).locator('.name').textContent()
+  await expect.poll(() => rows.count()).toBe(1)
+  const name = await rows.locator('.name').textContent()
   await page.keyboard.press('Enter')
   await opened(page).getByText(name!).waitFor()
   expect(await page.locator('#steppick').count()).toBe(0)

@@ -80,10 +80,17 @@ function pick(path: string): void {
   openFile(path)
 }
 
-function show(next: Picker): void {
-  picker = next
+function show({ text, files, at }: Picker): void {
+  // Meanwhile another change may be open, or an agent has taken files back.
+  if (!changeOpen()) {
+    closeLayer(layer)
+    return
+  }
+  const known = filesByPath(pageState.A!)
+  const there = files.filter((path) => known.has(path))
+  picker = { text, files: there, at: Math.max(0, Math.min(at, there.length - 1)) }
   const el = byId('steppick')
-  if (draw(el, pickerView(next))) fitChangeNames(el)
+  if (draw(el, pickerView(picker))) fitChangeNames(el)
   el.querySelector('.on')?.scrollIntoView({ block: 'nearest' })
 }
 
