@@ -25,31 +25,19 @@ const OF_EVENT: Partial<Record<HookName, object>> = {
 }
 
 /** What Claude Code gives a hook on its standard input. */
-export function claudeInput({ sessionId, cwd, transcript }: Talk, name: HookName, more: object = {}): HookInput {
-  return {
-    session_id: sessionId,
-    transcript_path: transcript,
-    cwd,
-    permission_mode: 'acceptEdits',
-    hook_event_name: name,
-    ...OF_EVENT[name],
-    ...(name === 'Stop' && { background_tasks: [], session_crons: [] }),
-    ...more,
-  }
+export function claudeInput(talk: Talk, name: HookName, more: object = {}): HookInput {
+  const atEnd = name === 'Stop' && { background_tasks: [], session_crons: [] }
+  return inputOf(talk, name, { permission_mode: 'acceptEdits', ...atEnd, ...more })
 }
 
 /** The same from Codex. */
-export function codexInput({ sessionId, cwd, transcript }: Talk, name: HookName, more: object = {}): HookInput {
-  return {
-    session_id: sessionId,
-    transcript_path: transcript,
-    cwd,
-    model: 'gpt-6.1-sol',
-    permission_mode: 'default',
-    hook_event_name: name,
-    ...OF_EVENT[name],
-    ...more,
-  }
+export function codexInput(talk: Talk, name: HookName, more: object = {}): HookInput {
+  return inputOf(talk, name, { model: 'gpt-6.1-sol', permission_mode: 'default', ...more })
+}
+
+function inputOf({ sessionId, cwd, transcript }: Talk, name: HookName, more: object): HookInput {
+  const talk = { session_id: sessionId, transcript_path: transcript, cwd }
+  return { ...talk, hook_event_name: name, ...OF_EVENT[name], ...more }
 }
 
 /** What only a subagent of Claude Code has: it reports under the id, and with the transcript, of the conversation. */
