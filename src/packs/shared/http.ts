@@ -31,7 +31,7 @@ export function isFromElsewhere(text: string, name: string): boolean {
   if (/^[A-Z][A-Z\d_]*$/.test(first)) return true
   const word = `(?<![\\w$.])${quoted(first)}(?![\\w$])`
   return new RegExp(
-    `^(?:import|from)\\b[^;='"]*?${word}|\\b(?:const|let|var)\\b[^;=]*${word}[^;=]*=\\s*require\\(`,
+    `^(?:import|from)\\b[^;='"]{0,2000}?${word}|\\b(?:const|let|var)\\b[^;=]{0,500}?${word}[^;=]{0,500}=\\s*require\\(`,
     'm',
   ).test(text)
 }

@@ -79,7 +79,7 @@ const TYPED = new RegExp(
   'gm',
 )
 
-const IMPLEMENTS = new RegExp(`\\bclass\\s+(${NAME})[^{}]*?\\simplements\\s+([^{}]+)`, 'g')
+const IMPLEMENTS = new RegExp(`\\bclass\\s+(${NAME})[^{}]{0,500}?\\simplements\\s+([^{}]{1,1000})`, 'g')
 
 /** Objects that a text holds by their class, and classes that extend another or do what an interface says. */
 export function types(text: string): TypedName[] {

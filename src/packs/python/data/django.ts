@@ -47,12 +47,12 @@ const FIELD = /^\s+\w+\s*=\s*(?:models|fields)\.\w*(?:Field|ForeignKey)\(/m
 
 /** Classes with fields of a database, and those that extend one. */
 function modelsAmong(classes: readonly PythonClass[]): PythonClass[] {
-  const models: PythonClass[] = []
+  const models = new Map<string, PythonClass>()
   for (const each of classes) {
-    const isHeir = models.some(({ name }) => each.bases.match(/\w+/g)?.includes(name))
-    if (isHeir || MODEL.test(each.bases) || FIELD.test(each.body)) models.push(each)
+    const isHeir = each.bases.match(/\w+/g)?.some((base) => models.has(base))
+    if (isHeir || MODEL.test(each.bases) || FIELD.test(each.body)) models.set(each.name, each)
   }
-  return models.filter(({ bases }) => !OTHER_MODELS.test(bases))
+  return [...models.values()].filter(({ bases }) => !OTHER_MODELS.test(bases))
 }
 
 function tables(text: string, path: string): SchemaTable[] {

@@ -6,7 +6,7 @@ import { prefixIn, requiredIn } from './routers.ts'
 
 const CALL = String.raw`\.(?:get|post|put|patch|delete|all|route)\(\s*['"\`{]`
 // A client of other servers is often called `instance`, too.
-const ROUTE = new RegExp(String.raw`\bfastify${CALL}|fastify[^]*?\binstance${CALL}`, 'i')
+const ROUTE = new RegExp(String.raw`\bfastify${CALL}|^(?=[^]*?fastify)[^]*?\binstance${CALL}`, 'i')
 const RECEIVER = /fastify|server|app/
 // `const api = Fastify()`, `(api: FastifyInstance) =>`
 const MADE = /\b(\w+)\s*(?:=\s*(?:await\s+)?[fF]astify\(|:\s*FastifyInstance\b)/g
