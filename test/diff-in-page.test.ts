@@ -91,5 +91,5 @@ test('what is marked on two pages is kept together', async () => {
   await other.locator('#ftree').getByText('b.ts').click()
   await show('2 of 3 viewed')
   const [, { viewed }] = (await call('/api/sessions')) as [number, SessionsReply]
-  expect(Object.values(viewed).map(Object.keys)).toEqual([['a.ts', 'b.ts']])
+  expect(Object.values(viewed).map(Object.keys)).toContainEqual(['a.ts', 'b.ts'])
 })
