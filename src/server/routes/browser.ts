@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http'
 import type { AgentKind } from '../../../common/records/agents.ts'
-import type { BrowserInfo } from '../../../common/records/browser.ts'
+import type { BrowserInfo, BrowserStatus } from '../../../common/records/browser.ts'
 import {
   browserConnected,
   connectBrowser,
@@ -117,11 +117,17 @@ async function open(
 ): Promise<void> {
   if (!worktree) return json(response, { error: 'No such review.' }, 400)
   const id = await openTab(url && /^https?:\/\//.test(url) ? url : undefined)
-  if (id === undefined) {
-    const status = await browserStatus()
-    const reason = 'error' in status ? ` ${status.error}` : ''
-    return json(response, { error: `The browser isn’t running.${reason}` }, 400)
-  }
+  if (id === undefined) return json(response, { error: whyClosed(await browserStatus()) }, 400)
   setTabOwner(id, worktree, true)
   json(response, { id })
+}
+
+function whyClosed(status: BrowserStatus): string {
+  const state =
+    status.state !== 'missing'
+      ? 'The browser isn’t running.'
+      : status.installing
+        ? 'The browser is still being installed.'
+        : 'The browser isn’t installed. “Browser” above the map installs it.'
+  return 'error' in status ? `${state} ${status.error}` : state
 }
