@@ -1,3 +1,4 @@
+import { assertNever } from '../../../common/assert-never.ts'
 import { lastAgentTurn } from '../../../common/last-agent-turn.ts'
 import type { Comment, CommentSource } from '../../../common/records/comments.ts'
 import type { Explanation } from '../../../common/records/explanations.ts'
@@ -102,11 +103,21 @@ function askStateHtml(comment: Comment): Html {
   const state = threadState(comment, around)
   const agent = agentNameOf(comment, around.agents)
   const word = (text: string) => html`<span class="xstate${unseen && ' fresh'}">${text}</span>`
-  if (state === 'waiting') return word('○ asked')
-  if (state === 'working') return html`<span class="xstate">${threadGlyph(state)} ${agent} working</span>`
-  if (state === 'received') return word(`↗ with ${agent}`)
-  if (status === 'resolved') return word(resolvedBy === 'you' ? '✓ resolved' : `✓ ${agent} resolved`)
-  return word(`${unseen ? '●' : '↩'} ${agent} replied`)
+  switch (state) {
+    case 'waiting':
+      return word('○ asked')
+    case 'working':
+      return html`<span class="xstate">${threadGlyph(state)} ${agent} working</span>`
+    case 'received':
+      return word(`↗ with ${agent}`)
+    case 'new':
+    case 'replied':
+    case 'seen':
+      if (status === 'resolved') return word(resolvedBy === 'you' ? '✓ resolved' : `✓ ${agent} resolved`)
+      return word(`${unseen ? '●' : '↩'} ${agent} replied`)
+    default:
+      return assertNever(state)
+  }
 }
 
 function answerHtml(comment: Comment): Html | undefined {

@@ -1,15 +1,15 @@
 import { AGENT_KINDS, AGENT_NAMES } from '../../../common/agent-kinds.ts'
+import { assertNever } from '../../../common/assert-never.ts'
 import { lastAgentTurn } from '../../../common/last-agent-turn.ts'
 import type { AgentKind, AgentSession } from '../../../common/records/agents.ts'
 import type { AskSource, Comment } from '../../../common/records/comments.ts'
 import { latestAgent } from '../../core/change/changes.ts'
 import { clock } from '../../kit/pieces/text.ts'
 
-/** How a conversation stands, the most pressing first. */
-export type ThreadState = 'new' | 'replied' | 'working' | 'received' | 'waiting' | 'seen'
+/** How a conversation can stand, from the most pressing to the most settled. */
+const THREAD_STATES = ['new', 'replied', 'working', 'received', 'waiting', 'seen'] as const
 
-/** From the most pressing to the most settled. */
-export const THREAD_STATES: readonly ThreadState[] = ['new', 'replied', 'working', 'received', 'waiting', 'seen']
+export type ThreadState = (typeof THREAD_STATES)[number]
 
 /** What the state of a conversation depends on beside itself. */
 export interface Around {
@@ -43,9 +43,13 @@ export function agentNameOf(comment: Comment, agents: readonly AgentSession[]): 
   return lastAgentTurn(comment)?.name ?? delivered?.name ?? agents.find(({ key }) => key === to)?.name ?? 'Agent'
 }
 
-export function threadState(comment: Comment, { agents }: Pick<Around, 'agents'>): ThreadState {
-  const { unseen, turns, delivered } = comment
-  if (unseen) return 'new'
+export function threadState(comment: Comment, around: Pick<Around, 'agents'>): ThreadState {
+  return comment.unseen ? 'new' : stateOnceSeen(comment, around)
+}
+
+/** The state of a conversation whose answers have all been looked at. */
+function stateOnceSeen(comment: Comment, { agents }: Pick<Around, 'agents'>): Exclude<ThreadState, 'new'> {
+  const { turns, delivered } = comment
   if (isSettled(comment)) return 'seen'
   if (turns?.at(-1)?.by === 'agent') return 'replied'
   if (!delivered) return 'waiting'
@@ -54,16 +58,24 @@ export function threadState(comment: Comment, { agents }: Pick<Around, 'agents'>
 
 /** How a conversation stands, in a few words. */
 export function threadStatusText(comment: Comment, around: Around): string {
-  const { status, resolvedBy, resolvedAt, turns, delivered } = comment
-  if (status === 'resolved') {
-    const by = resolvedBy === 'agent' ? agentNameOf(comment, around.agents) : 'you'
-    return `resolved by ${by}${resolvedAt ? ` ${clock(resolvedAt)}` : ''}`
+  const { resolvedBy, resolvedAt, turns, delivered } = comment
+  const state = stateOnceSeen(comment, around)
+  switch (state) {
+    case 'seen': {
+      const by = resolvedBy === 'agent' ? agentNameOf(comment, around.agents) : 'you'
+      return `resolved by ${by}${resolvedAt ? ` ${clock(resolvedAt)}` : ''}`
+    }
+    case 'replied':
+      return `replied ${clock(turns!.at(-1)!.at)}`
+    case 'waiting':
+      return around.held ? 'not sent' : 'waiting'
+    case 'working':
+      return `${delivered!.name} working`
+    case 'received':
+      return `with ${delivered!.name} · ${clock(delivered!.at)}`
+    default:
+      return assertNever(state)
   }
-  const last = turns?.at(-1)
-  if (last?.by === 'agent') return `replied ${clock(last.at)}`
-  if (!delivered) return around.held ? 'not sent' : 'waiting'
-  const isWorking = threadState({ ...comment, unseen: undefined }, around) === 'working'
-  return isWorking ? `${delivered.name} working` : `with ${delivered.name} · ${clock(delivered.at)}`
 }
 
 /** What has happened to it so far. */
@@ -118,15 +130,25 @@ export function summarize(comments: readonly Comment[], around: Pick<Around, 'ag
 function groupWords(state: ThreadState, own: readonly Comment[], agents: readonly AgentSession[]): string {
   const [first] = own as [Comment]
   const count = own.length
-  if (state === 'new') {
-    const replies = count === 1 ? 'reply' : 'replies'
-    return `${count} new ${allResolved(own) ? 'resolved' : replies} from ${agentNameOf(first, agents)}`
+  const withAgent = () => `${count} with ${first.delivered!.name} since ${clock(first.delivered!.at)}`
+  switch (state) {
+    case 'new': {
+      const replies = count === 1 ? 'reply' : 'replies'
+      return `${count} new ${allResolved(own) ? 'resolved' : replies} from ${agentNameOf(first, agents)}`
+    }
+    case 'replied':
+      return `${count} replied`
+    case 'working':
+      return `${withAgent()} · working`
+    case 'received':
+      return withAgent()
+    case 'waiting':
+      return `${count} waiting`
+    case 'seen':
+      return `${count} resolved`
+    default:
+      return assertNever(state)
   }
-  if (state === 'replied') return `${count} replied`
-  if (state === 'seen') return `${count} resolved`
-  if (state === 'waiting') return `${count} waiting`
-  const { name, at } = first.delivered!
-  return `${count} with ${name} since ${clock(at)}${state === 'working' ? ' · working' : ''}`
 }
 
 /** What an agent asks is stored as resolved, too. */

@@ -1,3 +1,4 @@
+import { assertNever } from '../../../common/assert-never.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { agentLogo, icons } from '../../kit/pieces/icons.ts'
@@ -63,12 +64,22 @@ export function commentRow(comment: Comment, words: CommentWords): CommentRow {
 }
 
 function stateWord(state: ThreadState, agent: string | undefined, held: boolean): [dot: string, word: string] {
-  if (state === 'seen') return ['done', 'Resolved']
-  if (state === 'new') return ['new', 'New reply']
-  if (state === 'replied') return ['', 'Replied']
-  if (state === 'working') return ['work', `${agent ?? 'Agent'} working`]
-  if (state === 'received') return ['', `With ${agent ?? 'the agent'}`]
-  return ['wait', held ? 'Not sent' : 'Waiting']
+  switch (state) {
+    case 'new':
+      return ['new', 'New reply']
+    case 'replied':
+      return ['', 'Replied']
+    case 'working':
+      return ['work', `${agent ?? 'Agent'} working`]
+    case 'received':
+      return ['', `With ${agent ?? 'the agent'}`]
+    case 'waiting':
+      return ['wait', held ? 'Not sent' : 'Waiting']
+    case 'seen':
+      return ['done', 'Resolved']
+    default:
+      return assertNever(state)
+  }
 }
 
 /** No agent has answered since the person wrote last. */

@@ -1,3 +1,4 @@
+import { groupBy } from '../../../../common/group-by.ts'
 import type { Comment } from '../../../../common/records/comments.ts'
 import { layoutState, pageState } from '../../../core/state/state.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
@@ -7,7 +8,7 @@ import { stripAgentTags } from '../../../text/agent-tags.ts'
 import { plainText } from '../../../text/inline.ts'
 import { aroundNow } from '../../model/around.ts'
 import { paneState } from '../../model/state.ts'
-import { agentNameOf, isMessage, needsAnswer, threadState } from '../../model/thread-state.ts'
+import { agentNameOf, isMessage, needsAnswer, type ThreadState, threadState } from '../../model/thread-state.ts'
 import { commentRow, commentRowHtml, placeText } from '../../parts/comment-rows.ts'
 import { foldHtml } from '../../parts/folds.ts'
 import { agentTabAvailable } from '../../talk/agent-tab.ts'
@@ -65,28 +66,42 @@ export function commentsOnlyHtml(comments: readonly Comment[]): Html {
   }${commentGroups(comments).map(groupHtml)}${promptLinks()}${agentState && html`<pre class="agentrun">${agentState.state}\n${agentState.tail}</pre>`}${changeComposer()}`
 }
 
+/** The group in which a conversation of each state is listed. */
+const GROUPS = {
+  new: 'new',
+  replied: 'replied',
+  working: 'with',
+  received: 'with',
+  waiting: 'waiting',
+  seen: 'done',
+} as const satisfies Record<ThreadState, string>
+
+type GroupKey = 'questions' | (typeof GROUPS)[ThreadState]
+
 interface Group {
-  key: string
+  key: GroupKey
   title: string
   comments: Comment[]
 }
 
 function commentGroups(comments: readonly Comment[]): Group[] {
   const around = aroundNow()
-  const questions = comments.filter(needsAnswer)
-  const others = comments.filter((comment) => !questions.includes(comment))
-  const inState = (...states: string[]) => others.filter((comment) => states.includes(threadState(comment, around)))
-  const withAgent = inState('working', 'received')
-  const names = new Set(withAgent.map((comment) => comment.delivered?.name))
-  const groups = [
-    { key: 'questions', title: 'Questions for you', comments: questions },
-    { key: 'new', title: 'New replies', comments: inState('new') },
-    { key: 'replied', title: 'Replied', comments: inState('replied') },
-    { key: 'with', title: `With ${names.size === 1 ? [...names][0] : 'agents'}`, comments: withAgent },
-    { key: 'waiting', title: 'Waiting', comments: inState('waiting') },
-    { key: 'done', title: 'Resolved', comments: inState('seen') },
-  ]
-  return groups.filter((group) => group.comments.length > 0)
+  const groups = groupBy(comments, (comment): GroupKey => {
+    return needsAnswer(comment) ? 'questions' : GROUPS[threadState(comment, around)]
+  })
+  const names = new Set(groups.get('with')?.map((comment) => comment.delivered?.name))
+  const titles: Record<GroupKey, string> = {
+    questions: 'Questions for you',
+    new: 'New replies',
+    replied: 'Replied',
+    with: `With ${names.size === 1 ? [...names][0] : 'agents'}`,
+    waiting: 'Waiting',
+    done: 'Resolved',
+  }
+  return (Object.keys(titles) as GroupKey[]).flatMap((key) => {
+    const comments = groups.get(key)
+    return comments ? { key, title: titles[key], comments } : []
+  })
 }
 
 function groupHtml({ key, title, comments }: Group): Html {

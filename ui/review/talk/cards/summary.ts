@@ -1,3 +1,4 @@
+import { assertNever } from '../../../../common/assert-never.ts'
 import type { Comment } from '../../../../common/records/comments.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { aroundNow } from '../../model/around.ts'
@@ -13,13 +14,24 @@ export interface CommentsSummary {
   glyph: Html
 }
 
-const GLYPHS: Partial<Record<ThreadState, string>> = { seen: '✓', replied: '↩', received: '↗', waiting: '○' }
-
 /** The sign of a state that these comments have. */
 export function threadGlyph(state: ThreadState, comments: readonly Comment[] = []): Html {
-  if (state === 'working') return WORKING_ARC
-  if (state === 'new') return html`${comments.length > 0 && allResolved(comments) ? '✓' : '↩'}`
-  return html`${GLYPHS[state]}`
+  switch (state) {
+    case 'new':
+      return comments.length > 0 && allResolved(comments) ? html`✓` : html`↩`
+    case 'replied':
+      return html`↩`
+    case 'working':
+      return WORKING_ARC
+    case 'received':
+      return html`↗`
+    case 'waiting':
+      return html`○`
+    case 'seen':
+      return html`✓`
+    default:
+      return assertNever(state)
+  }
 }
 
 /** The comments of one place, taken together. */
