@@ -1,3 +1,5 @@
+import type { OFFERED_EDITORS } from '../editors.ts'
+
 /** What writes the AI texts: the hosted service, or a model server on this machine. */
 export type AiChoice = { provider: 'hosted' } | ({ provider: 'local' } & LocalModel)
 
@@ -9,7 +11,8 @@ export interface LocalModel {
   fileModel?: string
 }
 
-export type EditorChoice = 'cursor' | 'code' | 'zed' | 'system'
+/** An editor by its command, or whatever the system opens folders with. */
+export type EditorChoice = (typeof OFFERED_EDITORS)[number]['command'] | 'system'
 
 /** The person's settings, `config.json` in the state folder. An absent member means its default. */
 export interface EngineConfig {

@@ -1,14 +1,9 @@
 import { basename, dirname } from 'node:path'
+import { EDITORS, OFFERED_EDITORS } from '../../common/editors.ts'
 import { openFolder } from './programs/opener.ts'
 import { startProgram } from './programs/programs.ts'
 import { isInstalled } from './programs/search-path.ts'
 import { readConfig } from './state/settings.ts'
-
-/** Looked for in this order when the person chose none. */
-const EDITORS = ['cursor', 'code', 'zed']
-
-/** Editors that take a line only after this option. */
-const WITH_GOTO = ['cursor', 'code', 'code-insiders', 'windsurf', 'codium', 'vscodium']
 
 export interface Place {
   file: string
@@ -21,7 +16,8 @@ export interface Place {
  */
 export function openInEditor(folder: string, place?: Place): string {
   const chosen = readConfig().editor
-  const editor = chosen === 'system' ? undefined : chosen || EDITORS.find(isInstalled)
+  const editor =
+    chosen === 'system' ? undefined : chosen || OFFERED_EDITORS.find(({ command }) => isInstalled(command))?.command
   if (editor) startProgram(editor, [folder, ...placeArguments(editor, place)])
   // Never the file itself: it may be a program of somebody's branch, which the system would run.
   else openFolder(place ? dirname(place.file) : folder)
@@ -32,7 +28,7 @@ export function openInEditor(folder: string, place?: Place): string {
 export function placeArguments(editor: string, place?: Place): string[] {
   if (!place) return []
   const { file, line } = place
-  const name = basename(editor)
-  if (line !== undefined && WITH_GOTO.includes(name)) return ['-g', `${file}:${line}`]
-  return [line !== undefined && name === 'zed' ? `${file}:${line}` : file]
+  const known = EDITORS.find(({ command }) => command === basename(editor))
+  if (line === undefined || !known) return [file]
+  return [...(known.goto ? ['-g'] : []), `${file}:${line}`]
 }

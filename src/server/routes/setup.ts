@@ -1,8 +1,9 @@
 import { homedir } from 'node:os'
 import { basename } from 'node:path'
 import { AGENT_KINDS } from '../../../common/agent-kinds.ts'
+import { OFFERED_EDITORS } from '../../../common/editors.ts'
 import type { AgentKind } from '../../../common/records/agents.ts'
-import type { EditorChoice, EngineConfig } from '../../../common/records/settings.ts'
+import type { EngineConfig } from '../../../common/records/settings.ts'
 import type { SetupInfo } from '../../../common/records/setup.ts'
 import {
   agentsPresent,
@@ -21,7 +22,7 @@ import { forAgent } from '../requests/for-agent.ts'
 import { type Body, body, json, oneOf } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 
-const EDITORS: readonly EditorChoice[] = ['cursor', 'code', 'zed', 'system']
+const EDITOR_CHOICES = [...OFFERED_EDITORS.map(({ command }) => command), 'system'] as const
 
 /** Setup and settings: what is connected, and what the person prefers: `/api/setup`, `/api/hooks` and `/api/settings`. */
 export const setupRoutes: RouteGroup = async ({ context, request, response, url }) => {
@@ -112,7 +113,7 @@ export function withPreferences(config: EngineConfig, wishes: Body): EngineConfi
     // Only what differs from the default is written.
     aiOff: typeof ai === 'boolean' ? offUnless(ai) : config.aiOff,
     usageOff: typeof usage === 'boolean' ? offUnless(usage) : config.usageOff,
-    editor: editor === 'auto' ? undefined : (oneOf(EDITORS, editor) ?? config.editor),
+    editor: editor === 'auto' ? undefined : (oneOf(EDITOR_CHOICES, editor) ?? config.editor),
   }
 }
 

@@ -1,3 +1,4 @@
+import { OFFERED_EDITORS } from '../../../common/editors.ts'
 import type { AppInfo, DesktopBridge } from '../../../common/records/desktop.ts'
 import type { SetupInfo, SetupRepo } from '../../../common/records/setup.ts'
 import type { UpdateState } from '../../../common/records/updates.ts'
@@ -139,11 +140,9 @@ function confirmHtml({ path, name }: SetupRepo): Html {
   return html`<div class="setrow confirm" role="group" aria-label="Remove ${name}"><div><span>Remove ${name}?</span><small>Quillo stops watching it. Your files stay as they are.</small></div><div class="acts"><button id="removeCancel" class="btn">Cancel</button><button id="removeYes" class="btn danger" data-yes="${path}">Remove</button></div></div>`
 }
 
-const EDITORS = [
+const EDITOR_CHOICES = [
   ['auto', 'Auto'],
-  ['cursor', 'Cursor'],
-  ['code', 'VS Code'],
-  ['zed', 'Zed'],
+  ...OFFERED_EDITORS.map(({ command, name }) => [command, name] as const),
   ['system', 'System default'],
 ] as const
 
@@ -155,7 +154,7 @@ function agentsHtml({ info }: SettingsView): Html {
   return html`${rows}${rowHtml(
     label,
     undefined,
-    html`<select id="settingsEditor" class="field" aria-label="${label}" disabled="${!info && ''}">${EDITORS.map(
+    html`<select id="settingsEditor" class="field" aria-label="${label}" disabled="${!info && ''}">${EDITOR_CHOICES.map(
       ([value, name]) =>
         html`<option value="${value}" selected="${value === (info?.prefs.editor ?? 'auto') && ''}">${name}</option>`,
     )}</select>`,
