@@ -11,7 +11,7 @@ interface NodeBase {
   label: string
   /** The second line. */
   sub: string
-  /** 0 UI, 1 entry points, 2 handlers, 3 services, 4 data access, 5 effects. */
+  /** The position of its column in `COLUMNS`. */
   col: number
 }
 

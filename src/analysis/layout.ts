@@ -1,14 +1,19 @@
 import { basename } from 'node:path/posix'
+import { COLUMN, COLUMNS, type Column } from '../../common/map-columns.ts'
 import type { FileNode, MapNode } from '../../common/records/map.ts'
+import type { Layer } from '../../common/records/profile.ts'
 import { entryId } from './reading/map.ts'
 import type { Run } from './reading/run.ts'
 
-const ENTRY_COLUMN = 1
-const HANDLERS = 2
-const DATA = 4
-const SINK_COLUMN = 5
-const LAYER_COLUMN: Readonly<Record<string, number>> = { ui: 0, entry: HANDLERS, data: DATA, migration: DATA }
-const OTHER_COLUMN = 3
+/** The layers whose files begin in a column. All other files begin among the services. */
+const LAYERS: Record<Column, readonly Layer[]> = {
+  ui: ['ui'],
+  entries: [],
+  handlers: ['entry'],
+  services: ['service'],
+  data: ['data', 'migration'],
+  effects: [],
+}
 const ROUNDS = 4
 
 /** Gives every node its column: callers stand left of what they call, as far as the layers allow. */
@@ -24,17 +29,17 @@ export function setColumns({ nodes, edges }: Pick<Run, 'nodes' | 'edges'>, route
   for (let round = 0; round < ROUNDS; round++) {
     for (const { from, to } of calls) {
       const stays = to.layer === 'ui' || routeFiles.has(to.file) || from.status === 'context'
-      if (!stays && to.col <= from.col && from.col < DATA) to.col = Math.max(HANDLERS, from.col + 1)
+      if (!stays && to.col <= from.col && from.col < COLUMN.data) to.col = Math.max(COLUMN.handlers, from.col + 1)
     }
   }
   for (const { from, to } of calls)
     if (from.status === 'context' && from.layer !== 'ui' && !called.has(from.id))
-      from.col = Math.max(HANDLERS, Math.min(from.col, to.col - 1))
+      from.col = Math.max(COLUMN.handlers, Math.min(from.col, to.col - 1))
 }
 
 function columnOf({ type, layer }: MapNode): number {
-  if (type !== 'file') return type === 'entry' ? ENTRY_COLUMN : SINK_COLUMN
-  return Object.hasOwn(LAYER_COLUMN, layer) ? LAYER_COLUMN[layer]! : OTHER_COLUMN
+  if (type !== 'file') return type === 'entry' ? COLUMN.entries : COLUMN.effects
+  return COLUMN[COLUMNS.find((column) => LAYERS[column].includes(layer)) ?? 'services']
 }
 
 /** Tells file nodes of one name apart by their folders. */

@@ -1,10 +1,16 @@
+import { COLUMN } from '../../../common/map-columns.ts'
 import type { Analysis, AnalysisFile } from '../../../common/records/analysis.ts'
 import type { MapEdge, MapNode } from '../../../common/records/map.ts'
 import type { Layer } from '../../../common/records/profile.ts'
 import { sampleChange } from '../../../test/support/page/sample-change.ts'
 
 const LAYERS: Layer[] = ['ui', 'entry', 'service', 'service', 'data']
-const COLUMNS: Partial<Record<Layer, number>> = { ui: 0, entry: 2, service: 3, data: 4 }
+const COLUMNS: Partial<Record<Layer, number>> = {
+  ui: COLUMN.ui,
+  entry: COLUMN.handlers,
+  service: COLUMN.services,
+  data: COLUMN.data,
+}
 
 /** As many items as wanted, each made for its place. */
 export const list = <T>(length: number, make: (at: number) => T): T[] => Array.from({ length }, (_, at) => make(at))
@@ -23,7 +29,14 @@ export function largeChange(): Analysis {
       return { id: `file:${file}`, type: 'file', file, label, sub: '', layer, status, col: COLUMNS[layer]!, added: 100 }
     }),
     ...list(300, (at): MapNode => {
-      const base = { id: `op:do${at}`, type: 'entry', layer: 'entry', label: `do${at}`, sub: '', col: 1 } as const
+      const base = {
+        id: `op:do${at}`,
+        type: 'entry',
+        layer: 'entry',
+        label: `do${at}`,
+        sub: '',
+        col: COLUMN.entries,
+      } as const
       return { ...base, root: 'Mutation', file: 'schema.graphql', line: at + 1, status: 'added', calls: [] }
     }),
     ...list(500, (at): MapNode => {
@@ -32,7 +45,7 @@ export function largeChange(): Analysis {
         type: 'file',
         label: `n${at}.ts`,
         sub: '',
-        col: at % 2 ? 3 : 0,
+        col: at % 2 ? COLUMN.services : COLUMN.ui,
       } as const
       return { ...base, layer: at % 2 ? 'service' : 'ui', file: `src/near/n${at}.ts`, status: 'context' }
     }),
@@ -43,7 +56,7 @@ export function largeChange(): Analysis {
         layer: 'sink',
         label: `table_${at}`,
         sub: '',
-        col: 5,
+        col: COLUMN.effects,
       } as const
       return { ...base, sinkKind: 'table', status: 'context' }
     }),

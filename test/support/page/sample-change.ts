@@ -1,3 +1,4 @@
+import { COLUMN } from '../../../common/map-columns.ts'
 import type { Analysis, AnalysisFile } from '../../../common/records/analysis.ts'
 import type { DiffHunk } from '../../../common/records/diff.ts'
 import type { EffectOp } from '../../../common/records/findings.ts'
@@ -30,21 +31,41 @@ function file(
   return { path, status, layer, added: count('+'), removed: count('-'), hunks }
 }
 
-const COLUMNS: Partial<Record<Layer, number>> = { ui: 0, entry: 2, service: 3, data: 4 }
+const COLUMNS: Partial<Record<Layer, number>> = {
+  ui: COLUMN.ui,
+  entry: COLUMN.handlers,
+  service: COLUMN.services,
+  data: COLUMN.data,
+}
 
 function box({ path, layer, status, added, removed }: AnalysisFile, more: Partial<FileNode> = {}): FileNode {
   const label = path.slice(path.lastIndexOf('/') + 1)
-  const col = COLUMNS[layer] ?? 3
+  const col = COLUMNS[layer] ?? COLUMN.services
   return { id: `file:${path}`, type: 'file', file: path, label, sub: '', layer, col, status, added, removed, ...more }
 }
 
 function entry(field: string, path: string, status: EntryNode['status']): EntryNode {
-  const base = { id: `op:Mutation.${field}`, type: 'entry', layer: 'entry', label: field, sub: '', col: 1 } as const
+  const base = {
+    id: `op:Mutation.${field}`,
+    type: 'entry',
+    layer: 'entry',
+    label: field,
+    sub: '',
+    col: COLUMN.entries,
+  } as const
   return { ...base, root: 'mutation', file: path, line: 1, status, calls: [] }
 }
 
 function sink(target: string, label: string, sinkKind: string, more: Partial<SinkNode> = {}): SinkNode {
-  const base = { id: `sink:${target}`, type: 'sink', layer: 'sink', label, sub: '', col: 5, status: 'context' } as const
+  const base = {
+    id: `sink:${target}`,
+    type: 'sink',
+    layer: 'sink',
+    label,
+    sub: '',
+    col: COLUMN.effects,
+    status: 'context',
+  } as const
   return { ...base, sinkKind, ...more }
 }
 

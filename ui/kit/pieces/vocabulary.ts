@@ -1,3 +1,4 @@
+import { COLUMNS, type Column } from '../../../common/map-columns.ts'
 import type { EntryNode, MapEdge, MapNode, SinkNode } from '../../../common/records/map.ts'
 import type { Layer } from '../../../common/records/profile.ts'
 import type { RiskKind } from '../../../common/records/risks.ts'
@@ -29,12 +30,20 @@ const LAYER_KINDS: Partial<Record<Layer, NodeKind>> = {
   schema: 'file',
 }
 const SINK_KINDS: Record<string, NodeKind> = { table: 'table', http: 'ext', event: 'event' }
-const COLUMN_KINDS: NodeKind[] = ['ui', 'handler', 'handler', 'service', 'data']
+const COLUMN_KINDS: Record<Column, NodeKind> = {
+  ui: 'ui',
+  entries: 'handler',
+  handlers: 'handler',
+  services: 'service',
+  data: 'data',
+  effects: 'file',
+}
 
 export function nodeKind(node: MapNode): NodeKind {
   if (node.type === 'entry') return 'entry'
   if (node.type === 'sink') return SINK_KINDS[node.sinkKind] ?? 'file'
-  return (node.ui && 'ui') || LAYER_KINDS[node.layer] || COLUMN_KINDS[node.col] || 'file'
+  const column = COLUMNS[node.col]
+  return (node.ui && 'ui') || LAYER_KINDS[node.layer] || (column ? COLUMN_KINDS[column] : 'file')
 }
 
 /** What the page means by an "op". */
@@ -59,7 +68,14 @@ export const sinkLabels: Record<SinkNode['sinkKind'], string | undefined> = {
 }
 
 /** The heads of the map's columns. */
-export const COLUMN_LABELS = ['UI', 'Entry points', 'Handlers', 'Services', 'Data access', 'Effects']
+export const COLUMN_LABELS: Record<Column, string> = {
+  ui: 'UI',
+  entries: 'Entry points',
+  handlers: 'Handlers',
+  services: 'Services',
+  data: 'Data access',
+  effects: 'Effects',
+}
 
 const EDGE_KINDS = ['write', 'schema', 'read', 'external', 'file', 'event', 'cache', 'env'] as const
 

@@ -1,3 +1,4 @@
+import { COLUMNS, type Column } from '../../../common/map-columns.ts'
 import type { MapNode } from '../../../common/records/map.ts'
 import type { StoryFile } from '../../../common/records/story.ts'
 import {
@@ -104,11 +105,19 @@ function isNew(node: MapNode): boolean {
   return node.type === 'sink' ? node.sinkKind === 'table' && node.tableState === 'new' : node.status === 'added'
 }
 
-const COLUMN_KIND_WORDS = ['UI', 'Entry', 'Handler', 'Service', 'Data', 'Effect']
+const COLUMN_KIND_WORDS: Record<Column, string> = {
+  ui: 'UI',
+  entries: 'Entry',
+  handlers: 'Handler',
+  services: 'Service',
+  data: 'Data',
+  effects: 'Effect',
+}
 
-/** What a node is, in a word. */
-export function columnKindWord(node: MapNode): string | undefined {
-  return COLUMN_KIND_WORDS[node.col]
+/** What a node is, in a word; nothing for a file without a box, which has no column. */
+export function columnKindWord({ col }: MapNode): string | undefined {
+  const column = COLUMNS[col]
+  return column && COLUMN_KIND_WORDS[column]
 }
 
 function kindWord(node: MapNode): string {

@@ -1,4 +1,5 @@
 import { groupBy } from '../../../../common/group-by.ts'
+import { COLUMNS } from '../../../../common/map-columns.ts'
 import type { MapNode } from '../../../../common/records/map.ts'
 import { COLUMN_LABELS } from '../../../kit/pieces/vocabulary.ts'
 import type { ViewEdge, ViewGraph } from '../../model/map-records.ts'
@@ -28,7 +29,9 @@ const LAST = 1_000_000
 
 /** Puts callers left of what they call, each beside what it has to do with. Empty columns take no room. */
 export function layOut({ nodes, edges }: ViewGraph): MapLayout {
-  const columns = COLUMN_LABELS.map((label, col) => ({ label, nodes: nodes.filter((node) => node.col === col) }))
+  const columns = COLUMNS.map((column, col) => {
+    return { label: COLUMN_LABELS[column], nodes: nodes.filter((node) => node.col === col) }
+  })
     .filter((column) => column.nodes.length > 0)
     .map((column, at) => ({ ...column, x: LEFT + COLUMN_STEP * at }))
   const places = new Map<string, Place>()
