@@ -1,9 +1,11 @@
+import type { KnownEffect } from '../effect-kinds.ts'
+
 /** The role of a file in its repository. A profile may add names of its own. */
 export type Layer =
   'test' | 'schema' | 'migration' | 'entry' | 'data' | 'service' | 'ui' | 'config' | 'docs' | 'other' | (string & {})
 
 /** What a line of code does to the world outside it. A profile may add names of its own. */
-export type EffectKind = 'write' | 'read' | 'schema' | 'external' | 'event' | 'cache' | 'file' | 'env' | (string & {})
+export type EffectKind = KnownEffect | (string & {})
 
 /** The languages whose code is read. */
 export type LanguageId = 'typescript' | 'python' | 'go'

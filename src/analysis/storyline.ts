@@ -1,8 +1,8 @@
+import { effectFacts, isKnownEffect, type KnownEffect } from '../../common/effect-kinds.ts'
 import { groupBy } from '../../common/group-by.ts'
 import type { Storyline } from '../../common/records/analysis.ts'
 import type { EffectOp, EntryPoint } from '../../common/records/findings.ts'
 import type { FunctionRef, MapEdge } from '../../common/records/map.ts'
-import type { EffectKind } from '../../common/records/profile.ts'
 import { DATA } from '../packs/shared/project.ts'
 import { entryId, fileId } from './reading/map.ts'
 import type { ChangedFile } from './reading/run.ts'
@@ -19,7 +19,17 @@ export interface StoryInput {
   isWiring(path: string, line: string): boolean
 }
 
-const ENDING: Partial<Record<EffectKind, number>> = { write: 3, schema: 3, external: 3, event: 2 }
+/** How much an effect counts at the end of an entry point's way. */
+const ENDING: Record<KnownEffect, number> = {
+  write: 3,
+  schema: 3,
+  read: 1,
+  external: 3,
+  file: 1,
+  event: 2,
+  cache: 1,
+  env: 1,
+}
 const MOST_VISITED = 200
 const MOST_CALLERS = 12
 
@@ -59,7 +69,7 @@ function scoreOf(entry: StoryEntry, index: Index): number {
   const lines = touched.reduce((sum, { added, removed }) => sum + added + removed, 0)
   const endings = new Map(ops.map(({ kind, target, verb }) => [`${kind}\0${target}\0${verb}`, { kind, verb }]))
   const weight = [...endings.values()].reduce(
-    (sum, { kind, verb }) => sum + (ENDING[kind] ?? 1) + (verb.includes('CREATE') ? 1 : 0),
+    (sum, { kind, verb }) => sum + (isKnownEffect(kind) ? ENDING[kind] : 1) + (verb.includes('CREATE') ? 1 : 0),
     0,
   )
   const callers = (index.to.get(entryId(entry.key)) ?? []).reduce(
@@ -122,7 +132,7 @@ function tierOf(file: ChangedFile, input: StoryInput): Storyline['tiers'][string
   if (layer === 'test') return 'test'
   if (input.isGenerated(path) || layer === 'config' || DATA.test(path) || isAllWiring(file, input)) return 'plumbing'
   const answers = input.entries.some((entry) => entry.file === path || entry.implFile === path)
-  const acts = ops.some(({ kind }) => kind !== 'env' && kind !== 'schema')
+  const acts = ops.some(({ kind }) => effectFacts(kind).reaches !== 'setting' && kind !== 'schema')
   return answers || acts || ['entry', 'service', 'ui'].includes(layer) ? 'core' : 'supporting'
 }
 

@@ -1,7 +1,7 @@
+import { changesTable, effectFacts } from '../../common/effect-kinds.ts'
 import type { Analysis, AnalysisSummary } from '../../common/records/analysis.ts'
+import type { EffectKind } from '../../common/records/profile.ts'
 import { opsOf, type Run } from './reading/run.ts'
-
-const LASTING = new Set(['write', 'schema', 'file', 'cache', 'event'])
 
 /** The counts of a change. */
 export function summaryOf(
@@ -11,8 +11,8 @@ export function summaryOf(
   const ops = opsOf(run)
   const sum = (count: (file: Run['files'][number]) => number) =>
     run.files.reduce((total, file) => total + count(file), 0)
-  const targets = (...kinds: string[]) =>
-    new Set(ops.filter(({ kind }) => kinds.includes(kind)).map(({ target }) => target)).size
+  const targets = (isMeant: (kind: EffectKind) => boolean) =>
+    new Set(ops.filter(({ kind }) => isMeant(kind)).map(({ target }) => target)).size
   const judged = (wanted: string) => patterns.filter(({ verdict }) => verdict === wanted).length
   return {
     filesChanged: run.files.length,
@@ -20,9 +20,9 @@ export function summaryOf(
     linesRemoved: sum(({ removed }) => removed),
     entryPoints: entries.length,
     mutations: entries.filter(({ root }) => root === 'Mutation').length,
-    writes: ops.filter(({ kind }) => LASTING.has(kind)).length,
-    tablesWritten: targets('write', 'schema'),
-    external: targets('external'),
+    writes: ops.filter(({ kind }) => effectFacts(kind).does === 'changes').length,
+    tablesWritten: targets(changesTable),
+    external: targets((kind) => kind === 'external'),
     newPatterns: judged('new'),
     violations: judged('violates'),
     toCheck: judged('check'),

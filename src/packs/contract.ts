@@ -1,5 +1,6 @@
 // What the analysis knows of languages and frameworks, as records: a reader for each language, a pack for each framework.
 // Paths are relative to the repository, with "/" and without a leading "./". Lines count from 1.
+import type { KnownEffect } from '../../common/effect-kinds.ts'
 import type { ApiWriter, AppWriter, DataWriter, JobsWriter } from './example-contract.ts'
 
 /** The paths of the working tree. A new set means new files: readers keep what they found by the set itself. */
@@ -153,10 +154,8 @@ export type MountPrefix = {
 /** `ere` goes to git's extended search as it is: `[[:space:]]`, no `\s` and no `\b`. */
 export type MountRule = { ere: string; find(text: string): MountPrefix[] }
 
-export type OpKind = 'write' | 'read' | 'schema' | 'event' | 'cache' | 'external' | 'file' | 'env'
-
 export type OpRule = {
-  kind: OpKind
+  kind: KnownEffect
   /** Tried on one line. Some follow the repository that is read, so nothing but `exec` is asked of them. */
   re: { exec(text: string): RegExpExecArray | null }
   /** `table:orders`, `http:api.example.com`, `env:PORT`, … */

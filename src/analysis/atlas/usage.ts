@@ -1,4 +1,5 @@
 import { dirname } from 'node:path/posix'
+import { effectFacts } from '../../../common/effect-kinds.ts'
 import type { Atlas, AtlasTable, TableUse } from '../../../common/records/atlas.ts'
 import type { EffectKind, Layer } from '../../../common/records/profile.ts'
 import type { FindIn } from '../../git/files/committed-files.ts'
@@ -17,7 +18,6 @@ const CODE = /\.(?:tsx?|jsx?|mjs|cjs|py|rb|go)$/
 const FILE_EXT =
   /\.(?:json|ya?ml|txt|md|csv|log|html?|[cm]?[jt]sx?|css|png|jpe?g|svg|pdf|zip|gz|tar|sql|xml|env|lock|toml|ini)$/i
 const MOST_FOLDERS = 4
-const ON_TABLES = new Set<EffectKind>(['read', 'write', 'schema'])
 
 /** What a line of a file does, as an op rule tells it. */
 interface Use {
@@ -51,8 +51,8 @@ export function usageOf(
     for (const { kind, target, verb, line, weak } of uses) {
       const table = tableOf(target)
       if (typeof weak === 'string' && !table?.sources.some(({ source }) => source === weak)) continue
-      if (table) addUse(kind === 'read' ? table.readers : table.writers, path, line, verb)
-      else if (!weak && !ON_TABLES.has(kind) && namesAPlace(target)) {
+      if (table) addUse(effectFacts(kind).does === 'reads' ? table.readers : table.writers, path, line, verb)
+      else if (!weak && effectFacts(kind).reaches !== 'table' && namesAPlace(target)) {
         const effect = effects.get(target) ?? { kind, files: new Set() }
         effects.set(target, effect)
         effect.files.add(path)
@@ -99,7 +99,8 @@ function usesIn(path: string, text: string, { ops }: AnalysisConfig, mayFit: (li
     if (line === '' || line.length > LONGEST_LINE || !mayFit(line) || NO_CODE_LINE.test(line)) continue
     for (const { rule, match } of rulesOn(line, ops, id)) {
       const { kind, weak } = rule
-      if (kind !== 'env') uses.push({ kind, target: rule.target(match), verb: rule.verb(match), line: at + 1, weak })
+      if (effectFacts(kind).reaches === 'setting') continue
+      uses.push({ kind, target: rule.target(match), verb: rule.verb(match), line: at + 1, weak })
     }
   }
   for (const { line, model, verb } of rowWrites(text, () => functions(text), id))

@@ -1,3 +1,4 @@
+import { effectFacts } from '../../../common/effect-kinds.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import type { EffectOp } from '../../../common/records/findings.ts'
 import type { EffectKind, LanguageId } from '../../../common/records/profile.ts'
@@ -148,7 +149,7 @@ function lineOps(
       if (!path.endsWith('.sql') && NO_EFFECT_LINE.test(line.text)) return []
       const effects = detectOps(withArguments(hunk, at), rules, language)
       return effects.flatMap(({ kind, target, verb, guessed, weak }): EffectOp[] => {
-        if (layer === 'schema' && kind !== 'env') return []
+        if (layer === 'schema' && effectFacts(kind).reaches !== 'setting') return []
         const table = target.startsWith('table:') ? target.slice('table:'.length) : undefined
         const named = table === undefined ? { target } : refOf(table, t)
         if (table && !guessed && isQuery(table, texts[t], tables)) return []

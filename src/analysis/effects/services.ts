@@ -1,3 +1,4 @@
+import { effectFacts } from '../../../common/effect-kinds.ts'
 import type { ServiceCall, ServiceOp } from '../../../common/records/findings.ts'
 import type { FunctionRef } from '../../../common/records/map.ts'
 import { addOnce } from '../../base/add-once.ts'
@@ -106,7 +107,7 @@ function serviceOps(
     const fn = enclosingFn(fns, at + 1)
     if (!fn || !called.includes(fn) || NO_CODE_LINE.test(line)) continue
     for (const { kind, target: found, verb, guessed, weak } of detectOps(line, rules, language.id)) {
-      if (kind === 'env' || kind === 'read') continue
+      if (effectFacts(kind).does === 'reads') continue
       const name = found.slice(found.indexOf(':') + 1)
       const isTableTarget = found.startsWith('table:')
       const { target, label } = isTableTarget ? tableRef(name, text, tables) : { target: found, label: name }

@@ -1,3 +1,4 @@
+import { effectFacts } from '../../../common/effect-kinds.ts'
 import type { SinkNode } from '../../../common/records/map.ts'
 import { addOnce } from '../../base/add-once.ts'
 import { addNode, fileId, sinkId } from '../reading/map.ts'
@@ -35,7 +36,7 @@ export function addSinks(run: Run): void {
     ops.filter(({ kind, verb }) => kind === 'schema' && verb.includes('CREATE')).map(({ target }) => target),
   )
   for (const { kind, target, label, verb, change, file, fn } of ops) {
-    if (kind === 'env') continue
+    if (effectFacts(kind).reaches === 'setting') continue
     addNode(run, sinkNode(target, label))
     if (!run.nodes.has(fileId(file))) continue
     const sign = change === 'removed' ? '\u2212' : ''

@@ -1,3 +1,4 @@
+import { isKnownEffect, type KnownEffect } from '../../../common/effect-kinds.ts'
 import { COLUMNS, type Column } from '../../../common/map-columns.ts'
 import type { EntryNode, MapEdge, MapNode, SinkNode } from '../../../common/records/map.ts'
 import type { Layer } from '../../../common/records/profile.ts'
@@ -77,14 +78,10 @@ export const COLUMN_LABELS: Record<Column, string> = {
   effects: 'Effects',
 }
 
-const EDGE_KINDS = ['write', 'schema', 'read', 'external', 'file', 'event', 'cache', 'env'] as const
+export type EdgeKind = KnownEffect | 'call'
 
-export type EdgeKind = (typeof EDGE_KINDS)[number] | 'call'
-
-/** How an edge of the map is drawn: effects of rarer kinds look like calls. */
-export function edgeKind(kind: MapEdge['kind']): EdgeKind {
-  return EDGE_KINDS.find((known) => known === kind) ?? 'call'
-}
+/** How an edge of the map is drawn: effects of a profile's own kinds look like calls. */
+export const edgeKind = (kind: MapEdge['kind']): EdgeKind => (isKnownEffect(kind) ? kind : 'call')
 
 /** The map's legend, in its order. `dash` is the line's pattern. */
 export const EDGE_LEGEND: { kind: EdgeKind; text: string; ink: string; width: number; dash?: string }[] = [

@@ -1,3 +1,4 @@
+import { changesTable, effectFacts, type KnownEffect } from '../../../common/effect-kinds.ts'
 import { groupBy } from '../../../common/group-by.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
@@ -57,7 +58,7 @@ export function dataEffectsOfChange(analysis: Analysis, atlas: Atlas | null): Da
   for (const [target, uses] of groupBy(ops, (op) => op.target)) {
     if (!isTable(target)) continue
     const id = `sink:${target}`
-    const writes = uses.filter((op) => op.kind === 'write' || op.kind === 'schema')
+    const writes = uses.filter((op) => changesTable(op.kind))
     if (writes.length > 0) effects.writes.push({ id, table: nameOf(target), ...tableChange(writes) })
     else if (uses.some((op) => op.kind === 'read'))
       effects.reads.push({ id, name: nameOf(target), gone: uses.every((op) => op.change === 'removed') })
@@ -125,7 +126,7 @@ function otherEffects(ops: readonly Op[], isTable: (target: string) => boolean):
   const found = new Map<string, OtherEffect>()
   for (const { kind, target, verb, label, file } of ops) {
     const isMember = target.startsWith('table:this.')
-    if (!isMember && (isTable(target) || ['read', 'write', 'schema'].includes(kind))) continue
+    if (!isMember && (isTable(target) || effectFacts(kind).reaches === 'table')) continue
     const key = `${target} ${verb}`
     if (found.has(key)) continue
     const what = `${kind} ${verb.toLowerCase()}`.trim()
@@ -134,7 +135,17 @@ function otherEffects(ops: readonly Op[], isTable: (target: string) => boolean):
   return [...found.values()]
 }
 
-const PHRASES = { write: 'writes', read: 'reads', external: 'calls', event: 'emits' } as const
+/** Only effects with a verb are told. */
+const VERBS: Record<KnownEffect, string | null> = {
+  write: 'writes',
+  read: 'reads',
+  external: 'calls',
+  event: 'emits',
+  schema: null,
+  file: null,
+  cache: null,
+  env: null,
+}
 
 /** "writes orders, customers" and the like, for the effects of these nodes, or of some of their edges. */
 export function effectPhrases(
@@ -145,10 +156,10 @@ export function effectPhrases(
   const nodes = nodesById(analysis)
   const from = new Set(nodeIds)
   const edges = analysis.edges.filter((edge, at) => from.has(edge.from) && (edgeIndices?.has(at) ?? true))
-  return Object.entries(PHRASES).flatMap(([kind, verb]) => {
+  return Object.entries(VERBS).flatMap(([kind, verb]) => {
     const targets = edges.filter((edge) => edge.kind === kind).flatMap((edge) => nodes.get(edge.to)?.label ?? [])
     const names = unique(targets)
-    if (names.length === 0) return []
+    if (!verb || names.length === 0) return []
     return kind === 'write' && names.length > 1 ? `writes ${names.length} tables` : `${verb} ${joinFewAndMore(names)}`
   })
 }

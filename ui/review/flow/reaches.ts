@@ -1,3 +1,4 @@
+import { isKnownEffect, type KnownEffect } from '../../../common/effect-kinds.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapEdge, MapNode } from '../../../common/records/map.ts'
 import { nodesById } from '../../core/change/change-index.ts'
@@ -31,19 +32,28 @@ export interface ReachItem {
   dim?: boolean
 }
 
-const EFFECTS: Record<string, MapEdge['kind'][]> = {
-  Tables: ['write', 'schema'],
-  External: ['external'],
-  Events: ['event'],
-  Files: ['file'],
-  Cache: ['cache'],
+const EFFECT_GROUPS = ['Tables', 'External', 'Events', 'Files', 'Cache'] as const
+
+type EffectGroup = (typeof EFFECT_GROUPS)[number] | 'Reads'
+
+/** Where effects of each kind are counted; settings aren't on the map. */
+const GROUPS: Record<KnownEffect, EffectGroup | null> = {
+  write: 'Tables',
+  schema: 'Tables',
+  read: 'Reads',
+  external: 'External',
+  file: 'Files',
+  event: 'Events',
+  cache: 'Cache',
+  env: null,
 }
 
 /** What a node has to do with the rest; with `changedOnly`, without unchanged callers. */
 export function reachesGroups(analysis: Analysis, node: MapNode, options: { changedOnly: boolean }): ReachCount[] {
   const effects = effectEdges(analysis, node)
-  const sinks = (name: string, kinds: MapEdge['kind'][]): ReachGroup => {
-    const ids = unique(effects.filter((edge) => kinds.includes(edge.kind)).map((edge) => edge.to))
+  const sinks = (name: EffectGroup): ReachGroup => {
+    const own = effects.filter(({ kind }) => isKnownEffect(kind) && GROUPS[kind] === name)
+    const ids = unique(own.map((edge) => edge.to))
     return { name, items: ids.map((id) => sinkItem(analysis, id, effects)) }
   }
   const ops = node.type === 'entry' ? [] : entriesReaching(analysis, node.id)
@@ -61,9 +71,9 @@ export function reachesGroups(analysis: Analysis, node: MapNode, options: { chan
       mark: '● ',
       word: 'effect',
       title: 'Tables it writes, services it calls, events and files',
-      groups: Object.entries(EFFECTS).map(([name, kinds]) => sinks(name, kinds)),
+      groups: EFFECT_GROUPS.map(sinks),
     },
-    { key: 'reads', mark: '○ ', word: 'read', title: 'Tables it reads', groups: [sinks('Reads', ['read'])] },
+    { key: 'reads', mark: '○ ', word: 'read', title: 'Tables it reads', groups: [sinks('Reads')] },
     {
       key: 'callers',
       mark: '← ',

@@ -1,5 +1,6 @@
+import { isKnownEffect, type KnownEffect } from '../../../../common/effect-kinds.ts'
 import type { Analysis } from '../../../../common/records/analysis.ts'
-import type { MapNode } from '../../../../common/records/map.ts'
+import type { MapEdge, MapNode } from '../../../../common/records/map.ts'
 import { nodesById } from '../../../core/change/change-index.ts'
 import { edgesIn, edgesOut } from '../../flow/analysis-index.ts'
 import type { ViewEdge, ViewGraph } from '../../model/map-records.ts'
@@ -150,8 +151,23 @@ function wayAlong({ edges }: Analysis, from: string, indices: number[], indirect
   return { from, to, kind, labels: label && kind !== 'call' ? [label] : [], indirect, ways: 1, indices }
 }
 
-/** The strongest first; a kind that is missing here is stronger still. */
-const STRENGTH = ['schema', 'write', 'file', 'external', 'event', 'cache', 'read', 'call']
+/** The strongest of several ways gives their link its look. */
+const STRENGTH: Record<KnownEffect, number> = {
+  schema: 7,
+  write: 6,
+  file: 5,
+  external: 4,
+  event: 3,
+  cache: 2,
+  read: 1,
+  env: 0,
+}
+
+/** Calls are the weakest, and a profile's own kinds the strongest. */
+function strengthOf(kind: MapEdge['kind']): number {
+  if (isKnownEffect(kind)) return STRENGTH[kind]
+  return kind === 'call' ? 0 : Number.POSITIVE_INFINITY
+}
 
 function addWay(links: Map<string, ViewEdge>, way: ViewEdge): void {
   const key = `${way.from}|${way.to}`
@@ -160,7 +176,7 @@ function addWay(links: Map<string, ViewEdge>, way: ViewEdge): void {
     links.set(key, way)
     return
   }
-  if (STRENGTH.indexOf(way.kind) < STRENGTH.indexOf(link.kind)) link.kind = way.kind
+  if (strengthOf(way.kind) > strengthOf(link.kind)) link.kind = way.kind
   link.labels = [...new Set([...link.labels, ...way.labels])]
   link.indirect &&= way.indirect
   link.ways += way.ways

@@ -1,3 +1,4 @@
+import { changesTable } from '../../../../common/effect-kinds.ts'
 import type { Analysis } from '../../../../common/records/analysis.ts'
 import type { EntryNode, FileNode } from '../../../../common/records/map.ts'
 import type { StoryFile } from '../../../../common/records/story.ts'
@@ -104,7 +105,7 @@ function stopOf({ analysis, storyFile, isViewed }: ReadingOrder, path: string): 
 function writtenTables(analysis: Analysis, id: string): string[] {
   const edges = (edgesOut(analysis).get(id) ?? []).map((at) => analysis.edges[at]!)
   const labels = edges
-    .filter((edge) => edge.kind === 'write' || edge.kind === 'schema')
+    .filter((edge) => changesTable(edge.kind))
     .map((edge) => nodesById(analysis).get(edge.to))
     .flatMap((node) => (node?.type === 'sink' ? [node.label] : []))
   return unique(labels)
