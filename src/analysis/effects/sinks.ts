@@ -5,7 +5,7 @@ import { addNode, fileId, sinkId } from '../reading/map.ts'
 import { opsOf, type Run } from '../reading/run.ts'
 import { tableKey } from './tables.ts'
 
-const SINK_SUB: Readonly<Record<string, string>> = {
+const SINK_SUB: Readonly<Record<SinkNode['sinkKind'], string | undefined>> = {
   table: 'table',
   file: 'file system',
   http: 'external service',

@@ -1,3 +1,4 @@
+import { effectFacts, isKnownEffect } from '../../../common/effect-kinds.ts'
 import type { EntryNode, MapEdge, SinkNode } from '../../../common/records/map.ts'
 import { nodesById } from '../../core/change/change-index.ts'
 import { joinFewAndMore, unique } from '../../core/change/change-words.ts'
@@ -42,23 +43,34 @@ export function entryStripModel({ analysis, story }: StripFacts, node: EntryNode
   }
 }
 
+const USES: Record<SinkNode['sinkKind'], string | undefined> = {
+  event: 'Emitted by',
+  http: 'Called by',
+  table: 'Used by',
+  file: 'Used by',
+  cache: 'Used by',
+  custom: 'Used by',
+}
+
 /** What the strip says of something outside the code: a table, another service, an event. */
 export function sinkStripModel(facts: StripFacts, node: SinkNode): StripModel {
   const { analysis } = facts
   const { id, label, sinkKind } = node
   const base = { key: id, subject: label, mono: true, l2Muted: true }
   if (sinkKind === 'table') return { ...base, ...tableLines(facts, node) }
-  const callers = callersOf(facts, id, ['event', 'external', 'write', 'file', 'cache'])
-  const verb = sinkKind === 'event' ? 'Emitted by' : sinkKind === 'http' ? 'Called by' : 'Used by'
+  const callers = callersOf(facts, id, (kind) => isKnownEffect(kind) && effectFacts(kind).does !== 'reads')
   return {
     ...base,
-    l1: joined([sinkLabels[sinkKind] ?? 'Effect', callers.length > 0 && `${verb} ${joinFewAndMore(callers)}`]),
+    l1: joined([
+      sinkLabels[sinkKind] ?? 'Effect',
+      callers.length > 0 && `${USES[sinkKind] ?? 'Used by'} ${joinFewAndMore(callers)}`,
+    ]),
     l2: analysis.ops.find(({ target }) => `sink:${target}` === id)?.code.trim(),
   }
 }
 
 function tableLines(facts: StripFacts, { id, label, tables, tableState }: SinkNode): Pick<StripModel, 'l1' | 'l2'> {
-  const writers = callersOf(facts, id, ['write'])
+  const writers = callersOf(facts, id, (kind) => kind === 'write')
   const written = writers.length > 0 && `written by ${joinFewAndMore(writers)}`
   if (tables) {
     return {
@@ -66,8 +78,8 @@ function tableLines(facts: StripFacts, { id, label, tables, tableState }: SinkNo
       l2: tables.join(', '),
     }
   }
-  const readers = callersOf(facts, id, ['read'])
-  const migrations = unique(edgesTo(facts, id, ['schema']).map(({ from }) => from)).length
+  const readers = callersOf(facts, id, (kind) => kind === 'read')
+  const migrations = unique(edgesTo(facts, id, (kind) => kind === 'schema').map(({ from }) => from)).length
   return {
     l1: joined([
       tableState === 'new' ? 'New table' : 'Table',
@@ -79,15 +91,17 @@ function tableLines(facts: StripFacts, { id, label, tables, tableState }: SinkNo
   }
 }
 
-function edgesTo({ analysis }: StripFacts, id: string, kinds: readonly MapEdge['kind'][]): MapEdge[] {
+type IsMeant = (kind: MapEdge['kind']) => boolean
+
+function edgesTo({ analysis }: StripFacts, id: string, isMeant: IsMeant): MapEdge[] {
   const edges = (edgesIn(analysis).get(id) ?? []).map((at) => analysis.edges[at]!)
-  return edges.filter(({ kind }) => kinds.includes(kind))
+  return edges.filter(({ kind }) => isMeant(kind))
 }
 
 /** The functions that have an effect, else what they are in. */
-function callersOf(facts: StripFacts, id: string, kinds: readonly MapEdge['kind'][]): string[] {
+function callersOf(facts: StripFacts, id: string, isMeant: IsMeant): string[] {
   const nodes = nodesById(facts.analysis)
-  const names = edgesTo(facts, id, kinds).flatMap(({ fns, from }) =>
+  const names = edgesTo(facts, id, isMeant).flatMap(({ fns, from }) =>
     fns.length > 0 ? fns.map((fn) => `${fn}()`) : (nodes.get(from)?.label ?? []),
   )
   return unique(names)

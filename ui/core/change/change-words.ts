@@ -8,7 +8,7 @@ import { baseNames, calledEntries } from './change-index.ts'
 import { currentChange } from './changes.ts'
 
 /** What a file of each layer is called. */
-export const layerLabels: Partial<Record<Layer, string>> = {
+export const layerLabels: Record<Layer, string | undefined> = {
   entry: 'Handler',
   service: 'Service',
   data: 'Data access',
@@ -18,6 +18,7 @@ export const layerLabels: Partial<Record<Layer, string>> = {
   migration: 'Migration',
   schema: 'Schema',
   test: 'Test',
+  other: 'File',
 }
 
 /** Names that say nothing without their folder. */

@@ -1,3 +1,4 @@
+import { assertNever } from '../../../common/assert-never.ts'
 import { isKnownEffect, type KnownEffect } from '../../../common/effect-kinds.ts'
 import { COLUMNS, type Column } from '../../../common/map-columns.ts'
 import type { EntryNode, MapEdge, MapNode, SinkNode } from '../../../common/records/map.ts'
@@ -19,7 +20,8 @@ export const kindLabels: Record<NodeKind, string> = {
   file: 'File',
 }
 
-const LAYER_KINDS: Partial<Record<Layer, NodeKind>> = {
+/** Of any other file its column tells what it is. */
+const LAYER_KINDS: Record<Layer, NodeKind | undefined> = {
   ui: 'ui',
   service: 'service',
   data: 'data',
@@ -29,8 +31,16 @@ const LAYER_KINDS: Partial<Record<Layer, NodeKind>> = {
   docs: 'file',
   migration: 'file',
   schema: 'file',
+  other: undefined,
 }
-const SINK_KINDS: Record<string, NodeKind> = { table: 'table', http: 'ext', event: 'event' }
+const SINK_KINDS: Record<SinkNode['sinkKind'], NodeKind | undefined> = {
+  table: 'table',
+  http: 'ext',
+  event: 'event',
+  file: 'file',
+  cache: 'file',
+  custom: 'file',
+}
 const COLUMN_KINDS: Record<Column, NodeKind> = {
   ui: 'ui',
   entries: 'handler',
@@ -52,11 +62,20 @@ export const OP_MEANS = 'what the application can be asked for, such as a route,
 
 /** What people call an entry point of this sort: "route", "mutation procedure", "job". */
 export function apiWord({ api, root }: Pick<EntryNode, 'api' | 'root'>): string {
-  if (api === 'http') return 'route'
-  if (api === 'rpc') return `${root.toLowerCase()} procedure`
-  if (api === 'action') return 'server action'
-  if (api === 'job') return root === 'Workflow' ? 'workflow' : 'job'
-  return root.toLowerCase()
+  switch (api) {
+    case 'http':
+      return 'route'
+    case 'rpc':
+      return `${root.toLowerCase()} procedure`
+    case 'action':
+      return 'server action'
+    case 'job':
+      return root === 'Workflow' ? 'workflow' : 'job'
+    case undefined:
+      return root.toLowerCase()
+    default:
+      return assertNever(api)
+  }
 }
 
 export const sinkLabels: Record<SinkNode['sinkKind'], string | undefined> = {
