@@ -1,5 +1,6 @@
 import { AGENT_KINDS } from './agent-kinds.ts'
 import { FEEDBACK_KINDS } from './feedback-kinds.ts'
+import { RISK_KINDS } from './risk-kinds.ts'
 
 /** What a property may hold: one of these words, a whole number, or a version number. */
 type Allowed = readonly string[] | 'count' | 'version'
@@ -39,7 +40,7 @@ export const EVENTS = {
     page: true,
     properties: {
       level: ['must', 'check'],
-      kind: ['security', 'data', 'money', 'breaks', 'behavior'],
+      kind: RISK_KINDS,
       action: ['notified', 'sent', 'checked', 'wrong', 'fixed'],
     },
   },

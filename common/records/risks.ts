@@ -1,6 +1,7 @@
+import type { RISK_KINDS } from '../risk-kinds.ts'
 import type { AiErrorState } from './ai.ts'
 
-export type RiskKind = 'security' | 'data' | 'money' | 'breaks' | 'behavior'
+export type RiskKind = (typeof RISK_KINDS)[number]
 
 /** One problem that a change may ship. */
 export interface Risk {

@@ -1,12 +1,13 @@
 import { asList, asObject, type JsonObject, trimmed } from '../../../common/json-values.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import type { RiskCite, RiskKind } from '../../../common/records/risks.ts'
+import { RISK_KINDS } from '../../../common/risk-kinds.ts'
 import { hash } from '../cache/cache-keys.ts'
 import { withoutInvented } from '../checks/grounding.ts'
 import { notShipped } from '../files/shipped.ts'
 import type { HunksOf } from '../prompts/patches.ts'
 import { type Area, areaNumber, citeKey, citeOf, type LinesSent } from '../prompts/sent.ts'
-import { type FoundCite, type FoundRisk, KINDS, SERIOUS } from './risk-types.ts'
+import { type FoundCite, type FoundRisk, SERIOUS } from './risk-types.ts'
 
 /** How long a risk's texts may get, in characters. */
 const MOST = { headline: 60, text: 240, verify: 120 } as const
@@ -102,7 +103,7 @@ export function riskKey(risk: { file: string; kind: RiskKind; code?: string; tex
   return hash(`${file}|${kind}|${code || text}${place}`).slice(0, 16)
 }
 
-export const isKind = (value: unknown): value is RiskKind => KINDS.has(value as RiskKind)
+export const isKind = (value: unknown): value is RiskKind => RISK_KINDS.some((kind) => kind === value)
 
 /** The cited line in its file's diff. */
 export function diffLine(hunks: HunksOf, cite: RiskCite): { hunk: number; line: DiffLine } | undefined {

@@ -1,9 +1,8 @@
 import type { Risk, RiskCite, RiskKind } from '../../../common/records/risks.ts'
+import { RISK_KINDS } from '../../../common/risk-kinds.ts'
 
 /** The kinds that may hold up a merge. */
-export const SERIOUS: ReadonlySet<RiskKind> = new Set(['security', 'data', 'money', 'breaks'])
-
-export const KINDS: ReadonlySet<RiskKind> = new Set([...SERIOUS, 'behavior'])
+export const SERIOUS: ReadonlySet<RiskKind> = new Set(RISK_KINDS.filter((kind) => kind !== 'behavior'))
 
 /** A cite as it was read: `snapped` when the model's number was off, and the nearest line sent was taken. */
 export interface FoundCite extends RiskCite {

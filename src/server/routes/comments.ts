@@ -1,6 +1,6 @@
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { AddedComment, Comment, CommentRequest, CommentTarget } from '../../../common/records/comments.ts'
-import type { RiskKind } from '../../../common/records/risks.ts'
+import { RISK_KINDS } from '../../../common/risk-kinds.ts'
 import type { RunnableKind } from '../../agents/runs/agent-commands.ts'
 import { tellComments } from '../../agents/runs/agents-host.ts'
 import { toPrompt } from '../../comments/agent-texts.ts'
@@ -10,13 +10,12 @@ import * as store from '../../comments/comments.ts'
 import { withNamedVideos } from '../../comments/named-files.ts'
 import { answerText, isAsk } from '../../comments/question-rules.ts'
 import type { AnalyzedSession } from '../../work/session/worktree-session.ts'
-import { type Body, body, json, record, str } from '../requests/http.ts'
+import { type Body, body, json, oneOf, record, str } from '../requests/http.ts'
 import { type ChangeCall, type ChangeRouteGroup, NEXT } from '../requests/route.ts'
 
 /** The answer's data with its status. */
 type Reply = readonly [data: unknown, status?: number]
 
-const RISKS: readonly unknown[] = ['security', 'data', 'money', 'breaks', 'behavior'] satisfies RiskKind[]
 const MAX_CHECKS = 20
 
 const ROUTES = new Map<string, (call: ChangeCall, body: Body) => Reply | Promise<Reply>>([
@@ -103,9 +102,10 @@ export function sourceOf(value: unknown): CommentRequest['source'] {
     const texts = checks.filter((check) => typeof check === 'string')
     return { kind, file: str(file) ?? null, checks: texts.slice(0, MAX_CHECKS) }
   }
-  if (kind === 'risk' && str(key) && RISKS.includes(about)) {
+  const risk = oneOf(RISK_KINDS, about)
+  if (kind === 'risk' && str(key) && risk) {
     const title = str(headline)?.slice(0, 120) ?? ''
-    return { kind, key: String(key).slice(0, 64), headline: title, about: about as RiskKind }
+    return { kind, key: String(key).slice(0, 64), headline: title, about: risk }
   }
   return undefined
 }
