@@ -1,11 +1,57 @@
+/** What all parts of Quillo may ask of an agent. What only connecting and running it takes stands in `src/agents/kinds/`. */
+interface AgentFacts {
+  /** What people call it. */
+  name: string
+  /** Where it keeps its own data, in the person's home. */
+  folder: string
+  /** Its conversations are stored where the engine can read them, go on with them, and begin new ones. */
+  canBeWoken: boolean
+  /** It takes comments after any tool it uses, and with its person's messages. Others take them at the end of a step alone. */
+  hearsWhileWorking: boolean
+  /** The tool with which it asks its person. */
+  questionTool?: string
+  /** The command with which its person approves new hooks, if it wants that. */
+  approval?: string
+}
+
+const FACTS = {
+  claude: {
+    name: 'Claude Code',
+    folder: '.claude',
+    canBeWoken: true,
+    hearsWhileWorking: true,
+    questionTool: 'AskUserQuestion',
+  },
+  codex: {
+    name: 'Codex',
+    folder: '.codex',
+    canBeWoken: true,
+    hearsWhileWorking: true,
+    questionTool: 'request_user_input_async',
+    approval: '/hooks',
+  },
+  cursor: { name: 'Cursor', folder: '.cursor', canBeWoken: false, hearsWhileWorking: false },
+} as const satisfies Record<string, AgentFacts>
+
+type Kind = keyof typeof FACTS
+
+/** An agent that the engine can start and resume by itself. */
+export type WakeableKind = { [K in Kind]: (typeof FACTS)[K]['canBeWoken'] extends true ? K : never }[Kind]
+
 /** The agents that Quillo can connect, in the order in which the page offers them. */
-export const AGENT_KINDS = ['claude', 'codex', 'cursor'] as const
+export const AGENT_KINDS = Object.keys(FACTS) as readonly Kind[]
+
+/** Something of every agent. */
+export const perAgent = <T>(of: (kind: Kind) => T): Record<Kind, T> =>
+  Object.fromEntries(AGENT_KINDS.map((kind) => [kind, of(kind)])) as Record<Kind, T>
+
+export const AGENT_FACTS: Readonly<Record<Kind, AgentFacts>> = FACTS
 
 /** What people call them. */
-export const AGENT_NAMES = { claude: 'Claude Code', codex: 'Codex', cursor: 'Cursor' } satisfies Record<
-  (typeof AGENT_KINDS)[number],
-  string
->
+export const AGENT_NAMES = perAgent((kind) => FACTS[kind].name)
 
-export const isAgentKind = (value: unknown): value is (typeof AGENT_KINDS)[number] =>
-  AGENT_KINDS.some((kind) => kind === value)
+export const isAgentKind = (value: unknown): value is Kind => AGENT_KINDS.some((kind) => kind === value)
+
+export const canBeWoken = (kind: Kind): kind is WakeableKind => FACTS[kind].canBeWoken
+
+export const hearsWhileWorking = (kind: Kind): boolean => FACTS[kind].hearsWhileWorking

@@ -1,3 +1,4 @@
+import type { WakeableKind } from '../agent-kinds.ts'
 import type { PageInfo } from './page-notes.ts'
 import type { RiskKind } from './risks.ts'
 
@@ -79,7 +80,7 @@ export interface AskSource {
   kind: 'ask'
   questions: Question[]
   /** How it was asked: with our command, or with the agent's own question tool. */
-  via: 'cli' | 'codex' | 'claude'
+  via: 'cli' | WakeableKind
   /** The agent's tool call, for questions found in its transcript. */
   callId?: string
   /** The reviewer's answers given here, one a question. */
@@ -166,7 +167,7 @@ export interface CommentRequest {
   source?: Extract<CommentSource, { kind: 'explain' | 'message' | 'risk' }>
   urgent?: true
   /** Start a new conversation with this agent for it. */
-  start?: 'claude' | 'codex'
+  start?: WakeableKind
 }
 
 /** The answer to a `CommentRequest`. */

@@ -1,3 +1,4 @@
+import { AGENT_FACTS } from '../../common/agent-kinds.ts'
 import { lastAgentTurn } from '../../common/last-agent-turn.ts'
 import type { Comment, CommentTarget, CommentTurn } from '../../common/records/comments.ts'
 import type { PageInfo } from '../../common/records/page-notes.ts'
@@ -182,11 +183,11 @@ export function browserHint(): string {
 
 function answerItem({ id, text, source, turns }: Comment): string {
   const via = source?.kind === 'ask' ? source.via : 'cli'
-  const tool = { codex: ' (with request_user_input_async)', claude: ' (with AskUserQuestion)', cli: '' }[via]
+  const tool = via !== 'cli' && AGENT_FACTS[via].questionTool
   return [
     `## [${id}] Your question, answered in Quillo`,
     '',
-    `You asked${tool}:`,
+    `You asked${tool ? ` (with ${tool})` : ''}:`,
     text,
     '',
     "The reviewer's answer:",

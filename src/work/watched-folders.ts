@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
+import { AGENT_FACTS } from '../../common/agent-kinds.ts'
 import { contains } from '../base/files/paths.ts'
 import { sessionId } from '../base/session-id.ts'
 import { guarded } from '../base/state/home.ts'
@@ -15,8 +16,8 @@ export interface WatchedFoldersOptions {
   sessions: ReadonlyMap<string, WorktreeSession>
 }
 
-/** Where agents keep their own data; repositories in there are none of the person's. */
-const AGENT_HOMES = ['.codex', '.claude', '.cursor']
+/** Repositories in there are none of the person's. */
+const AGENT_HOMES = Object.values(AGENT_FACTS).map(({ folder }) => folder)
 
 /** The watched repositories, and which folders belong to them. */
 export class WatchedFolders {

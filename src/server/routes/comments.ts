@@ -1,7 +1,7 @@
+import { AGENT_KINDS, canBeWoken } from '../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { AddedComment, Comment, CommentRequest, CommentTarget } from '../../../common/records/comments.ts'
 import { RISK_KINDS } from '../../../common/risk-kinds.ts'
-import type { RunnableKind } from '../../agents/runs/agent-commands.ts'
 import { tellComments } from '../../agents/runs/agents-host.ts'
 import { toPrompt } from '../../comments/agent-texts.ts'
 import { readComments, whenWritten } from '../../comments/comment-file.ts'
@@ -17,6 +17,8 @@ import { type ChangeCall, type ChangeRouteGroup, NEXT } from '../requests/route.
 type Reply = readonly [data: unknown, status?: number]
 
 const MAX_CHECKS = 20
+/** Those that a conversation can be started with. */
+const WAKEABLE = AGENT_KINDS.filter(canBeWoken)
 
 const ROUTES = new Map<string, (call: ChangeCall, body: Body) => Reply | Promise<Reply>>([
   ['/api/comments', add],
@@ -68,7 +70,7 @@ const OK = { ok: true }
 async function add(call: ChangeCall, wish: Body): Promise<Reply> {
   const { context, session } = call
   const { id, path } = session
-  const kind = runnable(wish.start)
+  const kind = oneOf(WAKEABLE, wish.start)
   const isQueued = !!kind && context.startedIn(id) === kind
   if (kind && !isQueued && context.isOccupied(id)) {
     return refuse('An agent is already running for this worktree. Send it when it finishes.', 409)
@@ -118,8 +120,8 @@ function markSeen({ context, session }: ChangeCall, { ids }: Body): Reply {
 
 /** For what waits already. */
 async function start({ context, session }: ChangeCall, wish: Body): Promise<Reply> {
-  const kind = runnable(wish.kind)
-  if (!kind) return refuse('Expected { kind: "claude" | "codex" }.')
+  const kind = oneOf(WAKEABLE, wish.kind)
+  if (!kind) return refuse(`Expected { kind: ${WAKEABLE.map((known) => `"${known}"`).join(' | ')} }.`)
   const sent = await context.startNew(session, kind)
   if ('error' in sent) return refuse(sent.error, context.isOccupied(session.id) ? 409 : 400)
   return [{ ...OK, ...sent }]
@@ -129,8 +131,8 @@ async function sendNow(call: ChangeCall): Promise<Reply> {
   const { context, session } = call
   const target = recipientOf(call)
   if (!target) return refuse('That agent session is no longer attached to this worktree.', 404)
-  if (target.kind === 'cursor') {
-    return refuse("Cursor can't be resumed from outside; it gets the comments when it finishes its next step.")
+  if (!canBeWoken(target.kind)) {
+    return refuse(`${target.name} can't be resumed from outside; it gets the comments when it finishes its next step.`)
   }
   if (target.state === 'working') {
     return refuse(`${target.name} is working; it gets the comments as soon as it finishes this step.`, 409)
@@ -219,6 +221,3 @@ const findAsk = ({ path }: AnalyzedSession, id: string) =>
   readComments(path)
     .filter(isAsk)
     .find((ask) => ask.id === id)
-
-const runnable = (value: unknown): RunnableKind | undefined =>
-  value === 'claude' || value === 'codex' ? value : undefined

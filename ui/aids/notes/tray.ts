@@ -1,3 +1,4 @@
+import { canBeWoken } from '../../../common/agent-kinds.ts'
 import { currentAgent } from '../../core/change/changes.ts'
 import { pageState } from '../../core/state/state.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
@@ -49,7 +50,7 @@ function footHtml(all: NoteEntry[]): Html {
     ? 'Click a note to see what changed.'
     : !to
       ? 'Delivered when an agent starts here.'
-      : to.state === 'idle' && to.kind !== 'cursor' && pageState.agentState?.state !== 'failed'
+      : to.state === 'idle' && canBeWoken(to.kind) && pageState.agentState?.state !== 'failed'
         ? `${who} gets them right away. Replies show in the Agent tab.`
         : 'It picks them up at its next step. Replies show in the Agent tab.'
   return html`<div class="nfoot"><b>${title}</b><small>${next}</small>${resolved > 0 && html`<button class="btn" data-notes="clear">${isDone ? 'Clear' : `Clear ${resolved} resolved`}</button>`}</div>`

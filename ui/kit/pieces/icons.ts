@@ -69,14 +69,6 @@ export const icons = {
   external: iconSvg('<path d="M6.5 3H2.75v10.25H13V9.5M9.5 2.5h4v4M13.5 2.5l-6 6"/>'),
 } satisfies Record<string, Html>
 
-/** The logo that an agent's name calls for. */
-export function agentLogo(name: string): Html | undefined {
-  const known = name.toLowerCase()
-  if (known.includes('claude')) return icons.agentClaude
-  if (known.includes('cursor')) return icons.agentCursor
-  return known.includes('codex') ? icons.agentCodex : undefined
-}
-
 const KIND_GLYPHS: Record<NodeKind, Html> = {
   entry: iconSvg('<path d="M2 8h7.5M6.5 5l3 3-3 3M13 3v10"/>'),
   ui: iconSvg('<rect x="2" y="3" width="12" height="10" rx="1.5"/><path d="M2 6h12"/>'),

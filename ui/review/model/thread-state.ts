@@ -1,4 +1,4 @@
-import { AGENT_KINDS, AGENT_NAMES } from '../../../common/agent-kinds.ts'
+import { AGENT_KINDS, AGENT_NAMES, canBeWoken, hearsWhileWorking } from '../../../common/agent-kinds.ts'
 import { assertNever } from '../../../common/assert-never.ts'
 import { lastAgentTurn } from '../../../common/last-agent-turn.ts'
 import type { AgentKind, AgentSession } from '../../../common/records/agents.ts'
@@ -103,9 +103,9 @@ export function waitingSentence({ to }: Comment, { saved, agents, hooks }: Aroun
   if (!agent) return 'Waiting: the agent session it was for is no longer attached.'
   const { name, kind, state } = agent
   if (state === 'working') {
-    return `Waiting: ${name} is working and gets this ${kind === 'cursor' ? 'when it finishes its current step' : 'after its next tool call'}.`
+    return `Waiting: ${name} is working and gets this ${hearsWhileWorking(kind) ? 'after its next tool call' : 'when it finishes its current step'}.`
   }
-  return `Waiting: ${name} is idle. It gets this with your next message to it${kind === 'cursor' ? '' : ', or send it now'}.`
+  return `Waiting: ${name} is idle. It gets this with your next message to it${canBeWoken(kind) ? ', or send it now' : ''}.`
 }
 
 function noAgentText(hooks: Around['hooks']): string {
@@ -179,7 +179,7 @@ export function deliveryLine(comment: Comment, around: Around): DeliveryLine | u
   if (delivered) return deliveredLine(delivered, around)
   if (status !== 'open') return undefined
   const agent = agents.find(({ key }) => key === to) ?? latestAgent({ agents: [...agents] })
-  if (saved || !agent || agent.kind === 'cursor' || to?.startsWith('new:')) return { text: 'Waiting to be delivered' }
+  if (saved || !agent || !canBeWoken(agent.kind) || to?.startsWith('new:')) return { text: 'Waiting to be delivered' }
   const { name, state } = agent
   if (state === 'working') return { text: `${name} gets it at its next step` }
   const due = Date.parse(written) + SENDING_MS

@@ -1,7 +1,8 @@
 import { assertNever } from '../../../common/assert-never.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
-import { agentLogo, icons } from '../../kit/pieces/icons.ts'
+import { agentLogo } from '../../kit/pieces/agents.ts'
+import { icons } from '../../kit/pieces/icons.ts'
 import { clock, fileName } from '../../kit/pieces/text.ts'
 import type { ThreadState } from '../model/thread-state.ts'
 

@@ -1,4 +1,4 @@
-import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
+import { AGENT_NAMES, type WakeableKind } from '../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import { changeOpen, currentChange } from '../../core/change/changes.ts'
 import { closeLayer, isOpen, toggleLayer } from '../../core/layers/layers.ts'
@@ -17,7 +17,7 @@ import { agentMark } from '../parts/comment-rows.ts'
 import { upstairs } from '../upstairs.ts'
 import { renderAgentsMenu, startAgentsMenu } from './agents-menu.ts'
 import { renderThreadCard } from './cards/thread-card.ts'
-import { type Recipients, recipients, type StartKind } from './sending/agents.ts'
+import { type Recipients, recipients } from './sending/agents.ts'
 import { agentBox, draftIn, dropSent, noteTyped } from './sending/drafts.ts'
 import { agentItemsHtml } from './sending/recipient-items.ts'
 import { type AgentSendAction, addressee, agentSendAction } from './sending/send-action.ts'
@@ -102,7 +102,7 @@ export function renderAgentTab(): Html {
   }</div><div id="atl" tabindex="0" role="group" aria-label="Conversation"></div>${!agentShots && messageBox(who, agent, start)}`
 }
 
-function messageBox(who: Recipients, agent: AgentSession | undefined, start: StartKind | undefined): Html {
+function messageBox(who: Recipients, agent: AgentSession | undefined, start: WakeableKind | undefined): Html {
   const action = agentSendAction(who)
   const box = agentBox()
   const placeholder = agent
@@ -117,7 +117,7 @@ function messageBox(who: Recipients, agent: AgentSession | undefined, start: Sta
 function pillHtml(
   who: Recipients,
   agent: AgentSession | undefined,
-  start: StartKind | undefined,
+  start: WakeableKind | undefined,
   { alt }: AgentSendAction,
 ): Html {
   const open = isOpen(toMenu)

@@ -1,4 +1,4 @@
-import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
+import { AGENT_NAMES, canBeWoken, type WakeableKind } from '../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import { changeOpen } from '../../core/change/changes.ts'
 import { exportedPage, pageState } from '../../core/state/state.ts'
@@ -6,7 +6,7 @@ import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { minutesAgo, plural } from '../../kit/pieces/text.ts'
 import { upstairs } from '../upstairs.ts'
-import { recipients, type StartKind, shortSessionId } from './sending/agents.ts'
+import { recipients, shortSessionId } from './sending/agents.ts'
 import { underWay } from './sending/state.ts'
 import { sendWaitingNow, startNewConversation } from './waiting.ts'
 
@@ -41,7 +41,7 @@ function agentRow(agent: AgentSession): Html {
   const { key, name, kind, state, lastSeen, sessionId, elsewhere } = agent
   const isIdle = state === 'idle'
   const words = isIdle ? `idle ${minutesAgo(lastSeen).replace(/ ago$/, '')}` : 'working'
-  const waiting = isIdle && kind !== 'cursor' ? waitingCount(agent) : 0
+  const waiting = isIdle && canBeWoken(kind) ? waitingCount(agent) : 0
   const tip = `${shortSessionId(sessionId)}${elsewhere ? ` · now in ${elsewhere}` : ''}`
   return html`<div class="agentrow" title="${tip}"><i class="dot ${isIdle ? 'idle' : 'work'}"></i><span class="cut">${name} · ${words}</span>${
     waiting > 0 &&
@@ -54,7 +54,7 @@ export function startAgentsMenu(closeMenu: () => void): void {
   on('click', '[data-send-now]', ({ dataset }) => void sendWaitingNow(dataset.sendNow!))
   on('click', '[data-start]', ({ dataset }) => {
     closeMenu()
-    void startNewConversation(dataset.start as StartKind)
+    void startNewConversation(dataset.start as WakeableKind)
   })
   on('click', '[data-setup="agents"]', () => {
     closeMenu()

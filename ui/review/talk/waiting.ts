@@ -1,16 +1,17 @@
+import type { WakeableKind } from '../../../common/agent-kinds.ts'
 import { sessionQuery } from '../../core/engine/page-api.ts'
 import { postJson } from '../../core/engine/requests.ts'
 import { redraw, redrawPane } from '../../core/state/redraw.ts'
 import { pageState } from '../../core/state/state.ts'
 import { plural } from '../../kit/pieces/text.ts'
 import { toast } from '../../kit/toast.ts'
-import { agentByKey, newConversationToast, recipients, type StartKind } from './sending/agents.ts'
+import { agentByKey, newConversationToast, recipients } from './sending/agents.ts'
 import { confirmSendNow } from './sending/confirm.ts'
 import { reloadComments } from './sending/requests.ts'
 import { underWay } from './sending/state.ts'
 
 /** Has an agent begin a new conversation with what is waiting. */
-export async function startNewConversation(kind: StartKind): Promise<void> {
+export async function startNewConversation(kind: WakeableKind): Promise<void> {
   const { cur } = pageState
   const { error } = await postJson(`/api/agent/start${sessionQuery()}`, { kind }, "Couldn't start it")
   toast(error ?? newConversationToast(kind, false))

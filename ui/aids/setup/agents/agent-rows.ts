@@ -1,10 +1,11 @@
-import { AGENT_NAMES } from '../../../../common/agent-kinds.ts'
+import { AGENT_FACTS, AGENT_NAMES } from '../../../../common/agent-kinds.ts'
 import type { AgentKind } from '../../../../common/records/agents.ts'
 import type { BrowserInfo } from '../../../../common/records/browser.ts'
 import type { SetupAgent } from '../../../../common/records/setup.ts'
 import { browserState } from '../../../core/engine/browser-info.ts'
 import { on } from '../../../kit/events.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
+import { AGENT_LOOKS } from '../../../kit/pieces/agents.ts'
 import { dashedRing, icons } from '../../../kit/pieces/icons.ts'
 import { thisMachine } from '../../../kit/pieces/keys.ts'
 import { plural } from '../../../kit/pieces/text.ts'
@@ -19,18 +20,6 @@ import {
   type Part,
   refreshSetupInfo,
 } from './connections.ts'
-
-const HOOK_FILES: Record<AgentKind, string> = {
-  claude: '~/.claude/settings.json',
-  codex: '~/.codex/hooks.json',
-  cursor: '~/.cursor/hooks.json',
-}
-
-const BROWSER_TIPS: Record<AgentKind, string> = {
-  claude: 'Adds the quillmap-browser MCP server with claude mcp add',
-  codex: 'Adds the quillmap-browser MCP server to ~/.codex/config.toml',
-  cursor: 'Adds the quillmap-browser MCP server to ~/.cursor/mcp.json',
-}
 
 /** Without it, there is no program that starts the agents' browser tool. */
 export const GET_NODE = html`<a class="link" href="https://nodejs.org/en/download" target="_blank" rel="noopener noreferrer">Get Node</a>`
@@ -51,10 +40,13 @@ export function agentRowHtml({ kind, present, connected }: SetupAgent): Html {
     return html`<div class="agitem absent"><div class="agname">${agentNameHtml(kind)}<small>Not found on ${thisMachine()}</small></div></div>`
   }
   const { errors, previews } = agentNotes
+  const { approval } = AGENT_FACTS[kind]
   const note = errors.get(kind)
   const lines = [previews.browser.get(kind), previews.hooks.get(kind)]
   return html`<div class="agitem"><div class="agname">${agentNameHtml(kind)}</div>${hooksRowHtml(kind, connected)}${browserSubRowHtml(kind, browserState.info)}${
-    connected && kind === 'codex' && html`<p class="fine">Approve the hooks once in Codex with <code>/hooks</code></p>`
+    connected &&
+    approval &&
+    html`<p class="fine">Approve the hooks once in ${AGENT_NAMES[kind]} with <code>${approval}</code></p>`
   }${note && html`<p class="agnote" role="status">${note}</p>`}${lines.map((each) => each && exactLinesHtml(each))}</div>`
 }
 
@@ -63,7 +55,7 @@ function hooksRowHtml(kind: AgentKind, connected: boolean): Html {
     'Hooks',
     'Comments reach it',
     partControls('hooks', kind, connected),
-    !connected && `Adds hooks to ${HOOK_FILES[kind]}`,
+    !connected && `Adds hooks to ${AGENT_LOOKS[kind].hooksFile}`,
   )
 }
 
@@ -75,8 +67,14 @@ export function browserSubRowHtml(kind: AgentKind, info: BrowserInfo | undefined
     const tip = 'The agent starts the browser tool with npx, which comes with Node.js'
     return agentSubRowHtml('Browser', 'Needs Node.js', GET_NODE, tip)
   }
-  const text = connected && kind === 'codex' ? 'Watch it test · approve once if Codex asks' : 'Watch it test'
-  return agentSubRowHtml('Browser', text, partControls('browser', kind, connected), !connected && BROWSER_TIPS[kind])
+  const { approval } = AGENT_FACTS[kind]
+  const text = connected && approval ? `Watch it test · approve once if ${AGENT_NAMES[kind]} asks` : 'Watch it test'
+  return agentSubRowHtml(
+    'Browser',
+    text,
+    partControls('browser', kind, connected),
+    !connected && AGENT_LOOKS[kind].browserTip,
+  )
 }
 
 function agentSubRowHtml(label: string, text: string, controls: Html, tip: string | false): Html {

@@ -1,9 +1,10 @@
-import { AGENT_NAMES } from '../../../../common/agent-kinds.ts'
+import { AGENT_FACTS, AGENT_NAMES } from '../../../../common/agent-kinds.ts'
 import type { AgentKind } from '../../../../common/records/agents.ts'
 import type { BrowserInfo } from '../../../../common/records/browser.ts'
 import type { SetupAgent, SetupInfo } from '../../../../common/records/setup.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
-import { agentLogo, dashedRing, icons } from '../../../kit/pieces/icons.ts'
+import { AGENT_LOOKS } from '../../../kit/pieces/agents.ts'
+import { dashedRing, icons } from '../../../kit/pieces/icons.ts'
 import { thisMachine } from '../../../kit/pieces/keys.ts'
 import { browserToolReady, shownAgents } from '../setup-info.ts'
 import type { Setup } from '../state.ts'
@@ -41,14 +42,14 @@ export function agentsStepHtml(setup: Setup, view: AgentsView): Html {
 }
 
 function allConnectedHtml(shown: readonly SetupAgent[]): Html {
-  const where = [AGENT_NAMES[shown[0]!.kind], 'both', 'all three'][shown.length - 1]
+  const where = [AGENT_NAMES[shown[0]!.kind], 'both', 'all three'][shown.length - 1] ?? 'all of them'
   return html`<div class="bigbox ready" role="status">${icons.check}<div><b>All agents connected</b><p>Comments and the browser work in ${where}.</p></div></div>`
 }
 
 function promptHtml(shown: readonly SetupAgent[], waiting: boolean): Html {
   const names = shown.map(({ kind }) => AGENT_NAMES[kind])
   const list = [names.slice(0, -1).join(', '), names.at(-1)].filter(Boolean).join(' or ')
-  return html`<div class="bigbox"><span class="logos">${names.map((name) => agentLogo(name))}</span><b>Let your agent do it</b><p>Paste one prompt into ${list}. It sets up every agent on ${thisMachine()}.</p>${
+  return html`<div class="bigbox"><span class="logos">${shown.map(({ kind }) => AGENT_LOOKS[kind].logo)}</span><b>Let your agent do it</b><p>Paste one prompt into ${list}. It sets up every agent on ${thisMachine()}.</p>${
     waiting
       ? html`<button class="btn" aria-disabled="true">${icons.check}Copied</button><p class="waits" role="status">${dashedRing(true)}Waiting for your agent… <button class="link" data-copyprompt>Copy again</button></p>`
       : html`<button class="btn primary" data-copyprompt>${icons.copy}Copy setup prompt</button>`
@@ -81,8 +82,9 @@ function noteHtml(agent: SetupAgent, { connected }: Setup, browser: BrowserInfo 
   const { kind } = agent
   const error = agentNotes.errors.get(kind)
   if (error) return html`<p class="agnote" role="status">${error}</p>`
-  if (kind === 'codex' && connected.includes(kind) && browserToolReady(agent, browser)) {
-    return html`<p class="agnote">Type <code>/hooks</code> in Codex once to approve</p>`
+  const { approval } = AGENT_FACTS[kind]
+  if (approval && connected.includes(kind) && browserToolReady(agent, browser)) {
+    return html`<p class="agnote">Type <code>${approval}</code> in ${AGENT_NAMES[kind]} once to approve</p>`
   }
   if (browser?.npx === false && !browser.connected[kind])
     return html`<p class="agnote">Browser needs Node.js · ${GET_NODE}</p>`

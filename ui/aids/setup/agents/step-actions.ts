@@ -1,4 +1,4 @@
-import { AGENT_KINDS, AGENT_NAMES } from '../../../../common/agent-kinds.ts'
+import { AGENT_KINDS, AGENT_NAMES, perAgent } from '../../../../common/agent-kinds.ts'
 import type { AgentKind } from '../../../../common/records/agents.ts'
 import { browserState } from '../../../core/engine/browser-info.ts'
 import { closeLayer, isOpen, type Layer, openLayer, toggleLayer } from '../../../core/layers/layers.ts'
@@ -25,9 +25,7 @@ const changesLayer: Layer = {
   },
 }
 
-const menus = Object.fromEntries(
-  AGENT_KINDS.map((kind) => [kind, menuLayer(`menu-${kind}`, `more-${kind}`, () => redraw('setup'))]),
-) as Record<AgentKind, Layer>
+const menus = perAgent((kind) => menuLayer(`menu-${kind}`, `more-${kind}`, () => redraw('setup')))
 
 /** The agent whose menu is open. */
 export const openAgentMenu = (): AgentKind | undefined => AGENT_KINDS.find((kind) => isOpen(menus[kind]))

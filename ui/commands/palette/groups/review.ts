@@ -1,3 +1,4 @@
+import { canBeWoken } from '../../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../../common/records/agents.ts'
 import type { Comment } from '../../../../common/records/comments.ts'
 import { openExplain } from '../../../aids/explain/explain.ts'
@@ -169,13 +170,13 @@ export function reviewCommands(): Command[] {
 const hasImages = ({ images, turns = [] }: Comment) =>
   [images, ...turns.map((turn) => turn.images)].some((some) => some?.length)
 
-/** The first agent of the open change that has stopped while comments wait for it. Cursor can't be woken. */
+/** The first agent of the open change that has stopped while comments wait for it, and can be woken. */
 function agentToSendTo(): AgentSession | undefined {
   const waiting = changeOpen()
     ? pageState.comments.filter((comment) => comment.status === 'open' && !comment.delivered)
     : []
   return currentChange()?.agents.find(
     ({ key, kind, state }) =>
-      state === 'idle' && kind !== 'cursor' && waiting.some((comment) => !comment.to || comment.to === key),
+      state === 'idle' && canBeWoken(kind) && waiting.some((comment) => !comment.to || comment.to === key),
   )
 }

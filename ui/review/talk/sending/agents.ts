@@ -1,13 +1,10 @@
-import { AGENT_NAMES } from '../../../../common/agent-kinds.ts'
+import { AGENT_NAMES, canBeWoken, hearsWhileWorking, type WakeableKind } from '../../../../common/agent-kinds.ts'
 import type { AgentKind, AgentSession } from '../../../../common/records/agents.ts'
 import { currentChange, latestAgent } from '../../../core/change/changes.ts'
 import { exportedPage, marks, pageState } from '../../../core/state/state.ts'
 
-/** An agent that a new conversation can be started with, in the order in which they are offered. */
-const STARTABLE = ['codex', 'claude'] as const
-
-/** An agent with which a conversation can be begun from here. */
-export type StartKind = (typeof STARTABLE)[number]
+/** The agents that a new conversation can be started with, in the order in which they are offered. */
+const STARTABLE = Object.keys({ codex: 1, claude: 1 } satisfies Record<WakeableKind, 1>) as WakeableKind[]
 
 /** Who can be written to about a change. */
 export interface Recipients {
@@ -19,9 +16,9 @@ export interface Recipients {
   /** Some agent is connected, so that one may come. */
   connected: boolean
   /** Whom a new conversation can be started with. */
-  kinds: readonly StartKind[]
+  kinds: readonly WakeableKind[]
   /** The one of them to begin with. */
-  fresh?: StartKind
+  fresh?: WakeableKind
 }
 
 /** Those of the open change. */
@@ -44,13 +41,13 @@ export function recipients(): Recipients {
 }
 
 /** Of the agents that can be started the one seen last, wherever that was. */
-export function freshKind(kinds: readonly StartKind[], seen: readonly AgentSession[]): StartKind | undefined {
+export function freshKind(kinds: readonly WakeableKind[], seen: readonly AgentSession[]): WakeableKind | undefined {
   const able = seen.filter(({ kind }) => (kinds as readonly AgentKind[]).includes(kind))
-  return (latestAgent({ agents: able })?.kind as StartKind | undefined) ?? kinds[0]
+  return (latestAgent({ agents: able })?.kind as WakeableKind | undefined) ?? kinds[0]
 }
 
 /** "new:codex" is a new conversation with Codex, where that can be started. */
-export function newKind(to: string, { kinds }: Pick<Recipients, 'kinds'>): StartKind | undefined {
+export function newKind(to: string, { kinds }: Pick<Recipients, 'kinds'>): WakeableKind | undefined {
   return kinds.find((kind) => to === `new:${kind}`)
 }
 
@@ -81,11 +78,12 @@ export function composerHint(to: string, who: Recipients): string {
       : "No agent connected · it's included in Copy as prompt"
   }
   const { name, kind, state } = agent
-  if (kind === 'cursor')
-    return `${name} gets this when it ${state === 'working' ? 'finishes its' : 'next finishes a'} step`
-  return state === 'working'
-    ? `${name} gets this after its next tool call`
-    : `${name} is idle · it gets this right away`
+  if (state === 'working') {
+    return `${name} gets this ${hearsWhileWorking(kind) ? 'after its next tool call' : 'when it finishes its step'}`
+  }
+  return canBeWoken(kind)
+    ? `${name} is idle · it gets this right away`
+    : `${name} gets this when it next finishes a step`
 }
 
 /** How an agent can be asked to fix something, in words for a button. */
@@ -99,7 +97,7 @@ export function fixAction(to: string, who: Recipients): { label: string; mode: '
 }
 
 /** Says that a new conversation has begun, or that one under way gets the comment. */
-export function newConversationToast(kind: StartKind, queued: boolean): string {
+export function newConversationToast(kind: WakeableKind, queued: boolean): string {
   const name = AGENT_NAMES[kind]
   return queued ? `${name} gets it when it finishes this step` : `Started a new ${name} conversation`
 }

@@ -1,19 +1,10 @@
-import { AGENT_NAMES } from '../../../../common/agent-kinds.ts'
+import { AGENT_NAMES, canBeWoken, type WakeableKind } from '../../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../../common/records/agents.ts'
 import { latestAgent } from '../../../core/change/changes.ts'
 import { exportedPage } from '../../../core/state/state.ts'
 import { copyText } from '../../../kit/toast.ts'
 import { upstairs } from '../../upstairs.ts'
-import {
-  agentByKey,
-  defaultSendTo,
-  fixAction,
-  newKind,
-  type Recipients,
-  recipients,
-  type StartKind,
-  sendToNow,
-} from './agents.ts'
+import { agentByKey, defaultSendTo, fixAction, newKind, type Recipients, recipients, sendToNow } from './agents.ts'
 import { postAgentMessage } from './messages.ts'
 import { choice } from './state.ts'
 
@@ -30,7 +21,7 @@ export interface AgentSendAction {
 interface Addressee {
   agent?: AgentSession
   /** A new conversation with this one. */
-  start?: StartKind
+  start?: WakeableKind
 }
 
 /** Whom the next message in the Agent tab goes to. */
@@ -45,7 +36,7 @@ export function addressee(who: Recipients): Addressee {
 /** What the send button does, for whom there is to write to. */
 export function agentSendAction(who = recipients()): AgentSendAction {
   const { agent, start } = addressee(who)
-  const send = (to: { to?: string; start?: StartKind }) => (text: string) => postAgentMessage(text, to)
+  const send = (to: { to?: string; start?: WakeableKind }) => (text: string) => postAgentMessage(text, to)
   if (start) {
     const name = AGENT_NAMES[start]
     const where = who.review ? 'this review’s checkout' : 'this worktree'
@@ -59,7 +50,7 @@ export function agentSendAction(who = recipients()): AgentSendAction {
   if (agent) {
     const { name, kind, state, key } = agent
     const run = send({ to: key })
-    if (state === 'idle' && kind !== 'cursor') {
+    if (state === 'idle' && canBeWoken(kind)) {
       const tip = `Wakes ${name} with this and anything else waiting`
       return { label: 'Send', hint: `${name} is idle · it gets this right away`, tip, run }
     }
