@@ -42,6 +42,7 @@ const FLOORS = {
     'proxy pointing', // between the browser and agents; what lies under a point
   ],
   'src/agents': [
+    'kinds', // what only one agent has
     'connect', // agents' settings
     'runs', // starting agents
     'transcripts', // what they wrote

@@ -1,4 +1,4 @@
-import { AGENT_NAMES } from '../../common/agent-kinds.ts'
+import { AGENT_NAMES, canBeWoken, hearsWhileWorking } from '../../common/agent-kinds.ts'
 import { attempt } from '../../common/attempt.ts'
 import { lastAgentTurn } from '../../common/last-agent-turn.ts'
 import type { AgentEvent, AgentEventReply } from '../../common/records/agent-events.ts'
@@ -16,6 +16,7 @@ import type { Workspace } from '../work/workspace.ts'
 import { browserConnected } from './connect/connect-browser.ts'
 import type { Claims } from './delivery/claims.ts'
 import type { Targets } from './delivery/targets.ts'
+import { AGENTS } from './kinds/agents.ts'
 import { type AgentsHost, tellComments } from './runs/agents-host.ts'
 import type { WorktreeRuns } from './runs/worktree-runs.ts'
 import type { TranscriptImports } from './transcript-imports.ts'
@@ -84,11 +85,11 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
   function track(report: AgentEvent): Tracked | null {
     const { kind, sessionId, event, transcript, home, cwd } = report
     const key = `${kind}:${sessionId}`
-    if (kind !== 'cursor' && transcript === null) {
+    if (canBeWoken(kind) && transcript === null) {
       if (event === 'stop' || event === 'end') dropHelper(key)
       return null
     }
-    if (kind !== 'cursor' && transcript) {
+    if (canBeWoken(kind) && transcript) {
       noteTranscript({ key, sessionId }, transcript)
       targets.noteStored(key)
     }
@@ -134,8 +135,8 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     return [
       ...(tellsBrowser(agent) ? [browserHint()] : []),
       ...(settled.length > 0 ? [settledNote(settled)] : []),
-      // Codex shows in its terminal what it does for us. Claude Code goes on there from where it was.
-      ...(agent.kind === 'claude' && !isOurs && before?.atHome ? missed(agent.key, before.atHome) : []),
+      // In a terminal that doesn't show what it did for us, it goes on from where it was.
+      ...(!isOurs && before?.atHome && !showsRuns(agent) ? missed(agent.key, before.atHome) : []),
     ]
   }
 
@@ -250,13 +251,18 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
   }
 }
 
-/** How comments reach an agent with this event, if they do: Cursor takes them at the end of a step alone. */
+/** How comments reach an agent with this event, if they do. */
 function viaOf({ kind, event }: AgentEvent): Delivery['via'] | undefined {
-  return kind === 'cursor' && event !== 'stop' ? undefined : VIA[event]
+  return event === 'stop' || hearsWhileWorking(kind) ? VIA[event] : undefined
 }
 
-/** Nothing of Cursor's is stored; another agent that stores nothing is a helper, which can't answer. */
+/** Whether the agent's own terminal tells what the engine had it do. */
+function showsRuns({ kind }: AgentSession): boolean {
+  return !canBeWoken(kind) || AGENTS[kind].showsRuns === true
+}
+
+/** One that stores nothing, unlike others of its kind, is a helper, which can't answer. */
 function keepsConversation(agent: AgentSession, { event, transcript }: AgentEvent): boolean {
   // One that just begins is named before it is written.
-  return agent.kind === 'cursor' || !!transcript || !!transcriptOf(agent, { fresh: event === 'stop' })
+  return !canBeWoken(agent.kind) || !!transcript || !!transcriptOf(agent, { fresh: event === 'stop' })
 }

@@ -16,7 +16,9 @@ import {
 import { listen } from '../../test/support/listen.ts'
 import { scratchFolder } from '../../test/support/scratch.ts'
 import { home, PKG_ROOT } from '../base/state/home.ts'
-import { codexWorkdirs, output, reportOf } from './hook.ts'
+import { reportOf } from './hook.ts'
+import { AGENTS } from './kinds/agents.ts'
+import { codexWorkdirs } from './kinds/codex.ts'
 
 const added = (hookEventName: string) => ({ hookSpecificOutput: { hookEventName, additionalContext: 'Hi' } })
 
@@ -29,7 +31,8 @@ test.each<[AgentKind, AgentEvent['event'], object | null, object | null]>([
   ['claude', 'edit', added('PostToolUse'), null],
   ['claude', 'start', null, null],
 ])('%s gets at "%s" what it can take there', (kind, event, given, none) => {
-  const printed = [output(kind, event, 'Hi'), output(kind, event)]
+  const { answer } = AGENTS[kind].hooks
+  const printed = [answer(event, 'Hi'), answer(event)]
   expect(printed).toEqual([given, none].map((answer) => (answer ? JSON.stringify(answer) : '')))
 })
 

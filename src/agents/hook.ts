@@ -1,34 +1,24 @@
 import { readFileSync, writeFileSync } from 'node:fs'
-import { fileURLToPath } from 'node:url'
+import { canBeWoken } from '../../common/agent-kinds.ts'
 import { attempt } from '../../common/attempt.ts'
 import { objectIn } from '../../common/json-values.ts'
 import type { AgentEvent, AgentEventReply } from '../../common/records/agent-events.ts'
 import type { AgentKind } from '../../common/records/agents.ts'
-import { readEnd } from '../base/files/file-part.ts'
 import { findEngine, postToEngine } from '../base/state/engine-client.ts'
 import { home } from '../base/state/home.ts'
+import { AGENTS } from './kinds/agents.ts'
+import type { EventName } from './kinds/contract.ts'
 import { answersToHook } from './transcripts/questions.ts'
 import { commentsIn } from './transcripts/transcript-messages.ts'
 
 // Agents run this after every tool they use, and wait for it: it must load little, end soon and never fail.
 
-type EventName = AgentEvent['event']
-
-const EVENTS = new Map<string, EventName>([
-  ['sessionstart', 'start'],
-  ['userpromptsubmit', 'prompt'],
-  ['beforesubmitprompt', 'prompt'],
-  ['posttooluse', 'edit'],
-  ['afterfileedit', 'edit'],
-  ['stop', 'stop'],
-  ['sessionend', 'end'],
-])
-
-/** The hooks that may add to what the agent knows, by the agents' names for them. */
-const TAKES_CONTEXT = new Map<EventName, string>([
-  ['prompt', 'UserPromptSubmit'],
-  ['edit', 'PostToolUse'],
-])
+/** What each event of an agent is to us, by the agents' names for them, which not all write alike. */
+const EVENTS = new Map(
+  Object.values(AGENTS)
+    .flatMap(({ hooks }) => Object.entries(hooks.events))
+    .map(([name, event]) => [name.toLowerCase(), event]),
+)
 
 const INPUT_MS = 1500
 const WAIT_MS = 1500
@@ -39,8 +29,6 @@ const LONG_WAIT_MS = 4000
 const QUEUED = /^Review from Quillo ·/
 
 const MAX_LOG_LINES = 200
-const TAIL = 2 ** 20
-const MAX_FOLDERS = 6
 
 /** Tells the engine what an agent's hook was given on standard input, and prints what the engine has for the agent. */
 export async function runHook(kind: AgentKind): Promise<void> {
@@ -48,34 +36,10 @@ export async function runHook(kind: AgentKind): Promise<void> {
   const event = EVENTS.get(textOf(input.hook_event_name)?.toLowerCase() ?? '')
   if (!event) return
   const report = reportOf(kind, event, input)
-  const text = output(kind, event, report && (await send(report)))
+  const text = AGENTS[kind].hooks.answer(event, report && (await send(report)))
   // The agent may have stopped listening.
   process.stdout.on('error', () => {})
   if (text) process.stdout.write(text)
-}
-
-/** What an agent expects its hook to print; '' for nothing. Codex needs an answer from every Stop hook. */
-export function output(kind: AgentKind, event: EventName, prompt?: string): string {
-  if (kind === 'cursor') return JSON.stringify(event === 'stop' && prompt ? { followup_message: prompt } : {})
-  if (!prompt) return kind === 'codex' && event === 'stop' ? '{}' : ''
-  if (event === 'stop') return JSON.stringify({ decision: 'block', reason: prompt })
-  const hookEventName = TAKES_CONTEXT.get(event)
-  return hookEventName ? JSON.stringify({ hookSpecificOutput: { hookEventName, additionalContext: prompt } }) : ''
-}
-
-/**
- * The folders that a Codex conversation ran its last commands in, latest first. As its working folder it reports the
- * project's, also when it works in another worktree.
- */
-export function codexWorkdirs(transcript: string): string[] {
-  try {
-    const addresses = [...readEnd(transcript, TAIL).text.matchAll(/"cwd":"(file:\/\/[^"]+)"/g)].map(
-      ([, address = '']) => address,
-    )
-    return [...new Set(addresses.reverse())].slice(0, MAX_FOLDERS).map((address) => fileURLToPath(address))
-  } catch {
-    return []
-  }
 }
 
 /** What the engine is to hear of an event; undefined when it is no news. */
@@ -96,7 +60,7 @@ export function reportOf(kind: AgentKind, event: EventName, input: Record<string
     ...(answered.length > 0 && { answered }),
     ...(isHelper(input) && { byHelper: true }),
     ...(process.env.QUILLMAP_RESUME && { isOurs: true }),
-    ...(kind !== 'cursor' && { transcript: input.transcript_path as string | null | undefined }),
+    ...(canBeWoken(kind) && { transcript: input.transcript_path as string | null | undefined }),
   }
 }
 
@@ -143,7 +107,7 @@ function aboutComments(prompt = ''): Pick<AgentEvent, 'about'> {
 function placeOf(kind: AgentKind, input: Record<string, unknown>): Pick<AgentEvent, 'cwd' | 'home' | 'earlier'> {
   const start = textOf(input.cwd)
   const [root] = Array.isArray(input.workspace_roots) ? input.workspace_roots : []
-  const [latest, ...earlier] = kind === 'codex' ? codexWorkdirs(textOf(input.transcript_path) ?? '') : []
+  const [latest, ...earlier] = AGENTS[kind].hooks.workdirs?.(textOf(input.transcript_path) ?? '') ?? []
   // An agent's folder may have been removed under it.
   return { cwd: latest ?? start ?? textOf(root) ?? attempt(process.cwd) ?? '', home: start, earlier }
 }

@@ -1,3 +1,4 @@
+import { canBeWoken, type WakeableKind } from '../../common/agent-kinds.ts'
 import type { AgentSession } from '../../common/records/agents.ts'
 import { storeImages } from '../comments/attachments.ts'
 import { isBeingWritten, readComments } from '../comments/comment-file.ts'
@@ -26,6 +27,7 @@ export interface TranscriptImports {
 /** A conversation with the worktrees it is attached to. */
 interface Followed {
   agent: AgentSession
+  kind: WakeableKind
   sessions: [WorktreeSession, ...WorktreeSession[]]
 }
 
@@ -51,7 +53,7 @@ export function createTranscriptImports(
   const listed = () => [...ws.sessions.values()].filter((session) => session.active)
 
   async function importShown(worktree: string, sessionId: string, agent: AgentSession): Promise<void> {
-    if (!persist || agent.kind === 'cursor' || agent.elsewhere) return
+    if (!persist || !canBeWoken(agent.kind) || agent.elsewhere) return
     const state = stateOf(shownAt, agent, SHOWN_BYTES, { since: ago(SHOWN_MS) })
     if (!state) return
     const found = shownImages(newLines(state), state.since)
@@ -75,10 +77,11 @@ export function createTranscriptImports(
     const found = new Map<string, Followed>()
     for (const session of listed()) {
       for (const agent of ws.agentsIn(session.id)) {
-        if (agent.kind === 'cursor' || !isWanted(agent, session)) continue
+        const { kind } = agent
+        if (!canBeWoken(kind) || !isWanted(agent, session)) continue
         const before = found.get(agent.key)?.sessions
         const isHome = !before || !agent.elsewhere
-        found.set(agent.key, { agent, sessions: isHome ? [session, ...(before ?? [])] : [...before, session] })
+        found.set(agent.key, { agent, kind, sessions: isHome ? [session, ...(before ?? [])] : [...before, session] })
       }
     }
     // What is read once can't be put off for one of them: there is another pass soon.
@@ -90,7 +93,7 @@ export function createTranscriptImports(
   }
 
   /** Gives the worktrees whose comments changed: an agent may have moved on before its question is seen to be answered. */
-  function readQuestions({ agent, sessions }: Followed): WorktreeSession[] {
+  function readQuestions({ agent, kind, sessions }: Followed): WorktreeSession[] {
     const isFirst = !questionsAt.has(agent.key)
     const state = stateOf(questionsAt, agent, FIRST_BYTES, {})
     if (!state) return []
@@ -101,8 +104,7 @@ export function createTranscriptImports(
     )
     const [home] = sessions
     for (const question of asked) {
-      const via = agent.kind === 'codex' ? 'codex' : 'claude'
-      ask(home.path, { ...question, via, name: agent.name, to: agent.key })
+      ask(home.path, { ...question, via: kind, name: agent.name, to: agent.key })
       ws.emit('log', `${agent.name} asked a question on ${nameOf(home)}`)
     }
     return sessions.filter((session) => {

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, sep } from 'node:path'
+import { perAgent } from '../../../common/agent-kinds.ts'
 import type { AgentKind } from '../../../common/records/agents.ts'
 import { createFileMemo } from '../../base/files/file-memo.ts'
 import { realPath } from '../../base/files/paths.ts'
@@ -88,15 +89,14 @@ export function filesHold(
   files: (kind: AgentKind) => string,
   words: (kind: AgentKind) => string,
 ): Record<AgentKind, boolean> {
-  const holds = (kind: AgentKind) => {
+  return perAgent((kind) => {
     const [file, text] = [files(kind), words(kind)]
     try {
       return held(file, () => readFileSync(file, 'utf8').includes(text), `${file} ${text}`) ?? false
     } catch {
       return false
     }
-  }
-  return { claude: holds('claude'), codex: holds('codex'), cursor: holds('cursor') }
+  })
 }
 
 const backupFile = (name: string) => join(home('hook-backups'), `${name}.json`)

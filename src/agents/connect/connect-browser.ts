@@ -6,6 +6,7 @@ import type { HookPreview } from '../../../common/records/setup.ts'
 import { runProgram } from '../../base/programs/programs.ts'
 import { isInstalled } from '../../base/programs/search-path.ts'
 import { home } from '../../base/state/home.ts'
+import { AGENTS } from '../kinds/agents.ts'
 import {
   filesHold,
   readBackup,
@@ -26,14 +27,7 @@ const PLAYWRIGHT_MCP = '@playwright/mcp@0.0.83'
 const NAME = 'quillmap-browser'
 const TABLE = `[mcp_servers.${NAME}]`
 const BELOW_TABLE = `[mcp_servers.${NAME}.`
-const CLAUDE_MS = 20_000
-
-const FILES: Record<AgentKind, string> = {
-  // Changed through the agent's own command.
-  claude: '.claude.json',
-  codex: '.codex/config.toml',
-  cursor: '.cursor/mcp.json',
-}
+const COMMAND_MS = 20_000
 
 /** Which agents have the browser tool. */
 export const browserConnected = (): Record<AgentKind, boolean> => filesHold(fileOf, () => NAME)
@@ -41,25 +35,27 @@ export const browserConnected = (): Record<AgentKind, boolean> => filesHold(file
 /** What connecting the browser tool would add, and where; `port` is the one at which agents reach the browser. */
 export function previewBrowser(kind: AgentKind, port: number): HookPreview {
   const file = tilde(fileOf(kind))
-  if (kind === 'claude') {
+  const { program, browser } = AGENTS[kind]
+  if (browser.written === 'by command') {
     const words = addArguments(port).map((word) => (/\s/.test(word) ? quote(word) : word))
-    return { file: `${file} (through \`claude mcp add\`)`, lines: [`claude ${words.join(' ')}`] }
+    return { file: `${file} (through \`${program} mcp add\`)`, lines: [`${program} ${words.join(' ')}`] }
   }
-  const text = kind === 'codex' ? tomlTable(port).trimEnd() : settingsText({ [NAME]: server(port) })
+  const text = browser.written === 'toml' ? tomlTable(port).trimEnd() : settingsText({ [NAME]: server(port) })
   return { file, lines: text.split('\n') }
 }
 
 /** Gives an agent the browser tool. Rejects with a sentence for the person. */
 export async function connectBrowser(kind: AgentKind, port: number): Promise<{ file: string }> {
   await shareNpmSettings()
-  if (kind === 'claude') {
-    await removeFromClaude()
-    await runClaude(addArguments(port))
+  const { program, browser } = AGENTS[kind]
+  if (browser.written === 'by command') {
+    await removeByCommand(program)
+    await addByCommand(program, port)
     return { file: tilde(fileOf(kind)) }
   }
   const file = fileOf(kind)
   const text = readText(file)
-  const after = kind === 'codex' ? tomlWith(text ?? '', port) : jsonWith(settingsIn(file, text), port)
+  const after = browser.written === 'toml' ? tomlWith(text ?? '', port) : jsonWith(settingsIn(file, text), port)
   if (!browserConnected()[kind]) writeBackup(backupOf(kind), { file, text, after })
   writeText(file, after)
   return { file }
@@ -76,14 +72,15 @@ export async function leadToBrowser(port: number): Promise<void> {
 
 /** Takes the browser tool from an agent: as if it had never had it, if nobody changed its file since. */
 export async function disconnectBrowser(kind: AgentKind): Promise<void> {
-  if (kind === 'claude') return removeFromClaude()
+  const { program, browser } = AGENTS[kind]
+  if (browser.written === 'by command') return removeByCommand(program)
   const file = fileOf(kind)
   const text = readText(file)
   const backup = readBackup(backupOf(kind), file)
   if (text !== null && backup?.after === text) {
     writeText(file, backup.text)
   } else if (text?.includes(NAME)) {
-    writeText(file, kind === 'codex' ? tomlWithout(text) : settingsText(jsonWithout(settingsIn(file, text))))
+    writeText(file, browser.written === 'toml' ? tomlWithout(text) : settingsText(jsonWithout(settingsIn(file, text))))
   }
   removeBackup(backupOf(kind))
 }
@@ -137,15 +134,15 @@ function addArguments(port: number): string[] {
 }
 
 /** It may well not be there. */
-async function removeFromClaude(): Promise<void> {
-  await runProgram('claude', ['mcp', 'remove', '--scope', 'user', NAME], { timeoutMs: CLAUDE_MS })
+async function removeByCommand(program: string): Promise<void> {
+  await runProgram(program, ['mcp', 'remove', '--scope', 'user', NAME], { timeoutMs: COMMAND_MS })
 }
 
-async function runClaude(args: readonly string[]): Promise<void> {
-  if (!isInstalled('claude')) throw new Error("claude isn't on the PATH Quillo runs with.")
-  const { ok, reason } = await runProgram('claude', args, { timeoutMs: CLAUDE_MS })
-  if (!ok) throw new Error(`claude mcp add failed: ${reason}`)
+async function addByCommand(program: string, port: number): Promise<void> {
+  if (!isInstalled(program)) throw new Error(`${program} isn't on the PATH Quillo runs with.`)
+  const { ok, reason } = await runProgram(program, addArguments(port), { timeoutMs: COMMAND_MS })
+  if (!ok) throw new Error(`${program} mcp add failed: ${reason}`)
 }
 
-const fileOf = (kind: AgentKind) => join(homedir(), FILES[kind])
+const fileOf = (kind: AgentKind) => join(homedir(), AGENTS[kind].browser.file)
 const backupOf = (kind: AgentKind) => `browser-${kind}`

@@ -7,13 +7,13 @@ import { scratchFolder } from '../../../test/support/scratch.ts'
 import {
   agentsPresent,
   hooksInstalled,
-  hookTargets,
+  hookTarget,
   installHooks,
   previewHooks,
   uninstallHooks,
 } from './connect-hooks.ts'
 
-const fileOf = (kind: AgentKind) => hookTargets()[kind].file
+const fileOf = (kind: AgentKind) => hookTarget(kind).file
 const read = (kind: AgentKind) => readFileSync(fileOf(kind), 'utf8')
 
 function write(kind: AgentKind, text: string): void {

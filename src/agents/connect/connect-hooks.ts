@@ -1,9 +1,11 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { AGENT_FACTS, perAgent } from '../../../common/agent-kinds.ts'
 import type { AgentKind } from '../../../common/records/agents.ts'
 import type { HookPreview } from '../../../common/records/setup.ts'
 import { isInstalled } from '../../base/programs/search-path.ts'
+import { AGENTS } from '../kinds/agents.ts'
 import {
   filesHold,
   parseSettings,
@@ -29,22 +31,12 @@ interface HookTarget {
   after?: string
 }
 
-const AGENTS: Record<AgentKind, { folder: string; file: string; command: string; app: string }> = {
-  claude: { folder: '.claude', file: 'settings.json', command: 'claude', app: 'Claude.app' },
-  codex: { folder: '.codex', file: 'hooks.json', command: 'codex', app: 'Codex.app' },
-  cursor: { folder: '.cursor', file: 'hooks.json', command: 'cursor-agent', app: 'Cursor.app' },
-}
-
-const TRUST_NOTE = 'Codex asks you to trust new hooks once: run /hooks in Codex and approve the Quillo ones.'
-
 /** What connecting writes, and where; `self` is the command that runs our program. */
-export function hookTargets(self = selfCommand()): Record<AgentKind, HookTarget> {
-  const target = (kind: AgentKind) => ({ file: hookFile(kind), hooks: hookEntries(kind, self) })
-  return {
-    claude: target('claude'),
-    codex: { ...target('codex'), after: TRUST_NOTE },
-    cursor: { ...target('cursor'), extra: { version: 1 } },
-  }
+export function hookTarget(kind: AgentKind, self = selfCommand()): HookTarget {
+  const { name, approval } = AGENT_FACTS[kind]
+  const after =
+    approval && `${name} asks you to trust new hooks once: run ${approval} in ${name} and approve the Quillo ones.`
+  return { file: hookFile(kind), hooks: hookEntries(kind, self), extra: AGENTS[kind].hooks.extra, after }
 }
 
 /** Which agents have our hooks in their settings. */
@@ -55,17 +47,16 @@ export function agentsPresent({
   platform = process.platform as string,
   apps = '/Applications',
 } = {}): Record<AgentKind, boolean> {
-  const isPresent = (kind: AgentKind) => {
-    const { folder, command, app } = AGENTS[kind]
+  return perAgent((kind) => {
+    const { program, app } = AGENTS[kind]
     const hasApp = platform === 'darwin' && existsSync(join(apps, app))
-    return hasApp || existsSync(join(homedir(), folder)) || isInstalled(command)
-  }
-  return { claude: isPresent('claude'), codex: isPresent('codex'), cursor: isPresent('cursor') }
+    return hasApp || existsSync(join(homedir(), AGENT_FACTS[kind].folder)) || isInstalled(program)
+  })
 }
 
 /** What connecting would add to the agent's settings. */
 export function previewHooks(kind: AgentKind): HookPreview {
-  const { file } = hookTargets()[kind]
+  const { file } = hookTarget(kind)
   const text = readText(file)
   const settings = parseSettings(text)
   const plain = (line: string) => line.replace(/,$/, '')
@@ -76,7 +67,7 @@ export function previewHooks(kind: AgentKind): HookPreview {
 
 /** Connects an agent. `after` is a note to show the person then. */
 export function installHooks(kind: AgentKind): { file: string; after?: string } {
-  const { file, after } = hookTargets()[kind]
+  const { file, after } = hookTarget(kind)
   const text = readText(file)
   const next = connected(kind, settingsIn(file, text))
   // Connecting again keeps what stood there before the first time.
@@ -101,11 +92,10 @@ export function uninstallHooks(kind: AgentKind): { file: string } {
 
 /** The settings' text once the agent is connected. */
 function connected(kind: AgentKind, settings: Settings): string {
-  const { hooks, extra } = hookTargets()[kind]
+  const { hooks, extra } = hookTarget(kind)
   return settingsText(withHooks(settings, hooks, extra))
 }
 
 function hookFile(kind: AgentKind): string {
-  const { folder, file } = AGENTS[kind]
-  return join(homedir(), folder, file)
+  return join(homedir(), AGENT_FACTS[kind].folder, AGENTS[kind].hooks.file)
 }

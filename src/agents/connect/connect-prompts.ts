@@ -1,8 +1,9 @@
 import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
 import type { AgentKind } from '../../../common/records/agents.ts'
+import { AGENTS } from '../kinds/agents.ts'
 import { settingsText, tilde } from './agent-settings.ts'
 import { previewBrowser } from './connect-browser.ts'
-import { hookTargets } from './connect-hooks.ts'
+import { hookTarget } from './connect-hooks.ts'
 
 // What the person pastes into an agent that is to do the connecting by itself.
 
@@ -45,7 +46,7 @@ export function setupPrompt(
 }
 
 function hooksStep(kind: AgentKind): string {
-  const { file, hooks, extra, after } = hookTargets()[kind]
+  const { file, hooks, extra, after } = hookTarget(kind)
   const version = extra ? ', and keep "version": 1 at the top' : ''
   return [
     `Please connect ${AGENT_NAMES[kind]} to Quillo by adding its hooks to ${tilde(file)}.`,
@@ -57,12 +58,13 @@ function hooksStep(kind: AgentKind): string {
 
 function browserStep(kind: AgentKind, port: number): string {
   const { file, lines } = previewBrowser(kind, port)
+  const { written } = AGENTS[kind].browser
   const how =
-    kind === 'claude'
+    written === 'by command'
       ? ['Run this once:', ...lines.map((line) => `    ${line}`)]
       : [
           `Add it to ${file}, keeping everything already there and replacing any earlier "quillmap-browser" entry:`,
-          fenced(kind === 'codex' ? 'toml' : 'json', lines.join('\n')),
+          fenced(written, lines.join('\n')),
         ]
   return [
     `Please give ${AGENT_NAMES[kind]} Quillo's browser: an MCP server named "quillmap-browser" that runs Playwright's MCP server against the window-less browser Quillo keeps on ${THIS_MACHINE} (port ${port}).`,

@@ -1,25 +1,15 @@
 import type { AgentKind } from '../../../common/records/agents.ts'
+import { AGENTS } from '../kinds/agents.ts'
 import type { Settings } from './agent-settings.ts'
 
 /** What an agent's settings file lists for its events, by event. */
 export type HookEntries = Record<string, object[]>
 
-const CLAUDE_EVENTS = ['SessionStart', 'UserPromptSubmit', 'PostToolUse', 'Stop', 'SessionEnd']
-const CURSOR_EVENTS = ['beforeSubmitPrompt', 'afterFileEdit', 'stop']
-
-// In seconds. The first leaves room for the hook's own waits, the second is the most that Codex permits.
-const TIMEOUT = 10
-const END_TIMEOUT = 3
-
 /** Our entries for an agent; `self` is the command that runs our program. */
 export function hookEntries(kind: AgentKind, self: string): HookEntries {
-  const command = `${self} hook ${kind}`
-  if (kind === 'cursor') return Object.fromEntries(CURSOR_EVENTS.map((event) => [event, [{ command }]]))
+  const { events, entry } = AGENTS[kind].hooks
   return Object.fromEntries(
-    CLAUDE_EVENTS.map((event) => {
-      const timeout = event === 'SessionEnd' ? END_TIMEOUT : TIMEOUT
-      return [event, [{ hooks: [{ type: 'command', command, timeout }] }]]
-    }),
+    Object.entries(events).map(([name, event]) => [name, [entry(`${self} hook ${kind}`, event)]]),
   )
 }
 

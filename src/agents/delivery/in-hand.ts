@@ -1,3 +1,4 @@
+import { canBeWoken } from '../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import { inHand } from '../../comments/claim-rules.ts'
@@ -81,7 +82,7 @@ export function createInHand({ host, runs, claims, turns }: InHandNeeds): InHand
       const seen = new Map<string, Seen | undefined>()
       const lost = given.filter((comment) => {
         const fates = recipientsOf(id, comment.delivered).map((agent) => {
-          if (agent.kind === 'cursor') return 'settled'
+          if (!canBeWoken(agent.kind)) return 'settled'
           if (!seen.has(agent.key)) seen.set(agent.key, look(agent, since))
           return fateOf(comment, seen.get(agent.key))
         })

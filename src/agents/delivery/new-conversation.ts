@@ -1,9 +1,9 @@
-import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
+import { AGENT_NAMES, type WakeableKind } from '../../../common/agent-kinds.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import { deliveryPrompt, pickupIntro } from '../../comments/agent-texts.ts'
 import { readdress } from '../../comments/comments.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
-import { agentEnvironment, newConversationCommand, type RunnableKind } from '../runs/agent-commands.ts'
+import { agentEnvironment, newConversationCommand } from '../runs/agent-commands.ts'
 import { RunLog } from '../runs/agent-run.ts'
 import type { AgentsHost } from '../runs/agents-host.ts'
 import { type Ending, nameOf, type WorktreeRuns } from '../runs/worktree-runs.ts'
@@ -15,9 +15,9 @@ const CLOCK_MS = 1000
 
 export interface NewConversations {
   /** Gives what waits in a worktree to a new conversation. The answer comes once it is claimed, the outcome as events. */
-  startNew(session: WorktreeSession, kind: RunnableKind): Promise<Sent>
+  startNew(session: WorktreeSession, kind: WakeableKind): Promise<Sent>
   /** The agent whose new conversation is at work in a worktree, by its session id. */
-  startedIn(id: string): RunnableKind | undefined
+  startedIn(id: string): WakeableKind | undefined
 }
 
 interface StartNeeds {
@@ -31,9 +31,9 @@ interface StartNeeds {
 export function createNewConversations({ host, runs, claims, sendSoon }: StartNeeds): NewConversations {
   const { ws, usage } = host
   /** By session id. */
-  const started = new Map<string, RunnableKind>()
+  const started = new Map<string, WakeableKind>()
 
-  async function startNew(session: WorktreeSession, kind: RunnableKind): Promise<Sent> {
+  async function startNew(session: WorktreeSession, kind: WakeableKind): Promise<Sent> {
     const recipient = { key: `new:${kind}`, name: AGENT_NAMES[kind] }
     const log = new RunLog()
     const isFree = !runs.isOccupied(session.id)
@@ -54,7 +54,7 @@ export function createNewConversations({ host, runs, claims, sendSoon }: StartNe
 
   async function converse(
     session: WorktreeSession,
-    kind: RunnableKind,
+    kind: WakeableKind,
     claimed: readonly Comment[],
     log: RunLog,
   ): Promise<Ending> {
@@ -77,12 +77,12 @@ export function createNewConversations({ host, runs, claims, sendSoon }: StartNe
   }
 
   /** What was written for the conversation while it ran goes on with it. */
-  function goOn({ path }: WorktreeSession, kind: RunnableKind): void {
+  function goOn({ path }: WorktreeSession, kind: WakeableKind): void {
     if (readdress(path, (address) => address === `new:${kind}`) > 0) sendSoon()
   }
 
   /** Attaches the conversation that the run made, unless its hooks have told of it. */
-  function adopt({ id, path }: WorktreeSession, kind: RunnableKind, startedAt: number): void {
+  function adopt({ id, path }: WorktreeSession, kind: WakeableKind, startedAt: number): void {
     const made = latestSession(path, (folder) => ws.innermost(folder) === path)
     if (made?.kind !== kind || made.at < startedAt - CLOCK_MS) return
     if (!ws.agentsIn(id).some(({ key }) => key === `${kind}:${made.sessionId}`)) ws.recall(id, made)

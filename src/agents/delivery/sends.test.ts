@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
+import type { WakeableKind } from '../../../common/agent-kinds.ts'
 import type { AgentRunEvent } from '../../../common/records/agent-events.ts'
 import type { AgentKind, AgentSession } from '../../../common/records/agents.ts'
 import { type PlayedAgents, playAgents, REFUSALS } from '../../../test/support/agents/agents.ts'
@@ -10,7 +11,6 @@ import { trackWork } from '../../../test/support/tracked-work.ts'
 import { noteChanges } from '../../comments/answer-changes.ts'
 import { readComments } from '../../comments/comment-file.ts'
 import { add, claim, reply } from '../../comments/comments.ts'
-import type { RunnableKind } from '../runs/agent-commands.ts'
 import { createWorktreeRuns } from '../runs/worktree-runs.ts'
 import type { StoredConversation } from '../transcripts/transcripts.ts'
 import { createClaims } from './claims.ts'
@@ -94,7 +94,7 @@ const waitingTexts = (path: string) =>
     .filter(({ delivered }) => !delivered)
     .map(({ text }) => text)
 
-test.each<[RunnableKind, string[]]>([
+test.each<[WakeableKind, string[]]>([
   ['claude', ['-p', expect.stringContaining('Rename it'), '--resume', 'one']],
   ['codex', ['exec', 'resume', '-c', 'sandbox_mode="workspace-write"', 'one', expect.stringContaining('Rename it')]],
 ])('%s goes on with its conversation, and what its answer changed is noted', async (kind, args) => {

@@ -3,6 +3,7 @@ import type { Comment, Delivery } from '../../../common/records/comments.ts'
 import { deliveryPrompt, questionReply, reviewMessage } from '../../comments/agent-texts.ts'
 import { readdress } from '../../comments/comments.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
+import { wakeable } from '../kinds/agents.ts'
 import { agentEnvironment, messageId, queueCommand, resumeCommand, serviceCommand } from '../runs/agent-commands.ts'
 import { RunLog } from '../runs/agent-run.ts'
 import { type AgentsHost, tellComments } from '../runs/agents-host.ts'
@@ -82,19 +83,19 @@ export function createWake({ host, runs, claims, targets, turns, held, pickupMs 
     via: Delivery['via'],
     addressedOnly = !targets.takesAny(session.id, target.key),
   ): Parcel {
-    return { session, recipient: target, via, portion: { asksAlone: target.kind === 'codex', addressedOnly } }
+    return { session, recipient: target, via, portion: { asksAlone: wakeable(target).answersAlone, addressedOnly } }
   }
 
   async function carry(send: Send): Promise<Ending> {
     const { session, target, claimed } = send
-    const { kind, sessionId, name } = target
+    const { sessionId, name } = target
     // Its person may have written to it while this was prepared. Two copies would work on the same files then.
     const known = ws.agent(target.key) ?? target
     if (known.state === 'working' || turns.wentOn(known)) {
       await claims.unclaim(session.path, claimed)
       return { state: 'done', code: null, note: `${name} gets it at its next step` }
     }
-    return kind === 'codex' && targets.isInApp(sessionId) ? handToApp(send, false) : resume(send)
+    return targets.isInApp(sessionId) ? handToApp(send, false) : resume(send)
   }
 
   /** Goes on with the conversation in the background. */
@@ -104,7 +105,7 @@ export function createWake({ host, runs, claims, targets, turns, held, pickupMs 
     log.add(commandLine(program, args, target))
     const end = await runs.run(session, log, { program, args, env: agentEnvironment() })
     if (end.wasInterrupted) return startAgain(send)
-    if (end.reason && target.kind === 'codex' && /active writer/i.test(end.said)) return handToApp(send, true)
+    if (end.reason && wakeable(target).heldByApp?.test(end.said)) return handToApp(send, true)
     if (end.reason && /no rollout found|no conversation found/i.test(end.said)) return passOn(send)
     const claimed = end.reason ? await claims.unclaimRun(send.claimed, [target.key]) : send.claimed
     return settle({ ...send, claimed }, { how: 'resume', code: end.code, failure: end.reason })
@@ -240,8 +241,8 @@ function messageFor({ session, target, claimed }: Send): string {
   return answersOf(target, claimed) ?? reviewMessage(claimed, target.elsewhere && session.path)
 }
 
-function answersOf({ kind }: AgentSession, claimed: readonly Comment[]): string | undefined {
-  return kind === 'codex' ? questionReply(claimed) : undefined
+function answersOf(target: AgentSession, claimed: readonly Comment[]): string | undefined {
+  return wakeable(target).answersAlone && questionReply(claimed)
 }
 
 function commandLine(program: string, [first, second = '']: readonly string[], { sessionId }: AgentSession): string {

@@ -1,3 +1,4 @@
+import { canBeWoken } from '../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import { waiting } from '../../comments/claim-rules.ts'
 import { readComments } from '../../comments/comment-file.ts'
@@ -7,8 +8,8 @@ import { type AgentsHost, tellComments } from '../runs/agents-host.ts'
 import { nameOf } from '../runs/worktree-runs.ts'
 import { latestSession, transcriptOf } from '../transcripts/transcripts.ts'
 
-/** Nothing of Cursor's conversations can be read, so only time tells that one is over. */
-const CURSOR_OFFERED_MS = 30 * 60 * 1000
+/** Where nothing of a conversation is stored, only time tells that it is over. */
+const OFFERED_MS = 30 * 60 * 1000
 
 /** Which conversations comments can go to. */
 export interface Targets {
@@ -50,7 +51,7 @@ export function createTargets(host: AgentsHost): Targets {
   const stored = new Set<string>()
 
   function resumable(agent: AgentSession): boolean {
-    if (agent.kind === 'cursor') return false
+    if (!canBeWoken(agent.kind)) return false
     if (stored.has(agent.key)) return true
     if (!transcriptOf(agent)) return false
     stored.add(agent.key)
@@ -60,7 +61,7 @@ export function createTargets(host: AgentsHost): Targets {
   // The Codex app has short helper threads that report like any other, but store nothing.
   function shown(agent: AgentSession): boolean {
     if (agent.state === 'working') return true
-    return agent.kind === 'cursor' ? Date.now() - agent.lastSeen < CURSOR_OFFERED_MS : resumable(agent)
+    return canBeWoken(agent.kind) ? resumable(agent) : Date.now() - agent.lastSeen < OFFERED_MS
   }
 
   function targets({ id }: WorktreeSession): AgentSession[] {

@@ -3,8 +3,8 @@ import { isStillRunning } from '../../base/programs/processes.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 import type { AgentsHost } from '../runs/agents-host.ts'
 import { nameOf } from '../runs/worktree-runs.ts'
-import { type ClaudeProgram, claudePrograms } from '../transcripts/claude-programs.ts'
 import { turnOf } from '../transcripts/latest-turn.ts'
+import { openPrograms } from '../transcripts/open-programs.ts'
 
 /** Finds out whether conversations are at work where no hook told. */
 export interface Turns {
@@ -28,15 +28,15 @@ export function createTurns({ ws }: Pick<AgentsHost, 'ws'>): Turns {
   /** By conversation. */
   const lookedAt = new Map<string, number>()
 
-  function noteEnd(agent: AgentSession, session: WorktreeSession, programs: () => readonly ClaudeProgram[]): void {
-    if (agent.state === 'idle' || agent.elsewhere || !hasEnded(agent, programs)) return
+  function noteEnd(agent: AgentSession, session: WorktreeSession): void {
+    if (agent.state === 'idle' || agent.elsewhere || !hasEnded(agent)) return
     ws.setIdle(agent.key)
     ws.emit('log', `${agent.name}'s turn on ${nameOf(session)} was stopped; it's idle`)
   }
 
-  function hasEnded(agent: AgentSession, programs: () => readonly ClaudeProgram[]): boolean {
+  function hasEnded(agent: AgentSession): boolean {
     const { key, lastSeen } = agent
-    const open = programsOf(agent, programs)
+    const open = openPrograms(agent)
     // It says so only once the hooks of its last event are done.
     if (open.length > 0) return open.every(({ isIdle, at }) => isIdle && at > lastSeen)
     const now = Date.now()
@@ -47,27 +47,17 @@ export function createTurns({ ws }: Pick<AgentsHost, 'ws'>): Turns {
 
   return {
     noteEnds() {
-      let known: ClaudeProgram[] | undefined
-      const programs = () => {
-        known ??= claudePrograms()
-        return known
-      }
       for (const session of ws.sessions.values()) {
-        if (session.active) for (const agent of ws.agentsIn(session.id)) noteEnd(agent, session, programs)
+        if (session.active) for (const agent of ws.agentsIn(session.id)) noteEnd(agent, session)
       }
     },
     wentOn(agent, since = agent.lastSeen) {
-      const open = programsOf(agent, claudePrograms)
+      const open = openPrograms(agent)
       const isAtWork = open.length > 0 ? open.some(({ isIdle }) => !isIdle) : hasSpoken(agent, since)
       if (isAtWork) ws.setWorking(agent.key)
       return isAtWork
     },
   }
-}
-
-/** The programs that have a conversation open, as far as they tell. */
-function programsOf({ kind, sessionId }: AgentSession, programs: () => readonly ClaudeProgram[]): ClaudeProgram[] {
-  return kind === 'claude' ? programs().filter((program) => program.sessionId === sessionId) : []
 }
 
 function hasSpoken(agent: AgentSession, since: number): boolean {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf } from '../../base/message-of.ts'
-import { codexHome } from '../connect/codex-home.ts'
+import { codexHome } from '../kinds/codex.ts'
 import { type Frame, Router } from './codex-router.ts'
 
 export interface AppMessage {

@@ -1,17 +1,16 @@
 import { existsSync } from 'node:fs'
-import { basename, isAbsolute, join, sep } from 'node:path'
+import { basename, isAbsolute, join } from 'node:path'
+import { AGENT_KINDS, canBeWoken, type WakeableKind } from '../../../common/agent-kinds.ts'
 import { attempt } from '../../../common/attempt.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import { entriesIn } from '../../base/files/folders.ts'
 import { changedAt, contains } from '../../base/files/paths.ts'
-import { claudeHome } from '../connect/claude-home.ts'
-import { codexHome } from '../connect/codex-home.ts'
-import type { RunnableKind } from '../runs/agent-commands.ts'
+import { AGENTS } from '../kinds/agents.ts'
 import { headAndTail } from './transcript-lines.ts'
 
 /** A conversation found on disk, with when it was last written to, in milliseconds. */
 export interface StoredConversation {
-  kind: RunnableKind
+  kind: WakeableKind
   sessionId: string
   at: number
 }
@@ -38,27 +37,21 @@ const TAIL = 256 * 1024
 const SESSION_ID = /([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.jsonl$/
 const FOLDER = /"cwd":"(?:file:\/\/)?([^"]+)"/g
 
-/** Where each agent keeps its conversations, how many folders deep, and what stands before the id in a file's path. */
-const STORES: Record<RunnableKind, { folder: () => string; depth: number; before: string }> = {
-  claude: { folder: claudeProjects, depth: 2, before: sep },
-  codex: { folder: codexSessions, depth: 4, before: '' },
-}
-
 /** By the conversation's key: where its own hook said that it is stored, and where it was found. */
 const told = new Map<string, string>()
 const found = new Map<string, string>()
 /** All that an agent has stored. One look serves every conversation that is missing. */
-const listings = new Map<RunnableKind, Listing>()
+const listings = new Map<WakeableKind, Listing>()
 /** The folders that a transcript names, while it stays as it is. */
 const folders = new Map<string, { at: number; named: string[] }>()
 
 /** Where a conversation is stored; undefined when it isn't. With `fresh`, a look of a moment ago doesn't count. */
 export function transcriptOf({ key, kind, sessionId }: AgentSession, { fresh = false } = {}): string | undefined {
   const known = [told.get(key), found.get(key)].find((file) => file && existsSync(file))
-  if (known || kind === 'cursor') return known
+  if (known || !canBeWoken(kind)) return known
   const { files, missing } = listingOf(kind, fresh)
   if (missing.has(key)) return undefined
-  const end = `${STORES[kind].before}${sessionId}.jsonl`
+  const end = `${AGENTS[kind].conversations.before}${sessionId}.jsonl`
   const file = files.find((stored) => stored.endsWith(end))
   if (file) found.set(key, file)
   else missing.add(key)
@@ -78,7 +71,7 @@ export function latestSession(
   worktree: string,
   isHere = (folder: string) => contains(worktree, folder),
 ): StoredConversation | undefined {
-  const [latest] = newestFirst([latestCodex(isHere) ?? [], latestClaude(worktree, isHere) ?? []].flat())
+  const [latest] = newestFirst(AGENT_KINDS.filter(canBeWoken).flatMap((kind) => latestOf(kind, worktree, isHere) ?? []))
   if (!latest) return undefined
   const { file, at, kind, sessionId } = latest
   // Whoever goes on with it asks for its transcript next, and that may be younger than the listing.
@@ -86,31 +79,23 @@ export function latestSession(
   return { kind, sessionId, at }
 }
 
-/** Codex may start in the project's folder and work in a worktree, so every folder that a transcript names counts. */
-function latestCodex(isHere: (folder: string) => boolean): (StoredConversation & StoredFile) | undefined {
-  const since = Date.now() - DAYS * DAY_MS
-  const files = lastDays().flatMap((day) => storedIn(join(codexSessions(), day), since))
-  for (const { file, at } of newestFirst(files).slice(0, MAX_READ)) {
-    const [, sessionId] = SESSION_ID.exec(file) ?? []
-    if (sessionId && foldersIn(file, at).some(isHere)) return { kind: 'codex', sessionId, file, at }
-  }
-  return undefined
-}
-
-/** Claude Code has a folder for each folder it works in. Two whose names differ in their signs alone share one. */
-function latestClaude(
+/** An agent may start in the project's folder and work in a worktree, so every folder that a transcript names counts. */
+function latestOf(
+  kind: WakeableKind,
   worktree: string,
   isHere: (folder: string) => boolean,
 ): (StoredConversation & StoredFile) | undefined {
-  const folder = join(claudeProjects(), worktree.replace(/[^A-Za-z0-9]/g, '-'))
-  const latest = newestFirst(storedIn(folder, Date.now() - DAYS * DAY_MS))
+  const { recent, byWorktree } = AGENTS[kind].conversations
+  const since = Date.now() - DAYS * DAY_MS
+  const files = recent(worktree, DAYS).flatMap((folder) => storedIn(folder, since))
+  const latest = newestFirst(files)
     .slice(0, MAX_READ)
     .find(({ file, at }) => {
       const named = foldersIn(file, at)
-      return named.length === 0 || named.some(isHere)
+      return (byWorktree && named.length === 0) || named.some(isHere)
     })
   const [, sessionId] = SESSION_ID.exec(latest?.file ?? '') ?? []
-  return latest && sessionId ? { kind: 'claude', sessionId, ...latest } : undefined
+  return latest && sessionId ? { kind, sessionId, ...latest } : undefined
 }
 
 function foldersIn(file: string, at: number): string[] {
@@ -124,10 +109,10 @@ function foldersIn(file: string, at: number): string[] {
   return named
 }
 
-function listingOf(kind: RunnableKind, fresh: boolean): Listing {
+function listingOf(kind: WakeableKind, fresh: boolean): Listing {
   let listing = listings.get(kind)
   if (!listing || fresh || Date.now() - listing.at >= LISTED_MS) {
-    const { folder, depth } = STORES[kind]
+    const { folder, depth } = AGENTS[kind].conversations
     listing = { at: Date.now(), files: filesUnder(folder(), depth), missing: new Set() }
     listings.set(kind, listing)
   }
@@ -154,23 +139,6 @@ function storedIn(folder: string, since: number): StoredFile[] {
     .map(({ name }) => join(folder, name))
     .map((file) => ({ file, at: changedAt(file) }))
     .filter(({ at }) => at > since)
-}
-
-/** The folders of today and the days before, as Codex names them. */
-function lastDays(): string[] {
-  const now = new Date()
-  return Array.from({ length: DAYS + 1 }, (_, ago) => {
-    const day = new Date(now.getFullYear(), now.getMonth(), now.getDate() - ago)
-    return [day.getFullYear(), day.getMonth() + 1, day.getDate()].map((part) => `${part}`.padStart(2, '0')).join(sep)
-  })
-}
-
-function claudeProjects(): string {
-  return join(claudeHome(), 'projects')
-}
-
-function codexSessions(): string {
-  return join(codexHome(), 'sessions')
 }
 
 const newestFirst = <T extends StoredFile>(files: readonly T[]) => files.toSorted((a, b) => b.at - a.at)

@@ -1,5 +1,6 @@
-import { isAgentKind } from '../../../common/agent-kinds.ts'
-import { hookTargets, installHooks } from '../../agents/connect/connect-hooks.ts'
+import { AGENT_FACTS, AGENT_KINDS, isAgentKind } from '../../../common/agent-kinds.ts'
+import { tilde } from '../../agents/connect/agent-settings.ts'
+import { hookTarget, installHooks } from '../../agents/connect/connect-hooks.ts'
 import { plainly, Refusal } from '../../base/refusal.ts'
 import type { Args } from '../arguments/args.ts'
 
@@ -8,7 +9,7 @@ export async function hooks(args: Args): Promise<void> {
   const kind = args.flag('install')
   if (kind === undefined) return console.log(explanation())
   if (!isAgentKind(kind)) {
-    throw new Refusal('usage: quillmap hooks --install <claude|codex|cursor>')
+    throw new Refusal(`usage: quillmap hooks --install <${AGENT_KINDS.join('|')}>`)
   }
   const { file, after } = await plainly(() => installHooks(kind))
   const lines = [
@@ -20,13 +21,16 @@ export async function hooks(args: Args): Promise<void> {
 }
 
 function explanation(): string {
-  const { claude, cursor } = hookTargets()
+  const [claude, cursor] = [hookTarget('claude'), hookTarget('cursor')]
+  const install = AGENT_KINDS.map((kind) => {
+    const { name, approval } = AGENT_FACTS[kind]
+    const then = approval ? ` (then approve them in ${name} with ${approval})` : ''
+    return `  quillmap hooks --install ${kind.padEnd(8)} adds them to ${tilde(hookTarget(kind).file)}${then}`
+  })
   return `Agent hooks let Quillo see which agent session works in which worktree and hand it your review
 comments: after its next tool call, with your next message to it, or right away with "Send now".
 
-  quillmap hooks --install claude   adds them to ~/.claude/settings.json
-  quillmap hooks --install codex    adds them to ~/.codex/hooks.json (then approve them in Codex with /hooks)
-  quillmap hooks --install cursor   adds them to ~/.cursor/hooks.json
+${install.join('\n')}
 
 To add them by hand, Claude Code / Codex:
 ${JSON.stringify({ hooks: claude.hooks }, null, 2)}

@@ -1,0 +1,15 @@
+import { AGENT_NAMES, canBeWoken, type WakeableKind } from '../../../common/agent-kinds.ts'
+import type { AgentKind } from '../../../common/records/agents.ts'
+import { claude } from './claude.ts'
+import { codex } from './codex.ts'
+import type { Agent, WakeableAgent } from './contract.ts'
+import { cursor } from './cursor.ts'
+
+/** The one place that lists the agents' own modules. */
+export const AGENTS: Record<WakeableKind, WakeableAgent> & Record<AgentKind, Agent> = { claude, codex, cursor }
+
+/** The agent of a conversation that is to go on in the background; throws when it can't. */
+export function wakeable({ kind }: { kind: AgentKind }): WakeableAgent {
+  if (!canBeWoken(kind)) throw new Error(`${AGENT_NAMES[kind]} can't be resumed from outside.`)
+  return AGENTS[kind]
+}

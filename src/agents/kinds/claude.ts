@@ -1,0 +1,50 @@
+import { homedir } from 'node:os'
+import { join, sep } from 'node:path'
+import { asNumber, asText, type JsonObject } from '../../../common/json-values.ts'
+import { cli } from '../../base/state/home.ts'
+import type { OpenProgram, WakeableAgent } from './contract.ts'
+import { stepHooks } from './step-hooks.ts'
+
+/** Where Claude Code keeps its settings and conversations. */
+export function claudeHome(): string {
+  return process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude')
+}
+
+const projects = () => join(claudeHome(), 'projects')
+
+// Its own automatic mode, which keeps edits to the worktree. Nothing here ever passes over its permission checks.
+const mode = () => ['--permission-mode', 'acceptEdits', '--allowedTools', `Bash(${cli()}:*)`]
+
+/** A "shell" is one that it left running, such as a server: nobody waits for that. */
+const IS_IDLE = new Map([
+  ['idle', true],
+  ['shell', true],
+  ['busy', false],
+  ['waiting', false],
+])
+
+function programIn({ sessionId: id, status, statusUpdatedAt }: JsonObject): OpenProgram | undefined {
+  const [sessionId, isIdle, at] = [asText(id), IS_IDLE.get(asText(status)), asNumber(statusUpdatedAt)]
+  return sessionId && isIdle !== undefined && at ? { sessionId, isIdle, at } : undefined
+}
+
+export const claude: WakeableAgent = {
+  program: 'claude',
+  app: 'Claude.app',
+  hooks: { ...stepHooks, file: 'settings.json' },
+  browser: { file: '.claude.json', written: 'by command' },
+  resume({ sessionId, elsewhere }, prompt, worktree) {
+    return ['-p', prompt, '--resume', sessionId, ...mode(), ...(elsewhere ? ['--add-dir', worktree] : [])]
+  },
+  start: (prompt) => ['-p', prompt, ...mode()],
+  conversations: {
+    folder: projects,
+    depth: 2,
+    before: sep,
+    // It has a folder for each folder it works in. Two whose names differ in their signs alone share one.
+    recent: (worktree) => [join(projects(), worktree.replace(/[^A-Za-z0-9]/g, '-'))],
+    byWorktree: true,
+  },
+  // Older versions keep no such files.
+  programs: { folder: () => join(claudeHome(), 'sessions'), read: programIn },
+}

@@ -1,0 +1,70 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { readEnd } from '../../base/files/file-part.ts'
+import type { WakeableAgent } from './contract.ts'
+import { stepHooks } from './step-hooks.ts'
+
+const TAIL = 2 ** 20
+const MAX_FOLDERS = 6
+
+// Its own automatic mode, which keeps edits to the worktree. Nothing here ever passes over its permission checks.
+const MODE = ['-c', 'sandbox_mode="workspace-write"']
+
+/** Where Codex keeps its settings and conversations. */
+export function codexHome(): string {
+  return process.env.CODEX_HOME || join(homedir(), '.codex')
+}
+
+const sessions = () => join(codexHome(), 'sessions')
+
+export const codex: WakeableAgent = {
+  program: 'codex',
+  app: 'Codex.app',
+  hooks: {
+    ...stepHooks,
+    file: 'hooks.json',
+    // It needs an answer from every Stop hook.
+    answer: (event, prompt) => stepHooks.answer(event, prompt) || (event === 'stop' ? '{}' : ''),
+    workdirs: codexWorkdirs,
+  },
+  browser: { file: '.codex/config.toml', written: 'toml' },
+  resume({ sessionId, elsewhere }, prompt, worktree) {
+    const roots = elsewhere ? ['-c', `sandbox_workspace_write.writable_roots=${JSON.stringify([worktree])}`] : []
+    return ['exec', 'resume', ...MODE, ...roots, sessionId, prompt]
+  },
+  start: (prompt) => ['exec', ...MODE, prompt],
+  showsRuns: true,
+  answersAlone: true,
+  heldByApp: /active writer/i,
+  conversations: {
+    folder: sessions,
+    depth: 4,
+    before: '',
+    recent: (_worktree, days) => lastDays(days).map((day) => join(sessions(), day)),
+  },
+}
+
+/**
+ * The folders that a Codex conversation ran its last commands in, latest first. As its working folder it reports the
+ * project's, also when it works in another worktree.
+ */
+export function codexWorkdirs(transcript: string): string[] {
+  try {
+    const addresses = [...readEnd(transcript, TAIL).text.matchAll(/"cwd":"(file:\/\/[^"]+)"/g)].map(
+      ([, address = '']) => address,
+    )
+    return [...new Set(addresses.reverse())].slice(0, MAX_FOLDERS).map((address) => fileURLToPath(address))
+  } catch {
+    return []
+  }
+}
+
+/** The folders of today and the days before, as Codex names them. */
+function lastDays(days: number): string[] {
+  const now = new Date()
+  return Array.from({ length: days + 1 }, (_, ago) => {
+    const day = new Date(now.getFullYear(), now.getMonth(), now.getDate() - ago)
+    return join(...[day.getFullYear(), day.getMonth() + 1, day.getDate()].map((part) => `${part}`.padStart(2, '0')))
+  })
+}

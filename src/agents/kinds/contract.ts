@@ -1,0 +1,77 @@
+import type { JsonObject } from '../../../common/json-values.ts'
+import type { AgentEvent } from '../../../common/records/agent-events.ts'
+import type { AgentSession } from '../../../common/records/agents.ts'
+
+export type EventName = AgentEvent['event']
+
+/** What only one agent has. Its name and abilities stand in `common/agent-kinds.ts`. */
+export interface Agent {
+  /** Its command, by which it is found, too. */
+  program: string
+  /** Its app on macOS. */
+  app: string
+  hooks: Hooks
+  browser: BrowserSettings
+}
+
+interface Hooks {
+  /** The settings file that lists them, in the agent's folder. */
+  file: string
+  /** The agent's own events that we listen to, each with what it is to us. */
+  events: Readonly<Record<string, EventName>>
+  /** What the file lists for one of them; `command` is what the agent is to run then. */
+  entry(command: string, event: EventName): object
+  /** What the file must hold besides. */
+  extra?: Record<string, unknown>
+  /** What a hook prints, with what the agent is to be told, if anything; '' for nothing. */
+  answer(event: EventName, prompt?: string): string
+  /** The folders that a conversation worked in lately, latest first, for an agent that doesn't report them. */
+  workdirs?(transcript: string): string[]
+}
+
+/** How an agent is given the browser tool. */
+interface BrowserSettings {
+  /** What lists its tools, in the person's home. */
+  file: string
+  /** The file's language, or the agent's own command where that is what changes it. */
+  written: 'json' | 'toml' | 'by command'
+}
+
+/** One that the engine can wake. */
+export interface WakeableAgent extends Agent {
+  /** The arguments that go on with a conversation in the background. One that works elsewhere now may write to this worktree too. */
+  resume(target: AgentSession, prompt: string, worktree: string): string[]
+  /** The arguments that begin a conversation. */
+  start(prompt: string): string[]
+  /** Its own terminal shows what it does in the background, too. */
+  showsRuns?: true
+  /** Answers to its own questions reach it only in a message without other comments. */
+  answersAlone?: true
+  /** What its program says when it can't go on because the agent's app has the conversation open, which can. */
+  heldByApp?: RegExp
+  conversations: Conversations
+  /** The folder in which each of its open programs keeps a file on itself, named by its process id, and what that says. */
+  programs?: { folder(): string; read(said: JsonObject): OpenProgram | undefined }
+}
+
+/** What an agent's program says of itself while it is open. */
+export interface OpenProgram {
+  sessionId: string
+  /** It waits for the next message: no turn, question or subagent of its conversation is under way. */
+  isIdle: boolean
+  /** Since when, in milliseconds. */
+  at: number
+}
+
+/** Where conversations are stored: a file for each, of JSON lines. */
+interface Conversations {
+  folder(): string
+  /** How many folders deep. */
+  depth: number
+  /** What stands before the id in a file's path. */
+  before: string
+  /** The folders with those that may have worked in a worktree during the last `days`. */
+  recent(worktree: string, days: number): string[]
+  /** Those in `recent` belong to the worktree even when they name no folder. */
+  byWorktree?: true
+}

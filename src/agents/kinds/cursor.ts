@@ -1,0 +1,14 @@
+import type { Agent } from './contract.ts'
+
+export const cursor: Agent = {
+  program: 'cursor-agent',
+  app: 'Cursor.app',
+  hooks: {
+    file: 'hooks.json',
+    events: { beforeSubmitPrompt: 'prompt', afterFileEdit: 'edit', stop: 'stop' },
+    entry: (command) => ({ command }),
+    extra: { version: 1 },
+    answer: (event, prompt) => JSON.stringify(event === 'stop' && prompt ? { followup_message: prompt } : {}),
+  },
+  browser: { file: '.cursor/mcp.json', written: 'json' },
+}

@@ -1,0 +1,21 @@
+import { join } from 'node:path'
+import { canBeWoken } from '../../../common/agent-kinds.ts'
+import type { AgentSession } from '../../../common/records/agents.ts'
+import { namesIn } from '../../base/files/folders.ts'
+import { isRunning } from '../../base/programs/processes.ts'
+import { readJson } from '../../base/state/json-file.ts'
+import { AGENTS } from '../kinds/agents.ts'
+import type { OpenProgram } from '../kinds/contract.ts'
+
+/** The programs that have a conversation open now, as far as they tell: some keep a file for others to read. */
+export function openPrograms({ kind, sessionId }: Pick<AgentSession, 'kind' | 'sessionId'>): OpenProgram[] {
+  const programs = canBeWoken(kind) && AGENTS[kind].programs
+  if (!programs) return []
+  const folder = programs.folder()
+  return namesIn(folder).flatMap((name) => {
+    const pid = Number(/^(\d+)\.json$/.exec(name)?.[1])
+    if (!pid || !isRunning(pid)) return []
+    const program = programs.read(readJson(join(folder, name), {}))
+    return program?.sessionId === sessionId ? program : []
+  })
+}
