@@ -8,8 +8,8 @@ import { findEngine, postToEngine } from '../base/state/engine-client.ts'
 import { home } from '../base/state/home.ts'
 import { AGENTS } from './kinds/agents.ts'
 import type { EventName } from './kinds/contract.ts'
-import { answersToHook } from './transcripts/questions.ts'
-import { commentsIn } from './transcripts/transcript-messages.ts'
+import { commentsIn } from './kinds/lines.ts'
+import { answersToHook } from './transcripts/line-forms.ts'
 
 // Agents run this after every tool they use, and wait for it: it must load little, end soon and never fail.
 

@@ -1,7 +1,7 @@
 import { isAbsolute } from 'node:path'
 import { isAgentKind } from '../../common/agent-kinds.ts'
 import type { AgentEvent } from '../../common/records/agent-events.ts'
-import { object } from './transcripts/transcript-messages.ts'
+import { object } from './kinds/lines.ts'
 
 const EVENTS: readonly unknown[] = ['start', 'prompt', 'edit', 'stop', 'end'] satisfies AgentEvent['event'][]
 /** Programs would take one that begins with "-" for an option. */

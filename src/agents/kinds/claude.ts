@@ -2,6 +2,7 @@ import { homedir } from 'node:os'
 import { join, sep } from 'node:path'
 import { asNumber, asText, type JsonObject } from '../../../common/json-values.ts'
 import { cli } from '../../base/state/home.ts'
+import { claudeLines } from './claude-lines.ts'
 import type { OpenProgram, WakeableAgent } from './contract.ts'
 import { stepHooks } from './step-hooks.ts'
 
@@ -44,6 +45,7 @@ export const claude: WakeableAgent = {
     // It has a folder for each folder it works in. Two whose names differ in their signs alone share one.
     recent: (worktree) => [join(projects(), worktree.replace(/[^A-Za-z0-9]/g, '-'))],
     byWorktree: true,
+    lines: claudeLines,
   },
   // Older versions keep no such files.
   programs: { folder: () => join(claudeHome(), 'sessions'), read: programIn },

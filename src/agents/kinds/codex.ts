@@ -2,6 +2,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { readEnd } from '../../base/files/file-part.ts'
+import { codexLines } from './codex-lines.ts'
 import type { WakeableAgent } from './contract.ts'
 import { stepHooks } from './step-hooks.ts'
 
@@ -42,6 +43,7 @@ export const codex: WakeableAgent = {
     depth: 4,
     before: '',
     recent: (_worktree, days) => lastDays(days).map((day) => join(sessions(), day)),
+    lines: codexLines,
   },
 }
 

@@ -1,6 +1,8 @@
 import type { JsonObject } from '../../../common/json-values.ts'
 import type { AgentEvent } from '../../../common/records/agent-events.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
+import type { Question } from '../../../common/records/comments.ts'
+import type { Line } from './lines.ts'
 
 export type EventName = AgentEvent['event']
 
@@ -74,4 +76,49 @@ interface Conversations {
   recent(worktree: string, days: number): string[]
   /** Those in `recent` belong to the worktree even when they name no folder. */
   byWorktree?: true
+  lines: LineForm
+}
+
+/** How an agent writes a conversation down. It is asked about other agents' lines, too, and finds nothing in them. */
+export interface LineForm {
+  /** What stands in the lines that tell of a turn, of a remark or of a question: few are worth parsing. */
+  marks: Readonly<Record<'turn' | 'remark' | 'question', RegExp>>
+  /** Whether a line may be the person's own words, where no mark tells. */
+  isTyped?(text: string): boolean
+  /** What people, agents and hooks said; undefined in a line that tells of something else. */
+  message(line: Line): Message | undefined
+  /** How it stands with the turn; undefined when the line doesn't tell. */
+  turn(line: Line): TurnState | undefined
+  /** Whether a turn begins with the line. */
+  opensTurn(line: Line): boolean
+  /** What the person typed; '' when it is something else. */
+  typed(line: Line): string
+  /** What the agent asked with its own question tool, and the answers that it got where it asked. */
+  asked(line: Line): Asked[]
+  answered(line: Line): Answer[]
+  /** The answers that a hook tells of, in what it was given. */
+  answeredInHook(input: Line): Answer[]
+}
+
+/** What was said in one line. */
+export interface Message {
+  role: unknown
+  /** A text for each part; none when the line holds only pictures or what tools gave. */
+  texts: string[]
+  /** The agent goes on working after it. Its other messages are answers. */
+  isRemark?: boolean
+}
+
+/** Its person cuts a turn short, or its service fails. */
+export type TurnState = 'under way' | 'over' | 'stopped' | 'failed'
+
+export interface Asked {
+  callId: unknown
+  questions: Question[]
+}
+
+/** An empty text: closed without an answer. */
+export interface Answer {
+  callId: string
+  text: string
 }

@@ -1,8 +1,9 @@
 import type { AgentSession } from '../../../common/records/agents.ts'
 import { safeStart } from '../../base/secrets.ts'
 import { reviewerWords } from '../../comments/agent-texts.ts'
+import { parse } from '../kinds/lines.ts'
+import { messageIn } from './line-forms.ts'
 import { latestLines } from './transcript-lines.ts'
-import { messageIn, parse } from './transcript-messages.ts'
 import { transcriptOf } from './transcripts.ts'
 
 const MAX_CHAT = 8000

@@ -1,5 +1,6 @@
 import type { Remark } from '../../comments/progress-rules.ts'
-import { commentsIn, messageIn, object, parse, timeOf } from './transcript-messages.ts'
+import { commentsIn, NAMES_COMMENT, parse, timeOf } from '../kinds/lines.ts'
+import { lineFilter, messageIn, opensTurn } from './line-forms.ts'
 
 export interface Narration {
   said: Remark[]
@@ -8,18 +9,15 @@ export interface Narration {
 }
 
 const MAX_INBOX = 20
-const OPENS_TURN = /"task_started"|"turn_started"/
-const MAY_TELL = /"commentary"|"tool_use"|\[[0-9a-f]{6}\]/
+const mayTell = lineFilter(['turn', 'remark'], NAMES_COMMENT)
 
 /** An agent's remarks while it worked, each with what it had been given by then; `inbox` is what the last scan left. */
 export function scanNarration(lines: Iterable<string>, inbox: string[][] = []): Narration {
   const said: Remark[] = []
   for (const text of lines) {
-    const isTyped = text.includes('"type":"user"') && !text.includes('"tool_use_id"')
-    if (!isTyped && !OPENS_TURN.test(text) && !MAY_TELL.test(text)) continue
+    if (!mayTell(text)) continue
     const line = parse(text) ?? {}
-    const event = line.type === 'event_msg' && object(line.payload).type
-    if (event === 'task_started' || event === 'turn_started') inbox = []
+    if (opensTurn(line)) inbox = []
     const message = messageIn(line)
     if (!message) continue
     if (message.role === 'assistant') {
@@ -29,7 +27,6 @@ export function scanNarration(lines: Iterable<string>, inbox: string[][] = []): 
       continue
     }
     const named = commentsIn(message.texts.join('\n'))
-    if (message.opensTurn) inbox = []
     if (named.length > 0) inbox = [...inbox, named].slice(-MAX_INBOX)
   }
   return { said, inbox }

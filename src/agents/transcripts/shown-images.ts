@@ -1,6 +1,7 @@
 import { IMAGE_TYPES, VIDEO_TYPES } from '../../comments/attachments.ts'
 import { namedFile } from '../../comments/named-files.ts'
-import { messageIn, parse, timeOf } from './transcript-messages.ts'
+import { parse, timeOf } from '../kinds/lines.ts'
+import { messageIn } from './line-forms.ts'
 
 /** Pictures and recordings that an agent showed in one message. */
 export interface ShownItem {

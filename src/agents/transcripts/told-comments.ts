@@ -1,17 +1,17 @@
-import { stateIn, type Turn } from './latest-turn.ts'
+import type { TurnState } from '../kinds/contract.ts'
+import { commentsIn, NAMES_COMMENT, parse, timeOf } from '../kinds/lines.ts'
+import { lineFilter, messageIn, opensTurn, turnIn } from './line-forms.ts'
 import { latestLines } from './transcript-lines.ts'
-import { commentsIn, type Line, messageIn, object, parse, timeOf } from './transcript-messages.ts'
 
 /** What a conversation was told of comments, and what became of that. */
 export interface Told {
   /** By the comment's id, when it was last told of it, and how that turn ended: "cut off" when the next one began without an end. */
-  comments: Map<string, { at: string; end?: Exclude<Turn['state'], 'under way'> | 'cut off' }>
+  comments: Map<string, { at: string; end?: Exclude<TurnState, 'under way'> | 'cut off' }>
   /** When its latest turn that is over ended; '' when none was since. */
   endedAt: string
 }
 
-const NAMES_ANY = /\[[0-9a-f]{6}\]/
-const MAY_END = /"(end_turn|stop_sequence|max_tokens|refusal|turn_duration)"|"(task|turn)_(started|complete|aborted)"/
+const mayTell = lineFilter(['turn'], NAMES_COMMENT)
 const TIME = /"timestamp":"([^"]+)"/
 /** Lines aren't always written in their order. */
 const SLACK_MS = 60_000
@@ -25,12 +25,11 @@ export function toldSince(file: string, since: number): Told {
     // What a tool was given may have a time of its own.
     const isOld = (time?: string) => !!time && time < stop
     if (isOld(TIME.exec(text)?.[1]) && isOld(timeOf(parse(text) ?? {}))) break
-    const isTyped = text.includes('"type":"user"') && !text.includes('"tool_use_id"')
-    if (!isTyped && !MAY_END.test(text) && !NAMES_ANY.test(text)) continue
+    if (!mayTell(text)) continue
     const line = parse(text)
     const at = line && timeOf(line)
     if (!at || at < start) continue
-    const state = stateIn(line)
+    const state = turnIn(line)
     if (state && state !== 'under way') {
       end = state
       told.endedAt ||= at
@@ -38,12 +37,7 @@ export function toldSince(file: string, since: number): Told {
     const message = messageIn(line)
     const named = message && message.role !== 'assistant' ? commentsIn(message.texts.join('\n')) : []
     for (const id of named) if (!told.comments.has(id)) told.comments.set(id, { at, end })
-    if (opensTurn(line, state)) end = 'cut off'
+    if (state === 'under way' && opensTurn(line)) end = 'cut off'
   }
   return told
-}
-
-function opensTurn(line: Line, state: Turn['state'] | undefined): boolean {
-  if (state !== 'under way') return false
-  return line.type === 'event_msg' ? object(line.payload).type !== 'user_message' : !!messageIn(line)?.opensTurn
 }

@@ -1,0 +1,88 @@
+import { AGENT_FACTS } from '../../../common/agent-kinds.ts'
+import type { Question } from '../../../common/records/comments.ts'
+import type { Answer, Asked, LineForm, Message, TurnState } from './contract.ts'
+import { isText, type Line, object, optionsIn, partsOf, textsIn } from './lines.ts'
+
+const { questionTool } = AGENT_FACTS.claude
+
+// The reasons why its model said no more, the note of a turn that was cut short, and what the person had the program itself
+// do, which it may at any time.
+const ENDS: readonly unknown[] = ['end_turn', 'stop_sequence', 'max_tokens', 'refusal']
+const STOPPED = /^\s*\[Request interrupted by user/
+const COMMAND = /^\s*<(command-|local-command-|bash-)/
+
+const REFUSED = /doesn't want to proceed|rejected/i
+
+/** How Claude Code writes its conversations down. */
+export const claudeLines: LineForm = {
+  marks: {
+    turn: /"(?:end_turn|stop_sequence|max_tokens|refusal|turn_duration)"/,
+    remark: /"tool_use"/,
+    question: /AskUserQuestion/,
+  },
+  isTyped: (text) => text.includes('"type":"user"') && !text.includes('"tool_use_id"'),
+  message: messageIn,
+  turn: turnIn,
+  opensTurn,
+  typed(line) {
+    const { content } = object(line.message)
+    const texts = opensTurn(line) ? textsIn(content) : []
+    const isAllText = !Array.isArray(content) || texts.length === content.length
+    return isAllText ? texts.join('\n') : ''
+  },
+  asked: (line) =>
+    partsOf(object(line.message).content)
+      .filter((part) => part.type === 'tool_use' && part.name === questionTool)
+      .map((part): Asked => ({ callId: part.id, questions: questionsIn(part.input) })),
+  answered: answersIn,
+  answeredInHook({ tool_name: tool, tool_use_id: callId, tool_response: given }) {
+    const answers = textsIn(Object.values(object(object(given).answers)))
+    return tool === questionTool && isText(callId) && answers.length > 0 ? [{ callId, text: answers.join('\n') }] : []
+  },
+}
+
+function messageIn(line: Line): Message | undefined {
+  const [message, attachment] = [object(line.message), object(line.attachment)]
+  if (line.type === 'user') return { role: 'user', texts: textsIn(message.content) }
+  if (line.type === 'assistant') {
+    return { role: 'assistant', texts: textsIn(message.content), isRemark: message.stop_reason === 'tool_use' }
+  }
+  if (line.type === 'attachment' && attachment.type === 'hook_additional_context') {
+    return { role: 'developer', texts: textsIn(attachment.content) }
+  }
+  return undefined
+}
+
+/** It begins with what the person typed, or was given in their place. */
+function opensTurn(line: Line): boolean {
+  return line.type === 'user' && !line.isMeta && textsIn(object(line.message).content).length > 0
+}
+
+function turnIn(line: Line): TurnState | undefined {
+  // Its subagents wake it when they are done.
+  if (line.subtype === 'turn_duration') return line.pendingBackgroundAgentCount ? 'under way' : 'over'
+  if (line.isApiErrorMessage) return 'failed'
+  if (line.type === 'assistant') return ENDS.includes(object(line.message).stop_reason) ? 'over' : 'under way'
+  if (line.type !== 'user' || line.isCompactSummary) return undefined
+  const said = textsIn(object(line.message).content).join('')
+  if (COMMAND.test(said)) return undefined
+  return STOPPED.test(said) ? 'stopped' : 'under way'
+}
+
+function questionsIn(input: unknown): Question[] {
+  return partsOf(object(input).questions).flatMap(({ question: text, header, multiSelect, options }) => {
+    if (!isText(text)) return []
+    const multi = multiSelect === true
+    return { text, ...(isText(header) && { header }), ...(multi && { multi }), options: optionsIn(options) }
+  })
+}
+
+function answersIn(line: Line): Answer[] {
+  const { answers } = object(line.toolUseResult)
+  return partsOf(object(line.message).content).flatMap(({ type, tool_use_id: callId, content }) => {
+    if (type !== 'tool_result' || !isText(callId)) return []
+    if (answers) return { callId, text: textsIn(Object.values(object(answers))).join('\n') }
+    const text = textsIn(content).join('\n')
+    return { callId, text: REFUSED.test(text) ? '' : text }
+  })
+}

@@ -1,0 +1,72 @@
+import { AGENT_FACTS } from '../../../common/agent-kinds.ts'
+import type { Question } from '../../../common/records/comments.ts'
+import type { Answer, LineForm, Message, TurnState } from './contract.ts'
+import { isText, type Line, object, optionsIn, parse, partsOf, textsIn } from './lines.ts'
+
+const { questionTool } = AGENT_FACTS.codex
+
+const REPLY = /<send_user_message_question_reply>(.*?)<\/send_user_message_question_reply>/s
+
+const TURNS: Record<string, TurnState> = {
+  task_complete: 'over',
+  turn_complete: 'over',
+  turn_aborted: 'stopped',
+  task_started: 'under way',
+  turn_started: 'under way',
+  user_message: 'under way',
+}
+
+/** How Codex writes its conversations down. */
+export const codexLines: LineForm = {
+  marks: {
+    turn: /"(?:task|turn)_(?:started|complete|aborted)"/,
+    remark: /"commentary"/,
+    question: /"user_message"|"UserMessage"|request_user_input_async|send_user_message_question_reply/,
+  },
+  message: messageIn,
+  turn: (line) => TURNS[eventIn(line)],
+  opensTurn: (line) => ['task_started', 'turn_started'].includes(eventIn(line)),
+  typed(line) {
+    const { message, item } = object(line.payload)
+    if (eventIn(line) === 'user_message') return String(message ?? '')
+    // So newer versions tell of all that is said.
+    const { type, content } = object(item)
+    return line.type === 'event_msg' && type === 'UserMessage' ? textsIn(content).join('\n') : ''
+  },
+  asked(line) {
+    const { type, name, call_id: callId, arguments: input } = object(line.payload)
+    return type === 'function_call' && name === questionTool ? [{ callId, questions: questionsIn(input) }] : []
+  },
+  answered(line) {
+    const said = messageIn(line)
+    return said?.role === 'user' ? answersIn(said.texts.join('\n')) : []
+  },
+  answeredInHook: ({ prompt }) => (isText(prompt) ? answersIn(prompt) : []),
+}
+
+const eventIn = (line: Line) => (line.type === 'event_msg' ? String(object(line.payload).type) : '')
+
+function messageIn(line: Line): Message | undefined {
+  const { type, role, phase, content } = object(line.payload)
+  if (line.type !== 'response_item' || type !== 'message') return undefined
+  return { role, texts: textsIn(content), isRemark: role === 'assistant' && phase === 'commentary' }
+}
+
+function questionsIn(input: unknown): Question[] {
+  return partsOf(parse(input)?.questions).flatMap(({ title, question, options }) => {
+    const text = isText(title) ? title : question
+    return isText(text) ? { text, options: optionsIn(options) } : []
+  })
+}
+
+/** The answers in the form in which Codex gets them, one for each call. */
+function answersIn(text: string): Answer[] {
+  const texts = new Map<string, string[]>()
+  for (const { questionItemId, answer } of partsOf(parse(REPLY.exec(text)?.[1]))) {
+    const callId = parse(questionItemId)?.[1]
+    if (!isText(callId)) continue
+    const known = texts.get(callId) ?? []
+    texts.set(callId, isText(answer) ? [...known, answer] : known)
+  }
+  return [...texts].map(([callId, answers]) => ({ callId, text: answers.join('\n') }))
+}

@@ -1,0 +1,42 @@
+import { AGENT_KINDS, canBeWoken } from '../../../common/agent-kinds.ts'
+import { AGENTS } from '../kinds/agents.ts'
+import type { Answer, Asked, LineForm, Message, TurnState } from '../kinds/contract.ts'
+import type { Line } from '../kinds/lines.ts'
+
+// Each line shows by itself which agent wrote it, so all their forms are asked.
+
+const FORMS = AGENT_KINDS.filter(canBeWoken).map((kind) => AGENTS[kind].conversations.lines)
+
+/** Whether a line may be what the person typed, or have one of these marks, or what `others` looks for. */
+export function lineFilter(marks: readonly (keyof LineForm['marks'])[], others?: RegExp): (text: string) => boolean {
+  const known = FORMS.flatMap((form) => marks.map((mark) => form.marks[mark]))
+  const any = new RegExp([...known, ...(others ? [others] : [])].map(({ source }) => source).join('|'))
+  return (text) => FORMS.some(({ isTyped }) => isTyped?.(text)) || any.test(text)
+}
+
+export function messageIn(line: Line): Message | undefined {
+  for (const form of FORMS) {
+    const message = form.message(line)
+    if (message) return message
+  }
+  return undefined
+}
+
+export function turnIn(line: Line): TurnState | undefined {
+  for (const form of FORMS) {
+    const state = form.turn(line)
+    if (state) return state
+  }
+  return undefined
+}
+
+export const opensTurn = (line: Line): boolean => FORMS.some((form) => form.opensTurn(line))
+
+export const typedIn = (line: Line): string => FORMS.map((form) => form.typed(line)).find(Boolean) ?? ''
+
+export const askedIn = (line: Line): Asked[] => FORMS.flatMap((form) => form.asked(line))
+
+export const answersIn = (line: Line): Answer[] => FORMS.flatMap((form) => form.answered(line))
+
+/** The answers that a hook tells of, in what it was given. */
+export const answersToHook = (input: Line): Answer[] => FORMS.flatMap((form) => form.answeredInHook(input))
