@@ -10,6 +10,8 @@ interface AgentFacts {
   hearsWhileWorking: boolean
   /** The tool with which it asks its person. */
   questionTool?: string
+  /** Answers to what it asked with that tool reach it only in a message of their own. */
+  answersAlone?: true
   /** The command with which its person approves new hooks, if it wants that. */
   approval?: string
 }
@@ -28,6 +30,7 @@ const FACTS = {
     canBeWoken: true,
     hearsWhileWorking: true,
     questionTool: 'request_user_input_async',
+    answersAlone: true,
     approval: '/hooks',
   },
   cursor: { name: 'Cursor', folder: '.cursor', canBeWoken: false, hearsWhileWorking: false },

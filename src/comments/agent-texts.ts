@@ -5,7 +5,7 @@ import type { PageInfo } from '../../common/records/page-notes.ts'
 import type { ReviewInfo } from '../../common/records/reviews.ts'
 import { cli } from '../base/state/home.ts'
 import { agentSpokeLast } from './comment-rules.ts'
-import { answersCodex } from './question-rules.ts'
+import { goesAlone } from './question-rules.ts'
 
 // Agents and the readers of their transcripts know a comment by its id in square brackets.
 
@@ -62,7 +62,7 @@ export function deliveryPrompt(comments: readonly Comment[], { elsewhere, pickup
 
 /** The only form in which Codex takes answers to its own questions; undefined unless all comments are such answers. */
 export function questionReply(comments: readonly Comment[]): string | undefined {
-  if (comments.length === 0 || !comments.every(answersCodex)) return undefined
+  if (comments.length === 0 || !comments.every(goesAlone)) return undefined
   const entries = comments.flatMap(({ source, turns }) => {
     if (source?.kind !== 'ask') return []
     const { questions, answers, callId } = source

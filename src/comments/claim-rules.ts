@@ -1,6 +1,6 @@
 import type { Comment, Delivery, WorktreeState } from '../../common/records/comments.ts'
 import { answered, oncePerList, UNRESOLVED, WAITING } from './comment-rules.ts'
-import { answersCodex, isAsk } from './question-rules.ts'
+import { goesAlone, isAsk } from './question-rules.ts'
 
 // Which comments wait for an agent, and what becomes of them when it gets them.
 
@@ -16,7 +16,7 @@ export const waiting = oncePerList((comments): readonly Comment[] =>
 export const inHand = oncePerList((comments): readonly Comment[] =>
   comments.filter((comment) => {
     if (!comment.delivered || answered(comment)) return false
-    return comment.status === 'open' || (isAsk(comment) && !answersCodex(comment))
+    return comment.status === 'open' || (isAsk(comment) && !goesAlone(comment))
   }),
 )
 
@@ -31,7 +31,7 @@ export const awaited = oncePerList(
 )
 
 export interface Portion {
-  /** Answers to Codex's own questions go without the other comments. */
+  /** Answers that must reach the agent alone go without the other comments. */
   asksAlone?: boolean
   /** What is for anybody stays, since another session is nearer to it. */
   addressedOnly?: boolean
@@ -46,7 +46,7 @@ export function waitingFor(
   { asksAlone, addressedOnly, fits }: Portion = {},
 ): Comment[] {
   const forIt = waiting(comments).filter(({ to }) => to === key || (!to && !addressedOnly))
-  const answers = asksAlone ? forIt.filter(answersCodex) : []
+  const answers = asksAlone ? forIt.filter(goesAlone) : []
   const next = answers.length > 0 ? answers : forIt
   const inOrder = [...next.filter((comment) => comment.urgent), ...next.filter((comment) => !comment.urgent)]
   const end = fits ? inOrder.findIndex((_, nth) => !fits(inOrder.slice(0, nth + 1))) : -1

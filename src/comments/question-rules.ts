@@ -1,3 +1,4 @@
+import { AGENT_FACTS } from '../../common/agent-kinds.ts'
 import type { AskSource, Comment, CommentSource, Question } from '../../common/records/comments.ts'
 import { byAgent, replied } from './comment-rules.ts'
 
@@ -21,9 +22,9 @@ export function askWaiting({ source, turns = [], resolvedBy }: Comment): boolean
   return resolvedBy !== 'you' && !turns.some((turn) => turn.by === 'you')
 }
 
-/** An answer to a question that Codex asked with its own tool, which has to reach it alone. */
-export function answersCodex({ source }: Comment): boolean {
-  return source?.kind === 'ask' && source.via === 'codex' && !!source.callId
+/** An answer that has to reach its agent alone, since that asked with its own tool. */
+export function goesAlone({ source }: Comment): boolean {
+  return source?.kind === 'ask' && source.via !== 'cli' && !!AGENT_FACTS[source.via].answersAlone && !!source.callId
 }
 
 /** The reviewer's answers as one text. */

@@ -1,10 +1,12 @@
+import { AGENT_FACTS } from '../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { Comment, Delivery } from '../../../common/records/comments.ts'
 import { deliveryPrompt, questionReply, reviewMessage } from '../../comments/agent-texts.ts'
 import { readdress } from '../../comments/comments.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 import { wakeable } from '../kinds/agents.ts'
-import { agentEnvironment, messageId, queueCommand, resumeCommand, serviceCommand } from '../runs/agent-commands.ts'
+import { queueCommand, serviceCommand } from '../kinds/codex.ts'
+import { agentEnvironment, messageId, resumeCommand } from '../runs/agent-commands.ts'
 import { RunLog } from '../runs/agent-run.ts'
 import { type AgentsHost, tellComments } from '../runs/agents-host.ts'
 import { sendToCodexApp } from '../runs/codex-app.ts'
@@ -83,7 +85,12 @@ export function createWake({ host, runs, claims, targets, turns, held, pickupMs 
     via: Delivery['via'],
     addressedOnly = !targets.takesAny(session.id, target.key),
   ): Parcel {
-    return { session, recipient: target, via, portion: { asksAlone: wakeable(target).answersAlone, addressedOnly } }
+    return {
+      session,
+      recipient: target,
+      via,
+      portion: { asksAlone: AGENT_FACTS[target.kind].answersAlone, addressedOnly },
+    }
   }
 
   async function carry(send: Send): Promise<Ending> {
@@ -241,8 +248,8 @@ function messageFor({ session, target, claimed }: Send): string {
   return answersOf(target, claimed) ?? reviewMessage(claimed, target.elsewhere && session.path)
 }
 
-function answersOf(target: AgentSession, claimed: readonly Comment[]): string | undefined {
-  return wakeable(target).answersAlone && questionReply(claimed)
+function answersOf({ kind }: AgentSession, claimed: readonly Comment[]): string | undefined {
+  return AGENT_FACTS[kind].answersAlone && questionReply(claimed)
 }
 
 function commandLine(program: string, [first, second = '']: readonly string[], { sessionId }: AgentSession): string {

@@ -1,9 +1,10 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import type { AgentSession } from '../../../common/records/agents.ts'
 import { readEnd } from '../../base/files/file-part.ts'
 import { codexLines } from './codex-lines.ts'
-import type { WakeableAgent } from './contract.ts'
+import type { CommandLine, WakeableAgent } from './contract.ts'
 import { stepHooks } from './step-hooks.ts'
 
 const TAIL = 2 ** 20
@@ -36,7 +37,6 @@ export const codex: WakeableAgent = {
   },
   start: (prompt) => ['exec', ...MODE, prompt],
   showsRuns: true,
-  answersAlone: true,
   heldByApp: /active writer/i,
   conversations: {
     folder: sessions,
@@ -45,6 +45,16 @@ export const codex: WakeableAgent = {
     recent: (_worktree, days) => lastDays(days).map((day) => join(sessions(), day)),
     lines: codexLines,
   },
+}
+
+/** Has Codex's background service, which may have the conversation open, go on with it at once and as it was set there. */
+export function serviceCommand({ sessionId }: AgentSession, message: string): CommandLine {
+  return { program: codex.program, args: ['exec', 'resume', '--remote', 'unix://', sessionId, message] }
+}
+
+/** Leaves a message for Codex's background service to run. */
+export function queueCommand({ sessionId }: AgentSession, message: string): CommandLine {
+  return { program: codex.program, args: ['queue', '--thread', sessionId, '--message', message] }
 }
 
 /**

@@ -6,6 +6,11 @@ import type { Line } from './lines.ts'
 
 export type EventName = AgentEvent['event']
 
+export interface CommandLine {
+  program: string
+  args: string[]
+}
+
 /** What only one agent has. Its name and abilities stand in `common/agent-kinds.ts`. */
 export interface Agent {
   /** Its command, by which it is found, too. */
@@ -47,9 +52,7 @@ export interface WakeableAgent extends Agent {
   start(prompt: string): string[]
   /** Its own terminal shows what it does in the background, too. */
   showsRuns?: true
-  /** Answers to its own questions reach it only in a message without other comments. */
-  answersAlone?: true
-  /** What its program says when it can't go on because the agent's app has the conversation open, which can. */
+  /** What its program says when the Codex app has the conversation open, which can go on with it then. */
   heldByApp?: RegExp
   conversations: Conversations
   /** The folder in which each of its open programs keeps a file on itself, named by its process id, and what that says. */

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { Comment } from '../../../common/records/comments.ts'
-import { messageId, newConversationCommand, queueCommand, resumeCommand } from './agent-commands.ts'
+import { queueCommand } from '../kinds/codex.ts'
+import { messageId, newConversationCommand, resumeCommand } from './agent-commands.ts'
 
 const session = (kind: AgentSession['kind']): AgentSession => ({
   key: `${kind}:1`,

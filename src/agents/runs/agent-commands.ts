@@ -4,26 +4,12 @@ import type { AgentSession } from '../../../common/records/agents.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import { lastAsked } from '../../comments/comment-rules.ts'
 import { AGENTS, wakeable } from '../kinds/agents.ts'
-
-export interface CommandLine {
-  program: string
-  args: string[]
-}
+import type { CommandLine } from '../kinds/contract.ts'
 
 /** Goes on with a conversation in the background. One that works elsewhere now may write to this worktree too. */
 export function resumeCommand(target: AgentSession, prompt: string, worktree: string): CommandLine {
   const { program, resume } = wakeable(target)
   return { program, args: resume(target, prompt, worktree) }
-}
-
-/** Has Codex's background service, which may have the conversation open, go on with it at once and as it was set there. */
-export function serviceCommand({ sessionId }: AgentSession, message: string): CommandLine {
-  return { program: AGENTS.codex.program, args: ['exec', 'resume', '--remote', 'unix://', sessionId, message] }
-}
-
-/** Leaves a message for Codex's background service to run. */
-export function queueCommand({ sessionId }: AgentSession, message: string): CommandLine {
-  return { program: AGENTS.codex.program, args: ['queue', '--thread', sessionId, '--message', message] }
 }
 
 export function newConversationCommand(kind: WakeableKind, prompt: string): CommandLine {

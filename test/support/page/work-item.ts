@@ -1,3 +1,4 @@
+import { perAgent } from '../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { SessionsReply, WorkItem } from '../../../common/records/work.ts'
 import { sampleChange } from './sample-change.ts'
@@ -10,7 +11,7 @@ export function listReply(sessions: WorkItem[], more: Partial<SessionsReply> = {
     dismissed: {},
     viewed: {},
     pending: [],
-    hooks: { claude: false, codex: false, cursor: false },
+    hooks: perAgent(() => false),
     profileSuggested: false,
     ...more,
   }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { perAgent } from '../../../common/agent-kinds.ts'
 import type { BrowserInfo } from '../../../common/records/browser.ts'
 import type { SetupAgent, SetupInfo } from '../../../common/records/setup.ts'
 import { startEngine } from '../../../test/support/engine.ts'
@@ -48,7 +49,7 @@ function playAgents(hooks: Record<string, boolean>, tools: Record<string, boolea
       tabs: [],
       agentAt: 0,
       elsewhere: [],
-      connected: { claude: tools.claude === true, codex: tools.codex === true, cursor: false },
+      connected: { ...perAgent(() => false), ...tools },
       port: 1,
       npx: true,
     }),

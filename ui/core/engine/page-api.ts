@@ -1,3 +1,4 @@
+import { perAgent } from '../../../common/agent-kinds.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import type { Comment, Image } from '../../../common/records/comments.ts'
@@ -78,7 +79,7 @@ function savedReply(): SessionsReply {
     archived: readJson('quillmap-archived', {}),
     viewed: readJson('quillmap-viewed', {}),
     dismissed: readJson('quillmap-dismissed', {}),
-    hooks: { claude: false, codex: false, cursor: false },
+    hooks: perAgent(() => false),
     profileSuggested: false,
   }
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { Comment, CommentTurn, Delivery } from '../../../common/records/comments.ts'
 import { clock } from '../../kit/pieces/text.ts'
@@ -8,8 +9,7 @@ const NOW = Date.parse('2026-01-05T10:00:00.000Z')
 const ago = (seconds: number) => new Date(NOW - seconds * 1000).toISOString()
 
 const agent = (kind: AgentSession['kind'], state: AgentSession['state'], seen = 1000): AgentSession => {
-  const name = { claude: 'Claude Code', codex: 'Codex', cursor: 'Cursor' }[kind]
-  return { key: `${kind}:1`, kind, name, sessionId: '1', state, lastSeen: NOW - seen * 1000 }
+  return { key: `${kind}:1`, kind, name: AGENT_NAMES[kind], sessionId: '1', state, lastSeen: NOW - seen * 1000 }
 }
 const around = (agents: AgentSession[], more: Partial<Around> = {}): Around => {
   return { saved: false, agents, hooks: { codex: true }, held: false, now: NOW, ...more }

@@ -111,7 +111,8 @@ export function waitingSentence({ to }: Comment, { saved, agents, hooks }: Aroun
 function noAgentText(hooks: Around['hooks']): string {
   const names = AGENT_KINDS.filter((kind) => hooks[kind]).map((kind) => AGENT_NAMES[kind])
   if (names.length === 0) {
-    return 'No agent is connected. Run quillmap hooks --install codex (or claude, cursor) and the agent working here receives your comments.'
+    const others = AGENT_KINDS.filter((kind) => kind !== 'codex').join(', ')
+    return `No agent is connected. Run quillmap hooks --install codex (or ${others}) and the agent working here receives your comments.`
   }
   return `No agent has worked here since the ${names.join(' and ')} hooks were set up. An agent shows up after its next step in this worktree.`
 }

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { perAgent } from '../../../common/agent-kinds.ts'
 import type { Comment, CommentRequest } from '../../../common/records/comments.ts'
 import { openSavedPage, playEngine } from '../../../test/support/page/page.ts'
 import { hunk, sampleChange } from '../../../test/support/page/sample-change.ts'
@@ -16,7 +17,7 @@ const codex = codexSession({ lastSeen: Date.parse(START) - 60_000 })
 async function playComments(comments: Comment[], { agents = [codex], clock = false } = {}) {
   const changes = [workItem('a', { agents }), workItem('b', { agents })]
   const posted: CommentRequest[] = []
-  const hooks = { claude: false, codex: agents.length > 0, cursor: false }
+  const hooks = perAgent((kind) => kind === 'codex' && agents.length > 0)
   const played = await playEngine(changes, {
     clock,
     answers: {

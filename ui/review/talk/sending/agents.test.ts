@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
+import { AGENT_NAMES } from '../../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../../common/records/agents.ts'
 import { composerHint, fixAction, freshKind, newKind, type Recipients, sendToNow, shortSessionId } from './agents.ts'
 
 const agent = (kind: AgentSession['kind'], state: AgentSession['state'], lastSeen = 0): AgentSession => {
-  const name = { claude: 'Claude Code', codex: 'Codex', cursor: 'Cursor' }[kind]
-  return { key: `${kind}:1`, kind, name, sessionId: '1', state, lastSeen }
+  return { key: `${kind}:1`, kind, name: AGENT_NAMES[kind], sessionId: '1', state, lastSeen }
 }
 const NOBODY: Recipients = { saved: false, review: false, agents: [], connected: false, kinds: [] }
 const CONNECTED: Recipients = { ...NOBODY, connected: true, kinds: ['codex', 'claude'], fresh: 'codex' }
