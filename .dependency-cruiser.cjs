@@ -24,7 +24,8 @@ const FLOORS = {
     'effects', // writes and calls outside
     'habits', // the repository's ways
     'atlas', // the codebase
-    'calls', // who calls what, and breaks
+    'calls', // who calls what
+    'impact', // whom the change breaks
     'entries', // routes and jobs
   ],
   'src/work': [

@@ -21,7 +21,7 @@ export function linkedFiles(run: Pick<Run, 'known' | 'textOf' | 'workingFiles'>,
     .known(path, importsOf)
     .flatMap(
       (specifier) =>
-        fileNamed(path, specifier, run.workingFiles) ?? (gone && fileNamed(path, specifier, gone.files)) ?? [],
+        fileNamed(path, specifier, run.workingFiles) ?? (gone && fileNamed(path, specifier, gone.filesWithGone)) ?? [],
     )
   return [...new Set(found)]
 }
@@ -84,8 +84,8 @@ export function reachOf(
       const [first = '', second] = call.owners
       const module = second === undefined ? modules.get(first) : undefined
       if (module) return origin({ file: module, fn: call.name })
-      const known = first ? undefined : named.get(call.name)
-      if (known || !names?.isChanged(call.name)) return known
+      const imported = first ? undefined : named.get(call.name)
+      if (imported || !names?.isChanged(call.name)) return imported
       return first || words().has(call.name) ? meant(call, line) : undefined
     },
     provided: (piece) => typesHandedIn(piece).flatMap((type) => names?.providerOf(path, type) ?? []),

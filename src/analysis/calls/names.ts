@@ -10,8 +10,8 @@ import { importedWords } from './import-lines.ts'
 
 /** What the change took away, for those that still name it. */
 export interface Gone {
-  /** The working files with the deleted paths and the old paths of moved files. */
-  files: FileList
+  /** The working files, and with them the deleted paths and the old paths of moved files. */
+  filesWithGone: FileList
   /** By file, the names that it declared at the base and no longer declares. */
   names: ReadonlyMap<string, ReadonlySet<string>>
 }
@@ -73,9 +73,9 @@ const leads = new WeakMap<FileList, Map<string, { imports: readonly string[]; fi
 
 /** The files that a file's imports name, as a text that is the same for the same ones. */
 function whereImportsLead(path: string, imports: readonly string[], among: FileList): string {
-  const known = leads.get(among) ?? new Map<string, { imports: readonly string[]; files: string }>()
-  leads.set(among, known)
-  const last = known.get(path)
+  const ofFiles = leads.get(among) ?? new Map<string, { imports: readonly string[]; files: string }>()
+  leads.set(among, ofFiles)
+  const last = ofFiles.get(path)
   if (last?.imports === imports) return last.files
   const { resolve, resolveInherited } = languageOf(path)
   // What Python imports from a package may be a file of it, or a name of the package itself.
@@ -84,7 +84,7 @@ function whereImportsLead(path: string, imports: readonly string[], among: FileL
     specifiers,
     (specifier) => `${resolve(path, specifier, among) ?? ''}:${resolveInherited?.(path, specifier, among) ?? ''}`,
   ).join()
-  known.set(path, { imports, files })
+  ofFiles.set(path, { imports, files })
   return files
 }
 
@@ -92,12 +92,12 @@ function whereImportsLead(path: string, imports: readonly string[], among: FileL
 const ALL = '*'
 const OWN = new Set(['this', 'self', 'cls'])
 
-const known = new WeakMap<Run, Names>()
+const namesByRun = new WeakMap<Run, Names>()
 
 /** The names of a run's files. */
 export function namesOf(run: Run): Names {
-  const names = known.get(run) ?? readNames(run)
-  known.set(run, names)
+  const names = namesByRun.get(run) ?? readNames(run)
+  namesByRun.set(run, names)
   return names
 }
 
@@ -107,7 +107,7 @@ export function readNames(
   gone?: Gone,
 ): Names {
   const { findings } = run
-  const workingFiles = gone?.files ?? run.workingFiles
+  const workingFiles = gone?.filesWithGone ?? run.workingFiles
   const changed = once(
     () =>
       new Set(

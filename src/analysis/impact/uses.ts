@@ -2,14 +2,14 @@ import type { FunctionRef } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
+import { bareCode, blank } from '../calls/bare-code.ts'
+import { REQUIRED, withoutImports } from '../calls/import-lines.ts'
+import { linkedFiles } from '../calls/links.ts'
+import { type Gone, namesIn, namesOf, readNames } from '../calls/names.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { wordsAmong } from '../reading/words.ts'
 import { importedNames } from '../text/imported-names.ts'
 import { quoteLine } from '../text/lines.ts'
-import { bareCode, blank } from './bare-code.ts'
-import { REQUIRED, withoutImports } from './import-lines.ts'
-import { linkedFiles } from './links.ts'
-import { type Gone, namesIn, namesOf, readNames } from './names.ts'
 
 /** A place where a file uses something of another. */
 export interface Use extends FunctionRef {
@@ -59,16 +59,19 @@ export interface Taken {
 export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Taken {
   const now = namesOf(run)
   const before = readNames(run, gone)
-  const missing = new Set([...gone.names.values()].flatMap((names) => Array.from(names, memberName)))
+  const goneWords = new Set([...gone.names.values()].flatMap((names) => Array.from(names, memberName)))
   const isWanted = run.findings.source('wanted', (word) => wanted.has(word))
-  const isMissing = run.findings.source('missing', (word) => missing.has(word))
+  const isGone = run.findings.source('gone word', (word) => goneWords.has(word))
   const allGone = run.findings.source('gone', () =>
     JSON.stringify(Array.from(gone.names, ([path, names]) => [path, ...names])),
   )
 
   /** The names under which a file imports wanted ones, where they have others. */
   function aliases(path: string, text: string): Map<string, FunctionRef> {
-    const imported = [...now.importedBy(path), ...(gone.files === run.workingFiles ? [] : before.importedBy(path))]
+    const imported = [
+      ...now.importedBy(path),
+      ...(gone.filesWithGone === run.workingFiles ? [] : before.importedBy(path)),
+    ]
     const named = imported.filter(([local, { fn }]) => local !== fn)
     const byDefault = importedNames(text).flatMap(({ local, name }): [string, FunctionRef][] => {
       const found = name === undefined || name === 'default' ? now.meant(path, [local]) : undefined
@@ -97,7 +100,7 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
       if (!owners || (owners.length === 0 && isMember(path, code, index, word))) return []
       const line = lineOf(index)
       const chain = [...owners, word]
-      const found = now.meant(path, chain, line) ?? (isMissing(word) ? before.meant(path, chain, line) : undefined)
+      const found = now.meant(path, chain, line) ?? (isGone(word) ? before.meant(path, chain, line) : undefined)
       return found ? [{ ...found, as: word, line }] : []
     })
   }
@@ -105,7 +108,7 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
   /** What a file passes on to others breaks it only when it is gone. */
   function passedOn(path: string, text: string): Place[] {
     return run.known(path, namesIn).given.flatMap(({ name, own, from }): Place[] => {
-      if (!from || !isMissing(own) || now.origin({ file: path, fn: name })) return []
+      if (!from || !isGone(own) || now.origin({ file: path, fn: name })) return []
       const found = before.origin({ file: path, fn: name })
       const line = text.split('\n').findIndex((each) => each.match(WORD)?.includes(own)) + 1
       return found ? [{ ...found, as: own, line }] : []
@@ -120,7 +123,7 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
     return starts.slice(0, -1).flatMap((start, at) => {
       const piece = lines.slice(start - 1, starts[at + 1]! - 1)
       if (!piece.some((line) => line.match(WORD)?.some((word) => own.includes(word)))) return []
-      const refs = languageOf(path).callsIn?.(path, text, piece.join('\n'), gone.files, gone.names) ?? []
+      const refs = languageOf(path).callsIn?.(path, text, piece.join('\n'), gone.filesWithGone, gone.names) ?? []
       return piece.flatMap((line, index) => {
         const words = new Set(line.match(WORD))
         return refs.flatMap((ref) => {

@@ -3,11 +3,11 @@ import { type Declared, quoted } from '../../packs/contract.ts'
 import { functionsOf, languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { parenthesesAt } from '../../packs/shared/parentheses.ts'
+import { ownersOf } from '../calls/changed-functions.ts'
 import type { ChangedFile } from '../reading/run.ts'
 import { bodiesOf } from '../text/bodies.ts'
 import { COMMENT_LINE } from '../text/comment-lines.ts'
 import { withoutForm } from '../text/edits.ts'
-import { ownersOf } from './changed-functions.ts'
 import { type Misfit, misfitsOf } from './parameters.ts'
 
 /** What became of a name: edited inside, gone, or called with other parameters. */
@@ -49,8 +49,8 @@ export function changedSymbols(
     if (old.shared && !old.shared.has(name) && !now.shared?.has(name)) continue
     const misfits = change === 'changed' ? misfitsBetween(path, name, old, now) : []
     const symbol: ChangedSymbol = misfits.length > 0 ? { why: 'params', misfits } : { why: change }
-    const known = symbols.get(memberName(name))
-    if (!known || known.why === 'changed' || symbol.why !== 'changed') symbols.set(memberName(name), symbol)
+    const namesake = symbols.get(memberName(name))
+    if (!namesake || namesake.why === 'changed' || symbol.why !== 'changed') symbols.set(memberName(name), symbol)
   }
   return symbols
 }

@@ -113,9 +113,9 @@ const kindsOf = (type: string) =>
  */
 function isOther(was: Parameter, is: Parameter): boolean {
   const [old, now] = [kindsOf(was.type), kindsOf(is.type)]
-  const isKnown = (kinds: readonly string[]) => kinds.every((kind) => KINDS.some(([, known]) => known === kind))
-  if (old.length === 0 || now.length === 0 || !isKnown(old) || old.some((kind) => now.includes(kind))) return false
-  return isKnown(now) || (was.name !== is.name && !now.some((kind) => ANYTHING.test(kind)))
+  const haveKinds = (kinds: readonly string[]) => kinds.every((kind) => KINDS.some(([, name]) => name === kind))
+  if (old.length === 0 || now.length === 0 || !haveKinds(old) || old.some((kind) => now.includes(kind))) return false
+  return haveKinds(now) || (was.name !== is.name && !now.some((kind) => ANYTHING.test(kind)))
 }
 
 // `public readonly id`, `...rest`, `*args`
@@ -198,12 +198,12 @@ function withoutInner(members: string): string {
 
 /** Several parameters may share a type: `a, b int`. */
 function goParameters(parts: readonly string[]): Parameter[] {
-  let shared = ''
+  let lastType = ''
   const all = parts.toReversed().map((part): Parameter => {
     const [, name = part, type] = /^(\w+)\s+(.+)$/s.exec(part) ?? []
-    shared = type ?? shared
-    const isRest = shared.startsWith('...')
-    return { name, type: shared.replace(/\s/g, ''), mayBeLeftOut: isRest, isOption: isRest, isRest }
+    lastType = type ?? lastType
+    const isRest = lastType.startsWith('...')
+    return { name, type: lastType.replace(/\s/g, ''), mayBeLeftOut: isRest, isOption: isRest, isRest }
   })
   return all.reverse()
 }

@@ -1,0 +1,87 @@
+import { textsAt } from '../../git/files/texts-at.ts'
+import { workingReader } from '../../git/files/working-files.ts'
+import { functionsOf, languageOf } from '../../packs/registry.ts'
+import { fileListOf } from '../../packs/shared/file-lists.ts'
+import { memberName } from '../../packs/shared/member-name.ts'
+import type { Gone } from '../calls/names.ts'
+import type { ChangedFile, Run } from '../reading/run.ts'
+import { type ChangedSymbols, changedSymbols } from './changed-symbols.ts'
+import { packageOf } from './module-names.ts'
+
+/** A changed file at a path where others look for it: one that moved is looked for at its old path, too. */
+export interface ChangedModule {
+  file: ChangedFile
+  path: string
+  /** Its text at the base. */
+  before: string
+  symbols: ChangedSymbols
+}
+
+/** The changed files that others may have used before the change. */
+export function changedModules(run: Run, isGenerated: (path: string) => boolean): ChangedModule[] {
+  const files = run.reviewed.filter(
+    ({ path, layer, status }) =>
+      layer !== 'schema' && layer !== 'migration' && status !== 'added' && !isGenerated(path),
+  )
+  const texts = textsAt(run.repo, run.commit, files.map(oldPathOf))
+  const declared = declaredByPackage(run)
+  return files.flatMap((file) => {
+    const oldPath = oldPathOf(file)
+    const before = texts.get(oldPath) ?? ''
+    return [...new Set([oldPath, file.path])].map((path) => {
+      const symbols = symbolsAt(run, path, file, before)
+      return { file, path, before, symbols: withoutMoved(symbols, declared.get(packageOf(path))) }
+    })
+  })
+}
+
+const oldPathOf = ({ status, oldPath, path }: ChangedFile) => (status === 'renamed' && oldPath) || path
+
+/** What became of the names that others find in a file at this path. */
+function symbolsAt(run: Run, path: string, file: ChangedFile, before: string): ChangedSymbols {
+  const isThere = run.workingFiles.has(path)
+  return run.findings.keep(`symbols ${file.path} ${isThere} ${path}`, () => {
+    run.seeChange(file.path)
+    return isThere ? changedSymbols(file, before, file.content) : changedSymbols({ path, hunks: [] }, before, '')
+  })
+}
+
+/** What only moved to another file of its package is still there for those who use it. */
+function withoutMoved(symbols: ChangedSymbols, declared: ReadonlySet<string> | undefined): ChangedSymbols {
+  return declared
+    ? new Map([...symbols].filter(([name, { why }]) => why !== 'removed' || !declared.has(name)))
+    : symbols
+}
+
+/** By package, the names that its changed files declare now. */
+function declaredByPackage({ reviewed }: Run): Map<string | undefined, Set<string>> {
+  const declared = new Map<string | undefined, Set<string>>()
+  for (const { path, content } of reviewed) {
+    const folder = packageOf(path)
+    if (folder === undefined) continue
+    const names = declared.get(folder) ?? new Set()
+    declared.set(folder, names)
+    for (const name of declaredNames(path, content)) names.add(memberName(name))
+  }
+  return declared
+}
+
+const declaredNames = (path: string, text: string): string[] =>
+  [...functionsOf(text, path), ...languageOf(path).declarations(text)].map(({ name }) => name)
+
+/** What others may still look for in these modules, although the change took it away. */
+export function goneFrom({ repo, workingFiles }: Run, modules: readonly ChangedModule[]): Gone {
+  const paths = [...new Set(modules.map(({ path }) => path))].filter((path) => !workingFiles.has(path))
+  return {
+    filesWithGone: paths.length > 0 ? fileListOf([...workingFiles, ...paths], workingReader(repo)) : workingFiles,
+    names: new Map(modules.map((module) => [module.path, goneNames(module, workingFiles.has(module.path))])),
+  }
+}
+
+function goneNames({ file, path, before, symbols }: ChangedModule, isThere: boolean): Set<string> {
+  if (packageOf(path) === undefined)
+    return new Set([...symbols].flatMap(([name, { why }]) => (why === 'removed' ? name : [])))
+  // A package's methods go by their types, which the symbols leave out.
+  const now = new Set(isThere ? declaredNames(path, file.content) : [])
+  return new Set(declaredNames(path, before).filter((name) => !now.has(name)))
+}

@@ -1,0 +1,63 @@
+import type { Impact, ImpactUse } from '../../../common/records/findings.ts'
+import { languageOf } from '../../packs/registry.ts'
+import { memberName } from '../../packs/shared/member-name.ts'
+import { withoutImports } from '../calls/import-lines.ts'
+import type { Run } from '../reading/run.ts'
+import { quoteLine } from '../text/lines.ts'
+import type { ChangedModule } from './changed-modules.ts'
+import type { ChangedSymbol } from './changed-symbols.ts'
+import { handedOver } from './handed-over.ts'
+import { importName, packageOf } from './module-names.ts'
+import { isMisfit } from './parameters.ts'
+import type { Use } from './uses.ts'
+
+const MOST_USES = 12
+const MOST_USES_OF_NAME = 3
+
+/** What a change to a module means for a file that uses others in these places. */
+export function impactOf(run: Run, path: string, module: ChangedModule, uses: readonly Use[]): Impact {
+  const symbols = firstUses(changedUses(run, path, module, uses))
+  // Nobody imports a single file of a package.
+  const isGone = !run.workingFiles.has(module.path) && packageOf(module.path) === undefined
+  if (symbols.length === 0 && isGone) symbols.push(importOf(module.path, run.textOf(path).split('\n')))
+  const breaks = symbols.some(({ why }) => why !== 'changed')
+  return { kind: breaks ? 'breaks' : symbols.length > 0 ? 'affected' : 'unaffected', uses: module.file.path, symbols }
+}
+
+/** The uses of what changed in a module, those that break first. */
+function changedUses(run: Run, path: string, module: ChangedModule, uses: readonly Use[]): ImpactUse[] {
+  const found = uses.flatMap((use): ImpactUse[] => {
+    const name = memberName(use.fn)
+    const symbol = use.file === module.path ? module.symbols.get(name) : undefined
+    if (!symbol) return []
+    const why = symbol.why === 'params' && !isBroken(run, path, use, symbol) ? 'changed' : symbol.why
+    return [{ name, why, line: use.line, code: use.code }]
+  })
+  return found.sort((a, b) => Number(a.why === 'changed') - Number(b.why === 'changed'))
+}
+
+/** Whether a use is a call that no longer suits a function: who only hands it on leaves the calls to others. */
+function isBroken(run: Run, path: string, { line, as }: Use, { misfits = [] }: ChangedSymbol): boolean {
+  const call = handedOver(run.textOf(path).split('\n'), line, as, languageOf(path).id)
+  return !!call && misfits.every((list) => list.some((misfit) => isMisfit(misfit, call)))
+}
+
+/** As many uses as people read, of each name only some, and one a line. */
+function firstUses(uses: readonly ImpactUse[]): ImpactUse[] {
+  const first: ImpactUse[] = []
+  for (const use of uses) {
+    const same = first.filter(({ name }) => name === use.name)
+    if (same.length < MOST_USES_OF_NAME && first.length < MOST_USES && !same.some(({ line }) => line === use.line))
+      first.push(use)
+  }
+  return first
+}
+
+/** The line that imports a file which is no longer there. */
+function importOf(target: string, lines: readonly string[]): ImpactUse {
+  const name = importName(target)
+  const code = withoutImports(lines)
+  const importing = lines.findIndex((line, at) => line !== code[at] && line.includes(name))
+  const line = Math.max(0, importing === -1 ? lines.findIndex((each) => each.includes(name)) : importing)
+  return { name, why: 'removed', line: line + 1, code: quoteLine(lines[line] ?? '') }
+}

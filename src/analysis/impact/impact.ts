@@ -1,0 +1,58 @@
+import type { Impact, ImpactedFile } from '../../../common/records/findings.ts'
+import { addNode, fileId, fileLabel } from '../reading/map.ts'
+import { layerOf } from '../reading/roles.ts'
+import { isEmpty, type Run } from '../reading/run.ts'
+import { changedModules, goneFrom } from './changed-modules.ts'
+import { impactOf } from './impact-of.ts'
+import { directUsers, furtherUsers, SHORTEST_NAME } from './users.ts'
+import { takenFrom } from './uses.ts'
+
+const MOST_DRAWN = 16
+
+/** The unchanged files that use a changed one, those that may break first; draws some of them. */
+export function findImpacted(run: Run, isGenerated: (path: string) => boolean): ImpactedFile[] {
+  const modules = changedModules(run, isGenerated)
+  if (modules.length === 0) return []
+  const names = modules.flatMap(({ symbols }) => [...symbols.keys()].filter((name) => name.length >= SHORTEST_NAME))
+  const taken = takenFrom(run, new Set(names), goneFrom(run, modules))
+  const direct = directUsers(run, modules, taken)
+  const further = furtherUsers(run, direct, taken)
+
+  const changed = new Set(run.files.map(({ path }) => path))
+  const impacted = [...direct, ...further].flatMap(([path, used]): ImpactedFile[] => {
+    if (changed.has(path) || run.known(path, isEmpty)) return []
+    const [layer, uses] = [layerOf(run, path), taken.usesIn(path)]
+    return used.map((module) => ({
+      file: path,
+      uses: module.file.path,
+      layer,
+      impact: impactOf(run, path, module, uses),
+    }))
+  })
+  impacted.sort(byKind)
+  draw(run, impacted)
+  return impacted
+}
+
+const KINDS: readonly Impact['kind'][] = ['breaks', 'affected', 'unaffected']
+const byKind = (a: ImpactedFile, b: ImpactedFile) => KINDS.indexOf(a.impact.kind) - KINDS.indexOf(b.impact.kind)
+
+/** Draws the first importers of each kind, those of the different modules in turns. */
+function draw(run: Run, impacted: readonly ImpactedFile[]): void {
+  const counts = new Map<string, number>()
+  const turns = new Map<ImpactedFile, number>()
+  for (const each of impacted) {
+    const turn = counts.get(each.uses) ?? 0
+    turns.set(each, turn)
+    counts.set(each.uses, turn + 1)
+  }
+  const drawn = impacted
+    .filter(({ layer }) => layer !== 'test')
+    .sort((a, b) => byKind(a, b) || turns.get(a)! - turns.get(b)!)
+    .slice(0, MOST_DRAWN)
+  for (const { file, uses, layer, impact } of drawn) {
+    const id = fileId(file)
+    addNode(run, { id, type: 'file', layer, ...fileLabel(file), file, status: 'context', impact })
+    run.edges.addEdge({ from: id, to: fileId(uses), kind: 'call' })
+  }
+}

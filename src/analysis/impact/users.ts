@@ -1,0 +1,66 @@
+import { basename, dirname } from 'node:path/posix'
+import { namesIn } from '../calls/names.ts'
+import type { Run } from '../reading/run.ts'
+import { mayHold } from '../reading/search.ts'
+import { isSource, READER_GLOBS } from '../text/source-files.ts'
+import type { ChangedModule } from './changed-modules.ts'
+import { importName, packageOf } from './module-names.ts'
+import type { Taken } from './uses.ts'
+
+/** Shorter names stand everywhere: nobody is searched for by them. */
+export const SHORTEST_NAME = 3
+const MOST_CANDIDATES = 2000
+const MOST_NAMES = 200
+
+/** Files with the changed modules that each uses. */
+export type Users = ReadonlyMap<string, readonly ChangedModule[]>
+
+/** The files that import changed modules, or call them within their package. */
+export function directUsers(run: Run, modules: readonly ChangedModule[], { linksOf }: Taken): Users {
+  const byPath = new Map(modules.map((module) => [module.path, module]))
+  const users = new Map<string, readonly ChangedModule[]>()
+  for (const path of naming(run, modules)) {
+    const used = linksOf(path).flatMap((target) => byPath.get(target) ?? [])
+    if (used.length > 0) users.set(path, used)
+  }
+  return users
+}
+
+/** The files that know a changed module only through one of its direct users, which passes its names on. */
+export function furtherUsers(run: Run, direct: Users, { usesIn }: Taken): Users {
+  const passedOn = new Set([...direct].flatMap(([path, used]) => (passesOn(run, path) ? used : [])))
+  const changed = new Set(run.files.map(({ path }) => path))
+  const users = new Map<string, readonly ChangedModule[]>()
+  for (const path of mentioning(run, [...passedOn])) {
+    if (changed.has(path)) continue
+    const files = new Set(usesIn(path).map(({ file }) => file))
+    const used = [...passedOn].filter((module) => files.has(module.path) && !direct.get(path)?.includes(module))
+    if (used.length > 0) users.set(path, used)
+  }
+  return users
+}
+
+/** Whether others get names of other files from a file. */
+const passesOn = ({ known }: Run, path: string): boolean =>
+  basename(path) === '__init__.py' || known(path, namesIn).given.some(({ from }) => from)
+
+/** The files that hold a name by which a changed module may be imported, or called within its package. */
+function naming(run: Run, modules: readonly ChangedModule[]): string[] {
+  const names = modules.flatMap(({ path, symbols }) => {
+    const called = packageOf(path) === undefined ? [] : [basename(dirname(path)), ...symbols.keys()]
+    return [importName(path), ...called]
+  })
+  const patterns = [...new Set(names)].filter((name) => name.length >= SHORTEST_NAME && name !== 'index')
+  return mayHold(run, { patterns, as: 'text', globs: READER_GLOBS }, MOST_CANDIDATES).filter(isSource)
+}
+
+/** The files that hold a name of these modules; of very many names, those whose change breaks others count. */
+function mentioning(run: Run, modules: readonly ChangedModule[]): string[] {
+  const names = modules
+    .flatMap(({ symbols }) => [...symbols])
+    .filter(([name]) => name.length >= SHORTEST_NAME)
+    .sort(([, a], [, b]) => Number(a.why === 'changed') - Number(b.why === 'changed'))
+    .map(([name]) => name)
+  const patterns = [...new Set(names)].slice(0, MOST_NAMES)
+  return mayHold(run, { patterns, as: 'words', globs: READER_GLOBS }, MOST_CANDIDATES).filter(isSource)
+}
