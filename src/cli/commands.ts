@@ -1,3 +1,4 @@
+import { AGENT_KINDS } from '../../common/agent-kinds.ts'
 import type { Args } from './arguments/args.ts'
 
 interface Command {
@@ -34,7 +35,7 @@ const COMMANDS: readonly Command[] = [
   },
   {
     words: ['hooks'],
-    synopsis: 'quillmap hooks [--install claude|codex|cursor]',
+    synopsis: `quillmap hooks [--install ${AGENT_KINDS.join('|')}]`,
     description: 'connect agents so they get your review comments',
     run: async (args) => (await import('./commands/hooks.ts')).hooks(args),
   },
