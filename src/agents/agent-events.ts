@@ -172,14 +172,15 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     texts: string[],
   ): Given[] {
     return worktrees.flatMap((place, nth) => {
-      const textOf = (comments: readonly Comment[]) => {
+      const promptsFor = (comments: readonly Comment[]) => {
         // What the message says already needn't be said again.
         const news = comments.filter(({ id }) => !about?.includes(id))
         return news.length > 0 ? [deliveryPrompt(news, { elsewhere: nth > 0 ? place.worktree : undefined })] : []
       }
-      const fits = (comments: readonly Comment[]) => [...texts, ...textOf(comments)].join(BETWEEN).length <= MAX_ADDED
+      const fits = (comments: readonly Comment[]) =>
+        [...texts, ...promptsFor(comments)].join(BETWEEN).length <= MAX_ADDED
       const comments = claimIn(place, agent, via, event === 'stop' ? undefined : fits)
-      texts.push(...textOf(comments))
+      texts.push(...promptsFor(comments))
       return comments.length > 0 ? [{ ...place, comments }] : []
     })
   }

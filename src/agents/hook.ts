@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { canBeWoken } from '../../common/agent-kinds.ts'
 import { attempt } from '../../common/attempt.ts'
-import { objectIn } from '../../common/json-values.ts'
+import { objectIn, textOrNone } from '../../common/json-values.ts'
 import type { AgentEvent, AgentEventReply } from '../../common/records/agent-events.ts'
 import type { AgentKind } from '../../common/records/agents.ts'
 import { findEngine, postToEngine } from '../base/state/engine-client.ts'
@@ -33,7 +33,7 @@ const MAX_LOG_LINES = 200
 /** Tells the engine what an agent's hook was given on standard input, and prints what the engine has for the agent. */
 export async function runHook(kind: AgentKind): Promise<void> {
   const input = objectIn(await readInput())
-  const event = EVENTS.get(textOf(input.hook_event_name)?.toLowerCase() ?? '')
+  const event = EVENTS.get(someText(input.hook_event_name)?.toLowerCase() ?? '')
   if (!event) return
   const report = reportOf(kind, event, input)
   const text = AGENTS[kind].hooks.answer(event, report && (await send(report)))
@@ -44,7 +44,7 @@ export async function runHook(kind: AgentKind): Promise<void> {
 
 /** What the engine is to hear of an event; undefined when it is no news. */
 export function reportOf(kind: AgentKind, event: EventName, input: Record<string, unknown>): AgentEvent | undefined {
-  const sessionId = textOf(input.session_id) ?? textOf(input.conversation_id)
+  const sessionId = someText(input.session_id) ?? someText(input.conversation_id)
   if (!sessionId || !isNews(event, input)) return undefined
   const answered = answersToHook(input)
   return {
@@ -54,9 +54,9 @@ export function reportOf(kind: AgentKind, event: EventName, input: Record<string
     event,
     deadline: Date.now() + waitFor(event),
     parent: process.ppid,
-    ...(event === 'end' && { reason: textOf(input.reason) }),
+    ...(event === 'end' && { reason: someText(input.reason) }),
     ...(event === 'stop' && hasHelpers(input) && { goesOn: true }),
-    ...(event === 'prompt' && aboutComments(textOf(input.prompt))),
+    ...(event === 'prompt' && aboutComments(someText(input.prompt))),
     ...(answered.length > 0 && { answered }),
     ...(isHelper(input) && { byHelper: true }),
     ...(process.env.QUILLMAP_RESUME && { isOurs: true }),
@@ -76,8 +76,8 @@ function isNews(event: EventName, input: Record<string, unknown>): boolean {
 
 /** Subagents and reviews report under the id of the conversation that started them, some with a transcript of their own. */
 function isHelper({ agent_id: helper, session_id: id, transcript_path: path }: Record<string, unknown>): boolean {
-  const transcript = textOf(path) ?? ''
-  return !!helper || (!!textOf(id) && transcript.endsWith('.jsonl') && !transcript.endsWith(`${id}.jsonl`))
+  const transcript = someText(path) ?? ''
+  return !!helper || (!!someText(id) && transcript.endsWith('.jsonl') && !transcript.endsWith(`${id}.jsonl`))
 }
 
 /** Claude Code names all that still runs when a step ends. A server does so for ever, and nobody waits for it. */
@@ -91,7 +91,7 @@ async function send(report: AgentEvent): Promise<string | undefined> {
   if (!engine) return undefined
   try {
     const { status, text } = await postToEngine(engine, '/api/agent-event', report, waitFor(report.event))
-    if (status === 200) return textOf((objectIn(text) as AgentEventReply).prompt)
+    if (status === 200) return someText((objectIn(text) as AgentEventReply).prompt)
     const hint = status === 403 ? ' (server.json is from another run; restart quillmap up)' : ''
     note(`Quillo on :${engine.port} answered ${status}${hint}`)
   } catch (error) {
@@ -105,11 +105,11 @@ function aboutComments(prompt = ''): Pick<AgentEvent, 'about'> {
 }
 
 function placeOf(kind: AgentKind, input: Record<string, unknown>): Pick<AgentEvent, 'cwd' | 'home' | 'earlier'> {
-  const start = textOf(input.cwd)
+  const start = someText(input.cwd)
   const [root] = Array.isArray(input.workspace_roots) ? input.workspace_roots : []
-  const [latest, ...earlier] = AGENTS[kind].hooks.workdirs?.(textOf(input.transcript_path) ?? '') ?? []
+  const [latest, ...earlier] = AGENTS[kind].hooks.workdirs?.(someText(input.transcript_path) ?? '') ?? []
   // An agent's folder may have been removed under it.
-  return { cwd: latest ?? start ?? textOf(root) ?? attempt(process.cwd) ?? '', home: start, earlier }
+  return { cwd: latest ?? start ?? someText(root) ?? attempt(process.cwd) ?? '', home: start, earlier }
 }
 
 /** What stands on standard input by the time it ends; an agent may leave it open. */
@@ -145,4 +145,5 @@ function readLog(file: string): string[] {
 }
 
 const waitFor = (event: EventName) => (event === 'stop' || event === 'prompt' ? LONG_WAIT_MS : WAIT_MS)
-const textOf = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined)
+/** The value if it is a text that holds anything. */
+const someText = (value: unknown) => textOrNone(value) || undefined

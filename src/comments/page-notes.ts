@@ -45,7 +45,7 @@ export function addNote(
   worktree: string,
   { text, page, crop }: { text: string; page: PageInfo; crop?: Buffer },
 ): PageNote {
-  const said = textOf(text)
+  const said = notEmpty(text)
   const image = crop && keepCrop(worktree, crop)
   const id = unusedId(loadNotes(worktree))
   const note: PageNote = { id, text: said, createdAt: new Date().toISOString(), page, ...(image && { image }) }
@@ -57,7 +57,7 @@ export function addNote(
 export function updateNote(worktree: string, id: string, text: string): PageNote {
   const known = loadNotes(worktree).find((note) => note.id === id)
   if (!known) throw new Error(`no note ${id}`)
-  const changed = { ...known, text: textOf(text) }
+  const changed = { ...known, text: notEmpty(text) }
   changeNotes(worktree, (notes) => notes.map((note) => (note.id === id ? changed : note)))
   return changed
 }
@@ -126,7 +126,7 @@ function keepCrop(worktree: string, crop: Buffer): PageNote['image'] {
   return { hash, ext: 'png', name: 'note.png', ...size }
 }
 
-function textOf(text: string): string {
+function notEmpty(text: string): string {
   if (!text.trim()) throw new Error('empty note')
   return text.trim()
 }

@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, sep } from 'node:path'
 import { perAgent } from '../../../common/agent-kinds.ts'
+import { objectOrNone } from '../../../common/json-values.ts'
 import type { AgentKind } from '../../../common/records/agents.ts'
 import { createFileMemo } from '../../base/files/file-memo.ts'
 import { realPath } from '../../base/files/paths.ts'
@@ -36,8 +37,7 @@ export function readText(file: string): string | null {
 export function parseSettings(text: string | null): Settings | undefined {
   if (!text?.trim()) return {}
   try {
-    const value: unknown = JSON.parse(text)
-    return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Settings) : undefined
+    return objectOrNone(JSON.parse(text))
   } catch {
     return undefined
   }

@@ -1,5 +1,5 @@
 import { asObject, jsonIn } from '../../../common/json-values.ts'
-import { type Complete, openrouter } from '../models/model-client.ts'
+import { askModel, type Complete } from '../models/model-client.ts'
 import { cached, store } from './cache.ts'
 import { keyOf } from './cache-keys.ts'
 
@@ -10,7 +10,7 @@ const underWay = new Map<string, Promise<string>>()
  * Asks no model twice for the same words. Texts are kept by the diffs they are written from, too, but an edit often leaves the
  * prompt as it was: a summary is written from the lines about the files. `settings.anew` passes over what there is.
  */
-export function askOnce(repo: string, ask: Complete = openrouter): Complete {
+export function askOnce(repo: string, ask: Complete = askModel): Complete {
   return async (settings, prompt, model, onUsage, onText) => {
     const { baseUrl: server = '', opinion = '' } = settings
     const key = keyOf.answer({ server, model, opinion }, prompt)

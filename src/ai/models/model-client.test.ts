@@ -9,7 +9,7 @@ import {
   useLocal,
 } from '../../../test/support/services/models.ts'
 import { updateConfig } from '../../base/state/settings.ts'
-import { type CallUsage, openrouter } from './model-client.ts'
+import { askModel, type CallUsage } from './model-client.ts'
 import { type ModelSettings, storySettings } from './model-settings.ts'
 import { openrouterError } from './openrouter-error.ts'
 
@@ -24,7 +24,7 @@ async function withKey(): Promise<PlayedModels> {
 
 /** Asks for a text. Every test has a model of its own, since what a model takes is remembered. */
 const ask = (model: string, prompt = PROMPT, onText?: (text: string) => void) =>
-  openrouter(storySettings()!, prompt, model, undefined, onText)
+  askModel(storySettings()!, prompt, model, undefined, onText)
 
 const sent = ({ asked }: PlayedModels) => asked.map(({ asked: { body } }) => body as Record<string, unknown>)
 
@@ -73,7 +73,7 @@ test('leaves out providers that fail or only think', async () => {
   await expect(ask('p/breaks')).rejects.toThrow('OpenRouter: It broke')
   models.next({ thinks: true, provider: 'Two' })
   const usage: CallUsage[] = []
-  expect(await openrouter(storySettings()!, PROMPT, 'p/thinks', (each) => usage.push(each))).toBe(ANSWER)
+  expect(await askModel(storySettings()!, PROMPT, 'p/thinks', (each) => usage.push(each))).toBe(ANSWER)
   expect(usage).toMatchObject([
     { output: 500, thinking: 500 },
     { model: 'p/thinks', thinking: 0 },
@@ -124,10 +124,10 @@ test('a streamed answer is heard while it arrives, and counts as far as it came'
 test('without an answer it says who could not be reached', async () => {
   const models = await withKey()
   models.next('silence')
-  await expect(openrouter(storySettings()!, PROMPT, 'p/a', undefined, undefined, 50)).rejects.toThrow(
+  await expect(askModel(storySettings()!, PROMPT, 'p/a', undefined, undefined, 50)).rejects.toThrow(
     "Couldn't reach OpenRouter",
   )
-  await expect(openrouter({ ...storySettings()!, apiKey: 'other' }, PROMPT, 'p/a')).rejects.toThrow(
+  await expect(askModel({ ...storySettings()!, apiKey: 'other' }, PROMPT, 'p/a')).rejects.toThrow(
     'OpenRouter rejected the key',
   )
   expect(models.asked).toHaveLength(1)
@@ -147,18 +147,18 @@ test('the hosted service is asked in the name of the person, whose sign-in is re
     fileModel: 'p/b',
     baseUrl: `${url}/functions/v1/ai/`,
   }
-  expect(await openrouter(settings, PROMPT, 'p/b')).toBe(ANSWER)
-  await openrouter({ ...settings, feature: 'risks', compare: true }, PROMPT, 'p/a')
+  expect(await askModel(settings, PROMPT, 'p/b')).toBe(ANSWER)
+  await askModel({ ...settings, feature: 'risks', compare: true }, PROMPT, 'p/a')
   expect(ai.asked.map(({ asked }) => [asked.headers['x-quillo-feature'], asked.headers['x-quillo-compare']])).toEqual([
     ['file', undefined],
     ['risks', '1'],
   ])
 
   backend.endSessions()
-  await expect(openrouter(settings, PROMPT, 'p/a')).rejects.toThrow('Your Quillo sign-in expired. Sign in again')
-  await expect(openrouter(settings, PROMPT, 'p/a')).rejects.toThrow('Sign in to Quillo to use AI')
+  await expect(askModel(settings, PROMPT, 'p/a')).rejects.toThrow('Your Quillo sign-in expired. Sign in again')
+  await expect(askModel(settings, PROMPT, 'p/a')).rejects.toThrow('Sign in to Quillo to use AI')
   token.mockRejectedValueOnce(new Error('503'))
-  await expect(openrouter(settings, PROMPT, 'p/a')).rejects.toThrow("Couldn't reach Quillo's AI")
+  await expect(askModel(settings, PROMPT, 'p/a')).rejects.toThrow("Couldn't reach Quillo's AI")
 })
 
 test('requests to one local server take turns, and those a person waits for come first', async () => {
@@ -167,8 +167,8 @@ test('requests to one local server take turns, and those a person waits for come
   const held = models.hold()
   const settings = storySettings()!
   const names = (requests: ModelRequest[]) => requests.map(({ model }) => model)
-  const answers = ['a', 'b'].map((model) => openrouter(settings, PROMPT, model))
-  answers.push(openrouter({ ...settings, personWaits: true }, PROMPT, 'urgent'))
+  const answers = ['a', 'b'].map((model) => askModel(settings, PROMPT, model))
+  answers.push(askModel({ ...settings, personWaits: true }, PROMPT, 'urgent'))
   for (const model of ['a', 'urgent', 'b']) {
     await expect.poll(() => names(held.waiting)).toEqual([model])
     held.letGo(1)
@@ -177,8 +177,8 @@ test('requests to one local server take turns, and those a person waits for come
 
   // One that hangs holds up nobody once another model is chosen.
   const end = new AbortController()
-  const unwanted = ['a', 'b'].map((model) => openrouter({ ...settings, signal: end.signal }, PROMPT, model))
-  const next = openrouter(settings, PROMPT, 'c')
+  const unwanted = ['a', 'b'].map((model) => askModel({ ...settings, signal: end.signal }, PROMPT, model))
+  const next = askModel(settings, PROMPT, 'c')
   await expect.poll(() => names(held.waiting)).toEqual(['a'])
   end.abort()
   for (const answer of unwanted) await expect(answer).rejects.toThrow('Another model was chosen. Try again')
@@ -187,6 +187,6 @@ test('requests to one local server take turns, and those a person waits for come
   expect(await next).toBe(ANSWER)
 
   updateConfig((config) => ({ ...config, aiOff: true }))
-  await expect(openrouter(settings, PROMPT, 'a')).rejects.toThrow('Quillo AI is off')
+  await expect(askModel(settings, PROMPT, 'a')).rejects.toThrow('Quillo AI is off')
   expect(models.asked).toHaveLength(5)
 })

@@ -58,7 +58,7 @@ interface Call {
 }
 
 /** The one way to a language model, whoever serves it. No secret that can be recognised goes out. */
-export async function openrouter(
+export async function askModel(
   settings: ModelSettings,
   prompt: string,
   model: string,
@@ -79,14 +79,15 @@ export async function openrouter(
   try {
     return local
       ? await whenFree(withoutSlash(baseUrl), personWaits, () => askOwnServer(local))
-      : await tryCall({ settings, prompt: masked, model, onUsage, onText, timeoutMs: timeoutMs ?? ANSWER_MS })
+      : await openrouter({ settings, prompt: masked, model, onUsage, onText, timeoutMs: timeoutMs ?? ANSWER_MS })
   } catch (error) {
     checkWriter()
     throw local ? new StoryError(messageOf(error)) : error
   }
 }
 
-async function tryCall(call: Call): Promise<string> {
+/** Asks OpenRouter, by a person's own key or through the hosted service, and again where another provider may do better. */
+async function openrouter(call: Call): Promise<string> {
   if (aiIsOff()) throw new StoryError(AI_OFF)
   const { settings, model, isSecond, avoid = [] } = call
   const isHosted = settings.token !== undefined
@@ -105,10 +106,10 @@ async function tryCall(call: Call): Promise<string> {
     console.log(`[quillmap] ${model} failed in ${seconds} s: ${sentence} (${status} ${reason})`)
     if (ok && !isSecond) {
       const provider = asText(asObject(failure.metadata).provider_name) || asText(json.provider)
-      return tryCall({ ...call, isSecond: true, avoid: provider ? [...avoid, provider] : avoid })
+      return openrouter({ ...call, isSecond: true, avoid: provider ? [...avoid, provider] : avoid })
     }
     if (status === 401 && settings.token && !isSecond && (await reach(settings.token(true), isHosted))) {
-      return tryCall({ ...call, isSecond: true })
+      return openrouter({ ...call, isSecond: true })
     }
     // "No endpoints" then means that none is left, not that the model is unknown.
     throw new StoryError(status === 404 && skipped.length > 0 ? onlyThought(model) : sentence)
@@ -127,7 +128,7 @@ async function tryCall(call: Call): Promise<string> {
   if (!provider || isSecond) throw new StoryError(onlyThought(model))
   overthinkers.set(model, new Set([...skipped, provider]))
   console.log(`[quillmap] ${provider} ignored "thinking off" for ${model}; asking another provider`)
-  return tryCall({ ...call, isSecond: true, avoid: [] })
+  return openrouter({ ...call, isSecond: true, avoid: [] })
 }
 
 /** Sends the request with as little thinking as the model takes. */

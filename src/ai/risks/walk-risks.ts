@@ -7,7 +7,7 @@ import { cached, store } from '../cache/cache.ts'
 import { type CacheKey, keyOf } from '../cache/cache-keys.ts'
 import { lastOf, storeLast } from '../cache/earlier.ts'
 import { askJson } from '../models/answer.ts'
-import { openrouter } from '../models/model-client.ts'
+import { askModel } from '../models/model-client.ts'
 import type { ModelSettings } from '../models/model-settings.ts'
 import { hunksOf } from '../prompts/patches.ts'
 import type { WriteOptions } from '../prompts/write-options.ts'
@@ -40,7 +40,7 @@ export async function walkRisks(
   options: WalkRiskOptions,
   code: CodeSearch = searchCode(options.worktree),
 ): Promise<RiskSet | null> {
-  const { repo, worktree, analysis, settings, part, generate, force, complete = openrouter } = options
+  const { repo, worktree, analysis, settings, part, generate, force, complete = askModel } = options
   const walked = await walkedFiles(options)
   const order = part ? walked.order.filter((path) => part.files.includes(path)) : walked.order
   if (order.length === 0) return null

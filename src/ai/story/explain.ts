@@ -9,7 +9,7 @@ import { isGrounded } from '../checks/grounding.ts'
 import { sourceCheckOut } from '../checks/sources.ts'
 import { flowOrder } from '../files/flow-order.ts'
 import { askJson, objectWith } from '../models/answer.ts'
-import { openrouter } from '../models/model-client.ts'
+import { askModel } from '../models/model-client.ts'
 import { type ChangeContext, contextLines } from '../prompts/change-context.ts'
 import { type HunksOf, hunksOf, patchOf, rawPatch } from '../prompts/patches.ts'
 import { numberedPaths, promptOf, section } from '../prompts/prompt.ts'
@@ -35,7 +35,7 @@ export interface ExplainOptions extends WriteOptions {
  * change; after an edit the last ones are given as `stale`.
  */
 export async function explain(options: ExplainOptions): Promise<Explanation | null> {
-  const { repo, worktree, analysis, settings, file, generate, force, complete = openrouter } = options
+  const { repo, worktree, analysis, settings, file, generate, force, complete = askModel } = options
   const hunks = hunksOf(analysis.files)
   if (file !== null && !hunks.has(file)) return null
   const order = flowOrder(analysis)

@@ -7,7 +7,7 @@ import { isGrounded } from '../checks/grounding.ts'
 import { cut, LIMIT, roomFor, visibleLength } from '../checks/lengths.ts'
 import { readText } from '../files/worktree-text.ts'
 import { askJson, objectWith } from '../models/answer.ts'
-import { openrouter } from '../models/model-client.ts'
+import { askModel } from '../models/model-client.ts'
 import { hunksOf, patchOf, rawPatch } from '../prompts/patches.ts'
 import { promptOf, section } from '../prompts/prompt.ts'
 import { shownLines } from '../prompts/shown-lines.ts'
@@ -38,7 +38,7 @@ interface Affected {
 export async function impactLines(
   options: Omit<WriteOptions, 'context'> & { generate: boolean },
 ): Promise<ImpactLines> {
-  const { repo, settings, generate, complete = openrouter } = options
+  const { repo, settings, generate, complete = askModel } = options
   const lines: Record<string, string> = {}
   const missing: Affected[] = []
   for (const file of affectedFiles(options)) {

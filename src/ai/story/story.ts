@@ -1,6 +1,6 @@
 import type { Story } from '../../../common/records/story.ts'
 import { storyError } from '../models/answer.ts'
-import { openrouter } from '../models/model-client.ts'
+import { askModel } from '../models/model-client.ts'
 import type { WriteOptions } from '../prompts/write-options.ts'
 import { writeLines } from './file-lines.ts'
 import { snapshot } from './snapshot.ts'
@@ -25,7 +25,7 @@ export async function writeStory({
   onProgress,
   force = false,
   summarize = true,
-  complete = openrouter,
+  complete = askModel,
   ...options
 }: StoryOptions): Promise<Story> {
   const run = await startRun({ ...options, complete, force })

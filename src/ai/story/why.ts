@@ -7,7 +7,7 @@ import { keyOf } from '../cache/cache-keys.ts'
 import { withoutInvented } from '../checks/grounding.ts'
 import { readText } from '../files/worktree-text.ts'
 import { askJson, StoryError } from '../models/answer.ts'
-import { openrouter } from '../models/model-client.ts'
+import { askModel } from '../models/model-client.ts'
 import type { ChangeContext } from '../prompts/change-context.ts'
 import { heldSecrets, patchOf, rawPatch } from '../prompts/patches.ts'
 import { promptOf, section } from '../prompts/prompt.ts'
@@ -34,7 +34,7 @@ export interface WhyOptions extends WriteOptions {
 
 /** Why some lines, or a whole file, are part of the change; null when nobody asked yet, or the lines are blank. */
 export async function explainLines(options: WhyOptions): Promise<WhyAnswer | null> {
-  const { repo, worktree, analysis, settings, file, from, to, generate, brief = false, complete = openrouter } = options
+  const { repo, worktree, analysis, settings, file, from, to, generate, brief = false, complete = askModel } = options
   const changed = analysis.files.find(({ path }) => path === file)
   if (heldSecrets(changed ?? { path: file })) {
     const text = "Quillo doesn't send this file to AI: files like it hold secrets."

@@ -2,7 +2,7 @@ import type { WalkPlan } from '../../../common/records/walkthrough.ts'
 import { keyOf } from '../cache/cache-keys.ts'
 import { lastOf, storeLast } from '../cache/earlier.ts'
 import { askJson } from '../models/answer.ts'
-import { openrouter } from '../models/model-client.ts'
+import { askModel } from '../models/model-client.ts'
 import { contextLines } from '../prompts/change-context.ts'
 import { hunksOf } from '../prompts/patches.ts'
 import { promptOf, section } from '../prompts/prompt.ts'
@@ -25,7 +25,7 @@ export interface PlanOptions extends WriteOptions {
 
 /** How a large change is split into walkthroughs; "small" when one holds it, null when it has yet to be split. */
 export async function walkPlan(options: PlanOptions): Promise<WalkPlan | 'small' | null> {
-  const { worktree, settings, context, generate, force = false, complete = openrouter } = options
+  const { worktree, settings, context, generate, force = false, complete = askModel } = options
   const walked = await walkedFiles(options)
   const isSmall = (path: string) => SMALL_EDIT_KINDS.includes(walked.kinds.get(path)!)
   const files = walked.order.filter((path) => !isSmall(path))

@@ -1,6 +1,6 @@
 import type { Walkthrough } from '../../../common/records/walkthrough.ts'
 import { askJson, NotJson, objectWith } from '../models/answer.ts'
-import { type Complete, openrouter } from '../models/model-client.ts'
+import { askModel, type Complete } from '../models/model-client.ts'
 import type { ModelSettings } from '../models/model-settings.ts'
 import { promptOf, section } from '../prompts/prompt.ts'
 import { partialWalk } from './partial-walk.ts'
@@ -20,7 +20,7 @@ export interface WalkRequest {
 
 /** Has a model write a walkthrough. Of an answer that was cut short, what it finished counts. */
 export async function writeWalk(request: WalkRequest): Promise<Walkthrough> {
-  const { settings, complete = openrouter, lead, said, shown, onPartial } = request
+  const { settings, complete = askModel, lead, said, shown, onPartial } = request
   const { model } = settings
   const prompt = promptOf(lead, RULES, ...said, section('The diffs, in order', shown.text))
 

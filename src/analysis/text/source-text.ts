@@ -1,4 +1,4 @@
-import { textOf } from '../../git/files/texts-at.ts'
+import { blobText } from '../../git/files/texts-at.ts'
 import { readWorking } from '../../git/files/working-files.ts'
 
 // Beyond this a file is data, whatever its name says.
@@ -24,7 +24,7 @@ export function keepingTexts(
   let left = room
   const read = (path: string) => {
     const blob = blobAt(path)
-    const text = blob && textOf(repo, path, blob)
+    const text = blob && blobText(repo, path, blob)
     return text === undefined ? readSource(repo, path) : isData(text) ? '' : text
   }
   return (path) => {

@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol/types/protocol.d.ts'
-import { asList, asNumber } from '../../../common/json-values.ts'
+import { asList, asNumber, asText } from '../../../common/json-values.ts'
 import type { MouseButton } from '../../../common/records/browser.ts'
 import type { TabSession } from './tab-session.ts'
 import { viewSize } from './view-size.ts'
@@ -25,7 +25,7 @@ export async function takeInput(session: TabSession, input: Given): Promise<stri
     case 'size':
       return void (await session.resize(viewSize(input)))
     case 'nav':
-      return go(session, textOf(input.to))
+      return go(session, asText(input.to))
     default:
       // One after another without a wait: while the page is busy, what comes next must not be lost.
       for (const [method, params] of inputCommands(input)) void session.fire(method, params)
@@ -49,7 +49,7 @@ export function inputCommands(input: Given): InputCommand[] {
       return [['Input.dispatchMouseEvent', { type: 'mouseWheel', ...pointOf(input), ...deltas }]]
     }
     case 'text':
-      return [['Input.insertText', { text: textOf(input.text, MOST_TEXT) }]]
+      return [['Input.insertText', { text: asText(input.text).slice(0, MOST_TEXT) }]]
     case 'key':
       return [['Input.dispatchKeyEvent', key(input)]]
     default:
@@ -83,15 +83,15 @@ function mouse(input: Given): InputCommand[] {
 function key(input: Given): Protocol.Input.DispatchKeyEventRequest {
   const keyCode = asNumber(input.keyCode)
   const common = {
-    key: textOf(input.key, 32),
-    code: textOf(input.code, 32),
+    key: asText(input.key).slice(0, 32),
+    code: asText(input.code).slice(0, 32),
     modifiers: asNumber(input.mods) & MODIFIERS,
     windowsVirtualKeyCode: keyCode,
     nativeVirtualKeyCode: keyCode,
     location: asNumber(input.location),
   }
   if (input.ev === 'up') return { type: 'keyUp', ...common }
-  const text = textOf(input.text, 8)
+  const text = asText(input.text).slice(0, 8)
   const commands = asList(input.commands)
     .filter((command): command is string => typeof command === 'string' && /^[a-z]{1,48}:?$/i.test(command))
     .slice(0, MOST_COMMANDS)
@@ -106,6 +106,3 @@ function key(input: Given): Protocol.Input.DispatchKeyEventRequest {
 const pointOf = (input: Given) => ({ x: asNumber(input.x), y: asNumber(input.y) })
 
 const buttonOf = (value: unknown): MouseButton => (value === 'middle' || value === 'right' ? value : 'left')
-
-const textOf = (value: unknown, most = Number.POSITIVE_INFINITY): string =>
-  typeof value === 'string' ? value.slice(0, most) : ''

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { join } from 'node:path/posix'
 import { Memory } from '../../base/memory.ts'
-import { textOf, textsAt } from './texts-at.ts'
+import { blobText, textsAt } from './texts-at.ts'
 import { treeAt } from './tree.ts'
 
 /** Gives what a reading finds in each of these files, in their order: plain data, given nothing but the text and the path. */
@@ -43,7 +43,7 @@ export function committedFiles(repo: string, commit: string): CommittedFiles {
     const packed: string[] = []
     for (const path of paths) {
       const blob = tree?.get(fileOf(path))
-      const text = blob && textOf(repo, fileOf(path), blob)
+      const text = blob && blobText(repo, fileOf(path), blob)
       if (blob && text === undefined) packed.push(path)
       else yield [path, text]
     }

@@ -29,7 +29,7 @@ function readBlobs(repo: string, paths: ReadonlyMap<string, string>): Map<string
   const found = new Map<string, string>()
   let left: string[] = []
   for (const [blob, path] of paths) {
-    const text = textOf(repo, path, blob)
+    const text = blobText(repo, path, blob)
     if (text === undefined) left.push(blob)
     else found.set(blob, text)
   }
@@ -44,7 +44,7 @@ function readBlobs(repo: string, paths: ReadonlyMap<string, string>): Map<string
 }
 
 /** The text of a blob that a worktree is thought to have under a path; undefined when neither it nor we have it. */
-export const textOf = (repo: string, path: string, blob: string): string | undefined =>
+export const blobText = (repo: string, path: string, blob: string): string | undefined =>
   texts.get(blob) ?? textInWorktree(repo, path, blob)
 
 export const isTextOf = (blob: string, text: string): boolean =>

@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http'
+import { asText } from '../../../common/json-values.ts'
 import { isOwner } from '../../base/programs/owners.ts'
 import { cookieName, isOwnOrigin } from '../context/access.ts'
 import type { EngineContext } from '../context/context.ts'
-import { body, json, str } from '../requests/http.ts'
+import { body, json } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 import { page, uiFile } from './page.ts'
 import { signedInPage, strangerPage } from './small-pages.ts'
@@ -74,8 +75,8 @@ async function signIn(context: EngineContext, request: IncomingMessage, response
   if (!isOwnOrigin(request.headers.origin ?? '', context)) return json(response, { error: 'Not allowed.' }, 403)
   const { accessToken, refreshToken, expiresIn } = await body(request)
   await account.acceptLink({
-    accessToken: str(accessToken) ?? '',
-    refreshToken: str(refreshToken) ?? '',
+    accessToken: asText(accessToken),
+    refreshToken: asText(refreshToken),
     expiresIn: Number(expiresIn) || undefined,
   })
   usage.capture('signed in', { method: 'link' })

@@ -38,9 +38,6 @@ function read(request: IncomingMessage, most: number): Promise<string> {
   })
 }
 
-/** A body's member when it is a text. */
-export const str = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
-
 /** A value when it is one of those known. */
 export const oneOf = <T extends string>(known: readonly T[], value: unknown): T | undefined =>
   known.find((each) => each === value)
@@ -48,10 +45,6 @@ export const oneOf = <T extends string>(known: readonly T[], value: unknown): T 
 /** The first texts of a body's list that are shorter than `length`. */
 export const texts = (list: readonly unknown[], length: number, most: number): string[] =>
   list.filter((value) => typeof value === 'string' && value.length < length).slice(0, most) as string[]
-
-/** A body's member when it is an object; lists aren't. */
-export const record = (value: unknown): Body | undefined =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Body) : undefined
 
 /** Answers with JSON. A failure is an object whose `error` is a sentence for the person. */
 export function json(response: ServerResponse, data: unknown, status = 200): void {

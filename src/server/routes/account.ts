@@ -1,3 +1,4 @@
+import { asText } from '../../../common/json-values.ts'
 import type { ShareLink } from '../../../common/records/shares.ts'
 import { cleanShare } from '../../account/clean-share.ts'
 import { cleanFeedback } from '../../account/feedback.ts'
@@ -12,7 +13,7 @@ import {
 } from '../../account/share.ts'
 import { AccountError } from '../../account/sign-in/account-error.ts'
 import type { EngineContext } from '../context/context.ts'
-import { type Body, body, json, str, WITH_PICTURE } from '../requests/http.ts'
+import { type Body, body, json, WITH_PICTURE } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 /** Sign-in, share links, feedback and usage events: `/api/account` and below, `/api/usage`. */
@@ -20,7 +21,7 @@ export const accountRoutes: RouteGroup = async ({ context, request, response, ur
   const isPost = request.method === 'POST'
   if (pathname === '/api/usage' && isPost) {
     const { event, props } = await body(request)
-    return json(response, { ok: context.usage.capture(str(event) ?? '', props, 'page') })
+    return json(response, { ok: context.usage.capture(asText(event), props, 'page') })
   }
   if (!pathname.startsWith('/api/account')) return NEXT
   if (pathname === '/api/account') return json(response, await context.account.status())
@@ -52,10 +53,10 @@ const DONE = { ok: true }
 async function sendCode({ account, usage, port }: EngineContext, body: Body) {
   const mode = body.mode === 'signup' ? 'signup' : 'login'
   await account.requestCode({
-    email: str(body.email) ?? '',
+    email: asText(body.email),
     mode,
-    firstName: str(body.firstName) ?? '',
-    lastName: str(body.lastName) ?? '',
+    firstName: asText(body.firstName),
+    lastName: asText(body.lastName),
     redirectTo: `http://127.0.0.1:${port}/account/signed-in`,
   })
   usage.capture('sign-in email sent', { mode })
@@ -63,7 +64,7 @@ async function sendCode({ account, usage, port }: EngineContext, body: Body) {
 }
 
 async function verify(context: EngineContext, { email, code }: Body) {
-  const status = await context.account.verify(str(email) ?? '', str(code) ?? '')
+  const status = await context.account.verify(asText(email), asText(code))
   context.usage.capture('signed in', { method: 'code' })
   context.queueStories()
   return status

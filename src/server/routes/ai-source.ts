@@ -1,11 +1,12 @@
 import type { ServerResponse } from 'node:http'
+import { trimmed } from '../../../common/json-values.ts'
 import { RUNNER_NAME } from '../../../common/model-servers.ts'
 import type { LocalModel } from '../../../common/records/settings.ts'
 import { findLocalServers, testLocal, validBaseUrl } from '../../ai/models/local-models.ts'
 import { localChoice } from '../../ai/models/model-settings.ts'
 import { updateConfig } from '../../base/state/settings.ts'
 import type { EngineContext } from '../context/context.ts'
-import { type Body, body, json, oneOf, str } from '../requests/http.ts'
+import { type Body, body, json, oneOf } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 const RUNNERS = Object.keys(RUNNER_NAME) as LocalModel['runner'][]
@@ -44,9 +45,8 @@ async function choose(context: EngineContext, response: ServerResponse, wish: Bo
 }
 
 function localModel(wish: Body): LocalModel | undefined {
-  const text = (value: unknown) => str(value)?.trim() ?? ''
   const runner = oneOf(RUNNERS, wish.runner)
-  const [baseUrl, model] = [text(wish.baseUrl), text(wish.model)]
+  const [baseUrl, model] = [trimmed(wish.baseUrl), trimmed(wish.model)]
   if (!runner || !validBaseUrl(baseUrl) || !model) return undefined
-  return { runner, baseUrl, model, fileModel: text(wish.fileModel) || model }
+  return { runner, baseUrl, model, fileModel: trimmed(wish.fileModel) || model }
 }

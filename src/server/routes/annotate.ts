@@ -2,14 +2,14 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { attempt } from '../../../common/attempt.ts'
-import { asNumber } from '../../../common/json-values.ts'
+import { asNumber, asObject } from '../../../common/json-values.ts'
 import { cleanAnchor, cleanBox } from '../../../common/page-info.ts'
 import { workingFiles } from '../../analysis/worktree-files.ts'
 import { repoFile } from '../../base/files/repo-file.ts'
 import { type CaptureRequest, capture, elementAt, locate, textBetween } from '../../browser/pointing/annotate.ts'
 import type { Sources } from '../../browser/pointing/component.ts'
 import type { TabSession } from '../../browser/view/tab-session.ts'
-import { type Body, body, json, record } from '../requests/http.ts'
+import { type Body, body, json } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 import { watchedTab } from '../requests/watched-tab.ts'
 
@@ -58,7 +58,7 @@ export const annotateRoutes: RouteGroup = async ({ context, request, response, u
 }
 
 async function find({ tab, given }: Asked): Promise<Reply> {
-  const anchors = Object.entries(record(given.anchors) ?? {}).map(([key, anchor]) => [key, cleanAnchor(anchor)])
+  const anchors = Object.entries(asObject(given.anchors)).map(([key, anchor]) => [key, cleanAnchor(anchor)])
   return { at: (await inTime(locate(tab, Object.fromEntries(anchors)))) ?? {}, url: tab.state.url }
 }
 

@@ -2,13 +2,14 @@ import { createReadStream, existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
+import { asText } from '../../../common/json-values.ts'
 import { reallyContains } from '../../base/files/paths.ts'
 import { openWithSystem } from '../../base/programs/opener.ts'
 import { keepFile } from '../../base/state/hash-store.ts'
 import { home } from '../../base/state/home.ts'
 import { waitingAsset } from '../../comments/attachments.ts'
 import type { Workspace } from '../../work/workspace.ts'
-import { body, json, str } from '../requests/http.ts'
+import { body, json } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 const FOLDER = '/api/assets/'
@@ -29,7 +30,7 @@ const TYPES: Record<string, string> = {
 /** Pictures and recordings that agents attached: `/api/assets/<name>`. */
 export const assetsRoutes: RouteGroup = async ({ context, request, response, url }) => {
   if (url.pathname === '/api/assets/open' && request.method === 'POST') {
-    const name = str((await body(request)).name) ?? ''
+    const name = asText((await body(request)).name)
     const file = assetType(name) && (await assetFile(context, name))
     if (!file) return json(response, { error: 'No such image.' }, 404)
     openWithSystem(file)

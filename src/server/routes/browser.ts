@@ -1,4 +1,5 @@
 import type { ServerResponse } from 'node:http'
+import { textOrNone } from '../../../common/json-values.ts'
 import type { AgentKind } from '../../../common/records/agents.ts'
 import type { BrowserInfo, BrowserStatus } from '../../../common/records/browser.ts'
 import {
@@ -15,7 +16,7 @@ import { findNpx } from '../../browser/program/find-shell.ts'
 import type { EngineContext } from '../context/context.ts'
 import { safely } from '../context/safely.ts'
 import { forAgent } from '../requests/for-agent.ts'
-import { type Body, body, json, str } from '../requests/http.ts'
+import { type Body, body, json } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 /** The agents' browser and its tabs, and which agents have the tool for it: `/api/browser`. */
@@ -44,11 +45,11 @@ export const browserRoutes: RouteGroup = async ({ context, request, response, ur
     case '/api/browser/connect':
       return connect(context, response, await body(request))
     case '/api/browser/move':
-      return move(context, response, str((await body(request)).tab), worktree)
+      return move(context, response, textOrNone((await body(request)).tab), worktree)
     case '/api/browser/new':
-      return open(context, response, str((await body(request)).url), worktree)
+      return open(context, response, textOrNone((await body(request)).url), worktree)
     case '/api/browser/close': {
-      const tab = str((await body(request)).tab)
+      const tab = textOrNone((await body(request)).tab)
       if (!sessionId || !tab || context.tabSession(tab) !== sessionId)
         return json(response, { error: 'Not this review’s tab.' }, 403)
       await context.closeTab(tab)

@@ -2,7 +2,7 @@ import { statSync } from 'node:fs'
 import type { ServerResponse } from 'node:http'
 import { resolve } from 'node:path'
 import { bySuffix } from '../../../common/by-suffix.ts'
-import { asList } from '../../../common/json-values.ts'
+import { asList, textOrNone } from '../../../common/json-values.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import { findDefinition } from '../../analysis/definition.ts'
 import { workingFiles } from '../../analysis/worktree-files.ts'
@@ -13,7 +13,7 @@ import { readWorking } from '../../git/files/working-files.ts'
 import { sinceViewed } from '../../work/session/viewed-files.ts'
 import type { AnalyzedSession, WorktreeSession } from '../../work/session/worktree-session.ts'
 import type { EngineContext } from '../context/context.ts'
-import { type Body, body, json, str, texts } from '../requests/http.ts'
+import { type Body, body, json, texts } from '../requests/http.ts'
 import { type ChangeRouteGroup, NEXT } from '../requests/route.ts'
 
 /** In characters. */
@@ -46,7 +46,7 @@ export const codeRoutes: ChangeRouteGroup = async ({ context, request, response,
   if (request.method !== 'POST') return NEXT
   switch (url.pathname) {
     case '/api/base':
-      return pickBase(context, response, session, str((await body(request)).ref))
+      return pickBase(context, response, session, textOrNone((await body(request)).ref))
     case '/api/open':
       return open(response, session, await body(request))
     case '/api/refs': {
@@ -100,7 +100,7 @@ async function pickBase(
 }
 
 function open(response: ServerResponse, { path }: WorktreeSession, { file, line }: Body): void {
-  const name = str(file)
+  const name = textOrNone(file)
   const place = { file: resolve(path, name ?? ''), line: isLineNumber(line) ? line : undefined }
   if (!contains(path, place.file)) json(response, { error: 'Not a file in this worktree.' }, 400)
   else json(response, { ok: true, editor: openInEditor(path, name ? place : undefined) })

@@ -1,4 +1,5 @@
 import { AGENT_KINDS, canBeWoken } from '../../../common/agent-kinds.ts'
+import { asList, asObject, asText, objectOrNone, textOrNone } from '../../../common/json-values.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { AddedComment, Comment, CommentRequest, CommentTarget } from '../../../common/records/comments.ts'
 import { RISK_KINDS } from '../../../common/risk-kinds.ts'
@@ -10,7 +11,7 @@ import * as store from '../../comments/comments.ts'
 import { withNamedVideos } from '../../comments/named-files.ts'
 import { answerText, isAsk } from '../../comments/question-rules.ts'
 import type { AnalyzedSession } from '../../work/session/worktree-session.ts'
-import { type Body, body, json, oneOf, record, str } from '../requests/http.ts'
+import { type Body, body, json, oneOf } from '../requests/http.ts'
 import { type ChangeCall, type ChangeRouteGroup, NEXT } from '../requests/route.ts'
 
 /** The answer's data with its status. */
@@ -76,9 +77,9 @@ async function add(call: ChangeCall, wish: Body): Promise<Reply> {
     return refuse('An agent is already running for this worktree. Send it when it finishes.', 409)
   }
   const comment = store.add(path, {
-    text: str(wish.text) ?? '',
-    target: record(wish.target) as CommentTarget | undefined,
-    to: kind ? `new:${kind}` : str(wish.to),
+    text: asText(wish.text),
+    target: objectOrNone(wish.target) as CommentTarget | undefined,
+    to: kind ? `new:${kind}` : textOrNone(wish.to),
     source: sourceOf(wish.source),
     urgent: wish.urgent === true || undefined,
   })
@@ -98,15 +99,15 @@ async function add(call: ChangeCall, wish: Body): Promise<Reply> {
 
 /** Where a comment came from; undefined for a plain one, and for what the page wouldn't send. */
 export function sourceOf(value: unknown): CommentRequest['source'] {
-  const { kind, file, checks, key, headline, about } = record(value) ?? {}
+  const { kind, file, checks, key, headline, about } = asObject(value)
   if (kind === 'message') return { kind }
   if (kind === 'explain' && Array.isArray(checks)) {
     const texts = checks.filter((check) => typeof check === 'string')
-    return { kind, file: str(file) ?? null, checks: texts.slice(0, MAX_CHECKS) }
+    return { kind, file: textOrNone(file) ?? null, checks: texts.slice(0, MAX_CHECKS) }
   }
   const risk = oneOf(RISK_KINDS, about)
-  if (kind === 'risk' && str(key) && risk) {
-    const title = str(headline)?.slice(0, 120) ?? ''
+  if (kind === 'risk' && textOrNone(key) && risk) {
+    const title = asText(headline).slice(0, 120)
     return { kind, key: String(key).slice(0, 64), headline: title, about: risk }
   }
   return undefined
@@ -177,7 +178,7 @@ function answer(call: ChangeCall, id: string, wish: Body): Reply {
   const ask = findAsk(session, id)
   if (!ask) return refuse('No such question.', 404)
   if (ask.source.answered || ask.turns?.some(({ by }) => by === 'you')) return refuse('Already answered.', 409)
-  const answers = Array.isArray(wish.answers) ? wish.answers.map((text) => str(text) ?? '') : []
+  const answers = asList(wish.answers).map(asText)
   if (!answerText(ask.source.questions, answers)) return refuse('Pick an answer first.')
   const comment = store.answer(session.path, id, answers)
   context.sendSoon()
@@ -185,7 +186,7 @@ function answer(call: ChangeCall, id: string, wish: Body): Reply {
 }
 
 function reply(call: ChangeCall, id: string, wish: Body): Reply {
-  const text = str(wish.text)?.trim()
+  const text = textOrNone(wish.text)?.trim()
   if (!text) return refuse('Write a reply first.')
   const comment = store.reply(call.session.path, id, { by: 'you', text })
   call.context.sendSoon()

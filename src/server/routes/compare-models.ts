@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { asObject } from '../../../common/json-values.ts'
 import type { Story } from '../../../common/records/story.ts'
-import { openrouter } from '../../ai/models/model-client.ts'
+import { askModel } from '../../ai/models/model-client.ts'
 import { devSettings, hostedSettings, type ModelSettings, OPENROUTER_API } from '../../ai/models/model-settings.ts'
 import { writeStory } from '../../ai/story/story.ts'
 import { messageOf } from '../../base/message-of.ts'
@@ -73,7 +73,7 @@ async function tryModel(
       summarize: true,
       force: true,
       complete: (by, prompt, id, _onUsage, onText) =>
-        openrouter(
+        askModel(
           by,
           prompt,
           id,

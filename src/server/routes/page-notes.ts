@@ -1,3 +1,4 @@
+import { asText, textOrNone } from '../../../common/json-values.ts'
 import { cleanPage } from '../../../common/page-info.ts'
 import type { PageNote } from '../../../common/records/page-notes.ts'
 import { tellComments } from '../../agents/runs/agents-host.ts'
@@ -5,7 +6,7 @@ import { whenWritten } from '../../comments/comment-file.ts'
 import { addNote, loadNotes, removeNote, sendNotes, updateNote } from '../../comments/page-notes.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 import type { EngineContext } from '../context/context.ts'
-import { type Body, body, json, str, WITH_PICTURE } from '../requests/http.ts'
+import { type Body, body, json, WITH_PICTURE } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 /** What was done, or why not. */
@@ -34,8 +35,8 @@ async function change(
   id: string | undefined,
   given: Body,
 ): Promise<Reply> {
-  if (id === 'send') return send(context, session, str(given.to))
-  const text = str(given.text)?.trim()
+  if (id === 'send') return send(context, session, textOrNone(given.to))
+  const text = textOrNone(given.text)?.trim()
   if (!text) return NO_TEXT
   if (id) return updateNote(session.path, id, text)
   const page = cleanPage(given.page)
@@ -55,6 +56,6 @@ async function send(context: EngineContext, session: WorktreeSession, to: string
 }
 
 function pngOf(value: unknown): Buffer | undefined {
-  const [, data] = /^data:image\/png;base64,([a-z\d+/=]+)$/i.exec(str(value) ?? '') ?? []
+  const [, data] = /^data:image\/png;base64,([a-z\d+/=]+)$/i.exec(asText(value)) ?? []
   return data === undefined ? undefined : Buffer.from(data, 'base64')
 }

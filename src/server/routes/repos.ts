@@ -2,6 +2,7 @@ import { existsSync, statSync } from 'node:fs'
 import type { ServerResponse } from 'node:http'
 import { homedir } from 'node:os'
 import { basename, isAbsolute, resolve } from 'node:path'
+import { asText, textOrNone } from '../../../common/json-values.ts'
 import type { OfferedRepo } from '../../../common/records/setup.ts'
 import { foundRepos } from '../../agents/connect/found-repos.ts'
 import { profileName } from '../../analysis/rules/config.ts'
@@ -11,7 +12,7 @@ import { home } from '../../base/state/home.ts'
 import { writeJson } from '../../base/state/json-file.ts'
 import { readWorking } from '../../git/files/working-files.ts'
 import type { EngineContext } from '../context/context.ts'
-import { body, json, str } from '../requests/http.ts'
+import { body, json } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 /** In bytes. */
@@ -42,7 +43,7 @@ export const reposRoutes: RouteGroup = async ({ context, request, response, url,
     }
   }
   if (request.method !== 'POST') return NEXT
-  const named = async () => str((await body(request)).repo)
+  const named = async () => textOrNone((await body(request)).repo)
   switch (url.pathname) {
     case '/api/profile': {
       const repo = watched((await named()) ?? ws.repos[0])
@@ -55,7 +56,7 @@ export const reposRoutes: RouteGroup = async ({ context, request, response, url,
       return json(response, { ok: true })
     }
     case '/api/repos':
-      return addRepo(context, response, str((await body(request)).path) ?? '')
+      return addRepo(context, response, asText((await body(request)).path))
     case '/api/repos/remove': {
       const repo = await named()
       return repo && ws.removeRepo(repo) ? json(response, { ok: true }) : refuse('Not a watched project.', 400)

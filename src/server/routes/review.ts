@@ -1,8 +1,9 @@
 import type { ServerResponse } from 'node:http'
+import { textOrNone, trimmed } from '../../../common/json-values.ts'
 import { removeReview, repoForUrl } from '../../work/review/review.ts'
 import { prNumber } from '../../work/review/review-ref.ts'
 import type { EngineContext } from '../context/context.ts'
-import { body, json, str } from '../requests/http.ts'
+import { body, json } from '../requests/http.ts'
 import { type ChangeRouteGroup, NEXT, type RouteGroup } from '../requests/route.ts'
 
 /** Checking out someone else's branch or pull request: `/api/review` and `/api/review/cancel`. */
@@ -11,10 +12,10 @@ export const reviewRoutes: RouteGroup = async ({ context, request, response, url
   switch (url.pathname) {
     case '/api/review': {
       const { ref, repo } = await body(request)
-      return start(context, response, str(ref)?.trim() ?? '', str(repo))
+      return start(context, response, trimmed(ref), textOrNone(repo))
     }
     case '/api/review/cancel': {
-      const ref = str((await body(request)).ref)?.trim() ?? ''
+      const ref = trimmed((await body(request)).ref)
       if (await context.cancelReview(ref)) return json(response, { ok: true })
       return json(response, { error: `No review of ${ref || 'that'} in progress.` }, 404)
     }

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
+import { objectOrNone, textOrNone } from '../../../common/json-values.ts'
 import type { ArchiveEntry, SessionsReply } from '../../../common/records/work.ts'
 import { hooksInstalled } from '../../agents/connect/connect-hooks.ts'
 import { saveAdded } from '../../work/session/added-work.ts'
@@ -14,7 +15,7 @@ import {
 } from '../../work/session/work-state.ts'
 import type { EngineContext } from '../context/context.ts'
 import { eventText } from '../context/events.ts'
-import { type Body, body, json, record, str, texts } from '../requests/http.ts'
+import { type Body, body, json, texts } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 const CHECK_MS = 20_000
@@ -57,10 +58,10 @@ function answer(response: ServerResponse, expected: string | void): void {
 }
 
 function archive({ ws, send }: EngineContext, body: Body): string | void {
-  const archived = record(body.archived) as Record<string, ArchiveEntry> | undefined
+  const archived = objectOrNone(body.archived) as Record<string, ArchiveEntry> | undefined
   if (!archived) return '{ archived: { [sessionId]: info } }'
   saveArchived(archived)
-  send('marks', { page: str(body.page), archived })
+  send('marks', { page: textOrNone(body.page), archived })
   // What is put away now was perhaps added before.
   saveAdded(Object.keys(archived), false)
   ws.sortWork()
@@ -73,7 +74,7 @@ function addWork({ ws }: EngineContext, { ids, on }: Body): string | void {
 }
 
 function markViewed({ ws, send }: EngineContext, body: Body): string | void {
-  const [id, files] = [str(body.session), record(body.files)]
+  const [id, files] = [textOrNone(body.session), objectOrNone(body.files)]
   if (id === undefined || !files) return '{ session, files: { [path]: hash } }'
   const viewed = Object.entries(files)
     .filter((entry): entry is [string, string] => typeof entry[1] === 'string')
@@ -81,7 +82,7 @@ function markViewed({ ws, send }: EngineContext, body: Body): string | void {
     .slice(0, 5000)
   const before = loadViewed()[id] ?? {}
   saveViewed(id, Object.fromEntries(viewed))
-  send('marks', { page: str(body.page), viewed: { [id]: Object.fromEntries(viewed) } })
+  send('marks', { page: textOrNone(body.page), viewed: { [id]: Object.fromEntries(viewed) } })
   const session = ws.get(id)
   const seenAnew = viewed.filter(([path, hash]) => before[path] !== hash)
   if (session) {
@@ -96,12 +97,12 @@ function dismiss({ send }: EngineContext, { session, keys, page }: Body): string
   if (typeof session !== 'string' || !Array.isArray(keys)) return '{ session, keys: string[] }'
   const dismissed = texts(keys, 2000, 500)
   saveDismissed(session, dismissed)
-  send('marks', { page: str(page), dismissed: { [session]: dismissed } })
+  send('marks', { page: textOrNone(page), dismissed: { [session]: dismissed } })
 }
 
 async function notified({ ws }: EngineContext, request: IncomingMessage, url: URL): Promise<string | null> {
   const { cwd, agent } = await body(request)
-  return ws.notify(str(cwd), str(agent) ?? url.searchParams.get('agent') ?? undefined)
+  return ws.notify(textOrNone(cwd), textOrNone(agent) ?? url.searchParams.get('agent') ?? undefined)
 }
 
 function sessionsReply({ ws, listed, pendingReviews }: EngineContext): SessionsReply {

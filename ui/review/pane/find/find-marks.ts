@@ -19,7 +19,7 @@ function linesWith(within: Element, pattern: RegExp): Text[][] {
   let around: Element | null = null
   const endLine = () => {
     // Few lines hold the words, so only those are asked where they stand.
-    if (textOf(line).search(pattern) >= 0 && !around!.closest(LEFT_OUT)) lines.push(line)
+    if (lineText(line).search(pattern) >= 0 && !around!.closest(LEFT_OUT)) lines.push(line)
   }
   while (walker.nextNode()) {
     const text = walker.currentNode as Text
@@ -35,12 +35,12 @@ function linesWith(within: Element, pattern: RegExp): Text[][] {
   return lines
 }
 
-function textOf(line: readonly Text[]): string {
+function lineText(line: readonly Text[]): string {
   return line.length === 1 ? line[0]!.data : line.map((text) => text.data).join('')
 }
 
 function markIn(line: readonly Text[], pattern: RegExp): HTMLElement[][] {
-  const places = [...textOf(line).matchAll(pattern)].map(({ 0: words, index }) => {
+  const places = [...lineText(line).matchAll(pattern)].map(({ 0: words, index }) => {
     return { from: index, to: index + words.length, marks: [] as HTMLElement[] }
   })
   let start = 0
