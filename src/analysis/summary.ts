@@ -1,5 +1,6 @@
 import { changesTable, effectFacts } from '../../common/effect-kinds.ts'
 import type { Analysis, AnalysisSummary } from '../../common/records/analysis.ts'
+import type { PatternFinding } from '../../common/records/findings.ts'
 import type { EffectKind } from '../../common/records/profile.ts'
 import { opsOf, type Run } from './reading/run.ts'
 
@@ -13,7 +14,7 @@ export function summaryOf(
     run.files.reduce((total, file) => total + count(file), 0)
   const targets = (isMeant: (kind: EffectKind) => boolean) =>
     new Set(ops.filter(({ kind }) => isMeant(kind)).map(({ target }) => target)).size
-  const judged = (wanted: string) => patterns.filter(({ verdict }) => verdict === wanted).length
+  const judged = (wanted: PatternFinding['verdict']) => patterns.filter(({ verdict }) => verdict === wanted).length
   return {
     filesChanged: run.files.length,
     linesAdded: sum(({ added }) => added),

@@ -227,14 +227,22 @@ function plainItem(comment: Comment): string {
 }
 
 function bodyOf({ source, text }: Comment): string {
-  if (source?.kind === 'message') {
-    return `The reviewer says, about the change as a whole:\n${text}\nAnswer questions with ${cli()} reply; after acting on a request, resolve it with what you did.`
+  switch (source?.kind) {
+    case 'message':
+      return `The reviewer says, about the change as a whole:\n${text}\nAnswer questions with ${cli()} reply; after acting on a request, resolve it with what you did.`
+    case 'explain': {
+      const [flagged, each] = source.checks.length > 1 ? ['these', 'each'] : ['this', 'this']
+      return `Quillo's explanation of this code flagged ${flagged} as worth checking:\n${text}\nIs ${each} intended? If it's safe, reply with why; if not, fix it and resolve.`
+    }
+    case 'risk':
+    case 'share':
+    case 'page':
+    case 'ask':
+      return text
+    default:
+      source satisfies undefined
+      return text
   }
-  if (source?.kind === 'explain') {
-    const [flagged, each] = source.checks.length > 1 ? ['these', 'each'] : ['this', 'this']
-    return `Quillo's explanation of this code flagged ${flagged} as worth checking:\n${text}\nIs ${each} intended? If it's safe, reply with why; if not, fix it and resolve.`
-  }
-  return text
 }
 
 /** The comment's own words, and what was said since. */

@@ -169,9 +169,22 @@ function isTurn(value: unknown): boolean {
 }
 
 function isWhole(source: CommentSource): boolean {
-  if (source.kind === 'page') return !!source.page?.viewport
-  if (source.kind === 'ask') return Array.isArray(source.questions)
-  return source.kind !== 'explain' || Array.isArray(source.checks)
+  switch (source.kind) {
+    case 'page':
+      return !!source.page?.viewport
+    case 'ask':
+      return Array.isArray(source.questions)
+    case 'explain':
+      return Array.isArray(source.checks)
+    case 'message':
+    case 'risk':
+    case 'share':
+      return true
+    default:
+      // Another version of Quillo may have written it, and know more kinds.
+      source satisfies never
+      return true
+  }
 }
 
 function freeze<T>(value: T): T {

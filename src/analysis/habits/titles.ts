@@ -1,4 +1,5 @@
 import { basename } from 'node:path/posix'
+import { assertNever } from '../../../common/assert-never.ts'
 import type { PatternFinding } from '../../../common/records/findings.ts'
 
 const MOST_IN_TITLE = 60
@@ -16,12 +17,22 @@ function wholeTitle(finding: Omit<PatternFinding, 'title'>): string {
   const name = shortName(finding.variant, code)
   const [rule] = rules
   const preferred = preferredTo(finding)
-  if (verdict === 'violates' && rule?.stance === 'forbids') return `${name} where ${basename(rule.file)} forbids it`
-  if ((verdict === 'violates' || verdict === 'check') && preferred)
-    return `${name} instead of ${shortName(preferred, [])}`
-  if (verdict === 'first') return `First use of ${name}`
-  if (verdict === 'rare') return `Unusual ${concern.toLowerCase()}: ${name}`
-  return verdict === 'new' ? `New ${concern.toLowerCase()}: ${name}` : `${concern}: ${name}`
+  switch (verdict) {
+    case 'violates':
+    case 'check':
+      if (verdict === 'violates' && rule?.stance === 'forbids') return `${name} where ${basename(rule.file)} forbids it`
+      return preferred ? `${name} instead of ${shortName(preferred, [])}` : `${concern}: ${name}`
+    case 'first':
+      return `First use of ${name}`
+    case 'rare':
+      return `Unusual ${concern.toLowerCase()}: ${name}`
+    case 'new':
+      return `New ${concern.toLowerCase()}: ${name}`
+    case 'follows':
+      return `${concern}: ${name}`
+    default:
+      return assertNever(verdict)
+  }
 }
 
 /** What the rules ask for in a finding's place, or what the repository does most. */

@@ -1,4 +1,3 @@
-import { assertNever } from '../../../common/assert-never.ts'
 import { isKnownEffect, type KnownEffect } from '../../../common/effect-kinds.ts'
 import { COLUMNS, type Column } from '../../../common/map-columns.ts'
 import type { EntryNode, MapEdge, MapNode, SinkNode } from '../../../common/records/map.ts'
@@ -71,10 +70,10 @@ export function apiWord({ api, root }: Pick<EntryNode, 'api' | 'root'>): string 
       return 'server action'
     case 'job':
       return root === 'Workflow' ? 'workflow' : 'job'
-    case undefined:
-      return root.toLowerCase()
     default:
-      return assertNever(api)
+      // A page that was opened before an update may be sent another sort.
+      api satisfies undefined
+      return root.toLowerCase()
   }
 }
 

@@ -125,4 +125,7 @@ test('callers stand left, boxes beside what leads to them, and empty columns tak
   })
   // Neighbours in a column need no line.
   expect(links.map((each) => each.to)).toEqual(['ofA', 'ofB'])
+
+  const unknown = layOut({ nodes: [at('a', 0), at('newer', 99)], edges: [], hidden: 0 })
+  expect(unknown.places.get('newer')).toEqual({ x: 264, y: 30 })
 })

@@ -29,8 +29,10 @@ const LAST = 1_000_000
 
 /** Puts callers left of what they call, each beside what it has to do with. Empty columns take no room. */
 export function layOut({ nodes, edges }: ViewGraph): MapLayout {
+  // A page that was opened before an update may be sent a column that it doesn't know: its boxes stand in the last one.
+  const columnOf = ({ col }: MapNode) => Math.min(col, COLUMNS.length - 1)
   const columns = COLUMNS.map((column, col) => {
-    return { label: COLUMN_LABELS[column], nodes: nodes.filter((node) => node.col === col) }
+    return { label: COLUMN_LABELS[column], nodes: nodes.filter((node) => columnOf(node) === col) }
   })
     .filter((column) => column.nodes.length > 0)
     .map((column, at) => ({ ...column, x: LEFT + COLUMN_STEP * at }))

@@ -1,5 +1,5 @@
 import { lastAgentTurn } from '../../../../common/last-agent-turn.ts'
-import type { Comment, CommentTurn } from '../../../../common/records/comments.ts'
+import type { Comment, CommentSource, CommentTurn } from '../../../../common/records/comments.ts'
 import { exportedPage } from '../../../core/state/state.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { keysHtml } from '../../../kit/pieces/keys.ts'
@@ -113,13 +113,23 @@ function messageHtml(card: Card): Html {
   }<span class="acts">${actionsHtml(card)}</span></div>`
 }
 
+/** What a comment's head says of where it came from. */
+const ORIGINS: Record<CommentSource['kind'], string | null> = {
+  explain: 'from Explain',
+  page: 'page note',
+  message: null,
+  risk: null,
+  share: null,
+  ask: null,
+}
+
 function commentHtml(card: Card): Html {
   const { comment, around, look } = card
   const { target, source, text, images, createdAt } = comment
   const place = target.file
     ? placeText(target, true)
     : target.label || (source?.kind === 'page' ? 'Page' : 'This change')
-  const origin = { explain: 'from Explain', page: 'page note' }[source?.kind as string]
+  const origin = source && ORIGINS[source.kind]
   const said = html`<div class="said">${renderMarkdown(text, images)}</div>${turnShotsHtml(comment, ownMessageImages(comment))}${
     look.outdated && target.code && html`<pre class="oldcode">${target.code}</pre>`
   }`
