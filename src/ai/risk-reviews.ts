@@ -15,16 +15,12 @@ import { storySettings } from './models/model-settings.ts'
 import { NO_CONTEXT, type WriteOptions } from './prompts/write-options.ts'
 import { changeRisks } from './risks/risks.ts'
 import { type RiskOptions, walkRisks } from './risks/walk-risks.ts'
+import { Runs } from './runs.ts'
 import { walkPlan } from './walks/walk-plan.ts'
 
 const RISK_IDLE_MS = 90_000
 // The page looks whenever it hears of risks.
 const AGAIN_MS = 60_000
-
-interface RiskRun {
-  /** Why it failed, in a sentence. */
-  error?: string
-}
 
 /** What the changes may break, and when that is written. Changes go by their ids. */
 export interface RiskReviews {
@@ -61,7 +57,7 @@ export function createRiskReviews(
 ): RiskReviews {
   /** The last ones written for each. */
   const lastRisks = new Map<string, RiskSet>()
-  const runs = new Map<string, RiskRun>()
+  const runs = new Runs()
   /** The analysis of each that was reviewed last. */
   const reviewed = new Map<string, string | undefined>()
   const listChanged = () => void ws.emit('sessions')
@@ -76,25 +72,19 @@ export function createRiskReviews(
     const settings = storySettings()
     const session = ws.get(id)
     const options = settings && session && riskOptions(session, settings)
-    const last = runs.get(id)
-    if (!options || (last && last.error === undefined)) return
-    const run: RiskRun = {}
-    runs.set(id, run)
+    if (!options || runs.stateOf(id)?.state === 'working') return
     reviewed.set(id, session.written?.generatedAt)
     send('risks', { session: id })
-    void writeRisks(id, options, force)
-      .then(
-        () => runs.delete(id),
-        (error) => {
-          // Somebody else is to look, or at another change.
-          if (options.settings.signal?.aborted) for (const known of [runs, reviewed]) known.delete(id)
-          else run.error = storyError(error)
-        },
-      )
-      .finally(() => {
-        send('risks', { session: id })
-        listChanged()
+    const write = () =>
+      writeRisks(id, options, force).catch((error) => {
+        if (!options.settings.signal?.aborted) throw error
+        // Somebody else is to look, or at another change.
+        reviewed.delete(id)
       })
+    void runs.start(id, write).then(() => {
+      send('risks', { session: id })
+      listChanged()
+    })
   }
 
   async function writeRisks(id: string, options: Omit<RiskOptions, 'generate'>, force: boolean): Promise<void> {
@@ -151,8 +141,8 @@ export function createRiskReviews(
     riskIdleMs: persist || idleMs < RISK_IDLE_MS ? idleMs : undefined,
     async readRisks(session) {
       const { id } = session
-      const run = runs.get(id)
-      if (run) return run.error === undefined ? { state: 'working' } : { state: 'error', error: run.error }
+      const run = runs.stateOf(id)
+      if (run) return run
       try {
         const read = await currentRisks(session)
         if (read && JSON.stringify(read) !== JSON.stringify(lastRisks.get(id))) {

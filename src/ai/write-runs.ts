@@ -1,12 +1,6 @@
 import type { AiErrorState } from '../../common/records/ai.ts'
 import { storyError } from './models/answer.ts'
-
-/** A text that is being written in the background, or could not be. */
-interface WriteRun {
-  error?: string
-  /** What is written so far. */
-  partial?: unknown
-}
+import { Runs } from './runs.ts'
 
 export interface WriteJob<T> {
   /** What there is, without asking a model. */
@@ -36,25 +30,12 @@ export interface WriteRuns {
 }
 
 export function createWriteRuns(): WriteRuns {
-  const runs = new Map<string, WriteRun>()
-
-  /** Keeps the run while it lasts, and its failure as a sentence. */
-  function start(key: string, write: () => Promise<unknown>): void {
-    const run: WriteRun = {}
-    runs.set(key, run)
-    write().then(
-      () => runs.delete(key),
-      (error) => void Object.assign(run, { error: storyError(error) }),
-    )
-  }
+  const runs = new Runs()
 
   function replyOf<T>(key: string): WriteReply<T> | undefined {
-    const run = runs.get(key)
-    if (!run) return undefined
-    if (run.error === undefined)
-      return { state: 'working', ...(run.partial !== undefined && { partial: run.partial as T }) }
-    runs.delete(key)
-    return { state: 'error', error: run.error }
+    const run = runs.stateOf(key)
+    if (run?.state === 'error') runs.forget(key)
+    return run as WriteReply<T> | undefined
   }
 
   return {
@@ -73,12 +54,13 @@ export function createWriteRuns(): WriteRuns {
       // Somebody else may have asked for it while we read.
       const other = replyOf<T>(key)
       if (other) return other
-      start(key, () => write((partial) => void Object.assign(runs.get(key) ?? {}, { partial })))
+      void runs.start(key, write)
       return { state: 'working' }
     },
     writeOnce(key, write) {
-      if (!runs.has(key)) start(key, write)
-      return runs.get(key)?.error
+      if (!runs.stateOf(key)) void runs.start(key, write)
+      const run = runs.stateOf(key)
+      return run?.state === 'error' ? run.error : undefined
     },
   }
 }
