@@ -17,7 +17,7 @@ export interface Comment {
   status: 'open' | 'resolved'
   createdAt: string
   /**
-   * The `AgentSession` key it is meant for, or "new:claude" or "new:codex" to start a conversation.
+   * The `AgentSession` key it is meant for, or "new:" with the kind of agent to start a conversation with.
    * Absent: any agent of the worktree.
    */
   to?: string
@@ -103,7 +103,7 @@ export interface Question {
 
 /** For which agent a comment was claimed, and how it gets there. */
 export interface Delivery {
-  /** The `AgentSession` key, or "new:claude" or "new:codex" for a conversation started for it. */
+  /** The `AgentSession` key, or "new:" with the kind of agent for a conversation started for it. */
   to: string
   /** The agent's display name. */
   name: string

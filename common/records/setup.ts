@@ -4,7 +4,7 @@ import type { EditorChoice, LocalModel } from './settings.ts'
 /** The answer of `/api/setup`: what is watched, connected and chosen. */
 export interface SetupInfo {
   repos: SetupRepo[]
-  /** Claude Code, Codex and Cursor, in this order. */
+  /** All that can be connected, in the order of `AGENT_KINDS`. */
   agents: SetupAgent[]
   /** The models of the hosted AI or of one's own key; null when nobody has to sign in, and there is no key. */
   hosted: { model: string; fileModel: string } | null
