@@ -14,25 +14,22 @@ export function lineFilter(marks: readonly (keyof LineForm['marks'])[], others?:
   return (text) => FORMS.some(({ isTyped }) => isTyped?.(text)) || any.test(text)
 }
 
-export function messageIn(line: Line): Message | undefined {
+/** What the first form finds that finds anything. */
+function first<T>(find: (form: LineForm) => T | undefined): T | undefined {
   for (const form of FORMS) {
-    const message = form.message(line)
-    if (message) return message
+    const found = find(form)
+    if (found) return found
   }
   return undefined
 }
 
-export function turnIn(line: Line): TurnState | undefined {
-  for (const form of FORMS) {
-    const state = form.turn(line)
-    if (state) return state
-  }
-  return undefined
-}
+export const messageIn = (line: Line): Message | undefined => first((form) => form.message(line))
+
+export const turnIn = (line: Line): TurnState | undefined => first((form) => form.turn(line))
 
 export const opensTurn = (line: Line): boolean => FORMS.some((form) => form.opensTurn(line))
 
-export const typedIn = (line: Line): string => FORMS.map((form) => form.typed(line)).find(Boolean) ?? ''
+export const typedIn = (line: Line): string => first((form) => form.typed(line)) ?? ''
 
 export const askedIn = (line: Line): Asked[] => FORMS.flatMap((form) => form.asked(line))
 

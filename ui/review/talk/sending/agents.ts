@@ -4,7 +4,7 @@ import { currentChange, latestAgent } from '../../../core/change/changes.ts'
 import { exportedPage, marks, pageState } from '../../../core/state/state.ts'
 
 /** The agents that a new conversation can be started with, in the order in which they are offered. */
-const STARTABLE = Object.keys({ codex: 1, claude: 1 } satisfies Record<WakeableKind, 1>) as WakeableKind[]
+const STARTABLE = Object.keys({ codex: true, claude: true } satisfies Record<WakeableKind, true>) as WakeableKind[]
 
 /** Who can be written to about a change. */
 export interface Recipients {
