@@ -1,6 +1,7 @@
 // What the analysis knows of languages and frameworks, as records: a reader for each language, a pack for each framework.
 // Paths are relative to the repository, with "/" and without a leading "./". Lines count from 1.
 import type { KnownEffect } from '../../common/effect-kinds.ts'
+import type { StackKind } from '../../common/records/atlas.ts'
 import type { ApiWriter, AppWriter, DataWriter, JobsWriter } from './example-contract.ts'
 
 /** The paths of the working tree. A new set means new files: readers keep what they found by the set itself. */
@@ -90,7 +91,7 @@ export type Layer = 'test' | 'schema' | 'migration' | 'entry' | 'data' | 'servic
 /** A weak rule that comes first for a path counts as absent. */
 export type LayerRule = { layer: Layer; match: RegExp; weak?: true }
 
-export type StackMarker = readonly [path: RegExp, name: string, category: string]
+export type StackMarker = readonly [path: RegExp, name: string, kind: StackKind]
 
 /** What gives a file its layer: something it declares, or a library it imports. */
 export type RoleRule = { layer: Layer; registers?: RegExp; imports?: RegExp }
@@ -199,7 +200,7 @@ export type Concern = { id: string; label: string; variants: readonly ConcernVar
 /** The outputs are relative to the configuration's folder, and may be folders. */
 export type CodegenRule = { configs: RegExp; outputs(text: string): string[] }
 
-export type Library = readonly [name: string, category: string]
+export type Library = readonly [name: string, kind: StackKind]
 
 export type Pack = {
   /** The pack's place in this folder; the first part ties it to a language. */

@@ -8,13 +8,12 @@ import { hunksOf } from '../prompts/patches.ts'
 import { promptOf, section } from '../prompts/prompt.ts'
 import type { WriteOptions } from '../prompts/write-options.ts'
 import { PART_FILES, readParts, refreshPlan } from './plan-parts.ts'
-import { type WalkedFiles, walkedFiles } from './walked-files.ts'
+import { WALKED, type WalkedFiles, walkedFiles } from './walked-files.ts'
 
 /** So many files fit into one walkthrough. */
 const WALK_PARTS_OVER = 30
 const PLAN_BUDGET = 60_000
 const NAMES_CHARS = 120
-const SMALL_EDIT_KINDS: readonly string[] = ['imports', 'formatting', 'comments']
 
 export interface PlanOptions extends WriteOptions {
   /** Whether a model may be asked. */
@@ -27,7 +26,7 @@ export interface PlanOptions extends WriteOptions {
 export async function walkPlan(options: PlanOptions): Promise<WalkPlan | 'small' | null> {
   const { worktree, settings, context, generate, force = false, complete = askModel } = options
   const walked = await walkedFiles(options)
-  const isSmall = (path: string) => SMALL_EDIT_KINDS.includes(walked.kinds.get(path)!)
+  const isSmall = (path: string) => WALKED[walked.kinds.get(path)!] === 'small edit'
   const files = walked.order.filter((path) => !isSmall(path))
   if (files.length <= WALK_PARTS_OVER) return 'small'
 

@@ -5,6 +5,18 @@ import { fileKind } from '../files/file-kinds.ts'
 import { flowOrder } from '../files/flow-order.ts'
 import { generatedFiles } from '../files/generated-files.ts'
 
+/** How files of each kind are walked through. Small edits stay out of the parts of a change that is split. */
+export const WALKED: Record<FileKind, 'in turn' | 'small edit' | 'last' | 'never'> = {
+  code: 'in turn',
+  deleted: 'in turn',
+  comments: 'small edit',
+  imports: 'small edit',
+  formatting: 'small edit',
+  test: 'last',
+  lockfile: 'never',
+  generated: 'never',
+}
+
 export interface WalkedFiles {
   /** Every changed file. */
   byPath: ReadonlyMap<string, AnalysisFile>
@@ -28,9 +40,8 @@ async function find(worktree: string, analysis: Analysis): Promise<WalkedFiles> 
   const generated = await generatedFiles(worktree, [...byPath.keys()], analysis)
   const kinds = new Map<string, FileKind>()
   for (const [path, file] of byPath) kinds.set(path, fileKind(file, { generated: generated.has(path) }).kind)
-  const isWalked = (path: string) =>
-    byPath.get(path)!.hunks.length > 0 && !['lockfile', 'generated'].includes(kinds.get(path)!)
-  const isTest = (path: string) => kinds.get(path) === 'test'
-  const walked = flowOrder(analysis).filter(isWalked)
-  return { byPath, kinds, order: [...walked.filter((path) => !isTest(path)), ...walked.filter(isTest)] }
+  const wayOf = (path: string) => WALKED[kinds.get(path)!]
+  const isLast = (path: string) => wayOf(path) === 'last'
+  const walked = flowOrder(analysis).filter((path) => byPath.get(path)!.hunks.length > 0 && wayOf(path) !== 'never')
+  return { byPath, kinds, order: [...walked.filter((path) => !isLast(path)), ...walked.filter(isLast)] }
 }

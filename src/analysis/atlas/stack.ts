@@ -1,4 +1,4 @@
-import type { Atlas, StackEntry, StackKind } from '../../../common/records/atlas.ts'
+import type { Atlas, StackEntry } from '../../../common/records/atlas.ts'
 import type { FindIn } from '../../git/files/committed-files.ts'
 import { isSchemaFile, sdlFields, typeCount } from '../../packs/graphql.ts'
 import { LANGUAGES, LIBRARIES, MARKERS } from '../../packs/registry.ts'
@@ -52,8 +52,8 @@ function fromManifests(paths: readonly string[], find: FindIn): StackEntry[] {
     )
   })
   return [...inPackages, ...inOthers].flatMap(({ name, evidence }) => {
-    const [title, kind] = LIBRARIES[name] ?? []
-    return title ? [{ name: title, kind: kind as StackKind, evidence }] : []
+    const library = LIBRARIES[name]
+    return library ? [{ name: library[0], kind: library[1], evidence }] : []
   })
 }
 
@@ -69,7 +69,7 @@ function packagesIn(manifest: string): [name: string, version: unknown][] {
 const fromMarkers = (paths: readonly string[]): StackEntry[] =>
   MARKERS.flatMap(([marker, name, kind]) => {
     const evidence = paths.find((path) => marker.test(path))
-    return evidence ? [{ name, kind: kind as StackKind, evidence }] : []
+    return evidence ? [{ name, kind, evidence }] : []
   })
 
 function databaseOf(paths: readonly string[], find: FindIn): StackEntry[] {

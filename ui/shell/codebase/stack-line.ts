@@ -1,8 +1,9 @@
+import type { StackKind } from '../../../common/records/atlas.ts'
 import { pageState } from '../../core/state/state.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { DOT_SEP } from '../../kit/pieces/sections.ts'
 
-const KINDS = new Set(['framework', 'api', 'orm', 'database', 'logging', 'validation'])
+const KINDS = new Set<StackKind>(['framework', 'api', 'orm', 'database', 'logging', 'validation'])
 const SHOWN = 6
 
 /** What the project is made of, in one line for the header; empty until its code was scanned. */

@@ -1,11 +1,11 @@
-import type { Atlas, StackEntry } from '../../../../common/records/atlas.ts'
+import type { Atlas, StackEntry, StackKind } from '../../../../common/records/atlas.ts'
 import { unique } from '../../../core/change/change-words.ts'
 import { type Html, html, type Piece } from '../../../kit/markup/html.ts'
 import { capitalize, grouped } from '../../../kit/pieces/text.ts'
 import { cardHtml } from './card.ts'
 import { isFound, type Query } from './search.ts'
 
-const STACK_KIND_ORDER = [
+const STACK_KIND_ORDER: readonly StackKind[] = [
   'language',
   'framework',
   'api',
@@ -17,7 +17,7 @@ const STACK_KIND_ORDER = [
   'infra',
 ]
 
-const STACK_KIND_LABELS: Record<string, string> = {
+const STACK_KIND_LABELS: Record<StackKind, string> = {
   language: 'Language',
   framework: 'Framework',
   api: 'API',
@@ -36,6 +36,7 @@ const STACK_KIND_LABELS: Record<string, string> = {
   external: 'Vendors',
   observability: 'Observability',
   storage: 'Storage',
+  library: 'Library',
 }
 
 /** What the code is built with, by kind, and its languages. */
@@ -57,7 +58,7 @@ export function stackCard({ stack, languages }: Atlas, query: Query): Html {
   return cardHtml('stack', 'Stack', rows, { wide: true, count: grouped(stack.length), limit: Number.POSITIVE_INFINITY })
 }
 
-function stackRow(kind: string, entries: readonly StackEntry[], query: Query): Html[] {
+function stackRow(kind: StackKind, entries: readonly StackEntry[], query: Query): Html[] {
   const label = STACK_KIND_LABELS[kind] ?? capitalize(kind)
   if (entries.length === 0 || !isFound(query, kind, label, ...entries.map(({ name }) => name))) return []
   return [
