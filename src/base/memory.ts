@@ -1,8 +1,9 @@
 interface Kept<T> {
   value: T
   size: number
-  /** Higher than that of everything asked for before; and the same as it was when the value got its place in the order. */
+  /** When it was last asked for, as a number that rises with every use. */
   used: number
+  /** What `used` was when the value got its place in the order. */
   placed: number
 }
 

@@ -42,7 +42,7 @@ export function keepRisks(change: string, answer: RisksReply | AiOffState): bool
   return true
 }
 
-/** Risks of an earlier version refer to that: those on the page have been followed since. */
+/** Risks of an earlier version come with the places of that time. Those on the page have moved with the edits since. */
 function followed(answer: RisksReply | AiOffState, before: KeptRisks | undefined): KeptRisks {
   if (answer.state !== 'ready' || !answer.stale || answer.risks.at !== before?.risks?.at) return answer
   const known = new Map(before.risks.risks.map((risk) => [risk.key, risk]))

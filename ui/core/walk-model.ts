@@ -68,8 +68,8 @@ export const walkthroughCache = new Map<string, WalkReply>()
 export const walkPlanCache = new Map<string, KeptPlan>()
 
 /**
- * Takes what the engine says of a walkthrough. The steps of one that was written for an earlier version refer to that:
- * those on the page have been followed since.
+ * Takes what the engine says of a walkthrough. One that was written for an earlier version comes with the places of that
+ * time; the steps on the page have moved with the edits since.
  */
 export function keepWalk(key: string, reply: WalkReply): void {
   const { walkthrough: walk } = reply

@@ -7,7 +7,7 @@ const TO_MIDDLE = 0.02
 export interface FitOptions {
   /** Leaves out the endings that everyone expects. */
   hideCodeExt?: boolean
-  /** The names that it may stand beside: what tells it from them stays. */
+  /** The names that it may stand beside: the letters that tell it from them are kept. */
   among?: readonly string[]
 }
 
@@ -50,7 +50,7 @@ function stemsOf(names: readonly string[]): readonly string[] {
   return stems
 }
 
-/** How much each letter tells a text from others: from those most like it, few letters have to do so. */
+/** How much each letter helps to tell a text from others: the most where it differs from one in few letters. */
 function worthOf(text: string, others: readonly string[]): Float64Array {
   const { length } = text
   const worth = new Float64Array(length)

@@ -135,7 +135,7 @@ export function createWake({ host, runs, claims, targets, turns, held, pickupMs 
     targets.noteInApp(threadId, false)
     log.add(`${error}\n`)
     if (!refused) return resume(send)
-    // Its queue would wait for the person, who stopped the last turn.
+    // After a turn that the person stopped, Codex's queue would wait for them.
     const taken = !owned && turnOf(target)?.state === 'stopped' && (await handToService(send))
     if (taken) return taken
     if (!owned && !claimed.some(({ id }) => missedPickup.has(id))) return queue(send)

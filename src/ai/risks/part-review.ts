@@ -153,8 +153,8 @@ async function checked(
       { opinion },
     )
   let unsettled: RiskSet['unsettled']
-  // The same material in another order: what holds only by the order in which it was read, doesn't hold. Without an answer there
-  // is no vote, and somebody has to ask again.
+  // Asks once more with the same material in another order: a verdict that depends on the order doesn't count. Without an
+  // answer the review stays unsettled, and is done again later.
   const backwards = evidence.text.split('\n\n').reverse().join('\n\n')
   const askAgain = (reports: readonly FoundRisk[]) =>
     ask(reports, backwards, 'second').catch(() => {

@@ -116,7 +116,7 @@ function tableFinder(tables: readonly AtlasTable[]): (target: string) => AtlasTa
   return (target) => (target.startsWith('table:') ? named.get(tableKey(target.slice('table:'.length))) : undefined)
 }
 
-/** Files come one after the other, so that the last use is the only one that may be this file's. */
+/** All uses in a file are added before those in the next one, so only the last can be of this file. */
 function addUse(uses: TableUse[], file: string, line: number, verb: string): void {
   const last = uses.at(-1)
   if (last?.file !== file) uses.push({ file, line, verbs: [verb] })

@@ -103,7 +103,7 @@ export function reachOf(
   }
 }
 
-/** What a piece of a file calls in other files, each function once; the piece ends before a line. */
+/** What a piece of a file calls in other files, each function once. `line` is the one after the piece. */
 export function callsIn(reach: Reach, piece: string, line?: number): FunctionRef[] {
   const calls = calledNames(piece).flatMap((call) => reach.called(call, line) ?? [])
   return eachOnce([...calls, ...reach.provided(piece), ...reach.services(piece), ...reach.seen(piece)])
@@ -115,7 +115,7 @@ const namesAmong = oncePer((fns: readonly { name: string }[]) => {
   return { byMember: groupBy(names, memberName), places: new Map(names.map((name, at) => [name, at])) }
 })
 
-/** The functions that a piece of their own file calls; what it calls on an import may only be named like them. */
+/** The functions that a piece of their own file calls. A call on something imported is none, even if the name is the same. */
 export function localCalls(
   fns: readonly { name: string }[],
   piece: string,

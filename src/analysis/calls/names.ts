@@ -18,7 +18,7 @@ export interface Gone {
 
 /** Follows names through files that pass them on, and methods to the classes of what they are called on. */
 export interface Names {
-  /** Has what is being found rest on a file's text, and on where its imports lead. */
+  /** Notes that what is being found depends on a file's text, and on where its imports lead. */
   see(path: string): void
   functionsAt(path: string): Declared[]
   /** The names that a file imports one by one, by their local names. */
@@ -71,7 +71,7 @@ export const importsOf = (text: string, path: string): string[] => languageOf(pa
 
 const leads = new WeakMap<FileList, Map<string, { imports: readonly string[]; files: string }>>()
 
-/** The files that a file's imports name, as a text that is the same for the same ones. */
+/** A text that stands for the files to which a file's imports lead: the same text means the same files. */
 function whereImportsLead(path: string, imports: readonly string[], among: FileList): string {
   const ofFiles = leads.get(among) ?? new Map<string, { imports: readonly string[]; files: string }>()
   leads.set(among, ofFiles)
@@ -178,7 +178,7 @@ export function readNames(
     }
   }
 
-  // Files pass names on to each other in circles, too: what led nowhere once leads nowhere again.
+  // Files pass names on to each other in circles, too: so no question is asked twice on the way to an answer.
   let asked = new Set<string>()
   const isNew = (...question: string[]) => asked.size < asked.add(question.join('\0')).size
 
@@ -203,7 +203,7 @@ export function readNames(
   function seenIn(path: string, name: string): FunctionRef | undefined {
     if (!isNew('seen', path, name)) return undefined
     const { functions, declared, named, modules, isImported, other } = fileAt(path)
-    // A method may be called like what the file imports; nothing else can.
+    // Only a method may have the same name as something that the file imports.
     const isOwn = functions.has(name) || declared.has(name)
     if (isOwn && !isImported(name)) return { file: path, fn: name }
     const ref = named().get(name)

@@ -66,7 +66,7 @@ interface EntryUse {
   lines: readonly number[]
 }
 
-/** Screens call whatever there is, and files outside the UI request the application's own routes. */
+/** Screens may use every entry point, and files outside the UI only the application's own routes. */
 type EntryUses = (path: string, kind: 'screen' | 'client') => readonly EntryUse[]
 
 function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {

@@ -100,7 +100,7 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
   }
 }
 
-/** Routes go by their paths, whichever file declares them; the names of others say little elsewhere. */
+/** A route is known by its path, whichever file declares it; any other entry point by its file and its name. */
 const placeOf = (file: string, definition: EntryDefinition): string =>
   `${definition.api === 'http' ? '' : file} ${entryKey(definition)}`
 
@@ -124,7 +124,7 @@ function declaredBefore(run: Run, pathOf: RoutePath): Change['wasThere'] {
       wholeDefs(run, path, definitions, pathOf).map((definition) => placeOf(path, definition)),
     ),
   )
-  // A route may have come to stand under a router elsewhere, or take in what that router had.
+  // A longer path may be that of an old route, which now lies below a router or has that router's path written out.
   const isMoved = (path: string, { api, root, field }: EntryDefinition) =>
     (declared.get(path) ?? []).some(
       (was) =>
@@ -137,13 +137,13 @@ function declaredBefore(run: Run, pathOf: RoutePath): Change['wasThere'] {
   return (file, definition) => places.has(placeOf(file, definition)) || isMoved(file, definition)
 }
 
-/** By what others name a function: also by the types that it gives the values of. */
+/** The names by which others use a function: its own, and the types whose values a framework gets by calling it. */
 function namesFor({ known }: Run, { file, fn }: FunctionRef): string[] {
   const types = known(file, providedIn).flatMap((each) => (each.fn === fn ? each.type : []))
   return [memberName(fn), ...types]
 }
 
-/** Adds the functions that call a changed one of their own file: others know only what the file gives them. */
+/** Adds the functions that call a changed one of their own file: other files may use only these. */
 function withCallers(touched: Touched, { callersOf }: FunctionCalls): Touched {
   const functions = new Map(touched.functions)
   for (const ref of touched.functions.values())

@@ -18,7 +18,7 @@ interface Leads {
   functions: Iterable<FunctionRef>
   /** By what others name these functions. */
   names: readonly string[]
-  /** The files that mount routers: they may list routes, and name neither what changed nor, by their paths, what they are. */
+  /** The files that mount routers. Some list routes without a word of the changed functions, and their paths don't tell it. */
   mounting(): readonly string[]
 }
 

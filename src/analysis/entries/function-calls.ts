@@ -110,7 +110,7 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
   }
 }
 
-/** By what calls name the functions of a file, those of them that hold that word: only they may call one. */
+/** For each name that calls have for a function of the file, the functions in which that word stands: only they may call it. */
 function mentionsIn(lines: readonly string[], bodies: readonly Body[]): Map<string, Set<string>> {
   const mentioning = new Map(bodies.map(({ name }) => [memberName(name), new Set<string>()]))
   const words = lines.map((line) => line.match(/[\w$]+/g)?.filter((word) => mentioning.has(word)) ?? [])

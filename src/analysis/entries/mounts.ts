@@ -75,7 +75,7 @@ export function routePaths(
     else if (isOwn) own.set(keyOf({ file, name: on }), prefix)
 
     function put(target: Router, under: string) {
-      // Where a file gives its only router, or one that isn't named in it, that stands for all of its routes.
+      // A mount holds for one router of a file where that can be told, else for all of the file's routes.
       const isOne =
         target.file === file || mount.member || declared(target.file).some((route) => route.on === target.name)
       const outer = routers.on(file, on)

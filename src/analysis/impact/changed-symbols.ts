@@ -55,7 +55,7 @@ export function changedSymbols(
   return symbols
 }
 
-/** Whether a text has a method by this name that calls the one it stands in for: without it, that one is there. */
+/** Whether a text has a method of this name that calls the inherited one: callers get that when the method is removed. */
 const isInherited = (text: string, name: string): boolean =>
   new RegExp(`\\bsuper(?:\\([^()]*\\))?\\.${quoted(name)}\\(`).test(text)
 

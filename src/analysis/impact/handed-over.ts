@@ -3,7 +3,7 @@ import { type Code, codeOf, partsBetween } from '../../packs/shared/code.ts'
 
 /** What a call hands over, as far as it stands there. */
 export interface Handed {
-  /** In order: the names in an object that is written there, and nothing for any other value. */
+  /** In order: for an object that is written out the names in it, for any other value nothing. */
   order: readonly (readonly string[] | undefined)[]
   named: readonly string[]
   /** Whether that is all: `...rest` and `**options` may hold more. */

@@ -36,7 +36,7 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
   return found.sort((a, b) => Number(a.why === 'changed') - Number(b.why === 'changed'))
 }
 
-/** Whether a use is a call that no longer suits a function: who only hands it on leaves the calls to others. */
+/** Whether a use is a call that no longer suits the function. To hand the function on is no call. */
 function isBroken(run: Run, path: string, { line, as }: Use, { misfits = [] }: ChangedSymbol): boolean {
   const call = handedOver(run.textOf(path).split('\n'), line, as, languageOf(path).id)
   return !!call && misfits.every((list) => list.some((misfit) => isMisfit(misfit, call)))

@@ -11,7 +11,9 @@ export interface ParameterList {
   isComponent?: boolean
 }
 
-/** What no longer suits those callers that hand something over, or those that don't. */
+/**
+ * What breaks callers: those that hand over something which isn't taken any more, or those that don't hand over what is new.
+ */
 export interface Misfit {
   who: 'with' | 'without'
   /** The place in the order, when it has one. */
@@ -28,7 +30,7 @@ interface Parameter {
   /** Empty when the list tells none. */
   type: string
   mayBeLeftOut: boolean
-  /** Whether it is as if it weren't there when it is left out: `note?: string`, `note=None`, `check=True`. */
+  /** Whether nothing is different for callers that leave it out: `note?: string`, `note=None`, `check=True`. */
   isOption: boolean
   /** Takes whatever else is handed over. */
   isRest: boolean
@@ -80,7 +82,7 @@ function fieldMisfits(old: Fields | undefined, now: Fields | undefined): Misfit[
   ]
 }
 
-/** Whether a call is one that something no longer suits; what can't be seen of it counts for it. */
+/** Whether this breaks a call. What can't be seen of the call is taken to suit. */
 export function isMisfit({ who, at = Number.POSITIVE_INFINITY, name = '', field }: Misfit, call: Handed): boolean {
   const { order, named, isAll } = call
   if (field === undefined) {

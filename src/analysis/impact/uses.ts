@@ -55,7 +55,7 @@ export interface Taken {
   usesIn(path: string): Use[]
 }
 
-/** Finds what files take from the change: `wanted` has the names of all its functions and more, the gone ones too. */
+/** Finds what files take from the change: `wanted` has the names that it touched, also those that are gone. */
 export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Taken {
   const now = namesOf(run)
   const before = readNames(run, gone)

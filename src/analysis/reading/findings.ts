@@ -1,6 +1,6 @@
 import { Memory } from '../../base/memory.ts'
 
-/** Answers a question about a worktree and its change; while the answer is the same one, nothing changed in this regard. */
+/** Answers a question about a worktree and its change. While the answer is the same, what was found with it still holds. */
 type Source = (question: string) => unknown
 
 /** Everything that was asked on the way to a finding, by source, with the answers. */
@@ -59,7 +59,10 @@ export class Findings {
     return found.value as T
   }
 
-  /** Makes something when it is first asked for, for this run alone. What is found with it rests on the same as it does. */
+  /**
+   * Makes something when it is first asked for, for this run alone. A finding that uses it depends on all that it was made
+   * from.
+   */
   once<T>(make: () => T): () => T {
     let made: { value: T; grounds: Grounds } | undefined
     return () => {

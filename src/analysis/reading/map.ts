@@ -15,8 +15,8 @@ export class Edges implements Iterable<MapEdge> {
   readonly #unknown = new Set<MapEdge>()
 
   /**
-   * The edge with these ends and this label, added if there is none; the first one's kind stays. A node has no edge to
-   * itself: what comes back then belongs to no one.
+   * The edge with these ends and this label, added if there is none; the first one's kind stays. An edge from a node to
+   * itself is given back as well, but isn't on the map.
    */
   addEdge(wanted: Pick<MapEdge, 'from' | 'to' | 'kind' | 'label' | 'indirect'>): MapEdge {
     const key = [wanted.from, wanted.to, wanted.label].join('\0')
@@ -25,7 +25,7 @@ export class Edges implements Iterable<MapEdge> {
     return edge
   }
 
-  /** Adds the calls that an edge stands for, none being an answer too; undefined when nobody can tell them. */
+  /** Adds calls that an edge stands for, possibly none; undefined says that they can't be told. */
   addCalls(edge: MapEdge, calls: readonly CallPair[] | undefined): void {
     if (!calls) this.#unknown.add(edge)
     edge.calls ??= []
@@ -33,7 +33,7 @@ export class Edges implements Iterable<MapEdge> {
       if (!edge.calls.some(({ from, to }) => from === call.from && to === call.to)) edge.calls.push(call)
   }
 
-  /** An edge some of whose calls nobody can tell loses the others, so that it is followed whole. */
+  /** Where some calls of an edge can't be told, takes the others away: so it is followed as a whole. */
   dropUnsureCalls(): void {
     for (const edge of this.#unknown) delete edge.calls
   }

@@ -29,7 +29,7 @@ interface ChangeOptions {
   onProgress?: (progress: AnalysisProgress) => void
 }
 
-/** Finds the same in every text, but each time anew: so it tells one reading of a file from the next. */
+/** Gives another object each time a text is read: while it is the same object, so is the text. */
 const anything = () => ({})
 
 /** Reads a worktree's change, and places each of its files. */
@@ -67,7 +67,7 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
     workingReader(repo),
   )
   const findings = new Findings()
-  // Whatever is found in a text, a text that was read anew has it anew.
+  // The object that this reading gives stands for the text: a file that has changed is read again, and gets another one.
   const see = findings.source('text', (path) => (workingFiles.has(path) ? read(path, anything) : undefined))
   const changes = new Map(files.map(({ path, hunks, untracked }) => [path, untracked || hunks]))
   const change = findings.source('change', (path) => changes.get(path))

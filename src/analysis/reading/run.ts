@@ -30,7 +30,7 @@ export interface CallPairs {
   byFile: ReadonlyMap<string, readonly CallPair[]>
   /** Calls within the file, by the calling function. */
   local: ReadonlyMap<string, readonly string[]>
-  /** The files whose calls are all known; into others there may be more. */
+  /** The files of which `byFile` has every call; to others there may be more. */
   named: ReadonlySet<string>
 }
 
@@ -61,7 +61,7 @@ export interface Run {
   readonly known: ReadFile
   /** What was found before, and still holds. It rests on the texts and readings that were asked for here. */
   readonly findings: Findings
-  /** Has what is being found rest on a file's text, also where others have read it. */
+  /** Notes that what is being found depends on a file's text, also when that was read before. */
   see(path: string): void
   /** The same for a file of the change, with what was done to it. */
   seeChange(path: string): void

@@ -52,5 +52,5 @@ export function endOfBody(lines: readonly string[], line: number): number {
   return end + 1
 }
 
-/** Whether a string that begins or ends on a line does the other elsewhere. */
+/** Whether a line holds only one end of a string that goes over several lines. */
 const beginsText = (line: string): boolean => (line.match(LONG_STRING)?.length ?? 0) % 2 === 1

@@ -53,7 +53,7 @@ export async function readFiber(
   const component = componentName(fiber.component)
   const file = typeof fiber.file === 'string' ? fileOf(fiber.file) : undefined
   if (file) {
-    // Where the build has added lines of its own, this is a line of what came of the file.
+    // The build may have added lines above this one. Then the number is wrong for the file, and no tag stands there.
     const line = asNumber(fiber.line)
     return { component, file, line: TAG.test(lineOf(file, line)) ? line : undefined }
   }

@@ -40,7 +40,7 @@ export class TabSession {
   #world: Promise<number> | undefined
   #document = {}
   #state: TabState = { url: '', loading: false, back: false, forward: false }
-  /** Stands for the reading of the history that counts: a later one ends those before it. */
+  /** Another object for each reading of the history: an answer counts only if no later reading has begun. */
   #reading = {}
   #size = viewSize({})
   #device: ViewSize['device']

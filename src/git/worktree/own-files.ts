@@ -34,7 +34,10 @@ export function makeOurs(worktree: string, name: string): void {
   throw new Error(`Git tracks ${paths[0]}, so it could be anybody's. Run "${command}" in ${worktree}, and try again.`)
 }
 
-/** With the folder itself, where that is a link or a submodule. As git writes them: some file systems make no difference between small and capital letters. */
+/**
+ * The paths as git writes them, which may differ from ours in small and capital letters; with the folder itself, where that
+ * is a link or a submodule.
+ */
 function pathsOf(worktree: string, name: string): string[] {
   return trackedIn(worktree).filter((path) => ['.quillmap', `.quillmap/${name}`].includes(path.toLowerCase()))
 }

@@ -79,7 +79,7 @@ async function cutFrom(worktree: string, position: Position, targets: readonly s
   if (merged.includes(true)) return null
 
   const parent = parentAt(commit, position) ?? firstOther([...(await branchesWith(worktree, commit)).keys()], branch)
-  // The work's own commits, made on no branch or on main before they got one of their own.
+  // The commits since then were made on no branch, or on main, before the work got its own: they belong to it.
   const wasOnMain = targets.includes(source) && position.branches.has(branchRef(source))
   if (!parent && (source === 'HEAD' || wasOnMain)) return null
   const named = source !== 'HEAD' && !/^[0-9a-f]{7,40}$/.test(source)

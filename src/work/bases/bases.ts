@@ -13,7 +13,7 @@ import { shortRef } from '../../git/history/refs.ts'
 import type { WorktreeSession } from '../session/worktree-session.ts'
 import { type Base, commitAt, findBase, type Position, plainName } from './base-finder.ts'
 
-// A branch that the work sits on may move without any of what the key is made of.
+// The key stays the same when a branch moves that the work sits on, so a found base holds for so long only.
 const KEPT_MS = 60_000
 const MAX_OPTIONS = 12
 

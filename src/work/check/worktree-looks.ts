@@ -31,7 +31,7 @@ export interface Look extends WorkFacts {
   at: number
   /** The requests for a look that it answers: later ones need another. */
   lookRequests: number
-  /** When the latest analysis had begun as the edits were seen: one that began since has them in it. */
+  /** When the latest analysis before this look began: one that began later has these edits in it. */
   analyzedAt?: number
 }
 

@@ -61,7 +61,7 @@ const BUSY = 1.2
 const BUSY_WAIT_MS = 60_000
 const LOOK_AGAIN_MS = 500
 const PATIENCE_MS = 10_000
-/** As many times as long may an analysis keep others waiting that take long, too. */
+/** Among changes that take long, an analysis may keep the others waiting for so many times as long. */
 const PATIENCE_ASIDE = 6
 const REST_MS = 10 * 60_000
 
@@ -82,7 +82,9 @@ export class AnalysisQueue {
   readonly #slow = new Set<string>()
   readonly #atlases: Atlases
   readonly #queue = new Set<string>()
-  /** The last version of each change: a worktree that is made anew where one was counts on, as pages may know that one. */
+  /**
+   * The last version of each change. Pages may know it, so a worktree that is made anew in the same place counts on from it.
+   */
   readonly #versions = new Map<string, number>()
   readonly #names: ChangeNames
   #stopped = false

@@ -24,7 +24,7 @@ const analysisName = () => `${pageState.A?.version} of ${pageState.A?.generatedA
 
 const explainKey = (file: string | null) => `${pageState.cur}|${file ?? '*'}`
 
-/** One for an earlier version refers to that: the one on the page has been followed since. */
+/** An answer for an earlier version has the places of that time. The one on the page has moved with the edits since. */
 function followed(key: string, answer: Explanation): Explanation {
   const last = explainCache.get(key)?.explanation
   return answer.stale && last?.at === answer.at ? { ...last, stale: true } : answer

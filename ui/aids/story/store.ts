@@ -21,7 +21,7 @@ const ATLAS_AFTER_MS = 2000
 
 /** What was brought up to date before the person's eyes, a moment ago. */
 const news = perChange(() => ({
-  /** Lines by their file's path, "" for the change's: those that were out of date, and when others ceased to be. */
+  /** By a file's path, or "" for the change: the lines that were out of date, and when others were brought up to date. */
   staleBefore: new Set<string>(),
   freshMarks: new Map<string, number>(),
   landed: null as Landed | null,

@@ -58,7 +58,7 @@ function across(spans: readonly Span[], no: number, side: Side): number {
   return side === 'newNo' ? no - offset : no + offset
 }
 
-/** The base is another one, too: a line in no hunk stays as far below the last one that is known. */
+/** For a change with another base than before: a line in no hunk stays as far below the nearest known line above it. */
 function movedByText(before: readonly DiffHunk[], after: readonly DiffHunk[]): Moved {
   const was: Numbered = numbered(before, 'newNo')
   const moved = movedTexts(before, after, ({ newNo }) => newNo !== undefined)
@@ -149,9 +149,9 @@ function onceInBoth(was: readonly string[], is: readonly string[], { from, to, n
   })
 }
 
-/** As many of the pairs as are in the same order before and after. */
+/** The longest row of pairs that are in the same order before and after. */
 function inOrder(pairs: readonly Pair[]): Pair[] {
-  // Where the best row of each length ends, and what stands before each pair in its row.
+  // By length, the pair with which the best row ends; and for each pair, the one before it in its row.
   const ends: number[] = []
   const previous: number[] = []
   for (const [index, [, now]] of pairs.entries()) {

@@ -129,7 +129,10 @@ function keepFocus(el: Element, run: () => boolean, withFields: () => Element[])
   return true
 }
 
-/** A field that was typed in no longer follows its markup by itself. Those of a drawing inside `el` are its own. */
+/**
+ * Gives fields the texts that were drawn: one that was typed in no longer takes them from its markup. Fields of a drawing
+ * inside `el` are left to that.
+ */
 function showDrawnTexts(el: Element, withFields: Element[]): boolean {
   let changed = false
   const fields = withFields.flatMap((each) => [...each.querySelectorAll<Field>('textarea, input:not([type=file])')])

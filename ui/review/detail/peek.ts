@@ -12,7 +12,7 @@ import { loadFileLines } from '../model/worktree-files.ts'
 
 type Place = Pick<PeekEntry, 'file' | 'line'>
 
-/** Another selection and another change have a stack of their own: whoever waited for a file doesn't want it there. */
+/** Every selection has a stack of its own, so that a file which loads late isn't put on that of the next one. */
 type Stack = typeof nodeDetailState.peek
 const isOpen = (stack: Stack) => nodeDetailState.peek === stack
 

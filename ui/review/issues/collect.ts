@@ -135,7 +135,8 @@ export function issueCounts(change: string, summary: AnalysisSummary | null): { 
     const count = (sev: Severity) => collectIssues().filter((issue) => issue.sev === sev).length
     return { bad: count('bad'), warn: count('warn') }
   }
-  // Without its findings nobody knows which were dismissed: the worst, as people begin with these.
+  // Which issues were dismissed is unknown until the findings are loaded. People begin with the worst, so these are taken off
+  // first.
   const { violations = 0, toCheck = 0 } = summary ?? {}
   const dismissed = marks.dismissed[change]?.length ?? 0
   const bad = violations - Math.min(violations, dismissed)

@@ -38,7 +38,7 @@ export interface WhyCard extends LineRange {
   text: string
 }
 
-/** Also those that were closed: to ask again is to see the answer at once. The one opened last is at the end. */
+/** The closed ones, too: whoever asks again sees the answer at once. The one opened last is at the end. */
 let cards: WhyCard[] = []
 
 let count = 0

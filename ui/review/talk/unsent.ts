@@ -14,7 +14,7 @@ const WHERE = 'Search has your unsent text'
 
 /** Something has gone that the person may have been writing about: says where the texts are. */
 export function tellUnsent(gone: string, texts: readonly string[]): void {
-  // Else they would write on in another box that takes its place, for another agent.
+  // Another box may take the place of this one and its focus, and what is typed on would go to another agent.
   document.querySelector<HTMLElement>('#pane textarea:focus')?.blur()
   if (texts.length > 0) toast(`${gone} has gone · ${WHERE}`, { label: 'Copy', run: () => copyUnsent(texts) })
 }

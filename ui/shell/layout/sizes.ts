@@ -1,6 +1,6 @@
 import type { LayoutPrefs } from './prefs.ts'
 
-/** The map and the gutters never get less than this beside a panel that nobody has sized. */
+/** As long as nobody has sized the panel, it leaves at least this much room to the map and the gutters. */
 const MAP_ROOM = 600
 const GUTTERS = 12
 /** With less than this, the map only gets in the way. */

@@ -95,7 +95,7 @@ export async function applySessions(changes?: WorkItem[]): Promise<void> {
   const areOthers = changes !== undefined && forgetReplaced(changes)
   const list = changes && !areOthers && !mayBeOthers(changes, repo) ? changes : await fetchChanges()
   if (changes) listFlags.looking = false
-  // Else it may lack the open change: the engine sends the whole list when it has looked everywhere.
+  // Until the engine has looked everywhere, the list may lack the open change. Then the whole one comes.
   if (listFlags.looking) {
     redraw('list')
     return

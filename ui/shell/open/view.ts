@@ -109,7 +109,7 @@ const loadChange = oneAtATime(async (id, reason?: string) => {
   const cached = analysisCache.get(id)
   const version = currentChange()?.version
   if (cached && cached.version === version) {
-    // The engine doesn't hear that it is on screen again, as it does from who loads it.
+    // Loading a change tells the engine that it is on screen. This one needs no loading, so the engine is told apart.
     void pageApi.lookAt(id)
     return refreshComments(id)
   }

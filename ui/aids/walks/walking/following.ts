@@ -23,7 +23,7 @@ export function followTour(tour: Tour, wishes: { go?: boolean } = {}): Promise<v
 
 function takeAnswer(key: string): void {
   const { tour } = tourState
-  // Without it the overview tells of the walkthrough. Whoever has gone elsewhere isn't called back.
+  // When none is open, the overview tells of the walkthrough; and nobody is called back to it from elsewhere.
   if (!tour || !isShown(key) || !selectionOnStep(tour)) {
     drawPane()
     return

@@ -46,7 +46,10 @@ export async function openWalkthrough(sub?: CommentWalkRef, { start = false, par
   offerFirstAction()
 }
 
-/** Whoever came by a key has it written, or begins a part, with the next one. A walkthrough that is there takes the arrows. */
+/**
+ * Gives the focus to the button that has the walkthrough written, or begins a part: so Enter is enough. One that is written
+ * already is begun with the arrows.
+ */
 function offerFirstAction(): void {
   if (!tourState.tour || document.activeElement !== document.body) return
   byId('pane').querySelector<HTMLElement>('.wgo > .primary:not(#tourStart)')?.focus({ preventScroll: true })

@@ -55,13 +55,13 @@ export function visibleGraph(
   const edges = linksAround(analysis, hidden)
   const filtered = changedOnly || wiring.size > 0 || chapter !== null || hiddenKinds.size > 0
   const linked = new Set(edges.map((edge) => edge.to))
-  // An effect that nothing on the map leads to says nothing, unless the whole change is there.
+  // Where only a part of the change is shown, an effect that nothing on the map leads to says nothing.
   const isLost = (node: MapNode) => filtered && hidden.size > 0 && node.type === 'sink' && !linked.has(node.id)
   const shown = nodes.filter((node) => !hidden.has(node.id) && !isLost(node))
   return { nodes: shown, edges, hidden: nodes.length - shown.length }
 }
 
-/** Unchanged files that only point at the change, and that it does nothing to. */
+/** Unchanged files that point at the change without being affected by it. */
 function uselessFiles(analysis: Analysis): Set<string> {
   const nodes = nodesById(analysis)
   const edgesFrom = edgesOut(analysis)

@@ -53,8 +53,8 @@ export function unsentDrafts(change?: string): string[] {
 }
 
 /**
- * Takes the texts about lines of the open change to where these lines are now, but for some boxes. The open one has gone
- * `from` one place `to` another.
+ * Moves the texts about lines of the open change along with these lines, except for those in the boxes `but`. The composer's
+ * own box was `from`, and is `to` now.
  */
 export function moveDrafts(
   { path, follow }: Moves,
