@@ -5,7 +5,7 @@ interface EffectFacts {
   reaches: 'table' | 'setting' | 'other'
 }
 
-/** The kinds of effects that Quillo finds by itself. */
+/** The kinds of effects that Quillo finds by itself. On the map, one that `map.css` doesn't name looks like a call. */
 export const EFFECT_KINDS = {
   write: { does: 'changes', reaches: 'table' },
   schema: { does: 'changes', reaches: 'table' },
