@@ -55,6 +55,9 @@ export const AGENT_NAMES = perAgent((kind) => FACTS[kind].name)
 
 export const isAgentKind = (value: unknown): value is Kind => AGENT_KINDS.some((kind) => kind === value)
 
-export const canBeWoken = (kind: Kind): kind is WakeableKind => FACTS[kind].canBeWoken
+/** What is known of an agent that a stored file names: nothing of one that only a newer version has. */
+export const factsOf = (kind: string): Partial<AgentFacts> => (isAgentKind(kind) ? FACTS[kind] : {})
 
-export const hearsWhileWorking = (kind: Kind): boolean => FACTS[kind].hearsWhileWorking
+export const canBeWoken = (kind: Kind): kind is WakeableKind => factsOf(kind).canBeWoken === true
+
+export const hearsWhileWorking = (kind: Kind): boolean => factsOf(kind).hearsWhileWorking === true

@@ -1,4 +1,4 @@
-import { AGENT_FACTS } from '../../common/agent-kinds.ts'
+import { factsOf } from '../../common/agent-kinds.ts'
 import { lastAgentTurn } from '../../common/last-agent-turn.ts'
 import type { Comment, CommentTarget, CommentTurn } from '../../common/records/comments.ts'
 import type { PageInfo } from '../../common/records/page-notes.ts'
@@ -183,7 +183,7 @@ export function browserHint(): string {
 
 function answerItem({ id, text, source, turns }: Comment): string {
   const via = source?.kind === 'ask' ? source.via : 'cli'
-  const tool = via !== 'cli' && AGENT_FACTS[via].questionTool
+  const tool = factsOf(via).questionTool
   return [
     `## [${id}] Your question, answered in Quillo`,
     '',

@@ -1,4 +1,4 @@
-import { AGENT_FACTS } from '../../common/agent-kinds.ts'
+import { factsOf } from '../../common/agent-kinds.ts'
 import type { AskSource, Comment, CommentSource, Question } from '../../common/records/comments.ts'
 import { byAgent, replied } from './comment-rules.ts'
 
@@ -24,7 +24,7 @@ export function askWaiting({ source, turns = [], resolvedBy }: Comment): boolean
 
 /** An answer that has to reach its agent alone, since that asked with its own tool. */
 export function goesAlone({ source }: Comment): boolean {
-  return source?.kind === 'ask' && source.via !== 'cli' && !!AGENT_FACTS[source.via].answersAlone && !!source.callId
+  return source?.kind === 'ask' && factsOf(source.via).answersAlone === true && !!source.callId
 }
 
 /** The reviewer's answers as one text. */

@@ -18,7 +18,11 @@ beforeEach(() => {
 let count = 0
 
 /** A comment that an idle conversation was handed, and an engine that starts after that or ran before. */
-async function setUp({ via = 'while working', isNewEngine = false, to = 'claude' as 'claude' | 'new:claude' } = {}) {
+async function setUp({
+  via = 'while working',
+  isNewEngine = false,
+  to = 'claude' as 'claude' | 'new:claude' | 'newcomer:1',
+} = {}) {
   const path = scratchRepo({ 'a.txt': 'a\n' })
   writeFiles(path, { 'a.txt': 'b\n' })
   const ws = await trackWork(path)
@@ -85,4 +89,9 @@ test('a run sees to its own comments, and the next engine to those of a run that
   const begun = await setUp({ via: 'sent now', isNewEngine: true, to: 'new:claude' })
   begun.said(told(begun.id), works)
   expect(await begun.waits()).toBe(true)
+})
+
+test('what an agent was handed that only a newer version knows is left to it', async () => {
+  const { waits } = await setUp({ to: 'newcomer:1' })
+  expect(await waits()).toBe(false)
 })

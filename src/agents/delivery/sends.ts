@@ -1,4 +1,4 @@
-import { AGENT_FACTS } from '../../../common/agent-kinds.ts'
+import { factsOf } from '../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { Comment, Delivery } from '../../../common/records/comments.ts'
 import { deliveryPrompt, questionReply, reviewMessage } from '../../comments/agent-texts.ts'
@@ -89,7 +89,7 @@ export function createWake({ host, runs, claims, targets, turns, held, pickupMs 
       session,
       recipient: target,
       via,
-      portion: { asksAlone: AGENT_FACTS[target.kind].answersAlone, addressedOnly },
+      portion: { asksAlone: factsOf(target.kind).answersAlone, addressedOnly },
     }
   }
 
@@ -249,7 +249,7 @@ function messageFor({ session, target, claimed }: Send): string {
 }
 
 function answersOf({ kind }: AgentSession, claimed: readonly Comment[]): string | undefined {
-  return AGENT_FACTS[kind].answersAlone && questionReply(claimed)
+  return factsOf(kind).answersAlone && questionReply(claimed)
 }
 
 function commandLine(program: string, [first, second = '']: readonly string[], { sessionId }: AgentSession): string {

@@ -26,11 +26,14 @@ interface QuestionCard {
 }
 
 /** Where each way to ask can be answered, too, and whether the agent goes on only when it has the answer. */
-const ASKED: Record<AskSource['via'], { place: string; waits: boolean }> = {
+const WAYS: Record<AskSource['via'], { place: string; waits: boolean }> = {
   codex: { place: 'in Codex', waits: false },
   claude: { place: 'in the terminal', waits: true },
   cli: { place: 'elsewhere', waits: false },
 }
+
+/** The comment may be of a newer version, with an agent that only that one knows. */
+const wayOf = ({ via }: Pick<AskSource, 'via'>) => WAYS[via] ?? WAYS.cli
 
 /** What an agent asks, with its options; answered, what the person said. */
 export function renderQuestionCard({ comment, around, places, isNew, menu }: QuestionCard): Html {
@@ -39,7 +42,7 @@ export function renderQuestionCard({ comment, around, places, isNew, menu }: Que
   const name = asked.name ?? agentNameOf(comment, around.agents)
   const waits = needsAnswer(comment)
   const own = source.answered ? undefined : later.find(({ by }) => by === 'you')
-  const isWaited = own !== undefined && ASKED[source.via].waits && !comment.delivered
+  const isWaited = own !== undefined && wayOf(source).waits && !comment.delivered
   const questions = source.questions.map((question, at) => {
     const answer = own && (source.answers?.[at] ?? (at === 0 && !source.answers ? own.text : ''))
     const body = waits ? optionsHtml(id, question, at, name) : answer && answerHtml(question, answer)
@@ -60,7 +63,7 @@ export function renderQuestionCard({ comment, around, places, isNew, menu }: Que
 function statusHtml(comment: Ask, around: Around, isAnswered: boolean): Html | false {
   const { source, delivered } = comment
   if (needsAnswer(comment)) return html`<span class="tstate need"><i class="dot need"></i>Needs your answer</span>`
-  if (source.answered) return html`<span class="tstate">Answered ${ASKED[source.via].place}</span>`
+  if (source.answered) return html`<span class="tstate">Answered ${wayOf(source).place}</span>`
   if (!isAnswered) return false
   const where = delivered ? `delivered ${clock(delivered.at)}` : 'waiting'
   return html`<span class="tstate ${threadState(comment, around)}" title="${threadTimeline(comment, around)}">Answered · ${where}</span>`
@@ -98,7 +101,7 @@ function noteHtml({ answered, via }: AskSource): Html | false {
   if (!answered) return false
   const { typed, text, at } = answered
   const what = typed ? 'You wrote' : text ? 'Answered' : 'Dismissed'
-  return html`<p class="note">${what} ${ASKED[via].place} · ${clock(at)}</p>${text && html`<blockquote>${text}</blockquote>`}`
+  return html`<p class="note">${what} ${wayOf({ via }).place} · ${clock(at)}</p>${text && html`<blockquote>${text}</blockquote>`}`
 }
 
 function backHtml(id: string, { dismissed }: AskSource): Html {
@@ -106,14 +109,14 @@ function backHtml(id: string, { dismissed }: AskSource): Html {
 }
 
 function hintHtml({ via }: AskSource, name: string): Html {
-  return html`<span class="hint cut">${name} ${ASKED[via].waits ? 'is waiting in its terminal' : 'keeps working meanwhile'}</span>`
+  return html`<span class="hint cut">${name} ${wayOf({ via }).waits ? 'is waiting in its terminal' : 'keeps working meanwhile'}</span>`
 }
 
 function footHtml({ id, source }: Ask, name: string): Html {
   const begun = begunAnswers(id)
   const isReady = questionAnswers(source, begun).every(Boolean) && !underWay.boxes.has(id)
   const byClick = singleChoiceQuestion(source) && begun.typed[0] === undefined
-  return html`<footer>${hintHtml(source, name)}<span class="acts"><button class="tlink" data-put-away="${id}" data-tip="Already answered ${ASKED[source.via].place}? Stop asking here">Dismiss</button>${
+  return html`<footer>${hintHtml(source, name)}<span class="acts"><button class="tlink" data-put-away="${id}" data-tip="Already answered ${wayOf(source).place}? Stop asking here">Dismiss</button>${
     !byClick &&
     html`<button class="btn primary" data-send-answer="${id}" disabled="${!isReady && ''}">Answer${keysHtml('⌘↵')}</button>`
   }</span></footer>`
