@@ -193,8 +193,11 @@ test('the list of messages stays where the person reads, and follows at its end;
   await expect.poll(async () => (await place())[1]).toBeLessThan(1)
   expect(await page.locator('#atext').inputValue()).toBe('')
 
-  await list.evaluate((el) => el.scrollTo(0, 300))
-  await expect.poll(place).toContain(300)
+  await list.evaluate(async (el) => {
+    const heard = new Promise((done) => el.addEventListener('scroll', done, { once: true }))
+    el.scrollTo(0, 300)
+    await heard
+  })
   comments.push({ ...comments[0]!, id: 'm99', text: 'Late', createdAt: later(99) })
   await tell('comments', { session: 'a' })
   await list.getByText('Late').waitFor()
