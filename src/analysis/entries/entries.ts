@@ -253,7 +253,7 @@ function place(found: Found, change: Change, file: DeclaringFile, definition: En
   const first = found.list.get(name)
   // A schema's field is answered in another file; two routes or procedures of one name each have their own.
   const key = first && api !== 'graphql' && first.file !== path ? `${name} ${path}` : name
-  const known = found.list.get(key)
+  const listed = found.list.get(key)
   const calls = () =>
     run.findings.keep(`calls ${id} ${handler && functionKey(handler)}`, () => {
       if (definition.parts && handler) return callsOfParts(change, handler.file, definition.parts)
@@ -265,8 +265,8 @@ function place(found: Found, change: Change, file: DeclaringFile, definition: En
   found.implFiles.set(key, answers)
   found.calls.set(key, calls)
   if (handler && answers === handler.file) found.routeFiles.add(answers)
-  if (known) {
-    known.implFile = path
+  if (listed) {
+    listed.implFile = path
     return
   }
   const how = changeOf(change, file, definition, handler, calls)

@@ -48,8 +48,8 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
   function callsOf(ref: FunctionRef) {
     const { file, fn } = ref
     const key = functionKey(ref)
-    const known = calls.get(key)
-    if (known) return known
+    const before = calls.get(key)
+    if (before) return before
     const body = findings.once(() => {
       const { lines, bodies } = bodiesAt(file)
       // A handler may be a class.

@@ -108,8 +108,8 @@ export function routePaths(
     const program = programOf(file)
     if (!program) return path
     const { prefix, except = [], version: sign, defaultVersion = '' } = program
-    const given = version ?? defaultVersion
-    return joinPath(except.includes(path) ? '' : prefix, given && sign !== undefined ? sign + given : '', path)
+    const chosen = version ?? defaultVersion
+    return joinPath(except.includes(path) ? '' : prefix, chosen && sign !== undefined ? sign + chosen : '', path)
   }
 }
 
@@ -128,7 +128,7 @@ const wordsImported = (text: string) => [...importedWords(text.split('\n'))]
 
 /** Finds routers by their names, also through files that only pass them on. */
 function routerNames(run: Run): RouterNames {
-  const known = new Map<string, Router>()
+  const routers = new Map<string, Router>()
   const namedAt = keeping((path) => languageOf(path).namedImports(path, run.textOf(path), run.workingFiles))
   const find = (path: string, name: string, member?: string): Router => {
     const { definitionOf, importedFrom } = languageOf(path)
@@ -146,12 +146,12 @@ function routerNames(run: Run): RouterNames {
   const at = (file: string, name: string, member?: string) => {
     const key = [file, name, member].join('\0')
     const router =
-      known.get(key) ??
+      routers.get(key) ??
       run.findings.keep(`router ${key}`, () => {
         namesOf(run).see(file)
         return find(file, name, member)
       })
-    known.set(key, router)
+    routers.set(key, router)
     return router
   }
   return {

@@ -13,9 +13,9 @@ export function handedOver(lines: readonly string[], { root, line }: EntryDefini
   // The methods of one path may stand in a chain.
   const call = new RegExp(`^.*${method}|^.*\\.route\\([^()]*\\)[^]*?^[ \\t]*${method}`, 'm').exec(text)
   if (call?.index !== 0) return undefined
-  const given = parenthesesAt(text, call[0].length)?.all.slice(1, -1) ?? ''
-  if (/=>|\bfunction\b/.test(given)) return undefined
-  const last = given.replace(BOUND, '').trim().replace(/,$/, '').split(',').at(-1)
+  const handed = parenthesesAt(text, call[0].length)?.all.slice(1, -1) ?? ''
+  if (/=>|\bfunction\b/.test(handed)) return undefined
+  const last = handed.replace(BOUND, '').trim().replace(/,$/, '').split(',').at(-1)
   return NAMED.exec(last?.trim() ?? '')?.[1]
 }
 
@@ -26,6 +26,6 @@ const GIVEN = /[(,]\s*([A-Za-z_][\w.]*)(?=\s*(?:\(\)\s*)?[,)])/g
 export function madeOf(lines: readonly string[], { handler, line }: EntryDefinition): string[] {
   const text = lines.slice(line - 1, line + MOST_LINES).join('\n')
   const call = text.indexOf(`${handler}(`)
-  const given = handler && call !== -1 ? parenthesesAt(text, call + handler.length)?.all : undefined
-  return Array.from(given?.matchAll(GIVEN) ?? [], ([, name = '']) => name)
+  const handed = handler && call !== -1 ? parenthesesAt(text, call + handler.length)?.all : undefined
+  return Array.from(handed?.matchAll(GIVEN) ?? [], ([, name = '']) => name)
 }

@@ -52,9 +52,9 @@ export class Findings {
 
   /** The finding of this name, made only when there is none that still holds. Nobody may change it. */
   keep<T>(name: string, make: () => T): T {
-    const known = kept.get(name)
-    const found = known && this.#holds(known.grounds) ? known : this.#made(make)
-    if (found !== known) kept.keep(name, found, SIZE + SIZE_OF_ANSWER * count(found.grounds))
+    const before = kept.get(name)
+    const found = before && this.#holds(before.grounds) ? before : this.#made(make)
+    if (found !== before) kept.keep(name, found, SIZE + SIZE_OF_ANSWER * count(found.grounds))
     this.#open.at(-1)?.others.add(found.grounds)
     return found.value as T
   }

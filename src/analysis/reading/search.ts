@@ -79,8 +79,8 @@ const changedPaths = ({ files }: SearchedRun) => new Set(files.flatMap(({ path, 
 function holdingAtBase(run: SearchedRun, search: Search, holds: (text: string) => boolean): readonly string[] {
   const { repo, commit } = run
   const key = JSON.stringify([commit, search])
-  const known = answers.get(key)
-  if (known) return known
+  const before = answers.get(key)
+  if (before) return before
   const { paths, isLink, filter, find } = committedFiles(repo, commit)
   const searched = pathsLike(paths, search.globs).filter((path) => !IGNORE.test(path) && !isLink(path))
   const length = find(searched, 'length', (text) => text.length).reduce((sum, each) => sum + each, 0)
