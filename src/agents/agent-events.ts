@@ -204,7 +204,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     }
   }
 
-  /** An agent that was to go on with what it never got has ended its step after all. */
+  /** The agent never got what it was to go on with, so its step has ended after all. */
   function noteNotTaken(delivered: Delivery | undefined): void {
     const isLast = delivered?.via === 'end of step' && ws.heardAt(delivered.to) <= Date.parse(delivered.at)
     if (isLast) ws.setIdle(delivered.to)

@@ -63,7 +63,7 @@ async function measure(worktree: string, base: string, before: WorktreeState, no
   const changes = await changesBetween(worktree, base, before, now)
   if (changes.length === 0) return { changes }
   const files = changes.map(({ file }) => file)
-  // What a state doesn't list was as it is at the base, or wasn't there.
+  // A file that a state doesn't list was unchanged since the base then, or wasn't there.
   const from = await hashes(files, async (file) => before[file] ?? (await baseSnapshot(worktree, base, file)))
   const to = await hashes(files, async (file) => now[file] ?? (await workingSnapshot(worktree, file)))
   return { changes, span: { from, to } }

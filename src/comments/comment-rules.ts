@@ -147,7 +147,7 @@ function reopened(comment: Comment): Comment {
   return { ...comment, ...UNRESOLVED, to: lastingAddress(comment), delivered: undefined }
 }
 
-/** The address without one that asked for a new conversation, once that was started: no session answers to it. */
+/** Whom a comment is for. One that asked for a new conversation is for nobody in particular once that was started. */
 function lastingAddress({ to, delivered }: Comment): string | undefined {
   return delivered && to?.startsWith('new:') ? undefined : to
 }

@@ -78,7 +78,7 @@ export async function changesBetween(
 ): Promise<ChangedFile[]> {
   const [from, to] = [new Map(Object.entries(before)), new Map(Object.entries(now))]
   const paths = [...new Set([...from.keys(), ...to.keys()])].sort().filter((path) => from.get(path) !== to.get(path))
-  // What the earlier state doesn't list was as it is at the base, or wasn't there.
+  // A file that the earlier state doesn't list was unchanged since the base then, or wasn't there.
   const sinceBase = paths.every((path) => from.has(path)) ? new Map<string, string>() : await numstat(worktree, base)
   const changes: ChangedFile[] = []
   for (let at = 0; at < paths.length; at += COMPARISONS) {

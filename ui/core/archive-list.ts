@@ -12,12 +12,12 @@ const KEY = 'quillmap-archived'
 
 let isKnown = false
 
-/** Another page may have changed the list while this one heard nothing: the next one that comes is taken. */
+/** Has the next list taken: another page may have changed it while this one heard nothing. */
 export function forgetArchiveList(): void {
   isKnown = false
 }
 
-/** Takes the list of archived changes that came first. From then on the page has the latest. */
+/** Takes the first list of archived changes that comes, and no later one: from then on the page has the latest itself. */
 export function takeArchiveList(archived: ArchiveList): void {
   if (isKnown) return
   archivedChanges.clear()

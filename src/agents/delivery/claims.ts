@@ -39,8 +39,9 @@ export interface Claims {
    */
   unclaim(worktree: string, claimed: readonly Comment[]): Promise<void>
   /**
-   * After a run that died or was stopped: has all comments wait again that were claimed for its conversations since `claimed` was,
-   * and haven't been answered. What the run's own hooks took in, in any worktree, is lost with it. Gives them all.
+   * After a run that died or was stopped: has the unanswered comments wait again that its conversations got since `claimed`
+   * was handed over, and gives them. Those that the run's own hooks fetched meanwhile are lost with it, too, in whichever
+   * worktree they are.
    */
   unclaimRun(claimed: readonly Comment[], keys: readonly string[]): Promise<Comment[]>
   /** Tries again what `unclaim` couldn't note. */

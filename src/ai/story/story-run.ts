@@ -14,7 +14,7 @@ import { rawPatch } from '../prompts/patches.ts'
 import type { WriteOptions } from '../prompts/write-options.ts'
 
 const MAX_FILES = 120
-// Fewer code files than this, and as many entry points and effects, need no summary.
+// A change with fewer code files, and fewer entry points and effects, needs no summary.
 const SUMMARY_FROM = { files: 3, reached: 2 }
 
 /** A changed file of a story, with all that doesn't depend on a model. */

@@ -42,7 +42,8 @@ export async function writeSummary(run: StoryRun, context: ChangeContext): Promi
   if (!summary) return
   run.summary = summary
   run.isStale = false
-  // One that was written without any line about the files is but a guess: the next attempt begins anew.
+  // A summary that was written without a single line about the files is a guess, and isn't kept: the next attempt writes
+  // another.
   if (run.failed.size > 0 && run.lines.size === 0) return
   store(repo, run.summaryKey, summary)
   storeLast(run, keyOf.lastSummary(worktree), summary, [...files.keys()])

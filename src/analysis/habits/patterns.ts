@@ -27,7 +27,7 @@ interface Use {
   count: PatternCount
 }
 
-// JavaScript's reader is handed whatever nobody claims, schemas and styles too.
+// JavaScript's reader gets every file that no other reader claims, also schemas and styles.
 const HOLDS_SCRIPT = /\.(?:[cm][jt]s|vue|svelte|astro)$/
 const RARE = 0.25
 const MOST_QUOTED = 140

@@ -44,7 +44,8 @@ export async function findBase(
   cutPoint: boolean,
 ): Promise<Base> {
   const commits = targets.flatMap((target) => commitAt(position, target) ?? [])
-  // After a pull only origin's main has moved, and the pulled commits aren't the work's own: the nearer one counts.
+  // After a pull the local main may lie behind origin's. The pulled commits aren't the work's own, so the nearer of the two
+  // counts.
   const bases = await Promise.all(commits.map((commit) => baseAgainst(worktree, position.head, commit)))
   const [main] = byDistance(bases.flat())
   if (!main || main.ahead === 0) return { base: main?.commit ?? 'HEAD' }

@@ -7,7 +7,7 @@ interface Failure {
   until: number
 }
 
-/** Keeps what fails at one place, time and again, from holding up the others. */
+/** Keeps a place at which something fails time and again from holding up the others. */
 export class Attempts {
   readonly #onFailure: (place: string, reason: string) => void
   readonly #failures = new Map<string, Failure>()
@@ -17,7 +17,7 @@ export class Attempts {
     this.#onFailure = onFailure
   }
 
-  /** Undefined when it fails. It then isn't tried again for ten times as long as that took. */
+  /** Undefined when it fails. The place is then left alone for ten times as long as the attempt took. */
   async at<T>(place: string, attempt: () => Promise<T>): Promise<T | undefined> {
     const before = this.#failures.get(place)
     const began = performance.now()

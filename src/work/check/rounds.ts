@@ -20,7 +20,7 @@ export class Rounds {
     }
     this.#running = true
     this.#again = false
-    // Not those who come later: they need a round of their own, and may not have to wait until nobody asks any more.
+    // Those who ask from now on wait for the next round. They aren't kept until the last round of all is over.
     const waiting = this.#waiting.splice(0)
     await this.#run()
     this.#running = false

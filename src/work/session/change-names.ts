@@ -65,7 +65,7 @@ export class ChangeNames {
   }
 }
 
-/** As long as most of its lines stay, so do most of a file's signs: they are the lowest of all new lines' hashes. */
+/** A file's signs are the lowest hashes of its new lines: as long as most of the lines stay, most of the signs do. */
 export function signsOf(files: readonly AnalysisFile[]): ChangeSigns {
   return Object.fromEntries(
     files.map(({ path, hunks }) => {

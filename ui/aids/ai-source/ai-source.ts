@@ -49,7 +49,7 @@ export async function lookForLocalServers(address = ''): Promise<LocalServer[]> 
   return servers
 }
 
-/** For views that show the servers: they needn't be looked for twice at a time. */
+/** Looks for servers unless that is going on: several views that show them may ask at the same time. */
 export function lookUnlessLooking(): void {
   if (!aiState.looking) void lookForLocalServers()
 }

@@ -14,7 +14,7 @@ export interface Moves {
   find(file: string, line: number): number | undefined
   /** The same, and for a line that has gone the place where it was. */
   follow(file: string, line: number): number
-  /** Where lines that follow each other are now: they stay in that order. */
+  /** Where the first and the last of some lines are now, still in this order. */
   range(file: string, from: number, to: number): [from: number, to: number]
   /** Where hunks are now, by their positions in the file's list. */
   hunks(file: string, hunks: readonly number[]): number[]
@@ -188,7 +188,7 @@ export function likelyLine(comment: Comment, lines: readonly DiffLine[]): number
   const nearest = wasEdited(comment) ? undefined : nearestLine(lines, code, line)
   const isAnswered = turns.some(({ changes = [] }) => changes.some((change) => change.file === file))
   if (!nearest || nearest === line || !isAnswered) return nearest
-  // The answer may have changed this one of several lines that read the same.
+  // Of several lines that read the same, the answer may have changed the one that was meant.
   const isUnique = lines.filter(({ newNo, text }) => newNo && text.trim() === code!.trim()).length === 1
   return isUnique ? nearest : undefined
 }

@@ -4,8 +4,8 @@ interface Job<Rest> {
 }
 
 /**
- * Has one job run at a time for each id. However often more is asked for meanwhile, one more job runs after it: it finds
- * everything that was news. `join` makes one wish of two; without it the first that waits stands for all.
+ * Has one job run at a time for each id. However often it is asked for meanwhile, it runs only once more afterwards, and then
+ * finds all that is new. `join` makes one wish of two that wait; without it the first one counts.
  */
 export function oneAtATime<Rest extends unknown[]>(
   run: (id: string, ...rest: Rest) => Promise<void>,
@@ -30,7 +30,7 @@ export function oneAtATime<Rest extends unknown[]>(
   return Object.assign(ask, { runs: (id: string) => jobs.has(id) })
 }
 
-/** For `oneAtATime`: what one of two callers wishes for is wished for. */
+/** For `oneAtATime`: has everything done that either of two callers wishes for. */
 export function joinWishes<Wishes extends object>([first]: [Wishes], [more]: [Wishes]): [Wishes] {
   const wished = [first, more].flatMap((wishes) => Object.entries(wishes).filter(([, on]) => on))
   return [Object.fromEntries(wished) as Wishes]

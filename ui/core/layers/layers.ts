@@ -53,7 +53,7 @@ export function openLayer(layer: Layer): void {
   raise(layer)
 }
 
-/** Puts what was opened over a modal sheet in front of it, whatever the styles say of its kind. */
+/** Puts a layer that was opened over a modal sheet in front of that, where the styles would have it behind. */
 function raise(layer: Layer): void {
   const el = layer.el()
   if (!(el instanceof HTMLElement)) return

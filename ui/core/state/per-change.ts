@@ -14,7 +14,7 @@ export function forgetOpenChange(): void {
 
 const replacements: ((id: string) => void)[] = []
 
-/** Says what is to be forgotten when a folder has another change than before, which goes by the same id. */
+/** Has `forget` called when a folder gets another change: that has the same id as the one before. */
 export function onReplaced(forget: (id: string) => void): void {
   replacements.push(forget)
 }

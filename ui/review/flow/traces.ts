@@ -85,7 +85,7 @@ function scopeBeyondHandler(entry: EntryNode, own: OwnCode, edge: MapEdge, targe
   return target.type === 'file' && called.size === 0 ? undefined : called
 }
 
-/** The scope that a node has now; undefined when the new one tells nothing new. */
+/** The two scopes of a node as one; undefined when the next one adds nothing. */
 function joined(before: Scope | undefined, next: Scope): Scope | undefined {
   if (!before) return next
   if (before === 'all' || 'fns' in before) return undefined

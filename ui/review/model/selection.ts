@@ -127,7 +127,7 @@ function walkStepIn(node: MapNode | undefined): number {
   return walkSteps().findIndex((step) => step.file === file) + 1
 }
 
-/** A file without a box may hold an entry point, which then stands for it. An effect without one changes nothing. */
+/** Opens a file that has no box, by the entry point that it may hold. For an effect without a box nothing happens. */
 function selectBoxless(id: string): void {
   if (id.startsWith('file:')) openFileAt(id.slice('file:'.length), undefined, { compose: false })
 }

@@ -46,8 +46,8 @@ function isInSight({ top, bottom }: DOMRect): boolean {
 }
 
 /**
- * Runs a drawing of the pane, which may put a conversation somewhere else. Whoever writes in one goes on writing; others
- * stay in it, also when it folds or what was pressed goes.
+ * Runs a drawing of the pane, which may move a conversation, fold it or take away the button that was pressed. Whoever writes
+ * in the conversation goes on writing; others keep their focus in it.
  */
 export function keepThread(run: () => void): void {
   const had = document.activeElement
@@ -57,7 +57,7 @@ export function keepThread(run: () => void): void {
   run()
   const isLost = document.activeElement === document.body
   if (isLost) goOnWriting?.()
-  // Whoever has scrolled away from what they write reads, and the diff keeps that place.
+  // Whoever has scrolled away from the text that they write is reading: then the diff stays where it is.
   if (at && (isLost || isInSight(at))) stayAt(at.top)
   if (!thread || document.activeElement !== document.body) return
   const id = CSS.escape(thread)

@@ -21,7 +21,7 @@ const FOLDS = 'quillmap-groups'
 /** The folds that the person opened: "more" and "empty". */
 const openGroups = new Set<string>()
 
-/** While the person is at the list its changes keep their groups, so that no row jumps away from the pointer. */
+/** While the pointer or the focus is in the list, changes stay in their groups, so that no row jumps away. */
 let listFrozen = false
 let thawing: ReturnType<typeof setTimeout> | undefined
 let groupMemory = new Map<string, Group>()

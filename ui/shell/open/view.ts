@@ -133,13 +133,13 @@ const loadChange = oneAtATime(async (id, reason?: string) => {
     toast(`Couldn't load that tab: ${(error as Error).message}`)
     return
   }
-  // They stand on top: what somebody already reads would move when they come later.
+  // Risks stand on top of the pane. If they came later, they would push down what somebody is reading.
   if (!before) await Promise.race([risks, new Promise((done) => setTimeout(done, RISKS_MS))])
-  // Last: those that come while something else is waited for would be missing.
+  // Comments are loaded last, so that none is missing which comes while the rest is loaded.
   const comments = await loadComments(id)
   if (asked !== engine || isOlder(analysis, analysisCache.get(id))) return
   failedVersions.delete(id)
-  // Meanwhile the last one may have been forgotten, for its folder has another change.
+  // If the folder has another change by now, the last analysis was forgotten meanwhile, and this one doesn't go on from it.
   const goesOn = before !== undefined && before === analysisCache.get(id)
   keepLoaded(id, analysis, comments)
   if (id !== pageState.cur) return

@@ -112,7 +112,7 @@ async function excerptsFor(code: CodeSearch, { text, verify = '', cite }: Report
   return found.flat()
 }
 
-/** Calls of this very function: those of another one that is called alike would lead to wrong conclusions. */
+/** Calls of this very function. Those of another function with the same name would lead to wrong conclusions. */
 async function callsOf(code: CodeSearch, { file, name }: Span & Lines): Promise<FoundLine[]> {
   const calls: FoundLine[] = []
   const isOnlyOne = once(async () => (await code.definitionMeant(name, undefined)) !== undefined)
