@@ -1,3 +1,5 @@
+import { sameEnds } from './same-ends.ts'
+
 const ROLES = 'test|spec|stories|d|e2e'
 const ENDING = new RegExp(`((?:\\.(?:${ROLES}))?)(\\.[a-z0-9]+)$`, 'i')
 const CODE = /^\.(tsx?|jsx?|mjs|cjs)$/i
@@ -55,11 +57,7 @@ function worthOf(text: string, others: readonly string[]): Float64Array {
   const { length } = text
   const worth = new Float64Array(length)
   for (const other of others) {
-    const most = Math.min(length, other.length)
-    let before = 0
-    while (before < most && text[before] === other[before]) before++
-    let after = 0
-    while (after < most - before && text.at(-1 - after) === other.at(-1 - after)) after++
+    const [before, after] = sameEnds(text, other)
     if (before + after === 0 || text === other) continue
     let [from, to] = [before, length - after]
     // Where only the other one has more, it shows between these two.

@@ -1,4 +1,5 @@
 import type { DiffLine } from '../../common/records/diff.ts'
+import { sameEnds } from '../kit/same-ends.ts'
 
 /** Characters of a line, up to but not including the second. */
 export type Range = readonly [from: number, to: number]
@@ -30,12 +31,8 @@ function endOfRun(lines: readonly DiffLine[], from: number, kind: DiffLine['t'])
 }
 
 function editBetween(before: string, after: string): [Range, Range] | undefined {
-  const shorter = Math.min(before.length, after.length)
   const longer = Math.max(before.length, after.length)
-  let start = 0
-  while (start < shorter && before[start] === after[start]) start++
-  let tail = 0
-  while (tail < shorter - start && before.at(-1 - tail) === after.at(-1 - tail)) tail++
+  const [start, tail] = sameEnds(before, after)
   const changed = longer - start - tail
   if (changed <= 0 || changed >= REWRITTEN * longer) return undefined
   return [wholeCharacters(before, start, before.length - tail), wholeCharacters(after, start, after.length - tail)]

@@ -2,16 +2,9 @@ import { COLUMN } from '../../../common/map-columns.ts'
 import type { Analysis, AnalysisFile } from '../../../common/records/analysis.ts'
 import type { MapEdge, MapNode } from '../../../common/records/map.ts'
 import type { Layer } from '../../../common/records/profile.ts'
-import { sampleChange } from '../../../test/support/page/sample-change.ts'
+import { COLUMNS, sampleChange } from '../../../test/support/page/sample-change.ts'
 
 const LAYERS: Layer[] = ['ui', 'entry', 'service', 'service', 'data']
-const COLUMNS: Partial<Record<Layer, number>> = {
-  ui: COLUMN.ui,
-  entry: COLUMN.handlers,
-  service: COLUMN.services,
-  data: COLUMN.data,
-}
-
 /** As many items as wanted, each made for its place. */
 export const list = <T>(length: number, make: (at: number) => T): T[] => Array.from({ length }, (_, at) => make(at))
 

@@ -31,7 +31,8 @@ function file(
   return { path, status, layer, added: count('+'), removed: count('-'), hunks }
 }
 
-const COLUMNS: Partial<Record<Layer, number>> = {
+/** The columns in which changed files of these layers stand. */
+export const COLUMNS: Partial<Record<Layer, number>> = {
   ui: COLUMN.ui,
   entry: COLUMN.handlers,
   service: COLUMN.services,
