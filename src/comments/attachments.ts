@@ -45,7 +45,7 @@ export function waitingAsset(worktree: string, name: string): string {
 
 /** The name that attachments with this content go by, without an ending. */
 export function assetHash(bytes: Uint8Array): string {
-  return shorten(createHash('sha256').update(bytes).digest('hex'))
+  return nameFor(createHash('sha256').update(bytes).digest('hex'))
 }
 
 /** A PNG's size in pixels, from the first bytes of the file. */
@@ -76,7 +76,7 @@ async function storeImage(argument: string, worktree: string | undefined): Promi
 }
 
 async function keepCopy(path: string, ext: string, worktree: string | undefined): Promise<string> {
-  const nameOf = (sha256: string) => `${shorten(sha256)}.${ext}`
+  const nameOf = (sha256: string) => `${nameFor(sha256)}.${ext}`
   try {
     return await keepFile(home('assets'), path, nameOf)
   } catch (error) {
@@ -108,6 +108,6 @@ async function measureOnMac(file: string): Promise<{ w: number; h: number } | un
   return w && h ? { w, h } : undefined
 }
 
-function shorten(sha256: string): string {
+function nameFor(sha256: string): string {
   return sha256.slice(0, 32)
 }

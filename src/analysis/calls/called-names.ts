@@ -39,7 +39,7 @@ export interface Piece {
 }
 
 /** A function's code without its own name, which would look like a call. */
-export function codeOf(lines: readonly string[], { name, line, end }: Declared & { end: number }): string {
+export function functionCode(lines: readonly string[], { name, line, end }: Declared & { end: number }): string {
   const first = lines[line - 1] ?? ''
   const own = memberName(name)
   let at = first.indexOf(own)
@@ -56,7 +56,7 @@ export function piecesOf(content: string, fns: readonly Declared[]): Piece[] {
   const head = withoutImports(lines.slice(0, start - 1)).join('\n')
   const bodies = fns.map(({ name, line }, at) => {
     const end = Math.max(line + 1, fns[at + 1]?.line ?? lines.length + 1)
-    return { from: name, piece: codeOf(lines, { name, line, end }), end }
+    return { from: name, piece: functionCode(lines, { name, line, end }), end }
   })
   return [{ from: null, piece: head, end: start }, ...bodies]
 }

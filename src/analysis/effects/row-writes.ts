@@ -56,7 +56,7 @@ export function rowWrites(
     // Most functions do nothing of the kind, and looking for rows takes much longer than this.
     if (!body.some((text) => rules.some(({ sign }) => sign.test(text)))) return []
     const writes = writesIn(
-      body.map(codeOf),
+      body.map(withoutComment),
       rules,
       given(),
       () => classAround(lines, line),
@@ -73,13 +73,13 @@ function rowsGiven(
 ): Map<string, Row> {
   return new Map(
     functions.flatMap(({ name, body }) => {
-      const given = body.flatMap((line) => RETURNS.exec(codeOf(line))?.[1] ?? [])
+      const given = body.flatMap((line) => RETURNS.exec(withoutComment(line))?.[1] ?? [])
       return given.flatMap((row) => [...rowsIn(`${memberName(name)} = ${row}`, rules)])
     }),
   )
 }
 
-const codeOf = (line: string): string => (NO_EFFECT_LINE.test(line) ? '' : line.replace(TRAILING_COMMENT, ''))
+const withoutComment = (line: string): string => (NO_EFFECT_LINE.test(line) ? '' : line.replace(TRAILING_COMMENT, ''))
 
 /** A write to a row, at a line of the function. */
 interface Write extends Row {

@@ -1,5 +1,5 @@
 import type { Declared, EntryDefinition, FunctionRef } from '../../packs/contract.ts'
-import { codeOf } from '../calls/called-names.ts'
+import { functionCode } from '../calls/called-names.ts'
 import { decorated, isDecorator } from '../calls/changed-functions.ts'
 import { callsIn, localCalls, type Reach } from '../calls/links.ts'
 import { endOfBody } from '../text/bodies.ts'
@@ -46,7 +46,7 @@ export function bodyCalls(
   const own = ownFunction(file, definition.line)
   // Classes beside its own have methods by the same name.
   const code = own
-    ? [...lines.slice(start - 1, own.line - 1), codeOf(lines, { ...own, end })].join('\n')
+    ? [...lines.slice(start - 1, own.line - 1), functionCode(lines, { ...own, end })].join('\n')
     : lines.slice(start - 1, end - 1).join('\n')
   const body = code.replace(EXPORTED, '')
   const outside = fns.filter((fn) => fn !== own && (fn.line < start || fn.line >= end))

@@ -2,7 +2,7 @@ import { keeping } from '../../base/once.ts'
 import type { FunctionRef } from '../../packs/contract.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { bareCode } from '../calls/bare-code.ts'
-import { codeOf } from '../calls/called-names.ts'
+import { functionCode } from '../calls/called-names.ts'
 import { isDecorator } from '../calls/changed-functions.ts'
 import { callsIn, functionKey, localCalls, type Reach, reachOf } from '../calls/links.ts'
 import { namesOf } from '../calls/names.ts'
@@ -59,7 +59,7 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
       let start = line
       while (isDecorator(lines[start - 2] ?? '')) start--
       const decorators = lines.slice(start - 1, line - 1)
-      return { text: [...decorators, codeOf(lines, { name: fn, line, end })].join('\n'), end }
+      return { text: [...decorators, functionCode(lines, { name: fn, line, end })].join('\n'), end }
     })
     const own = () =>
       localCalls(bodiesAt(file).bodies, body()?.text ?? '', reachAt(file)).flatMap((name) =>

@@ -1,6 +1,6 @@
 import type { FunctionRef } from '../contract.ts'
 import { folderOf, type GoIndex, type GoPackage, importedPackage, isForeign, type Method } from './packages.ts'
-import { codeOf, functions, type GoImport, importsOf } from './reader.ts'
+import { functions, type GoImport, importsOf, onlyCode } from './reader.ts'
 
 type Held = { type: string; pkg?: string }
 /** What names hold, by the way in which the text says so; the surest comes first. */
@@ -100,7 +100,7 @@ function reachedFrom(index: GoIndex, path: string, text: string, piece: string):
 
 function findReached(index: GoIndex, path: string, text: string, piece: string): FunctionRef[] {
   const file = fileOf(text)
-  const code = codeOf(piece).replace(PACKAGE, '')
+  const code = onlyCode(piece).replace(PACKAGE, '')
   const reach = reachOf(index, path, file.imports)
   const reached = new Map<string, FunctionRef>()
   const add = (target: string | undefined, fn: string) => {

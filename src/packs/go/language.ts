@@ -1,3 +1,4 @@
+import { sameItems } from '../../../common/same-items.ts'
 import { knownFiles } from '../../git/files/known-files.ts'
 import { listWorkingFiles, readWorking } from '../../git/files/working-files.ts'
 import type { FileList, LanguageReader } from '../contract.ts'
@@ -46,16 +47,15 @@ function indexOf(files: FileList): GoIndex {
       .map((path) => [path, read(path, declaredIn)]),
   )
   const isKnown =
-    known && settingsIn(files) && [...declared].every(([path, names]) => isSame(names, known.declared.get(path)))
+    known &&
+    settingsIn(files) &&
+    [...declared].every(([path, names]) => sameItems(names, known.declared.get(path) ?? []))
   const index = isKnown
     ? known.index
     : indexPackages(files, settingsIn(files) ?? ((path) => readWorking(root, path)), (path) => declared.get(path) ?? [])
   indexes.set(files, { index, declared, reading })
   return index
 }
-
-const isSame = (a: readonly string[], b: readonly string[] = []): boolean =>
-  a === b || (a.length === b.length && a.every((name, n) => name === b[n]))
 
 function indexWith(files: FileList, gone?: GoneNames): GoIndex {
   const of = indexOf(files)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { codeOf, declarations, dependencies, functions, importsOf } from './reader.ts'
+import { declarations, dependencies, functions, importsOf, onlyCode } from './reader.ts'
 
 const TEXT = `package api
 
@@ -59,7 +59,7 @@ get("https://example.com", cut)
 sql := \`SELECT // "
 FROM\` + kept /* gone(
 */ + kept2`
-  expect(codeOf(text)).toBe(`r.Get("", files) 
+  expect(onlyCode(text)).toBe(`r.Get("", files) 
 quote := ""
 get(""
 sql := "" + kept  + kept2`)

@@ -57,7 +57,7 @@ export const dependencies = (text: string): string[] => [...text.matchAll(REQUIR
 const NOT_CODE = /\/\*[\s\S]*?(?:\*\/|$)|\/\/.*|`[^`]*`|"(?:\\.|[^"\\\n])*"|'(?:\\.[^'\n]*|[^'\\\n])'/g
 
 /** The text without its comments and without what its strings hold. A "//" ends its line wherever it stands. */
-export function codeOf(text: string): string {
+export function onlyCode(text: string): string {
   const emptied = (found: string) => {
     if (found.startsWith('/')) return ''
     return /\/\/.*$/.test(found) ? '""//' : '""'

@@ -1,3 +1,4 @@
+import { sameItems } from '../../../common/same-items.ts'
 import type { FileList } from '../contract.ts'
 
 type ReadFile = (path: string) => string
@@ -22,7 +23,7 @@ const byList = new WeakMap<FileList, Known>()
  */
 export function fileListOf(paths: readonly string[], read: ReadFile): FileList {
   const at = lists.findIndex(
-    (known) => isSame(known.paths, paths) && [...known.settings].every(([path, text]) => read(path) === text),
+    (known) => sameItems(known.paths, paths) && [...known.settings].every(([path, text]) => read(path) === text),
   )
   const found = lists.splice(at, at === -1 ? 0 : 1)[0] ?? { paths, files: new Set(paths), settings: new Map(), read }
   // What nobody has asked for yet is read here.
@@ -33,9 +34,6 @@ export function fileListOf(paths: readonly string[], read: ReadFile): FileList {
   while (size > MOST_PATHS && lists.length > 2) size -= lists.shift()!.paths.length
   return found.files
 }
-
-const isSame = (a: readonly string[], b: readonly string[]): boolean =>
-  a.length === b.length && a.every((path, n) => path === b[n])
 
 /** Reads the files that say where imports among these files lead; undefined for a list that nobody remembers. */
 export function settingsIn(files: FileList): ReadFile | undefined {

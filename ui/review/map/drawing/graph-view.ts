@@ -1,4 +1,5 @@
 import type { Node } from '@xyflow/react'
+import { sameItems } from '../../../../common/same-items.ts'
 import type { MapBox } from '../../model/map-records.ts'
 import type { Rect } from '../layout/geometry.ts'
 
@@ -51,8 +52,4 @@ export function sameBoxData(a: MapBox, b: MapBox): boolean {
     a.stat?.added === b.stat?.added &&
     a.stat?.removed === b.stat?.removed
   )
-}
-
-function sameItems(before: readonly unknown[], after: readonly unknown[]): boolean {
-  return before.length === after.length && before.every((item, at) => item === after[at])
 }
