@@ -157,7 +157,7 @@ export function createBrowser(needs: BrowserNeeds): Browser {
       touchTab(id)
     }
     if (reopened === 0) return
-    // The new browser's first page. What was opened just now may still be blank as well, but it was used.
+    // Closes the new browser's first page. Other tabs may still be blank as well, but somebody has just used them.
     const blank = (await browserTabs()).filter(({ id, url }) => url === BLANK && tabLastUsed(id) === undefined)
     for (const { id } of blank) await closeTab(id)
   }
@@ -175,7 +175,7 @@ export function createBrowser(needs: BrowserNeeds): Browser {
 
   const endProfile = async (holder?: ChildProcess) => {
     const isThere = async () => (await isProfileUsed()) || (await isAlive(ports.browserPort))
-    // Who is asked twice ends at once, and forgets who signed in a moment ago.
+    // Asked once only: a browser that is asked twice ends at once, and forgets who signed in a moment ago.
     if (!holder?.kill()) await killProfile()
     for (let n = 0; n < END_TRIES && (await isThere()); n++) await wait(TRY_MS)
   }

@@ -10,8 +10,8 @@ export const waiting = oncePerList((comments): readonly Comment[] =>
 )
 
 /**
- * Claimed, and not answered yet; of what answers an agent's question, all that names its comment: nothing will tell that the agent
- * has it.
+ * The comments that an agent has claimed and not answered yet. An answer to an agent's question is among them if the agent is
+ * told it by the comment's name: nothing else will say that it has arrived.
  */
 export const inHand = oncePerList((comments): readonly Comment[] =>
   comments.filter((comment) => {

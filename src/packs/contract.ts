@@ -166,7 +166,10 @@ export type OpRule = {
   sql?: true
   /** The receiver could be anything: counts only for a table that is known, with a text only for one of that `source`. */
   weak?: true | string
-  /** What it goes by beside the line, where that is the repository's: another text when it may find something else. */
+  /**
+   * For a rule that follows the repository: a text that stands for what it follows, and changes when the rule may find
+   * something else.
+   */
   goesBy?(): string
 }
 
@@ -187,7 +190,7 @@ export type InstanceRule = {
   makes?: readonly RegExp[]
   saves(name: string): RegExp
   removes?(name: string): RegExp
-  /** Rows store themselves: of one whose origin nobody knows, such as a parameter, its name tells the model. */
+  /** Rows store themselves. Where the origin of one can't be told, as with a parameter, its name tells the model. */
   byThemselves?: true
   /** A text without it stores no row, and neither does a function. */
   sign: RegExp

@@ -14,8 +14,8 @@ import type { Turns } from './turns.ts'
 /** Looks after comments that were handed over and have no answer yet. */
 export interface InHand {
   /**
-   * Has those of a worktree wait again that never reached their agent, as when it or the engine ended just then, and those that it
-   * left unfinished when its program ended.
+   * Has comments of a worktree wait again that never reached their agent, because it or the engine ended just then, or that
+   * the agent left unfinished when its program ended.
    */
   recover(session: WorktreeSession): void
 }

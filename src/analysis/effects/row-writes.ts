@@ -66,7 +66,7 @@ export function rowWrites(
   })
 }
 
-/** The rows that functions give back, by their names: `getOrder` in `return Order.findById(id)`. */
+/** By the names of functions, the rows that they return: `getOrder` returns one with `return Order.findById(id)`. */
 function rowsGiven(
   functions: readonly { name: string; body: readonly string[] }[],
   rules: readonly InstanceRule[],

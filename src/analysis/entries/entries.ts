@@ -260,7 +260,7 @@ function place(found: Found, change: Change, file: DeclaringFile, definition: En
       const [own, others] = bodyCalls(file, definition, change.calls.reachAt(path))
       return eachOnce([...own, ...(handler ? [handler, ...change.calls.of(handler)] : []), ...others])
     })
-  // What is only handed over may be any function; a changed file keeps its own place on the map.
+  // A handler that the definition doesn't name is a guess. It doesn't count in a changed file, which has a box of its own.
   const answers = handler && (definition.handler || !run.reviewedAt.has(handler.file)) ? handler.file : path
   found.implFiles.set(key, answers)
   found.calls.set(key, calls)
@@ -281,7 +281,7 @@ function callsOfParts({ run, calls }: Change, file: string, parts: ViewRoute['pa
   const lines = run.textOf(file).split('\n')
   const [fns, reach] = [functionsAt(run, file), calls.reachAt(file)]
   const called = parts.flatMap(([start, end]) => {
-    // Their own names would look like calls, and classes beside this one have methods by the same ones.
+    // The methods' own names would look like calls: classes beside this one have methods of the same names.
     const piece = lines
       .slice(start - 1, end - 1)
       .join('\n')

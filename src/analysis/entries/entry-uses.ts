@@ -133,7 +133,7 @@ export function mostSpecific(matched: readonly EntryPoint[], text: string): Entr
       (other) => other.api === 'http' && !hasParameter(other.field) && fits(other.field, field),
     )
     if (fixed.length === 0) return true
-    // The longest go first, so that none leaves a piece of another behind.
+    // The longest paths are taken out first: a shorter one may be the beginning of them.
     const paths = fixed.map((other) => other.field).sort((a, b) => b.length - a.length)
     return requests(
       paths.reduce((rest, path) => rest.replaceAll(path, ''), text),

@@ -36,7 +36,7 @@ const MARK = 'x-quillmap-proxy'
 
 /** What may wait for an agent that reads slowly, in bytes. */
 const MOST_WAITING = 16 * 1024 * 1024
-/** Who reads nothing for so long was stopped, and others' pages would wait for it. */
+/** An agent's tool that reads nothing for so long was stopped, and others' pages would wait for it. */
 const STOPPED_MS = 5000
 
 /** Stands between agents and the browser, learns which tabs are whose, and tells each agent only of its own change's. */

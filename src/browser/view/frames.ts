@@ -43,7 +43,7 @@ export class Frames {
     this.#options = options
   }
 
-  /** Pictures have this size from now on, or else that of the next; which is shown in any case. */
+  /** Pictures have this size from now on. Without one the next picture tells it, and is shown whatever its size. */
   expect(size?: Size): void {
     this.#size = size && { w: size.w, h: size.h }
     this.#shown = this.#size ?? this.#shown

@@ -2,7 +2,7 @@ import type { Writable } from 'node:stream'
 
 /** The answers that one tab is streamed to. */
 export class Viewers {
-  /** Whether each has yet to get the latest picture: they still read an earlier one. */
+  /** By viewer, whether the latest picture still has to be sent, since an earlier one is being read. */
   readonly #behind = new Map<Writable, boolean>()
   #latest: Uint8Array | undefined
 

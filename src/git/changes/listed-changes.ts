@@ -10,14 +10,17 @@ import type { Change } from './change.ts'
 import { signsIn } from './change-signs.ts'
 import { readChanges } from './patches.ts'
 
-// To name the changed files, git looks at the whole index and all files once more. Whoever has listed them can tell by
-// comparing; only what was renamed is for git to say, as long as neither the new nor the removed files are the same.
+// To name the changed files, git looks at the whole index and all files once more. Where they are listed already, comparing
+// the lists tells the same. Only which files were renamed has to be asked, whenever there are other new or removed files.
 
 const NONE = '000000'
 const LINK = '120000'
 const REPOSITORY = '160000'
 
-/** By the new and the removed files: the old paths of the renamed ones by their new paths. */
+/**
+ * The old paths of renamed files by their new ones. Each entry goes by the new and the removed files among which git found
+ * them.
+ */
 const renames = new Memory<ReadonlyMap<string, string>>(4 * 1024 * 1024)
 
 /** The tracked files that changed since a revision; `staged` is what the index has now. */

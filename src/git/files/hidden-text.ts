@@ -64,5 +64,5 @@ function hidesSome(attributes: string, endings: ReadonlySet<string>): boolean {
   })
 }
 
-/** What keeps `git grep` out of binary files, or has it take all files for text where source would be passed over else. */
+/** Keeps `git grep` out of binary files. Where it would pass over source as well, has it take all files for text instead. */
 export const textFlag = (repo: string): string => (hiding.has(repo) ? '--text' : '-I')

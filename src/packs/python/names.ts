@@ -21,7 +21,7 @@ const TYPED = new RegExp(
     // `self.orders = OrderService(db)`, `order = get_object_or_404(Order, pk=1)`, `OrdersDep = Annotated[OrderService, …]`
     String.raw`(?<!\w)(\w+)\s*=\s*(?:await\s+)?(?:(?:Depends\(|Annotated\[|a?get_object_or_404\()\s*)?(?!(?:\w+\.)*[A-Z]\w*\.[a-z_])((?:\w+\.)*\w+)(?=\s*[(,)])`,
     String.raw`\bclass\s+(\w+)\(\s*((?:\w+\.)*\w+)`,
-    // What a function takes has types of its own, so its parameters are only looked at.
+    // The parameters are looked at without being taken into the match: they have types that are to be found, too.
     String.raw`\bdef\s+(\w+)(?=\([^()]*(?:\([^()]*\)[^()]*)*\)\s*->\s*["']?(${TYPE}))`,
     String.raw`\bwith\s+((?:\w+\.)*\w+)\([^()]*\)\s+as\s+(\w+)`,
     // A property often makes the object it stands for.

@@ -42,7 +42,7 @@ export function codeOf(text: string, kind: Kind): Code {
       open.push({ index, closes })
       continue
     }
-    // One that was never closed, or wasn't code after all, mustn't spoil those around it.
+    // A bracket that was never closed, or wasn't code after all, mustn't spoil the pairs around it.
     const at = open.findLastIndex((each) => each.closes === bracket)
     if (at === -1) continue
     const start = open[at]!.index

@@ -18,7 +18,7 @@ const MEMBER = new RegExp(
 )
 const IN_OBJECT = new RegExp(`^\\s*(?:(?:(${NAME})\\s*:|\\.\\.\\.)\\s*)?(?:${REQUIRED}|(${NAME}))\\s*$`)
 
-/** What a module passes on from others, and what it calls otherwise for them than for itself. */
+/** What a module passes on from other modules, and what it exports under another name than its own. */
 export function given(text: string): Given[] {
   if (!/\bexport/.test(text)) return []
   const found: Given[] = []

@@ -32,7 +32,10 @@ export function deferred<T extends Queued>(ready: readonly T[], { onScreen, urge
 
 const LONGEST_WAIT_MS = 180_000
 
-/** Whether a change needn't wait any more; a wait longer than any there is comes from a clock that was set back. */
+/**
+ * Whether a change needn't wait any more. A wait that is longer than the longest comes from a clock that was set back, and is
+ * over.
+ */
 export const isOver = (notBefore = 0, now = Date.now()): boolean =>
   notBefore <= now || notBefore > now + LONGEST_WAIT_MS
 

@@ -26,8 +26,8 @@ const MOST_SIGNS = 12
 const LEAST_SHARED = 1 / 4
 
 /**
- * Names the change that a folder has now; `known` are its last ones, the latest first. The name stays while most of its files
- * do; in another place, as on another branch, only while some of their new lines do, too.
+ * Names the change that a folder has now; `known` are its last ones, the latest first. The name stays the same while most
+ * files do. In another place, as on another branch, these files must have new lines in common, too.
  */
 export function nameChange(known: readonly NamedChange[], place: string, signs: ChangeSigns): NamedChange {
   const [last] = known

@@ -19,7 +19,7 @@ const MODES: Record<NoteMode, [label: string, hint: string]> = {
 /** Pins nearer than this would cover each other. */
 const SAME_CORNER = 8
 
-/** Says how many pins the corner has already where another one belongs. */
+/** Says how many pins stand already in the corner of a box where the next one belongs. */
 type PinsAt = (page: PageInfo, box: PageBox) => number
 
 /** Puts on the stage what notes are drawn on. */

@@ -91,7 +91,10 @@ function takeStory(change: string, answer: StoryReply | AiOffState): void {
   if (shownLines(before) !== shownLines(story)) drawLines()
 }
 
-/** A line that isn't out of date any more says so for a while. Others change at any time while the story is written. */
+/**
+ * Has lines that aren't out of date any more say so for a while. As long as the story is being written, none does: they may
+ * still change.
+ */
 function noteRenewed({ state, files, summaryStale }: Story): void {
   const stale = new Set(files.flatMap((file) => (file.stale ? file.path : [])))
   if (summaryStale) stale.add('')

@@ -1,7 +1,7 @@
 import type { Html } from './html.ts'
 import { drawnApart, nameOf, patch, patchChildren } from './patch.ts'
 
-/** What each element was given last, as a whole or row by row; it holds for those in `drawnApart`. */
+/** What each element was given last, as a whole or row by row. It holds as long as the element is in `drawnApart`. */
 const drawn = new WeakMap<Element, string>()
 const drawnRows = new WeakMap<Element, Map<string, DrawnRow>>()
 

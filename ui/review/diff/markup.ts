@@ -161,7 +161,7 @@ function drawBlock(block: Block, look: DiffLook, last: DrawnBlock | undefined): 
   }
   // Rows have one height, and cards have their own.
   const hasCards = Boolean(top) || [...extras.values()].some(({ above, below }) => above || below)
-  // The rest of the look is about the whole file, and goes with this drawing.
+  // The block may be kept for long: it holds on to these three alone, and not to all that the look has of the file.
   const { path, language, isPeek } = look
   const content = () => linesHtml(block, { path, language, isPeek })
   return { lines, stamp, hasCards, content, columns, end: [before, now] }

@@ -120,11 +120,11 @@ export async function applySessions(changes?: WorkItem[]): Promise<void> {
   refreshPickRows()
   const isOtherCodebase = before === 'atlas' && repo !== undefined && repo !== currentRepo()
   if (isOtherCodebase) pageState.atlas = null
-  // At first there is nothing to replace: whoever starts the page loads the view.
+  // Not at the start of the page, which loads the view itself.
   if (isOtherCodebase || (before !== null && before !== pageState.cur)) await loadCurrentView()
 }
 
-/** What the engine last called the change that each worktree has, also of those that have none at the moment. */
+/** The last name that the engine gave for the change of each worktree, also where there is none at the moment. */
 const names = new Map<string, string>()
 
 /** Notes what the changes are called, and forgets what was known of those that gave their folders to others. */

@@ -39,7 +39,7 @@ export const linesOf = ofLastText((text): readonly string[] => {
   return written.split('\n')
 })
 
-/** Whether a name is one of another package, or one that only others of its own set. */
+/** Whether a name belongs to another package, or is set in another file of its own package. */
 function isFromElsewhere(text: string, name: string): boolean {
   const [first = '', ...rest] = name.split('.')
   if (rest.length > 0)

@@ -187,7 +187,10 @@ function routersGiven(lines: readonly string[], index: number): string[] {
   return Array.from(parameters.matchAll(ROUTER_TYPE), ([, name = '']) => name)
 }
 
-/** The functions that a line gives a router, if one has a path that one, else one that comes from elsewhere. */
+/**
+ * The functions to which a line hands a router. Of several routers the one with a path counts, else one that comes from
+ * elsewhere.
+ */
 function givenIn(line: string, pathOf: (name: string, chain?: string) => Path): Call[] {
   return [...line.matchAll(CALL)].flatMap(([, fn = '', list = '']): Call[] => {
     if (NO_FUNCTION.test(fn)) return []

@@ -32,8 +32,8 @@ export function wiringFiles({ nodes, storyline }: Pick<Analysis, 'nodes' | 'stor
 }
 
 /**
- * What the map shows of a change. Where nodes are left out, the ways through them become links of their own.
- * `affected` tells of an unchanged file whether the change means something for it.
+ * What the map shows of a change. Where nodes are left out, the ways through them become links of their own. `affected` tells
+ * whether the change means something for an unchanged file.
  */
 export function visibleGraph(
   analysis: Analysis,

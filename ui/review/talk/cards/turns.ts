@@ -28,7 +28,7 @@ interface TurnLook {
   fresh?: boolean
   /** At most three lines of it. */
   clamp?: boolean
-  /** The changed files stand behind this word, each by itself; else they fold. */
+  /** The changed files are listed behind this word. Without it they are folded. */
   changesLabel?: string
   /** It can be replied to where it stands. */
   reply?: boolean
