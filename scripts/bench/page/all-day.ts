@@ -32,12 +32,23 @@ const comments = [40, 900, 2100].map((line): Comment => {
   return { id: `c${line}`, text: 'Why?', target, status: 'open', createdAt: '2026-01-05T10:00:00.000Z' }
 })
 
-/** What the browser tells of the keys and clicks that it was given. */
-interface Presses {
-  presses: { duration: number }[]
+interface TraceEvent {
+  name: string
+  pid: number
+  tid: number
+  /** In microseconds, like the others; `tdur` is the thread's own time. */
+  ts: number
+  dur?: number
+  tdur?: number
+  args: { data?: { type?: string } }
 }
 
-/** How long it takes most often from pressing something until the page shows what it does, in milliseconds. */
+const TRACED = ['devtools.timeline', 'disabled-by-default-devtools.timeline']
+
+/**
+ * How much processor time the page takes most often from a press until the frame that shows what it does, in milliseconds.
+ * What waits for that frame doesn't count, nor do others who use the processor.
+ */
 async function timeOf(
   files: number,
   begin: (page: Page) => Promise<void>,
@@ -53,23 +64,42 @@ async function timeOf(
     await playEngineIn(page, [workItem('a'), workItem('b')], { answers })
     await page.locator('.react-flow__node').first().waitFor()
     await begin(page)
-    await page.evaluate(`presses = []
-      new PerformanceObserver((list) => presses.push(...list.getEntries())).observe({ type: 'event', durationThreshold: 16 })`)
-    const session = await page.context().newCDPSession(page)
-    await session.send('Emulation.setCPUThrottlingRate', { rate: SLOWED })
-    const times: number[] = []
-    // The first ones only warm up the compiler.
-    for (let at = 0; at < TIMES + 3; at++) {
-      await press(page, at)
-      // Until all that it brought is done, also what waits for a quiet moment.
-      await page.waitForTimeout(700)
-      const longest = await page.evaluate(() => {
-        const { presses } = globalThis as unknown as Presses
-        return Math.max(16, ...presses.splice(0).map(({ duration }) => duration))
-      })
-      if (at > 2) times.push(longest)
+    const pressAll = async (times: number) => {
+      for (let at = 0; at < times; at++) {
+        await press(page, at)
+        // Until all that it brought is done, also what waits for a quiet moment.
+        await page.waitForTimeout(700)
+      }
     }
-    return times.sort((a, b) => a - b)[Math.floor(TIMES / 2)]!
+    // The first ones only warm up the compiler.
+    await pressAll(4)
+    const browser = page.context().browser()!
+    await browser.startTracing(page, { categories: TRACED })
+    await pressAll(TIMES)
+    const { traceEvents } = JSON.parse(String(await browser.stopTracing())) as { traceEvents: TraceEvent[] }
+    const times = untilSeen(traceEvents).sort((a, b) => a - b)
+    return SLOWED * times[Math.floor(times.length / 2)]!
+  })
+}
+
+/** The thread's own time from each key or click until the next frame is handed on, in milliseconds. */
+function untilSeen(events: readonly TraceEvent[]): number[] {
+  const endOf = ({ ts, dur = 0 }: TraceEvent) => ts + dur
+  return events.flatMap((press) => {
+    if (press.name !== 'EventDispatch' || !/^(?:keydown|click)$/.test(press.args.data?.type ?? '')) return []
+    const after = events
+      .filter(({ pid, tid, ts }) => pid === press.pid && tid === press.tid && ts >= press.ts)
+      .sort((a, b) => a.ts - b.ts || endOf(b) - endOf(a))
+    const seen = after.find(({ name, ts }) => name === 'Commit' && ts > endOf(press))
+    if (!seen) return []
+    let [end, time] = [0, 0]
+    for (const event of after) {
+      // What lies inside another one is counted with that.
+      if (event.ts < end || endOf(event) > endOf(seen)) continue
+      end = endOf(event)
+      time += event.tdur ?? 0
+    }
+    return [time / 1000]
   })
 }
 
