@@ -141,7 +141,9 @@ test('what runs in a watched page also does so when it comes from the built prog
   // The site answers with the same text for the script.
   const { id: tab } = await call<{ id: string }>('new', { url: await startSite(scratchFolder(), page) })
   const leaving = new AbortController()
-  await ask(`stream?${s}&tab=${tab}`, { signal: leaving.signal })
+  const { body } = await ask(`stream?${s}&tab=${tab}`, { signal: leaving.signal })
+  // Node.js hangs up by itself on an answer that nobody reads.
+  body!.pipeTo(new WritableStream()).catch(() => {})
 
   const point = { x: 12, y: 12 }
   const written = { component: 'Greeting', file: 'greeting.tsx' }
