@@ -20,6 +20,15 @@ const said = { commits: '- 1234567 Refund at once', prBody: '', chat: '', touche
 
 const RULES = { atlas: null, notAProblem: [], generate: true }
 
+const optionsFor = (repo: string, analysis: Analysis) => ({
+  repo,
+  worktree: repo,
+  change: 'c',
+  analysis,
+  context: async () => said,
+  ...RULES,
+})
+
 test('tells what a change breaks and gives away, and sends no key', async () => {
   const models = await playModels()
   useKey(models)
@@ -36,15 +45,7 @@ test('tells what a change breaks and gives away, and sends no key', async () => 
     'src/pay.ts': `export const pay = () => call('${TOKEN}')\n`,
   })
   const analysis = analyze(repo, { base: 'HEAD' })
-  const options = {
-    repo,
-    worktree: repo,
-    change: 'c',
-    analysis,
-    settings: storySettings()!,
-    context: async () => said,
-    ...RULES,
-  }
+  const options = { ...optionsFor(repo, analysis), settings: storySettings()! }
 
   expect(await changeRisks({ ...options, generate: false })).toBeNull()
   const found = await changeRisks(options)
@@ -83,16 +84,7 @@ test('shows both reviewers the check that went away elsewhere, and what is calle
     return JSON.stringify(prompts.length === 1 ? { risks: [report] } : verdicts(REAL))
   }
   const analysis = analyze(repo, { base: 'HEAD' })
-  const options = {
-    repo,
-    worktree: repo,
-    change: 'c',
-    analysis,
-    settings: SETTINGS,
-    context: async () => said,
-    ...RULES,
-    complete,
-  }
+  const options = { ...optionsFor(repo, analysis), settings: SETTINGS, complete }
   expect(short((await changeRisks(options))!.risks)).toEqual(['Paid twice must'])
   expect(prompts).toHaveLength(3)
   for (const prompt of prompts) {
