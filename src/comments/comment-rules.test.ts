@@ -68,6 +68,9 @@ test("an answer is new until the reviewer looked, and the engine's start is wher
   expect(unseen(comment('a', { turns }), at(5))).toBe(false)
   expect(unseen(comment('a', { turns, seenAt: at(6) }), at(4))).toBe(false)
   expect(unseen(comment('a'), '')).toBe(false)
+  const source: Comment['source'] = { kind: 'ask', questions: [], via: 'claude', answered: { at: at(6), text: 'Yes' } }
+  expect(unseen(comment('a', { turns, source }), at(4))).toBe(false)
+  expect(unseen(comment('a', { turns: [...turns, { ...turns[0]!, at: at(7) }], source }), at(4))).toBe(true)
   expect(lastAsked(comment('a', { createdAt: 'no time', turns }))).toBe(0)
 })
 

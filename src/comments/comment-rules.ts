@@ -42,10 +42,12 @@ export interface Reply extends Pick<CommentTurn, 'by' | 'text' | 'images'> {}
 
 const WHOLE_CHANGE = { label: 'This change' }
 
-/** The agent said something after `since` (ISO 8601), and after the reviewer last looked. */
+/** The agent said something after `since` (ISO 8601), and after the reviewer last looked or settled its question. */
 export function unseen(comment: Comment, since: string): boolean {
+  const { seenAt = '', source } = comment
+  const settled = source?.kind === 'ask' ? (source.answered ?? source.dismissed) : undefined
   const last = lastAgentTurn(comment)
-  return !!last && last.at > since && last.at > (comment.seenAt ?? '')
+  return !!last && [since, seenAt, settled?.at ?? ''].every((at) => last.at > at)
 }
 
 /** The next move is the reviewer's. */
