@@ -5,8 +5,8 @@ import { branchRef, originRef } from './refs.ts'
 const NAME_OF = ['rev-parse', '--verify', '--quiet', '--symbolic-full-name']
 
 /**
- * The name of the branch that work merges into: origin's default branch, else `main` when there is one, else `master`.
- * Whoever has read the branches gives them.
+ * The name of the branch that work merges into: origin's default branch, else `main` or `master`, whichever is there, else
+ * the one that the main checkout is on. Whoever has read the branches gives them.
  */
 export async function mainBranch(repo: string, read?: ReadonlyMap<string, string>): Promise<string> {
   const branches = read ?? (await readBranches(repo))
@@ -14,5 +14,9 @@ export async function mainBranch(repo: string, read?: ReadonlyMap<string, string
   const atOrigin =
     branches.has(originRef('HEAD')) && (await askGit(repo, [...NAME_OF, originRef('HEAD')], { allowNo: true })).trim()
   if (atOrigin) return atOrigin.replace(originRef(''), '')
-  return branches.has(branchRef('main')) ? 'main' : 'master'
+  const usual = ['main', 'master'].find((name) => branches.has(branchRef(name)))
+  return (
+    usual ??
+    ((await askGit(repo, ['symbolic-ref', '--quiet', '--short', 'HEAD'], { allowNo: true })).trim() || 'master')
+  )
 }

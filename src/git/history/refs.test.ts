@@ -43,9 +43,9 @@ test('a revision is resolved to a commit id, and stays as it is when it names no
   for (const unknown of ['b'.repeat(40), 'no-such', '--all']) expect(commitOf(repo, unknown)).toBe(unknown)
 })
 
-test("the main branch is origin's default, else main, else master", async () => {
+test("the main branch is origin's default, else main or master, else what the main checkout is on", async () => {
   const origin = scratchRepo({ a: 'a' }, { branch: 'trunk' })
-  expect(await mainBranch(origin)).toBe('master')
+  expect(await mainBranch(origin)).toBe('trunk')
   runGit(origin, 'branch', 'main')
   expect(await mainBranch(origin)).toBe('main')
   const clone = `${scratchFolder()}/clone`
