@@ -11,6 +11,8 @@ export interface PrInfo {
   url: string
   state: 'OPEN' | 'MERGED' | 'CLOSED' | (string & {})
   draft: boolean
+  /** When it was merged or closed, in milliseconds. */
+  closedAt?: number
   /** The branch it merges into. */
   base?: string
   /** The person is among its requested reviewers. */

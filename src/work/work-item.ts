@@ -24,7 +24,7 @@ export function workItem(
     stackedOn,
     target,
     basePicked,
-    pr: review ? null : pr,
+    pr: review || isOfEarlierWork(pr, touchedAt) ? null : pr,
     startedAt,
     lastChange,
     touchedAt,
@@ -41,3 +41,6 @@ export function workItem(
     ...(older && { older }),
   }
 }
+
+/** After a merge the code host goes on naming the pull request of a branch, also when the next task begins there. */
+const isOfEarlierWork = (pr: PrInfo | null, touchedAt = 0) => !!pr?.closedAt && touchedAt > pr.closedAt

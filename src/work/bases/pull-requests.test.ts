@@ -9,6 +9,7 @@ const answer = {
   url: 'https://example.com/7',
   state: 'OPEN',
   isDraft: false,
+  closedAt: null,
   reviewRequests: [{ login: 'ada' }, { slug: 'a-team' }],
   baseRefName: 'release',
 }
@@ -18,6 +19,8 @@ test('reads a pull request, and whether the person is to review it', () => {
   const text = JSON.stringify(answer)
   expect(parsePr(text, 'ada')).toEqual({ ...pr, reviewRequested: true })
   expect([parsePr(text, 'bob'), parsePr(text, '')]).toEqual([pr, pr])
+  const closed = JSON.stringify({ ...answer, state: 'MERGED', closedAt: '1970-01-01T00:00:05Z' })
+  expect(parsePr(closed, '')).toEqual({ ...pr, state: 'MERGED', closedAt: 5000 })
   expect([parsePr('', ''), parsePr('no pull requests found', ''), parsePr('null', '')]).toEqual([null, null, null])
 })
 

@@ -1,7 +1,7 @@
 import type { PrInfo } from '../../../common/records/work.ts'
 import { askGh, parseAnswer } from './gh.ts'
 
-const FIELDS = 'number,title,url,state,isDraft,reviewRequests,baseRefName'
+const FIELDS = 'number,title,url,state,isDraft,closedAt,reviewRequests,baseRefName'
 const FRESH_MS = 5 * 60_000
 const AT_ONCE = 4
 const TIMEOUT_MS = 15_000
@@ -57,6 +57,7 @@ export function parsePr(text: string, login: string): PrInfo | null {
     url: String(pr.url),
     state: String(pr.state),
     draft: pr.isDraft === true,
+    ...(typeof pr.closedAt === 'string' && { closedAt: Date.parse(pr.closedAt) }),
     ...(typeof pr.baseRefName === 'string' && pr.baseRefName && { base: pr.baseRefName }),
     ...(login && requests.some((request) => request?.login === login) && { reviewRequested: true as const }),
   }
