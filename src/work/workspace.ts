@@ -290,10 +290,11 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
     return session ? this.#bases.options(session) : []
   }
 
-  /** Picks what a worktree is compared with; null gives it back to the automatic choice. */
+  /** Picks what a worktree's branch is compared with; null gives it back to the automatic choice. */
   setBase(worktree: string, ref: string | null): void {
-    this.#bases.pick(worktree, ref)
-    this.lookAgain(sessionId(worktree))
+    const id = sessionId(worktree)
+    this.#bases.pick(worktree, ref, this.sessions.get(id)?.branch)
+    this.lookAgain(id)
     void this.tick()
   }
 

@@ -136,8 +136,14 @@ test('offers main first, a branch and its pushed copy once, and keeps what was p
     { ref: 'main', label: 'main', ahead: 3 },
   ])
 
-  bases.pick(task, 'parent')
-  expect(new Bases({ persist: true }).picked(task)).toBe('parent')
+  bases.pick(task, 'parent', 'task')
+  const restarted = new Bases({ persist: true })
+  // During a rebase it is on no branch.
+  expect(['task', undefined, 'next'].map((branch) => restarted.picked(task, branch))).toEqual([
+    'parent',
+    'parent',
+    undefined,
+  ])
   bases.pick(task, null)
   expect([bases.picked(task), new Bases({ persist: true }).picked(task)]).toEqual([undefined, undefined])
 })

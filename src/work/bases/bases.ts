@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { realpathSync } from 'node:fs'
+import { asObject } from '../../../common/json-values.ts'
 import type { BaseOption } from '../../../common/records/work.ts'
 import { realPath } from '../../base/files/paths.ts'
 import { oncePer } from '../../base/once.ts'
@@ -17,7 +18,13 @@ import { type Base, commitAt, findBase, type Position, plainName } from './base-
 const KEPT_MS = 60_000
 const MAX_OPTIONS = 12
 
-/** Real paths of worktrees, with the ref picked for each. */
+/** What the person picked for the change of one branch: the next task comes to the same folder. */
+interface Pick {
+  ref: string
+  branch?: string
+}
+
+/** Real paths of worktrees, with the pick of each. Earlier versions kept its ref alone. */
 type Picks = Record<string, unknown>
 
 const picksFile = () => home('bases.json')
@@ -25,14 +32,15 @@ const picksFile = () => home('bases.json')
 /** Works out what each change is compared with, and keeps the bases that the person picked. */
 export class Bases {
   readonly #persist: boolean
-  readonly #picks = new Map<string, string>()
+  readonly #picks = new Map<string, Pick>()
   readonly #found = new Map<string, { key: string; at: number; result: Base }>()
 
   constructor({ persist }: { persist: boolean }) {
     this.#persist = persist
     if (!persist) return
-    for (const [path, ref] of Object.entries(readJson<Picks>(picksFile(), {}))) {
-      if (typeof ref === 'string') this.#picks.set(path, ref)
+    for (const [path, kept] of Object.entries(readJson<Picks>(picksFile(), {}))) {
+      const { ref, branch } = typeof kept === 'string' ? { ref: kept } : asObject(kept)
+      if (typeof ref === 'string') this.#picks.set(path, { ref, ...(typeof branch === 'string' && { branch }) })
     }
   }
 
@@ -54,21 +62,23 @@ export class Bases {
     return result
   }
 
-  /** The ref that the person picked for a worktree. */
-  picked(worktree: string): string | undefined {
-    return this.#picks.size > 0 ? this.#picks.get(realPath(worktree)) : undefined
+  /** The ref that the person picked for what a worktree holds; during a rebase, say, it is on no branch. */
+  picked(worktree: string, branch?: string): string | undefined {
+    const pick = this.#picks.size > 0 ? this.#picks.get(realPath(worktree)) : undefined
+    return pick && (!branch || !pick.branch || pick.branch === branch) ? pick.ref : undefined
   }
 
   /** Picks a worktree's base; null gives it back to the automatic choice. */
-  pick(worktree: string, ref: string | null): void {
+  pick(worktree: string, ref: string | null, branch?: string): void {
     const path = realpathSync(worktree)
-    if (ref) this.#picks.set(path, ref)
+    const pick = ref && { ref, branch }
+    if (pick) this.#picks.set(path, pick)
     else this.#picks.delete(path)
     this.#found.delete(worktree)
     if (!this.#persist) return
     try {
       changeJson<Picks>(picksFile(), {}, ({ [path]: _before, ...others }) =>
-        ref ? { ...others, [path]: ref } : others,
+        pick ? { ...others, [path]: pick } : others,
       )
     } catch {
       // The pick holds for this run all the same.

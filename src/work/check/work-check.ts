@@ -169,7 +169,7 @@ export class WorkCheck {
 
     // Somebody may have asked for another look while this one was under way.
     const isAnswered = session.lookRequests === look.lookRequests
-    const isOutdated = !isAnswered && look.picked !== bases.picked(path)
+    const isOutdated = !isAnswered && look.picked !== bases.picked(path, branch)
     if (active && !isOutdated && session.fingerprint !== look.fingerprint) {
       session.fingerprint = look.fingerprint
       // What the look found is in an analysis that began meanwhile.

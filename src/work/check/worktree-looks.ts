@@ -58,7 +58,7 @@ export async function lookAt(
   const review = readReview(path)
   const onMain = branch === main
   if (branch && !onMain && !review) prs.lookUp(repo, path, branch)
-  const picked = bases.picked(path)
+  const picked = bases.picked(path, branch)
   const exists = (ref: string) => branches.has(fullRef(ref))
   const choice = chooseBase({ picked, review, pr: branch ? prs.of(repo, branch) : null, onMain, main, exists })
 
