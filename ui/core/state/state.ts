@@ -128,6 +128,8 @@ export const treeFlags = Object.assign(
   perChange(() => ({
     /** Open folders; null: not yet decided for this change. */
     treeOpenDirs: null as Set<string> | null,
+    /** Folders that were in the tree before. */
+    treeKnownDirs: new Set<string>(),
     /** A file's path, or "dir:" and a folder's. */
     treeCursor: null as string | null,
     /** The file under the pointer. */

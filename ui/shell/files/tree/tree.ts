@@ -101,18 +101,20 @@ function litFiles(): string[] | null {
   return node && node.type !== 'file' ? focusedFiles() : null
 }
 
-/** The folders that are open. Those of the selected file always are. */
+/**
+ * The folders that are open. Those of the selected file always are, and those that an agent adds while somebody reads start as
+ * all others did.
+ */
 function openFolders(files: number, { pressing }: FileFacts, selected: string | undefined): Set<string> {
-  const above = foldersAbove(selected ? [selected] : [])
-  if (!treeFlags.treeOpenDirs) {
-    const toSee = foldersAbove(pressing)
-    const starts = [...foldersUnder(top)].filter(
-      ([folder, depth]) => files <= FEW_FILES || depth < 2 || toSee.has(folder),
-    )
-    treeFlags.treeOpenDirs = new Set(starts.map(([folder]) => folder))
+  treeFlags.treeOpenDirs ??= new Set()
+  const { treeOpenDirs: open, treeKnownDirs: known } = treeFlags
+  const toSee = foldersAbove(pressing)
+  for (const [folder, depth] of foldersUnder(top)) {
+    if (!known.has(folder) && (files <= FEW_FILES || depth < 2 || toSee.has(folder))) open.add(folder)
+    known.add(folder)
   }
-  for (const folder of above) treeFlags.treeOpenDirs.add(folder)
-  return treeFlags.treeOpenDirs
+  for (const folder of foldersAbove(selected ? [selected] : [])) open.add(folder)
+  return open
 }
 
 /** Opens or closes a folder, with `all` also those under it. */
