@@ -1,4 +1,4 @@
-import { inChosenProject, visibleChanges, workingAgent } from '../../core/change/changes.ts'
+import { inChosenProject, isLeftAside, visibleChanges, workingAgent } from '../../core/change/changes.ts'
 import { archivedChanges, pageState } from '../../core/state/state.ts'
 import { readJson, writeJson } from '../../core/state/storage.ts'
 import { takeFocus } from '../../review/pane/focus.ts'
@@ -43,7 +43,7 @@ export const paletteProvider: PaletteProvider = {
 /** With `all`, also the changes that were put away and those that aren't loaded. */
 function changesFor(all: boolean): PaletteItem[] {
   return pageState.sessions
-    .filter((change) => inChosenProject(change) && (all || !(change.older || archivedChanges.has(change.id))))
+    .filter((change) => inChosenProject(change) && (all || !(isLeftAside(change) || archivedChanges.has(change.id))))
     .map(changeItem)
 }
 

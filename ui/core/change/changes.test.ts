@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PrInfo, WorkItem } from '../../../common/records/work.ts'
-import { changeTitle } from './changes.ts'
+import { changeTitle, isLeftAside } from './changes.ts'
 
 /** The members that the title is made of. */
 function change(more: Partial<WorkItem>): WorkItem {
@@ -21,4 +21,13 @@ test.each<[title: string, from: Partial<WorkItem>]>([
   ['--', { branch: '--' }],
 ])('a change is named "%s"', (title, from) => {
   expect(changeTitle(change(from))).toBe(title)
+})
+
+test.each<[string, boolean, Partial<WorkItem>]>([
+  ['older work', true, { older: true }],
+  ['older work with a question', false, { older: true, openAsks: 1 }],
+  ['older work with an answer', false, { older: true, newAnswers: 1 }],
+  ['recent work', false, {}],
+])('%s is left aside: %s', (_what, isLeft, more) => {
+  expect(isLeftAside(change({ openAsks: 0, newAnswers: 0, ...more }))).toBe(isLeft)
 })

@@ -89,16 +89,19 @@ export function inChosenProject(change: WorkItem): boolean {
   return repoList.length < 2 || !repoList.includes(project) || change.repoPath === project
 }
 
+/** Older work, which the engine doesn't read. It's listed all the same once an agent has a question or an answer there. */
+export const isLeftAside = ({ older, openAsks, newAnswers }: WorkItem) => !!older && !openAsks && !newAnswers
+
 /** The project's older changes, which the engine doesn't read until the person asks for them. */
 export function olderChanges(): WorkItem[] {
   return pageState.sessions.filter(
-    (change) => change.older && !archivedChanges.has(change.id) && inChosenProject(change),
+    (change) => isLeftAside(change) && !archivedChanges.has(change.id) && inChosenProject(change),
   )
 }
 
 /** The changes that the page lists. */
 export function visibleChanges(): WorkItem[] {
   return pageState.sessions.filter(
-    (change) => !change.older && !archivedChanges.has(change.id) && inChosenProject(change),
+    (change) => !isLeftAside(change) && !archivedChanges.has(change.id) && inChosenProject(change),
   )
 }
