@@ -15,7 +15,7 @@ test.each([
   ['add --help', { command: 'help', flags: { help: true } }],
   ['--version', { command: 'version', flags: { version: true } }],
   ['up repo -v --open', { flags: { open: true }, rest: ['repo', '-v'] }],
-  ['up --open repo', { flags: { open: 'repo' } }],
+  ['up --open repo', { flags: { open: true }, rest: ['repo'] }],
   [
     'reply 1a --note --agent codex --agent cursor',
     { command: 'reply', flags: { note: true, agent: 'cursor' }, rest: ['1a'] },

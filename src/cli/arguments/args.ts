@@ -19,6 +19,9 @@ export interface Args {
   flag(name: string): string | undefined
 }
 
+/** Options that are on or off: the word after one is an argument of its own, mostly a repository. */
+const SWITCHES = new Set(['open', 'save', 'json', 'force', 'workspace', 'fragment', 'help', 'version'])
+
 /** Reads the arguments after the program's own name. */
 export function readArgs(argv: readonly string[], env: Readonly<Record<string, string | undefined>>): Args {
   const left = [...argv]
@@ -47,7 +50,7 @@ export function readArgs(argv: readonly string[], env: Readonly<Record<string, s
     } else if (word === '--multi' && question) {
       question.multi = true
     } else if (word.startsWith('--')) {
-      const hasValue = next && !next.startsWith('--')
+      const hasValue = next && !next.startsWith('--') && !SWITCHES.has(word.slice(2))
       flags.set(word.slice(2), hasValue ? next : true)
       if (hasValue) left.shift()
     } else {
