@@ -114,7 +114,8 @@ function pass(request: IncomingMessage, response: ServerResponse, options: Proxy
     async (answer) => {
       const said = await text(answer).catch(() => undefined)
       if (said === undefined) return refuse()
-      if (folder) void folder.then((dir) => claimOpened(said, dir, options))
+      // Before the answer: the caller may end as soon as it has it, and nobody could tell any more where it ran.
+      if (folder) claimOpened(said, await folder, options)
       const type = answer.headers['content-type'] ?? 'application/json'
       response
         .writeHead(answer.statusCode ?? 502, { 'content-type': type, [MARK]: '1' })
