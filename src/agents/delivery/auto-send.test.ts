@@ -83,6 +83,16 @@ test('what waits goes to the idle agent, and is left alone once it is old', asyn
   expect(held.isSendHeld(session.id)).toBe(false)
 })
 
+test('after a failed send nothing goes by itself until the reviewer writes again', async () => {
+  const { path, held, session, attach, later } = await setUp()
+  storeTranscript('claude', id(1), { worktree: path })
+  const agent = attach('claude', 1)
+  held.holdSends(session.id, [add(path, { text: 'Fix it' })])
+  for (let pass = 0; pass < 3; pass++) expect(later(1000)).toEqual([])
+  add(path, { text: 'And this' })
+  expect(later(1000)).toEqual([agent.key])
+})
+
 test('a comment for an idle agent goes there while another one works', async () => {
   const { path, attach, later } = await setUp()
   for (const nth of [1, 2]) storeTranscript('codex', id(nth), { worktree: path })
