@@ -48,7 +48,7 @@ export interface Stories {
   queueStories(): void
   /** An agent has finished a step on a change, whose story is written a moment later. */
   stepEnded(id: string): void
-  /** Tells the pages of a new analysis, and has its story written when the change is quiet. */
+  /** There is a new analysis: its story is written when the change is quiet. */
   onAnalysis(event: AnalysisEvent): void
   /** A change's story for somebody who looks at it, which has it written; `retry` also when it failed or is there. */
   readStory(session: WorktreeSession, settings: ModelSettings, how: { retry: boolean; force: boolean }): StoryReply
@@ -65,7 +65,7 @@ export interface StoryNeeds {
   usage: Pick<UsageEvents, 'capture'>
   /** Whether any page is open. */
   hasPages(): boolean
-  send<K extends 'analysis' | 'story'>(name: K, data: EngineEvents[K]): void
+  send(name: 'story', data: EngineEvents['story']): void
 }
 
 export function createStories(
@@ -196,7 +196,6 @@ export function createStories(
   function onAnalysis(event: AnalysisEvent): void {
     const { session: id, version, reason } = event
     if (stories.has(id) && stories.get(id)?.change !== nameOf(id)) stories.delete(id)
-    send('analysis', event)
     const session = ws.get(id)
     if (!session) return
     const files = session.written?.summary.filesChanged ?? 0

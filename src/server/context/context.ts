@@ -63,6 +63,7 @@ function connectEvents({ ws, send, listed, hasPages, usage }: Host, texts: AiTex
   ws.on('sessions', oncePerTurn(safely(() => hasPages() && ws.isSorted && send('sessions', listed()))))
   // The tracker would take a failure here for one of the analysis, and run it again.
   ws.on('analysis', safely(texts.onAnalysis))
+  ws.on('analysis', (event) => send('analysis', event))
   ws.on('progress', (event) => send('progress', event))
   ws.on('atlas', (event) => send('atlas', event))
   ws.on('analysis-error', (event) => {
