@@ -12,6 +12,7 @@ import { isBeingWritten, readComments, whenWritten } from '../comments/comment-f
 import { answeredElsewhere, claim, setBaseline } from '../comments/comments.ts'
 import { worktreeState } from '../comments/worktree-snapshots.ts'
 import type { AgentWorktree } from '../work/agent-sessions.ts'
+import { workSince } from '../work/session/worktree-session.ts'
 import type { Workspace } from '../work/workspace.ts'
 import { browserConnected } from './connect/connect-browser.ts'
 import type { Claims } from './delivery/claims.ts'
@@ -194,7 +195,10 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     // The hook waits for the answer, and there is a next step, or a pass that sends what waits.
     if (isBeingWritten(worktree)) return []
     try {
-      const comments = claim(worktree, agent, via, { addressedOnly: !targets.takesAny(worktreeId, agent.key), fits })
+      const session = ws.sessions.get(worktreeId)
+      const since = session && workSince(session)
+      const addressedOnly = !targets.takesAny(worktreeId, agent.key)
+      const comments = claim(worktree, agent, via, { addressedOnly, since, fits })
       if (comments.length > 0) tellComments(host, worktreeId)
       return comments
     } catch (error) {

@@ -35,6 +35,8 @@ export interface Portion {
   asksAlone?: boolean
   /** What is for anybody stays, since another session is nearer to it. */
   addressedOnly?: boolean
+  /** What was last said before this is about earlier work, and waits. */
+  since?: string
   /** Whether there is room for these; the others wait for the next time. */
   fits?: (comments: readonly Comment[]) => boolean
 }
@@ -43,9 +45,11 @@ export interface Portion {
 export function waitingFor(
   comments: readonly Comment[],
   key: string,
-  { asksAlone, addressedOnly, fits }: Portion = {},
+  { asksAlone, addressedOnly, since = '', fits }: Portion = {},
 ): Comment[] {
-  const forIt = waiting(comments).filter(({ to }) => to === key || (!to && !addressedOnly))
+  const forIt = waiting(comments).filter(
+    ({ to, createdAt, turns }) => (to === key || (!to && !addressedOnly)) && (turns?.at(-1)?.at ?? createdAt) >= since,
+  )
   const answers = asksAlone ? forIt.filter(goesAlone) : []
   const next = answers.length > 0 ? answers : forIt
   const inOrder = [...next.filter((comment) => comment.urgent), ...next.filter((comment) => !comment.urgent)]

@@ -109,7 +109,8 @@ export function save(worktree: string, comments: readonly Comment[], write: Lock
   }
 }
 
-function rewrite(worktree: string, change: (comments: readonly Comment[]) => readonly Comment[]): void {
+/** Makes what `change` gives the worktree's whole list, while nobody else changes it. */
+export function rewrite(worktree: string, change: (comments: readonly Comment[]) => readonly Comment[]): void {
   dir(worktree)
   withLock(lockOf(worktree), (write) => {
     const before = readComments(worktree)

@@ -4,7 +4,7 @@ import { waiting, waitingFor } from '../../comments/claim-rules.ts'
 import { isBeingWritten, readComments } from '../../comments/comment-file.ts'
 import { lastAsked } from '../../comments/comment-rules.ts'
 import { readdress } from '../../comments/comments.ts'
-import type { WorktreeSession } from '../../work/session/worktree-session.ts'
+import { type WorktreeSession, workSince } from '../../work/session/worktree-session.ts'
 import type { AgentsHost } from '../runs/agents-host.ts'
 import { nameOf, type WorktreeRuns } from '../runs/worktree-runs.ts'
 import type { Claims } from './claims.ts'
@@ -18,6 +18,7 @@ import type { Turns } from './turns.ts'
 interface Recipient {
   target: AgentSession
   addressedOnly: boolean
+  since: string | undefined
 }
 
 /** Sends what waits to idle agents, without being asked. */
@@ -96,8 +97,8 @@ export function createAutoSend(needs: AutoSendNeeds): AutoSend {
     return next?.step
   }
 
-  async function send(session: WorktreeSession, { target, addressedOnly }: Recipient): Promise<void> {
-    const sent = await wake(session, target, 'sent automatically', { addressedOnly })
+  async function send(session: WorktreeSession, { target, addressedOnly, since }: Recipient): Promise<void> {
+    const sent = await wake(session, target, 'sent automatically', { addressedOnly, since })
     if (!('count' in sent)) return
     const comments = sent.count === 1 ? 'comment' : 'comments'
     ws.emit('log', `sent ${sent.count} waiting ${comments} to ${target.name} on ${nameOf(session)}`)
@@ -105,16 +106,16 @@ export function createAutoSend(needs: AutoSendNeeds): AutoSend {
 
   /** The idle conversations that something waits for, the worktree's best one first. */
   function recipients(session: WorktreeSession, comments: readonly Comment[]): Recipient[] {
-    const isAwaited = ({ target, addressedOnly }: Recipient) =>
-      waitingFor(comments, target.key, { addressedOnly }).length > 0
+    const since = workSince(session)
+    const isAwaited = (recipient: Recipient) => waitingFor(comments, recipient.target.key, recipient).length > 0
     const known = targets.targets(session).map((target, nth) => {
-      return { target, addressedOnly: nth > 0 || !targets.takesAny(session.id, target.key) }
+      return { target, since, addressedOnly: nth > 0 || !targets.takesAny(session.id, target.key) }
     })
     if (known.length > 0) {
       return known.filter((recipient) => recipient.target.state === 'idle' && isAwaited(recipient))
     }
     const found = stored(session)
-    return found ? [{ target: found, addressedOnly: false }].filter(isAwaited) : []
+    return found ? [{ target: found, since, addressedOnly: false }].filter(isAwaited) : []
   }
 
   /** The latest conversation on disk, in a worktree where none is known. */

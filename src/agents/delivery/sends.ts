@@ -2,6 +2,7 @@ import { factsOf } from '../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { Comment, Delivery } from '../../../common/records/comments.ts'
 import { deliveryPrompt, questionReply, reviewMessage } from '../../comments/agent-texts.ts'
+import type { Portion } from '../../comments/claim-rules.ts'
 import { readdress } from '../../comments/comments.ts'
 import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 import { wakeable } from '../kinds/agents.ts'
@@ -25,7 +26,7 @@ export type Wake = (
   session: WorktreeSession,
   target: AgentSession,
   via: Delivery['via'],
-  options?: { addressedOnly?: boolean },
+  options?: Pick<Portion, 'addressedOnly' | 'since'>,
 ) => Promise<Sent>
 
 const PICKUP_MS = 60_000
@@ -66,12 +67,12 @@ export function createWake({ host, runs, claims, targets, turns, held, pickupMs 
   /** Comments, by id, that lie in Codex's queue without having been started on. A second copy there would run as well. */
   const missedPickup = new Set<string>()
 
-  const wake: Wake = async (session, target, via, { addressedOnly } = {}) => {
+  const wake: Wake = async (session, target, via, { addressedOnly, since } = {}) => {
     const { key, name } = target
     if (underWay.has(key)) return { error: `${name} is being sent comments already. Try again when it has answered.` }
     underWay.add(key)
     const log = new RunLog()
-    const parcel = parcelFor(session, target, via, addressedOnly)
+    const parcel = parcelFor(session, target, via, addressedOnly, since)
     const sent = await claims.claimAndCarry(parcel, log, (claimed) =>
       carry({ session, target, via, claimed, log }).finally(() => underWay.delete(key)),
     )
@@ -84,12 +85,13 @@ export function createWake({ host, runs, claims, targets, turns, held, pickupMs 
     target: AgentSession,
     via: Delivery['via'],
     addressedOnly = !targets.takesAny(session.id, target.key),
+    since?: string,
   ): Parcel {
     return {
       session,
       recipient: target,
       via,
-      portion: { asksAlone: factsOf(target.kind).answersAlone, addressedOnly },
+      portion: { asksAlone: factsOf(target.kind).answersAlone, addressedOnly, since },
     }
   }
 

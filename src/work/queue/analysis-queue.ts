@@ -375,7 +375,7 @@ export class AnalysisQueue {
     Object.assign(session, {
       written,
       // Read while the worktree went elsewhere, it may be of either place.
-      change: this.#names.note(id, place === began ? place : `${began} ${place}`, written.signs),
+      change: this.#names.note(id, place === began ? place : `${began} ${place}`, written.signs, session.path),
       lastChange: Date.now(),
       version: next,
       failures: 0,

@@ -4,6 +4,7 @@ import { attempt } from '../../../common/attempt.ts'
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import { home } from '../../base/state/home.ts'
 import { readJson, writeJson } from '../../base/state/json-file.ts'
+import { changeTalk } from '../../comments/aside.ts'
 import { changeMarks } from './work-state.ts'
 
 // The next task comes to the same folder, and often to the same files. So a change has a name, and what belongs to it goes by that.
@@ -51,7 +52,7 @@ export class ChangeNames {
   }
 
   /** Names the change that a worktree has now. Where it is another one than before, so are the reviewer's marks. */
-  note(id: string, place: string, signs: ChangeSigns): string {
+  note(id: string, place: string, signs: ChangeSigns, worktree?: string): string {
     const file = home('changes', `${id}.json`)
     const known = this.#persist ? readJson<readonly NamedChange[]>(file, []) : (this.#known.get(id) ?? [])
     const now = nameChange(known, place, signs)
@@ -59,8 +60,12 @@ export class ChangeNames {
     if (!this.#persist) this.#known.set(id, after)
     // On a full disk the names hold for as long as they can be found.
     else if (!isDeepStrictEqual(after, known)) attempt(() => writeJson(file, after))
-    const before = known[0]?.name ?? now.name
-    if (before !== now.name) attempt(() => changeMarks(id, before, now.name))
+    const before = known[0] ?? now
+    if (before.name !== now.name) {
+      attempt(() => changeMarks(id, before.name, now.name))
+      // In the same place the agent may only have begun anew, as it was told.
+      if (worktree && before.place !== place) attempt(() => changeTalk(id, worktree, before.name, now.name))
+    }
     return now.name
   }
 }

@@ -109,3 +109,12 @@ export function newSession(id: string, repo: string, path: string): WorktreeSess
     },
   }
 }
+
+/**
+ * Since when what is said of a worktree can be about the work in it now; undefined once that was read, for then all that is
+ * about another change was put aside.
+ */
+export function workSince({ active, startedAt, lastChange = 0 }: WorktreeSession): string | undefined {
+  if (active && lastChange >= startedAt) return undefined
+  return new Date(active ? startedAt : startedAt > 0 ? Date.now() : performance.timeOrigin).toISOString()
+}
