@@ -1,6 +1,8 @@
-import { existsSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
+import { attempt } from '../../../common/attempt.ts'
 import { contains } from '../../base/files/paths.ts'
 import { readAhead } from '../../base/read-ahead.ts'
 import { sessionId } from '../../base/session-id.ts'
@@ -35,6 +37,8 @@ const AT_REST_MS = 30_000
 /** How long it may go unasked what git knows of a repository, although its files don't move: the longer it has been so. */
 const FIRST_PAUSE_MS = 30_000
 const LONGEST_PAUSE_MS = 10 * 60_000
+/** For so long a stash counts as one that is taken up again. */
+const ASIDE_MS = 5 * 60_000
 
 interface KnownRepo {
   facts: RepoFacts
@@ -154,6 +158,10 @@ export class WorkCheck {
     sessions.set(id, session)
     const { review } = look.identity
     const agent = review ? 'Review' : (pinged.get(id) ?? session.agent ?? guessAgent(path, branch))
+    if (session.active && !look.shown.active && isPutAside(repo, session, look.shown.head)) {
+      session.checked = undefined
+      return
+    }
     const shown = { ...look.shown, ...look.identity, agent }
     const moved = Object.entries(shown).some(
       ([key, now]) => !isDeepStrictEqual(session[key as keyof typeof shown], now),
@@ -199,6 +207,15 @@ export class WorkCheck {
     for (const { id } of gone) sessions.delete(id)
     if (gone.length > 0) emit('sessions')
   }
+}
+
+/**
+ * An agent puts its edits aside to try something without them, and soon takes them up again. Until then whoever reads them isn't
+ * sent elsewhere.
+ */
+function isPutAside(repo: string, { head, touchedAt = 0 }: WorktreeSession, headNow: string): boolean {
+  const stashedAt = attempt(() => statSync(join(repo, '.git/refs/stash')).mtimeMs) ?? 0
+  return head === headNow && stashedAt > touchedAt && Date.now() - stashedAt < ASIDE_MS
 }
 
 /** Not the worktree that holds the running program: its own files would be forever in the list. */
