@@ -21,7 +21,7 @@ import { readJson, readText, writeJson, writeText } from '../../core/state/stora
 import { toast } from '../../kit/toast.ts'
 import { setSelectionPath } from '../../review/model/selection.ts'
 import { tellUnsent, unsentTexts } from '../../review/talk/unsent.ts'
-import { lastPlace } from './last-place.ts'
+import { type LastPlace, lastPlace } from './last-place.ts'
 import { loadCurrentView } from './view.ts'
 
 const SEEN_WORK = 'quillmap-seen-work'
@@ -109,10 +109,13 @@ export async function applySessions(changes?: WorkItem[]): Promise<void> {
   keepProjectValid()
   bringBackMovedWork()
   const before = pageState.cur
-  if (before === 'atlas' || currentChange()) markWorkSeen(before)
+  if (left && isBack(left)) openPlace(left)
+  else if (before === 'atlas' || currentChange()) markWorkSeen(before)
   else if (before === null) openAgain()
   else {
+    const { path, tab } = pageState
     makeCurrent(firstVisible())
+    left = { cur: before, path, tab, instead: pageState.cur }
     tellUnsent(open ? changeTitle(open) : 'The change', unsentTexts(before))
   }
   if (!pageState.sessions.some((change) => change.id === listFlags.listCursor)) listFlags.listCursor = null
@@ -123,6 +126,18 @@ export async function applySessions(changes?: WorkItem[]): Promise<void> {
   // Not at the start of the page, which loads the view itself.
   if (isOtherCodebase || (before !== null && before !== pageState.cur)) await loadCurrentView()
 }
+
+interface Left extends LastPlace {
+  /** What the page opened in its place. */
+  instead: string | null
+}
+
+/** The open change that left the list: an agent that puts its edits aside, or looks at another branch, comes back to them. */
+let left: Left | undefined
+
+/** Whether it is there again, and the person has opened nothing since. */
+const isBack = ({ cur, instead }: Left): boolean =>
+  pageState.cur === instead && pageState.path.length === 0 && pageState.sessions.some(({ id }) => id === cur)
 
 /** The last name that the engine gave for the change of each worktree, also where there is none at the moment. */
 const names = new Map<string, string>()
@@ -152,7 +167,11 @@ const firstVisible = () => visibleChanges()[0]?.id ?? 'atlas'
 
 /** Opens what was open in this tab before the page was loaded again. */
 function openAgain(): void {
-  const { cur, path = [], tab = 'flow' } = lastPlace()
+  openPlace(lastPlace())
+}
+
+function openPlace({ cur, path = [], tab = 'flow' }: Partial<LastPlace>): void {
+  left = undefined
   const isThere = cur === 'atlas' || pageState.sessions.some((change) => change.id === cur)
   makeCurrent(isThere ? cur! : firstVisible())
   if (!isThere) return

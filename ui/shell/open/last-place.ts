@@ -3,7 +3,7 @@ import { readJson, writeJson } from '../../core/state/storage.ts'
 
 const KEY = 'quillmap-place'
 
-interface LastPlace {
+export interface LastPlace {
   /** What was open. */
   cur: string
   path: string[]
