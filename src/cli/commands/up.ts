@@ -3,7 +3,9 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { format } from 'node:util'
 import { attempt } from '../../../common/attempt.ts'
 import { Refusal } from '../../base/refusal.ts'
+import { findEngine, postToEngine } from '../../base/state/engine-client.ts'
 import { home } from '../../base/state/home.ts'
+import { mainCheckout } from '../../git/worktree/main-checkout.ts'
 import { repoRoot } from '../../git/worktree/repo-root.ts'
 import { PortTaken, serve } from '../../server/server.ts'
 import { loadRepos } from '../../work/session/work-state.ts'
@@ -11,6 +13,7 @@ import type { Args } from '../arguments/args.ts'
 import { worktreeAround } from '../arguments/repo-arg.ts'
 
 const LAST_EVENTS_MS = 2000
+const HAND_OVER_MS = 5000
 
 /** Starts the engine, which then keeps the process running until a signal stops it. */
 export async function up(args: Args): Promise<void> {
@@ -35,12 +38,27 @@ export async function up(args: Args): Promise<void> {
     if (process.stdout.isTTY) console.log(`Quillo is at http://localhost:${port} · Ctrl-C stops it.`)
   } catch (error) {
     if (!(error instanceof PortTaken)) throw error
+    if (await handOver(args)) process.exit(0)
     console.error(`[quillmap] ${error.message}`)
     // A failing status would have the service manager start it into the same clash every few seconds.
     process.exit(process.env.QUILLMAP_SERVICE ? 0 : 1)
   }
   // From here on, work that fails beside the requests must not end the engine for every worktree.
   process.on('unhandledRejection', (error) => console.error('[quillmap]', error))
+}
+
+/** Has the Quillo that runs at this port watch the folders named; tells whether there are any, and it does. */
+async function handOver({ rest, port }: Args): Promise<boolean> {
+  const engine = findEngine()
+  if (rest.length === 0 || engine?.port !== port) return false
+  const repos = rest.map((folder) => mainCheckout(worktreeAround(folder)))
+  const replies = repos.map((path) => postToEngine(engine, '/api/repos', { path }, HAND_OVER_MS))
+  const isDone = await Promise.all(replies).then(
+    (all) => all.every(({ status }) => status === 200),
+    () => false,
+  )
+  if (isDone) console.log(`Quillo runs at http://localhost:${port} already, and watches ${repos.join(', ')} there.`)
+  return isDone
 }
 
 /** The folders named, or on a first start without any the repository around the current folder. */
