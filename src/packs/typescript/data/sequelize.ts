@@ -19,6 +19,14 @@ const ops: OpRule[] = [
     verb: () => 'SELECT',
     weak: true,
   },
+  {
+    kind: 'schema',
+    // A migration's; TypeORM calls it alike.
+    re: /\bquery(?:Interface|Runner)\.(?:add|remove|drop|rename|change)Column\(\s*['"](\w+)['"]/,
+    target: (match) => `table:${match[1]}`,
+    verb: () => 'ALTER TABLE',
+    sql: true,
+  },
 ]
 
 const DEFINE = /\bsequelize\.define\(\s*['"](\w+)['"]/g
