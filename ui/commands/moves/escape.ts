@@ -2,6 +2,7 @@ import { closing as aids } from '../../aids/closing.ts'
 import type { Closable } from '../../core/layers/closable.ts'
 import { closeLayer, isOpen } from '../../core/layers/layers.ts'
 import { closing as review } from '../../review/closing.ts'
+import { toggleWide } from '../../review/map/wide.ts'
 import { drawer } from '../../review/pane/drawer.ts'
 import { closeFind, findOpen } from '../../review/pane/find/find.ts'
 import { keySheetOpen, toggleKeySheet } from '../keys/start.ts'
@@ -35,5 +36,6 @@ function closingOrder(): Closable[] {
     review.peek,
     review.node,
     { isOpen: () => isOpen(drawer), close: () => closeLayer(drawer) },
+    { isOpen: () => document.body.classList.contains('wide'), close: toggleWide },
   ]
 }

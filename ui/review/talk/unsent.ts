@@ -17,6 +17,7 @@ export function tellUnsent(gone: string, texts: readonly string[]): void {
   // Another box may take the place of this one and its focus, and what is typed on would go to another agent.
   document.querySelector<HTMLElement>('#pane textarea:focus')?.blur()
   if (texts.length > 0) toast(`${gone} has gone · ${WHERE}`, { label: 'Copy', run: () => copyUnsent(texts) })
+  else toast(`${gone} has no changes any more`)
 }
 
 /** The same for those who wrote on meanwhile, and look up now. */
