@@ -1,9 +1,10 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { AddressInfo, Socket } from 'node:net'
 import { AccountError } from '../account/sign-in/account-error.ts'
 import { keyNotice } from '../ai/models/model-settings.ts'
 import { messageOf } from '../base/message-of.ts'
 import { openWithSystem } from '../base/programs/opener.ts'
+import { isOwner } from '../base/programs/owners.ts'
 import { isAnalyzed } from '../work/session/worktree-session.ts'
 import { createContext, type EngineContext } from './context/context.ts'
 import type { EngineOptions, Host } from './context/host.ts'
@@ -82,15 +83,30 @@ export interface Engine extends Pick<Host, 'ws' | 'token' | 'usage'> {
 export function serve(options: EngineOptions = {}): Engine {
   const context = createContext(options)
   const { ws, token, usage } = context
-  const server = createServer((request, response) => void handle(context, request, response))
-  // Whoever asks again after some seconds would else meet a connection that is just being closed.
-  server.keepAliveTimeout = KEEP_ALIVE_MS
+  const door = () => {
+    const made = createServer((request, response) => void handle(context, request, response))
+    // Whoever asks again after some seconds would else meet a connection that is just being closed.
+    made.keepAliveTimeout = KEEP_ALIVE_MS
+    return made
+  }
+  const server = door()
+  // Where browsers look first for "localhost": another user who listened there would be taken for us.
+  const server6 = door()
 
   const ready = new Promise<number>((resolve, reject) => {
-    server.once('error', (error: NodeJS.ErrnoException) =>
-      reject(error.code === 'EADDRINUSE' ? new PortTaken(context.port) : error),
-    )
+    const fail = (error: NodeJS.ErrnoException) =>
+      reject(error.code === 'EADDRINUSE' ? new PortTaken(context.port) : error)
+    server.once('error', fail)
+    // A machine may have no such address.
+    server6.once('error', (error: NodeJS.ErrnoException) => {
+      if (error.code !== 'EADDRINUSE') return opened()
+      server.close()
+      fail(error)
+    })
     server.listen(context.port, '127.0.0.1', () => {
+      server6.listen((server.address() as AddressInfo).port, '::1', () => opened())
+    })
+    const opened = () => {
       const { port } = server.address() as AddressInfo
       if (port !== context.port) context.takePort(port)
       // Not before: an engine that finds its port taken must not replace the running one's token.
@@ -101,7 +117,7 @@ export function serve(options: EngineOptions = {}): Engine {
       if (notice) console.log(`[quillmap] ${notice}`)
       if (context.open) openWithSystem(`http://localhost:${port}`)
       resolve(port)
-    })
+    }
   })
   // Whoever doesn't look at it must not hear of it as an unhandled failure.
   ready.catch(() => {})
@@ -116,9 +132,9 @@ export function serve(options: EngineOptions = {}): Engine {
       context.leaveBrowser()
       context.endStories()
       context.endStreams()
-      server.close(() => resolve())
-      // Requests still being answered would keep the server open.
-      server.closeAllConnections()
+      server6.close(() => server.close(() => resolve()))
+      // Requests still being answered would keep the servers open.
+      for (const each of [server, server6]) each.closeAllConnections()
     })
   return { server, ws, token, usage, ready, close }
 }
@@ -142,6 +158,15 @@ function statusOf(error: unknown): number {
   return error instanceof AccountError ? error.status : 500
 }
 
+const known = new WeakMap<Socket, Promise<boolean>>()
+
+/** Browsers hand our cookie to whatever is opened on another port of this machine, which may be another user's. */
+function isOwners(socket: Socket): Promise<boolean> {
+  const isOwn = known.get(socket) ?? isOwner(socket)
+  known.set(socket, isOwn)
+  return isOwn
+}
+
 async function route(context: EngineContext, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const url = new URL(request.url ?? '/', 'http://engine')
   const sessionId = url.searchParams.get('s') ?? undefined
@@ -150,7 +175,7 @@ async function route(context: EngineContext, request: IncomingMessage, response:
   const answers = async (group: RouteGroup) => (await group(call)) !== NEXT
 
   if (await answers(pagesRoutes)) return
-  if (url.pathname.startsWith('/api/') && !context.allowed(request)) {
+  if (url.pathname.startsWith('/api/') && !(context.allowed(request) && (await isOwners(request.socket)))) {
     return json(response, { error: 'Not allowed. Open the URL Quillo printed.' }, 403)
   }
   for (const group of OPEN) if (await answers(group)) return

@@ -1,3 +1,4 @@
+import { networkInterfaces } from 'node:os'
 import { expect, test, vi } from 'vitest'
 import { startEngine } from '../../../test/support/engine.ts'
 import { openPage } from '../../../test/support/page/page.ts'
@@ -26,6 +27,17 @@ test('only the person who runs the engine, and root, get the page and with it th
     vi.mocked(callerUser).mockResolvedValueOnce(user)
     expect(await open()).toEqual(seen)
   }
+})
+
+test('the token opens nothing for another user: browsers hand the cookie to whatever is opened on any port', async () => {
+  const { url, token } = await startEngine()
+  const ask = async (address = url) =>
+    (await fetch(`${address}/api/sessions`, { headers: { 'x-quillmap-token': token } })).status
+  vi.mocked(callerUser).mockResolvedValueOnce(4_000_000)
+  expect(await ask()).toBe(403)
+  // Whoever had this address would be asked first for "localhost".
+  if (Object.values(networkInterfaces()).some((all) => all?.some(({ address }) => address === '::1')))
+    expect(await ask(url.replace(/localhost|127\.0\.0\.1/, '[::1]'))).toBe(200)
 })
 
 test('a mailed sign-in link hands its session over, and only from the page it lands on', async () => {

@@ -73,6 +73,8 @@ test('signs in and out, and tells so while it is known who does', async () => {
 test('shares a walkthrough by one link until it is withdrawn', async () => {
   const { call, events, backend } = await signedIn()
   const share = () => call('/api/account/share', { walk: 'change|cw|1', walkthrough: WALK })
+  // Each on a connection that the engine knows, or one would be over before the other begins.
+  await Promise.all([call('/api/account'), call('/api/account')])
   const [first, second] = await Promise.all([share(), share()])
   const [id] = backend.shares.keys()
   expect(first).toEqual([200, { share: expect.objectContaining({ id, steps: 1 }), hidden: 1 }])
