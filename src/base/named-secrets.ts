@@ -14,27 +14,27 @@ const DESCRIBES =
 
 // From the word that tells on: what stands before it in a name says nothing more.
 const NAME = `(?<name>(?:${HOLDS.source})[\\w-]{0,100})`
-const TYPE = '(?:[ \\t]*:[ \\t]*|[ \\t]+)[\\w&.*<>[\\]| ]{1,40}?'
+const TYPE = '(?:[ \\t]{0,40}:[ \\t]{0,40}|[ \\t]{1,40})[\\w&.*<>[\\]| ]{1,40}?'
 const LITERAL = '[^"\'`\\r\\n]{8,2000}'
 const WORD = '[^\\s"\'`]{8,2000}'
 
 /** The places of a secret behind its name. */
 const IN_QUOTES = new RegExp(
   // Also of a type that stands between them, as what counts when a setting is missing, or as an argument.
-  `(?<before>${NAME}(?:(?:["'\`][\\])]{0,2}|${TYPE})?[ \\t]*(?:=>|:?=|:|\\|\\||\\?\\?)|["'\`],|\\()[ \\t]*(?<quote>["'\`]))(?<value>${LITERAL})(?=\\k<quote>)`,
+  `(?<before>${NAME}(?:(?:["'\`][\\])]{0,2}|${TYPE})?[ \\t]{0,40}(?:=>|:?=|:|\\|\\||\\?\\?)|["'\`],|\\()[ \\t]{0,40}(?<quote>["'\`]))(?<value>${LITERAL})(?=\\k<quote>)`,
   'gi',
 )
 const WITHOUT_QUOTES = [
   // A line of its own, as in settings.
-  `(?<before>^${LINE_HEAD.source}(?:-[ \\t]+)?(?:(?:export|env|arg|set)[ \\t]+)?["']?[\\w.-]{0,100}?${NAME}["']?(?:[ \\t]*[:=][ \\t]*|[ \\t]+)["']?)(?<value>${WORD})(?=["']?[ \\t]*(?:[ \\t]#.*)?\\r?$)`,
+  `(?<before>^${LINE_HEAD.source}(?:-[ \\t]{1,40})?(?:(?:export|env|arg|set)[ \\t]{1,40})?["']?[\\w.-]{0,100}?${NAME}["']?(?:[ \\t]{0,40}[:=][ \\t]{0,40}|[ \\t]{1,40})["']?)(?<value>${WORD})(?=["']?[ \\t]{0,40}(?:[ \\t]#.*)?\\r?$)`,
   // "value" beside the name, or in the next line.
-  `(?<before>${NAME}["']?[ \\t]*,?(?:[ \\t]+|\\r?\\n${LINE_HEAD.source})["']?value["']?[ \\t]*[:=][ \\t]*["']?)(?<value>${WORD})`,
+  `(?<before>${NAME}["']?[ \\t]{0,40},?(?:[ \\t]{1,40}|\\r?\\n${LINE_HEAD.source})["']?value["']?[ \\t]{0,40}[:=][ \\t]{0,40}["']?)(?<value>${WORD})`,
   // Within an address, then within a connection string, a command or markup.
   `(?<before>[?&][\\w.-]{0,100}?${NAME}=)(?<value>[^\\s"'\`;&<>]{8,2000})`,
   `(?<before>${NAME}[=>])(?<value>[^\\s"'\`;<>]{8,2000})(?=[\\s"'\`;<]|$)`,
-  `(?<before>--[\\w-]{0,100}?${NAME}[ \\t]+)(?<value>${WORD})`,
+  `(?<before>--[\\w-]{0,100}?${NAME}[ \\t]{1,40})(?<value>${WORD})`,
   // A header.
-  `(?<before>${NAME}:[ \\t]*)(?<value>${WORD})(?=["'\`])`,
+  `(?<before>${NAME}:[ \\t]{0,40})(?<value>${WORD})(?=["'\`])`,
 ].map((place) => new RegExp(place, 'gim'))
 
 /** The text with `hidden` in place of what stands behind the name of a secret and reads like one. */

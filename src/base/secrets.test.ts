@@ -162,6 +162,7 @@ test('no text takes long, whoever wrote it', () => {
   for (const part of ['eyJ', 'token-', 'TOKEN', 'a.', "token='a", 'a://a:', armour('BEGIN'), 'Ab1/'])
     hideSecrets(part.repeat(50_000 / part.length))
   hideSecrets(`${armour('BEGIN')}\nNote: `.repeat(15_000))
+  hideSecrets(`password${' '.repeat(50_000)}!`)
   hideSecrets(`${armour('BEGIN')}${`\n+${' '.repeat(100)}12 | ${' '.repeat(100)}`.repeat(20)}`.repeat(500))
   expect(process.cpuUsage(start).user / 1000).toBeLessThan(10_000)
 })
