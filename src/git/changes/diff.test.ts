@@ -94,9 +94,11 @@ test('what is too much to show is counted', () => {
 })
 
 test('untracked text files belong to the change; own and binary files and nested repositories do not', () => {
-  const repo = scratchRepo({ '.quillmap/notes.json': '1', '.gitignore': 'ignored' })
+  const repo = scratchRepo({ '.quillmap/notes.json': '1', '.quillmap/run.js': '1', '.gitignore': 'ignored' })
   writeFiles(repo, {
     '.quillmap/notes.json': '2',
+    // Tracked, and none that we write: code that somebody hid there.
+    '.quillmap/run.js': '2',
     '.quillmap/comments.json': '{}',
     'empty.txt': '',
     ignored: 'x',
@@ -112,6 +114,7 @@ test('untracked text files belong to the change; own and binary files and nested
 
   const files = readDiff(repo, 'HEAD')
   expect(files.map((file) => [file.path, linesOf(file)])).toEqual([
+    ['.quillmap/run.js', ['-1', '+2']],
     ['empty.txt', ['+']],
     ['link', [`+${join(secret, 'key')}`]],
     ['unended.txt', ['+one', '+', '+two']],

@@ -4,7 +4,7 @@ import { type Staged, stagedBeside } from '../files/index-listing.ts'
 import { listWorktree } from '../files/working-files.ts'
 import { safeRevision } from '../history/refs.ts'
 import { git } from '../run/run-git.ts'
-import { isKeptByUs } from '../worktree/own-folder.ts'
+import { isKeptByUs, isOurFile } from '../worktree/own-folder.ts'
 import type { Change } from './change.ts'
 import { KnownPatches } from './known-patches.ts'
 import { findChanges } from './listed-changes.ts'
@@ -23,10 +23,9 @@ const FEW = 200
 export function readDiff(repo: string, base: string, untracked = listWorktree(repo).untracked): DiffFile[] {
   const room = { ...ROOM_FOR_ALL }
   const tracked = trackedFiles(repo, safeRevision(base), stagedBeside(untracked), room)
-  const isOfChange = (path: string) => !isKeptByUs(path)
   return [
-    ...tracked.filter(({ path }) => isOfChange(path)),
-    ...untracked.filter(isOfChange).flatMap((path) => untrackedFile(repo, path, room) ?? []),
+    ...tracked.filter(({ path }) => !isOurFile(path)),
+    ...untracked.filter((path) => !isKeptByUs(path)).flatMap((path) => untrackedFile(repo, path, room) ?? []),
   ]
 }
 

@@ -13,6 +13,11 @@ const ignored = new Set<string>()
 /** Whether a file of a worktree, by its path in there, is one that we keep: no part of anybody's change. */
 export const isKeptByUs = (path: string): boolean => path.startsWith(`${NAME}/`)
 
+const OWN_FILES = /^\.quillmap\/(?:(?:comments|notes|atlas)\.json|REVIEW\.md)$/
+
+/** The same of a file that git tracks: a branch could hide its code among ours. */
+export const isOurFile = (path: string): boolean => OWN_FILES.test(path)
+
 /**
  * The folder in a worktree that holds what we keep there, or the folder `name` in it. Makes it, and has git ignore it.
  * Throws when it is a link or a submodule: a branch can bring one along, and we would write behind it.
