@@ -32,6 +32,12 @@ export function readArgs(argv: readonly string[], env: Readonly<Record<string, s
   const questions: Question[] = []
 
   for (let word = left.shift(); word !== undefined; word = left.shift()) {
+    // --note="…"
+    const [, name, value] = /^(--[\w-]+)=(.+)$/s.exec(word) ?? []
+    if (name && value) {
+      word = name
+      left.unshift(value)
+    }
     const next = left[0]
     const question = questions.at(-1)
     if (word === '--image' && next) {

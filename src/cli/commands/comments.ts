@@ -86,6 +86,8 @@ function write<T>(worktree: string, change: () => T): Promise<T> {
 /** What stands after `--note`. A text that looks like an option can't be told from one, and must not get lost unseen. */
 function noteOf({ flags, flag }: Args): string | undefined {
   if (flags.get('note') === true) throw new Refusal('--note needs a text that doesn\'t begin with "--".')
+  const odd = [...flags.keys()].find((name) => !['note', 'file'].includes(name))
+  if (odd) throw new Refusal(`There is no --${odd}. Say it with --note "...".`)
   return flag('note')
 }
 
