@@ -7,7 +7,7 @@
 export const LINE_HEAD = /[+\- ]?[ \t]{0,100}(?:(?:\d{1,9}|\(\d{0,9}\)) {0,2}[|:]?[ \t]{0,100})?/
 
 const HOLDS =
-  /secret|token(?!i[sz])|passw(?:or)?d|passphrase|pwd|credential|(?<![a-z])pass(?![a-z])|(?:api|private|access|account|auth|encryption|master|signing)[_.-]?key/
+  /secret|token(?!i[sz])|passw(?:or)?d|passphrase|pwd|credential|(?<![a-z])pass(?![a-z])|identified by|(?:api|private|access|account|auth|encryption|master|signing|jwt|hmac|aes|session|cookie|client)[_.-]?key/
 /** The ends of names that tell of a secret without holding it. */
 const DESCRIBES =
   /(?:type|name|prefix|suffix|url|uri|endpoint|path|file|header|field|param|label|format|length|count|ttl|id|error|exception|var|expir\w*)$/i
@@ -16,12 +16,14 @@ const DESCRIBES =
 const NAME = `(?<name>(?:${HOLDS.source})[\\w-]{0,100})`
 const TYPE = '(?:[ \\t]{0,40}:[ \\t]{0,40}|[ \\t]{1,40})[\\w&.*<>[\\]| ]{1,40}?'
 const LITERAL = '[^"\'`\\r\\n]{8,2000}'
+/** What turns a text into bytes: `b"…"`, `[]byte("…")`, `Buffer.from('…', 'hex')`. */
+const CONVERTED = '(?:[bru]{1,2}|(?:\\[]byte|Buffer\\.from|bytes(?:\\.fromhex)?)\\()?'
 const WORD = '[^\\s"\'`]{8,2000}'
 
 /** The places of a secret behind its name. */
 const IN_QUOTES = new RegExp(
   // Also of a type that stands between them, as what counts when a setting is missing, or as an argument.
-  `(?<before>${NAME}(?:(?:["'\`][\\])]{0,2}|${TYPE})?[ \\t]{0,40}(?:=>|:?=|:|\\|\\||\\?\\?)|["'\`],|\\()[ \\t]{0,40}(?<quote>["'\`]))(?<value>${LITERAL})(?=\\k<quote>)`,
+  `(?<before>${NAME}(?:(?:["'\`][\\])]{0,2}|${TYPE})?[ \\t]{0,40}(?:=>|:?=|:|\\|\\||\\?\\?)|["'\`],|\\(|[ \\t])[ \\t]{0,40}${CONVERTED}(?<quote>"""|["'\`]))(?<value>${LITERAL})(?=\\k<quote>)`,
   'gi',
 )
 const WITHOUT_QUOTES = [

@@ -156,6 +156,17 @@ test.each([
   expect(hideSecrets(`${text}\n${line('return 1', 99)}`)).toBe(`${line(HIDDEN, 9)}\n${line('return 1', 99)}`)
 })
 
+test.each([
+  'KEY = b"#"',
+  'jwtKey := []byte("#")',
+  "sessionKey = Buffer.from('#', 'hex')",
+  'SECRET = """#"""',
+  "IDENTIFIED BY '#';",
+])('hides the secret in %s', (line) => {
+  const secret = 'Xk5Esw2pSNd7reuoAVIa7ZIc'
+  expect(hideSecrets(`SIGNING_${line.replace('#', secret)}`)).not.toContain(secret)
+})
+
 test('no text takes long, whoever wrote it', () => {
   // The processor's time: others may use it meanwhile.
   const start = process.cpuUsage()

@@ -13,7 +13,8 @@ const ENV_TEMPLATE = /^\.env(?:\..+)?\.(?:example|sample|template|dist)$/i
 
 const SECRET_FILES = anyOf(
   'i',
-  /^\.env(?:\..*)?$/,
+  /^(?:\.env(?:[.~-].*)?|env)$/,
+  /\.env(?:\.(?:bak|old|local))?$/,
   /^\.envrc$/,
   /\.(?:pem|key|p12|pfx|jks|keystore|ppk|asc|gpg)$/,
   /^id_(?:rsa|dsa|ecdsa|ed25519)(?:\..*)?$/,
@@ -21,7 +22,8 @@ const SECRET_FILES = anyOf(
   // Data only: a source module of that name handles secrets in code, and is reviewed like any other.
   /^(?:secrets?|credentials)(?:\.[\w-]+)*\.(?:json|ya?ml|toml|ini|env|txt|conf|cfg|properties|xml|enc)$/,
   /^credentials$/,
-  /\.tfvars(?:\.json)?$/,
+  /\.(?:tfvars(?:\.json)?|tfstate(?:\.backup)?)$/,
+  /^(?:kubeconfig|\.dockercfg|_netrc|\.my\.cnf|service-?account[\w-]*\.json)$/,
 )
 
 // All repetitions that could begin again at every character of a long line have an upper limit: the engine answers nobody
