@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { attempt } from '../../../common/attempt.ts'
@@ -6,7 +6,7 @@ import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/su
 import { parseStatus, readStatus } from '../changes/status.ts'
 import { mainCheckout, mainCheckoutOf } from './main-checkout.ts'
 import { repoRoot } from './repo-root.ts'
-import { listWorktrees, parseWorktrees } from './worktrees.ts'
+import { addWorktree, listWorktrees, parseWorktrees } from './worktrees.ts'
 
 test('the worktrees of a bare repository are listed without it', () => {
   const text =
@@ -49,6 +49,17 @@ test('a checkout whose git folder lies elsewhere is still the one that is found 
   runGit(folder, 'worktree', 'add', '--quiet', '-b', 'task', task)
   expect(mainCheckout(task)).toBe(task)
   expect(await listWorktrees(task)).toMatchObject([{ path: task, branch: 'task' }])
+})
+
+test('a checkout whose making was cut off can be made again', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const folder = join(scratchFolder(), 'review')
+  await addWorktree(repo, folder, 'HEAD')
+  // So git leaves it when it is killed.
+  runGit(repo, 'worktree', 'lock', folder)
+  rmSync(folder, { recursive: true })
+  await addWorktree(repo, folder, 'HEAD')
+  expect(await listWorktrees(repo)).toHaveLength(2)
 })
 
 test('outside a repository there is no root, no main checkout and no worktree', async () => {

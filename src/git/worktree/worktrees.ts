@@ -39,13 +39,16 @@ export function parseWorktrees(text: string): Worktree[] {
   return worktrees.filter((worktree) => !worktree.bare)
 }
 
+// Said twice, it holds for a locked worktree as well: git leaves one behind that was stopped while it made it.
+const FORCE = ['--force', '--force']
+
 /** Checks a commit out, detached, into a new folder; also where git still knows a worktree whose folder is gone. */
 export async function addWorktree(repo: string, folder: string, commit: string): Promise<void> {
-  await gitOrThrow(repo, ['worktree', 'add', '--quiet', '--force', '--detach', folder, commit])
+  await gitOrThrow(repo, ['worktree', 'add', '--quiet', ...FORCE, '--detach', folder, commit])
 }
 
 /** Removes a worktree with everything in it, and what git keeps of those whose folders are gone. */
 export async function removeWorktree(repo: string, folder: string): Promise<void> {
-  await gitStatus(repo, ['worktree', 'remove', '--force', folder])
+  await gitStatus(repo, ['worktree', 'remove', ...FORCE, folder])
   await gitStatus(repo, ['worktree', 'prune'])
 }
