@@ -50,7 +50,10 @@ test("the person's own hooks stay, also in a group with ours, and ours are there
   ])
   const [own, ours] = settings.hooks.Stop
   expect(own).toEqual({ matcher: '*', hooks: [OWN] })
-  expect(ours.hooks[0]).toMatchObject({ command: expect.stringMatching(/quillmap\.js hook claude$/), timeout: 10 })
+  expect(ours.hooks[0]).toMatchObject({
+    command: expect.stringMatching(/quillmap\.js hook claude 2>\/dev\/null \|\| :$/),
+    timeout: 10,
+  })
 
   // Codex trusts a hook at its place.
   const later = { hooks: [{ ...OWN, command: 'format' }] }

@@ -6,6 +6,9 @@ import type { Agent, EventName } from './contract.ts'
 const TIMEOUT = 10
 const END_TIMEOUT = 3
 
+/** While Quillo is built anew, moved or deleted, or Node.js is: each tool call of every session would show an error. */
+const QUIETLY = ' 2>/dev/null || :'
+
 /** The hooks that may add to what the agent knows, by the agents' names for them. */
 const TAKES_CONTEXT: Partial<Record<EventName, string>> = { prompt: 'UserPromptSubmit', edit: 'PostToolUse' }
 
@@ -19,7 +22,7 @@ export const stepHooks = {
   },
   entry(command, event) {
     const timeout = event === 'end' ? END_TIMEOUT : TIMEOUT
-    return { hooks: [{ type: 'command', command, timeout }] }
+    return { hooks: [{ type: 'command', command: `${command}${QUIETLY}`, timeout }] }
   },
   answer(event, prompt) {
     if (!prompt) return ''
