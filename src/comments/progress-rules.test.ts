@@ -22,6 +22,16 @@ test('a remark belongs to the first comment still open of the latest message tha
   expect(target([['f']])).toBe('f')
 })
 
+test('the last words of a turn are kept on a comment that got no answer', () => {
+  const turns = [{ by: 'agent', text: 'Yes', at: at(5), kind: 'reply' } as const]
+  const [answered, open] = ['a', 'b'].map((id) => comment(id, { delivered: delivered('claude:1') }))
+  const comments = [{ ...answered!, turns }, open!]
+  const target = (on: string[]) =>
+    progressTarget(comments, 'claude:1', { at: at(6), text: 'x', on: [on], isLast: true })
+  expect(target(['a', 'b'])?.id).toBe('b')
+  expect(target(['a'])).toBeUndefined()
+})
+
 test('keeps the last 40 remarks, each once', () => {
   const remarks = Array.from({ length: 41 }, (_, n) => ({ at: at(n), text: `${n} `.repeat(400), on: [['a']] }))
   const inHand = comment('a', { delivered: delivered('claude:1') })

@@ -1,4 +1,5 @@
 import type { Comment } from '../../common/records/comments.ts'
+import { answered } from './comment-rules.ts'
 
 const MAX_PROGRESS = 40
 const MAX_REMARK = 600
@@ -8,6 +9,8 @@ export interface Remark {
   at: string
   text: string
   on: string[][]
+  /** It said nothing after it. Whoever answers with our command says the same there; others answer so. */
+  isLast?: boolean
 }
 
 /** The comment that a remark belongs on: the first one that was still open then, of the latest message that names any. */
@@ -18,7 +21,8 @@ export function progressTarget(comments: readonly Comment[], key: string, remark
     !!delivered && recipients.includes(delivered.to) && source?.kind !== 'ask' && source?.kind !== 'share'
   for (const ids of remark.on.toReversed()) {
     const named = ids.flatMap((id) => comments.find((comment) => comment.id === id) ?? []).filter(inHand)
-    if (named.length > 0) return named.find(({ resolvedAt }) => !resolvedAt || resolvedAt > remark.at)
+    const isOpen = ({ resolvedAt }: Comment) => !resolvedAt || resolvedAt > remark.at
+    if (named.length > 0) return named.find((comment) => isOpen(comment) && !(remark.isLast && answered(comment)))
   }
   return undefined
 }

@@ -20,7 +20,7 @@ const TURNS: Record<string, TurnState> = {
 export const codexLines: LineForm = {
   marks: {
     turn: /"(?:task|turn)_(?:started|complete|aborted)"/,
-    remark: /"commentary"/,
+    remark: /"commentary"|"final_answer"/,
     question: /"user_message"|"UserMessage"|request_user_input_async|send_user_message_question_reply/,
   },
   message: messageIn,

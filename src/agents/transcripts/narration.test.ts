@@ -17,7 +17,7 @@ const says = (text: string, stop_reason: string) => ({
   message: { stop_reason, content: [{ type: 'text', text }, { type: 'tool_use' }] },
 })
 
-test('a remark goes with all that the agent was given in its turn, an answer is no remark', () => {
+test('a remark goes with all that the agent was given in its turn, and what it says last is marked', () => {
   const first = scanNarration(
     lines(
       hears('Do [00000a] and [00000b], [00000a] first'),
@@ -31,6 +31,7 @@ test('a remark goes with all that the agent was given in its turn, an answer is 
   expect(first.said).toEqual([
     { at, text: 'Looking', on: [['00000a', '00000b']] },
     { at, text: 'Fixing', on: [['00000a', '00000b'], ['00000c']] },
+    { at, text: 'Done', on: [['00000a', '00000b'], ['00000c']], isLast: true },
   ])
   const next = scanNarration(lines(says('Still', 'tool_use'), hears('Thanks'), says('More', 'tool_use')), first.inbox)
   expect(next.said.map(({ on }) => on.length)).toEqual([2, 0])
@@ -47,6 +48,9 @@ test("Codex's turns begin with an event, and keep their last 20 messages", () =>
       ...given,
     ),
   )
-  expect(said).toEqual([{ at, text: 'Looking', on: [] }])
+  expect(said).toEqual([
+    { at, text: 'Looking', on: [] },
+    { at, text: 'Done', on: [], isLast: true },
+  ])
   expect(inbox.map(([id]) => id)).toEqual(given.slice(-20).map((_, n) => `0000${n + 15}`))
 })

@@ -22,8 +22,9 @@ export function scanNarration(lines: Iterable<string>, inbox: string[][] = []): 
     if (!message) continue
     if (message.role === 'assistant') {
       const at = timeOf(line)
-      const remarks = message.isRemark ? message.texts.map((words) => words.trim()).filter(Boolean) : []
-      if (at) said.push(...remarks.map((remark) => ({ at, text: remark, on: inbox })))
+      const remarks = message.texts.map((words) => words.trim()).filter(Boolean)
+      const isLast = !message.isRemark
+      if (at) said.push(...remarks.map((remark) => ({ at, text: remark, on: inbox, ...(isLast && { isLast }) })))
       continue
     }
     const named = commentsIn(message.texts.join('\n'))
