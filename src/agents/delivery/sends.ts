@@ -12,7 +12,7 @@ import { RunLog } from '../runs/agent-run.ts'
 import { type AgentsHost, tellComments } from '../runs/agents-host.ts'
 import { sendToCodexApp } from '../runs/codex-app.ts'
 import { type Ending, nameOf, type WorktreeRuns } from '../runs/worktree-runs.ts'
-import { turnOf } from '../transcripts/latest-turn.ts'
+import { isPlanning, turnOf } from '../transcripts/latest-turn.ts'
 import type { Claims, Parcel, Sent } from './claims.ts'
 import type { HeldSends } from './held-sends.ts'
 import type { Targets } from './targets.ts'
@@ -110,7 +110,7 @@ export function createWake({ host, runs, claims, targets, turns, held, pickupMs 
   /** Goes on with the conversation in the background. */
   async function resume(send: Send): Promise<Ending> {
     const { session, target, log } = send
-    const { program, args } = resumeCommand(target, promptFor(send), session.path)
+    const { program, args } = resumeCommand(target, promptFor(send), session.path, isPlanning(target))
     log.add(commandLine(program, args, target))
     const end = await runs.run(session, log, { program, args, env: agentEnvironment() })
     if (end.wasInterrupted) return startAgain(send)

@@ -24,6 +24,7 @@ export const claudeLines: LineForm = {
   message: messageIn,
   turn: turnIn,
   opensTurn,
+  mode: ({ permissionMode }) => (isText(permissionMode) ? permissionMode : ''),
   typed(line) {
     const { content } = object(line.message)
     const texts = opensTurn(line) ? textsIn(content) : []

@@ -14,7 +14,7 @@ export function claudeHome(): string {
 const projects = () => join(claudeHome(), 'projects')
 
 // Its own automatic mode, which keeps edits to the worktree. Nothing here ever passes over its permission checks.
-const mode = () => ['--permission-mode', 'acceptEdits', '--allowedTools', `Bash(${cli()}:*)`]
+const mode = (name = 'acceptEdits') => ['--permission-mode', name, '--allowedTools', `Bash(${cli()}:*)`]
 
 /** A "shell" is one that it left running, such as a server: nobody waits for that. */
 const IS_IDLE = new Map([
@@ -34,8 +34,10 @@ export const claude: WakeableAgent = {
   app: 'Claude.app',
   hooks: { ...stepHooks, file: 'settings.json' },
   browser: { file: '.claude.json', written: 'by command' },
-  resume({ sessionId, elsewhere }, prompt, worktree) {
-    return ['-p', prompt, '--resume', sessionId, ...mode(), ...(elsewhere ? ['--add-dir', worktree] : [])]
+  resume({ sessionId, elsewhere }, prompt, worktree, isPlanning) {
+    // In any other mode it is told that it has left plan mode and can make edits now.
+    const allowed = mode(isPlanning ? 'plan' : undefined)
+    return ['-p', prompt, '--resume', sessionId, ...allowed, ...(elsewhere ? ['--add-dir', worktree] : [])]
   },
   start: (prompt) => ['-p', prompt, ...mode()],
   conversations: {

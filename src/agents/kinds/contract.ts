@@ -46,8 +46,11 @@ interface BrowserSettings {
 
 /** One that the engine can wake. */
 export interface WakeableAgent extends Agent {
-  /** The arguments that go on with a conversation in the background. One that works elsewhere now may write to this worktree too. */
-  resume(target: AgentSession, prompt: string, worktree: string): string[]
+  /**
+   * The arguments that go on with a conversation in the background. One that works elsewhere now may write to this worktree too.
+   * One that `isPlanning` goes on planning: its person hasn't let it change anything yet.
+   */
+  resume(target: AgentSession, prompt: string, worktree: string, isPlanning?: boolean): string[]
   /** The arguments that begin a conversation. */
   start(prompt: string): string[]
   /** Its own terminal shows what it does in the background, too. */
@@ -94,6 +97,8 @@ export interface LineForm {
   turn(line: Line): TurnState | undefined
   /** Whether a turn begins with the line. */
   opensTurn(line: Line): boolean
+  /** What the person lets the conversation do from this line on: "plan" when it is to change nothing. '' when the line doesn't tell. */
+  mode?(line: Line): string
   /** What the person typed; '' when it is something else. */
   typed(line: Line): string
   /** What the agent asked with its own question tool, and the answers that it got where it asked. */

@@ -30,6 +30,8 @@ test('agents keep their own checks, and may write where the comments were left',
       'Do it',
     ],
   ])
+  const planning = resumeCommand(session('claude'), 'Do it', '/a', true).args
+  expect(planning.slice(4, 6)).toEqual(['--permission-mode', 'plan'])
   expect(resumed.map((kind) => newConversationCommand(kind, 'Do it').args)).toEqual([
     ['-p', 'Do it', ...claudeMode],
     ['exec', ...codexMode, 'Do it'],

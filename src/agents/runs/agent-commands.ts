@@ -7,9 +7,14 @@ import { AGENTS, wakeable } from '../kinds/agents.ts'
 import type { CommandLine } from '../kinds/contract.ts'
 
 /** Goes on with a conversation in the background. One that works elsewhere now may write to this worktree too. */
-export function resumeCommand(target: AgentSession, prompt: string, worktree: string): CommandLine {
+export function resumeCommand(
+  target: AgentSession,
+  prompt: string,
+  worktree: string,
+  isPlanning?: boolean,
+): CommandLine {
   const { program, resume } = wakeable(target)
-  return { program, args: resume(target, prompt, worktree) }
+  return { program, args: resume(target, prompt, worktree, isPlanning) }
 }
 
 export function newConversationCommand(kind: WakeableKind, prompt: string): CommandLine {

@@ -2,7 +2,8 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { scratchFolder } from '../../../test/support/scratch.ts'
-import { latestTurn, type Turn } from './latest-turn.ts'
+import { isPlanning, latestTurn, type Turn } from './latest-turn.ts'
+import { noteTranscript } from './transcripts.ts'
 
 const event = (type: string) => ({ type: 'event_msg', payload: { type } })
 const user = (content: unknown, more: object = {}) => ({ type: 'user', message: { content }, ...more })
@@ -16,6 +17,20 @@ const command = [
   user('<command-name>/model</command-name>'),
   system('local_command'),
 ]
+
+test('a conversation only plans while its person has it so', () => {
+  const agent = { key: 'claude:1', kind: 'claude', name: '', sessionId: '1', state: 'idle', lastSeen: 0 } as const
+  const file = join(scratchFolder(), '1.jsonl')
+  noteTranscript(agent, file)
+  const modes = ['acceptEdits', 'plan'].map(
+    (permissionMode) => `${JSON.stringify({ ...user('Go'), permissionMode })}\n`,
+  )
+  const planning = [modes, modes.toReversed()].map((lines) => {
+    writeFileSync(file, [...lines, JSON.stringify(assistant('end_turn', '"permissionMode":"plan"')), '\n'].join(''))
+    return isPlanning(agent)
+  })
+  expect(planning).toEqual([true, false])
+})
 
 test.each<[string, Turn['state'] | undefined, object[]]>([
   ['Codex, stopped', 'stopped', [event('task_started'), event('turn_aborted'), event('token_count')]],

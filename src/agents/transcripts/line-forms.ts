@@ -29,6 +29,8 @@ export const turnIn = (line: Line): TurnState | undefined => first((form) => for
 
 export const opensTurn = (line: Line): boolean => FORMS.some((form) => form.opensTurn(line))
 
+export const modeIn = (line: Line): string => first((form) => form.mode?.(line)) ?? ''
+
 export const typedIn = (line: Line): string => first((form) => form.typed(line)) ?? ''
 
 export const askedIn = (line: Line): Asked[] => FORMS.flatMap((form) => form.asked(line))
