@@ -20,6 +20,8 @@ export interface AgentEvent {
   goesOn?: true
   /** A helper of the conversation did it, which is told nothing: its words end with it. */
   byHelper?: true
+  /** It was started for a single message, and has changed no file with this step. */
+  isAside?: true
   /** The engine started this run of the agent itself. */
   isOurs?: true
   /** The process that ran the hook: the agent's own, or a shell that it started for that. */

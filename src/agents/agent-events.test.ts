@@ -104,6 +104,18 @@ test('comments wait for an agent that can take them, and still listens', async (
   expect(hear({ kind: 'cursor', event: 'stop' }).reply.count).toBe(1)
 })
 
+test('a script gets what it asked an agent for, and nothing after it', async () => {
+  const { repo, hear } = await setUp()
+  const asked = (sessionId: string) => {
+    return { sessionId, isAside: true, transcript: storeTranscript('claude', sessionId, { worktree: repo }) } as const
+  }
+  add(repo, { text: 'Fix it' })
+  expect(hear({ ...asked('one'), event: 'stop' }).reply).toEqual({})
+  // The first one may be whose work it is.
+  expect(hear({ ...asked('two'), event: 'prompt' }).reply).toEqual({})
+  expect(hear({ ...asked('one'), event: 'edit' }).reply.count).toBe(1)
+})
+
 test('an agent that is sent back to work, or whose helpers go on, is at work', async () => {
   const { repo, ws, hear, endAnswer } = await setUp()
   storeTranscript('claude', 'one', { worktree: repo })

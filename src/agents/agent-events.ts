@@ -257,7 +257,9 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
 }
 
 /** How comments reach an agent with this event, if they do. */
-function viaOf({ kind, event }: AgentEvent): Delivery['via'] | undefined {
+function viaOf({ kind, event, isAside }: AgentEvent): Delivery['via'] | undefined {
+  // What it said last is what its script waits for. Whatever it said about a comment would take its place.
+  if (event === 'stop' && isAside) return undefined
   return event === 'stop' || hearsWhileWorking(kind) ? VIA[event] : undefined
 }
 

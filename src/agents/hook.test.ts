@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { dirname, join } from 'node:path'
 import { json, text } from 'node:stream/consumers'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentEvent } from '../../common/records/agent-events.ts'
 import type { AgentKind } from '../../common/records/agents.ts'
 import {
@@ -75,6 +75,22 @@ test.each<[string, AgentKind, AgentEvent['event'], HookInput, Partial<AgentEvent
   const place = { cwd: talk.cwd, home: talk.cwd, earlier: [] }
   const base = { kind, sessionId: 'one', event, ...place, transcript: input.transcript_path }
   expect(report).toEqual(expected ? { ...base, ...expected } : {})
+})
+
+test('one that a script has write a text tells so, until it changes a file', () => {
+  vi.stubEnv('CLAUDE_CODE_ENTRYPOINT', 'sdk-cli')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const isAside = (tool?: string) =>
+    reportOf('claude', 'edit', claudeInput(talk, 'PostToolUse', { tool_name: tool }))?.isAside
+  expect([isAside('Bash'), isAside('Write')]).toEqual([true, undefined])
+  const ofCodex = ['exec', 'vscode'].map((source) => {
+    const transcript = join(scratchFolder(), 'rollout-one.jsonl')
+    writeFileSync(transcript, `${JSON.stringify({ type: 'session_meta', payload: { source } })}\n`)
+    return reportOf('codex', 'prompt', codexInput({ ...talk, transcript }, 'UserPromptSubmit'))?.isAside
+  })
+  expect(ofCodex).toEqual([true, undefined])
+  vi.stubEnv('QUILLMAP_RESUME', '1')
+  expect(isAside('Bash')).toBeUndefined()
 })
 
 const PROGRAM = join(PKG_ROOT, 'dist/bin/quillmap.js')

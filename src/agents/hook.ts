@@ -28,6 +28,9 @@ const LONG_WAIT_MS = 4000
 /** How a message of ours begins that may lie in an agent's own queue for long. */
 const QUEUED = /^Review from Quillo ·/
 
+/** The agents' own tools that do nothing else. */
+const CHANGES_FILES = /^(Edit|MultiEdit|Write|NotebookEdit|apply_patch)$/
+
 const MAX_LOG_LINES = 200
 
 /** Tells the engine what an agent's hook was given on standard input, and prints what the engine has for the agent. */
@@ -59,6 +62,7 @@ export function reportOf(kind: AgentKind, event: EventName, input: Record<string
     ...(event === 'prompt' && aboutComments(someText(input.prompt))),
     ...(answered.length > 0 && { answered }),
     ...(isHelper(input) && { byHelper: true }),
+    ...(isAside(kind, input) && { isAside: true }),
     ...(process.env.QUILLMAP_RESUME && { isOurs: true }),
     ...(canBeWoken(kind) && { transcript: input.transcript_path as string | null | undefined }),
   }
@@ -78,6 +82,12 @@ function isNews(event: EventName, input: Record<string, unknown>): boolean {
 function isHelper({ agent_id: helper, session_id: id, transcript_path: path }: Record<string, unknown>): boolean {
   const transcript = someText(path) ?? ''
   return !!helper || (!!someText(id) && transcript.endsWith('.jsonl') && !transcript.endsWith(`${id}.jsonl`))
+}
+
+/** A script had it write a text, such as a commit's message: it has no part in the work until it changes a file. */
+function isAside(kind: AgentKind, { transcript_path: path, tool_name: tool }: Record<string, unknown>): boolean {
+  if (process.env.QUILLMAP_RESUME || CHANGES_FILES.test(someText(tool) ?? '')) return false
+  return AGENTS[kind].hooks.isSingle?.(someText(path) ?? '') ?? false
 }
 
 /** Claude Code names all that still runs when a step ends. A server does so for ever, and nobody waits for it. */

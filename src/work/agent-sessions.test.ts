@@ -53,6 +53,16 @@ test('closing a conversation makes it neither the latest nor known where it neve
   ])
 })
 
+test('one that a script has write a text has no part in work that others do', () => {
+  const { agents } = follow()
+  const script = { kind: 'claude', sessionId: '2', isAside: true } as const
+  expect(agents.isStranger(script, 'a')).toBe(false)
+  agents.record({ ...talk, event: 'stop' }, [A])
+  expect(agents.isStranger(script, 'a')).toBe(true)
+  expect(agents.isStranger({ ...script, isAside: undefined }, 'a')).toBe(false)
+  expect(agents.isStranger({ ...script, sessionId: '1' }, 'a')).toBe(false)
+})
+
 test('a conversation at work has helpers, too, and its program is what ran two hooks in turn', () => {
   const { agents } = follow()
   const after = (parent: number) => {

@@ -7,7 +7,7 @@ import { readJson, writeJson } from '../base/state/json-file.ts'
 
 /** What the tracker hears of a conversation when one of its agent's hooks fires. */
 export type AgentReport = Pick<AgentEvent, 'kind' | 'sessionId' | 'cwd' | 'event'> &
-  Partial<Pick<AgentEvent, 'earlier' | 'reason' | 'goesOn' | 'isOurs' | 'parent'>>
+  Partial<Pick<AgentEvent, 'earlier' | 'reason' | 'goesOn' | 'isAside' | 'isOurs' | 'parent'>>
 
 /** A conversation, by its agent and the agent's own id of it. */
 export type Conversation = Pick<AgentSession, 'kind' | 'sessionId'>
@@ -88,6 +88,11 @@ export class AgentSessions {
   find(key: string): AgentSession | undefined {
     const found = this.#holding(key).map((known) => known.get(key)!)
     return found.find(({ elsewhere }) => !elsewhere) ?? found[0]
+  }
+
+  /** Whether a report is of one that has no part in the work here: others do it, and what is said of that is for them. */
+  isStranger(report: Pick<AgentReport, 'kind' | 'sessionId' | 'isAside'>, id: string): boolean {
+    return report.isAside === true && !this.find(keyOf(report)) && this.in(id).length > 0
   }
 
   /** When a conversation last reported anything, in milliseconds; 0 when it hasn't since we started. */

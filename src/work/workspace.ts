@@ -210,7 +210,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
   agentEvent(report: AgentReport): { worktrees: AgentWorktree[]; agent: AgentSession } | null {
     const { cwd, earlier = [], event } = report
     const here = this.worktreeOf(cwd)
-    if (!here) {
+    if (!here || this.#agents.isStranger(report, sessionId(here))) {
       this.#agents.follow(report)
       return null
     }

@@ -32,7 +32,7 @@ function programIn({ sessionId: id, status, statusUpdatedAt }: JsonObject): Open
 export const claude: WakeableAgent = {
   program: 'claude',
   app: 'Claude.app',
-  hooks: { ...stepHooks, file: 'settings.json' },
+  hooks: { ...stepHooks, file: 'settings.json', isSingle: () => process.env.CLAUDE_CODE_ENTRYPOINT === 'sdk-cli' },
   browser: { file: '.claude.json', written: 'by command' },
   resume({ sessionId, elsewhere }, prompt, worktree, isPlanning) {
     // In any other mode it is told that it has left plan mode and can make edits now.

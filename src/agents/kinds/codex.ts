@@ -1,12 +1,14 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { attempt } from '../../../common/attempt.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
-import { readEnd } from '../../base/files/file-part.ts'
+import { readEnd, readPart } from '../../base/files/file-part.ts'
 import { codexLines } from './codex-lines.ts'
 import type { CommandLine, WakeableAgent } from './contract.ts'
 import { stepHooks } from './step-hooks.ts'
 
+const HEAD = 4096
 const TAIL = 2 ** 20
 const MAX_FOLDERS = 6
 
@@ -28,6 +30,7 @@ export const codex: WakeableAgent = {
     file: 'hooks.json',
     // It needs an answer from every Stop hook.
     answer: (event, prompt) => stepHooks.answer(event, prompt) || (event === 'stop' ? '{}' : ''),
+    isSingle: (transcript) => /"source":"exec"/.test(attempt(() => readPart(transcript, 0, HEAD).toString()) ?? ''),
     workdirs: codexWorkdirs,
   },
   browser: { file: '.codex/config.toml', written: 'toml' },

@@ -32,6 +32,8 @@ interface Hooks {
   extra?: Record<string, unknown>
   /** What a hook prints, with what the agent is to be told, if anything; '' for nothing. */
   answer(event: EventName, prompt?: string): string
+  /** Whether the conversation was started for a single message, as scripts do to have a text written. */
+  isSingle?(transcript: string): boolean
   /** The folders that a conversation worked in lately, latest first, for an agent that doesn't report them. */
   workdirs?(transcript: string): string[]
 }
