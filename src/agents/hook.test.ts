@@ -44,6 +44,22 @@ test('the latest folders of a Codex conversation come from the end of its transc
   expect(codexWorkdirs('')).toEqual([])
 })
 
+test('Claude Code is known where it changed files, too, not only in the folder it stays in', () => {
+  const transcript = join(scratchFolder(), 'one.jsonl')
+  const uses = [
+    { name: 'Read', input: { file_path: '/work/read/a.ts' } },
+    { name: 'Write', input: { file_path: '/work/task/src/a.ts', content: '' } },
+    { name: 'Edit', input: { replace_all: false, file_path: '/work/shop/src/b.ts', old_string: '' } },
+    { name: 'NotebookEdit', input: { notebook_path: '/work/task/c.ipynb' } },
+  ]
+  writeFileSync(transcript, uses.map((use) => `${JSON.stringify({ message: { content: [use] } })}\n`).join(''))
+  const input = claudeInput({ sessionId: 'one', cwd: '/work/shop', transcript }, 'Stop')
+  expect(reportOf('claude', 'stop', input)).toMatchObject({
+    cwd: '/work/shop',
+    earlier: ['/work/task', '/work/task/src'],
+  })
+})
+
 const talk = { sessionId: 'one', cwd: '/work/shop', transcript: '/home/ada/one.jsonl' }
 const ofHelper = { transcript_path: '/home/ada/two.jsonl' }
 const answers = { tool_name: 'AskUserQuestion', tool_response: { answers: { 'Which?': 'A', 'And?': 'B' } } }

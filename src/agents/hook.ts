@@ -4,6 +4,7 @@ import { attempt } from '../../common/attempt.ts'
 import { objectIn, textOrNone } from '../../common/json-values.ts'
 import type { AgentEvent, AgentEventReply } from '../../common/records/agent-events.ts'
 import type { AgentKind } from '../../common/records/agents.ts'
+import { contains } from '../base/files/paths.ts'
 import { findEngine, postToEngine } from '../base/state/engine-client.ts'
 import { home } from '../base/state/home.ts'
 import { AGENTS } from './kinds/agents.ts'
@@ -117,9 +118,13 @@ function aboutComments(prompt = ''): Pick<AgentEvent, 'about'> {
 function placeOf(kind: AgentKind, input: Record<string, unknown>): Pick<AgentEvent, 'cwd' | 'home' | 'earlier'> {
   const start = someText(input.cwd)
   const [root] = Array.isArray(input.workspace_roots) ? input.workspace_roots : []
-  const [latest, ...earlier] = AGENTS[kind].hooks.workdirs?.(someText(input.transcript_path) ?? '') ?? []
+  const { workdirs, changedIn } = AGENTS[kind].hooks
+  const transcript = someText(input.transcript_path) ?? ''
+  const [latest, ...earlier] = workdirs?.(transcript) ?? []
   // An agent's folder may have been removed under it.
-  return { cwd: latest ?? start ?? someText(root) ?? attempt(process.cwd) ?? '', home: start, earlier }
+  const cwd = latest ?? start ?? someText(root) ?? attempt(process.cwd) ?? ''
+  const others = (changedIn?.(transcript) ?? []).filter((folder) => !contains(cwd, folder))
+  return { cwd, home: start, earlier: [...earlier, ...others] }
 }
 
 /** What stands on standard input by the time it ends; an agent may leave it open. */

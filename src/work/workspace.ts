@@ -209,7 +209,7 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
   /** Notes what an agent's hook reports; null when the agent doesn't work in a watched worktree. */
   agentEvent(report: AgentReport): { worktrees: AgentWorktree[]; agent: AgentSession } | null {
     const { cwd, earlier = [], event } = report
-    const here = this.worktreeOf(cwd)
+    const [here] = [cwd, ...earlier].flatMap((folder) => this.worktreeOf(folder) ?? [])
     if (!here || this.#agents.isStranger(report, sessionId(here))) {
       this.#agents.follow(report)
       return null

@@ -1,6 +1,8 @@
 import { homedir } from 'node:os'
-import { join, sep } from 'node:path'
+import { dirname, join, sep } from 'node:path'
+import { attempt } from '../../../common/attempt.ts'
 import { asNumber, asText, type JsonObject } from '../../../common/json-values.ts'
+import { readEnd } from '../../base/files/file-part.ts'
 import { cli } from '../../base/state/home.ts'
 import { claudeLines } from './claude-lines.ts'
 import type { OpenProgram, WakeableAgent } from './contract.ts'
@@ -10,6 +12,11 @@ import { stepHooks } from './step-hooks.ts'
 export function claudeHome(): string {
   return process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude')
 }
+
+const TAIL = 2 ** 20
+const MAX_FOLDERS = 6
+const CHANGED =
+  /"name":"(?:Edit|MultiEdit|Write|NotebookEdit)","input":\{(?:"replace_all":\w+,)?"(?:file|notebook)_path":"([^"]+)"/g
 
 const projects = () => join(claudeHome(), 'projects')
 
@@ -32,7 +39,12 @@ function programIn({ sessionId: id, status, statusUpdatedAt }: JsonObject): Open
 export const claude: WakeableAgent = {
   program: 'claude',
   app: 'Claude.app',
-  hooks: { ...stepHooks, file: 'settings.json', isSingle: () => process.env.CLAUDE_CODE_ENTRYPOINT === 'sdk-cli' },
+  hooks: {
+    ...stepHooks,
+    file: 'settings.json',
+    isSingle: () => process.env.CLAUDE_CODE_ENTRYPOINT === 'sdk-cli',
+    changedIn: claudeChangedIn,
+  },
   browser: { file: '.claude.json', written: 'by command' },
   resume({ sessionId, elsewhere }, prompt, worktree, isPlanning) {
     // In any other mode it is told that it has left plan mode and can make edits now.
@@ -51,4 +63,11 @@ export const claude: WakeableAgent = {
   },
   // Older versions keep no such files.
   programs: { folder: () => join(claudeHome(), 'sessions'), read: programIn },
+}
+
+/** Asked to make a worktree and work there, it stays in the folder that it was started in. */
+export function claudeChangedIn(transcript: string): string[] {
+  const text = attempt(() => readEnd(transcript, TAIL).text) ?? ''
+  const folders = [...text.matchAll(CHANGED)].map(([, file = '']) => dirname(file))
+  return [...new Set(folders.reverse())].slice(0, MAX_FOLDERS)
 }

@@ -36,6 +36,8 @@ interface Hooks {
   isSingle?(transcript: string): boolean
   /** The folders that a conversation worked in lately, latest first, for an agent that doesn't report them. */
   workdirs?(transcript: string): string[]
+  /** The folders of the files that it changed lately, latest first, for one that can do so without going there. */
+  changedIn?(transcript: string): string[]
 }
 
 /** How an agent is given the browser tool. */
