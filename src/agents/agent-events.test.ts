@@ -104,6 +104,18 @@ test('comments wait for an agent that can take them, and still listens', async (
   expect(hear({ kind: 'cursor', event: 'stop' }).reply.count).toBe(1)
 })
 
+test('a conversation takes the comments where its helper worked, in a worktree of its own', async () => {
+  const { repo, task, ws, hear } = await setUp()
+  const transcript = storeTranscript('claude', 'one', { worktree: repo })
+  hear({ event: 'prompt', transcript })
+  hear({ event: 'edit', transcript, byHelper: true, cwd: task })
+  expect(ws.agentsIn(sessionId(task))).toMatchObject([{ key: 'claude:one', state: 'working', elsewhere: repo }])
+  const { id } = add(task, { text: 'Why?' })
+  expect(hear({ event: 'prompt', transcript }).reply.prompt).toMatch(
+    new RegExp(`earlier work in ${task} [^]*\\[${id}\\]`),
+  )
+})
+
 test('a script gets what it asked an agent for, and nothing after it', async () => {
   const { repo, hear } = await setUp()
   const asked = (sessionId: string) => {

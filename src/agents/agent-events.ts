@@ -81,6 +81,16 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
   const { ws } = host
   /** Conversations that were told of the agents' browser. */
   const toldBrowser = new Set<string>()
+  /** By conversation, the folders of other worktrees in which its helpers worked. */
+  const helped = new Map<string, string[]>()
+
+  /** Where a helper works, the conversation that started it takes the comments: the helper is gone by then. */
+  function noteHelper({ kind, sessionId, cwd }: AgentEvent): void {
+    const [key, id] = [`${kind}:${sessionId}`, ws.notify(cwd, AGENT_NAMES[kind])]
+    if (!id || ws.agentsIn(id).some((agent) => agent.key === key)) return
+    helped.set(key, [...(helped.get(key) ?? []), cwd])
+    ws.lend(id, key)
+  }
 
   /** Notes where the agent works and how it goes on; nothing when it can't be given comments there. */
   function track(report: AgentEvent): Tracked | null {
@@ -94,7 +104,10 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
       noteTranscript({ key, sessionId }, transcript)
       targets.noteStored(key)
     }
-    const tracked = ws.agentEvent({ ...report, earlier: [...report.earlier, ...awaiting(key)] })
+    const tracked = ws.agentEvent({
+      ...report,
+      earlier: [...report.earlier, ...awaiting(key), ...(helped.get(key) ?? [])],
+    })
     if (event === 'end') targets.noteInApp(sessionId, false)
     if (home) noteWorkDir(key, home, event === 'end' ? undefined : cwd)
     if (tracked && event === 'stop') followStep(tracked)
@@ -217,7 +230,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
   return {
     takeEvent(report, isListening) {
       if (report.byHelper) {
-        ws.notify(report.cwd, AGENT_NAMES[report.kind])
+        noteHelper(report)
         return NOTHING
       }
       const before = ws.agent(`${report.kind}:${report.sessionId}`)
