@@ -145,6 +145,18 @@ test('Claude Code says itself whether it is at work', async () => {
   expect(later(1000)).toEqual([key])
 })
 
+test('what waited as its person stopped an agent leaves them a moment to say what it is to do instead', async () => {
+  const { path, attach, later } = await setUp()
+  const { key } = attach('claude', 5)
+  add(path, { text: 'Fix it' })
+  const stopped = { type: 'user', message: { content: '[Request interrupted by user]' } }
+  const timestamp = new Date(Date.now() + 500).toISOString()
+  storeTranscript('claude', id(5), { worktree: path, lines: [{ ...stopped, timestamp }] })
+  expect(later(1000)).toEqual([])
+  expect(later(8000)).toEqual([])
+  expect(later(2000)).toEqual([key])
+})
+
 test('no second run begins beside an agent that went on without a word', async () => {
   const { path, ws, session, attach, later } = await setUp()
   attach('claude', 3)

@@ -89,9 +89,12 @@ export function createAutoSend(needs: AutoSendNeeds): AutoSend {
     const due = recipients(session, comments)
       .map((recipient) => {
         const portion = waitingFor(comments, recipient.target.key, recipient)
-        return { ...recipient, step: nextStep(portion, { heldAt, now: Date.now() }) }
+        const step = nextStep(portion, { heldAt, now: Date.now() })
+        return { ...recipient, step, writtenAt: lastWritten(portion) }
       })
-      .filter(({ step, target }) => step !== 'send' || !turns.wentOn(target))
+      .filter(({ step, target, writtenAt }) => {
+        return step !== 'send' || !(turns.wentOn(target) || turns.wasJustStopped(target, writtenAt))
+      })
     const next = due.find(({ step }) => step === 'send') ?? due.find(({ step }) => step === 'stale') ?? due[0]
     if (next?.step === 'send') void send(session, next)
     return next?.step
@@ -139,9 +142,11 @@ export function createAutoSend(needs: AutoSendNeeds): AutoSend {
 
 /** What is done with comments for an idle agent. Times are in milliseconds; `heldAt` is that of `HeldSends`. */
 export function nextStep(comments: readonly Comment[], { heldAt, now }: { heldAt?: number; now: number }): SendStep {
-  const newest = Math.max(0, ...comments.map(lastAsked))
+  const newest = lastWritten(comments)
   if (heldAt !== undefined && newest <= heldAt) return 'held'
   if (now - newest >= STALE_MS) return 'stale'
   // Written later than now: the clock was set back since.
   return now - newest > PAUSE_MS || newest > now ? 'send' : 'pause'
 }
+
+const lastWritten = (comments: readonly Comment[]) => Math.max(0, ...comments.map(lastAsked))

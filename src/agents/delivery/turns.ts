@@ -18,11 +18,18 @@ export interface Turns {
    * at work then. `since` is in milliseconds.
    */
   wentOn(agent: AgentSession, since?: number): boolean
+  /**
+   * Whether its person has just cut it short, after `since` in milliseconds. They are about to tell it something else, and what
+   * waits goes along.
+   */
+  wasJustStopped(agent: AgentSession, since: number): boolean
 }
 
 /** How long a conversation at work may be silent before its transcript is asked, and how often it is. */
 const SILENT_MS = 15_000
 const LOOK_MS = 10_000
+/** How long somebody who stopped an agent has to write what it is to do instead. */
+const STOPPED_MS = 10_000
 
 export function createTurns({ ws }: Pick<AgentsHost, 'ws'>): Turns {
   /** By conversation. */
@@ -56,6 +63,11 @@ export function createTurns({ ws }: Pick<AgentsHost, 'ws'>): Turns {
       const isAtWork = open.length > 0 ? open.some(({ isIdle }) => !isIdle) : hasSpoken(agent, since)
       if (isAtWork) ws.setWorking(agent.key)
       return isAtWork
+    },
+    wasJustStopped(agent, since) {
+      const turn = turnOf(agent)
+      const at = turn?.state === 'stopped' ? Date.parse(turn.at) : 0
+      return at > since && Date.now() - at < STOPPED_MS
     },
   }
 }
