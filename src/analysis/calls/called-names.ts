@@ -24,7 +24,8 @@ export function calledNames(code: string): CalledName[] {
   return [...piece.matchAll(CALLED), ...piece.matchAll(HANDED_OVER)].map(({ 1: owners = '', 2: name = '', index }) => ({
     name,
     owners: [
-      ...(piece[index - 1] === '.' ? ['()'] : []),
+      // `{ ...totals(order) }` calls a plain name.
+      ...(piece[index - 1] === '.' && piece.slice(index - 3, index) !== '...' ? ['()'] : []),
       ...(owners.replace(/\([^()]*\)/g, '').match(/[\w$]+/g) ?? []),
     ],
   }))

@@ -42,8 +42,12 @@ const writing = (name: string): RegExp =>
 // `'/orders'`, `env.PATH || '/orders'`
 const TEXT = /^\s*(?:[\w$.]+\s*(?:\|\||\?\?|or\b)\s*)?\w*['"`]([^'"`\s]*)['"`]/
 
+// `${prefix}/orders`
+const PART = /\$\{\s*([\w$.]+)\s*\}/g
+const MOST_LEVELS = 3
+
 /** The text that a file writes for a name; of several objects that have it, the one that it is asked of. */
-function writtenIn(text: string, [...owners]: readonly string[]): string | undefined {
+function writtenIn(text: string, [...owners]: readonly string[], levels = MOST_LEVELS): string | undefined {
   const name = owners.pop() ?? ''
   const found = Array.from(text.matchAll(writing(name)), ({ 1: code = '', index }) => {
     const [, value] = TEXT.exec(code) ?? []
@@ -53,7 +57,9 @@ function writtenIn(text: string, [...owners]: readonly string[]): string | undef
     const at = text.slice(from).search(new RegExp(`(?<![\\w$.])${quoted(owner)}\\b\\s*[:={]`))
     return at === -1 ? from : from + at
   }, 0)
-  return (found.find(({ index }) => index >= start) ?? found[0])?.value
+  const { value } = found.find(({ index }) => index >= start) ?? found[0] ?? {}
+  if (levels === 0) return value
+  return value?.replace(PART, (part, other: string) => writtenIn(text, other.split('.'), levels - 1) ?? part)
 }
 
 /** The path that a setting holds, when only one is written for its name. */

@@ -27,8 +27,8 @@ export const bodiesAround = oncePer((bodies: readonly Body[]) => {
 
 const indentOf = (line: string): number => line.search(/\S|$/)
 
-const CLOSES = /^\s*[)\]}]/
-const GOES_ON = /[([{:]\s*$|=>\s*$/
+const CLOSES = /^\s*[)\]}>]/
+const GOES_ON = /[([{:<]\s*$|=>\s*$/
 const LONG_STRING = /`|"""|'''/g
 
 /** The line after the body of a function, by the indentation. */

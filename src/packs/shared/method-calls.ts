@@ -71,7 +71,7 @@ export function giverIn(text: string): (router: string, index: number) => string
   const known = new Map<string, { fn?: string; index: number }[]>()
   const bindings = (router: string) => {
     const name = quoted(router)
-    const given = `(?:\\bfunction\\s+([\\w$]+)|([\\w$]+)\\s*(?::[^=\\n]*)?=\\s*(?:async\\s*)?)\\s*\\((?=[^()]*(?<![\\w$])${name}\\b)`
+    const given = `(?:\\bfunction\\s+([\\w$]+)|([\\w$]+)\\s*(?::[^=\\n]*)?=\\s*(?:async\\s*)?)\\s*(?:<[^()]*>\\s*)?\\((?=[^()]*(?<![\\w$])${name}\\b)`
     const binds = new RegExp(`${given}|(?<![\\w$.])${name}\\s*(?::[^=\\n]*)?=(?![=>])`, 'g')
     return Array.from(bare.matchAll(binds), ({ 1: declared, 2: assigned, index }) => ({
       fn: declared ?? assigned,
@@ -83,4 +83,18 @@ export function giverIn(text: string): (router: string, index: number) => string
     known.set(router, all)
     return all.findLast((each) => each.index < index)?.fn ?? router
   }
+}
+
+const FUNCTION =
+  /\bfunction\s+([\w$]+)|(?<![\w$.])([\w$]+)\s*(?::[^=\n]*)?=\s*(?:async\b\s*)?(?:function\b\s*)?(?=[(<])/g
+
+/** Tells the innermost function with a name that is written around a place. */
+export function functionsIn(text: string): (index: number) => string | undefined {
+  const { bare, pair } = codeOf(text, 'script')
+  const all = Array.from(bare.matchAll(FUNCTION), ({ 0: start, 1: declared, 2: held, index }) => {
+    const parameters = pair.get(bare.indexOf('(', index + start.length)) ?? index
+    const open = bare.indexOf('{', parameters)
+    return { name: declared ?? held, open, end: pair.get(open) ?? open }
+  })
+  return (index) => all.findLast(({ open, end }) => open < index && index < end)?.name
 }

@@ -16,7 +16,8 @@ const DECLARATION =
 // from a quote, never further than to the quote before. A search onwards from each "import" would take minutes.
 const SPECIFIER =
   /(?:from\s*['"](?<=\b(import|export)\b([^'"]*?)from\s*['"])|(?:import|require)\(\s*['"])([^'"\n]+)['"]/g
-const NAMED_IMPORT = /import\s*\{([^{}]*)\}\s*from\s*['"]([^'"\n]+)['"]/g
+// A default import may stand before the names.
+const NAMED_IMPORT = /import\s*(?:[\w$]+\s*,\s*)?\{([^{}]*)\}\s*from\s*['"]([^'"\n]+)['"]/g
 const REQUIRED = /(?:const|let|var)\s+([\w$]+|\{[^{}]*\})\s*=\s*require\(\s*['"]([^'"\n]+)['"]/g
 const MODULE_IMPORT = /import\s*\*\s*as\s+([\w$]+)\s+from\s*['"]([^'"\n]+)['"]/g
 

@@ -28,6 +28,8 @@ const REPOSITORY: Record<string, string> = {
   'packages/ui/src/index.ts': '',
   'packages/web/package.json': '{ "name": "constructor" }',
   'packages/web/src/a.ts': '',
+  'packages/core/package.json': '{ "name": "core", "imports": { "#src/*": "./build/*" } }',
+  'packages/core/src/a.ts': '',
   'packages/broken/package.json': '{ "name": ',
   'packages/broken/tsconfig.json': '{ "compilerOptions": { "paths": { "@/*": ["./*"] } ',
   'packages/broken/x.ts': '',
@@ -46,6 +48,8 @@ test.each([
   ['packages/web/src/a.ts', '#env', 'src/env.ts'],
   ['packages/web/src/a.ts', '@/x', undefined],
   ['packages/broken/a.ts', '@/x', undefined],
+  // What is built has a source.
+  ['packages/core/src/b.ts', '#src/a.js', 'packages/core/src/a.ts'],
   ['packages/web/src/a.ts', '@shop/ui/button', 'packages/ui/src/button.ts'],
   ['packages/web/src/a.ts', '@shop/ui', 'packages/ui/src/index.ts'],
   ['packages/web/src/a.ts', '@shop/lib', 'packages/lib/src/main.ts'],

@@ -85,8 +85,12 @@ export function createResolver(
     const nearest = configurationOf(folder)
     const known = nearest.known[specifier]
     if (known !== undefined) return known || undefined
-    const target = aliasTarget(specifier, nearest)
-    const file = (target && existing(target, files)) || packageFile(specifier)
+    // A manifest's `#` imports mostly lead to what is built, and a tsconfig beside it to the sources.
+    const aliased = aliasTargets(specifier, nearest)
+    const file =
+      firstFound(aliased, (target) => existing(target, files)) ??
+      firstFound(aliased, (target) => existing(sourceOf(target).slice(1), files)) ??
+      packageFile(specifier)
     nearest.known[specifier] = file ?? ''
     return file
   }
@@ -109,14 +113,16 @@ export function existing(path: string, files: FileList): string | undefined {
 }
 
 /** A manifest's `#` import is looked for further up too; of the others only the nearest configuration is asked. */
-function aliasTarget(specifier: string, nearest: Configuration): string | undefined {
+function aliasTargets(specifier: string, nearest: Configuration): string[] {
+  const found: string[] = []
   for (let at: Configuration | undefined = nearest; at; at = specifier.startsWith('#') ? at.above : undefined) {
     for (const { start, pattern, target } of at.aliases) {
-      if (pattern && specifier.startsWith(start)) return posix.normalize(fill(target, specifier.slice(start.length)))
-      if (specifier === start) return target
+      if (pattern && specifier.startsWith(start))
+        found.push(posix.normalize(fill(target, specifier.slice(start.length))))
+      else if (specifier === start) found.push(target)
     }
   }
-  return undefined
+  return found
 }
 
 /** The longest keys come first. */

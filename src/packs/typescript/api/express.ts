@@ -1,7 +1,7 @@
 import { type MountPrefix, type Pack, quoted } from '../../contract.ts'
 import { codeOf } from '../../shared/code.ts'
 import { declaredRoutes, ownPaths } from '../../shared/http.ts'
-import { giverIn, type MethodCall, methodCalls } from '../../shared/method-calls.ts'
+import { functionsIn, giverIn, type MethodCall, methodCalls } from '../../shared/method-calls.ts'
 import { express as example } from '../examples/servers.ts'
 import { describedRoutes } from './hono.ts'
 import { prefixIn, requiredIn } from './routers.ts'
@@ -21,15 +21,18 @@ const receivers = (text: string): RegExp =>
 const ROUTER = /^([\w$]+)(?:\.routes\(\))?$/
 // `routes.orders`, `orders(db)`, `routes.orders(db)`, `new Orders(db).router`
 const OTHER_ROUTER = /^(?:new\s+)?([\w$]+)(?:\.([\w$]+))?(?:\(.*\)(?:\.\w+)?)?$/s
-const HANDED_OVER = /(?<![\w$.])(?=[\w$])(?<!\bfunction\s+)([\w$]+)\(\s*([\w$]+(?:\s*,\s*[\w$]+)*)\s*[,)]/g
-const HELD = /^((?:this\.)?[\w$]+)(?:\.[\w$]+)?$/
+const HANDED_OVER = /(?<![\w$.])(?=[\w$])(?<!\bfunction\s+)([\w$]+)\(\s*([\w$]+(?:\s*,\s*[\w$]+)*|\.{3}args)\s*[,)]/g
+const HELD = /^((?:this\.)?[\w$]+)(?:\.[\w$]+)?(?:\(\))?$/
 // What is required is found by its own name.
 const NO_MAKER = new RegExp(`^(?:require|(?:new\\s+)?${MAKER})$`)
 
-/** What makes a router of other files: `ordersRouter(db)` for `orders`, if the text says `const orders = ordersRouter(db)`. */
+/**
+ * What makes a router of other files: `ordersRouter(db)` for `orders`, if the text says `const orders = ordersRouter(db)` or
+ * `for (const orders of ordersRouters(db))`.
+ */
 function madeBy(text: string, router: string): string | undefined {
   const [, name = ''] = HELD.exec(router) ?? []
-  const made = `(?<![\\w$.])${quoted(name)}\\s*(?::[^=\\n]*)?=\\s*(?:await\\s+)?((?:new\\s+)?[\\w$.]+)\\(`
+  const made = `(?<![\\w$.])${quoted(name)}(?:\\s*(?::[^=\\n]*)?=|\\s+of\\b)\\s*(?:await\\s+)?((?:new\\s+)?[\\w$.]+)\\(`
   const [, maker] = (name && new RegExp(made).exec(text)) || []
   return maker && !NO_MAKER.test(maker) ? `${maker}()` : undefined
 }
@@ -56,7 +59,21 @@ function mounts(text: string): MountPrefix[] {
   })
   if (!whole) return mounted
   const own = Array.from(ownPaths(text), ([router, prefix]) => ({ prefix, on: router }))
-  return [...own, ...mounted, ...listed(text, calls), ...handedOver(text, giver, mounted)]
+  return [...own, ...mounted, ...listed(text, calls), ...handedOver(text, giver, mounted), ...givenBack(text)]
+}
+
+const GIVES_BACK = /\breturn\s+(?:\[([^[\]()]*)\]|([\w$]+))\s*(?:;|\}|$)/gm
+
+/** The routers that a function makes for who calls it: they lie where that one mounts what it gets. */
+function givenBack(text: string): MountPrefix[] {
+  const isRouter = new RegExp(`^(?:${receivers(text).source})$`)
+  const { bare } = codeOf(text, 'script')
+  const functionAt = functionsIn(text)
+  return [...bare.matchAll(GIVES_BACK)].flatMap(({ 1: list, 2: one = '', index }): MountPrefix[] => {
+    const names = (list ?? one).split(',').map((name) => name.trim())
+    const fn = functionAt(index)
+    return fn ? names.filter((name) => isRouter.test(name)).map((name) => ({ prefix: '', name, on: fn })) : []
+  })
 }
 
 const FROM_LIST = /^([\w$]+)\.([\w$]+)$/
@@ -71,20 +88,22 @@ function listed(text: string, calls: readonly MethodCall[]): MountPrefix[] {
   })
 }
 
-/** The functions that are given a router to put their routes on: `orders(app)`, `require('./orders')(app)`. */
+/** The functions that are given a router to put their routes on: `orders(app)`, `require('./orders')(app)`, `orders(...args)`. */
 function handedOver(text: string, giver: ReturnType<typeof giverIn>, mounted: readonly MountPrefix[]): MountPrefix[] {
   const isRouter = new RegExp(`^(?:${receivers(text).source})$`)
   const { bare, pair } = codeOf(text, 'script')
   return [...bare.matchAll(HANDED_OVER)].flatMap(({ 1: name = '', 2: given = '', index }): MountPrefix[] => {
-    const routers = given.split(/\s*,\s*/).filter((each) => isRouter.test(each))
+    const all = given.startsWith('...')
+      ? [given.slice(3)]
+      : given.split(/\s*,\s*/).filter((each) => isRouter.test(each))
     // Of several, the one that the file mounts has a path.
-    const router = routers.find((each) => mounted.some((mount) => mount.name === each)) ?? routers[0]
+    const router = all.find((each) => mounted.some((mount) => mount.name === each)) ?? all[0]
     return router && !pair.has(index - 1) ? [{ prefix: '', name, on: giver(router, index) }] : []
   })
 }
 
 // A router may be given to any function, so every file counts that makes one. Git is quick where a pattern begins with a text.
-const MOUNTS = '\\.(use|route)\\(|\\((app|router)[,)]| Router\\(|\\.Router\\(|Hono'
+const MOUNTS = '\\.(use|route)\\(|\\((app|router)[,)]|\\([.][.][.]args\\)| Router\\(|\\.Router\\(|Hono'
 
 export const express: Pack = {
   id: 'typescript/api/express',
