@@ -212,8 +212,7 @@ function viewRoutesOf(
   levels = 3,
 ): ViewRoute[] {
   const own = VIEW_ROUTES.flatMap((read) => read(run.textOf(file), fn, view))
-  if (own.length > 0 || levels === 0) return own
-  const definition = definitionIn(run, { file, fn })
+  if (levels === 0 || (own.length > 0 && view !== 'on router')) return own
   const bases = run
     .known(file, namesIn)
     .types.flatMap(([name, type]) => (name === fn ? (handlerOf(run, file, type) ?? []) : []))
@@ -221,7 +220,16 @@ function viewRoutesOf(
     const routes = base.file === file ? [] : viewRoutesOf(run, base, view, levels - 1)
     return routes.length > 0 ? routes : undefined
   })
-  return (inherited ?? []).map((route) => ({ ...route, parts: definition ? [[definition.line, definition.end]] : [] }))
+  // A view set on a router also has what it takes from a mixin.
+  const added = (inherited ?? []).filter(
+    (each) => !own.some(({ root, path }) => root === each.root && path === each.path),
+  )
+  if (added.length === 0) return own
+  const definition = definitionIn(run, { file, fn })
+  return [
+    ...own,
+    ...added.map((route) => ({ ...route, parts: definition ? [[definition.line, definition.end] as const] : [] })),
+  ]
 }
 
 function handlerOfEntry(

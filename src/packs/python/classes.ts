@@ -2,10 +2,10 @@ import { lineCounter } from '../shared/line-counter.ts'
 
 export type PythonClass = { name: string; bases: string; line: number; body: string }
 
-/** The outermost classes with bases; each body goes on to the next one, so it holds the class's own inner classes. */
+/** The outermost classes; each body goes on to the next one, so it holds the class's own inner classes. */
 export function classesOf(text: string): PythonClass[] {
   const lineOf = lineCounter(text)
-  const starts = [...text.matchAll(/^class\s+(\w+)\s*\(([^)]*)\)/gm)]
+  const starts = [...text.matchAll(/^class\s+(\w+)\s*(?:\(([^)]*)\)|:)/gm)]
   return starts.map((match, index) => ({
     name: match[1] ?? '',
     bases: match[2] ?? '',

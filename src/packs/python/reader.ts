@@ -61,6 +61,8 @@ function readImports(text: string): PythonImport[] {
 
 const firstPart = (spec: string) => spec.split('.')[0] ?? ''
 const submodule = (spec: string, name: string) => (spec.endsWith('.') ? spec + name : `${spec}.${name}`)
+/** A module with a class's name holds that class, and its package gives the class by the same name. */
+const isNamedForClass = (name: string) => /^[A-Z]\w*[a-z]/.test(name)
 const onesByName = ({ names }: PythonImport) => names.filter(({ name }) => name !== MODULE && name !== '*')
 
 function fileIn(folders: readonly string[], module: readonly string[], files: FileList): string | undefined {
@@ -106,7 +108,8 @@ function namedImports(path: string, text: string, files: FileList): Map<string, 
     const file = names.length ? resolve(path, statement.spec, files) : undefined
     if (!file) continue
     for (const { name, local } of names) {
-      if (!resolve(path, submodule(statement.spec, name), files)) found.set(local, { file, fn: name })
+      const module = resolve(path, submodule(statement.spec, name), files)
+      if (!module || isNamedForClass(name)) found.set(local, { file: module ?? file, fn: name })
     }
   }
   return found
@@ -118,6 +121,7 @@ function moduleImports(path: string, text: string, files: FileList): Map<string,
     for (const { name, local } of names) {
       // `import app.models` binds `app` alone.
       if (name === '*' || (name === MODULE && spec.includes('.') && local === firstPart(spec))) continue
+      if (isNamedForClass(name)) continue
       const file = resolve(path, name === MODULE ? spec : submodule(spec, name), files)
       if (file) found.set(local, file)
     }

@@ -22,7 +22,7 @@ test.each([
     'api.add_resource(OrderResource, "/orders", "/orders/<id>")',
     ['1 ALL /orders OrderResource', '1 ALL /orders/:id OrderResource'],
   ],
-  ['def make():\n  router = APIRouter(prefix="/x")\n  @router.get("/y")', ['3 GET /y']],
+  ['def make():\n  router = APIRouter(prefix="/x")\n  @router.get("/y")', ['3 GET /x/y']],
 ])('%s', (text, found) => {
   expect(routes(pythonRoutes, text)).toEqual(found)
 })
@@ -118,4 +118,23 @@ test.each<[name: string, view: NonNullable<EntryDefinition['view']>, routes: str
   expect(
     routes?.map(({ root, path, parts }) => [root, path, ...parts.map((part) => part.join('-'))].join(' ')),
   ).toEqual(found)
+})
+
+test('a view set has the actions of a mixin, and each method of them', () => {
+  const text = `class NotesMixin:
+    @action(detail=True, url_path=r"notes/(?P<note_id>\\d+)")
+    def note(self, request, pk=None, note_id=None):
+        return Response()
+
+    @note.mapping.delete
+    def delete_note(self, request, pk=None, note_id=None):
+        return Response()
+
+class OrderViewSet(NotesMixin, GenericViewSet):
+    queryset = Order.objects.all()`
+  const routes = django.viewRoutes?.(text, 'OrderViewSet', 'on router')
+  expect(routes?.map(({ root, path }) => `${root} ${path}`)).toEqual([
+    'GET :pk/notes/:note_id',
+    'DELETE :pk/notes/:note_id',
+  ])
 })

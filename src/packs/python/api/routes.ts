@@ -3,7 +3,7 @@ import { joinPath } from '../../shared/http.ts'
 import { argumentOf, type Call, callsOf, textIn } from '../calls.ts'
 import { fastapi, flask } from '../examples/routers.ts'
 
-const ROUTER = /^(\w+)\s*(?::[^=\n]*)?=\s*\w*(?:APIRouter|Blueprint)\(/gm
+const ROUTER = /^[ \t]*(\w+)\s*(?::[^=\n]*)?=\s*\w*(?:APIRouter|Blueprint)\(/gm
 // Flask-RESTful: `api = Api(blueprint, prefix='/v1')`
 const API = /^[ \t]*(\w+)\s*=\s*(?:\w+\.)*Api\(/gm
 const ROUTE = /^[ \t]*@(?:\w+\.)*(\w+)\.(get|post|put|patch|delete|head|options|api_route|route|websocket)\(/gm
@@ -60,15 +60,35 @@ function entries(text: string): EntryDefinition[] {
   return [...decorated, ...added, ...resources].sort((a, b) => a.line - b.line)
 }
 
-// `orders.router`, `app=api`
-const MOUNTED = /^(?:\w+\s*=\s*)?(\w+)(?:\.(\w+))?$/
+// `orders.router`, `app=api`, `orders.make_router(db)`
+const MOUNTED = /^(?:\w+\s*=\s*)?(\w+)(?:\.(\w+))?(?:\(.*\))?$/s
+
+/** What makes a router: `make_orders(db)` for `orders`, if the text says `orders = make_orders(db)`. */
+function madeBy(text: string, router = ''): string {
+  const made =
+    /^\w+$/.test(router) && new RegExp(`^[ \\t]*${router}\\s*=\\s*((?:\\w+\\.)?[a-z]\\w*)\\(`, 'm').exec(text)
+  return made ? `${made[1]}()` : router
+}
+
+const GIVES_BACK = /^([ \t]+)return[ \t]+(\w+)[ \t]*$/gm
+
+/** The routers that a function makes for who calls it: they lie where that one mounts what it gets. */
+function givenBack(text: string): MountPrefix[] {
+  const routers = new Set(callsOf(text, ROUTER).map(({ names: [name] }) => name))
+  return Array.from(text.matchAll(GIVES_BACK), ({ 1: indent = '', 2: name = '', index }): MountPrefix[] => {
+    if (!routers.has(name)) return []
+    const functions = [...text.slice(0, index).matchAll(/^([ \t]*)(?:async\s+)?def\s+(\w+)/gm)]
+    const on = functions.findLast(([, outer = '']) => outer.length < indent.length)?.[2]
+    return on ? [{ prefix: '', name, on }] : []
+  }).flat()
+}
 
 function mounts(text: string): MountPrefix[] {
   const own = Array.from(ownPaths(text), ([on, prefix]): MountPrefix => ({ prefix, on }))
   const mounted = callsOf(text, MOUNT).flatMap((call): MountPrefix[] => {
     const { names, args } = call
     const [on, kind] = names
-    const [, name, member] = MOUNTED.exec(args[kind === 'mount' ? 1 : 0] ?? '') ?? []
+    const [, name, member] = MOUNTED.exec(madeBy(text, args[kind === 'mount' ? 1 : 0])) ?? []
     const given = kind === 'mount' ? args[0] : argumentOf(call, '(?:url_)?prefix')
     const prefix = params(textIn(text, given) ?? '')
     return name ? [{ prefix, name, ...(member && { member }), on }] : []
@@ -76,7 +96,7 @@ function mounts(text: string): MountPrefix[] {
   const on = callsOf(text, API).flatMap(({ names: [name], args: [outer = ''] }): MountPrefix[] =>
     name && /^\w+$/.test(outer) ? [{ prefix: '', name, on: outer }] : [],
   )
-  return text.includes('\n') ? [...mounted, ...on, ...own] : mounted
+  return text.includes('\n') ? [...mounted, ...on, ...own, ...givenBack(text)] : mounted
 }
 
 export const pythonRoutes: Pack = {

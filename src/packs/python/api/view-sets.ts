@@ -91,10 +91,23 @@ function ownActions(found: PythonClass, row: string, methods: readonly Method[])
   return callsOf(found.body, ACTION).flatMap((call) => {
     const line = found.line + call.line - 1
     const by = methods.find(({ start, end }) => start <= line && line < end)
-    const [, path = by?.name ?? ''] = /^r?['"](.*)['"]$/.exec(argumentOf(call, 'url_path') ?? '') ?? []
+    const [, written = by?.name ?? ''] = /^r?['"](.*)['"]$/.exec(argumentOf(call, 'url_path') ?? '') ?? []
+    const path = written.replace(/\(\?P<(\w+)>(?:[^()]|\([^()]*\))*\)/g, ':$1')
     const isOfRow = argumentOf(call, 'detail', 1)?.startsWith('True')
     const roots = argumentOf(call, 'methods', 0)?.toUpperCase().match(/\w+/g) ?? ['GET']
-    return roots.map((root) => ({ root, path: isOfRow ? `${row}/${path}` : path, by }))
+    const answers = roots.map((root): Answer => ({ root, path: isOfRow ? `${row}/${path}` : path, by }))
+    // `@notes.mapping.delete` above another method
+    const others = methodsOfMapping(found, by, methods).map(([root, other]) => ({ ...answers[0]!, root, by: other }))
+    return [...answers, ...others]
+  })
+}
+
+/** The methods of a view set that answer an action's path in further ways. */
+function methodsOfMapping({ body, line: first }: PythonClass, by: Method | undefined, methods: readonly Method[]) {
+  const forms = by ? body.matchAll(new RegExp(`^[ \\t]+@${by.name}\\.mapping\\.(\\w+)`, 'gm')) : []
+  return Array.from(forms, ({ 1: root = '', index }) => {
+    const line = first + body.slice(0, index).split('\n').length - 1
+    return [root.toUpperCase(), methods.find(({ start, end }) => start <= line && line < end)] as const
   })
 }
 
