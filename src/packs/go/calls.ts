@@ -1,4 +1,5 @@
 import type { FunctionRef } from '../contract.ts'
+import { isWritten } from '../shared/project.ts'
 import { folderOf, type GoIndex, type GoPackage, importedPackage, isForeign, type Method } from './packages.ts'
 import { functions, type GoImport, importsOf, onlyCode } from './reader.ts'
 
@@ -63,6 +64,8 @@ const PACKAGE = /^package \w+/m
 const QUALIFIED = /(?<![\w.])(\w+)\.([A-Z]\w*)/g
 const WORD = /(?<![\w.])[A-Za-z_]\w*/g
 // After a dot stands a field, even when it is called like a package.
+// `store.Orders().Place(…)`
+const ON_RESULT = /(?:\b(\w+)\.(?:\w+\.){0,5})?\b(\w+)\(\)\.(\w+)\s*\(/g
 const METHOD_CALL = /(\.?)\b((?:\w+\.){0,20})(\w+)\.(\w+)\s*\(/g
 
 /** The packages that a file can name; `foreign` are the names of those outside of the repository. */
@@ -131,6 +134,11 @@ function findReached(index: GoIndex, path: string, text: string, piece: string):
       : calledLike(receiver, methodsMeant(index, reach, name, type, outer))
     for (const { file, type } of methods.slice(0, MOST_FOLLOWED)) add(file, `${type}.${name}`)
   }
+  for (const [, first = '', receiver = '', name = ''] of code.matchAll(ON_RESULT)) {
+    if (first && holdsForeign(first)) continue
+    const [method, ...others] = calledLike(receiver, methodsMeant(index, reach, name, undefined, undefined))
+    if (method && others.length === 0) add(method.file, `${method.type}.${name}`)
+  }
   return [...reached.values()]
 }
 
@@ -187,12 +195,21 @@ function calledLike(receiver: string, methods: readonly Method[]): readonly Meth
   return choices.find((alike) => alike.length > 0) ?? methods
 }
 
+/** The method that people wrote for a handler of a generated server, which hands each request on by way of an interface. */
+function implementedBy({ methods }: GoIndex, path: string, text: string, name: string): FunctionRef | undefined {
+  if (!isWritten(text)) return undefined
+  const [only, ...others] = methods.get(name)?.filter(({ file, gone }) => file !== path && !gone) ?? []
+  return only && others.length === 0 ? { file: only.file, fn: `${only.type}.${name}` } : undefined
+}
+
 /** The function that a handler's name stands for. */
 export function definitionOf(index: GoIndex, path: string, text: string, handler: string): FunctionRef | undefined {
   const parts = handler.split('.').filter(Boolean)
   const name = parts.at(-1)
   if (name === undefined) return undefined
   const receiver = parts.at(-2)
+  const implemented = receiver === undefined ? undefined : implementedBy(index, path, text, name)
+  if (implemented) return implemented
   const { imports } = fileOf(text)
   const declaredBy = (pkg: GoPackage | undefined) => {
     const file = pkg?.decls.get(name)

@@ -14,6 +14,12 @@ const COMPOSED = new RegExp(
   'g',
 )
 
+// A call may only add to a path: `router.Group(withBase(API))`, `router.GET(withBase("/orders"), list)`.
+const ADDED_TO = new RegExp(
+  String.raw`(\.(?:${GROUPS}|(?:${METHOD}|${VERB})(?=\([\w.]+\("/))\(\s*)[\w.]+\((${PIECE}(?:[ \t]*\+[ \t]*${PIECE})*)\)(?=\s*,|\))`,
+  'g',
+)
+
 /** The lines of a text with each path as one string; names that other files explain stand in it. */
 export const linesOf = ofLastText((text): readonly string[] => {
   const constants = new Map(
@@ -27,7 +33,7 @@ export const linesOf = ofLastText((text): readonly string[] => {
     // What the program is told when it starts stands before its paths.
     return constants.get(piece) ?? (isFromElsewhere(text, piece) ? `|${piece}|` : isFirst ? '' : '*')
   }
-  const written = text.replace(COMPOSED, (code, call: string, joined?: string, sum = '') => {
+  const written = text.replace(ADDED_TO, '$1$2').replace(COMPOSED, (code, call: string, joined?: string, sum = '') => {
     const pieces: readonly string[] = (joined ?? sum).match(PIECES) ?? []
     const isText = pieces.some((piece) => piece.startsWith('"'))
     if (pieces.length === 1 && (isText || !/[A-Z]{3}|Group/.test(call))) return code

@@ -30,6 +30,8 @@ const ROUTER_TYPE =
   /\b(\w+)\s+\*?(?:chi|mux|gin|echo|fiber|http|httprouter|iris)\.(?:I?Router|IRoutes|RouterGroup|Group|Engine|Echo|ServeMux|Mux|App|Party)\b/g
 const MOST_PARAMETER_LINES = 12
 const LOCAL = /\b(\w+)(?:\s*,\s*\w+)*\s*:=|\bvar\s+(\w+)/
+// `api = router.Group("/api")` sets a variable that is declared elsewhere.
+const SET = /^\s*\w+\s*=/
 const IMPORT = /^\s*(?:import\s+)?(?:(\w+)\s+)?"(?:[^"]*\/)?([\w.-]+?)(?:\/v\d+)?"\s*$/
 
 export const withoutComment = (line: string): string => line.replace(/\/\/.*/, '')
@@ -59,6 +61,8 @@ interface Call {
   fn: string
   path: Path
   mounted?: true
+  /** It is a variable instead, which holds the router. */
+  held?: true
 }
 
 interface Binding {
@@ -97,7 +101,7 @@ const LONGEST_LINE = 2000
 export interface Routers {
   /** Where a router lies that a line names, with the groups that are chained to it there. */
   at(index: number, name: string, chain?: string): Place
-  calls: readonly (Place & Pick<Call, 'fn' | 'mounted'>)[]
+  calls: readonly (Place & Omit<Call, 'path'>)[]
 }
 
 const chained = (chain: string) => joinPath(...Array.from(chain.matchAll(CHAINED_GROUP), ([, path = '']) => path))
@@ -131,7 +135,12 @@ export function routersOf(all: readonly string[]): Routers {
   const readVariable = (index: number, line: string) => {
     const [, group, parent = '', chain = '', path = ''] = GROUP.exec(line) ?? SAME.exec(line) ?? []
     const [, local = '', declared = local] = LOCAL.exec(line) ?? []
-    const found = group ? pathAt(index, parent, chained(chain), path) : { name: declared, fn, prefix: '' }
+    // Other files of a package may use its variables, and set them.
+    const isShared = !group && depth === 0 && routersGiven(lines, index).includes(declared)
+    const found = group
+      ? pathAt(index, parent, chained(chain), path)
+      : { name: declared, fn: isShared ? declared : fn, prefix: '', ...(isShared && { given: true as const }) }
+    if (group && SET.test(line)) calls.push({ fn: group, path: found, held: true })
     if (group && parent !== group) fields.set(group, found)
     if (group || declared) scopes.bind(group ?? declared, found, index + 1, depth)
   }

@@ -134,3 +134,8 @@ test.each([
     ],
   ],
 ])('mounts: %s', (text, mounts) => expect(goRoutes.mounts?.find(text)).toEqual(mounts))
+
+test('what a client asks for is no route', () => {
+  const text = 'import "github.com/go-resty/resty/v2"\nd.Get(API+"/list", func(r *resty.Request) {})\n'
+  expect(routes(text)).toEqual([])
+})

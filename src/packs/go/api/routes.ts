@@ -22,6 +22,10 @@ const ROUTERS = new RegExp(
   String.raw`"(?:net/http|${ROUTER_MODULE}|github\.com/(?:beego/beego|astaxie/beego|go-martini/martini))`,
 )
 
+const OWN_ROUTER = new RegExp(`"${ROUTER_MODULE}|\\bhttp\\.(?:Handle|HandleFunc|NewServeMux)\\(`)
+// What its requests ask for looks like a route: `client.Get("/orders", …)`.
+const CLIENT = /"github\.com\/(?:go-resty\/resty|imroc\/req)[/"]/
+
 const ANY_METHOD = /^(?:any|all|handle|handlefunc)$/i
 
 const ON = String.raw`\b(?<router>\w+)(?<chain>${CHAIN})`
@@ -66,7 +70,7 @@ const params = (path: string) =>
 
 function routesIn(text: string): EntryDefinition[] {
   // One changed line can't show its imports.
-  if (text.includes('\n') && !ROUTERS.test(text)) return []
+  if (text.includes('\n') && (!ROUTERS.test(text) || (CLIENT.test(text) && !OWN_ROUTER.test(text)))) return []
   const lines = linesOf(text)
   const open = openAfter(lines)
   const routers = routersOf(lines)
@@ -161,7 +165,7 @@ function mounts(text: string): MountPrefix[] {
   const found: MountPrefix[] = [
     ...calls.filter(({ mounted }) => mounted),
     ...calls.filter(({ mounted, prefix, on }) => !mounted && (on || prefix !== '/')),
-  ].map(({ fn, prefix, on }) => ({ prefix, name: fn, ...(on && { on }) }))
+  ].map(({ fn, prefix, on, held }) => ({ prefix, name: fn, ...(held && { member: fn }), ...(on && { on }) }))
   found.push(...Array.from(text.matchAll(GROUPS_IN_PLACE), ([, prefix = '']) => ({ prefix })))
   found.push(...Array.from(text.matchAll(CLOSURES_IN_PLACE), ([, prefix = '']) => ({ prefix })))
   return found.map((mount) => ({ ...mount, prefix: params(mount.prefix) }))

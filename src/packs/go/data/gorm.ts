@@ -9,7 +9,8 @@ const LIBRARIES = {
   'github.com/jinzhu/gorm': ['GORM (v1)', 'orm'],
 } as const
 
-const RECEIVER = String.raw`\b(?:\w*[dD][bB]|tx|Tx|orm|gdb|conn)`
+// A function may give it: `GetDB().Create(&order)`
+const RECEIVER = String.raw`\b(?:\w*[dD][bB](?:\((?:ctx)?\))?|tx|Tx|orm|gdb|conn)`
 const NARROWING =
   'WithContext|Model|Where|Not|Or|Table|Session|Debug|Omit|Select|Clauses|Unscoped|Preload|Joins|Scopes|Order|Limit|Offset|Distinct|Group|Having'
 const ARGUMENTS = String.raw`\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\)`
