@@ -16,6 +16,8 @@ test.each([
   ['src/api/client.ts', '', 'other'],
   ['src/api/models/order.ts', '', 'data'],
   ['src/lib/languages/de.json', '', 'other'],
+  ['app/api/webhooks/[id]/test/route.ts', '', 'entry'],
+  ['tests/app/api/route.ts', '', 'test'],
   ['apps/worker/package.json', '', 'config'],
   ['src/util.ts', "import type { Pool } from 'pg'\n", 'other'],
 ])('%s is placed by its path and text', (path, text, layer) => {

@@ -1,6 +1,8 @@
 import type { LayerRule, Pack, StackMarker } from '../contract.ts'
 
 const layers: LayerRule[] = [
+  // Where folders are paths, "test" is one: `app/api/webhooks/[id]/test/route.ts`.
+  { layer: 'entry', match: /^(?:(?!tests?\/|e2e\/)[^/]+\/)*?app\/(?:.+\/)?(?:tests?|e2e)\/(?:.+\/)?route\.[jt]s$/ },
   {
     layer: 'test',
     match:

@@ -1,4 +1,4 @@
-import type { EntryDefinition, Pack } from '../../contract.ts'
+import { type EntryDefinition, lineAt, type Pack } from '../../contract.ts'
 import { pathFromSegments } from '../../shared/http.ts'
 import { nextjs as example } from '../examples/file-routers.ts'
 import { matchingLines } from '../lines.ts'
@@ -24,9 +24,16 @@ function entries(text: string, path: string): EntryDefinition[] {
   return [...routeHandlers(text, path), ...apiRoute(text, path), ...serverActions(text)]
 }
 
+// `export * from '../route'`
+const ALL = /^[ \t]*export\s*\*\s*from\b/m
+
 function routeHandlers(text: string, path: string): EntryDefinition[] {
   const file = ROUTE_FILE.exec(path)
-  return file ? handlers(text, pathFromSegments((file[1] ?? '').split('/'))) : []
+  if (!file) return []
+  const field = pathFromSegments((file[1] ?? '').split('/'))
+  const all = ALL.exec(text)
+  const passedOn: EntryDefinition[] = all ? [{ api: 'http', root: 'ALL', field, line: lineAt(text, all.index) }] : []
+  return [...handlers(text, field), ...passedOn]
 }
 
 function apiRoute(text: string, path: string): EntryDefinition[] {

@@ -73,6 +73,7 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [nextjs, 'src/myapp/cart/route.ts', METHODS, []],
   [nextjs, 'app/api/auth/route.ts', 'export const { GET, POST } = handlers', ['1 GET /api/auth', '1 POST /api/auth']],
   [nextjs, 'app/api/auth/route.ts', "export { handler as PUT, auth } from '@/auth'", ['1 PUT /api/auth']],
+  [nextjs, 'app/api/v1/orders/route.ts', "export * from '../../orders/route'", ['1 ALL /api/v1/orders']],
   [nextjs, 'pages/api/orders/index.ts', 'export default list', ['1 ALL /api/orders whole']],
   [nextjs, 'pages/api/orders.ts', "export { default } from '@/orders'", ['1 ALL /api/orders whole']],
   [nextjs, 'src/actions.ts', ACTIONS, ['2 Action placeOrder']],
