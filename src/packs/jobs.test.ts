@@ -35,6 +35,8 @@ test.each<[Pack, string, ...string[]]>([
   [celery, '@actor(\n  actor_name="mail.send",\n  max_retries=1,\n\n\n)\n@timed\nasync def send():', '1 Job mail.send'],
   [celery, '@app.task\n\n\n\n\n\ndef late():'],
   [typescriptQueues, "new Worker('emails', processor)", '1 Job emails'],
+  [typescriptQueues, "new Worker<Email, void>('emails', processor)", '1 Job emails'],
+  [typescriptQueues, "import { Worker } from 'bullmq'\nnew Worker(Queues.EMAILS, processor)", '2 Job Queues.EMAILS'],
   [typescriptQueues, "new Worker('resize.mjs')"],
   [typescriptQueues, "\nboss.work('invoice-send', handler)", '2 Job invoice-send'],
   [typescriptQueues, "inngest.createFunction({ name: 'Sync', id: 'sync-orders' }, x)", '1 Job sync-orders'],

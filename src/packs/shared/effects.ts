@@ -2,11 +2,12 @@ import type { OpRule, Pack } from '../contract.ts'
 
 const verb = (match: RegExpExecArray) => (match[1] ?? '').toUpperCase()
 
-// The method comes first: few lines call one of these, and only they are asked for its owner.
+// The method comes first: few lines call one of these, and only they are asked for its owner. What goes along with a message,
+// such as Go's `ctx`, doesn't name it.
 const ops: OpRule[] = [
   {
     kind: 'event',
-    re: /\.(publish|emit|send|sendMessage|add|enqueue|produce)\((?<=\b(\w*(?:queue|bus|pubsub|emitter|events|producer|topic|sqs|sns|kafka)\w*)\.\w+\()['"`]?([\w.:-]*)/i,
+    re: /\.(publish|emit|send|sendMessage|add|enqueue|produce)\((?<=\b(\w*(?:queue|bus|pubsub|emitter|events|producer|topic|sqs|sns|kafka)\w*)\.\w+\()['"`]?((?!ctx\b|context\b|\w+=)[\w.:-]*)?/i,
     target: (match) => `event:${match[3] || match[2]}`,
     verb,
   },

@@ -16,11 +16,13 @@ const NO_TABLE = `(?:${ARTICLE}|dual|information_schema)`
 const TABLE = `(?!${NO_TABLE}\\b)(?:["\`]?\\w+["\`]?\\.)?["\`]?(\\w+)["\`]?`
 const table = (match: RegExpExecArray) => `table:${match[2]}`
 const firstWord = (match: RegExpExecArray) => /\w+/.exec(match[1] ?? '')?.[0].toUpperCase() ?? ''
+const writeVerb = (match: RegExpExecArray) => firstWord(match).replace('REPLACE', 'UPSERT')
 
 // UPDATE also stands in locks, upserts, foreign keys and triggers, where no table of its own follows.
 const WRITE =
-  '\\b(INSERT\\s+INTO|UPDATE|DELETE\\s+FROM)(?<!\\b(?:FOR|KEY|ON)\\s+\\1)' +
-  `\\s+(?!(?:SET|ON)\\b)${TABLE}(?:\\s+(?:AS\\s+)?\\w+)?\\s*(\\b(?:SET|VALUES|WHERE)\\b|[(;]|$)`
+  '\\b((?:INSERT(?:\\s+(?:OR\\s+\\w+|IGNORE))?|REPLACE)\\s+INTO|UPDATE(?:\\s+(?:OR\\s+\\w+|IGNORE|ONLY)(?=\\s+["`\\w]))?|DELETE\\s+FROM)' +
+  '(?<!\\b(?:FOR|KEY|ON)\\s+\\1)' +
+  `\\s+(?!(?:SET|ON|OR|IGNORE|ONLY)\\b)${TABLE}(?:\\s+(?:AS\\s+)?\\w+)?\\s*(\\b(?:SET|VALUES|WHERE|SELECT)\\b|[(;]|$)`
 const WRITE_IN_ANY_CASE = new RegExp(WRITE, 'i')
 // So does a button, on a line of its own: "Update profile".
 const LABEL = /^(?:Update|Insert into|Delete from)\b/
@@ -38,18 +40,18 @@ const READ =
 const SCHEMA = new RegExp(`\\b(CREATE|ALTER|DROP)\\s+TABLE\\s+(?:IF\\s+(?:NOT\\s+)?EXISTS\\s+)?(?!IF\\b)${TABLE}`, 'i')
 
 const ops: OpRule[] = [
-  { kind: 'write', re: new RegExp(WRITE), target: table, verb: firstWord, sql: true },
+  { kind: 'write', re: new RegExp(WRITE), target: table, verb: writeVerb, sql: true },
   {
     kind: 'write',
     re: SHORT_WRITE,
     target: table,
-    verb: (match) => (firstWord(match) === 'REPLACE' ? 'UPSERT' : 'INSERT'),
+    verb: writeVerb,
     sql: true,
   },
   { kind: 'read', re: new RegExp(READ), target: table, verb: firstWord, sql: true },
   { kind: 'schema', re: SCHEMA, target: table, verb: (match) => `${firstWord(match)} TABLE`, sql: true },
   // Texts for people and for models have these words too: what isn't in capitals has to name a known table.
-  { kind: 'write', re: write, target: table, verb: firstWord, sql: true, weak: true },
+  { kind: 'write', re: write, target: table, verb: writeVerb, sql: true, weak: true },
   { kind: 'read', re: new RegExp(READ, 'i'), target: table, verb: firstWord, sql: true, weak: true },
 ]
 

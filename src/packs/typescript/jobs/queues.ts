@@ -8,12 +8,15 @@ const ID = `${QUOTE}([\\w:./-]+)${QUOTE}`
 
 const JOBS = [
   // A worker started from a script file is a thread, no job.
-  `\\bnew\\s+Worker\\(\\s*(?!${QUOTE}[\\w:.-]+\\.[cm]?[jt]s${QUOTE})${QUEUE}`,
+  `\\bnew\\s+Worker(?:<[^()]*>)?\\(\\s*(?!${QUOTE}[\\w:.-]+\\.[cm]?[jt]s${QUOTE})${QUEUE}`,
   `[bB]oss\\.work\\(\\s*${QUEUE}`,
   `\\bcreateFunction\\(\\s*\\{[^}]*?\\bid:\\s*${ID}`,
   `\\btask\\(\\s*\\{\\s*id:\\s*${ID}`,
   `\\.subscribe\\(\\s*\\{\\s*topics?:\\s*\\[?\\s*${QUEUE}`,
 ].map((form) => new RegExp(form, 'g'))
+
+// `new Worker(EMAILS, send)`, where the queue's name stands elsewhere
+const NAMED_WORKERS = /\bnew\s+Worker(?:<[^()]*>)?\(\s*([A-Z]\w*(?:\.\w+)*)\s*,/g
 
 const WORKFLOWS =
   /^[ \t]*export\s+(?:async\s+function\s+(\w+)|const\s+(\w+)\s*=\s*(?:async\s*\(|[\w.]*[wW]orkflow\w*\())/gm
@@ -51,9 +54,13 @@ function entries(text: string): EntryDefinition[] {
     field: match[1] ?? match[2] ?? '',
     line: lineAt(text, match.index),
   })
+  const workers = /\bfrom\s*['"]bullmq['"]|\brequire\(['"]bullmq['"]\)/.test(text)
+    ? [...text.matchAll(NAMED_WORKERS)]
+    : []
   const workflows = /\bfrom\s*['"]@temporalio\/workflow['"]/.test(text) ? [...text.matchAll(WORKFLOWS)] : []
   return [
     ...JOBS.flatMap((form) => [...text.matchAll(form)].map((match) => found('Job', match))),
+    ...workers.map((match) => found('Job', match)),
     ...workflows.map((match) => found('Workflow', match)),
     ...nestJobs(text),
   ]
