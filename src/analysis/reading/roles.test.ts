@@ -18,6 +18,8 @@ test.each([
   ['src/lib/languages/de.json', '', 'other'],
   ['app/api/webhooks/[id]/test/route.ts', '', 'entry'],
   ['tests/app/api/route.ts', '', 'test'],
+  ['src/user-config.ts', 'export function read() {}\nexport function merge() {}', 'service'],
+  ['src/config.ts', 'export const PORT = 1', 'config'],
   ['apps/worker/package.json', '', 'config'],
   ['src/util.ts', "import type { Pool } from 'pg'\n", 'other'],
 ])('%s is placed by its path and text', (path, text, layer) => {

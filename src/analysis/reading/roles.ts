@@ -6,6 +6,7 @@ import type { Reading } from '../../git/files/known-files.ts'
 import { appliesTo, LAYERS, languageOf, ROLES } from '../../packs/registry.ts'
 import { DATA, isProse, isWritten } from '../../packs/shared/project.ts'
 import type { AnalysisConfig, PathRule } from '../rules/config.ts'
+import { isSource } from '../text/source-files.ts'
 import type { Run } from './run.ts'
 
 // What a path says about these is sure, whatever the file holds.
@@ -41,10 +42,17 @@ const placed = new Memory<Placed>(16 * 1024 * 1024)
 function placeOf(path: string): Placed {
   if (isProse(path)) return { layer: 'docs', isSure: true }
   const first = LAYERS.find(({ match }) => match.test(path))
-  if (first && SURE_BY_PATH.has(first.layer)) return { layer: first.layer, isSure: true }
+  if (first && SURE_BY_PATH.has(first.layer) && !mayBeCode(first.layer, path))
+    return { layer: first.layer, isSure: true }
   if (DATA.test(path)) return { layer: CONFIG.some(({ match }) => match.test(path)) ? 'config' : 'other', isSure: true }
   return { layer: first?.weak ? classify(path, STRONG_LAYERS) : (first?.layer ?? 'other') }
 }
+
+// What tools are told, as `vite.config.ts`, is sure.
+const TOLD = /\.config\.[cm]?[jt]s$/
+/** Whether only the text tells that it configures: `user-config.service.ts` has that word, too. */
+const mayBeCode = (layer: Layer, path: string): boolean => layer === 'config' && isSource(path) && !TOLD.test(path)
+const SOME_FUNCTIONS = 2
 
 const readings = new Map<Layer, Reading<Layer>>()
 
@@ -63,6 +71,7 @@ function roleInText(path: string, content: string, placed: Layer): Layer {
   if (declared) return declared.layer
   // Clients and stubs are mostly named after a service, and do nothing for it.
   if (placed === 'service' && isWritten(content)) return 'other'
+  if (placed === 'config') return language.functions(content).length >= SOME_FUNCTIONS ? 'service' : placed
   if (placed !== 'other') return placed
   const imports = language.valueImports(content)
   const byImport = roles.filter((role) => imports.some((specifier) => role.imports?.test(specifier)))
