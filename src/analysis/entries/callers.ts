@@ -7,6 +7,7 @@ import { mayHold } from '../reading/search.ts'
 import { isSource, READER_GLOBS } from '../text/source-files.ts'
 import type { Entries } from './entries.ts'
 import {
+  askedParts,
   asksElsewhere,
   clientOf,
   fixedParts,
@@ -71,7 +72,7 @@ type EntryUses = (path: string, kind: 'screen' | 'client') => readonly EntryUse[
 
 function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
   const { findings } = run
-  const parts = list.map(({ api, field }) => (api === 'http' ? fixedParts(field) : []))
+  const parts = list.map(({ api, field }) => (api === 'http' ? askedParts(field) : []))
   const answers = (path: string, { file, key }: EntryPoint) => file === path || implFiles.get(key) === path
   const seeEntries = findings.source('entry points', () =>
     JSON.stringify(list.map(({ api, root, field, file }) => [api, root, field, file])),

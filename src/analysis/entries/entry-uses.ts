@@ -1,8 +1,10 @@
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import { oncePer } from '../../base/once.ts'
 import { quoted } from '../../packs/contract.ts'
-import { requestsRoute } from '../../packs/shared/http.ts'
+import { codeOf, partsBetween } from '../../packs/shared/code.ts'
+import { requestsRoute, withoutBase } from '../../packs/shared/http.ts'
 import { withoutImports } from '../calls/import-lines.ts'
+import { COMMENT_LINE } from '../text/comment-lines.ts'
 
 const GRAPHQL_CLIENT = /\bgql\b|graphql|use(?:Query|Mutation|Subscription|Fragment|LazyLoadQuery|PreloadedQuery)\b/
 const SHORTEST_NAME = 4
@@ -39,9 +41,12 @@ export function names({ text, withoutImports: code }: Client, { api, field }: En
 /** The parts of a path that are written as they are: no parameters and no "*". */
 export const fixedParts = (path: string): string[] => path.split('/').filter((part) => part && !/^[:*]/.test(part))
 
+/** Those that a client surely writes. */
+export const askedParts = (path: string): string[] => fixedParts(withoutBase(path))
+
 /** Whether code requests a route; one of nothing but parameters would fit every path. */
 export function requests(code: string, path: string): boolean {
-  const parts = fixedParts(path)
+  const parts = askedParts(path)
   return parts.length > 0 && parts.every((part) => code.includes(part)) && requestsRoute(code, path)
 }
 
@@ -50,9 +55,11 @@ export function namingLines(client: Client, entry: EntryPoint): number[] {
   const { lines, code } = linesOf(client)
   const found: number[] = []
   // Few lines hold any part of a route's path.
-  const [part = ''] = entry.api === 'http' ? fixedParts(entry.field) : []
+  const [part = ''] = entry.api === 'http' ? askedParts(entry.field) : []
   for (const [at, text] of lines.entries()) {
-    if (text.includes(part) && names({ text, withoutImports: code[at] ?? '' }, entry)) found.push(at + 1)
+    // The call may begin on the line above.
+    const above = /[(>]\s*$/.test(code[at - 1] ?? '') ? code[at - 1] : ''
+    if (text.includes(part) && names({ text, withoutImports: `${above}${code[at] ?? ''}` }, entry)) found.push(at + 1)
     if (found.length === MOST_LINES) break
   }
   return found
@@ -67,6 +74,7 @@ const linesOf = oncePer(({ text, withoutImports }: Client) => ({
 // `router.push('/orders')`, `{ path: '/orders' }`, `route.path === '/orders'`
 const PAGE = /\brouter\.(?:push|replace)\(|\b(?:redirect|navigate)\(|\bpath:\s*['"`]|\.path\s*[!=]==?/
 const METHOD = /(?<![\w$])\$?(get|post|put|patch|delete)\(\s*(?:['"`]|$)/i
+const BEGUN = /(?<![\w$])\$?(get|post|put|patch|delete)(?:<[^()]*>)?\(\s*$/i
 
 /**
  * Whether a line surely asks for something else: by another method, of another router, or for a page of the client's own.
@@ -79,6 +87,7 @@ export function asksElsewhere(
   routers: readonly string[],
 ): boolean {
   const text = lines[line - 1] ?? ''
+  if (COMMENT_LINE.test(text)) return true
   if (api === 'rpc') {
     const owners = Array.from(
       text.matchAll(new RegExp(`([\\w$]+)\\.${quoted(field)}\\.`, 'g')),
@@ -88,9 +97,34 @@ export function asksElsewhere(
   }
   if (api !== 'http') return false
   // The call may begin on the line above.
-  const [, method] = METHOD.exec(text) ?? METHOD.exec((lines[line - 2] ?? '').trimEnd()) ?? []
+  const [, called] = METHOD.exec(text) ?? BEGUN.exec(lines[line - 2] ?? '') ?? []
+  const method = called ?? methodAround(lines, line)
   const isOther = !!method && root !== 'ALL' && !root.split('/').includes(method.toUpperCase())
   return isOther || PAGE.test(text) || namesAnother(text, field)
+}
+
+const MOST_CALL_LINES = 30
+const OPTION = /(?<![\w$.])method:\s*(['"`])(\w+)\1/
+// `useSWR('/orders', fetcher)`, `mutate('/orders')`, which asks for them anew, and `fetch('/orders')` without options
+const READS = /\b(?:useSWR|mutate|revalidate|invalidate)\w*\s*(?:<[^()]*>\s*)?$/
+const FETCHES = /\bfetch\s*$/
+
+/** The method that the call around a line, or the object that it stands in, says: `fetch('/orders', { method: 'POST' })`. */
+function methodAround(lines: readonly string[], line: number): string | undefined {
+  const first = Math.max(0, line - 1 - 4)
+  const code = codeOf(lines.slice(first, line - 1 + MOST_CALL_LINES).join('\n'), 'script')
+  const start = lines.slice(first, line - 1).join('\n').length + Number(line - 1 > first)
+  const at = start + Math.max(0, (lines[line - 1] ?? '').search(/['"`]/))
+  for (let open = at; open >= 0; open--) {
+    const close = code.pair.get(open)
+    if (close === undefined || close < at || !'({'.includes(code.bare[open]!)) continue
+    const method = OPTION.exec(code.text.slice(open, close))?.[2]
+    if (method || code.bare[open] === '{') return method
+    const before = code.bare.slice(0, open)
+    if (READS.test(before)) return 'GET'
+    return FETCHES.test(before) && partsBetween(code, open + 1, close).length === 1 ? 'GET' : undefined
+  }
+  return undefined
 }
 
 const ROUTER = /(?:const|let|var)\s+([\w$]+)\s*=\s*[\w$.]*[rR]outer\(/g

@@ -152,8 +152,17 @@ export function requestsRoute(code: string, path: string): boolean {
     if (name === '*') return '.+'
     return name.startsWith(':') ? '(?:\\$\\{[^}]*\\}|[^/\'"`?]+)' : quoted(name)
   }
-  const route = path.replace(/^\//, '').split('/').map(segment).join('/')
+  const routeOf = (whole: string) => whole.replace(/^\//, '').split('/').map(segment).join('/')
   const isShort = path.split('/').filter((part) => /^\w/.test(part)).length === 1
   const before = isShort ? BEFORE : String.raw`[^'"${'`'}\s]*`
-  return new RegExp(`['"\`]${before}/${route}(?:['"\`?#]|\\$\\{)`).test(code)
+  const below = withoutBase(path)
+  const asked = [`['"\`]${before}/${routeOf(path)}`, ...(below === '/' ? [] : [`${ASKED}${routeOf(below)}`])]
+  return new RegExp(`(?:${asked.join('|')})(?:/?['"\`?#]|\\$\\{)`).test(code)
 }
+
+const BASE_PART = 'api|rest|backend|v\\d+'
+// `api.get('/orders')`, `api.get('orders/open')`, where the client knows what all routes begin with. `form.get('orders')` is none.
+const ASKED = `\\.(?:get|post|put|patch|delete|request)(?:<[^()]*>)?\\(\\s*['"\`](?:\\$\\{[^}]*\\})?(?:/|(?=[^'"\`\\s]*/))(?:(?:${BASE_PART})/)*`
+
+/** A route's path below what clients mostly leave out: "/orders" of "/api/v1/orders". */
+export const withoutBase = (path: string): string => path.replace(new RegExp(`^(?:/(?:${BASE_PART})(?=/))+`), '')
