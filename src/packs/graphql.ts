@@ -11,6 +11,8 @@ const RESOLVER = /^\s*(?:async\s+)?(\w+)\s*(?::|\([^)]*\)\s*\{)/
 const balance = (line: string, open: string, close: string) => line.split(open).length - line.split(close).length
 
 function entries(text: string, path: string): EntryDefinition[] {
+  // `tantivy.Query.all_query()` of a library
+  if (/\.(?:py|go)$/.test(path)) return []
   const builder = BUILDER.exec(text)
   const single = builder ?? FIELD_FILE.exec(path)
   // A client's types name what it is told, too.

@@ -6,7 +6,7 @@ const layers: LayerRule[] = [
   {
     layer: 'test',
     match:
-      /(^|\/)(__tests__|__mocks__|tests?|test-utils|spec|e2e|cypress)\/|\.(\w*test|spec|cy)\.\w+$|-(test|spec)\.\w+$|(^|\/)(test_[^/]*|[^/]*_test|conftest)\.py$|_test\.go$|(^|\/)seed(er)?s?(\/|\.\w+$)/,
+      /(^|\/)(__tests__|__mocks__|tests?|test-utils|spec|e2e|cypress|playwright)\/|\.(\w*test|spec|cy)\.\w+$|-(test|spec)\.\w+$|(^|\/)(test_[^/]*|[^/]*_test|conftest)\.py$|_test\.go$|(^|\/)seed(er)?s?(\/|\.\w+$)/,
   },
   { layer: 'schema', match: /\.(graphql|gql|proto)$|(^|\/)schema\.(ts|js)$|typeDefs/ },
   { layer: 'migration', match: /(^|\/)migrations?\/|\.sql$|(^|\/)alembic\/versions\// },
@@ -60,7 +60,11 @@ const BUILD_INPUT = /(^|\/)((requirements|constraints)[^/]*|CMakeLists)\.txt$/i
 export const isProse = (path: string): boolean => PROSE.test(path) && !BUILD_INPUT.test(path)
 
 /** Texts and values that code reads, such as translations. */
-export const DATA = /\.(json5?|csv|tsv|po|xlf|arb)$/i
+export const DATA = /\.(json5?|csv|tsv|pot?|xlf|arb)$/i
+
+/** Translations that are written as code: `locales/pt-br/errors/user.ts`, `lang/de.js`. */
+export const TRANSLATION =
+  /(^|\/)((locales?|translations)\/([^/]+\/)*[a-z]{2}([-_][A-Za-z]{2,4})?(\/.+)?|(i18n|lang)\/[a-z]{2}([-_][A-Za-z]{2,4})?)\.[cm]?[jt]s$/
 
 /** What a program wrote says so at its top. */
 const WRITTEN_BY_PROGRAM = /Code generated .*DO NOT EDIT|@generated\b|\bauto(?:matically |-| )?generated\b/i

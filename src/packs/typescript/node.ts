@@ -19,7 +19,8 @@ function fileVerb(call: string): string {
 const ops: OpRule[] = [
   {
     kind: 'file',
-    re: /\b(writeFile|writeFileSync|appendFile|appendFileSync|createWriteStream|unlink|unlinkSync|rmSync|rename|renameSync|mkdir|mkdirSync|copyFile)\s*\(([^,)]*)/,
+    // A cache and a storage have such methods, too.
+    re: /\b(?<!(?:redis|cache|kv|client|storage|s3|bucket|pipeline|multi)\w*\.)(writeFile|writeFileSync|appendFile|appendFileSync|createWriteStream|unlink|unlinkSync|rmSync|rename|renameSync|mkdir|mkdirSync|copyFile)\s*\(([^,)]*)/,
     target: (match) => `file:${fileName(match[2] ?? '')}`,
     verb: (match) => fileVerb(match[1] ?? ''),
   },
