@@ -105,12 +105,17 @@ function misfitsBetween(path: string, name: string, old: Spans, now: Spans): Mis
   return misfits.every((list) => list.length > 0) ? misfits : []
 }
 
+// `getOrder = cache(async (id) => …)`: what comes out is called like what went in.
+const CALLED_ALIKE =
+  /^[^(\n]*=\s*(?:\w+\.)?(?:\w*[cC]ache|memo|memoize|once|debounce|throttle|useCallback)\s*(?:<[^()]*>)?\(\s*(?:async\b\s*)?(?:function\b[\s\w]*)?(?=\()/
+
 /** The parameter list of the function that starts at a line; '' when it can't be told. */
 function listAt(lines: readonly string[], line: number): string {
   const text = lines
     .slice(line - 1, line - 1 + MOST_PARAMETER_LINES)
     .join('\n')
     .replace(GO_RECEIVER, '')
+    .replace(CALLED_ALIKE, '')
   const { all = '', after = '' } = parenthesesAt(text, 0) ?? {}
   // A call that makes a function, as in `place = withUser(…)`, has no parameters but arguments.
   return /^\s*(?:[;,)]|$)/.test(after) ? '' : all

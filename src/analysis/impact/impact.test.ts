@@ -90,6 +90,19 @@ test('finds the unchanged files that a change breaks, affects or leaves alone', 
   expect(nodes.filter((node) => node.type === 'file' && node.impact)).toHaveLength(7)
 })
 
+test('finds the callers of cached functions and of modules with very short names', () => {
+  const repo = scratchRepo({
+    'src/db.ts': "import { cache } from 'react'\nexport const find = cache(async (id: string) => {\n  return id\n})\n",
+    'src/a.ts': "import { find } from './db'\nfind(1)\n",
+  })
+  writeFiles(repo, {
+    'src/db.ts':
+      "import { cache } from 'react'\nexport const find = cache(async (id: string, shop: string) => {\n  return id\n})\n",
+  })
+  const { impacted } = analyze(repo, { atlas: null })
+  expect(impacted.map(({ file, impact }) => [file, impact.kind])).toEqual([['src/a.ts', 'breaks']])
+})
+
 test('draws the importers of different files in turns', () => {
   const importers = (name: string, count: number) =>
     Object.fromEntries(

@@ -126,7 +126,7 @@ const NAME = /^(?:(?:public|private|protected|readonly|override)\s+)*(?:\.\.\.|\
 const KIND = /^\s*(\?)?\s*(?::\s*((?:[^=]|=>)*?))?\s*(=(?![=>])[\s\S]*)?$/
 
 // An option that nobody asked for, and a switch that stays where it was.
-const AS_BEFORE = /^=\s*(?:null|undefined|None|false|true|''|""|\[\]|\{\}|\(\))\s*$/i
+const AS_BEFORE = /^=\s*(?:null|undefined|None|false|true|''|""|\[\]|\{\}|\(\)|new (?:Set|Map)(?:<[^()]*>)?\(\))\s*$/i
 
 /** What a function takes in order, and what only by name. */
 function parametersIn(

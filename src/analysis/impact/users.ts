@@ -50,9 +50,19 @@ function naming(run: Run, modules: readonly ChangedModule[]): string[] {
     const called = packageOf(path) === undefined ? [] : [basename(dirname(path)), ...symbols.keys()]
     return [importName(path), ...called]
   })
-  const patterns = [...new Set(names)].filter((name) => name.length >= SHORTEST_NAME && name !== 'index')
+  const patterns = [...new Set(names)].flatMap((name) => {
+    if (name === 'index' || !name) return []
+    return name.length >= SHORTEST_NAME ? name : importsOf(name)
+  })
   return mayHold(run, { patterns, as: 'text', globs: READER_GLOBS }, MOST_CANDIDATES).filter(isSource)
 }
+
+/** How a module with a very short name is imported, such as `@/lib/db`. The name alone would match nearly every file. */
+const importsOf = (name: string): string[] => [
+  ...[`'`, '"', '.js', '.ts'].map((end) => `/${name}${end}`),
+  `.${name} import `,
+  `import ${name}`,
+]
 
 /** The files that hold a name of these modules; of very many names, those whose change breaks others count. */
 function mentioning(run: Run, modules: readonly ChangedModule[]): string[] {
