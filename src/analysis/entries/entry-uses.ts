@@ -30,7 +30,8 @@ export function uiUses(client: Client, entry: EntryPoint): boolean {
 /** Whether a text names an entry point the way a caller does. */
 export function names({ text, withoutImports: code }: Client, { api, field }: EntryPoint): boolean {
   const word = (name: string) =>
-    name.length >= SHORTEST_NAME && new RegExp(`(?<![\\w$])${quoted(name)}(?![\\w$])`).test(text)
+    // Most texts don't hold it at all, which is told sooner.
+    name.length >= SHORTEST_NAME && text.includes(name) && new RegExp(`(?<![\\w$])${quoted(name)}(?![\\w$])`).test(text)
   if (api === 'http') return requests(code, field)
   if (api === 'rpc') return new RegExp(`\\.${quoted(field)}\\.(?:use|(?:query|mutate|subscribe)\\b)`).test(text)
   if (api === 'job') return false

@@ -1,6 +1,6 @@
 import { groupBy } from '../../../common/group-by.ts'
 import { Memory } from '../../base/memory.ts'
-import { committedFiles } from '../../git/files/committed-files.ts'
+import { type CommittedFiles, committedFiles } from '../../git/files/committed-files.ts'
 import { isText, textFlag } from '../../git/files/hidden-text.ts'
 import { parseListing } from '../../git/run/listing.ts'
 import { git, gitOutput } from '../../git/run/run-git.ts'
@@ -9,6 +9,7 @@ import { LANGUAGES, type Tagged } from '../../packs/registry.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
 import { READER_GLOBS } from '../text/source-files.ts'
 import type { Run } from './run.ts'
+import { WORD, wordsIn } from './words.ts'
 
 export interface Search {
   /** A file or line counts when one of these is found in it. Names from a repository are safe as `text` and `words`. */
@@ -81,21 +82,61 @@ function holdingAtBase(run: SearchedRun, search: Search, holds: (text: string) =
   const key = JSON.stringify([commit, search])
   const before = answers.get(key)
   if (before) return before
-  const { paths, isLink, filter, find } = committedFiles(repo, commit)
-  const searched = pathsLike(paths, search.globs).filter((path) => !IGNORE.test(path) && !isLink(path))
-  const length = find(searched, 'length', (text) => text.length).reduce((sum, each) => sum + each, 0)
+  const files = committedFiles(repo, commit)
+  const code = codeAt(commit, files, search.globs)
   const isOther = changedPaths(run)
   const found =
-    length <= MOST_SEARCHED
-      ? filter(searched, holds)
+    code.length <= MOST_SEARCHED
+      ? files.filter(mayName(code, files, search), holds)
       : merged(
           filesWith(repo, search).filter((path) => !isOther.has(path)),
-          filter(
-            searched.filter((path) => isOther.has(path)),
+          files.filter(
+            code.paths.filter((path) => isOther.has(path)),
             holds,
           ),
         )
   return answers.keep(key, found, found.join().length)
+}
+
+/** What there is to search at a commit. */
+interface CommittedCode {
+  paths: readonly string[]
+  /** Of all texts together. */
+  length: number
+  /** How often names were looked for. */
+  searches: number
+  /** Each word of a text once, by the places of the paths. */
+  words?: readonly string[]
+}
+
+const codes = new Memory<CommittedCode>(32 * 1024 * 1024)
+/** The part of a text that is left when each word is kept once, at the most. */
+const SHARE_OF_WORDS = 0.3
+
+function codeAt(commit: string, { paths, isLink, find }: CommittedFiles, globs: readonly string[]): CommittedCode {
+  const key = [commit, ...globs].join()
+  const known = codes.get(key)
+  if (known) return known
+  const searched = pathsLike(paths, globs).filter((path) => !IGNORE.test(path) && !isLink(path))
+  const length = find(searched, 'length', (text) => text.length).reduce((sum, each) => sum + each, 0)
+  const size = searched.join().length + Math.min(length, MOST_SEARCHED) * SHARE_OF_WORDS
+  return codes.keep(key, { paths: searched, length, searches: 0 }, size)
+}
+
+/** To cut all texts into words takes as long as so many searches. */
+const FEW_SEARCHES = 5
+
+/**
+ * The files that may pass a search. A name stands only where its words do, and when each word of a file is looked at once there
+ * is far less to go through.
+ */
+function mayName(code: CommittedCode, { find }: CommittedFiles, { patterns, as }: Search): readonly string[] {
+  if (as === 'extended' || code.searches++ < FEW_SEARCHES) return code.paths
+  code.words ??= find(code.paths, 'words', wordsIn)
+  const { paths, words } = code
+  const longest = patterns.map((name) => (name.match(WORD) ?? ['']).reduce((a, b) => (b.length > a.length ? b : a)))
+  const any = new RegExp(longest.map(quoted).join('|'))
+  return paths.filter((_, at) => any.test(words[at]!))
 }
 
 const merged = (a: readonly string[], b: readonly string[]): string[] =>

@@ -1,8 +1,10 @@
 import { Memory } from '../../base/memory.ts'
 import type { Run } from './run.ts'
 
+export const WORD = /[\w$]+/g
+
 /** Each word of a text once, all between blanks. */
-const wordsIn = (text: string): string => ` ${[...new Set(text.match(/[\w$]+/g))].join(' ')} `
+export const wordsIn = (text: string): string => ` ${[...new Set(text.match(WORD))].join(' ')} `
 
 interface Picked {
   words: string
