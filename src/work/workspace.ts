@@ -99,8 +99,10 @@ export class Workspace extends EventEmitter<WorkspaceEvents> {
 
   /** Looks at every worktree now, and then again and again. */
   start(): void {
-    this.#watch.isOn = true
-    void this.tick()
+    // Going through all folders would keep people waiting for the list. Once a worktree is watched, it is looked at again.
+    void this.tick().then(() => {
+      this.#watch.isOn = !this.#stopped
+    })
     this.#timer = setInterval(() => void this.tick(), this.#pollMs)
   }
 

@@ -64,14 +64,15 @@ export async function lookAt(
 
   const session = needs.sessions.get(sessionId(path))
   const { lookRequests = 0 } = session ?? {}
-  watch.watch(path)
+  const isFirstWatched = watch.watch(path)
   // What it is compared with may move, too.
   const targets = choice.targets.map((target) => commitAt({ head, branches }, target))
   const sig = [watch.signature(worktree), ...targets].join('|')
   const isDue = session?.checked?.sig !== sig || !isQuiet(needs, session)
   if (!isDue) {
     const { checked } = session
-    if (Math.abs(at - checked!.at) < pauseOf(needs, session)) return null
+    // Until now, nobody told of edits.
+    if (!isFirstWatched && Math.abs(at - checked!.at) < pauseOf(needs, session)) return null
     if (await isAsBefore(worktree, session)) {
       checked!.at = at
       return null

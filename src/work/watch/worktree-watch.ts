@@ -35,18 +35,20 @@ export class WorktreeWatch {
     this.#onDirty = onDirty
   }
 
-  /** Starts watching a worktree unless that is done already. */
-  watch(worktree: string): void {
+  /** Starts watching a worktree. False when that is done already, or can't be. */
+  watch(worktree: string): boolean {
     const isGivenUp = (this.#givenUp.get(worktree) ?? 0) > performance.now()
-    if (!this.isOn || this.#watches.has(worktree) || isGivenUp) return
+    if (!this.isOn || this.#watches.has(worktree) || isGivenUp) return false
     try {
       const onEvent = (path: string | null) => this.#note(worktree, path)
       this.#watches.set(
         worktree,
         this.#watchFolder(worktree, onEvent, () => this.giveUp(worktree)),
       )
+      return true
     } catch {
       this.giveUp(worktree)
+      return false
     }
   }
 
