@@ -27,6 +27,8 @@ export interface AnalyzeOptions {
   /** What is known of the whole repository. Null does without it; when it is left out, the repository is scanned. */
   atlas?: Atlas | null
   onProgress?: (progress: AnalysisProgress) => void
+  /** Gives the analysis that was made before, if any; `sign` gives another text whenever it would be another one. */
+  known?: (sign: () => string) => Analysis | undefined
 }
 
 /**
@@ -36,6 +38,8 @@ export interface AnalyzeOptions {
 export function analyze(folder: string, options: AnalyzeOptions = {}): Analysis {
   const repo = repoRoot(folder)
   const run = readChange(repo, { ...options, atlas: options.atlas === undefined ? scanned(repo) : options.atlas })
+  const known = options.known?.(run.sign)
+  if (known) return known
   const registry = serviceRegistry(repo, run.config, run.workingFiles)
 
   const tables = tableNames(run)

@@ -1,6 +1,9 @@
+import { createHash } from 'node:crypto'
+import { basename, join } from 'node:path'
 import type { AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import type { DiffFile } from '../../../common/records/diff.ts'
+import { statsOf } from '../../base/files/file-state.ts'
 import { readDiff } from '../../git/changes/diff.ts'
 import { ROOM_FOR_FILE } from '../../git/changes/unified-diff.ts'
 import { lookForHiddenText } from '../../git/files/hidden-text.ts'
@@ -11,7 +14,7 @@ import { commitOf, resolveBase } from '../../git/history/refs.ts'
 import { LANGUAGES } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
-import { analyzeConfig } from '../rules/config.ts'
+import { compileConfig, loadConfig } from '../rules/config.ts'
 import { READER_GLOBS } from '../text/source-files.ts'
 import { keepingTexts, readSource } from '../text/source-text.ts'
 import { Findings } from './findings.ts'
@@ -21,6 +24,8 @@ import type { ChangedFile, Run } from './run.ts'
 
 // In characters.
 const MOST_KEPT = 64 * 1024 * 1024
+/** The file of this program that the code here stands in. A build names it by what it and all that it uses holds. */
+const READER = basename(import.meta.url)
 const NOT_REVIEWED = new Set(['test', 'config', 'docs'])
 
 interface ChangeOptions {
@@ -41,7 +46,8 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
   // A binary file has nothing to read in it.
   const changed = diff.filter(({ path, binary }) => !binary && !IGNORE.test(path))
   lookForHiddenText(repo, listed, READER_GLOBS)
-  const config = analyzeConfig(repo, { paths: listed, read: (path) => readSource(repo, path) })
+  const profile = loadConfig(repo, { paths: listed, read: (path) => readSource(repo, path) })
+  const config = compileConfig(profile)
   for (const reader of LANGUAGES) reader.prepare?.(repo)
   const report = (progress: AnalysisProgress) => onProgress?.(progress)
 
@@ -100,6 +106,15 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
       return readText(path)
     },
     report,
+    sign() {
+      // The others are told by their lines.
+      const unseen = diff.flatMap(({ path, binary, cut }) =>
+        binary || cut ? String(statsOf(join(repo, path))?.mtimeNs) : [],
+      )
+      return createHash('sha1')
+        .update(JSON.stringify([READER, repo, base, commit, profile, atlas, diff, unseen]))
+        .digest('hex')
+    },
   }
 }
 

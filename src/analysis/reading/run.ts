@@ -68,6 +68,8 @@ export interface Run {
   /** The text of any file of the worktree. */
   textOf(path: string): string
   report(progress: AnalysisProgress): void
+  /** Stands for all that decides what is found: the change, its base, the atlas, the profile, and the code that reads them. */
+  sign(): string
 }
 
 /** The change's side effects, in the order in which they were found. */

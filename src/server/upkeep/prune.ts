@@ -7,6 +7,7 @@ import { home } from '../../base/state/home.ts'
 import { file as commentFile, readComments } from '../../comments/comment-file.ts'
 import { loadNotes } from '../../comments/page-notes.ts'
 import { stateOf } from '../../comments/worktree-snapshots.ts'
+import { KEPT } from '../../work/queue/kept-analyses.ts'
 import { loadAdded, saveAdded } from '../../work/session/added-work.ts'
 import { loadSnapshots } from '../../work/session/work-state.ts'
 import type { Workspace } from '../../work/workspace.ts'
@@ -26,7 +27,7 @@ export async function prune(ws: Workspace): Promise<void> {
   await ws.whenChecked()
   if (!ws.isSorted) return
   ws.forgetGone()
-  await removeOld(home('changes'), 30, (name) => !ws.get(basename(name, '.json')))
+  for (const folder of ['changes', KEPT]) await removeOld(home(folder), 30, (name) => !ws.get(basename(name, '.json')))
   const used = usedSnapshots(ws)
   await removeOld(home('snapshots'), 7, (name) => !used.has(name))
   // Others may be named in a project that isn't watched today.

@@ -1,11 +1,13 @@
 import { parentPort } from 'node:worker_threads'
-import { analyze } from '../../analysis/analyze.ts'
+import type { Analysis } from '../../../common/records/analysis.ts'
+import { type AnalyzeOptions, analyze } from '../../analysis/analyze.ts'
 import { scan } from '../../analysis/atlas/scan.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { writeAnalysis } from '../session/written-analysis.ts'
 import { giveBackMemory } from './give-back.ts'
+import { keepAnalysis, keptAnalysis } from './kept-analyses.ts'
 import { thinProgress } from './thin-progress.ts'
-import type { WorkerJob, WorkerReply } from './worker-job.ts'
+import type { AnalyzeJob, WorkerJob, WorkerReply } from './worker-job.ts'
 
 // The program of the worker thread. Analyses start git again and again and wait for it each time, so they block this
 // thread and leave the engine's own free to answer the page.
@@ -13,6 +15,8 @@ import type { WorkerJob, WorkerReply } from './worker-job.ts'
 /** Without a job for so long, it has time to clean up. */
 const REST_MS = 1000
 let rest: NodeJS.Timeout | undefined
+/** By worktree, what keeps its latest analysis; nothing once that is done. */
+const keeping = new Map<string, (() => void) | undefined>()
 
 const reply = (message: WorkerReply, handedOver: ArrayBuffer[] = []) => parentPort?.postMessage(message, handedOver)
 
@@ -21,11 +25,32 @@ parentPort?.on('message', ({ id, job }: WorkerJob) => {
   try {
     const onProgress = thinProgress((progress) => reply({ id, progress }))
     if (job.kind === 'scan') return reply({ id, result: scan(job.repo) })
-    const result = writeAnalysis(analyze(job.path, { base: job.base, atlas: job.atlas, onProgress }))
+    const result = writeAnalysis(analyzed(job, onProgress))
     reply({ id, result }, [result.text.buffer])
   } catch (error) {
     reply({ id, error: messageOf(error) })
   } finally {
-    rest = setTimeout(giveBackMemory, REST_MS)
+    rest = setTimeout(tidyUp, REST_MS)
   }
 })
+
+/** Only the first analysis of a worktree may be one that was kept: later ones find most of it in memory. */
+function analyzed({ path, base, atlas }: AnalyzeJob, onProgress: AnalyzeOptions['onProgress']): Analysis {
+  let keep: ((analysis: Analysis) => void) | undefined
+  const known: AnalyzeOptions['known'] = (sign) => {
+    const kept = keeping.has(path) ? undefined : keptAnalysis(path, sign())
+    if (!kept) keep = (analysis) => keepAnalysis(path, sign(), analysis)
+    return kept
+  }
+  const analysis = analyze(path, { base, atlas, onProgress, known })
+  keeping.set(path, keep && (() => keep!(analysis)))
+  return analysis
+}
+
+function tidyUp(): void {
+  for (const [path, keep] of keeping) {
+    keep?.()
+    keeping.set(path, undefined)
+  }
+  giveBackMemory()
+}

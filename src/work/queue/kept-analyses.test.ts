@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import { scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { analyze } from '../../analysis/analyze.ts'
+import { keepAnalysis, keptAnalysis } from './kept-analyses.ts'
+
+scratchHome()
+
+test('an analysis is found again until something changes that decides it', () => {
+  const repo = scratchRepo({ 'src/pay.ts': 'export const pay = () => 1\n', 'logo.png': 'a\0' })
+  /** What was kept, and the analysis that it stands for. */
+  const look = () => {
+    let kept: unknown
+    const analysis = analyze(repo, {
+      atlas: null,
+      known(sign) {
+        kept = keptAnalysis(repo, sign())
+        return undefined
+      },
+    })
+    analyze(repo, {
+      atlas: null,
+      known(sign) {
+        keepAnalysis(repo, sign(), analysis)
+        return analysis
+      },
+    })
+    return { kept, analysis }
+  }
+  expect(look().kept).toBeUndefined()
+  const changes: Record<string, string>[] = [
+    { 'src/pay.ts': 'export const pay = () => 2\n' },
+    { 'src/pay.ts': 'export const pay = () => 3\n' },
+    { 'src/new.ts': 'pay()\n' },
+    { 'logo.png': 'b\0' },
+    { '.quillmap.json': '{ "layers": [{ "layer": "entry", "match": "pay" }] }' },
+  ]
+  for (const change of changes) {
+    writeFiles(repo, change)
+    const { kept, analysis } = look()
+    expect(kept).toBeUndefined()
+    expect(look().kept).toEqual(analysis)
+  }
+})
