@@ -6,19 +6,24 @@ import { fileURLToPath } from 'node:url'
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)))
 
-/** Ends with a sentence when Node.js or git is missing or too old, and installs the packages when they are stale. */
-export function preparePackages() {
+/**
+ * Ends with a sentence when Node.js or git is missing or too old, and installs the packages when they are stale. Whoever only
+ * wants to run Quillo needs a tenth of them, unless they have all already.
+ */
+export function preparePackages({ onlyToRun = false } = {}) {
   const [major = 0, minor = 0] = process.versions.node.split('.').map(Number)
   if (major < 20 || (major === 20 && minor < 19)) {
     fail(`Quillo needs Node.js 20.19 or newer; this is ${process.versions.node}.`)
   }
   if (spawnSync('git', ['--version']).status !== 0) fail('Quillo needs git, and no `git` was found on the PATH.')
-  if (packagesAreFresh()) return
+  const hasAll = existsSync(join(root, 'node_modules/vitest'))
+  if (packagesAreFresh() && (hasAll || onlyToRun)) return
   console.log('Installing the packages…')
   // npm names its own script when it started us, which also finds it where it isn't on the PATH.
   const npm = process.env.npm_execpath?.endsWith('.js') ? [process.execPath, process.env.npm_execpath] : ['npm']
   // With NODE_ENV=production npm would leave out what we build with.
-  const [command = 'npm', ...args] = [...npm, 'ci', '--include=dev', '--loglevel=error']
+  const which = onlyToRun && !hasAll ? '--omit=dev' : '--include=dev'
+  const [command = 'npm', ...args] = [...npm, 'ci', which, '--loglevel=error']
   if (spawnSync(command, args, { cwd: root, stdio: 'inherit' }).status !== 0)
     fail('The packages could not be installed.')
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { preparePackages, root } from './setup.mjs'
 
-preparePackages()
+preparePackages({ onlyToRun: true })
 const { buildIfStale } = await import('./build.mjs')
 await buildIfStale()
 
