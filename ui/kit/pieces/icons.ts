@@ -111,7 +111,9 @@ export function severityDot(level: Severity): Html {
 
 /** Stands beside what is being looked for; `pulse` turns it. */
 export function dashedRing(pulse = false): Html {
-  return html`<svg class="ring${pulse && ' pulse'}" width="10" height="10" viewBox="0 0 10 10" fill="none" stroke="currentColor" aria-hidden="true"><circle cx="5" cy="5" r="4" stroke-dasharray="3.1 3.2"/></svg>`
+  const ring = html`<svg class="${!pulse && 'ring'}" width="10" height="10" viewBox="0 0 10 10" fill="none" stroke="currentColor" aria-hidden="true"><circle cx="5" cy="5" r="4" stroke-dasharray="3.1 3.2"/></svg>`
+  // A browser turns a box without us. A picture that turns itself has the whole page laid out anew for each frame.
+  return pulse ? html`<i class="ring pulse">${ring}</i>` : ring
 }
 
 /** The product's mark. It moves unless it is `still`; `mini` is the one of a change's row. */
