@@ -24,7 +24,7 @@ export function workRow({ change, stacked }: ListRow): Html {
     (newAnswers > 0 || hasUnseenWork(change)) && 'unseen',
   ]
   const tip = [changeTitle(change), branch, stackedOn && `stacked on ${stackedOn}`, path]
-  return html`<div id="${rowId(id)}" class="${joined(classes, ' ')}" role="option" aria-selected="${String(isOpen)}" data-s="${id}" title="${joined(tip, '\n')}">
+  return html`<div id="${rowId(id)}" class="${joined(classes, ' ')}" role="option" aria-label="${joined([changeTitle(change), text, extra], ', ')}" aria-selected="${String(isOpen)}" data-s="${id}" title="${joined(tip, '\n')}">
     ${statusDotHtml(dot)}<b class="cut">${nameOf(change)}</b><small><span class="cut">${text}</span>${extra && html`<span class="extra">${extra}</span>`}</small>
     <span class="racts">${actionsOf(change)}</span></div>`
 }

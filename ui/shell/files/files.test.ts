@@ -76,6 +76,7 @@ test('viewed marks are counted, fall when the file changes, and tell when they c
   await row.hover()
   await page.getByRole('button', { name: 'Mark viewed: a.ts' }).click()
   await expect.poll(() => count.textContent()).toBe('1 of 2 viewed')
+  await page.getByRole('treeitem', { name: 'a.ts, viewed', exact: true }).waitFor()
   expect(await count.getAttribute('aria-label')).toBe(
     "1 of 2 files viewed, all under src. Next file you haven't viewed",
   )

@@ -3,7 +3,7 @@ import { viewedState } from '../../../core/viewed.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { icons, severityDot } from '../../../kit/pieces/icons.ts'
 import { lineChangesHtml } from '../../../kit/pieces/sections.ts'
-import { fileName } from '../../../kit/pieces/text.ts'
+import { fileName, plural } from '../../../kit/pieces/text.ts'
 import { treeCommentMark } from '../../../review/talk/cards/summary.ts'
 import type { FileFacts } from './file-facts.ts'
 import { type FileRow, type FolderRow, GENERATED_GROUP, indentOf } from './tree-rows.ts'
@@ -35,6 +35,7 @@ function folderMark(folder: string, { broken, unread }: FileFacts): Html | false
   return unread.has(folder) && html`<span class="unread" title="Unread reply in this folder">↩</span>`
 }
 
+const STATES: Partial<Record<AnalysisFile['status'], string>> = { added: 'new', deleted: 'deleted', renamed: 'renamed' }
 const LETTERS: Partial<Record<AnalysisFile['status'], string>> = { added: 'A', deleted: 'D', renamed: 'R' }
 
 export function fileRowHtml({ file: path, depth, generated }: FileRow, context: RowContext): Html {
@@ -53,7 +54,14 @@ export function fileRowHtml({ file: path, depth, generated }: FileRow, context: 
     path === selected && 'sel',
     lit.has(path) && 'onpath',
   ]
-  return html`<div class="${looks.filter(Boolean).join(' ')}" role="treeitem" aria-level="${depth + 1}" aria-selected="${String(
+  const heard = [
+    name,
+    file && STATES[file.status],
+    viewed === 'viewed' && 'viewed',
+    issue && 'has issues',
+    plural(facts.comments.get(path)?.length ?? 0, 'comment'),
+  ]
+  return html`<div class="${looks.filter(Boolean).join(' ')}" role="treeitem" aria-label="${heard.filter((word) => word && word !== '0 comments').join(', ')}" aria-level="${depth + 1}" aria-selected="${String(
     path === selected,
   )}" data-tfile="${path}" title="${titleOf(path, file, viewed, edited)}" style="--ind:${indentOf(depth)}px">${toggleHtml(
     name,
