@@ -58,7 +58,7 @@ function drawHeader(): void {
 }
 
 /** What the top row leaves out, in turn, until the rest has room. The pane beside it has the same buttons as tabs. */
-const SHORTER = ['', 'keys', 'keys walk', 'keys walk words', 'keys walk words buttons']
+const SHORTER = ['', 'keys', 'keys walk', 'keys walk words', 'keys walk words pill', 'keys walk words pill buttons']
 
 /** No word of a button or fact is cut: buttons become icons, and the facts without room go to their row's tip. */
 function fitHeader(): void {
