@@ -10,6 +10,7 @@ import { changedOnly, mapLayout, minimapOn, reviewState } from '../../core/state
 import { pageState, treeFlags } from '../../core/state/state.ts'
 import { tourState, walkSteps } from '../../core/walk-model.ts'
 import { byId } from '../../kit/markup/elements.ts'
+import { plural } from '../../kit/pieces/text.ts'
 import { edgeKind } from '../../kit/pieces/vocabulary.ts'
 import { graphOfNodes, pathEdges, pathFocus, type RouteGraph } from '../flow/focus.ts'
 import { nodeIssues } from '../issues/collect.ts'
@@ -22,7 +23,7 @@ import { type BoxFacts, type BoxLights, mapBox } from './boxes.ts'
 import { clearMap, mountMap } from './drawing/view.tsx'
 import { chapterFiles, mapKey, toggleFold } from './filters.ts'
 import { foldUiCallers } from './layout/fold.ts'
-import { visibleGraph } from './layout/graph.ts'
+import { visibleGraph, wiringFiles } from './layout/graph.ts'
 import { layOut, type MapLayout } from './layout/layout.ts'
 import { showZoom } from './zoom-bar.ts'
 
@@ -108,8 +109,8 @@ export function renderMap(): void {
     mapKey: mapKey(),
     boxes: nodes.map((node) => mapBox(node, places.get(node.id)!, facts, lights)),
     links: links.map(toMapLink),
-    empty: analysis.nodes.length > 0 ? 'Everything on this map is hidden.' : NOT_MAPPED,
-    dim: focus !== null || group !== null,
+    empty: whyEmpty(analysis),
+    dim: nodes.some(({ id }) => (group ?? focus?.nodes)?.has(id)),
     columns,
     focusId: pageState.hoverChain ? null : pageState.sel,
     focusIds: group && [...group],
@@ -118,6 +119,14 @@ export function renderMap(): void {
     onPane: clearSelection,
     onZoom: showZoom,
   })
+}
+
+function whyEmpty(analysis: Analysis): string {
+  if (analysis.nodes.length === 0) return NOT_MAPPED
+  const { size } = wiringFiles(analysis)
+  const isFiltered = changedOnly.on || showWiring.on || mapFilters.hiddenKinds.size > 0 || chapterFiles()
+  if (isFiltered || size === 0) return 'Everything on this map is hidden.'
+  return `This change only wires things together. “+${plural(size, 'wiring file')}” above shows where.`
 }
 
 function clearSelection(): void {

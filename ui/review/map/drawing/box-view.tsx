@@ -3,6 +3,7 @@ import { memo, useCallback } from 'react'
 import { fitLabel } from '../../../core/change/name-room.ts'
 import { draw } from '../../../kit/markup/draw.ts'
 import type { Html } from '../../../kit/markup/html.ts'
+import { grouped } from '../../../kit/pieces/text.ts'
 import { BOX_H } from '../layout/geometry.ts'
 import type { BoxNode } from './graph-view.ts'
 
@@ -45,8 +46,8 @@ export const BoxView = memo(function BoxView({ data: { box, rect } }: NodeProps<
         {(box.kind || box.stat) && (
           <div className="second">
             {box.kind && <span className="cut">{box.kind}</span>}
-            {box.stat && <span className="plus">+{box.stat.added}</span>}
-            {!!box.stat?.removed && <span className="minus">−{box.stat.removed}</span>}
+            {box.stat && <span className="plus">+{grouped(box.stat.added)}</span>}
+            {!!box.stat?.removed && <span className="minus">−{grouped(box.stat.removed)}</span>}
           </div>
         )}
       </div>
