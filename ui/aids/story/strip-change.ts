@@ -12,7 +12,7 @@ import { findNode } from '../../review/flow/analysis-index.ts'
 import { fileMoreHtml, quoteHtml, sourceLink } from './sources.ts'
 import { freshnessStatus, hasFailed, staleTip, storyErrorStatus, storyWritingStatus } from './status.ts'
 import { fileStripModel } from './strip-file.ts'
-import { joined, type StripFacts, type StripModel } from './strip-record.ts'
+import { factsTip, joined, type StripFacts, type StripModel } from './strip-record.ts'
 
 const KEY = 'pr'
 
@@ -40,7 +40,9 @@ export function changeStripModel(facts: StripFacts): StripModel {
     ...(stale && { stale, staleTip: staleTip(writtenAt, facts.now) }),
     ...(why
       ? { label2: 'Why', l2: why, source: whySource && sourceLink(whySource, facts.change) }
-      : { l2Html: html`${changeLine}${startLine.text !== '' && html` ${DOT_SEP} ${startLine}`}` }),
+      : {
+          l2Html: html`<span data-tip="${factsTip(changeLine)}">${changeLine}</span>${startLine.text !== '' && html` ${DOT_SEP} ${startLine}`}`,
+        }),
     status: freshnessStatus(facts, { stale, writtenAt, renewedAt: facts.renewedAt('') }),
     writer: writerTip(story),
     more: changeMoreHtml(facts, story),
@@ -83,7 +85,7 @@ function changeStartLine(facts: StripFacts): Html {
   const parts = [
     start && html`<button class="link" data-sel="${start.id}">Start with <code>${start.label}</code></button>`,
     bad + warn > 0 && html`<span>${severityDot(bad > 0 ? 'bad' : 'warn')} ${plural(bad + warn, 'issue')}</span>`,
-    facts.openComments > 0 && html`<span>○${facts.openComments} open</span>`,
+    facts.openComments > 0 && html`<span>○ ${facts.openComments} open</span>`,
   ].filter((part) => part !== false && part !== undefined)
   return html`${parts.map((part, at) => html`${at > 0 && html` ${DOT_SEP} `}${part}`)}`
 }

@@ -1,6 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Html } from '../../kit/markup/html.ts'
 import type { Severity } from '../../kit/pieces/icons.ts'
+import { OP_MEANS } from '../../kit/pieces/vocabulary.ts'
 import type { Status, StoryNow } from './status.ts'
 
 /** What the strip says of its subject. `l1` and `l2` are markdown. */
@@ -64,6 +65,9 @@ export interface StripFacts extends StoryNow {
   renewedAt(path: string): number | undefined
   fileWhy(path: string): FileWhy | undefined
 }
+
+/** The facts of a change, with what their words mean. */
+export const factsTip = (facts: string) => (/\d (new )?ops?\b/.test(facts) ? `${facts}\nAn op is ${OP_MEANS}` : facts)
 
 /** Facts on one line; what isn't there is left out. */
 export const joined = (facts: readonly (string | undefined | false)[]) => facts.filter(Boolean).join(' · ')

@@ -3,11 +3,10 @@ import { type Html, html } from '../../kit/markup/html.ts'
 import { icons, severityDot } from '../../kit/pieces/icons.ts'
 import { keysHtml } from '../../kit/pieces/keys.ts'
 import { DOT_SEP } from '../../kit/pieces/sections.ts'
-import { OP_MEANS } from '../../kit/pieces/vocabulary.ts'
 import { inlineMarkdown } from '../../review/embeds/agent-text.ts'
 import { plainText } from '../../text/inline.ts'
 import { ringIcon, type Status, statusWords } from './status.ts'
-import type { StripModel } from './strip-record.ts'
+import { factsTip, type StripModel } from './strip-record.ts'
 
 /** How the strip is shown. */
 export interface StripLook {
@@ -45,7 +44,7 @@ export function stripHtml(model: StripModel, look: StripLook): Html {
   const { key, writer, l1, l1Muted, stale, more } = model
   const { moreOpen, folded } = look
   const line = plainText(l1)
-  const tip = more ? (moreOpen ? 'Less' : 'More') : /\d ops?\b/.test(line) ? `${line}\nAn op is ${OP_MEANS}` : line
+  const tip = more ? (moreOpen ? 'Less' : 'More') : factsTip(line)
   // The lines of another subject are other elements, which fade in.
   return html`<span class="lab" data-tip="${writer}">What</span><div class="srow1"><div id="stripWhat" class="cut" aria-live="polite" role="${more && 'button'}" tabindex="${more && '0'}" aria-expanded="${more && String(moreOpen)}" data-tip="${tip}" data-key="${more && 'i'}"><span class="${l1Muted && 'muted'}${stale && ' old'}" data-l1="${key}">${subjectHtml(model)}${inlineMarkdown(l1)}</span></div>${endHtml(model, look)}</div>${
     !folded && secondLineHtml(model, look)
@@ -70,7 +69,7 @@ function endHtml(model: StripModel, look: StripLook): Html {
   const what = explains === 'file' ? 'this file' : 'this change'
   return html`${status && statusHtml(status)}${
     explains &&
-    html`<span class="athand">${before}<button id="stripExplain" class="link" data-tip="Why ${what} is the way it is: the points, how it connects, what to check">Why? · whole ${explains}</button></span>`
+    html`<span class="athand"><span>${before}<button id="stripExplain" class="link" data-tip="Why ${what} is the way it is: the points, how it connects, what to check">Why? · whole ${explains}</button></span></span>`
   }${stepper && stepperHtml(stepper)}<button id="stripFold" class="ibtn${folded && ' folded'}" aria-label="${folded ? 'Expand' : 'Collapse'}" data-tip="${folded ? 'Show two lines' : 'Collapse to one line'}" data-key="⇧I">${icons.chevronDown}</button>`
 }
 
