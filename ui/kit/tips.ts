@@ -1,5 +1,5 @@
 import { draw } from './markup/draw.ts'
-import { html, trusted } from './markup/html.ts'
+import { type Html, html, trusted } from './markup/html.ts'
 import { keysHtml } from './pieces/keys.ts'
 
 const EDGE = 8
@@ -49,9 +49,7 @@ export function showTip(el: HTMLElement): void {
   if (!tip) return
   const { tip: text = '', key } = el.dataset
   const many = text.includes('\n')
-  // A path may break behind each slash.
-  const words = many ? text.split('/').flatMap((part, at) => (at ? ['/', trusted('<wbr>'), part] : [part])) : text
-  draw(tip, html`<span class="tt">${words}</span>${key && keysHtml(key)}`)
+  draw(tip, html`<span class="tt">${many ? text.split('\n').map(lineHtml) : text}</span>${key && keysHtml(key)}`)
   tip.classList.toggle('multi', many)
   tip.classList.toggle('long', !many && text.length > LONG)
   tip.hidden = false
@@ -60,6 +58,12 @@ export function showTip(el: HTMLElement): void {
   const { left, top } = placeTip(el.getBoundingClientRect(), size, region, { width: innerWidth, height: innerHeight })
   tip.style.left = `${left}px`
   tip.style.top = `${top}px`
+}
+
+/** A line without a space is a name or a path. A path may break behind each slash. */
+function lineHtml(line: string, at: number): Html {
+  const parts = line.split('/').flatMap((part, nth) => (nth > 0 ? ['/', trusted('<wbr>'), part] : [part]))
+  return html`${at > 0 && '\n'}<span class="${!/\s/.test(line) && 'code'}">${parts}</span>`
 }
 
 interface Size {
