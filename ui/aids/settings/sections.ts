@@ -177,7 +177,9 @@ function aiHtml({ info }: SettingsView): Html {
 }
 
 function shortcutsHtml(): Html {
-  const rows = (shortcuts as readonly Shortcut[]).filter(({ hidden }) => !hidden)
+  const rows = (shortcuts as readonly Shortcut[]).filter(
+    ({ id, hidden }) => !hidden && (id !== 'feedback' || pageState.feedback),
+  )
   return html`<dl class="setkeys">${rows.map(
     ({ keys, label, context }) =>
       html`<div class="setkey"><dt>${keysHtml(keys)}</dt><dd>${label}${context && html` <small>${context}</small>`}</dd></div>`,
