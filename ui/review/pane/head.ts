@@ -1,6 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapNode } from '../../../common/records/map.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
+import { filesByPath } from '../../core/change/change-index.ts'
 import { pendingFiles } from '../../core/change/change-words.ts'
 import { changeTitle } from '../../core/change/changes.ts'
 import { isOpen } from '../../core/layers/layers.ts'
@@ -10,6 +11,7 @@ import { viewedState } from '../../core/viewed.ts'
 import { type Html, html, type Piece } from '../../kit/markup/html.ts'
 import { icons, severityDot } from '../../kit/pieces/icons.ts'
 import { keysHtml } from '../../kit/pieces/keys.ts'
+import { DOT_SEP } from '../../kit/pieces/sections.ts'
 import { capitalize, grouped, plural } from '../../kit/pieces/text.ts'
 import { sinkLabels } from '../../kit/pieces/vocabulary.ts'
 import type { Issue } from '../issues/issue.ts'
@@ -106,7 +108,19 @@ function secondLine(node: MapNode): Html {
     pendingFiles().has(node.file) &&
     html`<span class="pending" title="This shows the file as of the last analysis; the new version replaces it when the analysis lands">edited since this analysis</span>`
   const counts = node.type === 'file' && node.status !== 'context' && lineCountsHtml(node)
-  return html`<div class="psub"><span>${words}${words && pending && ' · '}${pending}</span>${counts}</div>`
+  const facts = [words && html`<span>${words}</span>`, placeHtml(node), pending].filter(
+    (fact) => fact !== false && fact !== '',
+  )
+  return html`<div class="psub">${facts.map((fact, at) => html`${at > 0 && DOT_SEP}${fact}`)}${counts}</div>`
+}
+
+/** The file's folder, or the path that it had. */
+function placeHtml(node: MapNode): Html | false {
+  if (node.type !== 'file') return false
+  const { file, status } = node
+  const before = status === 'renamed' && pageState.A && filesByPath(pageState.A).get(file)?.oldPath
+  const place = before ? `was ${before}` : file.split('/').slice(0, -1).join('/')
+  return place !== '' && html`<span class="place cut" data-full="${place}" title="${before || file}">${place}</span>`
 }
 
 function roleOf(node: MapNode): string {
