@@ -68,6 +68,7 @@ export interface AnalysisFile {
   added: number
   removed: number
   cut?: DiffFile['cut']
+  binary?: DiffFile['binary']
   hunks: DiffHunk[]
 }
 

@@ -16,14 +16,19 @@ test('a clean worktree has a record of nothing, asked for from any folder', () =
   expect(record).toMatchObject({ repoPath: repo, base: 'HEAD', nodes: [], edges: [], ops: [], entries: [], files: [] })
 })
 
-test('places the changed files, and leaves out what nobody reads', () => {
-  const repo = scratchRepo({ 'src/old.ts': 'export const a = 1\nexport const b = 2\n', 'README.md': 'Shop\n' })
+test('places the changed files, and lists what holds no code to read', () => {
+  const repo = scratchRepo({
+    'src/old.ts': 'export const a = 1\nexport const b = 2\n',
+    'README.md': 'Shop\n',
+    'yarn.lock': 'a@1\n',
+  })
   runGit(repo, 'mv', 'src/old.ts', 'src/new.ts')
   writeFiles(repo, {
     'README.md': 'Depot\n',
     'src/new.test.ts': 'test()\n',
     'dist/out.js': 'x\n',
     'logo.bin': 'a\0b',
+    'yarn.lock': 'a@2\n',
   })
   const steps: AnalysisProgress[] = []
   const { files, nodes, summary } = analyze(repo, { atlas: null, onProgress: (progress) => steps.push(progress) })
@@ -31,10 +36,20 @@ test('places the changed files, and leaves out what nobody reads', () => {
     ['README.md', undefined, 'modified', 'docs'],
     ['src/new.ts', 'src/old.ts', 'renamed', 'other'],
     ['src/new.test.ts', undefined, 'added', 'test'],
+    ['yarn.lock', undefined, 'modified', 'other'],
+    ['logo.bin', undefined, 'added', 'other'],
   ])
   expect(nodes.filter(({ id }) => id !== 'file:src/new.ts')).toEqual([])
-  expect(summary).toMatchObject({ filesChanged: 3, tests: 1, linesAdded: 2, linesRemoved: 1 })
+  expect(summary).toMatchObject({ filesChanged: 5, tests: 1, linesAdded: 3, linesRemoved: 2 })
   expect(steps.slice(0, 3)).toEqual([1, 2, 3].map((done) => ({ step: 0, done, total: 3 })))
+})
+
+test('keeps only the beginning of a lock file that was written anew', () => {
+  const repo = scratchRepo({ 'yarn.lock': 'a@1\n' })
+  writeFiles(repo, { 'yarn.lock': 'a@2\n'.repeat(9000) })
+  const [lock] = analyze(repo, { atlas: null }).files
+  expect(lock).toMatchObject({ added: 9000, removed: 1, cut: true })
+  expect(lock?.hunks[0]?.lines).toHaveLength(5000)
 })
 
 test('shows what a change adds, what it writes and what it may break', () => {

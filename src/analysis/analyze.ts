@@ -1,6 +1,7 @@
 import { basename } from 'node:path'
 import type { Analysis, AnalysisFile, AnalysisProgress } from '../../common/records/analysis.ts'
 import type { Atlas } from '../../common/records/atlas.ts'
+import type { DiffFile } from '../../common/records/diff.ts'
 import { repoRoot } from '../git/worktree/repo-root.ts'
 import { IGNORE } from '../packs/shared/project.ts'
 import { scan } from './atlas/scan.ts'
@@ -83,7 +84,7 @@ export function analyze(folder: string, options: AnalyzeOptions = {}): Analysis 
     edges: [...run.edges],
     ops,
     ...found,
-    files: run.files.map(analysisFile),
+    files: [...run.files, ...run.unread.map((file) => ({ ...file, layer: 'other' as const }))].map(analysisFile),
     agentCommand: run.config.agentCommand,
     storyline: story,
   }
@@ -98,7 +99,8 @@ function scanned(repo: string): Atlas | null {
   }
 }
 
-function analysisFile({ path, oldPath, status, layer, added, removed, cut, hunks }: ChangedFile): AnalysisFile {
+function analysisFile(file: DiffFile & Pick<ChangedFile, 'layer'>): AnalysisFile {
+  const { path, oldPath, status, layer, added, removed, cut, binary, hunks } = file
   const renamed = status === 'renamed' && oldPath ? { oldPath } : {}
-  return { path, ...renamed, status, layer, added, removed, ...(cut && { cut }), hunks }
+  return { path, ...renamed, status, layer, added, removed, ...(cut && { cut }), ...(binary && { binary }), hunks }
 }

@@ -1,22 +1,23 @@
 import { changesTable, effectFacts } from '../../common/effect-kinds.ts'
 import type { Analysis, AnalysisSummary } from '../../common/records/analysis.ts'
+import type { DiffFile } from '../../common/records/diff.ts'
 import type { PatternFinding } from '../../common/records/findings.ts'
 import type { EffectKind } from '../../common/records/profile.ts'
 import { opsOf, type Run } from './reading/run.ts'
 
 /** The counts of a change. */
 export function summaryOf(
-  run: Pick<Run, 'files' | 'reviewed'>,
+  run: Pick<Run, 'files' | 'unread' | 'reviewed'>,
   { entries, viaServices, impacted, patterns }: Pick<Analysis, 'entries' | 'viaServices' | 'impacted' | 'patterns'>,
 ): AnalysisSummary {
   const ops = opsOf(run)
-  const sum = (count: (file: Run['files'][number]) => number) =>
-    run.files.reduce((total, file) => total + count(file), 0)
+  const all = [...run.files, ...run.unread]
+  const sum = (count: (file: DiffFile) => number) => all.reduce((total, file) => total + count(file), 0)
   const targets = (isMeant: (kind: EffectKind) => boolean) =>
     new Set(ops.filter(({ kind }) => isMeant(kind)).map(({ target }) => target)).size
   const judged = (wanted: PatternFinding['verdict']) => patterns.filter(({ verdict }) => verdict === wanted).length
   return {
-    filesChanged: run.files.length,
+    filesChanged: all.length,
     linesAdded: sum(({ added }) => added),
     linesRemoved: sum(({ removed }) => removed),
     entryPoints: entries.length,

@@ -1,6 +1,7 @@
 import { basename } from 'node:path/posix'
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import type { StoryFile } from '../../../common/records/story.ts'
+import { IGNORE } from '../../packs/shared/project.ts'
 import { COMMENT_STYLES } from './comment-styles.ts'
 import { importsOnly } from './imports-only.ts'
 
@@ -26,7 +27,7 @@ const TEST_PATH = /(?:^|\/)(?:__tests__|e2e)\/|\.(?:test|spec)\.[cm]?[jt]sx?$/
 const TEST_CASE = /\b(?:it|test)(?:\.\w+)?\(\s*['"`]/
 const CODE_COMMENT = /^(?:\/\/|\/?\*)/
 
-type File = Pick<AnalysisFile, 'path' | 'status' | 'layer' | 'hunks' | 'cut'>
+type File = Pick<AnalysisFile, 'path' | 'status' | 'layer' | 'hunks' | 'cut' | 'binary'>
 
 /**
  * What a changed file turned out to be, and the line that stands for a model's. `head` is the file's beginning, `generated`
@@ -38,7 +39,8 @@ export function fileKind(
 ): Pick<StoryFile, 'kind' | 'fixed'> {
   if (file.status === 'deleted') return { kind: 'deleted' }
   if (LOCKFILES.has(basename(file.path))) return { kind: 'lockfile', fixed: 'Lockfile · dependency versions' }
-  if (generated || GENERATED_PATH.test(file.path) || isMarked(file, head))
+  if (file.binary) return { kind: 'generated', fixed: 'Binary file' }
+  if (generated || GENERATED_PATH.test(file.path) || IGNORE.test(file.path) || isMarked(file, head))
     return { kind: 'generated', fixed: 'Generated file' }
   if (file.layer === 'test' || TEST_PATH.test(file.path)) return { kind: 'test', fixed: testLine(file) }
   // Lines that aren't there could be anything.

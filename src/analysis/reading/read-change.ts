@@ -5,7 +5,7 @@ import type { Atlas } from '../../../common/records/atlas.ts'
 import type { DiffFile } from '../../../common/records/diff.ts'
 import { statsOf } from '../../base/files/file-state.ts'
 import { readDiff } from '../../git/changes/diff.ts'
-import { ROOM_FOR_FILE } from '../../git/changes/unified-diff.ts'
+import { fitted, ROOM_FOR_FILE } from '../../git/changes/unified-diff.ts'
 import { lookForHiddenText } from '../../git/files/hidden-text.ts'
 import { knownFiles, type ReadFile } from '../../git/files/known-files.ts'
 import { listBaseFiles, treeAt } from '../../git/files/tree.ts'
@@ -13,7 +13,7 @@ import { listWorktree, readWorking, workingReader } from '../../git/files/workin
 import { commitOf, resolveBase } from '../../git/history/refs.ts'
 import { LANGUAGES } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
-import { IGNORE } from '../../packs/shared/project.ts'
+import { IGNORE, OUTPUT } from '../../packs/shared/project.ts'
 import { compileConfig, loadConfig } from '../rules/config.ts'
 import { READER_GLOBS } from '../text/source-files.ts'
 import { keepingTexts, readSource } from '../text/source-text.ts'
@@ -26,6 +26,8 @@ import type { ChangedFile, Run } from './run.ts'
 const MOST_KEPT = 64 * 1024 * 1024
 /** The file of this program that the code here stands in. A build names it by what it and all that it uses holds. */
 const READER = basename(import.meta.url)
+/** What is kept of the files that are listed only: a lock file written anew would outweigh the rest of the record. */
+const ROOM_FOR_UNREAD = { lines: 5000, chars: 512 * 1024 }
 const NOT_REVIEWED = new Set(['test', 'config', 'docs'])
 
 interface ChangeOptions {
@@ -43,8 +45,10 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
   const commit = commitOf(repo, base)
   const { all: listed, untracked } = listWorktree(repo)
   const diff = readDiff(repo, commit, untracked)
-  // A binary file has nothing to read in it.
-  const changed = diff.filter(({ path, binary }) => !binary && !IGNORE.test(path))
+  // Binary files, lock files and what a build puts out hold no code of the change, but the reviewer is told of them.
+  const isRead = ({ path, binary }: DiffFile) => !binary && !IGNORE.test(path)
+  const changed = diff.filter(isRead)
+  const roomForUnread = { ...ROOM_FOR_UNREAD }
   lookForHiddenText(repo, listed, READER_GLOBS)
   const profile = loadConfig(repo, { paths: listed, read: (path) => readSource(repo, path) })
   const config = compileConfig(profile)
@@ -85,6 +89,10 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
     atlas,
     rules: atlas?.rules ?? [],
     files,
+    // A build that git wasn't told to overlook puts out thousands of files.
+    unread: diff
+      .filter((file) => !isRead(file) && !(file.untracked && OUTPUT.test(file.path)))
+      .map((file) => fitted(file, roomForUnread)),
     reviewed,
     reviewedAt: new Map(reviewed.map((file) => [file.path, file])),
     workingFiles,

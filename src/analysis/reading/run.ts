@@ -45,8 +45,10 @@ export interface Run {
   readonly atlas: Atlas | null
   /** What the repository's owners wrote down for their agents. */
   readonly rules: readonly AgentRule[]
-  /** All files of the change, in the diff's order. */
+  /** The files of the change that are read, in the diff's order. */
   readonly files: readonly ChangedFile[]
+  /** Changed files that are listed and not read: binary ones, lock files, build output. */
+  readonly unread: readonly DiffFile[]
   /** Those that a reviewer reads as code: no tests, configuration or prose, but styles and SQL too. */
   readonly reviewed: readonly ChangedFile[]
   /** The files of `reviewed` by their paths. */

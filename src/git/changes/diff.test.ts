@@ -93,7 +93,7 @@ test('what is too much to show is counted', () => {
   ])
 })
 
-test('untracked text files belong to the change; own and binary files and nested repositories do not', () => {
+test('untracked files belong to the change, a binary one without lines; own files and nested repositories do not', () => {
   const repo = scratchRepo({ '.quillmap/notes.json': '1', '.quillmap/run.js': '1', '.gitignore': 'ignored' })
   writeFiles(repo, {
     '.quillmap/notes.json': '2',
@@ -117,6 +117,7 @@ test('untracked text files belong to the change; own and binary files and nested
     ['.quillmap/run.js', ['-1', '+2']],
     ['empty.txt', ['+']],
     ['link', [`+${join(secret, 'key')}`]],
+    ['nul.dat', []],
     ['unended.txt', ['+one', '+', '+two']],
     ['ü "x".txt', ['+one', '+two']],
   ])

@@ -12,7 +12,7 @@ const LINE_FEED = 10
 // Stands in a name that isn't UTF-8, and by such a name nothing is found.
 const UNREADABLE = '\ufffd'
 
-/** An untracked file as a diff shows it; null for one that is binary, no file at all, or gone. */
+/** An untracked file as a diff shows it; null for one that is no file at all, or gone. */
 export function untrackedFile(repo: string, path: string, room: Room): DiffFile | null {
   const file: DiffFile = { path, oldPath: null, status: 'added', hunks: [], added: 0, removed: 0, untracked: true }
   const place = join(repo, path)
@@ -23,7 +23,7 @@ export function untrackedFile(repo: string, path: string, room: Room): DiffFile 
     if (!stat.isFile()) return null
     if (stat.size > MOST_BYTES) return { ...file, cut: true }
     const text = readText(place, stat.size, room, isCode(path))
-    return text && withLines(file, text)
+    return text ? withLines(file, text) : { ...file, binary: true }
   } catch (error) {
     const isGone = (error as NodeJS.ErrnoException).code === 'ENOENT' && !path.includes(UNREADABLE)
     return isGone ? null : { ...file, cut: true }

@@ -49,8 +49,11 @@ const markers: StackMarker[] = [
 export const project: Pack = { id: 'shared/project', name: 'Project layout', layers, markers }
 
 /** Paths that are never read as code. */
-export const IGNORE =
-  /(^|\/)(node_modules|dist|build|\.next|coverage|__generated__|generated-schema|generated)\/|(package-lock\.json|yarn\.lock|pnpm-lock\.yaml|\.(png|jpg|jpeg|gif|svg|ico|lock|map))$/
+export const OUTPUT = /(^|\/)(node_modules|dist|build|\.next|coverage|__generated__|generated-schema|generated)\//
+
+export const IGNORE = new RegExp(
+  `${OUTPUT.source}|(package-lock\\.json|yarn\\.lock|pnpm-lock\\.yaml|\\.(png|jpg|jpeg|gif|svg|ico|lock|map))$`,
+)
 
 export const PROSE = /\.(mdx?|markdown|rst|txt|adoc)$/i
 

@@ -139,7 +139,7 @@ function fileDiff(path: string, since?: readonly DiffHunk[], last?: Partial<File
   if (hunks.length === 0) {
     if (status === 'renamed') return 'Renamed · no content changes'
     if (file.cut) return 'Too large to show, or not readable'
-    return file.added + file.removed > 0 ? 'Binary file · not shown' : 'No content changes'
+    return file.binary || file.added + file.removed > 0 ? 'Binary file · not shown' : 'No content changes'
   }
   const language = highlightLanguage(path)
   const loaded = fileLines(path)
