@@ -18,6 +18,11 @@ export function fileWhy(path: string): FileWhy | undefined {
   return fileWhyCache.get(keyOf(path))
 }
 
+/** What was said of a folder's last change isn't true of its next one. */
+export function forgetFileWhys(change: string): void {
+  for (const key of fileWhyCache.keys()) if (key.startsWith(`${change}|`)) fileWhyCache.delete(key)
+}
+
 /** Looks up whether a file's reason was found out before: once for each file. */
 export function lookUpFileWhy(path: string): void {
   if (!fileWhy(path)) void askFileWhy(path, false)

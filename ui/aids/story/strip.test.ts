@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Story, StoryFile } from '../../../common/records/story.ts'
 import { playEngine } from '../../../test/support/page/page.ts'
 import { sampleChange } from '../../../test/support/page/sample-change.ts'
-import { workItem } from '../../../test/support/page/work-item.ts'
+import { listReply, workItem } from '../../../test/support/page/work-item.ts'
 
 const CARDS = 'src/services/GiftCardService.ts'
 const ORDERS = 'src/services/OrderService.ts'
@@ -124,4 +124,20 @@ test('without AI the strip tells what is known, and offers a way to have more', 
   await page.locator('#ftree').getByText('orderRepository.ts', { exact: true }).click()
   await strip.getByText('Data access · +1 −0 · reaches').waitFor()
   expect(asked.filter((path) => /why|explain/.test(path))).toEqual([])
+})
+
+test("why a file was changed isn't told of the folder's next change", async () => {
+  const changes = [workItem('a', { change: 'first' })]
+  const { page, answers, tell } = await playEngine(changes, {
+    answers: { '/api/story': STORY, '/api/why': { state: 'ready', answer: { text: 'So a credit counts' } } },
+  })
+  await page.locator('#ftree').getByText('OrderService.ts', { exact: true }).click()
+  const strip = page.locator('#story')
+  await expect.poll(() => strip.innerText()).toContain('So a credit counts')
+  answers['/api/why'] = { state: 'none' }
+  const next = [workItem('a', { change: 'second' })]
+  answers['/api/sessions'] = listReply(next)
+  await tell('sessions', next)
+  await page.locator('#ftree').getByText('OrderService.ts', { exact: true }).click()
+  await expect.poll(() => strip.innerText()).toContain('Ask why')
 })

@@ -3,6 +3,7 @@ import { changeOpen, currentChange } from '../../core/change/changes.ts'
 import { openStory } from '../../core/change/open-story.ts'
 import { closeLayer, isOpen, type Layer, openLayer } from '../../core/layers/layers.ts'
 import { aidsState } from '../../core/state/aids-state.ts'
+import { onReplaced } from '../../core/state/per-change.ts'
 import { redraw, renderAll, setView } from '../../core/state/redraw.ts'
 import { mapLayout, reviewState } from '../../core/state/review-state.ts'
 import { exportedPage, pageState } from '../../core/state/state.ts'
@@ -17,7 +18,7 @@ import { reviewFileOrder } from '../../review/attention/attention.ts'
 import { issueByKey, issueCounts } from '../../review/issues/collect.ts'
 import { nodeById, selectedNode, selectNode, setSelectionPath } from '../../review/model/selection.ts'
 import { aiNudge, startAiNudge } from '../ai-source/ai-nudge.ts'
-import { askFileWhy, fileWhy, lookUpFileWhy } from './file-why.ts'
+import { askFileWhy, fileWhy, forgetFileWhys, lookUpFileWhy } from './file-why.ts'
 import { pendingEditsStatus } from './status.ts'
 import { landedNote, loadStory, renewedAt } from './store.ts'
 import { stripModel } from './strip-model.ts'
@@ -40,6 +41,7 @@ export function startStrip(drawn: () => void): void {
     drawn()
   })
 
+  onReplaced(forgetFileWhys)
   startAiNudge()
   on('click', '#stripWhat', (_, { target }) => {
     // A link within the line is followed.
