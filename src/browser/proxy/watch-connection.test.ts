@@ -140,8 +140,9 @@ test("an agent hears of its own change's tabs alone, and no other tab waits for 
     browser: ['runIfWaitingForDebugger 6', 'detachFromTarget 6'],
   })
 
-  // The reviewer moves one tab here, and another away.
-  owners.set('theirs', { dir: '/agent', pinned: true }).set('own', { dir: '/other', pinned: true })
+  // The reviewer moves one tab here, and two away; in one of these the agent is at work.
+  for (const [id, dir] of Object.entries({ theirs: '/agent', own: '/other', opened: '/other' }))
+    owners.set(id, { dir, pinned: true })
   ownersChanged()
   expect(told()).toEqual({ agent: ['targetCreated'], browser: ['attachToTarget theirs', 'detachFromTarget 1'] })
   fromBrowser({ method: 'Target.detachedFromTarget', params: { sessionId: '1' } })

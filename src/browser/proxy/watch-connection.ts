@@ -90,9 +90,10 @@ export function watchConnection(
     else if (owner) setTabOwner(tab, owner.dir)
   }
 
+  /** What the agent opened or led somewhere stays with it: a reviewer who moves such a tab wants to look on. */
   const isOwn = (tab: string) => {
     const owner = tabOwner(tab)
-    return owner && folder !== undefined ? isSameWork(owner.dir, folder) : mine.has(tab)
+    return mine.has(tab) || (owner !== undefined && folder !== undefined && isSameWork(owner.dir, folder))
   }
 
   const letRun = (sessionId: string) => ask({ sessionId, method: 'Runtime.runIfWaitingForDebugger' })
