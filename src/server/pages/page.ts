@@ -5,6 +5,7 @@ import { PKG_ROOT } from '../../base/state/home.ts'
 
 /** Stands before every whole page that the engine writes. */
 export const DOCTYPE = `<!doctype html>
+<html lang="en">
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1, viewport-fit=cover">
 `

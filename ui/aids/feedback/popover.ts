@@ -107,7 +107,7 @@ function drawButton(): void {
 
 /** Over the button where there is one, else in the window's corner. */
 function place(pop: HTMLElement): void {
-  const [button, sidebar] = [byId('feedbackBtn'), byId('feedbackBtn').closest('nav, aside, #side')].map((el) =>
+  const [button, sidebar] = [byId('feedbackBtn'), byId('feedbackBtn').closest('.side')].map((el) =>
     el?.getBoundingClientRect(),
   )
   const isThere = !!button?.width && !!sidebar?.width && button.left >= 0 && button.left < innerWidth

@@ -13,3 +13,9 @@ export function byIdOrNew(id: string, more: Partial<HTMLElement> = {}): HTMLElem
   document.body.append(el)
   return el
 }
+
+/** Tells those who hear the page which row of a list the keyboard is at: none where no row has this id. */
+export function nameCursor(list: HTMLElement, row: string): void {
+  if (document.getElementById(row)) list.setAttribute('aria-activedescendant', row)
+  else list.removeAttribute('aria-activedescendant')
+}

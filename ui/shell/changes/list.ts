@@ -4,7 +4,7 @@ import { exportedPage, listFlags, marks, pageState } from '../../core/state/stat
 import { readJson, writeJson } from '../../core/state/storage.ts'
 import { on } from '../../kit/events.ts'
 import { drawRows } from '../../kit/markup/draw.ts'
-import { byId } from '../../kit/markup/elements.ts'
+import { byId, nameCursor } from '../../kit/markup/elements.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { loadMoreHtml } from '../../kit/pieces/sections.ts'
 import { toggle } from '../../kit/toggle.ts'
@@ -78,7 +78,7 @@ export function drawList(): void {
   noteListOrder([...list.main, ...list.empty].map(({ change }) => change.id))
   const el = byId('sessions')
   drawRows(el, listRows(list))
-  el.setAttribute('aria-activedescendant', rowId(listFlags.listCursor ?? ''))
+  nameCursor(el, rowId(listFlags.listCursor ?? ''))
 }
 
 type Row = { key: string; row: Html }

@@ -7,7 +7,7 @@ import { reviewState } from '../../../core/state/review-state.ts'
 import { pageState, treeFlags } from '../../../core/state/state.ts'
 import { viewedState } from '../../../core/viewed.ts'
 import { drawRows } from '../../../kit/markup/draw.ts'
-import { byId } from '../../../kit/markup/elements.ts'
+import { byId, nameCursor } from '../../../kit/markup/elements.ts'
 import { html } from '../../../kit/markup/html.ts'
 import { GENERATED } from '../../../kit/pieces/vocabulary.ts'
 import { reviewFileOrder } from '../../../review/attention/attention.ts'
@@ -153,6 +153,7 @@ function markCursor(): Element | undefined {
   before?.removeAttribute('id')
   now?.classList.add('cursor')
   now?.setAttribute('id', CURSOR)
+  nameCursor(byId('ftree'), CURSOR)
   return now
 }
 
