@@ -34,6 +34,8 @@ export interface BrowserTab {
   ws: string
   /** The icon's address. */
   favicon?: string
+  /** The tab whose page opened this one. */
+  opener?: string
 }
 
 /** A tab that belongs to another change. */

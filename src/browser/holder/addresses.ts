@@ -5,7 +5,7 @@ import { WebSocketServer } from 'ws'
 import { isOwner } from '../../base/programs/owners.ts'
 import type { BrowserEvent, BrowserPipe, Link } from './pipe.ts'
 
-type Page = Pick<Protocol.Target.TargetInfo, 'targetId' | 'title' | 'url'>
+type Page = Pick<Protocol.Target.TargetInfo, 'targetId' | 'title' | 'url' | 'openerId'>
 
 /** So much may wait for a client that doesn't read. */
 const MOST_WAITING = 256 * 1024 * 1024
@@ -23,12 +23,13 @@ export function createAddresses(port: number, pipe: () => BrowserPipe): Addresse
   const at = `127.0.0.1:${port}`
   /** The ids of the pages, in the order in which they came. */
   const came = new Set<string>()
-  const entryOf = ({ targetId: id, title, url }: Page) => ({
+  const entryOf = ({ targetId: id, title, url, openerId }: Page) => ({
     description: '',
     id,
     title: title.replace(/[&<>"']/g, (letter) => ENTITIES[letter]!),
     type: 'page',
     url,
+    openerId,
     webSocketDebuggerUrl: `ws://${at}/devtools/page/${id}`,
   })
 

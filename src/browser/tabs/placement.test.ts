@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { changeOf } from './placement.ts'
+import { changeOf, createPlacement } from './placement.ts'
 
 const changes = [
   { id: 'shop', path: '/code/shop', branch: 'main' },
@@ -23,4 +23,14 @@ test.each([
   ],
 ])('a tab %s', (_, known, id) => {
   expect(changeOf(known, changes)?.id).toBe(id)
+})
+
+test('a page that comes from elsewhere belongs to the one that opened it', async () => {
+  const tab = (id: string, opener?: string) => ({ id, url: 'https://shop.invalid/', title: '', ws: '', opener })
+  const { tabsOf } = createPlacement({
+    changes: () => changes,
+    browserTabs: async () => [tab('sign-in', 'shop'), tab('unknown'), tab('shop')],
+    tabOwner: (id) => (id === 'shop' ? pinned('/code/shop') : undefined),
+  })
+  expect((await tabsOf('shop')).tabs.map(({ id }) => id)).toEqual(['sign-in', 'shop'])
 })

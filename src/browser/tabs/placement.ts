@@ -59,6 +59,7 @@ const DEFAULT_PORTS: Record<string, number> = { 'http:': 80, 'https:': 443 }
 
 export function createPlacement({ changes, browserTabs, tabOwner }: PlacementNeeds): Placement {
   const devByTab = new Map<string, string | undefined>()
+  const openers = new Map<string, string>()
   const devByPort = new Map<string, DevServer>()
 
   const serverOf = (url: string): DevServer | undefined => {
@@ -84,6 +85,8 @@ export function createPlacement({ changes, browserTabs, tabOwner }: PlacementNee
     await Promise.race([looking, wait(LOOK_MS, undefined, { ref: false })])
     devByTab.clear()
     tabs.forEach(({ id }, at) => void devByTab.set(id, servers[at]?.dir))
+    openers.clear()
+    for (const { id, opener } of tabs) if (opener) openers.set(id, opener)
     return tabs
   }
 
@@ -92,7 +95,13 @@ export function createPlacement({ changes, browserTabs, tabOwner }: PlacementNee
   /** Places any number of tabs, and resolves the changes' folders once for all. */
   const placer = () => {
     const real = realChanges()
-    return (tab: string) => changeOf({ owner: tabOwner(tab), devDir: devByTab.get(tab) }, real)
+    // A page to sign in at, say, comes from elsewhere, and belongs to the page that opened it.
+    const place = (tab: string): Change | undefined => {
+      const opener = openers.get(tab)
+      const own = changeOf({ owner: tabOwner(tab), devDir: devByTab.get(tab) }, real)
+      return own ?? (opener === undefined ? undefined : place(opener))
+    }
+    return place
   }
 
   const tabsOf = async (change: string | undefined) => {

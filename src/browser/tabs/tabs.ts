@@ -27,6 +27,8 @@ interface Target {
   title: string
   webSocketDebuggerUrl: string
   faviconUrl?: string
+  /** Given by our own holder. */
+  openerId?: string
 }
 
 /** The browser gives titles as they stand in markup. */
@@ -46,12 +48,13 @@ export function createTabs(ports: Pick<BrowserPorts, 'browserPort'>): Tabs {
       if (!Array.isArray(targets)) return []
       return targets
         .filter(({ type, url }) => type === 'page' && !url.startsWith('devtools://'))
-        .map(({ id, url, title, webSocketDebuggerUrl: ws, faviconUrl: favicon }) => ({
+        .map(({ id, url, title, webSocketDebuggerUrl: ws, faviconUrl: favicon, openerId: opener }) => ({
           id,
           url,
           title: title.replace(/&(?:amp|lt|gt|quot|#39);/g, (entity) => ENTITIES[entity]!),
           ws,
           ...(favicon && { favicon }),
+          ...(opener && { opener }),
         }))
     },
     async openTab(url = 'about:blank') {
