@@ -7,17 +7,20 @@ import { readJson, writeJson } from './state/storage.ts'
 
 type ArchiveList = Record<string, ArchiveEntry>
 
-/** Where a saved page keeps the list, and older live pages did. */
+/** Storage key of saved pages, and of live pages before the engine stored the list. */
 const KEY = 'quillmap-archived'
 
 let isKnown = false
 
-/** Has the next list taken: another page may have changed it while this one heard nothing. */
+/**
+ * Makes the page accept the next list from the engine. Call this after a lost connection, when another page may have changed
+ * the list.
+ */
 export function forgetArchiveList(): void {
   isKnown = false
 }
 
-/** Takes the first list of archived changes that comes, and no later one: from then on the page has the latest itself. */
+/** Loads the archive from the first reply of the engine. Later replies are ignored, because the page's own list is newer. */
 export function takeArchiveList(archived: ArchiveList): void {
   if (isKnown) return
   archivedChanges.clear()

@@ -3,8 +3,8 @@ import { pageState, prefsState } from './state/state.ts'
 const WAIT_MS = 10_000
 
 /**
- * Collects what is to be told together: `send` gets it when nothing was added for ten seconds. Of several with the same
- * name only the latest counts.
+ * Returns a function that collects items and sends them together after ten quiet seconds. Of items with the same name, only
+ * the last one is sent.
  */
 export function batch<T>(send: (items: T[]) => void, nameOf: (item: T) => unknown = (item) => item): (item: T) => void {
   const items = new Map<unknown, T>()
@@ -22,7 +22,7 @@ export function batch<T>(send: (items: T[]) => void, nameOf: (item: T) => unknow
   }
 }
 
-/** The person wants notices, and doesn't have this change before their eyes. */
+/** Whether notifications are on and the user isn't looking at the change. */
 export function mayNotify(change: string): boolean {
   return prefsState.prefs.notifications && !isWatched(change)
 }

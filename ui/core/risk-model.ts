@@ -13,15 +13,14 @@ import { perAnalysis, perRecord } from './state/per-analysis.ts'
 import { pageState } from './state/state.ts'
 import { currentStep, firstLine, onSplitOverview, tourState, walkSteps } from './walk-model.ts'
 
-/** What is known of a change's risks. */
 export interface KeptRisks {
   state: (RisksReply | AiOffState)['state']
   risks?: RiskSet
   marks?: RiskMarks
-  /** The risks are those of an earlier version of the change. */
+  /** The risks belong to an earlier version of the change. */
   stale?: true
   error?: string
-  /** The change that they are about. */
+  /** The name of the change that the risks belong to. */
   change?: string
 }
 
@@ -30,7 +29,10 @@ const kept = new Map<string, KeptRisks>()
 /** By change id. */
 export const riskCache: ReadonlyMap<string, KeptRisks> = kept
 
-/** Takes the engine's answer. What was found before stays while it looks again, and when that failed. True: it is news. */
+/**
+ * Stores the engine's reply, but keeps known risks while a new review is running or has failed. Returns whether anything has
+ * changed.
+ */
 export function keepRisks(change: string, answer: RisksReply | AiOffState): boolean {
   const last = kept.get(change)
   const isOther = 'change' in answer && last?.change !== answer.change
@@ -42,7 +44,9 @@ export function keepRisks(change: string, answer: RisksReply | AiOffState): bool
   return true
 }
 
-/** Risks of an earlier version come with the places of that time. Those on the page have moved with the edits since. */
+/**
+ * Stale risks arrive with their original positions. Keeps the tracked positions of the risks that are already on the page.
+ */
 function followed(answer: RisksReply | AiOffState, before: KeptRisks | undefined): KeptRisks {
   if (answer.state !== 'ready' || !answer.stale || answer.risks.at !== before?.risks?.at) return answer
   const known = new Map(before.risks.risks.map((risk) => [risk.key, risk]))
@@ -53,7 +57,7 @@ function followed(answer: RisksReply | AiOffState, before: KeptRisks | undefined
   return { ...answer, risks: { ...answer.risks, risks } }
 }
 
-/** Keeps the open change's risks on their code. */
+/** Moves the open change's risks after an edit. */
 export function followRisks({ hunks, follow }: Moves): void {
   const { cur } = pageState
   const known = kept.get(cur ?? '')
@@ -69,13 +73,12 @@ export function followRisks({ hunks, follow }: Moves): void {
   kept.set(cur!, { ...known, risks: { ...known.risks, risks } })
 }
 
-/** Marks a risk on this page; null takes the mark away. */
+/** Marks a risk on this page only. Null removes the mark. */
 export function keepMark(change: string, key: string, mark: RiskMark | null): void {
   const { [key]: _, ...marks } = kept.get(change)?.marks ?? {}
   kept.set(change, { ...kept.get(change)!, marks: mark ? { ...marks, [key]: mark } : marks })
 }
 
-/** Of the open change. */
 export function riskState(): KeptRisks | undefined {
   return riskCache.get(pageState.cur ?? '')
 }
@@ -84,11 +87,10 @@ export function riskMark(key: string): RiskMark | undefined {
   return riskState()?.marks?.[key]
 }
 
-/** An unchanged file that the change breaks, which the overview lists by itself. */
+/** An unchanged file that the change breaks. The overview lists these separately. */
 interface ListedIssue {
-  /** The unchanged file, and the changed one that it uses. */
   files: [unchanged: string, changed: string]
-  /** The lines that break. */
+  /** The broken lines. */
   from: number
   to: number
   names: string[]
@@ -126,39 +128,40 @@ const risksToShow = perAnalysis(({ nodes }) => {
   )
 })
 
-/** The open change's risks, those to settle before merging first, without what is no problem or listed elsewhere. */
+/**
+ * The visible risks of the open change, the ones to fix before merging first. Leaves out those marked as no problem and
+ * those that repeat a listed issue.
+ */
 export function shownRisks(): readonly Risk[] {
   const state = riskState()
   return state && changeOpen() && !aidsState.aiDisabled ? risksToShow(pageState.A!)(state) : []
 }
 
-/** Neither marked nor fixed. */
 export function isOpenRisk({ key, state }: Risk): boolean {
   return state !== 'fixed' && !riskMark(key)
 }
 
-/** What the open change needs settled before merging. */
+/** Open risks that must be fixed before merging. */
 export function openMustRisks(): Risk[] {
   return shownRisks().filter((risk) => risk.tier === 'must' && isOpenRisk(risk))
 }
 
-/** "Data loss · Orders are saved twice", where no markup can be shown. */
+/** Plain text, for example "Data loss · Orders are saved twice". */
 export function riskSummary({ kind, headline }: Risk): string {
   return `${riskKindLabels[kind]} · ${headline.replaceAll('`', '')}`
 }
 
 export interface RiskPlace {
   file: string
-  /** Positions in the file's list of hunks. */
+  /** Indexes into the file's hunks. */
   hunks: number[]
 }
 
-/** Where a risk lies, its own place first. */
+/** All places of a risk, the main one first. */
 export function riskPlaces({ file, hunks, also = [] }: Risk): RiskPlace[] {
   return [{ file, hunks }, ...also]
 }
 
-/** The line that a risk is about. */
 export function riskLine(risk: Risk): number | undefined {
   return risk.cite.find((at) => at.file === risk.file && !at.old)?.line ?? firstChangedLine(risk)
 }
@@ -168,7 +171,6 @@ export function firstChangedLine({ file, hunks }: RiskPlace): number | undefined
   return diff ? firstLine(hunks, (at) => diff.hunks[at]) : undefined
 }
 
-/** A link to a place. */
 export interface PlaceLink {
   file: string
   line?: number
@@ -179,11 +181,11 @@ export function placeLink(file: string, line?: number): PlaceLink {
   return { file, line, label: shortPath(file) + (line ? `:${line}` : '') }
 }
 
-/** Where a risk's card leads. */
+/** The link on a risk's card. */
 export interface RiskLink {
   label: string
   tip: string
-  /** Out of the open walkthrough. */
+  /** Leads out of the open walkthrough. */
   out?: true
 }
 
@@ -191,7 +193,7 @@ export function riskFileLink(risk: Risk): RiskLink {
   return { label: shortPath(risk.file), tip: `Open ${placeLink(risk.file, riskLine(risk)).label}` }
 }
 
-/** The same within a walkthrough, where it leads to the risk's step. */
+/** Links to the risk's step if a walkthrough is open, otherwise to its file. */
 export function riskWalkLink(risk: Risk): RiskLink {
   if (walkSteps().length === 0) return riskFileLink(risk)
   const path = shortPath(risk.file)
@@ -216,17 +218,17 @@ const stepsCovering = perRecord((steps: readonly WalkStep[]) => {
   })
 })
 
-/** The steps that cover a risk, from 1. */
+/** The numbers of the steps that cover a risk, starting at 1. */
 export function riskSteps(risk: Risk): readonly number[] {
   return stepsCovering(walkSteps())(risk)
 }
 
-/** The first of them; 0 for none. */
+/** The first step that covers a risk, or 0. */
 export function riskStepIndex(risk: Risk): number {
   return riskSteps(risk)[0] ?? 0
 }
 
-/** The risks that the open walkthrough comes by, in the order of its steps, then those that no step covers. */
+/** The risks of the open walkthrough in step order, followed by those without a step. */
 export function tourRisks(): Risk[] {
   const { tour } = tourState
   if (!tour || tour.sub || onSplitOverview()) return []
@@ -237,12 +239,11 @@ export function tourRisks(): Risk[] {
     .map(({ risk }) => risk)
 }
 
-/** Those that a step covers and that aren't fixed. */
+/** Unfixed risks that a step covers. */
 export function stepRisks(step = currentStep()): Risk[] {
   return step ? tourRisks().filter((risk) => risk.state !== 'fixed' && stepCoversRisk(step, risk)) : []
 }
 
-/** Those worth checking on the current step. */
 export function stepCheckRisks(): Risk[] {
   return stepRisks().filter((risk) => risk.tier === 'check')
 }

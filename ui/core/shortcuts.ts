@@ -1,6 +1,6 @@
 interface ShortcutInfo {
   id: string
-  /** The chord, as `keysHtml` takes it. */
+  /** In the format of `keysHtml`. */
   keys: string
   label: string
   group: 'Navigate' | 'Review' | 'Walkthrough' | 'Map'
@@ -9,7 +9,7 @@ interface ShortcutInfo {
   hidden?: boolean
 }
 
-/** Every shortcut. Of those that a key could mean, the first that works at the moment gets it. */
+/** All shortcuts. If several have the same keys, the first one that currently applies is used. */
 export const shortcuts = [
   { id: 'keys', keys: '?', label: 'Keyboard shortcuts', group: 'Navigate' },
   { id: 'keys2', keys: '⌘/', label: 'Keyboard shortcuts', group: 'Navigate', hidden: true },
@@ -230,7 +230,6 @@ export const shortcuts = [
 
 export type ShortcutId = (typeof shortcuts)[number]['id']
 
-/** The chord of a shortcut; empty when there is none of that id. */
 export function shortcutKeys(id: string): string {
   return shortcuts.find((shortcut) => shortcut.id === id)?.keys ?? ''
 }

@@ -5,7 +5,7 @@ import { readText, writeText } from './state/storage.ts'
 
 const KEY = 'quillmap-theme'
 
-/** Gives the page the theme that was chosen last. */
+/** Applies the stored theme. */
 export function startTheme(): void {
   const stored = readText(KEY)
   showTheme(stored === 'dark' || stored === 'light' ? stored : 'system')

@@ -1,7 +1,7 @@
 import type { UpdateState } from '../../common/records/updates.ts'
 import { clock } from '../kit/pieces/text.ts'
 
-/** How the app's updater stands, in one line; empty without a state. */
+/** Describes the state of the app's updater in one line. */
 export function updateStatusLine(state: UpdateState | null | undefined): string {
   if (!state) return ''
   const { phase, version, progress = 0, message, lastCheck } = state

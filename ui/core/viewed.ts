@@ -10,7 +10,7 @@ import { writeJson } from './state/storage.ts'
 
 const hashes = new WeakMap<AnalysisFile, string>()
 
-/** Changes with every edit of a file's diff; empty for a file that the open change doesn't touch. */
+/** Returns a hash of a file's diff, or '' if the open change doesn't include the file. */
 export function fileHash(path: string): string {
   const file = pageState.A && filesByPath(pageState.A).get(path)
   if (!file) return ''
@@ -19,40 +19,39 @@ export function fileHash(path: string): string {
   return hash
 }
 
-/** The hunks as one text, line by line, which is never made. */
+/** Hashes line by line, without joining the lines to one text. */
 function hashHunks({ hunks }: AnalysisFile): string {
   let hash = START
   for (const [at, { header, lines }] of hunks.entries()) {
     hash = hashOn(hash, at ? `\n${header}` : header)
-    // The first line follows its header directly: marks that people have stored were made that way.
+    // No line break after the header: stored hashes were computed this way.
     for (const [line, { t, text }] of lines.entries()) hash = hashOn(hashOn(hash, line ? `\n${t}` : t), text)
   }
   return hashWord(hash)
 }
 
-/** "changed" was viewed, and edited since. */
+/** "changed": edited after it was viewed. */
 export function viewedState(path: string): 'viewed' | 'changed' | '' {
   const mark = pageState.cur && marks.viewed[pageState.cur]?.[path]
   if (!mark) return ''
   return mark === fileHash(path) ? 'viewed' : 'changed'
 }
 
-/** A file that changed since it was viewed is marked again. */
+/** A file that was edited after it was viewed is marked again. */
 export function toggleViewed(path: string): void {
   void setViewed(path, viewedState(path) !== 'viewed')
 }
 
-/** Marks files of the open change viewed, or takes their marks away. */
 export async function setViewed(paths: string | readonly string[], on: boolean): Promise<void> {
   const saved = markViewed(paths, on)
   redraw('tree')
-  // With the header. A review that was read to its end waits for nobody.
+  // This also redraws the header. A fully viewed change no longer needs the user.
   redraw('list')
   if (pageState.sel) redraw('pane')
   await saved
 }
 
-/** The same for whoever is about to draw them anyway. */
+/** Like `setViewed`, but without drawing. */
 export async function markViewed(paths: string | readonly string[], on: boolean): Promise<void> {
   const session = pageState.cur
   if (!session) return

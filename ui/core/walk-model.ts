@@ -19,7 +19,7 @@ import { perChange } from './state/per-change.ts'
 import { pageState } from './state/state.ts'
 import { viewedState } from './viewed.ts'
 
-/** An agent's answer to a comment, of which there is a walkthrough. */
+/** An agent's answer that has its own walkthrough. */
 export interface CommentWalkRef {
   /** The comment's id. */
   id: string
@@ -31,45 +31,45 @@ export interface CommentWalkRef {
 export interface Tour {
   /** The change's id. */
   at: string
-  /** 0 is the intro, 1 the first step; the end comes after the last. */
+  /** 0 is the intro, 1 the first step. The end page follows the last step. */
   step: number
-  /** Of an agent's answer to a comment. */
+  /** Set for the walkthrough of an answer. */
   sub?: CommentWalkRef
-  /** A part of the change's walk plan. */
+  /** Index into the parts of the walk plan. */
   part?: number
 }
 
 export const tourState = perChange(() => ({
   tour: null as Tour | null,
-  /** A text is being written for areas that the walkthrough passed over. */
+  /** Whether a text for skipped areas is being written. */
   explainAreasBusy: false,
 }))
 
-/** What is known of a walkthrough; "loading" until the engine has answered a wish to have it written. */
+/** "loading" lasts until the engine has accepted the request. */
 export interface WalkReply {
   state: (WalkthroughReply | CommentWalkReply | AiOffState)['state'] | 'loading'
   walkthrough?: Walkthrough | CommentWalk
   error?: string
 }
 
-/** What is known of a change's walk plan. A failed write keeps the plan that was there. */
+/** The plan is kept if a new one can't be written. */
 export interface KeptPlan {
   state: (WalkPlanReply | AiOffState)['state']
   plan?: WalkPlan
   error?: string
-  /** The change is too big for one walkthrough, though it couldn't be split. */
+  /** The change needs parts, but splitting it has failed. */
   isSplit?: boolean
 }
 
-/** By walk key. Replace what changes: steps are worked out once for each walkthrough. */
+/** By `walkKey`. Values must be replaced, not changed, because their steps are memoized. */
 export const walkthroughCache = new Map<string, WalkReply>()
 
 /** By change id. */
 export const walkPlanCache = new Map<string, KeptPlan>()
 
 /**
- * Takes what the engine says of a walkthrough. One that was written for an earlier version comes with the places of that
- * time; the steps on the page have moved with the edits since.
+ * Stores the engine's reply. A stale walkthrough arrives with its original positions, so known steps keep their tracked
+ * ones.
  */
 export function keepWalk(key: string, reply: WalkReply): void {
   const { walkthrough: walk } = reply
@@ -78,7 +78,7 @@ export function keepWalk(key: string, reply: WalkReply): void {
     walkthroughCache.set(key, reply)
     return
   }
-  // At most one was added or taken out meanwhile, or has another text.
+  // An edit adds or removes at most one step, or changes a text.
   const more = walk.steps.length - last.steps.length
   const steps = walk.steps.map((step, at) => {
     const known = [last.steps[at], last.steps[at - more]].find(
@@ -89,13 +89,13 @@ export function keepWalk(key: string, reply: WalkReply): void {
   walkthroughCache.set(key, { ...reply, walkthrough: { ...walk, steps } })
 }
 
-/** A step where edits have taken it. */
+/** Moves a step after an edit. */
 export function followStep(step: WalkStep, { hunks, range }: Moves): WalkStep {
   const { file, lines } = step
   return { ...step, hunks: hunks(file, step.hunks), ...(lines && { lines: range(file, ...lines) }) }
 }
 
-/** Keeps the steps of the open change's walkthroughs on their code. */
+/** Moves the steps of the open change's walkthroughs after an edit. */
 export function followWalks(moves: Moves): void {
   const { cur } = pageState
   for (const [key, reply] of walkthroughCache) {
@@ -106,7 +106,7 @@ export function followWalks(moves: Moves): void {
   }
 }
 
-/** Names a walkthrough wherever it is kept. Without an open one it is the open change's. */
+/** The cache key of a walkthrough; by default the open one, or else that of the whole open change. */
 export function walkKey(tour = tourState.tour): string {
   if (!tour) return pageState.cur ?? ''
   const { at, sub, part } = tour
@@ -127,13 +127,13 @@ const hunksOfChange = perAnalysis((analysis): HunksOf => {
 
 const isCommentWalk = (walk: Walkthrough | undefined): walk is CommentWalk => walk !== undefined && 'diffs' in walk
 
-/** An answer to a comment is walked through as it was then, whatever became of the change. */
+/** The walkthrough of an answer has its own diffs, which later edits don't affect. */
 function hunksOfWalk(walk: Walkthrough | undefined, analysis: Analysis): HunksOf {
   if (!isCommentWalk(walk)) return hunksOfChange(analysis)
   return (file) => walk.diffs.find(({ path }) => path === file)?.hunks ?? []
 }
 
-/** A hunk of the diff that the current walkthrough leads through. */
+/** A hunk in the diff of the current walkthrough. */
 export function hunkAt(file: string, at: number): DiffHunk | undefined {
   return changeOpen() ? hunksOfWalk(currentWalkthrough(), pageState.A!)(file)[at] : undefined
 }
@@ -148,19 +148,19 @@ const stepsOf = perAnalysis((analysis) =>
   }),
 )
 
-/** The current walkthrough's steps, as far as the diff still has them: all numbers of steps count these. */
+/** The steps of the current walkthrough whose code still exists. Step numbers refer to this list. */
 export function walkSteps(): readonly WalkStep[] {
   const walk = changeOpen() && currentWalkthrough()
   return walk ? stepsOf(pageState.A!)(walk) : []
 }
 
-/** None on the intro and at the end. */
+/** Undefined on the intro and on the end page. */
 export function currentStep(): WalkStep | undefined {
   const { tour } = tourState
   return tour ? walkSteps()[tour.step - 1] : undefined
 }
 
-/** Where the reader should look first in some hunks of a file; nothing when the diff has none of them. */
+/** The first added line in some hunks, or else their first line. */
 export function firstLine(hunks: readonly number[], hunkAt: (at: number) => DiffHunk | undefined): number | undefined {
   const hunk = hunkAt(Math.min(...hunks))
   if (!hunk) return undefined
@@ -172,25 +172,24 @@ export function stepLine({ file, hunks }: WalkStep): number | undefined {
   return firstLine(hunks, (at) => hunkAt(file, at))
 }
 
-/** The change is too big for one walkthrough: it is walked through in parts. */
+/** Whether the change is too large for a single walkthrough. */
 export function hasWalkPlan(change = pageState.cur ?? ''): boolean {
   const { state, plan, isSplit } = walkPlanCache.get(change) ?? {}
   return plan !== undefined || isSplit === true || state === 'none' || state === 'working' || state === 'ready'
 }
 
-/** The part that is being walked through. */
 export function currentPart(): WalkPart | undefined {
   const { tour } = tourState
   return tour?.part === undefined ? undefined : walkPlanCache.get(tour.at)?.plan?.parts[tour.part]
 }
 
-/** The walkthrough shows the parts to choose from, in place of steps. */
+/** Whether the walkthrough shows the list of parts instead of a step. */
 export function onSplitOverview(): boolean {
   const { tour } = tourState
   return tour !== null && !tour.sub && tour.part === undefined && hasWalkPlan(tour.at)
 }
 
-/** The reviewer has seen every file of a part. */
+/** Whether all files of a part are marked as viewed. */
 export function partDone({ files }: WalkPart): boolean {
   return files.every((file) => viewedState(file) === 'viewed')
 }

@@ -124,7 +124,7 @@ test('an agent that was stopped, or that no hook told of, is found by its transc
 test('an agent whose program is gone is idle, also when nothing waits for it', async () => {
   const { path, ws, session, attach, later } = await setUp()
   storeTranscript('claude', id(1), { worktree: path })
-  // There is no such process.
+  // No process has this id.
   for (let nth = 0; nth < 2; nth++) attach('claude', 1, 'edit', 2 ** 30)
   later(14_000)
   expect(ws.agentsIn(session.id)).toMatchObject([{ state: 'working' }])
@@ -140,7 +140,7 @@ test('Claude Code says itself whether it is at work', async () => {
   add(path, { text: 'Fix it' })
   expect(later(1000)).toEqual([])
   expect(later(20_000)).toEqual([])
-  // Stopped before it answered: it leaves no word of that anywhere else. A server that it started may go on.
+  // Stopping an agent before it answers leaves no other trace. A server that it started may keep running.
   openInClaude(id(4), 'shell')
   expect(later(1000)).toEqual([key])
 })
@@ -167,7 +167,7 @@ test('no second run begins beside an agent that went on without a word', async (
   expect(later(1000)).toEqual([])
   expect(ws.agentsIn(session.id)).toMatchObject([{ state: 'working' }])
 
-  // Nor beside one that worked before its hooks were connected.
+  // The same for an agent that started before its hooks were connected.
   ws.forgetAgent(`claude:${id(3)}`)
   expect(later(10_000)).toEqual([])
   expect(ws.agentsIn(session.id)).toMatchObject([{ state: 'working' }])

@@ -14,29 +14,28 @@ import type { Wake } from './sends.ts'
 import type { Targets } from './targets.ts'
 import type { Turns } from './turns.ts'
 
-/** A conversation that something waits for; what is for anybody goes to one of them alone. */
+/** `addressedOnly`: leaves out comments that any agent may take, so that only one agent gets them. */
 interface Recipient {
   target: AgentSession
   addressedOnly: boolean
   since: string | undefined
 }
 
-/** Sends what waits to idle agents, without being asked. */
+/** Sends waiting comments to idle agents automatically. */
 export interface AutoSend {
-  /** One pass over every listed worktree. */
   autoSend(): void
-  /** Has a pass follow as soon as the reviewer pauses. */
+  /** Schedules a check for when the user stops writing. */
   sendSoon(): void
 }
 
-/** The reviewer may be writing the next comment, which then goes along. */
+/** Wait this long after the last comment, so that comments written together are sent together. */
 const PAUSE_MS = 300
 const SOON_MS = PAUSE_MS + 20
-/** What has waited for so long goes only when the reviewer says so. */
+/** Older comments are only sent on request. */
 const STALE_MS = 30 * 60_000
-/** How often to look for a conversation on disk. */
+/** How often to search a worktree for stored conversations. */
 const LOOK_MS = 10_000
-/** A conversation found there that wrote so lately goes on, unless it says that it is done. */
+/** A stored conversation written to within this time counts as active, unless its transcript says that it ended. */
 const RECENT_MS = 2 * 60_000
 
 interface AutoSendNeeds {
@@ -53,7 +52,7 @@ interface AutoSendNeeds {
 export function createAutoSend(needs: AutoSendNeeds): AutoSend {
   const { host, runs, claims, targets, held, turns, inHand, wake } = needs
   const { ws, persist } = host
-  /** By worktree. */
+  /** Time of the last search for stored conversations, by change id. */
   const lookedAt = new Map<string, number>()
 
   function autoSend(): void {
@@ -61,7 +60,7 @@ export function createAutoSend(needs: AutoSendNeeds): AutoSend {
     turns.noteEnds()
     for (const session of ws.sessions.values()) {
       const isEmpty = !held.isSendHeld(session.id) && readComments(session.path).length === 0
-      // There is another pass in a second.
+      // Skip locked files instead of blocking; the next check is a second away.
       if (!session.active || isEmpty || isBeingWritten(session.path)) continue
       try {
         inHand.recover(session)
@@ -74,13 +73,13 @@ export function createAutoSend(needs: AutoSendNeeds): AutoSend {
     }
   }
 
-  /** A conversation that was begun for a comment and then ended goes on with it: nobody else answers to that address. */
+  /** Releases comments addressed to a new conversation (`new:claude`) that has since started and ended. */
   function readdressBegun({ id, path }: WorktreeSession): void {
     const begun = ws.agentsIn(id).map(({ kind }) => `new:${kind}`)
     readdress(path, (address) => begun.includes(address))
   }
 
-  /** Sends what waits in a worktree if its time has come; tells how it stands. */
+  /** Sends the waiting comments that are due. Returns what was decided, or undefined if nobody can receive them. */
   function sendDue(session: WorktreeSession): SendStep | undefined {
     const { id, path } = session
     const comments = readComments(path)
@@ -107,7 +106,7 @@ export function createAutoSend(needs: AutoSendNeeds): AutoSend {
     ws.emit('log', `sent ${sent.count} waiting ${comments} to ${target.name} on ${nameOf(session)}`)
   }
 
-  /** The idle conversations that something waits for, the worktree's best one first. */
+  /** Returns the idle agents that comments are waiting for, best match first. */
   function recipients(session: WorktreeSession, comments: readonly Comment[]): Recipient[] {
     const since = workSince(session)
     const isAwaited = (recipient: Recipient) => waitingFor(comments, recipient.target.key, recipient).length > 0
@@ -121,14 +120,14 @@ export function createAutoSend(needs: AutoSendNeeds): AutoSend {
     return found ? [{ target: found, since, addressedOnly: false }].filter(isAwaited) : []
   }
 
-  /** The latest conversation on disk, in a worktree where none is known. */
+  /** Returns the latest stored conversation of a worktree without known agents. */
   function stored(session: WorktreeSession): AgentSession | undefined {
     const now = Date.now()
     if (now - (lookedAt.get(session.id) ?? 0) < LOOK_MS) return undefined
     lookedAt.set(session.id, now)
     const found = targets.recallLatest(session)
     if (found) ws.emit('log', `found ${found.name}'s last session on ${nameOf(session)} on disk`)
-    // It may be at work right now, with hooks that aren't connected yet.
+    // An agent that started before its hooks were connected doesn't report, but may be working.
     return found && turns.wentOn(found, now - RECENT_MS) ? undefined : found
   }
 
@@ -140,12 +139,12 @@ export function createAutoSend(needs: AutoSendNeeds): AutoSend {
   }
 }
 
-/** What is done with comments for an idle agent. Times are in milliseconds; `heldAt` is that of `HeldSends`. */
+/** Decides what to do with comments for an idle agent. `heldAt` is the time from `HeldSends.heldAt`. */
 export function nextStep(comments: readonly Comment[], { heldAt, now }: { heldAt?: number; now: number }): SendStep {
   const newest = lastWritten(comments)
   if (heldAt !== undefined && newest <= heldAt) return 'held'
   if (now - newest >= STALE_MS) return 'stale'
-  // Written later than now: the clock was set back since.
+  // A time in the future means that the clock was set back.
   return now - newest > PAUSE_MS || newest > now ? 'send' : 'pause'
 }
 

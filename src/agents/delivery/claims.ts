@@ -9,54 +9,49 @@ import type { RunLog } from '../runs/agent-run.ts'
 import { type AgentsHost, tellComments } from '../runs/agents-host.ts'
 import type { Ending, WorktreeRuns } from '../runs/worktree-runs.ts'
 
-/** How many comments were claimed, or why none were, in a sentence for the person. */
+/** The number of claimed comments, or the error to show. */
 export type Sent = { count: number } | { error: string }
 
 const BUSY = 'An agent is already running for this worktree.'
 
-/** What waits in a worktree for somebody. */
+/** Which comments to claim, and for whom. */
 export interface Parcel {
   session: WorktreeSession
-  /** A conversation's key, or the address of a new one. */
+  /** `key` is the key of a conversation, or `new:claude` for one that is yet to start. */
   recipient: { key: string; name: string }
   via: Delivery['via']
   portion: Portion
 }
 
-/** Claims comments for agents, and has them wait again when they didn't get there. */
+/** Claims comments for agents, and releases them if the delivery fails. */
 export interface Claims {
-  /** Claims a parcel; nothing when it is empty. */
+  /** Returns undefined if no comments match. */
   claim(parcel: Parcel): Promise<readonly Comment[] | undefined>
-  /** Claims a parcel and has it carried to the recipient; answers as soon as it is claimed. Never rejects. */
+  /** Claims comments and runs `carry` to deliver them. Resolves as soon as they are claimed; never rejects. */
   claimAndCarry(
     parcel: Parcel,
     log: RunLog,
     carry: (claimed: readonly Comment[]) => Promise<Ending>,
   ): Promise<Sent | undefined>
-  /**
-   * Has comments wait again that never reached anybody. On a full disk that can't be noted at once: then it is tried again and
-   * again, for they would be lost otherwise.
-   */
+  /** Releases undelivered comments, so that they are sent again. If the file can't be written, `retryUnclaiming` retries. */
   unclaim(worktree: string, claimed: readonly Comment[]): Promise<void>
   /**
-   * After a run that died or was stopped: has the unanswered comments wait again that its conversations got since `claimed`
-   * was handed over, and gives them. Those that the run's own hooks fetched meanwhile are lost with it, too, in whichever
-   * worktree they are.
+   * Releases all comments that a failed run left unanswered, and returns them. Besides `claimed`, these are the comments
+   * that the run's own hooks have claimed since, in any worktree.
    */
   unclaimRun(claimed: readonly Comment[], keys: readonly string[]): Promise<Comment[]>
-  /** Tries again what `unclaim` couldn't note. */
   retryUnclaiming(): void
 }
 
 export function createClaims(host: AgentsHost, runs: WorktreeRuns): Claims {
   const { ws } = host
-  /** What should wait again, but couldn't be made to yet. */
+  /** Releases that couldn't be written, for example because the disk was full. */
   const unnoted = new Set<{ worktree: string; claimed: readonly Comment[] }>()
 
   async function claim(parcel: Parcel): Promise<readonly Comment[] | undefined> {
     const { session, recipient, via, portion } = parcel
     if (isEmpty(parcel)) return undefined
-    // Without it the answers just don't tell which files they changed.
+    // The baseline is optional: without it, answers don't list the files they changed.
     const baseline = await worktreeState(session.path, session.base).catch(() => undefined)
     await whenWritten(session.path)
     const claimed = store.claim(session.path, recipient, via, { baseline, ...portion })
@@ -90,7 +85,7 @@ export function createClaims(host: AgentsHost, runs: WorktreeRuns): Claims {
     },
     unclaim,
     async unclaimRun(claimed, keys) {
-      // No hook tells of such an end, and nothing would ever be sent to an agent that seems to be at work.
+      // A killed run fires no hook, and agents marked as working are never sent anything.
       for (const key of keys) ws.setIdle(key)
       const since = claimed[0]?.delivered?.at ?? ''
       const all: Comment[] = []
@@ -110,7 +105,7 @@ export function createClaims(host: AgentsHost, runs: WorktreeRuns): Claims {
           store.unclaim(entry.worktree, entry.claimed)
           unnoted.delete(entry)
         } catch {
-          // The disk is still full.
+          // Still not writable. Try again next time.
         }
       }
     },

@@ -4,7 +4,7 @@ import type { WorktreeSession } from '../../work/session/worktree-session.ts'
 import { RunLog } from '../runs/agent-run.ts'
 import type { WorktreeRuns } from '../runs/worktree-runs.ts'
 
-/** Runs the person's own agent command on a worktree's open comments. Nothing else may run there. */
+/** Runs the user's own agent command with the open comments as its input. The worktree must not be busy. */
 export function dispatch(runs: WorktreeRuns, session: WorktreeSession, command: string): void {
   const log = new RunLog(`$ ${command}\n`)
   const prompt = () => toPrompt(readComments(session.path))

@@ -1,26 +1,26 @@
 import type { Comment } from '../../../common/records/comments.ts'
 import { lastAsked } from '../../comments/comment-rules.ts'
 
-/** Whether comments go to an idle agent now, a moment later, or not before the reviewer writes or says so. */
+/**
+ * The next step for waiting comments: send them, wait for the user to pause, or hold them after a failure or a long wait.
+ */
 export type SendStep = 'send' | 'pause' | 'held' | 'stale'
 
-/** Worktrees, by session id, whose waiting comments don't go by themselves. */
+/** Tracks the changes whose comments are held: not sent automatically. All ids are change ids. */
 export interface HeldSends {
-  /** Whether what waits there goes only when the reviewer says so. */
   isSendHeld(id: string): boolean
-  /** After a send of these comments failed: nothing goes until the reviewer has written something newer. */
+  /** Holds comments after a failed send, until the user writes a newer one. */
   holdSends(id: string, comments: readonly Comment[]): void
-  /** When the reviewer had last written as a send failed there, in milliseconds. */
+  /** Time of the newest comment in the failed send, in milliseconds. */
   heldAt(id: string): number | undefined
-  /** The reviewer said so. */
   releaseSends(id: string): void
-  /** Notes how it stands with what waits there, if anything does; tells whether that is news to those who list it. */
+  /** Records the latest step. Returns whether `isSendHeld` may have changed. */
   noteStep(id: string, step: SendStep | undefined): boolean
 }
 
 export function createHeldSends(): HeldSends {
   const failed = new Map<string, number>()
-  /** Where it has waited for too long. */
+  /** Changes whose comments have waited too long. */
   const stale = new Set<string>()
   return {
     isSendHeld: (id) => failed.has(id) || stale.has(id),

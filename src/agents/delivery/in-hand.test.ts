@@ -17,7 +17,7 @@ beforeEach(() => {
 
 let count = 0
 
-/** A comment that an idle conversation was handed, and an engine that starts after that or ran before. */
+/** Delivers a comment to an idle agent, before or after the engine starts. */
 async function setUp({
   via = 'while working',
   isNewEngine = false,

@@ -11,22 +11,18 @@ import { transcriptOf } from '../transcripts/transcripts.ts'
 import type { Claims } from './claims.ts'
 import type { Turns } from './turns.ts'
 
-/** Looks after comments that were handed over and have no answer yet. */
 export interface InHand {
-  /**
-   * Has comments of a worktree wait again that never reached their agent, because it or the engine ended just then, or that
-   * the agent left unfinished when its program ended.
-   */
+  /** Releases comments that were lost because the agent or the engine stopped before the agent could answer. */
   recover(session: WorktreeSession): void
 }
 
 type Given = Comment & Required<Pick<Comment, 'delivered'>>
 
-/** Agents write down what they were told a moment later. */
+/** How long agents may take to write a received message to their transcript. */
 const WRITTEN_MS = 5_000
-/** How often the transcript of a conversation at work is read for what an earlier turn left. */
+/** How often to reread the transcript of a working agent. */
 const LOOK_MS = 60_000
-/** What was handed over longer ago is left as it is: conversations don't stay on disk for ever. */
+/** Older deliveries are ignored, since agents delete their transcripts after a while. */
 const RECENT_MS = 24 * 60 * 60 * 1000
 
 interface Seen extends Told {
@@ -43,19 +39,21 @@ interface InHandNeeds {
 export function createInHand({ host, runs, claims, turns }: InHandNeeds): InHand {
   const { ws } = host
   const startedAt = new Date().toISOString()
-  /** Hand-overs that reached an agent which was free to answer. */
+  /** Deliveries that need no further checks. */
   const settled = new Set<string>()
-  /** By conversation, when its transcript was read while it was at work. */
+  /** Time of the last transcript read, by conversation key. */
   const lookedAt = new Map<string, number>()
 
-  /** The hand-overs to look at: a run of this engine sees to its own comments. */
+  /** Whether a delivery still has to be checked. Runs started by this engine release their own comments. */
   function isOpen({ id, delivered }: Given): boolean {
     const ago = Date.now() - Date.parse(delivered.at)
     const isOurs = delivered.via.startsWith('sent') && delivered.at >= startedAt
     return !isOurs && ago > WRITTEN_MS && ago < RECENT_MS && !settled.has(id + delivered.at)
   }
 
-  /** The conversations that may have been given a comment: which one was begun for it isn't noted. */
+  /**
+   * Returns the agents that may have received a comment. A `new:claude` address doesn't say which conversation it became.
+   */
   function recipientsOf(id: string, { to, name }: Given['delivered']): AgentSession[] {
     const known = ws.agent(to)
     if (known) return [known]
@@ -64,7 +62,9 @@ export function createInHand({ host, runs, claims, turns }: InHandNeeds): InHand
     return [{ key: to, kind: kind as AgentSession['kind'], name, sessionId, state: 'idle', lastSeen: 0 }]
   }
 
-  /** What a conversation was told since a time; undefined while it is at work, and nothing new can be known. */
+  /**
+   * Reads which comments an agent has received since a time. Returns undefined if it is working and was checked recently.
+   */
   function look(agent: AgentSession, since: number): Seen | undefined {
     const isAtWork = agent.state === 'working' || Date.now() - agent.lastSeen < WRITTEN_MS || turns.wentOn(agent)
     if (isAtWork && Date.now() - (lookedAt.get(agent.key) ?? 0) < LOOK_MS) return undefined
@@ -97,15 +97,15 @@ export function createInHand({ host, runs, claims, turns }: InHandNeeds): InHand
   }
 }
 
-/** What became of a hand-over: the agent may yet answer, has had its chance, or never will. */
+/** "open": may still be answered; "settled": the agent had its chance; "lost": never arrived, or was interrupted. */
 function fateOf({ id, delivered }: Given, seen: Seen | undefined): 'open' | 'settled' | 'lost' {
   if (!seen) return 'open'
   const told = seen.comments.get(id)
   const isTold = !!told && told.at >= delivered.at
-  // Only in a terminal was it the person who stopped it.
+  // In a terminal, the user has stopped the agent. In a background run, the agent was killed.
   const isStopped = told?.end === 'stopped' && !delivered.via.startsWith('sent')
   if (isTold && (told.end === 'over' || isStopped)) return 'settled'
-  // While it works, only what an earlier turn left is known to be lost.
+  // While the agent is working, only comments from earlier turns are certain to be lost.
   const isPast = isTold ? !!told.end : seen.endedAt > delivered.at
   return seen.isAtWork && !isPast ? 'open' : 'lost'
 }

@@ -10,13 +10,13 @@ import { type Ending, nameOf, type WorktreeRuns } from '../runs/worktree-runs.ts
 import { latestSession } from '../transcripts/transcripts.ts'
 import type { Claims, Sent } from './claims.ts'
 
-/** The clock of a transcript's file may lag behind ours. */
+/** Tolerance for file timestamps that lag behind the system clock. */
 const CLOCK_MS = 1000
 
 export interface NewConversations {
-  /** Gives what waits in a worktree to a new conversation. The answer comes once it is claimed, the outcome as events. */
+  /** Starts a new conversation with the waiting comments. Resolves once they are claimed; the result follows as an event. */
   startNew(session: WorktreeSession, kind: WakeableKind): Promise<Sent>
-  /** The agent whose new conversation is at work in a worktree, by its session id. */
+  /** Returns the kind of agent that is being started for a change. */
   startedIn(id: string): WakeableKind | undefined
 }
 
@@ -24,13 +24,12 @@ interface StartNeeds {
   host: AgentsHost
   runs: WorktreeRuns
   claims: Claims
-  /** Sends what waits by then, a moment from now. */
   sendSoon(): void
 }
 
 export function createNewConversations({ host, runs, claims, sendSoon }: StartNeeds): NewConversations {
   const { ws, usage } = host
-  /** By session id. */
+  /** Running new conversations, by change id. */
   const started = new Map<string, WakeableKind>()
 
   async function startNew(session: WorktreeSession, kind: WakeableKind): Promise<Sent> {
@@ -76,12 +75,12 @@ export function createNewConversations({ host, runs, claims, sendSoon }: StartNe
     return { state: 'done', code: 0, note: `${name} answered in a new conversation`, next }
   }
 
-  /** What was written for the conversation while it ran goes on with it. */
+  /** Sends comments that were written for the new conversation while it was running. */
   function goOn({ path }: WorktreeSession, kind: WakeableKind): void {
     if (readdress(path, (address) => address === `new:${kind}`) > 0) sendSoon()
   }
 
-  /** Attaches the conversation that the run made, unless its hooks have told of it. */
+  /** Registers the new conversation if its hooks haven't done so. */
   function adopt({ id, path }: WorktreeSession, kind: WakeableKind, startedAt: number): void {
     const made = latestSession(path, (folder) => ws.innermost(folder) === path)
     if (made?.kind !== kind || made.at < startedAt - CLOCK_MS) return

@@ -45,7 +45,7 @@ beforeEach(() => {
   disk.isFull = false
 })
 
-/** A worktree with work in it, and all that is told of it. */
+/** Creates a worktree with edits, and records all events. */
 async function setUp({ pickupMs }: { pickupMs?: number } = {}) {
   const path = scratchRepo({ 'a.txt': 'a\n' })
   writeFiles(path, { 'a.txt': 'b\n' })
@@ -65,7 +65,7 @@ async function setUp({ pickupMs }: { pickupMs?: number } = {}) {
   const sendSoon = vi.fn()
   const attach = (kind: AgentKind, sessionId: string, event: 'stop' | 'edit' = 'stop') =>
     ws.agentEvent({ kind, sessionId, cwd: path, event })!.agent
-  /** The last words on the nth run. */
+  /** Returns the end of the nth run's log. */
   const ended = (nth = 1) =>
     vi.waitFor(() => {
       const over = events.filter(({ state }) => state !== 'running')
@@ -141,7 +141,7 @@ test('all that a run was handed waits again when it dies, and goes no more by it
   expect(waitingTexts(path)).toEqual(['First', 'Second'])
   expect(heldAt(session.id)).toBe(Date.parse(late.createdAt))
   expect(isOccupied(session.id)).toBe(false)
-  // Else the reviewer couldn't even send them by hand.
+  // Otherwise the user couldn't send them by hand either.
   expect(ws.agentsIn(session.id)).toMatchObject([{ state: 'idle' }])
 })
 
@@ -231,7 +231,7 @@ test("after a turn that was stopped in Codex's terminal, it goes on there at onc
   add(path, { text: 'Fix it' })
   await wake(session, attach('codex', 'one'), 'sent automatically')
   expect(await ended()).toMatchObject({ state: 'done', code: 0 })
-  // Its queue would wait for the person.
+  // Codex wouldn't start on a queued message.
   expect(agents.calls().map(({ args }) => args[2])).toEqual(['-c', '--remote'])
   expect(waitingTexts(path)).toEqual([])
 })
@@ -263,7 +263,7 @@ test("comments for a conversation that isn't stored go to the worktree's next on
   expect(await ended()).toMatchObject({ state: 'done', code: 0 })
   expect(readComments(path)[0]?.delivered).toMatchObject({ to: other.key, via: 'sent now' })
 
-  // Then to the latest one on disk, unless that is lost too.
+  // The next choice is the latest stored conversation, unless it is lost too.
   ws.forgetAgent(other.key)
   onDisk.latest = { kind: 'claude', sessionId: 'gone', at: 0 }
   add(path, { text: 'Another' })

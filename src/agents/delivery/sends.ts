@@ -19,8 +19,8 @@ import type { Targets } from './targets.ts'
 import type { Turns } from './turns.ts'
 
 /**
- * Sends an idle conversation what waits for it; with `addressedOnly`, what is for anybody stays. The answer comes once it is
- * claimed, the outcome as events.
+ * Resumes an idle agent's conversation with its waiting comments; with `addressedOnly`, without those that any agent may
+ * take. Resolves once they are claimed; the result follows as an event.
  */
 export type Wake = (
   session: WorktreeSession,
@@ -31,7 +31,7 @@ export type Wake = (
 
 const PICKUP_MS = 60_000
 
-/** Claimed comments on their way, from road to road until one leads to the agent. */
+/** A delivery in progress. If one way to reach the agent fails, the next one is tried with the same comments. */
 interface Send {
   session: WorktreeSession
   target: AgentSession
@@ -40,11 +40,9 @@ interface Send {
   log: RunLog
 }
 
-/** How a road came to its end. */
 interface Arrival {
   how: 'resume' | "queue into Codex's daemon" | 'hand-off to the Codex app'
   code: number | null
-  /** Why it failed. */
   failure?: string
   note?: string
 }
@@ -56,15 +54,15 @@ interface SendNeeds {
   targets: Targets
   turns: Turns
   held: HeldSends
-  /** How long Codex has to start on a queued message. */
+  /** How long Codex may take to start on a queued message. */
   pickupMs?: number
 }
 
 export function createWake({ host, runs, claims, targets, turns, held, pickupMs = PICKUP_MS }: SendNeeds): Wake {
   const { ws } = host
-  /** Conversations that are sent something, by key: two programs that go on with the same one write over each other. */
+  /** Keys of conversations with a delivery in progress. Two processes that resume the same one overwrite each other. */
   const underWay = new Set<string>()
-  /** Comments, by id, that lie in Codex's queue without having been started on. A second copy there would run as well. */
+  /** Ids of comments that Codex has queued but not started on. Don't queue them twice: Codex would run both copies. */
   const missedPickup = new Set<string>()
 
   const wake: Wake = async (session, target, via, { addressedOnly, since } = {}) => {
@@ -98,7 +96,7 @@ export function createWake({ host, runs, claims, targets, turns, held, pickupMs 
   async function carry(send: Send): Promise<Ending> {
     const { session, target, claimed } = send
     const { sessionId, name } = target
-    // Its person may have written to it while this was prepared. Two copies would work on the same files then.
+    // The user may have resumed the conversation in the meantime. A second process would edit the same files.
     const known = ws.agent(target.key) ?? target
     if (known.state === 'working' || turns.wentOn(known)) {
       await claims.unclaim(session.path, claimed)
@@ -107,7 +105,6 @@ export function createWake({ host, runs, claims, targets, turns, held, pickupMs 
     return targets.isInApp(sessionId) ? handToApp(send, false) : resume(send)
   }
 
-  /** Goes on with the conversation in the background. */
   async function resume(send: Send): Promise<Ending> {
     const { session, target, log } = send
     const { program, args } = resumeCommand(target, promptFor(send), session.path, isPlanning(target))
@@ -120,7 +117,7 @@ export function createWake({ host, runs, claims, targets, turns, held, pickupMs 
     return settle({ ...send, claimed }, { how: 'resume', code: end.code, failure: end.reason })
   }
 
-  /** Has the Codex app take it; `refused` when the conversation can't be resumed because something has it open. */
+  /** Delivers through the Codex app. `refused`: resuming failed because another program has the conversation open. */
   async function handToApp(send: Send, refused: boolean): Promise<Ending> {
     const { session, target, claimed, log } = send
     const { sessionId: threadId, name } = target
@@ -137,7 +134,7 @@ export function createWake({ host, runs, claims, targets, turns, held, pickupMs 
     targets.noteInApp(threadId, false)
     log.add(`${error}\n`)
     if (!refused) return resume(send)
-    // After a turn that the person stopped, Codex's queue would wait for them.
+    // Codex doesn't start queued messages after a turn that the user stopped.
     const taken = !owned && turnOf(target)?.state === 'stopped' && (await handToService(send))
     if (taken) return taken
     if (!owned && !claimed.some(({ id }) => missedPickup.has(id))) return queue(send)
@@ -145,7 +142,7 @@ export function createWake({ host, runs, claims, targets, turns, held, pickupMs 
     return settle(send, { how, code: null, failure })
   }
 
-  /** Has Codex's background service go on with the conversation; nothing when that doesn't have it. */
+  /** Delivers through Codex's background service. Returns undefined if the service doesn't have the conversation open. */
   async function handToService(send: Send): Promise<Ending | undefined> {
     const { session, target, log } = send
     const { program, args } = serviceCommand(target, messageFor(send))
@@ -155,12 +152,11 @@ export function createWake({ host, runs, claims, targets, turns, held, pickupMs 
     return end.reason ? undefined : settle(send, { how: 'resume', code: end.code })
   }
 
-  /** Leaves it in Codex's own queue. */
   async function queue(send: Send): Promise<Ending> {
     const { session, target, log } = send
     const { program, args } = queueCommand(target, messageFor(send))
     log.add(commandLine(program, args, target))
-    // It may be started on before the command has ended.
+    // Taken before the command runs: Codex may start on the message before the command exits.
     const queuedAt = Date.now()
     const end = await runs.run(session, log, { program, args, env: agentEnvironment() })
     if (end.wasInterrupted) return startAgain(send)
@@ -173,7 +169,7 @@ export function createWake({ host, runs, claims, targets, turns, held, pickupMs 
     setTimeout(() => void lookAtPickup(send, queuedAt), pickupMs).unref()
   }
 
-  /** Codex doesn't tell whether it will ever start on a queued message; its hooks do. */
+  /** Checks whether Codex has started on a queued message. Only its hooks tell. */
   async function lookAtPickup(send: Send, queuedAt: number): Promise<void> {
     const { session, target, via, claimed } = send
     const known = ws.agentsIn(session.id).find(({ key }) => key === target.key)
@@ -181,7 +177,7 @@ export function createWake({ host, runs, claims, targets, turns, held, pickupMs 
       for (const { id } of claimed) missedPickup.delete(id)
       return
     }
-    // It comes to its queue when it is done.
+    // Codex reads its queue after the current turn.
     if (known && turnOf(target)?.state === 'under way') return awaitPickup(send, queuedAt)
     const isFirstMiss = claimed.some(({ id }) => !missedPickup.has(id))
     for (const { id } of claimed) missedPickup.add(id)
@@ -196,7 +192,7 @@ export function createWake({ host, runs, claims, targets, turns, held, pickupMs 
     }
   }
 
-  /** After an interrupt: the urgent comment goes first now. */
+  /** Sends all comments again after an interrupt, the urgent one first. */
   async function startAgain({ session, target, claimed }: Send): Promise<Ending> {
     await claims.unclaimRun(claimed, [target.key])
     ws.emit('log', `${target.name} interrupted for a do-this-first comment on ${nameOf(session)}`)
@@ -204,7 +200,7 @@ export function createWake({ host, runs, claims, targets, turns, held, pickupMs 
     return { state: 'done', code: null, note, next: () => wake(session, target, 'sent now') }
   }
 
-  /** The conversation isn't stored, so the worktree's next one gets it. */
+  /** Delivers to the next best agent, because this conversation is no longer stored. */
   async function passOn(send: Send): Promise<Ending> {
     const { session, target, via, log } = send
     const lost = `${target.name} ${target.sessionId.slice(0, 8)} on ${nameOf(session)}`
@@ -240,12 +236,12 @@ export function createWake({ host, runs, claims, targets, turns, held, pickupMs 
   return wake
 }
 
-/** For the agent's eyes alone. */
+/** The text for background runs, which only the agent reads. */
 function promptFor({ session, target, claimed }: Send): string {
   return answersOf(target, claimed) ?? deliveryPrompt(claimed, { elsewhere: target.elsewhere && session.path })
 }
 
-/** For places where the person reads along. */
+/** The text for terminals and apps, where the user reads it too. */
 function messageFor({ session, target, claimed }: Send): string {
   return answersOf(target, claimed) ?? reviewMessage(claimed, target.elsewhere && session.path)
 }

@@ -8,46 +8,44 @@ import { type AgentsHost, tellComments } from '../runs/agents-host.ts'
 import { nameOf } from '../runs/worktree-runs.ts'
 import { latestSession, transcriptOf } from '../transcripts/transcripts.ts'
 
-/** Where nothing of a conversation is stored, only time tells that it is over. */
+/** How long an agent without a stored conversation stays listed after its last event. */
 const OFFERED_MS = 30 * 60 * 1000
 
-/** Which conversations comments can go to. */
 export interface Targets {
-  /** Whether the conversation is stored on disk, so that it can go on in the background. */
+  /** Whether the conversation is stored on disk and can be resumed in the background. */
   resumable(agent: AgentSession): boolean
-  /** Whether the conversation can be given comments, and is listed with its change. */
+  /** Whether to list the agent with its change and offer it as a recipient. */
   shown(agent: AgentSession): boolean
   /**
-   * The worktree's conversations that can be resumed, which may be at work: its own before those that have gone elsewhere, the
-   * latest first.
+   * Returns the resumable agents of a change, working ones included: first those in its worktree, then those that have moved
+   * to another one, the latest first.
    */
   targets(session: WorktreeSession): AgentSession[]
-  /** The first of them. */
+  /** The first of `targets`. */
   bestTarget(session: WorktreeSession): AgentSession | undefined
   /**
-   * Whether a conversation, by its key, may be given comments that are for anybody: one that has gone elsewhere leaves them to the
-   * worktree's own. The worktree goes by its session id.
+   * Whether an agent may receive comments that are addressed to nobody. Agents that have moved to another worktree leave
+   * them to the agents that stayed.
    */
   takesAny(id: string, key: string): boolean
-  /** Attaches the latest conversation on disk that worked in the worktree, unless it is known to be lost. */
+  /** Registers the latest stored conversation of the worktree, unless resuming it has failed before. */
   recallLatest(session: WorktreeSession): AgentSession | undefined
-  /** Leaves comments for conversations that are no longer offered to any other, and tells how many. */
+  /** Releases comments whose recipient is gone, so that any agent may take them. Returns their number. */
   readdressGone(session: WorktreeSession): number
-  /** Offers a conversation no more that couldn't be resumed, until `noteStored`. */
+  /** Stops offering an agent whose conversation couldn't be resumed, until `noteStored`. */
   noteLost(agent: AgentSession): void
-  /** Its own hook named the transcript of a conversation, by its key. */
+  /** Call this when a hook has reported the transcript of a conversation, given by its key. */
   noteStored(key: string): void
-  /** Whether the Codex app is known to hold a conversation open, by Codex's own id. */
+  /** Whether the Codex app has a conversation open. */
   isInApp(threadId: string): boolean
   noteInApp(threadId: string, isOpen: boolean): void
 }
 
 export function createTargets(host: AgentsHost): Targets {
   const { ws } = host
-  /** Conversations that can't be resumed. */
   const lost = new Set<string>()
   const inApp = new Set<string>()
-  /** Conversations whose transcript was found: every worktree's are asked for each second. */
+  /** Cache of conversations with a known transcript, since this is asked every second. */
   const stored = new Set<string>()
 
   function resumable(agent: AgentSession): boolean {
@@ -58,7 +56,7 @@ export function createTargets(host: AgentsHost): Targets {
     return true
   }
 
-  // The Codex app has short helper threads that report like any other, but store nothing.
+  // This hides the short-lived helper threads of the Codex app, which report events but store nothing.
   function shown(agent: AgentSession): boolean {
     if (agent.state === 'working') return true
     return canBeWoken(agent.kind) ? resumable(agent) : Date.now() - agent.lastSeen < OFFERED_MS
@@ -69,7 +67,7 @@ export function createTargets(host: AgentsHost): Targets {
     return [...known.filter(({ elsewhere }) => !elsewhere), ...known.filter(({ elsewhere }) => elsewhere)]
   }
 
-  /** A conversation that has moved on still takes what is meant for it. */
+  /** Keeps agents registered that have moved to another worktree while comments are still waiting for them here. */
   function callBack({ id, path }: WorktreeSession): void {
     const known = new Set(ws.agentsIn(id).map(({ key }) => key))
     for (const { to } of waiting(readComments(path))) {

@@ -6,16 +6,16 @@ import { nameOf } from '../runs/worktree-runs.ts'
 import { turnOf } from '../transcripts/latest-turn.ts'
 import { openPrograms } from '../transcripts/open-programs.ts'
 
-/** Finds out whether conversations are at work where no hook told. */
+/** Detects whether an agent is working when its hooks don't tell. */
 export interface Turns {
   /**
-   * Marks conversations idle whose turn ended without a word: it was stopped, its service failed, the program is gone, or it ended
-   * while the engine didn't run.
+   * Marks agents as idle whose turn ended without a hook: because it was stopped, failed or crashed, or because the engine
+   * wasn't running.
    */
   noteEnds(): void
   /**
-   * Whether an idle conversation went on since its last event, as when somebody else's hook sent it back to work. It is marked as
-   * at work then. `since` is in milliseconds.
+   * Whether an idle agent has resumed work since its last event, for example because another tool's hook told it to
+   * continue. If so, marks it as working. `since` is in milliseconds.
    */
   wentOn(agent: AgentSession, since?: number): boolean
   /**
@@ -25,14 +25,14 @@ export interface Turns {
   wasJustStopped(agent: AgentSession, since: number): boolean
 }
 
-/** How long a conversation at work may be silent before its transcript is asked, and how often it is. */
+/** How long a working agent may be silent before its transcript is read, and how often to read it. */
 const SILENT_MS = 15_000
 const LOOK_MS = 10_000
 /** How long somebody who stopped an agent has to write what it is to do instead. */
 const STOPPED_MS = 10_000
 
 export function createTurns({ ws }: Pick<AgentsHost, 'ws'>): Turns {
-  /** By conversation. */
+  /** Time of the last check, by conversation key. */
   const lookedAt = new Map<string, number>()
 
   function noteEnd(agent: AgentSession, session: WorktreeSession): void {
@@ -44,7 +44,7 @@ export function createTurns({ ws }: Pick<AgentsHost, 'ws'>): Turns {
   function hasEnded(agent: AgentSession): boolean {
     const { key, lastSeen } = agent
     const open = openPrograms(agent)
-    // It says so only once the hooks of its last event are done.
+    // A program reports that it is idle only after the hooks of its last event have finished.
     if (open.length > 0) return open.every(({ isIdle, at }) => isIdle && at > lastSeen)
     const now = Date.now()
     if (now - lastSeen < SILENT_MS || now - (lookedAt.get(key) ?? 0) < LOOK_MS) return false

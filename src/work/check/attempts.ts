@@ -3,21 +3,21 @@ import { GitError } from '../../git/run/run-git.ts'
 
 interface Failure {
   reason: string
-  /** When it may be tried again. */
+  /** When to allow the next attempt. */
   until: number
 }
 
-/** Keeps a place at which something fails time and again from holding up the others. */
+/** Backs off from places that keep failing, so that they don't slow down the others. */
 export class Attempts {
   readonly #onFailure: (place: string, reason: string) => void
   readonly #failures = new Map<string, Failure>()
 
-  /** `onFailure` hears of each failure once, however often it repeats. */
+  /** `onFailure` is called when a place fails for a new reason, not for each repetition. */
   constructor(onFailure: (place: string, reason: string) => void) {
     this.#onFailure = onFailure
   }
 
-  /** Undefined when it fails. The place is then left alone for ten times as long as the attempt took. */
+  /** Returns undefined on failure, and skips the place for ten times as long as the failed attempt took. */
   async at<T>(place: string, attempt: () => Promise<T>): Promise<T | undefined> {
     const before = this.#failures.get(place)
     const began = performance.now()
@@ -35,7 +35,7 @@ export class Attempts {
     }
   }
 
-  /** Why it failed at a place the last time; undefined when it didn't. */
+  /** Returns why the last attempt at a place failed, or undefined if it succeeded. */
   reasonAt(place: string): string | undefined {
     return this.#failures.get(place)?.reason
   }

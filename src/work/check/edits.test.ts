@@ -5,7 +5,7 @@ const edit = (path: string, editedAt = 0, code = ' M'): Edit => ({ path, code, e
 
 test('the work key is the one that earlier runs stored', () => {
   const edits = [edit('a b.ts', 1.5), { ...edit('new.ts', 2, 'R '), oldPath: 'old.ts' }, edit('.quillmap/x', 3, '??')]
-  // Of the text "abc| M a b.ts\nR  old.ts -> new.ts|1.5,2".
+  // SHA-1 of "abc| M a b.ts\nR  old.ts -> new.ts|1.5,2", cut to 12 digits.
   expect(workKeyOf('abc', edits)).toBe('c9d777c00c85')
 })
 
@@ -25,7 +25,7 @@ test('the next analysis brings in what was counted or edited since the last one 
 })
 
 test('an edited file that is edited again, and a new one that is renamed, bring a new analysis', () => {
-  // Neither changes what is counted, and a renamed file keeps its time.
+  // Neither edit changes the line counts, and renaming keeps the modification time.
   const marks = [edit('a.ts', 5), edit('a.ts', 6), edit('b.ts', 5)].map((file) =>
     fingerprintOf('h', 'b', new Map(), [file]),
   )

@@ -3,18 +3,15 @@ import type { PendingEdits } from '../../../common/records/work.ts'
 import type { StatusEntry } from '../../git/changes/status.ts'
 import { isKeptByUs } from '../../git/worktree/own-folder.ts'
 
-/** An uncommitted file with its modification time in milliseconds, 0 when that can't be read. */
+/** An uncommitted file. `editedAt` is its modification time in milliseconds, or 0 if unknown. */
 export interface Edit extends StatusEntry {
   editedAt: number
 }
 
-/** The edits to the work itself: what we keep in a worktree changes with every comment. */
+/** Filters out Quillo's own files in the worktree, which change with every comment. */
 export const editsOfWork = (edits: readonly Edit[]): Edit[] => edits.filter(({ path }) => !isKeptByUs(path))
 
-/**
- * Differs after every commit and edit of the work itself. Keys are stored and compared with those of later runs, so the
- * text must stay as it is.
- */
+/** Returns a key that changes with every commit and edit. Keys are stored, so the hashed text must keep its format. */
 export function workKeyOf(head: string, edits: readonly Edit[]): string {
   const work = editsOfWork(edits)
   const lines = work.map(({ code, path, oldPath }) => `${code} ${oldPath === undefined ? '' : `${oldPath} -> `}${path}`)
@@ -23,8 +20,8 @@ export function workKeyOf(head: string, edits: readonly Edit[]): string {
 }
 
 /**
- * Moves whenever an analysis would find something else. The times tell of edits to files that were edited before, the paths
- * of new files that were renamed.
+ * Returns a text that changes whenever the analysis could. Modification times reveal repeated edits of a file, paths reveal
+ * renamed new files.
  */
 export function fingerprintOf(head: string, base: string, stat: ReadonlyMap<string, string>, edits: readonly Edit[]) {
   return [head, base, ...stat.values(), ...marksOf(edits)].join('\n')
@@ -32,11 +29,13 @@ export function fingerprintOf(head: string, base: string, stat: ReadonlyMap<stri
 
 const marksOf = (edits: readonly Edit[]) => edits.map(({ path, editedAt }) => `${editedAt} ${path}`)
 
-/** Whether the edits alone tell that a fingerprint of the same commits has moved, before any line is counted. */
+/** Whether the edits alone show that a fingerprint is outdated. Cheaper than `fingerprintOf`, which needs line counts. */
 export const isEditedSince = (fingerprint: string, edits: readonly Edit[]): boolean =>
   edits.length > 0 && !fingerprint.endsWith(['', ...marksOf(edits)].join('\n'))
 
-/** The files that the next analysis will bring in, sorted: those whose counts or times moved since the last one began. */
+/**
+ * Returns the sorted paths of files whose line counts or modification times have changed since the last analysis started.
+ */
 export function filesEditedSince(
   last: { stat?: ReadonlyMap<string, string>; at?: number },
   stat: ReadonlyMap<string, string>,
@@ -48,7 +47,7 @@ export function filesEditedSince(
   return [...new Set([...recounted, ...retimed])].filter((path) => !isKeptByUs(path)).sort()
 }
 
-/** Edits that already wait keep the time since when they do. */
+/** Updates the list of pending files and keeps the time at which the first one started to wait. */
 export function pendingEdits(before: PendingEdits | undefined, files: string[], now: number): PendingEdits {
   return {
     state: before?.state ?? 'queued',

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { Rounds } from './rounds.ts'
 
-/** Rounds that end when they are told to. */
+/** Rounds that the test ends. */
 function byHand() {
   const ends: (() => void)[] = []
   const rounds = new Rounds(() => new Promise((resolve) => ends.push(resolve)))
@@ -29,7 +29,7 @@ test('whoever needs a whole round waits for one that began after the call, and f
   void rounds.settled().then(() => done.push('first'))
   await end()
   expect(done).toEqual([])
-  // Agents may go on asking for more rounds all day.
+  // Agents may keep requesting rounds.
   void rounds.ask()
   await end()
   expect(done).toEqual(['first'])

@@ -1,4 +1,4 @@
-/** Runs a job one at a time. Asked for while it runs, it runs exactly once more afterwards. */
+/** Runs a job one at a time. Requests during a run are combined into a single run after it. */
 export class Rounds {
   readonly #run: () => Promise<void>
   #running = false
@@ -6,12 +6,12 @@ export class Rounds {
   #stopped = false
   #waiting: (() => void)[] = []
 
-  /** `run` never fails. */
+  /** `run` must not reject. */
   constructor(run: () => Promise<void>) {
     this.#run = run
   }
 
-  /** Resolves when the round that this call started is over; at once when one was under way. */
+  /** Resolves when the run started by this call has ended, or immediately if one was already in progress. */
   async ask(): Promise<void> {
     if (this.#stopped) return
     if (this.#running) {
@@ -20,7 +20,8 @@ export class Rounds {
     }
     this.#running = true
     this.#again = false
-    // Those who ask from now on wait for the next round. They aren't kept until the last round of all is over.
+    // Callers that arrive from now on wait for the next run. Resolve the earlier ones after this run, not after the last
+    // one.
     const waiting = this.#waiting.splice(0)
     await this.#run()
     this.#running = false
@@ -29,7 +30,7 @@ export class Rounds {
     else if (this.#again) void this.ask()
   }
 
-  /** Resolves when a round is over that began after this call. */
+  /** Resolves after a complete run that started after this call. */
   settled(): Promise<void> {
     return new Promise((resolve) => {
       this.#waiting.push(resolve)
@@ -38,7 +39,7 @@ export class Rounds {
     })
   }
 
-  /** Starts no further round; one under way still ends. */
+  /** Prevents further runs. A run in progress continues. */
   stop(): void {
     this.#stopped = true
     if (!this.#running) this.#release()

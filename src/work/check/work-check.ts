@@ -20,45 +20,48 @@ import { isQuiet, type Look, type LooksNeeds, lookAt } from './worktree-looks.ts
 
 export interface WorkCheckNeeds extends LooksNeeds {
   sessions: Map<string, WorktreeSession>
-  /** Main checkouts; others may come and go during a check. */
+  /** The watched main checkouts. The list may change during a check. */
   repos: readonly string[]
-  /** By session id, the agent that the latest ping named. */
+  /** The agent named by the latest notification, by change id. */
   pinged: ReadonlyMap<string, string>
   sorter: WorkSorter
   emit: AnalysisHost['emit']
 }
 
-/** Worktrees that are read side by side. */
+/** How many worktrees to check in parallel. */
 const AT_ONCE = 4
-/** A repository that takes longer is read beside the others, which no longer wait for it. */
+/** After this time, the check continues with the next repository while a slow one finishes in parallel. */
 const PATIENCE_MS = 20_000
-/** The worktrees of a repository at rest are still gone through this often. */
+/** How often to check the worktrees of a repository without any events. */
 const AT_REST_MS = 30_000
-/** How long it may go unasked what git knows of a repository, although its files don't move: the longer it has been so. */
+/**
+ * How long to trust what git said about a repository while its git folder doesn't change. The time doubles with each
+ * unchanged answer.
+ */
 const FIRST_PAUSE_MS = 30_000
 const LONGEST_PAUSE_MS = 10 * 60_000
-/** For so long a stash counts as one that is taken up again. */
+/** A stash younger than this is expected to be restored. */
 const ASIDE_MS = 5 * 60_000
 
 interface KnownRepo {
   facts: RepoFacts
-  /** Those of its worktrees that are looked at. */
+  /** The worktrees to check; see `watchedIn`. */
   worktrees: readonly Worktree[]
-  /** How git's own files stood when that was read, and until when it holds. */
+  /** `stamp` is the state of the git folder when `facts` were read; `until` is when they expire. */
   stamp: string
   pause: number
   until: number
-  /** When every worktree was last gone through since. */
+  /** When all worktrees were last checked. */
   seenAt?: number
 }
 
-/** Looks at the worktrees of every watched repository, and keeps a session for each. */
+/** Checks all worktrees of the watched repositories and updates their changes. */
 export class WorkCheck {
   readonly #needs: WorkCheckNeeds
   readonly #known = new Map<string, KnownRepo>()
   readonly #repoReads: Attempts
   readonly #looks: Attempts
-  /** The repositories being read. */
+  /** Repositories with a check in progress. */
   readonly #running = new Set<string>()
   #stopped = false
 
@@ -69,7 +72,7 @@ export class WorkCheck {
     this.#looks = new Attempts(log)
   }
 
-  /** Gives the number of worktrees seen. */
+  /** Returns the number of worktrees. */
   async run(): Promise<number> {
     const { repos, watch } = this.#needs
     for (const repo of [...repos]) {
@@ -77,7 +80,7 @@ export class WorkCheck {
       else if (!this.#running.has(repo)) await inTime(this.#checkRepo(repo))
     }
     for (const repo of this.#known.keys()) if (!repos.includes(repo)) this.#known.delete(repo)
-    // Where git can't tell, what was there is taken to be there still.
+    // If git fails for a repository, keep its known worktrees.
     const seen = new Set([...this.#known.values()].flatMap(({ worktrees }) => worktrees.map(({ path }) => path)))
     if (!this.#stopped) {
       this.#dropUnseen(seen)
@@ -86,13 +89,13 @@ export class WorkCheck {
     return seen.size
   }
 
-  /** Why a repository, or one of its worktrees, can't be read now, if that is so. */
+  /** Returns why a repository or one of its worktrees can't be read, or undefined. */
   troubleAt(repo: string): string | undefined {
     const { worktrees = [] } = this.#known.get(repo) ?? {}
     return this.#repoReads.reasonAt(repo) ?? worktrees.map(({ path }) => this.#looks.reasonAt(path)).find(Boolean)
   }
 
-  /** What a check under way still finds is noted no more. */
+  /** A check in progress continues, but its results are ignored. */
   stop(): void {
     this.#stopped = true
   }
@@ -109,7 +112,7 @@ export class WorkCheck {
     }
   }
 
-  /** Asks git only when its own files have moved, or a worktree's folder came or went. */
+  /** Runs git only if the repository's git folder has changed or a worktree folder was added or removed. */
   async #read(repo: string): Promise<KnownRepo> {
     const known = this.#known.get(repo)
     const stamp = refsStamp(repo)
@@ -123,7 +126,7 @@ export class WorkCheck {
     return found
   }
 
-  /** Whether nothing can have happened in a repository that its worktrees' watches don't tell. */
+  /** Whether the check can be skipped because file events would have reported any edit. */
   #isAtRest({ facts, worktrees, seenAt = Number.NEGATIVE_INFINITY }: KnownRepo): boolean {
     if (performance.now() > seenAt + AT_REST_MS) return false
     const { sessions, watch } = this.#needs
@@ -135,7 +138,7 @@ export class WorkCheck {
   async #lookAround({ facts, worktrees }: KnownRepo): Promise<void> {
     const { sessions, repos } = this.#needs
     const { repo } = facts
-    // What was just edited must not wait for dozens of others.
+    // Check edited worktrees first.
     const isPending = ({ path }: Worktree) => {
       const session = sessions.get(sessionId(path))
       return session !== undefined && !isQuiet(this.#needs, session)
@@ -146,7 +149,7 @@ export class WorkCheck {
     }
     const read = (next: Worktree) => this.#looks.at(next.path, () => lookAt(this.#needs, facts, next, onEdited))
     for await (const [worktree, look] of readAhead(inOrder, AT_ONCE, read)) {
-      // The repository may have been removed meanwhile.
+      // The user may have removed the repository in the meantime.
       if (look && !this.#stopped && repos.includes(repo)) this.#note(repo, worktree, look)
     }
   }
@@ -175,21 +178,20 @@ export class WorkCheck {
     if (active !== wasActive || (active && moved)) emit('sessions')
     if (active && !wasActive) emit('new-session', session)
 
-    // Somebody may have asked for another look while this one was under way.
+    // A check requested during this one needs another run.
     const isAnswered = session.lookRequests === look.lookRequests
     const isOutdated = !isAnswered && look.picked !== bases.picked(path, branch)
     if (active && !isOutdated && session.fingerprint !== look.fingerprint) {
       session.fingerprint = look.fingerprint
-      // What the look found is in an analysis that began meanwhile.
+      // An analysis that started during the check already contains these edits.
       if (isRead) session.analyzedStat = look.stat
       else this.#bringIn(session, look.stat, look.edits)
     }
-    // Work that comes back is read again, even if it is what it was: nothing of it is queued any more.
+    // Forget the fingerprint, so that the change is analyzed again if the same edits come back.
     if (!active) Object.assign(session, { fingerprint: undefined, pending: undefined })
     session.checked = isAnswered ? { sig: look.sig, at: look.at, lookRequests: look.lookRequests } : undefined
   }
 
-  /** The work isn't what was read last. */
   #bringIn(session: WorktreeSession, stat: Look['stat'] = new Map(), edits: readonly Edit[]): void {
     const { sorter, emit } = this.#needs
     const { version, analyzedStat, analyzedAt, pending } = session
@@ -210,15 +212,15 @@ export class WorkCheck {
 }
 
 /**
- * An agent puts its edits aside to try something without them, and soon takes them up again. Until then whoever reads them isn't
- * sent elsewhere.
+ * Whether the edits of a worktree are in a fresh stash. Agents stash edits to test without them and restore them soon after.
+ * Until then, the change stays listed, so that its reader isn't sent to another one.
  */
 function isPutAside(repo: string, { head, touchedAt = 0 }: WorktreeSession, headNow: string): boolean {
   const stashedAt = attempt(() => statSync(join(repo, '.git/refs/stash')).mtimeMs) ?? 0
   return head === headNow && stashedAt > touchedAt && Date.now() - stashedAt < ASIDE_MS
 }
 
-/** Not the worktree that holds the running program: its own files would be forever in the list. */
+/** Leaves out the checkout that Quillo itself runs from. */
 function watchedIn({ worktrees }: RepoFacts): Worktree[] {
   return worktrees.filter(({ path }) => existsSync(path) && !contains(path, PKG_ROOT))
 }

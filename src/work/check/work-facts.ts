@@ -14,20 +14,19 @@ import type { Bases } from '../bases/bases.ts'
 import type { WorktreeSession } from '../session/worktree-session.ts'
 import { type Edit, editsOfWork, fingerprintOf, workKeyOf } from './edits.ts'
 
-/** What the worktrees of a repository have in common, asked once for all of them. */
+/** Shared by all worktrees of a repository. */
 export interface RepoFacts {
   repo: string
   main: string
   worktrees: Worktree[]
-  /** Commits by full ref. */
+  /** Commit ids by full ref. */
   branches: ReadonlyMap<string, string>
-  /** The unmerged branches that work may sit on: those checked out somewhere, or pushed. */
+  /** Unmerged branches that a change may be stacked on: checked out in a worktree, or pushed. */
   stackable: ReadonlySet<string>
 }
 
-/** What one look at a worktree finds. */
 export interface WorkFacts {
-  /** What the list tells of it. */
+  /** The part that the list of changes shows. */
   shown: Pick<
     WorktreeSession,
     | 'base'
@@ -51,7 +50,7 @@ export interface WorkFacts {
 interface Edited {
   position: Position
   base: string
-  /** The unmerged branch that the work sits on. */
+  /** The unmerged branch that the change is stacked on. */
   parent?: string
   edits: Edit[]
 }
@@ -63,7 +62,7 @@ const ORIGIN = originRef('')
 export async function readRepo(repo: string): Promise<RepoFacts> {
   const [worktrees, branches] = await Promise.all([listWorktrees(repo), readBranches(repo)])
   const named = await mainBranch(repo, branches)
-  // Before the first commit no branch exists, and the one to come is the main one.
+  // In a repository without commits, the checked-out branch will be the main branch.
   const main = (branches.size === 0 && worktrees[0]?.branch) || named
   const pushed = [...branches.keys()].flatMap((ref) => (ref.startsWith(ORIGIN) ? [ref.slice(ORIGIN.length)] : []))
   const stackable = new Set([...worktrees.flatMap(({ branch }) => branch ?? []), ...pushed])
@@ -71,15 +70,15 @@ export async function readRepo(repo: string): Promise<RepoFacts> {
   return { repo, main, worktrees, branches, stackable }
 }
 
-/** Whether a worktree on the same commits as before holds the same files; costs a single git command. */
+/** Whether a worktree at an unchanged commit has the same edits as before. Runs a single git command. */
 export async function isAsBefore({ path, head = '' }: Worktree, { base, statKey }: WorktreeSession): Promise<boolean> {
   return statKey === statKeyOf(commitIn(head), base, await readEdits(path))
 }
 
-/** Before the first commit git lists a commit id of zeros. */
+/** Git lists a commit id of zeros for a repository without commits. */
 const commitIn = (listed: string) => (/^0*$/.test(listed) ? '' : listed)
 
-/** Finds what a worktree is compared with, and which files are edited. */
+/** Finds the base of a change and its uncommitted files. */
 export async function findEdits(
   { branches, stackable }: RepoFacts,
   { path, head = '', branch }: Worktree,
@@ -96,7 +95,7 @@ export async function findEdits(
   return { position, base, parent: stackedOn, edits }
 }
 
-/** Looks at a worktree's commits, and counts its changed lines; `known` is what the last look found. */
+/** Reads the commits of a change and counts its lines. `known` is the result of the previous check. */
 export async function readWork(
   { main }: RepoFacts,
   { path, head: listed = '' }: Worktree,
@@ -131,7 +130,7 @@ export async function readWork(
 }
 
 async function readEdits(worktree: string): Promise<Edit[]> {
-  // A folder is a worktree or repository inside this one, whose work is its own.
+  // Git lists nested worktrees and repositories as folders. They have changes of their own.
   const files = (await readStatus(worktree)).filter(({ path }) => !path.endsWith('/'))
   return files.map((entry) => ({ ...entry, editedAt: editedAt(worktree, entry) }))
 }
@@ -140,7 +139,7 @@ function editedAt(worktree: string, { path }: StatusEntry): number {
   try {
     return lstatSync(join(worktree, path)).mtimeMs
   } catch {
-    // Deleted, or in a folder that may be listed but not entered: one such file must not stop the look at all worktrees.
+    // The file is deleted or not accessible. Don't let it fail the whole check.
     return 0
   }
 }
@@ -148,11 +147,10 @@ function editedAt(worktree: string, { path }: StatusEntry): number {
 async function readCommits(worktree: string, position: Position, base: string, target: string) {
   if (base === 'HEAD') return { ahead: 0, behind: 0, committedAt: 0 }
   const { head } = position
-  // Some branches are on origin only, and shown without its name all the same.
+  // The target may only exist on origin, although its name is shown without "origin/".
   const targetAt = commitAt(position, target) ?? commitAt(position, `origin/${target}`)
   const [ahead, behind] = await Promise.all([
     countCommits(worktree, base, head),
-    // Where main hasn't moved since, there is nothing to count.
     targetAt && targetAt !== base ? countCommits(worktree, head, targetAt) : 0,
   ])
   const log = ahead > 0 ? await readLog(worktree, base, head) : []
@@ -162,10 +160,10 @@ async function readCommits(worktree: string, position: Position, base: string, t
 const statKeyOf = (head: string, base: string, edits: readonly Edit[]) =>
   [head, base, ...edits.map(({ code, path, editedAt }) => `${code} ${editedAt} ${path}`)].join('\0')
 
-/** Counting lines takes as long as a diff, so it is done only when something moved. */
+/** Counting lines is as slow as a diff, so reuse the counts while nothing has changed. */
 async function readStat(worktree: string, head: string, base: string, edits: readonly Edit[], known: Known) {
   const statKey = statKeyOf(head, base, edits)
   if (known.stat && known.statKey === statKey) return { stat: known.stat, statKey }
-  // Before the first commit there is nothing to count against.
+  // Without a commit there is nothing to compare with.
   return { stat: head ? await readNumstat(worktree, base) : new Map<string, string>(), statKey }
 }

@@ -3,7 +3,7 @@ import type { AgentSession } from '../../../common/records/agents.ts'
 import { codexSession } from '../../../test/support/page/work-item.ts'
 import { olderWork, WorkSorter } from './work-sorter.ts'
 
-/** Seven changes of a repository, "w1" the newest. */
+/** Seven changes of a repository, "w1" being the newest. */
 const works = (repo = '/r') =>
   [1, 2, 3, 4, 5, 6, 7].map((n) => ({
     id: `w${n}`,

@@ -4,7 +4,7 @@ import { loadAdded } from '../session/added-work.ts'
 import { loadArchived } from '../session/work-state.ts'
 import type { WorktreeSession } from '../session/worktree-session.ts'
 
-/** The newest changes of each repository, which are read without being asked for. */
+/** How many of the newest changes in each repository are analyzed automatically. */
 const LOADED_PER_PROJECT = 5
 
 type Work = Pick<WorktreeSession, 'id' | 'repo' | 'active' | 'review' | 'touchedAt' | 'workKey'> & {
@@ -17,11 +17,11 @@ export interface Wishes {
   onScreen: ReadonlySet<string>
 }
 
-/** Decides which changes are read now, and holds the others back until they are wanted. */
+/** Decides which changes to analyze, and postpones the others until the user asks for them. */
 export class WorkSorter {
-  /** Ids of work that is listed, but read only when it changes or is asked for. */
+  /** Ids of changes that are listed but not analyzed. */
   older: ReadonlySet<string> = new Set()
-  /** Whether the newest work is known: all worktrees have to be seen first. */
+  /** False until all worktrees have been checked once: before that, the newest changes aren't known. */
   isSorted = false
   readonly #held = new Set<string>()
   readonly #read: (id: string) => void
@@ -30,13 +30,16 @@ export class WorkSorter {
     this.#read = read
   }
 
-  /** Has a change read, or holds it back. */
+  /** Analyzes a change now, or later if it is an older one. */
   bringIn(id: string): void {
     if (!this.isSorted || this.older.has(id)) this.#held.add(id)
     else this.#read(id)
   }
 
-  /** Chooses anew, and has held changes read that are wanted now. Tells whether the list is another one since. */
+  /**
+   * Updates the list of older changes and analyzes postponed ones that no longer belong to it. Returns whether the list has
+   * changed.
+   */
   sort(work: Iterable<Work>, onScreen: ReadonlySet<string>): boolean {
     const before = this.isSorted && [...this.older].join()
     this.older = olderWork(work, { archived: loadArchived(), added: loadAdded(), onScreen })
@@ -50,7 +53,7 @@ export class WorkSorter {
   }
 }
 
-/** The ids of the work that is listed but not read: what was put away, and what is too old unless somebody wants it. */
+/** Returns the ids of changes that are archived, or too old and neither open nor added by the user. */
 export function olderWork(sessions: Iterable<Work>, { archived, added, onScreen }: Wishes): Set<string> {
   const projects = new Map<string, { work: Work; last: number; working: boolean }[]>()
   for (const work of sessions) {
@@ -62,7 +65,7 @@ export function olderWork(sessions: Iterable<Work>, { archived, added, onScreen 
   }
   const older = new Set<string>()
   for (const project of projects.values()) {
-    // Archived work keeps its place: putting one change away must not have the next one read.
+    // Archived changes count towards the limit, so that archiving one doesn't load another.
     for (const [place, { work, working }] of project.sort((a, b) => b.last - a.last).entries()) {
       const tooOld = place >= LOADED_PER_PROJECT && !working && !added.has(work.id)
       if (!onScreen.has(work.id) && (tooOld || isPutAway(work, archived[work.id]))) older.add(work.id)
@@ -71,7 +74,7 @@ export function olderWork(sessions: Iterable<Work>, { archived, added, onScreen 
   return older
 }
 
-/** Archived, and as it was then. */
+/** Whether a change is archived and hasn't been edited since. */
 function isPutAway({ workKey }: Work, entry: ArchiveEntry | undefined): boolean {
   return !!entry && (!entry.key || !workKey || entry.key === workKey)
 }

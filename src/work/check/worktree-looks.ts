@@ -21,29 +21,29 @@ export interface LooksNeeds {
   prs: PullRequests
 }
 
-/** What a look at a worktree told. */
+/** The result of checking a worktree, with the state it was based on. */
 export interface Look extends WorkFacts {
   identity: Pick<WorktreeSession, 'branch' | 'onMain' | 'basePicked' | 'review'>
-  /** The base that the person had picked. */
+  /** The base that the user has picked. */
   picked?: string
-  /** The worktree's signature when the look began, and that time. */
+  /** The watcher's signature of the worktree, and the time, when the check started. */
   sig: string
   at: number
-  /** The requests for a look that it answers: later ones need another. */
+  /** The number of requested checks when this one started. If it has grown since, another check is needed. */
   lookRequests: number
-  /** When the latest analysis before this look began: one that began later has these edits in it. */
+  /** Start time of the latest analysis when the edits were read. A later analysis already contains them. */
   analyzedAt?: number
 }
 
-/** Where files are watched, a worktree without events is still looked at now and then: the system may lose some. */
+/** How often to check a watched worktree without events, since the system may drop some. */
 const WATCHED_PAUSE_MS = 5 * 60_000
 const LONGEST_WATCHED_PAUSE_MS = 30 * 60_000
-/** The longest pause where they aren't. */
+/** The same for worktrees that can't be watched. */
 const PAUSE_MS = 30_000
 
 /**
- * Looks at one worktree; null when nothing can have changed since the last look. Rejects when git can't tell. `onEdited` hears
- * of edits to a change that has been analysed as soon as they are seen: counting its lines takes longer than that.
+ * Checks a worktree. Returns null if nothing can have changed since the last check, and rejects if git fails. `onEdited` is
+ * called as soon as edits of an analyzed change are found, before the slow counting of lines.
  */
 export async function lookAt(
   needs: LooksNeeds,
@@ -65,7 +65,7 @@ export async function lookAt(
   const session = needs.sessions.get(sessionId(path))
   const { lookRequests = 0 } = session ?? {}
   const isFirstWatched = watch.watch(path)
-  // What it is compared with may move, too.
+  // Include the targets: when they move, the base may change.
   const targets = choice.targets.map((target) => commitAt({ head, branches }, target))
   const sig = [watch.signature(worktree), ...targets].join('|')
   const isDue = session?.checked?.sig !== sig || !isQuiet(needs, session)
@@ -89,32 +89,32 @@ export async function lookAt(
     const isOnSame = session?.version && session.head === head && session.base === found.base
     if (isOnSame && session.fingerprint && isEditedSince(session.fingerprint, found.edits)) {
       onEdited(session, found.edits)
-      // Its analysis gets going before we start git again.
+      // Let the analysis start before the next git commands.
       await nextTurn()
     }
     work = await readWork(facts, worktree, choice, found, session)
   } catch (error) {
-    // What we came for is still to be seen.
+    // The check failed, so the next one must not be skipped.
     if (session) session.checked = undefined
     throw error
   }
-  // Some drives don't tell what other machines do with them.
+  // An edit without an event: this drive doesn't report changes made by other machines, so stop relying on events.
   if (!isDue && work.shown.workKey !== workKey && !watch.isDirty(path)) watch.giveUp(path)
   const name = review?.label ?? branch ?? '(detached)'
   const basePicked = picked !== undefined && exists(picked)
   const identity = { branch: name, onMain, basePicked, review }
-  // Who asks for a look wants the work read again, even if it is what it was.
+  // A requested check always leads to a new analysis, even without edits.
   const fingerprint = `${lookRequests}\n${work.fingerprint}`
   return { ...work, fingerprint, identity, picked, sig, at, lookRequests, analyzedAt }
 }
 
-/** Whether no event tells of an edit since the last look at a worktree, and nobody asks for another one. */
+/** Whether there were no file events and no requests since the last check. */
 export function isQuiet({ watch, wanted }: LooksNeeds, session: WorktreeSession): boolean {
   const { id, path, checked, lookRequests } = session
   return checked?.lookRequests === lookRequests && !watch.isDirty(path) && !wanted.urgent.has(id)
 }
 
-/** How long a quiet worktree is left alone: the longer the longer it has been quiet. */
+/** How long to skip a quiet worktree. Grows with the time since its last edit. */
 function pauseOf({ watch, wanted }: LooksNeeds, { id, path, touchedAt = 0 }: WorktreeSession): number {
   const pause = Math.abs(Date.now() - touchedAt) / 10
   if (watch.isWatched(path)) return Math.min(LONGEST_WATCHED_PAUSE_MS, Math.max(WATCHED_PAUSE_MS, pause))

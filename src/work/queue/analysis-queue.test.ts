@@ -69,7 +69,7 @@ test('of many reports of progress, the first and the last of each phase get thro
   expect(sent).toEqual(['0.0', '0.4', '0.8', '0.9', '1.0', '1.4', '1.8', '1.9'])
 })
 
-/** A queue over these changes, whose analyses end when the test lets them. */
+/** Starts a queue with these changes. The test ends each analysis. */
 function start(names: readonly string[], options: QueueOptions = {}) {
   const repo = scratchRepo({})
   const sessions = new Map(
@@ -103,7 +103,7 @@ function start(names: readonly string[], options: QueueOptions = {}) {
     { startAnalyzer, loadPerProcessor: () => 0, ...options },
   )
   onTestFinished(() => queue.stop())
-  /** Waits for the next analysis, which has to be this change's, and ends it. */
+  /** Waits for the next analysis, checks that it is of this change, and ends it. */
   const end = async (path: string, error?: Error) => {
     await vi.waitFor(() => expect(running[0]?.path).toBe(path), PATIENCE)
     running.shift()!.end(error)
@@ -146,7 +146,7 @@ test('a change that keeps others waiting is read beside them, one such change at
       .end()
   queue.enqueue(get('slow'))
   await reads('slow')
-  // Nobody minds until another one waits.
+  // A slow analysis is fine until another one has to wait.
   await new Promise((done) => setTimeout(done, 60))
   queue.enqueue(get('slower'))
   await reads('slow', 'slower')
@@ -227,7 +227,7 @@ test('each page has its change read before others, until it shows another one or
 
 test('a wait for a change ends with its analysis as it stands now, or with the reason why there is none', async () => {
   const { queue, end, get, check } = start(['a', 'same'])
-  // Read a short while ago, it would wait for three minutes.
+  // Without this, the cooldown would be three minutes.
   const a = Object.assign(get('a'), { version: 1, notBefore: Date.now() + 180_000 })
   check.mockImplementationOnce(async () => {
     a.checked = { sig: '', at: Date.now(), lookRequests: 0 }

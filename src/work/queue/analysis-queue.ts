@@ -15,61 +15,55 @@ import { Atlases } from './atlases.ts'
 import { deferred, isOver, nextWait, pickNext } from './queue-rules.ts'
 import { Screens } from './screens.ts'
 
-/** What the queue needs of the work tracker. */
 export interface AnalysisHost {
   readonly sessions: ReadonlyMap<string, WorktreeSession>
   emit: EventEmitter<WorkspaceEvents>['emit']
-  /** One look at every worktree; may return at once when one is under way. */
+  /** Checks all worktrees. Resolves immediately if a check is in progress. */
   check(): Promise<void>
-  /** Another change is being looked at. */
+  /** Called when another change was opened. */
   focusMoved(): void
 }
 
 export interface QueueOptions {
-  /** Off: nothing is stored, nor put off while the machine is busy. */
+  /** If false, nothing is stored, and analyses aren't postponed on a busy machine. */
   persist?: boolean
   loadPerProcessor?: () => number
-  /** Starts what analyses run in, one at a time. */
   startAnalyzer?: () => LaneAnalyzer
-  /** How long an analysis may keep others waiting. */
+  /** How long an analysis may block others before it moves to the slow lane. */
   patienceMs?: number
 }
 
 type LaneAnalyzer = Pick<Analyzer, 'analyze' | 'scan' | 'stop' | 'isShared' | 'makeRoom'>
 
-/** Runs one analysis after the other. */
 interface Lane {
   analyzer: LaneAnalyzer
   loop?: Promise<void>
   running?: string
-  /** Starts it again when the first change that waits may go. */
+  /** Restarts the loop when the next postponed analysis is due. */
   wake?: NodeJS.Timeout
-  /** Ends the analyzer when there was nothing to do for long. */
+  /** Stops the analyzer after a long idle time. */
   rest?: NodeJS.Timeout
 }
 
-/** An analysis under way. */
 interface Running {
   session: WorktreeSession
   run: Promise<void>
 }
 
-/** How a wait for the analysis of a change ended. */
 export type Waited = 'analyzed' | 'failed' | 'no changes' | 'cancelled' | 'timed out'
 
 const BUSY = 1.2
 const BUSY_WAIT_MS = 60_000
 const LOOK_AGAIN_MS = 500
 const PATIENCE_MS = 10_000
-/** Among changes that take long, an analysis may keep the others waiting for so many times as long. */
+/** Factor for the patience in the slow lane. */
 const PATIENCE_ASIDE = 6
 const REST_MS = 10 * 60_000
 
-/** Decides which change is analysed next and when, and keeps one atlas for each repository. */
+/** Schedules the analyses of all changes, and keeps an atlas for each repository. */
 export class AnalysisQueue {
-  /** Work that somebody waits for: looked at in each check, and analysed before everything else. */
+  /** Ids of changes that a caller is waiting for. They are checked every time and analyzed first. */
   readonly urgent = new Set<string>()
-  /** Work whose agent has just finished a step. */
   readonly stepDone = new Set<string>()
 
   readonly #screens = new Screens()
@@ -77,13 +71,14 @@ export class AnalysisQueue {
   readonly #machineLoad: () => number
   readonly #patienceMs: number
   readonly #main: Lane
-  /** For changes that once kept others waiting for too long, and repositories of which a scan did. */
+  /** The lane for slow analyses, so that they don't block the others. */
   readonly #aside: Lane
   readonly #slow = new Set<string>()
   readonly #atlases: Atlases
   readonly #queue = new Set<string>()
   /**
-   * The last version of each change. Pages may know it, so a worktree that is made anew in the same place counts on from it.
+   * The last version of each change. Kept after its worktree is deleted: pages compare versions, so they must keep growing
+   * if the worktree is created again.
    */
   readonly #versions = new Map<string, number>()
   readonly #names: ChangeNames
@@ -106,17 +101,16 @@ export class AnalysisQueue {
     })
   }
 
-  /** The changes being looked at. */
+  /** Ids of the changes that pages show. */
   get onScreen(): ReadonlySet<string> {
     return this.#screens.changes
   }
 
-  /** The last change that was opened. */
+  /** Id of the change that was opened last. */
   get focused(): string | null {
     return this.#screens.latest
   }
 
-  /** The latest scan of each repository. */
   get atlases(): ReadonlyMap<string, Atlas> {
     return this.#atlases.latest
   }
@@ -126,36 +120,39 @@ export class AnalysisQueue {
     this.#start()
   }
 
-  /** Marks the change that a page shows, which then waits for nothing but others of its kind. */
+  /** Sets the change that a page shows, and ends its cooldown. */
   focus(id: string, page?: string): void {
     if (!this.#screens.show(id, page)) return
     this.#host.focusMoved()
     this.#hurry(id)
   }
 
-  /** Hears that a page was closed. */
+  /** Call this when a page was closed. */
   leave(page: string): void {
     this.#screens.leave(page)
   }
 
-  /** Hears that an agent works on a change: once a step is done, or while somebody looks, its next analysis needn't wait. */
+  /**
+   * Call this when an agent has edited a change. Skips the cooldown if the agent finished its turn or a page shows the
+   * change.
+   */
   agentWorked(session: WorktreeSession, isStepDone: boolean): void {
     if (isStepDone) this.stepDone.add(session.id)
     if (isStepDone || this.onScreen.has(session.id)) session.notBefore = 0
   }
 
-  /** Resolves once no analysis runs and none could start now. */
+  /** Resolves when no analysis is running or due. */
   async idle(): Promise<void> {
     for (const { loop } of [this.#main, this.#aside]) if (loop) return loop.then(() => this.idle())
   }
 
-  /** Puts a change before all others until it is analysed as it stands now. */
+  /** Analyzes a change before all others. Resolves when its current state is analyzed. */
   async whenAnalyzed(id: string, timeoutMs = 120_000, signal?: AbortSignal): Promise<Waited> {
     const started = Date.now()
     try {
       while (Date.now() < started + timeoutMs) {
         if (signal?.aborted) return 'cancelled'
-        // Each time, since another wait for the same change may have ended.
+        // Add it in every round: another caller that waited for the same change may have removed it.
         this.urgent.add(id)
         this.#hurry(id)
         await this.#host.check()
@@ -174,29 +171,26 @@ export class AnalysisQueue {
     }
   }
 
-  /** Forgets that a change's analysis failed, and queues it again. */
   retryAnalysis(session: WorktreeSession): void {
     Object.assign(session, { analysisError: undefined, failures: 0, notBefore: 0 })
     this.#host.emit('sessions')
     this.enqueue(session)
   }
 
-  /** What there is to know of a repository at its HEAD. */
   atlasFor(repo: string): Promise<Atlas> {
     return this.#atlases.at(repo)
   }
 
-  /** Discards what was read of a repository under its previous configuration. */
+  /** Discards the atlas that was built with an old configuration. */
   forgetConfig(repo: string): void {
     this.#atlases.drop(repo)
     try {
       rmSync(join(repo, '.quillmap', 'atlas.json'), { force: true })
     } catch {
-      // A scan that finds its own old result is no reason to refuse the new configuration.
+      // If the file can't be deleted, the next scan reuses it. That's no reason to reject the new configuration.
     }
   }
 
-  /** Forgets the atlas of a repository that is no longer watched. */
   drop(repo: string): void {
     this.#atlases.drop(repo)
   }
@@ -210,7 +204,7 @@ export class AnalysisQueue {
     }
   }
 
-  /** A change that was to wait for its next analysis no longer does, also when nothing of it is queued yet. */
+  /** Ends the cooldown of a change, whether or not it is queued. */
   #hurry(id: string): void {
     const session = this.#host.sessions.get(id)
     if (!session || (session.notBefore ?? 0) <= Date.now()) return
@@ -223,9 +217,9 @@ export class AnalysisQueue {
     for (const lane of [this.#main, this.#aside]) if (this.#queued(lane).length > 0) lane.loop ??= this.#drain(lane)
   }
 
-  /** Does what there is to do in a lane, after what is under way there. */
+  /** Runs a lane until nothing is due. `begun` is an analysis taken over from the other lane. */
   async #drain(lane: Lane, begun?: Running): Promise<void> {
-    // Whatever else is queued in this turn takes part in the choice.
+    // Let everything queued in this tick be considered.
     await null
     clearTimeout(lane.rest)
     try {
@@ -246,13 +240,13 @@ export class AnalysisQueue {
     return session && { session, run: this.#run(session, lane) }
   }
 
-  /** Resolves with true as soon as an analysis has kept others waiting for too long, and with false when it ends before. */
+  /** Resolves to true once an analysis has blocked others for too long, or to false when it ends before. */
   async #isInTheWay({ session: { id, repo }, run }: Running, lane: Lane): Promise<boolean> {
     const ended = new AbortController()
     void run.finally(() => ended.abort())
     const pause = (ms: number) => delay(ms, undefined, { signal: ended.signal, ref: false }).catch(() => {})
     const othersWait = () => {
-      // They would wait for the same scan.
+      // Changes of the same repository need the same scan, so stopping it wouldn't help them.
       const isOther = (other: WorktreeSession) =>
         this.#atlases.isScanning(repo) ? other.repo !== repo : other.id !== id
       return this.#queued(lane).some((other) => isOver(other.notBefore) && isOther(other))
@@ -264,8 +258,8 @@ export class AnalysisQueue {
   }
 
   /**
-   * Has a change read beside the others from now on. Tells whether its present analysis goes on there; else it has to begin
-   * anew when it is its turn.
+   * Moves a change to the slow lane for good. Returns whether its running analysis continues there; if not, it has to be
+   * stopped and restarted.
    */
   #putAside(now: Running): boolean {
     const { id, repo, path } = now.session
@@ -287,12 +281,12 @@ export class AnalysisQueue {
     return sessions.filter((session) => isSlow(session) === (lane === this.#aside))
   }
 
-  /** The change to analyse now. When all of them wait, the loop starts again as soon as the first one may go. */
+  /** Returns the next change to analyze. If all of them are postponed, schedules a restart for the first one. */
   #next(lane: Lane): WorktreeSession | undefined {
     if (this.#stopped) return undefined
     const now = Date.now()
     const { sessions } = this.#host
-    // Work that was undone has nothing to read. The next check that finds some queues it again.
+    // Skip changes without edits. The next check queues them again if there are new ones.
     for (const id of this.#queue) if (!sessions.get(id)?.active) this.#queue.delete(id)
     const queued = this.#queued(lane)
     const isReady = ({ notBefore }: WorktreeSession) => isOver(notBefore, now)
@@ -313,7 +307,7 @@ export class AnalysisQueue {
     const started = Date.now()
     this.#queue.delete(id)
     this.stepDone.delete(id)
-    // What is edited from now on belongs to the next analysis.
+    // Later edits belong to the next analysis.
     Object.assign(session, { analyzedStat: session.stat, analyzedAt: started })
     if (session.pending) {
       session.pending = { ...session.pending, state: 'running', startedAt: started }
@@ -326,7 +320,7 @@ export class AnalysisQueue {
     const now = Date.now()
     const ms = now - started
     if (session.version > version && ms > 1000) this.#host.emit('log', `analyzed ${session.branch} in ${seconds(ms)}`)
-    // One that failed for the first time is tried again at once.
+    // Retry immediately after the first failure.
     const again = session.failures === 1
     const wait = again ? 0 : nextWait(ms, { onScreen: this.onScreen.has(id), stepDone: this.stepDone.has(id) })
     session.notBefore = wait && now + wait
@@ -345,7 +339,7 @@ export class AnalysisQueue {
       if (!this.#isGone(session)) this.#land(session, written, began)
     } catch (error) {
       if (this.#isGone(session)) return
-      // The next check finds the worktree gone; one that is made there again before that is read again.
+      // The worktree was deleted. Reset its state, in case it is created again before the next check.
       if (!existsSync(join(session.path, '.git')))
         Object.assign(session, { fingerprint: undefined, checked: undefined })
       else if (error instanceof MadeRoom) this.#putBack(session)
@@ -360,7 +354,7 @@ export class AnalysisQueue {
     this.enqueue(session)
   }
 
-  /** Nobody is told of results that come after the worktree went, or after the tracker stopped. */
+  /** Whether to ignore a result because the worktree was removed or the queue was stopped. */
   #isGone(session: WorktreeSession): boolean {
     return this.#stopped || this.#host.sessions.get(session.id) !== session
   }
@@ -374,7 +368,7 @@ export class AnalysisQueue {
     const place = placeOf(session)
     Object.assign(session, {
       written,
-      // Read while the worktree went elsewhere, it may be of either place.
+      // If the worktree switched branches during the analysis, the result may belong to either branch.
       change: this.#names.note(id, place === began ? place : `${began} ${place}`, written.signs, session.path),
       lastChange: Date.now(),
       version: next,
@@ -391,7 +385,7 @@ export class AnalysisQueue {
     const error = messageOf(cause).split('\n')[0]!.slice(0, 240)
     this.#host.emit('log', `analysis of ${session.path} failed: ${error}`)
     session.progress = undefined
-    // Most failures don't repeat. What took too much would do so again, and keep all others waiting.
+    // Most failures are temporary. Exceeded limits aren't, and a retry would block the others again.
     session.failures += cause instanceof TookTooMuch ? 2 : 1
     if (session.failures === 1) {
       this.#queue.add(session.id)
@@ -403,7 +397,10 @@ export class AnalysisQueue {
   }
 }
 
-/** Where a change began: its branch, the commit before it, and the worktree, which may be made anew under the same path. */
+/**
+ * Identifies where a change started: branch, base commit and worktree. `identityOf` tells a recreated worktree from the old
+ * one.
+ */
 const placeOf = ({ branch, base, head, path }: WorktreeSession) =>
   [branch, base === 'HEAD' ? head : base, identityOf(path)].join('|')
 

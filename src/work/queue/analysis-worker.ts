@@ -9,10 +9,9 @@ import { keepAnalysis, keptAnalysis } from './kept-analyses.ts'
 import { thinProgress } from './thin-progress.ts'
 import type { AnalyzeJob, WorkerJob, WorkerReply } from './worker-job.ts'
 
-// The program of the worker thread. Analyses start git again and again and wait for it each time, so they block this
-// thread and leave the engine's own free to answer the page.
+// Entry point of the worker thread. The analysis runs git synchronously, which would block the engine's event loop.
 
-/** Without a job for so long, it has time to clean up. */
+/** Idle time before the garbage collection. */
 const REST_MS = 1000
 let rest: NodeJS.Timeout | undefined
 /** By worktree, what keeps its latest analysis; nothing once that is done. */

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { scratchFolder, writeFiles } from '../../../test/support/scratch.ts'
 import { Analyzer } from './analyzer.ts'
 
-/** Does as the job's repository says, and else gives it back. */
+/** A worker that does what the job's `repo` says, or returns the job. */
 const PROGRAM = `
   import { parentPort } from 'node:worker_threads'
   parentPort.on('message', ({ id, job }) => {
@@ -27,7 +27,7 @@ function start(limits: { limitMs?: number; memoryMb?: number } = {}) {
 test('a failure fails its own job, a crash also those behind it, and none that comes later', async () => {
   const { scan } = start()
   expect(await scan('fail', 'a')).toEqual(['failed', 'a'])
-  // The next job is posted before the crashed thread's end is reported.
+  // Post the next job before the crash of the thread is reported.
   expect(await scan('crash', 'a')).toEqual(['crashed', 'crashed'])
   expect(await scan('a')).toEqual(['a'])
   expect(await scan('exit')).toEqual(['The analysis worker stopped.'])

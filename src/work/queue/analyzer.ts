@@ -16,24 +16,24 @@ interface Waiting {
   onProgress?: OnProgress
 }
 
-/** A worker thread with the jobs that wait for it: a crash fails these, and no job of the thread after it. */
+/** A worker thread with its own jobs, so that a crash only fails those and not the jobs of its successor. */
 interface Thread {
   worker: Worker
-  /** In the order in which the thread does them. */
+  /** In the order of execution. */
   waiting: Map<number, Waiting>
-  /** Ends the thread when its present job takes too long. */
+  /** Timeout of the current job. */
   limit?: NodeJS.Timeout
 }
 
-/** A job was ended for the time or the memory it took, and would be again. */
+/** A job exceeded its time or memory limit. Retrying it is pointless. */
 export class TookTooMuch extends Error {}
 
-/** A job was ended because others waited for it. */
+/** A job was stopped in favour of others. It can be retried. */
 export class MadeRoom extends Error {}
 
 const LIMIT_MS = 10 * 60_000
 
-/** The engine's side of the worker thread, which starts with the first job and again after a crash. */
+/** Runs jobs in a worker thread, which starts with the first job and again after a crash. */
 export class Analyzer {
   readonly #program: string
   readonly #limitMs: number
@@ -63,17 +63,17 @@ export class Analyzer {
     return this.#run({ kind: 'scan', repo }) as Promise<Atlas>
   }
 
-  /** Whether other jobs wait behind the present one. */
+  /** Whether other jobs are waiting behind the current one. */
   get isShared(): boolean {
     return (this.#thread?.waiting.size ?? 0) > 1
   }
 
-  /** Ends the present job, so that others needn't wait any longer. */
+  /** Stops the current job in favour of the waiting ones. */
   makeRoom(): void {
     if (this.#thread) this.#giveUp(this.#thread, new MadeRoom('It took too long while others waited.'))
   }
 
-  /** Ends the thread; jobs that still wait for it fail. */
+  /** Stops the thread. Unfinished jobs fail. */
   stop(): void {
     void this.#thread?.worker.terminate()
     this.#thread = null
@@ -89,13 +89,13 @@ export class Analyzer {
     const id = ++this.#next
     thread.waiting.set(id, waiting)
     if (thread.waiting.size === 1) this.#limit(thread)
-    // While a job waits the thread keeps the process alive, so that a command can end while the thread idles.
+    // Keep the process alive while there are jobs, but let commands exit when the thread is idle.
     thread.worker.ref()
     thread.worker.postMessage({ id, job: waiting.job } satisfies WorkerJob)
   }
 
   #start(): Thread {
-    // With a limit of its own, a thread that needs more memory than there is ends alone, and not the engine with it.
+    // With its own limit, the thread runs out of memory alone instead of crashing the engine.
     const maxOldGenerationSizeMb = this.#memoryMb
     const worker = new Worker(this.#program, { resourceLimits: { maxOldGenerationSizeMb } })
     const thread: Thread = { worker, waiting: new Map() }
@@ -130,14 +130,14 @@ export class Analyzer {
     thread.waiting.clear()
   }
 
-  /** Gives the thread's present job its time, from now on. */
+  /** Restarts the timeout for the current job. */
   #limit(thread: Thread): void {
     clearTimeout(thread.limit)
     const late = () => new TookTooMuch(`It took longer than ${this.#limitMs / 60_000} minutes, so it was stopped.`)
     if (thread.waiting.size > 0) thread.limit = setTimeout(() => this.#giveUp(thread, late()), this.#limitMs).unref()
   }
 
-  /** Ends a thread for the sake of its present job; the jobs behind it go to a new one. */
+  /** Terminates a thread because of its current job, and moves the other jobs to a new thread. */
   #giveUp(thread: Thread, why: Error): void {
     const [stuck, ...others] = thread.waiting.values()
     thread.waiting.clear()

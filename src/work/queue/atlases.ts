@@ -4,25 +4,24 @@ import { settledStamp } from '../../git/history/refs-stamp.ts'
 
 export interface AtlasesOptions {
   scan(repo: string): Promise<Atlas>
-  /** Hears of every new atlas, and how long it took in milliseconds. */
+  /** Called after each scan, with its duration in milliseconds. */
   onScanned(repo: string, ms: number): void
 }
 
-/** One atlas for each repository, made once for each commit at its HEAD. */
+/** Caches the atlas of each repository for its current commit. */
 export class Atlases {
-  /** The latest of each repository. */
   readonly latest = new Map<string, Atlas>()
   readonly #options: AtlasesOptions
-  /** By repository, its HEAD, and how git's own files stood then. */
+  /** HEAD of each repository, with the state of the git folder at that time. */
   readonly #heads = new Map<string, { head: string; stamp: string }>()
-  /** By repository, the scan under way, and the commit it is for. */
+  /** Scans in progress, by repository. */
   readonly #scans = new Map<string, { head: string; result: Promise<Atlas> }>()
 
   constructor(options: AtlasesOptions) {
     this.#options = options
   }
 
-  /** The atlas at HEAD; whoever asks while it is being made gets the same one. */
+  /** Returns the atlas at HEAD. Concurrent callers share one scan. */
   async at(repo: string): Promise<Atlas> {
     const head = await this.#headOf(repo)
     const known = this.latest.get(repo)
@@ -34,7 +33,7 @@ export class Atlases {
     const started = Date.now()
     try {
       const atlas = await scan.result
-      // Dropped meanwhile, it may have been made from what no longer holds.
+      // Don't keep a scan that was dropped in the meantime: it may have used an old configuration.
       if (this.#scans.get(repo) === scan) {
         this.latest.set(repo, atlas)
         this.#options.onScanned(repo, Date.now() - started)
@@ -45,7 +44,6 @@ export class Atlases {
     }
   }
 
-  /** Whether a scan of the repository is under way. */
   isScanning(repo: string): boolean {
     return this.#scans.has(repo)
   }

@@ -3,9 +3,9 @@ import { runInNewContext } from 'node:vm'
 
 let collect: (() => void) | undefined
 
-/** Gives back the memory of what nobody needs any more. V8 itself waits with that until it has used several times as much. */
+/** Forces a garbage collection. On its own, V8 lets unused memory grow to several times the live data. */
 export function giveBackMemory(): void {
-  // The desktop app's V8 may take no more flags once it runs, and would end the program.
+  // Electron crashes when V8 flags are set at run time.
   if ('electron' in process.versions) return
   if (!collect) {
     setFlagsFromString('--expose-gc')

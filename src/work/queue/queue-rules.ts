@@ -1,18 +1,18 @@
 import type { WorktreeSession } from '../session/worktree-session.ts'
 
-/** Whose analyses can't wait. */
+/** Ids of the changes to analyze first. */
 export interface Wanted {
-  /** The changes being looked at. */
+  /** Changes that pages show. */
   onScreen: ReadonlySet<string>
-  /** Work that somebody waits for. */
+  /** Changes that a caller is waiting for. */
   urgent: ReadonlySet<string>
-  /** Work whose agent has just finished a step. */
+  /** Changes whose agent has just finished a turn. */
   stepDone: ReadonlySet<string>
 }
 
 type Queued = Pick<WorktreeSession, 'id' | 'version'>
 
-/** The change to analyse next, from those that may start now in the order in which they were queued. */
+/** Picks the next change to analyze. `ready` is in queue order. */
 export function pickNext<T extends Queued>(ready: readonly T[], { onScreen, urgent, stepDone }: Wanted): T | undefined {
   const seen = ready.filter(({ id }) => onScreen.has(id))
   return (
@@ -25,24 +25,24 @@ export function pickNext<T extends Queued>(ready: readonly T[], { onScreen, urge
   )
 }
 
-/** What a busy machine puts off: analyses of changes that have one already, and that nobody waits for. */
+/** Returns the changes that can wait while the machine is busy: those with an earlier analysis that nobody is looking at. */
 export function deferred<T extends Queued>(ready: readonly T[], { onScreen, urgent, stepDone }: Wanted): T[] {
   return ready.filter(({ id, version }) => version > 0 && !onScreen.has(id) && !urgent.has(id) && !stepDone.has(id))
 }
 
 const LONGEST_WAIT_MS = 180_000
 
-/**
- * Whether a change needn't wait any more. A wait that is longer than the longest comes from a clock that was set back, and is
- * over.
- */
+/** Whether a cooldown has ended. One that is longer than the maximum means that the clock was set back. */
 export const isOver = (notBefore = 0, now = Date.now()): boolean =>
   notBefore <= now || notBefore > now + LONGEST_WAIT_MS
 
-/** How long a change waits after an analysis that took `ms`, so that a large one neither crowds out nor heats up. */
+/**
+ * Returns the cooldown after an analysis that took `ms`. Slow analyses get a longer one, to keep the machine cool and the
+ * queue moving.
+ */
 export function nextWait(ms: number, change: { onScreen: boolean; stepDone: boolean }): number {
   if (change.stepDone) return 0
-  // Several quick saves are analysed together.
+  // Long enough to analyze several quick saves together.
   if (change.onScreen) return 2000
   return ms > 3000 ? LONGEST_WAIT_MS : Math.min(60_000, 3 * ms)
 }

@@ -1,19 +1,17 @@
-/** Which change each open page shows. */
+/** Tracks which change each open page shows. */
 export class Screens {
-  /** By page, the latest last; under "" what a page showed that was closed since. */
+  /** Change ids by page id, the latest last. When the last page is closed, its change stays under "". */
   readonly #shown = new Map<string, string>()
 
-  /** The changes being looked at. */
   get changes(): ReadonlySet<string> {
     return new Set(this.#shown.values())
   }
 
-  /** The last change that was opened. */
   get latest(): string | null {
     return [...this.#shown.values()].at(-1) ?? null
   }
 
-  /** Notes what a page shows, and tells whether no other one showed it. */
+  /** Returns whether the change wasn't visible before. */
   show(id: string, page = ''): boolean {
     const isKnown = this.changes.has(id)
     this.#shown.delete('')
@@ -22,7 +20,7 @@ export class Screens {
     return !isKnown
   }
 
-  /** Hears that a page was closed. The last change that anybody looked at stays the one being looked at. */
+  /** Call this when a page was closed. */
   leave(page: string): void {
     const id = this.#shown.get(page)
     this.#shown.delete(page)

@@ -2,7 +2,7 @@ import type { AnalysisProgress } from '../../../common/records/analysis.ts'
 
 const EVERY_MS = 120
 
-/** Passes on the first and the last report of each phase, and of the others as many as a page can show. */
+/** Throttles progress reports, but always passes on the first and the last one of each step. */
 export function thinProgress(
   send: (progress: AnalysisProgress) => void,
   now: () => number = Date.now,

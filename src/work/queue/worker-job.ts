@@ -2,12 +2,11 @@ import type { AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import type { WrittenAnalysis } from '../session/written-analysis.ts'
 
-/** What the engine asks its worker thread for. */
 export type Job = AnalyzeJob | ScanJob
 
 export interface AnalyzeJob {
   kind: 'analyze'
-  /** The worktree. */
+  /** The worktree's folder. */
   path: string
   base: string
   atlas: Atlas
@@ -23,7 +22,7 @@ export interface WorkerJob {
   job: Job
 }
 
-/** Any number of reports of progress, then one result or error. */
+/** A job is answered with any number of progress reports, then a result or an error. */
 export type WorkerReply = { id: number } & (
   | { progress: AnalysisProgress }
   | { result: WrittenAnalysis | Atlas }

@@ -11,7 +11,7 @@ export const nodesById = perAnalysis(
   ({ nodes }): ReadonlyMap<string, MapNode> => new Map(nodes.map((node) => [node.id, node])),
 )
 
-/** How many files have a name, whatever their folder. */
+/** The number of files by file name, ignoring folders. */
 export const baseNames = perAnalysis(({ files }): ReadonlyMap<string, number> => {
   const counts = new Map<string, number>()
   for (const { path } of files) {
@@ -21,7 +21,7 @@ export const baseNames = perAnalysis(({ files }): ReadonlyMap<string, number> =>
   return counts
 })
 
-/** The entry point that a node calls first, by the node's id. */
+/** The first entry point that each node calls, by node id. */
 export const calledEntries = perAnalysis((analysis: Analysis): ReadonlyMap<string, EntryNode> => {
   const entries = new Map<string, EntryNode>()
   for (const { from, to } of analysis.edges) {

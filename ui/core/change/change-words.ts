@@ -7,7 +7,6 @@ import { pageState } from '../state/state.ts'
 import { baseNames, calledEntries } from './change-index.ts'
 import { currentChange } from './changes.ts'
 
-/** What a file of each layer is called. */
 export const layerLabels: Record<Layer, string | undefined> = {
   entry: 'Handler',
   service: 'Service',
@@ -21,11 +20,11 @@ export const layerLabels: Record<Layer, string | undefined> = {
   other: 'File',
 }
 
-/** Names that say nothing without their folder. */
+/** File names that are ambiguous without their folder. */
 const INDEX_LIKE_NAME =
   /^(index|types|utils|constants|schema|helpers|main|__init__|models|views|urls|serializers|schemas|tasks|route|\+server|\+page)\.[^.]+$/
 
-/** A file's name, with its folder where the name alone would not tell it from others. */
+/** Returns the file name, with its folder if the name alone is ambiguous. */
 export function shortPath(path: string): string {
   const end = path.lastIndexOf('/')
   const name = path.slice(end + 1)
@@ -33,18 +32,17 @@ export function shortPath(path: string): string {
   return end > 0 && (alike > 1 || INDEX_LIKE_NAME.test(name)) ? path.slice(path.lastIndexOf('/', end - 1) + 1) : name
 }
 
-/** Distinct values, in the order in which they come first. */
 export function unique<T>(list: Iterable<T>): T[] {
   return [...new Set(list)]
 }
 
-/** "orders, customers +3" */
+/** For example "orders, customers +3". */
 export function joinFewAndMore(list: readonly string[], n = 2): string {
   const few = list.slice(0, n).join(', ')
   return list.length > n ? `${few} +${list.length - n}` : few
 }
 
-/** Edits of the open change that its analysis doesn't have yet. */
+/** Edits of the open change that aren't analyzed yet. */
 export function pendingEdits(): PendingEdits | undefined {
   return currentChange()?.pending
 }
@@ -53,28 +51,26 @@ export function pendingFiles(): Set<string> {
   return new Set(pendingEdits()?.files)
 }
 
-/** The name of the open change's first agent; empty without one. */
 export function agentName(): string {
   return currentChange()?.agents[0]?.name ?? ''
 }
 
-/** So that a sentence goes on another line: "Uses …" becomes "uses …", and "API …" stays. */
+/** Lowercases the first letter unless the word is an acronym: "Uses" becomes "uses", "API" stays. */
 export function lowerFirst(text: string): string {
   return text.replace(/^\p{Lu}(?=\p{Ll})/u, (letter) => letter.toLowerCase())
 }
 
-/** The changed entry point that a node of the open change calls. */
 export function calledEntry(node: MapNode): EntryNode | undefined {
   return pageState.A ? calledEntries(pageState.A).get(node.id) : undefined
 }
 
-/** An unchanged file for which the change means something. */
+/** Whether an unchanged file is affected by the change. */
 export function isAffectedContext(node: MapNode): boolean {
   if (node.type !== 'file' || node.status !== 'context') return false
   return node.impact ? node.impact.kind !== 'unaffected' : calledEntry(node) !== undefined
 }
 
-/** What an unchanged file has to do with the change, in a few words. */
+/** Describes how an unchanged file relates to the change. */
 export function contextKindLabel(node: MapNode): string {
   const impact = node.type === 'file' ? node.impact : undefined
   if (!impact) {
@@ -90,7 +86,7 @@ export function impactSeverity(impact: Impact | undefined): 'bad' | 'warn' | und
   return impact.symbols.some((symbol) => symbol.why === 'removed') ? 'bad' : 'warn'
 }
 
-/** The worst that an impact does, as a sentence in markdown. */
+/** Describes the most severe part of an impact, in Markdown. */
 export function impactSentence({ symbols, uses }: Impact): string {
   const because = (why: ImpactUse['why']) => symbols.find((symbol) => symbol.why === why)
   const lead = because('removed') ?? because('params') ?? symbols[0]

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { PrInfo, WorkItem } from '../../../common/records/work.ts'
 import { changeTitle, isLeftAside } from './changes.ts'
 
-/** The members that the title is made of. */
+/** The fields that the title depends on. */
 function change(more: Partial<WorkItem>): WorkItem {
   return { repo: 'shop', path: '/code/shop', branch: 'main', pr: null, ...more } as WorkItem
 }

@@ -7,14 +7,14 @@ import { codexSession, listReply, workItem } from '../../../test/support/page/wo
 const FILE = 'src/services/GiftCardService.ts'
 const START = '2026-01-05T10:00:00.000Z'
 
-/** The change with other lines in its new file. */
+/** Replaces the lines of the new file. */
 function changeWith(lines: readonly string[]) {
   const change = sampleChange()
   change.files.find(({ path }) => path === FILE)!.hunks = [hunk(0, 1, lines.map((line) => `+${line}`).join('\n'))]
   return change
 }
 
-/** Functions that look alike, longer than what is drawn at once. */
+/** Similar functions, too long to be drawn at once. */
 const code = () => Array.from({ length: 90 }, (_, at) => [`function f${at}() {`, '  return null', '}', '']).flat()
 
 function saidAt(id: string, line: number, more: Partial<Comment> = {}): Comment {
@@ -29,7 +29,7 @@ test('what stands at a line, and what is being written there, stays while an age
     turns: [{ by: 'agent', name: 'Codex', text: 'Which?', at: START, kind: 'message' }],
   }
   const lines = code()
-  // The engine goes on telling of the steps as they were written.
+  // The engine keeps sending the original steps.
   const steps = ['schema.graphql', FILE].map((file) => ({ file, hunks: [0], text: `About ${file}` }))
   const walk = { intro: '', steps, leftOut: 0, model: 'm', at: 1 }
   const { page, answers, tell } = await playEngine([workItem('a', { agents: [codexSession()] })], {
@@ -112,7 +112,7 @@ test('a comment whose own line was edited is outdated, whatever reads the same e
   const { page, answers, tell } = await playEngine([workItem('a')], {
     answers: {
       '/api/analysis': { ...changeWith(lines), version: 1 },
-      // The agent had written a line above since the comment was made.
+      // The agent has added a line above since the comment was written.
       '/api/comments': [saidAt('null', 22), { ...saidAt('moved', 41), target: { ...saidAt('', 41).target, line: 40 } }],
     },
   })
@@ -158,14 +158,14 @@ test('a renamed file takes along what stands and is written in it', async () => 
 
 test('a worktree that goes away takes no word with it, and makes none a shortcut', async () => {
   const { page, tell, answers, asked } = await playEngine([workItem('a'), workItem('b')], { clock: true })
-  // All pages of a run share one clipboard.
+  // All pages of a test run share one clipboard.
   await page.evaluate(() => {
     navigator.clipboard.writeText = async (text) => void Object.assign(globalThis, { copied: text })
   })
   await page.locator('#ftree').getByText('OrderService.ts').click()
   await page.locator('[data-ck="l:14"] .c').click()
   await page.keyboard.press('c')
-  // However slow the machine is, nobody pauses.
+  // Avoids a timeout on slow machines.
   await page.clock.pauseAt('2026-01-05T11:00:00Z')
   await page.keyboard.type('Please ')
   const left = [workItem('b')]

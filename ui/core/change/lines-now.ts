@@ -6,25 +6,25 @@ import { pageState } from '../state/state.ts'
 import { filesByPath } from './change-index.ts'
 import { type Moved, movedLines } from './moved-lines.ts'
 
-/** What edits did to the lines of a change's files. */
+/** Maps positions in one analysis to positions in a later one. All methods take the old path of a file. */
 export interface Moves {
-  /** Where a file is now, which may have been renamed. The others take its path from before. */
+  /** Returns the new path, which differs for renamed files. */
   path(file: string): string
-  /** Where a line is now; undefined for one that has gone. */
+  /** Returns the new line number, or undefined if the line was deleted. */
   find(file: string, line: number): number | undefined
-  /** The same, and for a line that has gone the place where it was. */
+  /** Like `find`, but returns the nearest position for a deleted line. */
   follow(file: string, line: number): number
-  /** Where the first and the last of some lines are now, still in this order. */
+  /** Maps the first and last line of a range. The result is never reversed. */
   range(file: string, from: number, to: number): [from: number, to: number]
-  /** Where hunks are now, by their positions in the file's list. */
+  /** Maps indexes of hunks. */
   hunks(file: string, hunks: readonly number[]): number[]
-  /** A place with its code, which may have come back since it had gone. */
+  /** Maps the target of a comment. Also finds code that was deleted and restored. */
   place(target: CommentTarget): CommentTarget
 }
 
 const moves = perAnalysis((before) => perAnalysis((after) => movesBetween(before, after)))
 
-/** What became of the lines of one analysis in another one of the same change. */
+/** Maps positions between two analyses of the same change. */
 export const movesSince = (before: Analysis, after: Analysis): Moves => moves(before)(after)
 
 const NONE: readonly DiffHunk[] = []
@@ -35,18 +35,18 @@ const linesOf = perRecord((hunks: readonly DiffHunk[]): readonly DiffLine[] => h
 
 const linesIn = (analysis: Analysis, file: string) => linesOf(hunksIn(analysis, file))
 
-/** The paths of renamed files, by those that they had. */
+/** New paths of renamed files, by old path. */
 const renamed = perAnalysis(({ files }) => {
   return new Map(
     files.flatMap(({ path, oldPath, status }) => (status === 'renamed' && oldPath ? [[oldPath, path]] : [])),
   )
 })
 
-/** The path of a file that had this one when the change began, or when somebody spoke of it. */
+/** Follows a rename, unless the path still exists. */
 const pathNow = (analysis: Analysis, file: string) =>
   filesByPath(analysis).has(file) ? file : (renamed(analysis).get(file) ?? file)
 
-/** The position of the hunk that each line of a file is in, by the line's number on one side. */
+/** Indexes of hunks by line number, for each side of the diff. */
 const hunkPlaces = perRecord((hunks: readonly DiffHunk[]) => {
   const bySide = (side: 'newNo' | 'oldNo') =>
     new Map(hunks.flatMap(({ lines }, at) => lines.map((line) => [line[side], at] as const)))
@@ -70,7 +70,7 @@ function movesBetween(before: Analysis, after: Analysis): Moves {
     if (now) return now
     let [above, below] = [line - 1, line + 1]
     while (above > 0 && !find(file, above)) above--
-    // Below the last line that an edit touched all are there.
+    // The loop terminates, because lines after the last edit always exist.
     while (!find(file, below)) below++
     const top = above > 0 ? find(file, above)! : 0
     return Math.max(1, Math.min(top + line - above, find(file, below)! - 1))
@@ -94,7 +94,7 @@ function movesBetween(before: Analysis, after: Analysis): Moves {
     const there = { ...target, file: path(file) }
     const now = readsSo(before, target) ? find(file, line) : undefined
     if (now) return atLine(there, now)
-    // Other lines that read the same were there before.
+    // Skip lines that had the same text before the edit. They are unrelated to this place.
     const isNew = ({ newNo }: DiffLine) => newNo !== undefined && !movesSince(after, before).find(there.file, newNo)
     const near = follow(file, line)
     return atLine(there, nearestLine(linesIn(after, there.file).filter(isNew), code, near) ?? near)
@@ -102,7 +102,7 @@ function movesBetween(before: Analysis, after: Analysis): Moves {
   return { path, find, follow, range, hunks, place }
 }
 
-/** A file's lines after an edit, as the diffs and its lines before that tell them. */
+/** Returns a file's lines after an edit. The diffs have the changed lines, `lines` has the others. */
 export function editedLines(file: string, lines: readonly string[], before: Analysis, after: Analysis): string[] {
   const known = new Map(hunksIn(after, file).flatMap((hunk) => hunk.lines.map(({ newNo, text }) => [newNo, text])))
   const { find } = movesSince(after, before)
@@ -113,20 +113,20 @@ export function editedLines(file: string, lines: readonly string[], before: Anal
 const followers: ((moves: Moves) => void)[] = []
 
 /**
- * Has what stands at lines of the open change stay at them: `run` takes it to where they are after an edit, before that is
- * drawn. Nobody else needs to think of edits.
+ * Registers a function that moves positions in the open change after an edit. It runs before the page is redrawn, so other
+ * code never sees outdated line numbers.
  */
 export function followLines(run: (moves: Moves) => void): void {
   followers.push(run)
 }
 
-/** Comments whose line was edited before the person's eyes, by their ids. */
+/** Ids of comments whose line was edited while the page was open. */
 const edited = new Set<string>()
 
-/** Its code has gone, whatever else reads the same. */
+/** Whether the commented code was edited away. Another line with the same text doesn't count. */
 export const wasEdited = ({ id }: Comment) => edited.has(id)
 
-/** The open change was edited, and is about to be shown anew. */
+/** Moves all positions to a new analysis. Call this before drawing it. */
 export function takeEdit(before: Analysis, after: Analysis): void {
   if (before === after) return
   const moves = movesSince(before, after)
@@ -139,25 +139,25 @@ export function takeEdit(before: Analysis, after: Analysis): void {
   for (const run of followers) run(moves)
 }
 
-/** A place that begins at another line than before. */
+/** Moves a target to another first line and keeps its length. */
 function atLine(target: CommentTarget, line: number): CommentTarget {
   const { line: before = line, endLine } = target
   return { ...target, line, ...(endLine && { endLine: endLine + line - before }) }
 }
 
-/** A comment that says of itself that it is on this line; without one it stays. */
+/** Moves a comment to a line. Without a line, the comment stays where it is. */
 export const onLine = (comment: Comment, line: number | undefined): Comment =>
   !line || comment.target.line === line ? comment : { ...comment, target: atLine(comment.target, line) }
 
-/** The line has the code of the place, as far as the diff tells. */
+/** Whether a line still has the commented code. True for lines outside of the diff. */
 function readsSo(analysis: Analysis, { file = '', line, code }: CommentTarget): boolean {
   const there = linesIn(analysis, file).find(({ newNo }) => newNo === line)
   return !code || !there || there.text.trim() === code.trim()
 }
 
 /**
- * The open change's comments at the lines where their code is now: the engine tells where it was when they were made.
- * Those on screen were followed since.
+ * Moves comments from the lines where they were written to where their code is now. Comments that are already on the page
+ * keep their tracked position.
  */
 export function commentsNow(comments: readonly Comment[], analysis: Analysis): Comment[] {
   const shown = new Map(pageState.comments.map(({ id, target }) => [id, target]))
@@ -168,32 +168,32 @@ export function commentsNow(comments: readonly Comment[], analysis: Analysis): C
     const known = shown.get(each.id)?.line
     if (!line || known) return onLine(comment, known)
     const lines = linesIn(analysis, comment.target.file)
-    // What no hunk has may read as it did. Code that came with the change is in one.
+    // A line outside of all hunks may be unchanged. Then only lines that the change has added can hold the code.
     const isUnknown = !lines.some(({ newNo }) => newNo === line)
     return onLine(comment, likelyLine(comment, isUnknown ? lines.filter(({ t }) => t === '+') : lines))
   })
 }
 
-/** Where the code of a place is now in the open change, for a place that nobody has followed. */
+/** Finds the current line of a target that isn't tracked. */
 export function placeNow(target: CommentTarget): CommentTarget {
   const { file, line, code } = target
   const now = pageState.A && file && line && nearestLine(linesIn(pageState.A, file), code, line)
   return now ? atLine(target, now) : target
 }
 
-/** Which of some lines a comment is about that was made on others; undefined when its code has gone. */
+/** Picks the line that a comment is about after an edit. Undefined if its code is gone. */
 export function likelyLine(comment: Comment, lines: readonly DiffLine[]): number | undefined {
   const { target, turns = [] } = comment
   const { file, line = 0, code } = target
   const nearest = wasEdited(comment) ? undefined : nearestLine(lines, code, line)
   const isAnswered = turns.some(({ changes = [] }) => changes.some((change) => change.file === file))
   if (!nearest || nearest === line || !isAnswered) return nearest
-  // Of several lines that read the same, the answer may have changed the one that was meant.
+  // If several lines have the same text, the agent's answer may have changed the one that was meant.
   const isUnique = lines.filter(({ newNo, text }) => newNo && text.trim() === code!.trim()).length === 1
   return isUnique ? nearest : undefined
 }
 
-/** Which of some lines has this code, as near as may be to another one. */
+/** Returns the line with the given code that is nearest to `near`. */
 function nearestLine(lines: readonly DiffLine[], code: string | undefined, near: number): number | undefined {
   const wanted = code?.trim()
   if (!wanted) return undefined

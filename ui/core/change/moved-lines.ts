@@ -3,10 +3,10 @@ import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 
 type Side = 'newNo' | 'oldNo'
 
-/** Says where each line of a file stands after an edit; undefined for one that has gone. */
+/** Maps a line number to the one after an edit, or undefined if the line was deleted. */
 export type Moved = (line: number) => number | undefined
 
-/** The same, given the file's hunks before and after that. */
+/** Compares two diffs of a file, from before and after an edit. */
 export function movedLines(before: readonly DiffHunk[], after: readonly DiffHunk[]): Moved {
   const was = numbered(before, 'oldNo')
   const is = numbered(after, 'oldNo')
@@ -14,7 +14,7 @@ export function movedLines(before: readonly DiffHunk[], after: readonly DiffHunk
   return isSameBase ? movedByBase(before, after, is) : movedByText(before, after)
 }
 
-/** Lines by their numbers on one side. */
+/** Sparse array, indexed by line number. */
 type Numbered = readonly (DiffLine | undefined)[]
 
 function numbered(hunks: readonly DiffHunk[], side: Side): DiffLine[] {
@@ -23,7 +23,7 @@ function numbered(hunks: readonly DiffHunk[], side: Side): DiffLine[] {
   return found
 }
 
-/** An unchanged line goes by its number in the base, and an added one by its text. */
+/** If the base is the same, unchanged lines are matched by their base line number, and added lines by their text. */
 function movedByBase(before: readonly DiffHunk[], after: readonly DiffHunk[], is: Numbered): Moved {
   const was: Numbered = numbered(before, 'newNo')
   const isAdded = ({ t }: DiffLine) => t === '+'
@@ -38,17 +38,17 @@ function movedByBase(before: readonly DiffHunk[], after: readonly DiffHunk[], is
   }
 }
 
-/** The first line of a hunk on each side, and how many more it has on the new one. */
+/** The first line of a hunk on each side, and the number of lines it adds. */
 type Span = Record<Side | 'more', number>
 
 function spanOf({ lines, newStart, oldStart }: DiffHunk): Span {
-  // Without lines on a side, a hunk stands behind the one that it names.
+  // If a side has no lines, the hunk header names the line before it.
   const first = (side: Side, start: number) => lines.find((line) => line[side])?.[side] ?? start + 1
   const count = (t: string) => lines.filter((line) => line.t === t).length
   return { newNo: first('newNo', newStart), oldNo: first('oldNo', oldStart), more: count('+') - count('-') }
 }
 
-/** The number on the other side of a line that no hunk has. */
+/** Translates the number of a line outside of all hunks to the other side. */
 function across(spans: readonly Span[], no: number, side: Side): number {
   let offset = 0
   for (const span of spans) {
@@ -58,7 +58,10 @@ function across(spans: readonly Span[], no: number, side: Side): number {
   return side === 'newNo' ? no - offset : no + offset
 }
 
-/** For a change with another base than before: a line in no hunk stays as far below the nearest known line above it. */
+/**
+ * If the base is a different one, all lines are matched by their text. Lines outside of all hunks keep their distance to the
+ * nearest known line above.
+ */
 function movedByText(before: readonly DiffHunk[], after: readonly DiffHunk[]): Moved {
   const was: Numbered = numbered(before, 'newNo')
   const moved = movedTexts(before, after, ({ newNo }) => newNo !== undefined)
@@ -69,7 +72,7 @@ function movedByText(before: readonly DiffHunk[], after: readonly DiffHunk[]): M
   }
 }
 
-/** Where lines of one kind are among those of the same kind now, by their numbers. */
+/** Matches lines by text. Returns new line numbers by old ones. */
 function movedTexts(
   before: readonly DiffHunk[],
   after: readonly DiffHunk[],
@@ -85,12 +88,12 @@ function movedTexts(
   return moved
 }
 
-/** What reads the same in more places can't be told apart. */
+/** Text that occurs more often isn't matched. */
 const MOST_PLACES = 50
 
 /**
- * Finds the lines of a text in a later one: gives the position of each there, or -1. Edits leave the lines around them in
- * their order; what reads the same elsewhere was moved there.
+ * Returns the new index of each line, or -1. First matches lines in order, then looks for the remaining ones elsewhere, as
+ * moved lines.
  */
 function sameLines(was: readonly string[], is: readonly string[]): Int32Array {
   const places = new Int32Array(was.length).fill(-1)
@@ -110,7 +113,7 @@ function sameLines(was: readonly string[], is: readonly string[]): Int32Array {
   return places
 }
 
-/** Some lines, and those that they may have become. */
+/** A range of old lines, and the range of new lines to match it with. */
 interface Range {
   from: number
   to: number
@@ -118,7 +121,7 @@ interface Range {
   nowTo: number
 }
 
-/** Pairs what reads the same at both ends, then around the lines that are there once before and after. */
+/** Patience diff: matches equal lines at both ends, then continues around the lines that are unique on both sides. */
 function pairRange(was: readonly string[], is: readonly string[], range: Range, places: Int32Array): void {
   let { from, to, nowFrom, nowTo } = range
   while (from < to && nowFrom < nowTo && was[from] === is[nowFrom]) places[from++] = nowFrom++
@@ -149,9 +152,9 @@ function onceInBoth(was: readonly string[], is: readonly string[], { from, to, n
   })
 }
 
-/** The longest row of pairs that are in the same order before and after. */
+/** Returns the longest increasing subsequence. */
 function inOrder(pairs: readonly Pair[]): Pair[] {
-  // By length, the pair with which the best row ends; and for each pair, the one before it in its row.
+  // `ends[n]` is the last pair of the best sequence of length n + 1, `previous` links each pair to its predecessor.
   const ends: number[] = []
   const previous: number[] = []
   for (const [index, [, now]] of pairs.entries()) {

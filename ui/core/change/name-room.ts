@@ -4,7 +4,7 @@ import { perAnalysis } from '../state/per-analysis.ts'
 import { pageState } from '../state/state.ts'
 import { shortPath, unique } from './change-words.ts'
 
-/** What the files and boxes of a change are called: the list and the map show them side by side. */
+/** All names that the list and the map show next to each other. */
 const allNames = perAnalysis(({ files, nodes }) =>
   unique([
     ...files.map(({ path }) => fileName(path)),
@@ -14,12 +14,12 @@ const allNames = perAnalysis(({ files, nodes }) =>
 
 const among = () => (pageState.A ? allNames(pageState.A) : [])
 
-/** Cuts the names in elements of the page so that they fit, and can still be told from the change's others. */
+/** Shortens file names to fit their elements, but keeps them distinguishable. */
 export function fitChangeNames(containers: Element | readonly Element[]): void {
   fitNames(containers, { among: among() })
 }
 
-/** The same for a box of the map. */
+/** The same for the label of a map node. */
 export function fitLabel(label: string, width: number, font: string): string {
   return fitName(label, width, font, { among: among(), hideCodeExt: true })
 }

@@ -1,10 +1,7 @@
 import type { AiErrorState } from '../../../common/records/ai.ts'
 import { getJson, type RequestError } from './requests.ts'
 
-/**
- * The engine's answer about an AI text. A change that isn't analysed has none: `missing` is the state that this counts
- * as, or "error". Never rejects.
- */
+/** Fetches an AI text; never rejects. For a change without an analysis (404), returns the state `missing`. */
 export async function readAiText<T, Missing extends string = 'none'>(
   path: string,
   missing = 'none' as Missing,

@@ -1,25 +1,25 @@
 import { desktop, listFlags } from '../state/state.ts'
 
-/** Tells this page from the others that are open on the same engine. */
+/** Identifies this page among all open pages of the engine. */
 export const pageId = Math.random().toString(36).slice(2)
 
 const UNSEEN_MS = 5000
 const LOOK_MS = 1000
 const TURN = 'quillo-notifications'
 
-/** The turn that this page has in sending notifications. */
+/** Set while this page holds the lock for sending notifications. */
 let turn: object | undefined
-/** Its wish to have one when the page that has it is closed. */
+/** Aborts the pending request for the lock. */
 let wish: AbortController | undefined
 let heardOfNeed = () => {}
 
-/** Of all pages in a browser one sends the notifications: the one that was looked at last. */
+/** Whether this page sends the notifications. Of all pages in a browser, it's the one that was visible last. */
 export const sendsNotifications = (): boolean => desktop !== undefined || turn !== undefined
 
-/** Has the page take its turn in sending notifications. */
+/** Starts competing with other pages for the right to send notifications. */
 export function shareNotifications(): void {
   const look = () => {
-    // The page never asks for the permission.
+    // Notifications need a permission, which the page never requests itself.
     if (desktop || turn || globalThis.Notification?.permission !== 'granted') return
     if (!document.hidden) {
       wish?.abort()
@@ -44,16 +44,16 @@ async function takeTurn(how: LockOptions): Promise<void> {
     return new Promise(() => {})
   }
   await navigator.locks.request(TURN, how, untilTaken).catch(() => {})
-  // The page may have taken it from itself: it hears of being seen in two ways.
+  // Becoming visible fires two events, so the page may have taken the lock from itself.
   if (turn !== own) return
   turn = undefined
   waitForTurn()
 }
 
-/** What the engine tells reaches somebody through this page. */
+/** Whether anyone would notice events: the page is visible, sends notifications or waits for a checkout. */
 const isNeeded = () => !document.hidden || sendsNotifications() || listFlags.pendingReviews.size > 0
 
-/** Calls `run` once nobody has needed the page for a while. Gives what ends the watch. */
+/** Calls `run` when the page hasn't been needed for a while. Returns a function that stops watching. */
 export function onceUnneeded(run: () => void): () => void {
   let since = performance.now()
   const timer = setInterval(() => {
@@ -63,7 +63,6 @@ export function onceUnneeded(run: () => void): () => void {
   return () => clearInterval(timer)
 }
 
-/** Resolves when the page is needed again. */
 export function whenNeeded(): Promise<void> {
   return new Promise((resolve) => {
     heardOfNeed = () => {

@@ -9,7 +9,7 @@ test('the page tries again after a failed first load and after a lost connection
     log.push('greeted')
     return route.fulfill({ body: '' })
   })
-  // Each connection brings one event and breaks.
+  // Each connection sends one event and closes.
   await page.route('http://localhost/api/events?*', (route) => {
     log.push('connected')
     return route.fulfill({ contentType: 'text/event-stream', body: 'event: risks\ndata: {"session":"a"}\n\n' })

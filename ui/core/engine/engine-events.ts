@@ -3,7 +3,7 @@ import { desktop } from '../state/state.ts'
 import { onceUnneeded, pageId, shareNotifications, whenNeeded } from './attention.ts'
 import { greetEngine } from './requests.ts'
 
-/** "again" is an open connection after a lost one, perhaps to another engine. */
+/** "again" means reconnected, perhaps to a restarted engine. */
 export type Connection = 'open' | 'again' | 'lost'
 
 type Listener = (data: never) => void
@@ -13,7 +13,7 @@ const RETRY_AFTER = 1500
 const listeners = new Map<string, Listener[]>()
 const watchers: ((state: Connection) => void)[] = []
 
-/** Hears an event of the engine; several listeners are called in the order of registration. */
+/** Adds a listener for an event of the engine. */
 export function onEngine<K extends keyof EngineEvents>(name: K, run: (data: EngineEvents[K]) => void): void {
   listeners.set(name, [...(listeners.get(name) ?? []), run])
 }
@@ -23,8 +23,8 @@ export function onConnection(run: (state: Connection) => void): void {
 }
 
 /**
- * Does the first load, again until it succeeds, and then hears the engine for as long as the page lives. Call it once,
- * after all listeners are set.
+ * Runs the first load until it succeeds, then listens to the engine and reconnects forever. Call this once, after adding all
+ * listeners.
  */
 export async function followEngine(firstLoad: () => Promise<void>): Promise<never> {
   shareNotifications()
@@ -55,15 +55,15 @@ async function anotherTry(): Promise<void> {
 }
 
 /**
- * Hands out the engine's events until the connection breaks, or nobody needs them: a browser gives all its pages together
- * six connections to the engine, and each stream holds one.
+ * Dispatches events until the connection breaks or the page is hidden for a while. Hidden pages disconnect because browsers
+ * allow only six connections per host, shared by all tabs.
  */
 function listen(opened: () => void): Promise<'broken' | 'unneeded'> {
   return new Promise((resolve) => {
     const source = new EventSource(`/api/events?page=${pageId}${desktop ? '&desktop=1' : ''}`)
     const end = (why: 'broken' | 'unneeded') => {
       endWatch()
-      // Left to itself the source tries again, but gives up for good when a restarted engine refuses its cookie.
+      // Reconnect ourselves: `EventSource` gives up when a restarted engine rejects its cookie.
       source.close()
       resolve(why)
     }
@@ -83,7 +83,7 @@ function tell(state: Connection): void {
   for (const run of watchers) guarded(() => run(state))
 }
 
-/** A listener that fails is reported, and doesn't keep the news from the others. */
+/** Reports errors of a listener without stopping the others. */
 function guarded(run: () => void): void {
   try {
     run()

@@ -4,8 +4,8 @@ interface Job<Rest> {
 }
 
 /**
- * Has one job run at a time for each id. However often it is asked for meanwhile, it runs only once more afterwards, and then
- * finds all that is new. `join` makes one wish of two that wait; without it the first one counts.
+ * Returns a function that runs `run` at most once at a time for each id. Calls during a run are combined into a single run
+ * after it. `join` merges their arguments; by default, the first call wins.
  */
 export function oneAtATime<Rest extends unknown[]>(
   run: (id: string, ...rest: Rest) => Promise<void>,
@@ -30,7 +30,7 @@ export function oneAtATime<Rest extends unknown[]>(
   return Object.assign(ask, { runs: (id: string) => jobs.has(id) })
 }
 
-/** For `oneAtATime`: has everything done that either of two callers wishes for. */
+/** For `join`: merges options so that each one that any caller has set is on. */
 export function joinWishes<Wishes extends object>([first]: [Wishes], [more]: [Wishes]): [Wishes] {
   const wished = [first, more].flatMap((wishes) => Object.entries(wishes).filter(([, on]) => on))
   return [Object.fromEntries(wished) as Wishes]

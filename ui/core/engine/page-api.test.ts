@@ -3,7 +3,7 @@ import type { Comment } from '../../../common/records/comments.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
-/** The page's data client in a fresh page. `saved` is what a saved page carries. */
+/** Loads the module as a new page would. `saved` is the data of a saved page. */
 async function openApi(kept: Record<string, string>, saved?: object) {
   vi.stubGlobal('__QUILLMAP__', saved)
   vi.stubGlobal('localStorage', {

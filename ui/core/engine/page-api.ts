@@ -11,9 +11,9 @@ import { pageId } from './attention.ts'
 import { getJson, postJson } from './requests.ts'
 import { readSavedPage, type SavedChange } from './saved-page.ts'
 
-/** Where every view gets its data from: the engine, or the data that a saved page carries. */
+/** The data source of all views: the engine, or the data embedded in a saved page. */
 export const pageApi = {
-  /** The changes, and what the person marked in them and put away. */
+  /** The list of changes, with the user's marks and archive. */
   async sessions(): Promise<SessionsReply> {
     return exportedPage ? savedReply() : getJson('/api/sessions')
   },
@@ -25,7 +25,7 @@ export const pageApi = {
     return reply
   },
 
-  /** Tells the engine that this page shows a change now, and has it read before others. */
+  /** Tells the engine which change is open, so that it is analyzed first. */
   async lookAt(id: string): Promise<void> {
     if (!exportedPage) await postJson(`/api/analysis${queryOf(id)}&page=${pageId}`)
   },
@@ -35,7 +35,7 @@ export const pageApi = {
     return getJson(`/api/comments${queryOf(id)}`)
   },
 
-  /** What is known of the current project's code; null without a project. */
+  /** The atlas of the current project, or null without one. */
   async atlas(): Promise<Atlas | null> {
     if (exportedPage) return savedAtlas
     const repo = currentRepo()
@@ -43,12 +43,12 @@ export const pageApi = {
   },
 }
 
-/** The comments of a saved page as they were changed in it. */
+/** Comments edited in a saved page, kept in local storage. */
 export const pageComments = {
-  /** Null when nothing was changed. */
+  /** Returns null if the comments were never edited. */
   load(id = pageState.cur ?? ''): Comment[] | null {
     const key = commentsKey(id)
-    // Files that were opened from disk share one page storage.
+    // All files opened from disk share one local storage, so compare the hash.
     const own = readJson(`${key}-of`, '') === savedChange(id).hash
     return own ? readJson<Comment[] | null>(key, null) : null
   },
@@ -69,7 +69,7 @@ function savedChange(id: string): SavedChange {
   return change
 }
 
-/** In a saved page the person's marks live in page storage. */
+/** Saved pages keep the user's marks in local storage. */
 function savedReply(): SessionsReply {
   saved ??= readSavedPage(exportData!)
   return {
@@ -84,27 +84,25 @@ function savedReply(): SessionsReply {
   }
 }
 
-/** Ends the path of a request that is about a change. */
+/** The query string that selects a change. */
 export function queryOf(id: string | null): string {
   return `?s=${encodeURIComponent(id ?? '')}`
 }
 
-/** The same for the open change. */
 export function sessionQuery(): string {
   return queryOf(pageState.cur)
 }
 
-/** Notes that something was used. Nobody waits for it, and a saved page tells nobody. */
+/** Records a usage event. Does nothing in saved pages. */
 export function usageEvent<E extends PageEvent>(event: E, ...[props]: EventDetails<E>): void {
   if (!exportedPage) void postJson('/api/usage', { event, props })
 }
 
-/** Has the engine read older changes like the newest ones, or stop doing so. Gives whether it will. */
+/** Turns the analysis of older changes on or off. Returns whether the request succeeded. */
 export async function addWork(ids: readonly string[], on: boolean): Promise<boolean> {
   return ids.length === 0 || (await postJson('/api/added-work', { ids, on })).ok
 }
 
-/** Where a stored picture or recording is served. */
 export function assetUrl({ hash, ext }: Pick<Image, 'hash' | 'ext'>): string {
   return `/api/assets/${hash}.${ext}`
 }

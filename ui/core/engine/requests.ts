@@ -1,7 +1,7 @@
-/** What the person is told when no engine answers, or one that doesn't say what is wrong. */
+/** The default error message. */
 export const UNREACHABLE = "Couldn't reach Quillo"
 
-/** Why a GET wasn't answered, in a sentence for the person. `status` is 0 without an answer. */
+/** A failed GET. The message can be shown to the user; `status` is 0 if there was no response. */
 export class RequestError extends Error {
   readonly status: number
   constructor(message: string, status: number) {
@@ -10,12 +10,11 @@ export class RequestError extends Error {
   }
 }
 
-/** The engine's answer to a GET. Rejects with a `RequestError` unless it is a success. */
+/** Sends a GET request. Rejects with a `RequestError` on failure. */
 export async function getJson<T>(path: string, failed = UNREACHABLE): Promise<T> {
   return (await get(path, failed)).json()
 }
 
-/** The same for an answer in plain text. */
 export async function getText(path: string): Promise<string> {
   return (await get(path)).text()
 }
@@ -29,10 +28,10 @@ async function get(path: string, failed = UNREACHABLE): Promise<Response> {
   throw new RequestError(error || failed, answer.status)
 }
 
-/** `ok` when what was asked is done; if not, `error` is a sentence for the person, and `status` is 0 without an answer. */
+/** If `ok` is false, `error` is a message for the user. `status` is 0 if there was no response. */
 export type PostReply<T> = Partial<T> & { ok: boolean; status: number; error?: string }
 
-/** Sends JSON to the engine. Never rejects. `failed` is the error where the engine has no sentence of its own. */
+/** Sends a POST request; never rejects. `failed` is the error message if the engine doesn't send one. */
 export async function postJson<T>(path: string, body: unknown = {}, failed = UNREACHABLE): Promise<PostReply<T>> {
   return send(
     path,
@@ -41,7 +40,7 @@ export async function postJson<T>(path: string, body: unknown = {}, failed = UNR
   )
 }
 
-/** Has the engine remove something. Never rejects. */
+/** Sends a DELETE request; never rejects. */
 export function sendDelete(path: string): Promise<PostReply<object>> {
   return send(path, { method: 'DELETE' })
 }
@@ -58,7 +57,7 @@ async function send<T>(path: string, request: RequestInit, failed = UNREACHABLE)
   }
 }
 
-/** Whether an engine answers. If so, the page may talk to it from now on: the cookie that comes with `/` is its own. */
+/** Whether the engine is running. The request also renews the cookie that the API requires. */
 export async function greetEngine(): Promise<boolean> {
   const answer = await fetch('/', { cache: 'no-store' }).catch(() => undefined)
   return answer?.ok === true

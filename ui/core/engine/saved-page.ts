@@ -4,16 +4,15 @@ import type { SavedPage, SavedWork } from '../../../common/records/saved-page.ts
 import type { WorkItem } from '../../../common/records/work.ts'
 import { hashOn, hashWord, START } from '../state/hash.ts'
 
-/** A change as a saved page carries it. */
 export interface SavedChange {
   item: WorkItem
   analysis: Analysis
   comments: Comment[]
-  /** Tells it from changes of other saved pages that have the same id. */
+  /** Distinguishes changes with the same id in different saved pages. */
   hash: string
 }
 
-/** The changes in a saved page's data, by id. */
+/** Returns the changes of a saved page by id. */
 export function readSavedPage(data: SavedPage): Map<string, SavedChange> {
   const works = 'workspace' in data ? data.sessions : [singleWork(data)]
   return new Map(works.map((work) => [work.id, savedChange(work)]))
@@ -21,17 +20,17 @@ export function readSavedPage(data: SavedPage): Map<string, SavedChange> {
 
 function savedChange(work: SavedWork): SavedChange {
   const { analysis, comments, ...rest } = work
-  // An engine that has an analysis has a version of it.
+  // An analyzed change has at least version 1.
   const version = rest.version || 1
   const item: WorkItem = { ...NO_ENGINE, ...rest, version }
   const hash = hashWord(hashOn(START, JSON.stringify(work)))
   return { item, analysis: { repoPath: '', ...analysis, version }, comments: comments ?? [], hash }
 }
 
-/** What only an engine knows. */
+/** Defaults for fields that saved pages don't have. */
 const NO_ENGINE = { path: '', repoPath: '', openComments: 0, openAsks: 0, newAnswers: 0, newAnswersResolved: false }
 
-/** A page that was saved with one change has only its analysis. */
+/** A page saved with a single change contains only its analysis. */
 function singleWork({ comments, ...analysis }: Exclude<SavedPage, { workspace: true }>): SavedWork {
   return {
     id: 'single',

@@ -1,4 +1,4 @@
-/** Something that Escape closes, in the page's own order. */
+/** Something that Escape closes, in the order defined by the page. */
 export interface Closable {
   isOpen(): boolean
   close(): void

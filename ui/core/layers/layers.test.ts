@@ -28,7 +28,7 @@ test('an outside click and Escape close what is in front; a modal sheet holds wh
     const [menuA, menuB, sheet] = [layer('menuA', '#a'), layer('menuB', '#b'), layer('sheet', undefined, true)]
     el('a').onclick = () => show(menuA, 'menuA')
     el('b').onclick = () => show(menuB, 'menuB')
-    // What was clicked is gone when the click has been handled.
+    // The click handler removes the clicked element.
     el('redraw').onclick = ({ currentTarget }) => (currentTarget as Element).remove()
     document.addEventListener('keydown', (event) => {
       if (event.key === 's') show(sheet, 'sheet')
@@ -88,7 +88,7 @@ test('a modal sheet keeps the focus, and gives it back when it closes', async ()
   expect(await focused()).toBe('first')
   await page.locator('#open').focus()
   expect(await focused()).toBe('first')
-  // What is opened over the sheet lies on top, and can be typed in.
+  // A layer opened over the sheet is on top and takes input.
   await page.locator('#first').click()
   await page.locator('#note').click()
   await page.keyboard.press('Tab')

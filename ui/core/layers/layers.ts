@@ -1,24 +1,24 @@
-/** How a layer was closed; "done" is by the room itself. */
+/** "done" means closed by code. */
 type Why = 'escape' | 'outside' | 'done'
 
-/** A sheet, menu or popover that lies over the page. */
+/** A sheet, menu or popover on top of the page. */
 export interface Layer {
-  /** Looked up each time; nothing there: the layer has gone. */
+  /** Returns the current element. Null means that the layer is gone. */
   el(): Element | null
-  /** Selector of what also counts as inside, such as the button that opens it. */
+  /** Selector of elements outside of the layer that don't close it when clicked, such as its button. */
   button?: string
-  /** What it hangs on. When that has become something else, the layer has gone. */
+  /** Returns what the layer belongs to. When the value changes, the layer counts as closed. */
   about?(): unknown
   modal?: boolean
-  /** Asked before the shortcut table; true: it was mine. */
+  /** Handles a key before the shortcuts do. Returns true if it did. */
   keys?(event: KeyboardEvent): boolean
-  /** The shortcuts that still work. By default none under a modal layer, else all. */
+  /** Whether a shortcut works while the layer is open. Default: all, or none if the layer is modal. */
   shortcuts?(id: string): boolean
-  /** Escape leaves it to the page's own order of closing. */
+  /** Escape follows the page's own closing order instead of closing this layer first. */
   cascade?: boolean
-  /** Draws the view that it is a part of, which asks `isOpen`: called when the layer was opened and when it was closed. */
+  /** Redraws the layer after it was opened or closed. */
   draw?(): void
-  /** What else there is to do when it was closed. */
+  /** Called after closing. */
   close?(why: Why): void
 }
 
@@ -27,18 +27,15 @@ interface OpenLayer {
   about: unknown
 }
 
-/** The one opened last is in front. */
+/** Open layers, the frontmost last. */
 let open: OpenLayer[] = []
 let hearsClicks = false
 
-/** Above the level that the styles give to sheets. */
+/** Must be above the `z-index` of sheets in the styles. */
 const OVER_SHEETS = 60
 let modalsClosed = () => {}
 
-/**
- * Puts a layer in front until it is closed; opening the same one again brings it to the front. Menus and popovers that
- * it doesn't hang on close.
- */
+/** Opens a layer, or brings it to the front. Closes other menus and popovers, except those that contain its button. */
 export function openLayer(layer: Layer): void {
   if (!hearsClicks) startOutsideClicks()
   if (!layer.modal) {
@@ -53,7 +50,7 @@ export function openLayer(layer: Layer): void {
   raise(layer)
 }
 
-/** Puts a layer that was opened over a modal sheet in front of that, where the styles would have it behind. */
+/** Moves a layer in front of the modal sheet that it was opened from. */
 function raise(layer: Layer): void {
   const el = layer.el()
   if (!(el instanceof HTMLElement)) return
@@ -61,7 +58,7 @@ function raise(layer: Layer): void {
   el.style.zIndex = isOver ? String(OVER_SHEETS + open.length) : ''
 }
 
-/** Does nothing when it isn't open. */
+/** Does nothing if the layer isn't open. */
 export function closeLayer(layer: Layer, why: Why = 'done'): void {
   if (!open.some((other) => other.layer === layer)) return
   open = open.filter((other) => other.layer !== layer)
@@ -79,7 +76,7 @@ export function isOpen(layer: Layer): boolean {
   return open.some((other) => other.layer === layer && other.about === layer.about?.())
 }
 
-/** Gives a key to the layer in front. True: the layer took it, and it is no shortcut. */
+/** Passes a key to the frontmost layer. Returns true if it was handled. */
 export function layerTakes(event: KeyboardEvent): boolean {
   const front = openLayers().at(-1)
   if (!front) return false
@@ -91,12 +88,10 @@ export function layerTakes(event: KeyboardEvent): boolean {
   return true
 }
 
-/** Whether the open layers let a shortcut work. */
 export function layersAllow(shortcut: string): boolean {
   return openLayers().every((layer) => layer.shortcuts?.(shortcut) ?? !layer.modal)
 }
 
-/** The modal sheet that is in front. */
 export function frontModal(): Element | undefined {
   return (
     openLayers()
@@ -105,14 +100,17 @@ export function frontModal(): Element | undefined {
   )
 }
 
-/** The modal sheet in front and what was opened over it, which alone may hold the focus; nothing without one. */
+/**
+ * The frontmost modal sheet and the layers above it, which are the only elements that may have the focus. Empty without a
+ * modal sheet.
+ */
 export function focusHolders(): Element[] {
   const layers = openLayers()
   const modal = layers.findLastIndex((layer) => layer.modal)
   return modal < 0 ? [] : layers.slice(modal).map((layer) => layer.el()!)
 }
 
-/** Says what happens when no modal sheet is open any more. */
+/** Sets the function to call when the last modal sheet was closed. */
 export function onModalsClosed(run: () => void): void {
   modalsClosed = run
 }
@@ -125,14 +123,14 @@ function openLayers(): Layer[] {
 function startOutsideClicks(): void {
   hearsClicks = true
   let left: Layer[] = []
-  // Judged before the click's own handlers: they may draw anew what was clicked, or open a layer.
+  // Use the capture phase: the click's own handlers may redraw the clicked element or open a layer.
   addEventListener('click', (event) => (left = layersLeftBy(event)), true)
   addEventListener('click', () => {
     for (const layer of left) closeLayer(layer, 'outside')
   })
 }
 
-/** From the front down to the first that the click is in, or that is modal. */
+/** Returns the layers to close after a click: all in front of the first one that is modal or was clicked. */
 function layersLeftBy(event: Event): Layer[] {
   const path = event.composedPath()
   const isIn = ({ el, button }: Layer) =>
@@ -150,13 +148,13 @@ interface Place {
   gap?: number
 }
 
-/** Puts a menu under its button, inside the window. Call it after each drawing of the menu. */
+/** Positions a menu below its button, within the window. Call this after each redraw. */
 export function placeBelow(el: HTMLElement, anchor: Element, { gap = 4, ...place }: Place): void {
   const button = anchor.getBoundingClientRect()
   Object.assign(el.style, { ...beside(button, place), top: `${Math.round(button.bottom + gap)}px` })
 }
 
-/** The same for what belongs over its button. */
+/** The same above the button. */
 export function placeAbove(el: HTMLElement, anchor: Element, { gap = 6, ...place }: Place): void {
   const button = anchor.getBoundingClientRect()
   Object.assign(el.style, { ...beside(button, place), bottom: `${Math.round(innerHeight - button.top + gap)}px` })

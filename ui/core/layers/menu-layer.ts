@@ -1,10 +1,7 @@
 import { moveFocus } from '../../kit/move-focus.ts'
 import type { Layer } from './layers.ts'
 
-/**
- * A menu that its button opens and closes, both given by their ids; `draw` draws the two. The arrows go from entry to
- * entry, and Escape leads back to the button.
- */
+/** Creates a menu that opens below a button, with arrow keys. `menu` and `button` are element ids, `draw` draws both. */
 export function menuLayer(menu: string, button: string, draw: () => void, more?: Partial<Layer>): Layer {
   return {
     el: () => document.getElementById(menu),

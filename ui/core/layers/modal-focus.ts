@@ -5,20 +5,19 @@ const FOCUSABLE =
 
 let focusBeforeModal: HTMLElement | undefined
 
-/** Where the focus was last inside a sheet: what was pressed there may be gone since, or disabled. */
+/** The last focused position in a sheet, for when the focused element is removed or disabled. */
 let lastStop: { sheet: Element; at: number } | undefined
 
-/** What can take the focus inside a sheet, in order. */
 function focusables(sheet: Element): HTMLElement[] {
   return [...sheet.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((el) => el.tabIndex !== -1 && isRendered(el))
 }
 
 function isRendered(el: Element): boolean {
-  // The first test spares a layout: most sheets are in the page all the time, hidden.
+  // Check `hidden` first to avoid a layout: most sheets are always in the page, but hidden.
   return !el.closest('[hidden]') && el.getClientRects().length > 0
 }
 
-/** Keeps Tab inside the modal sheet in front, or inside what was opened over it. */
+/** Keeps Tab within the frontmost modal sheet or a layer above it. */
 export function trapTab(event: KeyboardEvent): void {
   if (event.key !== 'Tab') return
   const holders = focusHolders()
@@ -33,7 +32,7 @@ export function trapTab(event: KeyboardEvent): void {
   stops.at(event.shiftKey ? from - 1 : Math.min(from, stops.length - 1))!.focus()
 }
 
-/** Holds the focus inside modal sheets from now on, and gives it back when the last one closes. */
+/** Keeps the focus within modal sheets, and restores it when the last one is closed. */
 export function startModalFocus(): void {
   document.addEventListener('focusin', ({ target }) => {
     const holders = focusHolders()
@@ -43,22 +42,22 @@ export function startModalFocus(): void {
     else if (sheet) lastStop = { sheet, at: Math.max(0, focusables(sheet).indexOf(target as HTMLElement)) }
     else (focusables(front)[0] ?? (front as HTMLElement)).focus({ preventScroll: true })
   })
-  // Whoever closed it may go on to focus something else.
+  // Wait, because the code that closed the sheet may focus something else.
   onModalsClosed(() => queueMicrotask(giveFocusBack))
   document.addEventListener('focusout', ({ target }) => {
     if (!(target as Element).closest('#findbar, aside')) return
     setTimeout(() => {
       if (document.activeElement !== document.body || frontModal()) return
-      // So that the diff's keys go on working when what had the focus is gone.
+      // Focus the diff, so that its keys still work after the focused element was removed.
       const diff = document.querySelector<HTMLElement>('#pane .diff[data-diff]')
       if (diff) diff.focus({ preventScroll: true })
-      // The header of a walkthrough's step is for the arrows.
+      // Skip the header of walkthroughs, which handles the arrow keys.
       else if (!(target as Element).isConnected) tabFrom(document.querySelector<HTMLElement>('#pane > :not(.walkhead)'))
     })
   })
 }
 
-/** Has Tab go on inside an element, without giving it the focus: single keys work on as before. */
+/** Sets where Tab continues, without moving the focus, so that single-key shortcuts still work. */
 function tabFrom(el: HTMLElement | null): void {
   if (!el || el.hasAttribute('tabindex')) return
   el.tabIndex = -1
@@ -71,7 +70,7 @@ function giveFocusBack(): void {
   if (!frontModal() && focusIsLost() && focusBeforeModal?.isConnected) focusBeforeModal.focus({ preventScroll: true })
 }
 
-/** What has just been hidden keeps the focus until the page is painted. */
+/** A hidden element keeps the focus until the next paint. */
 function focusIsLost(): boolean {
   const focused = document.activeElement
   return !focused || focused === document.body || !isRendered(focused)

@@ -3,27 +3,27 @@ import type { ShareLink } from '../../../common/records/shares.ts'
 import type { Story } from '../../../common/records/story.ts'
 import { perChange } from './per-change.ts'
 
-/** What is open and known in the reading aids, as far as other rooms have to do with it. */
+/** State of the reading aids that other parts of the page use. */
 export const aidsState = Object.assign(
   perChange(() => ({
-    /** The strip's More popover. */
+    /** Whether the strip's More popover is open. */
     stripMore: false,
-    /** What the explain sheet is about: a file, or null for the change. */
+    /** The open explanation: of a file, or of the whole change if `file` is null. */
     explainOpen: null as { file: string | null } | null,
   })),
   {
     mainView: 'map' as 'map' | 'browser',
     stripCollapsed: false,
-    /** The story on the strip; another change's counts as none. */
+    /** May belong to another change: use `openStory`. */
     story: null as (Story & { session: string }) | null,
     storyOff: false,
-    /** The person turned AI texts off. */
+    /** The user has turned off AI texts. */
     aiDisabled: false,
-    /** There is a service to go back to from a model of the person's own. */
+    /** The hosted AI is available as an alternative to a local model. */
     hostedAi: false,
-    /** Model servers that answer on the person's machine. */
+    /** Model servers running on this machine. */
     localServers: [] as readonly LocalServer[],
-    /** By walk key. */
+    /** By walkthrough key. */
     shares: {} as Record<string, ShareLink>,
   },
 )

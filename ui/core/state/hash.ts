@@ -1,4 +1,4 @@
-/** FNV-1a over a text's UTF-16 units, begun with `START` and carried on from text to text. */
+/** FNV-1a over UTF-16 code units. Start with `START`, then pass the result on to hash several texts as one. */
 export const START = 2166136261
 
 export function hashOn(hash: number, text: string): number {
@@ -7,7 +7,6 @@ export function hashOn(hash: number, text: string): number {
   return next
 }
 
-/** A finished hash as a short text. */
 export function hashWord(hash: number): string {
   return (hash >>> 0).toString(36)
 }

@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 
-/** Has something worked out once for each record, when it is first asked for. The records must never change. */
+/** Memoizes a function of an object, which must be immutable. The cache doesn't keep the object alive. */
 export function perRecord<K extends object, T>(make: (record: K) => T): (record: K) => T {
   const made = new WeakMap<K, T>()
   return (record) => {
@@ -13,7 +13,7 @@ export function perRecord<K extends object, T>(make: (record: K) => T): (record:
   }
 }
 
-/** The same for analyses: there is always a new one. */
+/** The same for functions of an analysis. */
 export function perAnalysis<T>(make: (analysis: Analysis) => T): (analysis: Analysis) => T {
   return perRecord(make)
 }

@@ -2,60 +2,60 @@ import type { MapNode } from '../../../common/records/map.ts'
 import { perChange } from './per-change.ts'
 import { flag } from './storage.ts'
 
-/** Selected lines of a diff, counted in the file as it is now. */
+/** Selected lines of a diff, by new line number. */
 export interface LineSelection {
   file: string
-  /** Where the selection began. */
   anchor: number
   from: number
   to: number
 }
 
-/** Files that the pane lists in place of a node. */
+/** A list of files that the pane shows instead of a node. */
 export interface FileGroup {
   text: string
   files: string[]
 }
 
-/** A part of the change's walk plan that the map is narrowed to. */
+/** The part of the walk plan that the map is filtered by. */
 export interface Chapter {
   /** The change's id. */
   at: string
   part: number
 }
 
-/** What is open and chosen in map and pane, as far as other rooms have to do with it. */
+/** State of the map and the pane that other parts of the page use. */
 export const reviewState = Object.assign(
   perChange(() => ({
     lineSel: null as LineSelection | null,
     fileGroup: null as FileGroup | null,
-    /** The key of the issue that the pane shows. */
+    /** The key of the open issue. */
     issueSel: null as string | null,
     showDismissed: false,
-    /** The overview shows only this. */
     homeFilter: null as 'comments' | null,
     chapter: null as Chapter | null,
-    /** Rows of the Flow tree that were opened and closed; null: all of them have their usual depth. */
+    /**
+     * Rows of the Flow tree that were opened or closed by hand. `treeAll` is the state of all others; null is the default
+     * depth.
+     */
     flowTreeOpen: new Map<string, boolean>(),
     treeAll: null as boolean | null,
   })),
   {
     agentTab: false,
-    /** Only the pictures of the conversation. */
+    /** Whether to show only the images of the conversation. */
     agentShots: false,
   },
 )
 
 export const changedOnly = flag('quillmap-changed-only', false)
 export const minimapOn = flag('quillmap-minimap', false)
-/** The pane takes the whole window. */
+/** Whether the pane fills the window. */
 export const wideMode = flag('quillmap-wide', false)
 
-/** The map as it was drawn last. */
+/** The last layout of the map. */
 export const mapLayout = {
   layoutNodes: [] as readonly MapNode[],
   layoutPositions: new Map() as ReadonlyMap<string, { x: number; y: number }>,
   layoutEdges: [] as readonly { from: string; to: string }[],
-  /** 1 is full size. */
   mapZoom: 1,
 }

@@ -12,125 +12,122 @@ import { perChange } from './per-change.ts'
 
 const page = globalThis as { __QUILLMAP__?: SavedPage; quillmapDesktop?: DesktopBridge; location?: Location }
 
-/** What a saved page carries in place of an engine. */
+/** The data embedded in a saved page. */
 export const exportData = page.__QUILLMAP__
-/** The page was saved to a file: there is no engine to ask. */
+/** Whether this is a saved page, which has no engine. */
 export const exportedPage = exportData !== undefined
-/** What a saved page knows of the project's code. */
 export const savedAtlas = exportData && 'workspace' in exportData ? exportData.atlas : null
-/** There is something to show on the Codebase page, or an engine to ask. */
+/** Whether there is a Codebase page. */
 export const hasCodebase = !exportedPage || savedAtlas !== null
-/** The page shows every view with made-up data, for those who work on it. */
+/** Whether to show all views with sample data, for development. */
 export const fixturesMode = !exportedPage && new URLSearchParams(page.location?.search).has('fixtures')
-/** The desktop app around the page; none in a browser. */
+/** The API of the desktop app. Undefined in a browser. */
 export const desktop = page.quillmapDesktop
 
-/** Waits for the person to be signed in. */
 export interface AccountGate {
-  /** Done when the person was found signed in for the first time. */
+  /** Resolves when the user is signed in. */
   ready: Promise<void>
-  /** Asks again, and shows the sign-in sheet when nobody is. */
+  /** Checks again, and opens the sign-in sheet if needed. */
   check(): void
-  /** Whether anybody can sign in at all. */
+  /** Whether this installation has accounts. */
   isRequired(): boolean
 }
 
-/** The popover in which the person writes to the makers. */
+/** The feedback popover. */
 export interface Feedback {
   toggle(origin: string): void
-  /** Opens it as soon as the click is over that asked for it. */
+  /** Opens the popover after the current click, which would close it. */
   open(origin: string): void
   isOpen(): boolean
-  /** Points it out, once in its life. */
+  /** Shows a toast about it, once per browser. */
   hint(): void
 }
 
-/** The pane's tab for the selected node. */
+/** The selected node's tab in the pane. */
 export type PanelTab = 'flow' | 'code' | 'usages' | 'schema'
 
-/** What the page shows. */
 export const pageState = Object.assign(
   perChange(() => ({
-    /** Where a new comment goes. */
+    /** Where a new comment is added. */
     target: null as CommentTarget | null,
-    /** Ids of the selected nodes, from the outermost to `sel`. */
+    /** Ids of the selected nodes, the innermost one (`sel`) last. */
     path: [] as string[],
     sel: null as string | null,
-    /** Nodes lit under the pointer. */
+    /** Nodes highlighted on hover. */
     hoverChain: null as string[] | null,
-    /** The changed file that was marked viewed when it was selected. */
+    /** The node whose file was marked as viewed when it was selected. */
     autoViewedSel: null as string | null,
   })),
   {
-    /** The whole list of changes, in the engine's order. */
+    /** All changes, in the engine's order. */
     sessions: [] as WorkItem[],
-    /** The open change's id, or "atlas" for the Codebase page. */
+    /** The id of the open change, or "atlas" for the Codebase page. */
     cur: null as string | null,
-    /** What is known of the chosen project's code. */
+    /** The atlas of the current project. */
     atlas: null as Atlas | null,
-    /** The open change's. */
+    /** Comments of the open change. */
     comments: [] as Comment[],
     tab: 'flow' as PanelTab,
-    /** The analysis on screen, and the change that it is of. */
+    /** The analysis on screen, and the id of its change. */
     A: null as Analysis | null,
     shown: null as string | null,
     /** The last agent event of the open change. */
     agentState: null as AgentRunEvent | null,
-    /** Both exist on a live page alone. */
+    /** Not available in saved pages. */
     feedback: null as Feedback | null,
     accountGate: null as AccountGate | null,
   },
 )
 
-/** The last analysis and comments loaded for each change, and its last agent event. */
+/** The latest data of each change, by id. */
 export const analysisCache = new Map<string, Analysis>()
 export const commentsCache = new Map<string, Comment[]>()
 export const agentStates = new Map<string, AgentRunEvent>()
 
-/** The changes that the person put away. */
+/** By change id. */
 export const archivedChanges = new Map<string, ArchiveEntry>()
 
-/** What the last list of changes said beside the changes; the first two by change id. */
+/** Marks and settings from the last list of changes. */
 export const marks = {
-  /** File path to the hash that the file had when it was marked viewed. */
+  /** Hashes of viewed files, by change id and path. A different hash means that the file was edited since. */
   viewed: {} as Record<string, Record<string, string>>,
-  /** Keys of dismissed issues. */
+  /** Keys of dismissed issues, by change id. */
   dismissed: {} as Record<string, string[]>,
-  /** Which agents have our hooks. */
+  /** Agents that are connected. */
   hooks: {} as Partial<Record<AgentKind, boolean>>,
   profileSuggested: false,
-  /** Why a watched project can't be read. */
+  /** Why a project can't be read. */
   trouble: undefined as string | undefined,
 }
 
-/** The Changes list, and what lies around it. */
+/** State of the list of changes. */
 export const listFlags = {
-  /** The engine hasn't looked at every worktree yet, so that changes may be missing. */
+  /** The engine is still checking worktrees, so changes may be missing. */
   looking: true,
   /** Folders of the watched projects. */
   repoList: [] as string[],
-  /** Review checkouts under way, by label. */
+  /** Review checkouts in progress, by label. */
   pendingReviews: new Map<string, PendingReview>(),
-  /** Why others failed, by label, until the person has dismissed that. */
+  /** Error messages of failed checkouts, by label, until they are dismissed. */
   failedReviews: new Map<string, string>(),
-  /** The row under the keyboard's cursor. */
+  /** The selected row. */
   listCursor: null as string | null,
-  /** The projects' main branches are being brought up to date. */
+  /** The main branches are being updated. */
   fetchingMain: false,
-  /** When the page began to learn what is old news, and whether it may notify by now. */
+  /** Notifications stay off for a while after `notesFrom`, until the existing changes are known. */
   notesFrom: Date.now(),
   notesOn: false,
-  /** The number last sent to the dock. */
+  /** The badge number last sent to the desktop app. */
   lastBadge: -1,
 }
 
 export const treeFlags = Object.assign(
   perChange(() => ({
-    /** Open folders; null: not yet decided for this change. */
+    /** Open folders. Null until the change is first shown. */
     treeOpenDirs: null as Set<string> | null,
-    /** Folders that were in the tree before. */
+    /** Folders that the tree has already shown. */
     treeKnownDirs: new Set<string>(),
-    /** A file's path, or "dir:" and a folder's. */
+    /** A file's path, or "dir:" and the path of a folder. */
     treeCursor: null as string | null,
     /** The file under the pointer. */
     treeHoverFile: null as string | null,
@@ -139,11 +136,11 @@ export const treeFlags = Object.assign(
 )
 
 export const layoutState = {
-  /** The comment composer is open. */
+  /** Whether the comment composer is open. */
   composing: false,
 }
 
-/** The chosen project's folder; empty when none was chosen. */
+/** The folder of the chosen project, or ''. */
 export const projectState = { project: '' }
 
 export type Theme = 'system' | 'dark' | 'light'
@@ -154,21 +151,20 @@ export const prefsState = {
   prefs: { notifications: true, badge: true, editor: 'auto', usage: true } as SetupInfo['prefs'],
 }
 
-/** The next place takes the last one's stead in the history. */
+/** Whether the next visit replaces the current history entry. */
 export const historyState = { replaceNextVisit: false }
 
-/** The text of the pane's find bar. */
+/** The text in the find bar. */
 export const findState = { findText: '' }
 
 export const codebaseState = {
-  /** A table that the Codebase page scrolls to when it is drawn next. */
+  /** The table that the Codebase page scrolls to on its next redraw. */
   atlasFocus: '',
-  /** The engine was asked for what is known of the project's code, which may take a scan. */
+  /** Whether the atlas is being fetched, which may include a scan. */
   loading: false,
-  /** Why it has nothing to tell, in a sentence; empty when it has, or when there is no project. */
+  /** The error message of the last fetch, or ''. */
   error: '',
 }
 
-/** A comment of the open change. */
 export const commentById = (id: string | undefined): Comment | undefined =>
   pageState.comments.find((comment) => comment.id === id)

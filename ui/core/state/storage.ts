@@ -1,7 +1,6 @@
-/** For all visits, or for this tab alone. */
 type Kept = 'localStorage' | 'sessionStorage'
 
-/** What page storage has under a key, or `start`. Page storage may be full, switched off or hold another's text. */
+/** Reads from web storage. Returns `start` if there is no value or storage is disabled. */
 export function readText(key: string, start = '', kept: Kept = 'localStorage'): string {
   try {
     return globalThis[kept].getItem(key) ?? start
@@ -10,7 +9,7 @@ export function readText(key: string, start = '', kept: Kept = 'localStorage'): 
   }
 }
 
-/** Undefined takes the key away. False when it could not be kept: then it lasts as long as the page. */
+/** Writes to web storage; undefined removes the key. Returns false on failure, for example when storage is full. */
 export function writeText(key: string, text: string | undefined, kept: Kept = 'localStorage'): boolean {
   try {
     if (text === undefined) globalThis[kept].removeItem(key)
@@ -24,19 +23,18 @@ export function writeText(key: string, text: string | undefined, kept: Kept = 'l
 export function readJson<T>(key: string, start: T, kept?: Kept): T {
   try {
     const value = JSON.parse(readText(key, 'null', kept))
-    // Some other kind of value was not written by us.
+    // Ignore values of another type, which weren't written by this version.
     return value !== null && kindOf(value) === kindOf(start ?? value) ? value : start
   } catch {
     return start
   }
 }
 
-/** The same for any value. */
 export function writeJson(key: string, value: unknown, kept?: Kept): boolean {
   return writeText(key, value === undefined ? undefined : JSON.stringify(value), kept)
 }
 
-/** A choice that is kept as "1" and "0": setting it stores it. */
+/** A boolean setting in local storage. */
 export function flag(key: string, start: boolean): { on: boolean } {
   let on: boolean | undefined
   return {
