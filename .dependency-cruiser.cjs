@@ -29,7 +29,7 @@ const FLOORS = {
     'entries', // routes and jobs
   ],
   'src/work': [
-    'session', // a worktree's record
+    'change', // the record of one change
     'watch', // hearing of edits
     'bases', // what a worktree is compared with
     'queue', // when it is analysed

@@ -60,4 +60,4 @@ export const factsOf = (kind: string): Partial<AgentFacts> => (isAgentKind(kind)
 
 export const canBeWoken = (kind: Kind): kind is WakeableKind => factsOf(kind).canBeWoken === true
 
-export const hearsWhileWorking = (kind: Kind): boolean => factsOf(kind).hearsWhileWorking === true
+export const receivesWhileWorking = (kind: Kind): boolean => factsOf(kind).hearsWhileWorking === true

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { SessionsReply, WorkItem } from '../common/records/work.ts'
+import type { ChangesReply, WorkItem } from '../common/records/work.ts'
 import { findEngine, getFromEngine } from '../src/base/state/engine-client.ts'
 import { PKG_ROOT } from '../src/base/state/home.ts'
 import { type App, NAME } from './context.ts'
@@ -46,8 +46,8 @@ async function trayState(): Promise<TrayLists> {
   }
 }
 
-export function sortChanges({ sessions, archived }: Pick<SessionsReply, 'sessions' | 'archived'>): TrayLists {
-  const live = sessions.filter(
+export function sortChanges({ sessions: changes, archived }: Pick<ChangesReply, 'sessions' | 'archived'>): TrayLists {
+  const live = changes.filter(
     ({ id, agents = [], newAnswers }) => !Object.hasOwn(archived, id) && (agents.length > 0 || newAnswers > 0),
   )
   const waits = ({ agents = [], newAnswers }: WorkItem) => newAnswers > 0 || !agents.some(isWorking)

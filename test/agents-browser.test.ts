@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { BrowserInfo, CaptureResult } from '../common/records/browser.ts'
 import { SELF_PATH } from '../src/agents/connect/launcher.ts'
+import { changeIdOf } from '../src/base/change-id.ts'
 import { runProgram } from '../src/base/programs/programs.ts'
-import { sessionId } from '../src/base/session-id.ts'
 import { findEngine, getFromEngine, postToEngine } from '../src/base/state/engine-client.ts'
 import { home } from '../src/base/state/home.ts'
 import { startBrowserTool } from './support/browser/browser-tool.ts'
@@ -40,8 +40,8 @@ test("an agent's tool does the same through us as on the browser, and its tabs s
   const away = scratchWorktree(repo, 'away')
   const elsewhere = scratchFolder()
   for (const folder of [repo, away, elsewhere]) writeFiles(folder, { 'photo.txt': 'x'.repeat(400_000) })
-  const { call, ws } = await startEngine({ repos: [repo], persist: false })
-  await expect.poll(() => ws.list()).toHaveLength(2)
+  const { call, tracker } = await startEngine({ repos: [repo], persist: false })
+  await expect.poll(() => tracker.list()).toHaveLength(2)
   await call('/api/browser/start', {})
   // Its folder is no change, so that only who opened a tab can tell where it belongs.
   const site = await startSite(scratchFolder(), PAGE)
@@ -72,7 +72,7 @@ test("an agent's tool does the same through us as on the browser, and its tabs s
 
   await through.tool('click', { target: 'a' })
   const tabsOf = async (folder: string) =>
-    ((await call(`/api/browser?s=${sessionId(folder)}`))[1] as BrowserInfo).tabs.map(({ url }) => url)
+    ((await call(`/api/browser?s=${changeIdOf(folder)}`))[1] as BrowserInfo).tabs.map(({ url }) => url)
   await expect.poll(() => tabsOf(away)).toEqual([`${site}?second`, `${site}?a=1&b=2`])
   expect(await tabsOf(repo)).toEqual([`${site}?theirs`])
   expect(runGit(away, 'status', '--short')).toBe('?? photo.txt\n')
@@ -94,7 +94,7 @@ test('the browser is installed, opens a page, and outlives an engine that is kil
   )
   const repo = scratchRepo({ 'a.txt': 'a' })
   const info = async () => {
-    const { text } = await getFromEngine(findEngine()!, `/api/browser?s=${sessionId(repo)}`, WAIT_MS)
+    const { text } = await getFromEngine(findEngine()!, `/api/browser?s=${changeIdOf(repo)}`, WAIT_MS)
     return JSON.parse(text) as BrowserInfo
   }
 
@@ -124,7 +124,7 @@ test('what runs in a watched page also does so when it comes from the built prog
   const repo = scratchRepo({ 'greeting.tsx': 'a' })
   writeFiles(repo, { 'b.txt': 'b' })
   const { port: at, token } = await startBuilt(repo)
-  const s = `s=${sessionId(repo)}`
+  const s = `s=${changeIdOf(repo)}`
   const ask = (path: string, init: RequestInit) =>
     fetch(`http://127.0.0.1:${at}/api/browser/${path}`, { ...init, headers: { 'x-quillmap-token': token } })
   const call = async <T>(path: string, data: object) =>

@@ -89,9 +89,9 @@ test('checks a branch out for review, and says where to read it', async () => {
   const advice = /Start the app with `quillmap up --open` to review it\.\n$/
   expect(alone).toMatch(advice)
 
-  const { url, ws } = await startEngine({ repos: [own] })
+  const { url, tracker } = await startEngine({ repos: [own] })
   await quillmap(colleague, 'add')
-  expect(ws.repos).toEqual([own, colleague])
+  expect(tracker.repos).toEqual([own, colleague])
   expect(await quillmap(own, 'review', 'feature/pay')).toMatch(`Open ${url} — it has its own tab.\n`)
   expect(await quillmap(own, 'review', 'none')).toMatch(/^Fetching none…\n[^\n]+\n$/)
   writeFiles(home, { '.quillmap/server.json': JSON.stringify({ port: Number(new URL(url).port), token: 'another' }) })

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
 import type { Comment } from '../common/records/comments.ts'
-import type { SessionsReply } from '../common/records/work.ts'
+import type { ChangesReply } from '../common/records/work.ts'
 import { PKG_ROOT } from '../src/base/state/home.ts'
 import { readComments } from '../src/comments/comment-file.ts'
 import { storeTranscript } from './support/agents/agents.ts'
@@ -29,15 +29,15 @@ test('a comment reaches the agent with its next step, and its answer comes back 
   const repo = scratchRepo({ 'cart.ts': 'export const tax = 1\n', 'notes.md': 'Notes\n' })
   writeFiles(repo, { 'cart.ts': 'export const tax = 2\n' })
   const engine = await startEngine({ repos: [repo] })
-  const listed = async () => ((await engine.call('/api/sessions'))[1] as SessionsReply).sessions
+  const listed = async () => ((await engine.call('/api/sessions'))[1] as ChangesReply).sessions
   await expect.poll(listed, PATIENCE).toMatchObject([{ version: 1 }])
-  const [work] = await listed()
-  const comments = async () => (await engine.call(`/api/comments?s=${work!.id}`))[1] as Comment[]
+  const [change] = await listed()
+  const comments = async () => (await engine.call(`/api/comments?s=${change!.id}`))[1] as Comment[]
 
   const talk = { sessionId: 'one', cwd: repo, transcript: storeTranscript('claude', 'one', { worktree: repo }) }
   expect(await hook('claude', claudeInput(talk, 'UserPromptSubmit'))).toBe('')
   const target = { file: 'cart.ts', line: 1 }
-  const [, added] = await engine.call(`/api/comments?s=${work!.id}`, { text: 'Why 2?', target })
+  const [, added] = await engine.call(`/api/comments?s=${change!.id}`, { text: 'Why 2?', target })
   const { id } = added as Comment
   expect(quillmap(repo, 'comments')).toContain(`## [${id}] cart.ts:1`)
 

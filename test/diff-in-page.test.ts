@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { SessionsReply } from '../common/records/work.ts'
+import type { ChangesReply } from '../common/records/work.ts'
 import { startEngine } from './support/engine.ts'
 import { openPage } from './support/page/page.ts'
 import { runGit, scratchRepo } from './support/scratch.ts'
@@ -90,6 +90,6 @@ test('what is marked on two pages is kept together', async () => {
   await show('1 of 3 viewed')
   await other.locator('#ftree').getByText('b.ts').click()
   await show('2 of 3 viewed')
-  const [, { viewed }] = (await call('/api/sessions')) as [number, SessionsReply]
+  const [, { viewed }] = (await call('/api/sessions')) as [number, ChangesReply]
   expect(Object.values(viewed).map(Object.keys)).toContainEqual(['a.ts', 'b.ts'])
 })

@@ -27,7 +27,7 @@ async function watchTab(settings: string) {
   await page.locator('#segBrowser').click()
   const view = page.locator('#browserView')
   await view.getByText('No browser activity yet.').waitFor()
-  const { id } = engine.ws.list()[0]!
+  const { id } = engine.tracker.list()[0]!
   await engine.call(`/api/browser/new?s=${id}`, { url: site })
   const canvas = view.locator('#bvStage.live canvas')
   await canvas.waitFor()

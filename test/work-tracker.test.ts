@@ -1,14 +1,14 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Analysis } from '../common/records/analysis.ts'
-import type { SessionsReply } from '../common/records/work.ts'
+import type { ChangesReply } from '../common/records/work.ts'
 import { startEngine, type TestEngine } from './support/engine.ts'
 import { commitAll, runGit, scratchRepo, writeFiles } from './support/scratch.ts'
 
 const PATIENCE = { timeout: 30_000, interval: 100 }
 
 const changes = async (engine: TestEngine) =>
-  ((await (await engine.ask('/api/sessions')).json()) as SessionsReply).sessions
+  ((await (await engine.ask('/api/sessions')).json()) as ChangesReply).sessions
 
 test("an agent's change appears by itself, follows its commits, and goes with its worktree", async () => {
   const repo = scratchRepo({ 'a.txt': 'a\n' })
@@ -33,18 +33,18 @@ test('a picked base holds for counts and files, also after a restart, until it i
   commitAll(repo, { 'second.txt': '2\n' })
 
   const seen = async (engine: TestEngine) => {
-    const [work] = await changes(engine)
-    const analysis = (await (await engine.ask(`/api/analysis?s=${work?.id}`)).json()) as Partial<Analysis>
-    return [work?.ahead, work?.target, analysis.files?.map((file) => file.path)]
+    const [change] = await changes(engine)
+    const analysis = (await (await engine.ask(`/api/analysis?s=${change?.id}`)).json()) as Partial<Analysis>
+    return [change?.ahead, change?.target, analysis.files?.map((file) => file.path)]
   }
   const engine = await startEngine({ repos: [repo] })
   await expect.poll(() => seen(engine), PATIENCE).toEqual([2, 'main', ['first.txt', 'second.txt']])
-  engine.ws.setBase(repo, 'first')
+  engine.tracker.setBase(repo, 'first')
   await expect.poll(() => seen(engine), PATIENCE).toEqual([1, 'first', ['second.txt']])
   await engine.close()
 
   const next = await startEngine({ repos: [repo] })
   await expect.poll(() => seen(next), PATIENCE).toEqual([1, 'first', ['second.txt']])
-  next.ws.setBase(repo, null)
+  next.tracker.setBase(repo, null)
   await expect.poll(() => seen(next), PATIENCE).toEqual([2, 'main', ['first.txt', 'second.txt']])
 })

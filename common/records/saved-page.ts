@@ -1,7 +1,7 @@
 import type { Analysis } from './analysis.ts'
 import type { Atlas } from './atlas.ts'
 import type { Comment } from './comments.ts'
-import type { TrackedWork } from './work.ts'
+import type { ChangeInfo } from './work.ts'
 
 /** What a page saved to a file carries in place of an engine, as `__QUILLMAP__` in its global scope. */
 export type SavedPage = SavedAnalysis | SavedWorkspace
@@ -18,7 +18,7 @@ export interface SavedWorkspace {
   atlas: Atlas
 }
 
-export interface SavedWork extends Omit<TrackedWork, 'path' | 'repoPath'> {
+export interface SavedWork extends Omit<ChangeInfo, 'path' | 'repoPath'> {
   analysis: Omit<Analysis, 'repoPath'>
   comments: Comment[]
 }

@@ -51,7 +51,7 @@ export interface PendingEdits {
 }
 
 /** One change as the work tracker lists it: a worktree with work in it. */
-export interface TrackedWork {
+export interface ChangeInfo {
   /** The session id: names the change everywhere. */
   id: string
   /** The first 7 characters of HEAD's commit id. */
@@ -104,7 +104,7 @@ export interface TrackedWork {
 }
 
 /** One change as the page and the desktop app see it. */
-export interface WorkItem extends TrackedWork {
+export interface WorkItem extends ChangeInfo {
   /** Open risks that the reviewer has not marked. */
   risks?: RiskCounts
   openComments: number
@@ -131,7 +131,7 @@ export interface ArchiveEntry {
 }
 
 /** The answer of `/api/sessions`. */
-export interface SessionsReply {
+export interface ChangesReply {
   sessions: WorkItem[]
   /** Folders of the watched repositories. */
   repos: string[]

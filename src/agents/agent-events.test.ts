@@ -4,14 +4,14 @@ import type { AgentEvent } from '../../common/records/agent-events.ts'
 import { storeTranscript } from '../../test/support/agents/agents.ts'
 import { scratchRepo, scratchWorktree, writeFiles } from '../../test/support/scratch.ts'
 import { trackWork } from '../../test/support/tracked-work.ts'
-import { sessionId } from '../base/session-id.ts'
+import { changeIdOf } from '../base/change-id.ts'
 import { createAgentHomes } from '../browser/agent-homes.ts'
 import { readComments } from '../comments/comment-file.ts'
 import { add, answer, ask, claim, update } from '../comments/comments.ts'
 import { createAgentEvents } from './agent-events.ts'
 import { connectBrowser } from './connect/connect-browser.ts'
 import { createClaims } from './delivery/claims.ts'
-import { createTargets } from './delivery/targets.ts'
+import { createRecipients } from './delivery/recipients.ts'
 import { readEvent } from './read-event.ts'
 import { createWorktreeRuns } from './runs/worktree-runs.ts'
 
@@ -41,23 +41,23 @@ async function setUp() {
   const repo = scratchRepo({ 'a.txt': 'a\n' })
   const task = scratchWorktree(repo)
   for (const path of [repo, task]) writeFiles(path, { 'a.txt': 'b\n' })
-  const ws = await trackWork(repo)
-  const host = { ws, persist: false, usage: { capture: vi.fn() }, send: vi.fn() }
+  const tracker = await trackWork(repo)
+  const host = { tracker, persist: false, usage: { capture: vi.fn() }, send: vi.fn() }
   const { workDir, noteWorkDir } = createAgentHomes(false)
   const [readdressGone, stepEnded] = [vi.fn(), vi.fn()]
   const occupied = new Set<string>()
   const { takeEvent, endAnswer } = createAgentEvents({
     host,
-    runs: { isOccupied: (id) => occupied.has(id) },
+    runs: { isBusy: (id) => occupied.has(id) },
     claims: createClaims(host, createWorktreeRuns(host)),
-    targets: { ...createTargets(host), readdressGone },
+    recipients: { ...createRecipients(host), readdressGone },
     importShown: vi.fn(),
     stepEnded,
     noteWorkDir,
   })
   const hear = (event: Partial<AgentEvent>, isListening = true) =>
     takeEvent(readEvent({ ...REPORT, cwd: repo, deadline: Date.now() + 4000, ...event })!, isListening)
-  return { repo, task, ws, occupied, workDir, readdressGone, stepEnded, hear, endAnswer }
+  return { repo, task, tracker, occupied, workDir, readdressGone, stepEnded, hear, endAnswer }
 }
 
 test('an agent that went on to another worktree gets the comments on both in one answer', async () => {
@@ -105,11 +105,11 @@ test('comments wait for an agent that can take them, and still listens', async (
 })
 
 test('a conversation takes the comments where its helper worked, in a worktree of its own', async () => {
-  const { repo, task, ws, hear } = await setUp()
+  const { repo, task, tracker, hear } = await setUp()
   const transcript = storeTranscript('claude', 'one', { worktree: repo })
   hear({ event: 'prompt', transcript })
   hear({ event: 'edit', transcript, byHelper: true, cwd: task })
-  expect(ws.agentsIn(sessionId(task))).toMatchObject([{ key: 'claude:one', state: 'working', elsewhere: repo }])
+  expect(tracker.agentsIn(changeIdOf(task))).toMatchObject([{ key: 'claude:one', state: 'working', elsewhere: repo }])
   const { id } = add(task, { text: 'Why?' })
   expect(hear({ event: 'prompt', transcript }).reply.prompt).toMatch(
     new RegExp(`earlier work in ${task} [^]*\\[${id}\\]`),
@@ -129,9 +129,9 @@ test('a script gets what it asked an agent for, and nothing after it', async () 
 })
 
 test('an agent that is sent back to work, or whose helpers go on, is at work', async () => {
-  const { repo, ws, hear, endAnswer } = await setUp()
+  const { repo, tracker, hear, endAnswer } = await setUp()
   storeTranscript('claude', 'one', { worktree: repo })
-  const state = () => ws.agentsIn(sessionId(repo))[0]?.state
+  const state = () => tracker.agentsIn(changeIdOf(repo))[0]?.state
   hear({ event: 'stop' })
   expect(state()).toBe('idle')
   hear({ event: 'stop', goesOn: true })
@@ -145,13 +145,13 @@ test('an agent that is sent back to work, or whose helpers go on, is at work', a
 })
 
 test('a helper at work is told nothing, and changes nothing of what is known of its conversation', async () => {
-  const { repo, ws, hear } = await setUp()
+  const { repo, tracker, hear } = await setUp()
   storeTranscript('claude', 'one', { worktree: repo })
   hear({ event: 'stop' })
-  const known = ws.agentsIn(sessionId(repo))
+  const known = tracker.agentsIn(changeIdOf(repo))
   add(repo, { text: 'Fix it' })
   expect(hear({ event: 'edit', byHelper: true }).reply).toEqual({})
-  expect(ws.agentsIn(sessionId(repo))).toEqual(known)
+  expect(tracker.agentsIn(changeIdOf(repo))).toEqual(known)
 })
 
 test('in the middle of a step an agent gets what it can be shown at once, and the rest later', async () => {
@@ -173,7 +173,7 @@ test('an open terminal is told what its conversation does elsewhere, and once wh
   hear({ event: 'stop' })
   const { id } = add(repo, { text: 'Rename it' })
   claim(repo, { key: 'claude:one', name: 'Claude Code' }, 'sent automatically')
-  occupied.add(sessionId(repo))
+  occupied.add(changeIdOf(repo))
   const underWay = expect.stringMatching(new RegExp(`right now.*\n- ${id}, "Rename it"$`))
   expect(hear({ event: 'prompt' }).reply).toEqual({ count: 0, prompt: underWay })
   await sleep(5)
@@ -206,8 +206,8 @@ test('a question that was just answered in the terminal is settled before an ans
 })
 
 test('a helper that stores no conversation is forgotten, and its comments find another agent', async () => {
-  const { repo, ws, readdressGone, hear } = await setUp()
-  const agents = () => ws.agentsIn(sessionId(repo)).map(({ key }) => key)
+  const { repo, tracker, readdressGone, hear } = await setUp()
+  const agents = () => tracker.agentsIn(changeIdOf(repo)).map(({ key }) => key)
   hear({ kind: 'codex', event: 'edit' })
   expect(agents()).toEqual(['codex:one'])
   hear({ kind: 'codex', event: 'stop', transcript: null })

@@ -1,4 +1,4 @@
-import { AGENT_NAMES, canBeWoken, hearsWhileWorking } from '../../common/agent-kinds.ts'
+import { AGENT_NAMES, canBeWoken, receivesWhileWorking } from '../../common/agent-kinds.ts'
 import { attempt } from '../../common/attempt.ts'
 import { lastAgentTurn } from '../../common/last-agent-turn.ts'
 import type { AgentEvent, AgentEventReply } from '../../common/records/agent-events.ts'
@@ -7,18 +7,24 @@ import type { Comment, Delivery } from '../../common/records/comments.ts'
 import { messageOf } from '../base/message-of.ts'
 import type { AgentHomes } from '../browser/agent-homes.ts'
 import { backgroundNote, browserHint, deliveryPrompt, settledNote } from '../comments/agent-texts.ts'
-import { awaited, inHand, isSettled, type Portion, wasSentTo } from '../comments/claim-rules.ts'
+import {
+  awaitedConversations,
+  awaitingAnswer,
+  type ClaimFilter,
+  isSettled,
+  wasSentTo,
+} from '../comments/claim-rules.ts'
 import { isBeingWritten, readComments, whenWritten } from '../comments/comment-file.ts'
 import { answeredElsewhere, claim, setBaseline } from '../comments/comments.ts'
 import { worktreeState } from '../comments/worktree-snapshots.ts'
 import type { AgentWorktree } from '../work/agent-sessions.ts'
-import { workSince } from '../work/session/worktree-session.ts'
-import type { Workspace } from '../work/workspace.ts'
+import { workSince } from '../work/change/worktree-session.ts'
+import type { WorkTracker } from '../work/work-tracker.ts'
 import { browserConnected } from './connect/connect-browser.ts'
 import type { Claims } from './delivery/claims.ts'
-import type { Targets } from './delivery/targets.ts'
+import type { Recipients } from './delivery/recipients.ts'
 import { AGENTS } from './kinds/agents.ts'
-import { type AgentsHost, tellComments } from './runs/agents-host.ts'
+import { type AgentsHost, notifyComments } from './runs/agents-host.ts'
 import type { WorktreeRuns } from './runs/worktree-runs.ts'
 import type { TranscriptImports } from './transcript-imports.ts'
 import { noteTranscript, transcriptOf } from './transcripts/transcripts.ts'
@@ -42,9 +48,9 @@ export interface StepListeners extends Pick<AgentHomes, 'noteWorkDir'> {
 
 export interface EventNeeds extends StepListeners {
   host: AgentsHost
-  runs: Pick<WorktreeRuns, 'isOccupied'>
+  runs: Pick<WorktreeRuns, 'isBusy'>
   claims: Pick<Claims, 'unclaim'>
-  targets: Pick<Targets, 'noteInApp' | 'noteStored' | 'readdressGone' | 'takesAny'>
+  recipients: Pick<Recipients, 'noteInApp' | 'markStored' | 'readdressGone' | 'takesUnaddressed'>
   importShown: TranscriptImports['importShown']
 }
 
@@ -59,7 +65,7 @@ interface Given extends AgentWorktree {
 }
 
 /** The worktrees of a conversation, the one it works in first. */
-type Tracked = NonNullable<ReturnType<Workspace['agentEvent']>>
+type Tracked = NonNullable<ReturnType<WorkTracker['agentEvent']>>
 
 /** The hook needs a moment to read the answer and print it. */
 const HOOK_MARGIN_MS = 300
@@ -77,8 +83,8 @@ const VIA: Partial<Record<AgentEvent['event'], Delivery['via']>> = {
 const NOTHING: Answer = { reply: {}, given: [] }
 
 export function createAgentEvents(needs: EventNeeds): AgentEvents {
-  const { host, runs, claims, targets, importShown, stepEnded, noteWorkDir } = needs
-  const { ws } = host
+  const { host, runs, claims, recipients, importShown, stepEnded, noteWorkDir } = needs
+  const { tracker } = host
   /** Conversations that were told of the agents' browser. */
   const toldBrowser = new Set<string>()
   /** By conversation, the folders of other worktrees in which its helpers worked. */
@@ -86,10 +92,10 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
 
   /** Where a helper works, the conversation that started it takes the comments: the helper is gone by then. */
   function noteHelper({ kind, sessionId, cwd }: AgentEvent): void {
-    const [key, id] = [`${kind}:${sessionId}`, ws.notify(cwd, AGENT_NAMES[kind])]
-    if (!id || ws.agentsIn(id).some((agent) => agent.key === key)) return
+    const [key, id] = [`${kind}:${sessionId}`, tracker.notify(cwd, AGENT_NAMES[kind])]
+    if (!id || tracker.agentsIn(id).some((agent) => agent.key === key)) return
     helped.set(key, [...(helped.get(key) ?? []), cwd])
-    ws.lend(id, key)
+    tracker.lend(id, key)
   }
 
   /** Notes where the agent works and how it goes on; nothing when it can't be given comments there. */
@@ -102,13 +108,13 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     }
     if (canBeWoken(kind) && transcript) {
       noteTranscript({ key, sessionId }, transcript)
-      targets.noteStored(key)
+      recipients.markStored(key)
     }
-    const tracked = ws.agentEvent({
+    const tracked = tracker.agentEvent({
       ...report,
       earlier: [...report.earlier, ...awaiting(key), ...(helped.get(key) ?? [])],
     })
-    if (event === 'end') targets.noteInApp(sessionId, false)
+    if (event === 'end') recipients.noteInApp(sessionId, false)
     if (home) noteWorkDir(key, home, event === 'end' ? undefined : cwd)
     if (tracked && event === 'stop') followStep(tracked)
     return tracked
@@ -116,13 +122,15 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
 
   /** The worktrees with comments for a conversation: it stays attached to them wherever it goes on. */
   function awaiting(key: string): string[] {
-    return [...ws.sessions.values()].map(({ path }) => path).filter((path) => awaited(readComments(path)).has(key))
+    return [...tracker.changes.values()]
+      .map(({ path }) => path)
+      .filter((path) => awaitedConversations(readComments(path)).has(key))
   }
 
   /** The Codex app has short helper threads that store nothing: they can take no comments, now or later. */
   function dropHelper(key: string): void {
-    if (!ws.forgetAgent(key)) return
-    for (const session of ws.sessions.values()) if (session.active) targets.readdressGone(session)
+    if (!tracker.forgetAgent(key)) return
+    for (const change of tracker.changes.values()) if (change.active) recipients.readdressGone(change)
   }
 
   function followStep({ worktrees, agent }: Tracked): void {
@@ -144,7 +152,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     agent: AgentSession,
     before: AgentSession | undefined,
   ): string[] {
-    const comments = [...ws.sessions.values()].flatMap(({ path }) => readComments(path))
+    const comments = [...tracker.changes.values()].flatMap(({ path }) => readComments(path))
     const settled = about.filter((id) => isSettled(comments.find((comment) => comment.id === id)))
     return [
       ...(tellsBrowser(agent) ? [browserHint()] : []),
@@ -156,12 +164,12 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
 
   /** What a conversation did for us since a time, or does now, without its own terminal. */
   function missed(key: string, since: number): string[] {
-    const sent = [...ws.sessions.values()].map(({ id, path }) => {
+    const sent = [...tracker.changes.values()].map(({ id, path }) => {
       return { id, comments: readComments(path).filter((comment) => wasSentTo(comment, key)) }
     })
     const isNews = (comment: Comment) => Date.parse(lastAgentTurn(comment)?.at ?? '') > since
     const done = sent.flatMap(({ comments }) => comments.filter(isNews))
-    const underWay = sent.filter(({ id }) => runs.isOccupied(id)).flatMap(({ comments }) => inHand(comments))
+    const underWay = sent.filter(({ id }) => runs.isBusy(id)).flatMap(({ comments }) => awaitingAnswer(comments))
     return done.length + underWay.length > 0 ? [backgroundNote(done, underWay)] : []
   }
 
@@ -174,7 +182,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
       const settled = answered.filter(({ callId, text }) =>
         attempt(() => answeredElsewhere(worktree, callId, { at, text })),
       )
-      if (settled.length > 0) tellComments(host, worktreeId)
+      if (settled.length > 0) notifyComments(host, worktreeId)
     }
   }
 
@@ -203,28 +211,28 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     { worktree, worktreeId }: AgentWorktree,
     agent: AgentSession,
     via: Delivery['via'],
-    fits: Portion['fits'],
+    fits: ClaimFilter['fits'],
   ): readonly Comment[] {
     // The hook waits for the answer, and there is a next step, or a pass that sends what waits.
     if (isBeingWritten(worktree)) return []
     try {
-      const session = ws.sessions.get(worktreeId)
-      const since = session && workSince(session)
-      const addressedOnly = !targets.takesAny(worktreeId, agent.key)
+      const change = tracker.changes.get(worktreeId)
+      const since = change && workSince(change)
+      const addressedOnly = !recipients.takesUnaddressed(worktreeId, agent.key)
       const comments = claim(worktree, agent, via, { addressedOnly, since, fits })
-      if (comments.length > 0) tellComments(host, worktreeId)
+      if (comments.length > 0) notifyComments(host, worktreeId)
       return comments
     } catch (error) {
       // What was claimed in the agent's other worktrees must still reach it.
-      ws.emit('log', `couldn't hand over comments in ${worktree}: ${messageOf(error)}`)
+      tracker.emit('log', `couldn't hand over comments in ${worktree}: ${messageOf(error)}`)
       return []
     }
   }
 
   /** The agent never got what it was to go on with, so its step has ended after all. */
   function noteNotTaken(delivered: Delivery | undefined): void {
-    const isLast = delivered?.via === 'end of step' && ws.heardAt(delivered.to) <= Date.parse(delivered.at)
-    if (isLast) ws.setIdle(delivered.to)
+    const isLast = delivered?.via === 'end of step' && tracker.heardAt(delivered.to) <= Date.parse(delivered.at)
+    if (isLast) tracker.setIdle(delivered.to)
   }
 
   return {
@@ -233,7 +241,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
         noteHelper(report)
         return NOTHING
       }
-      const before = ws.agent(`${report.kind}:${report.sessionId}`)
+      const before = tracker.agent(`${report.kind}:${report.sessionId}`)
       const tracked = track(report)
       const via = viaOf(report)
       const isInTime = isListening && Date.now() <= report.deadline - HOOK_MARGIN_MS
@@ -245,7 +253,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
       const given = handOver(report, tracked, via, texts)
       if (texts.length === 0) return { ...NOTHING, given }
       // It goes on with them, and no hook tells of that before its next tool.
-      if (report.event === 'stop') ws.setWorking(agent.key)
+      if (report.event === 'stop') tracker.setWorking(agent.key)
       const count = given.reduce((sum, { comments }) => sum + comments.length, 0)
       return { reply: { prompt: texts.join(BETWEEN), count }, given }
     },
@@ -253,16 +261,16 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
       for (const { worktree, worktreeId, comments } of given) {
         try {
           if (wasTaken) {
-            const state = await worktreeState(worktree, ws.get(worktreeId)?.base || 'HEAD')
+            const state = await worktreeState(worktree, tracker.get(worktreeId)?.base || 'HEAD')
             await whenWritten(worktree)
             setBaseline(worktree, comments, state)
           } else {
             await claims.unclaim(worktree, comments)
             noteNotTaken(comments[0]?.delivered)
-            tellComments(host, worktreeId)
+            notifyComments(host, worktreeId)
           }
         } catch (error) {
-          ws.emit('log', `couldn't note how comments were handed over in ${worktree}: ${messageOf(error)}`)
+          tracker.emit('log', `couldn't note how comments were handed over in ${worktree}: ${messageOf(error)}`)
         }
       }
     },
@@ -273,7 +281,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
 function viaOf({ kind, event, isAside }: AgentEvent): Delivery['via'] | undefined {
   // What it said last is what its script waits for. Whatever it said about a comment would take its place.
   if (event === 'stop' && isAside) return undefined
-  return event === 'stop' || hearsWhileWorking(kind) ? VIA[event] : undefined
+  return event === 'stop' || receivesWhileWorking(kind) ? VIA[event] : undefined
 }
 
 /** Whether the agent's own terminal tells what the engine had it do. */

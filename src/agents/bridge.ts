@@ -1,16 +1,16 @@
 import type { Comment } from '../../common/records/comments.ts'
-import { unseen } from '../comments/comment-rules.ts'
-import type { WorktreeSession } from '../work/session/worktree-session.ts'
+import { hasUnseenAnswer } from '../comments/comment-rules.ts'
+import type { WorktreeSession } from '../work/change/worktree-session.ts'
 import { type AgentEvents, createAgentEvents, type StepListeners } from './agent-events.ts'
+import { createAgentActivity } from './delivery/activity.ts'
 import { type AutoSend, createAutoSend } from './delivery/auto-send.ts'
 import { createClaims } from './delivery/claims.ts'
-import { dispatch } from './delivery/dispatch.ts'
 import { createHeldSends, type HeldSends } from './delivery/held-sends.ts'
-import { createInHand } from './delivery/in-hand.ts'
 import { createNewConversations, type NewConversations } from './delivery/new-conversation.ts'
-import { createWake, type Wake } from './delivery/sends.ts'
-import { createTargets, type Targets } from './delivery/targets.ts'
-import { createTurns } from './delivery/turns.ts'
+import { runOwnCommand } from './delivery/own-command.ts'
+import { createRecipients, type Recipients } from './delivery/recipients.ts'
+import { createRecovery } from './delivery/recovery.ts'
+import { createWake, type Wake } from './delivery/wake.ts'
 import type { AgentsHost } from './runs/agents-host.ts'
 import { createWorktreeRuns, type WorktreeRuns } from './runs/worktree-runs.ts'
 import { createTranscriptImports, type TranscriptImports } from './transcript-imports.ts'
@@ -22,11 +22,11 @@ export interface AgentBridge
     NewConversations,
     TranscriptImports,
     Pick<HeldSends, 'isSendHeld' | 'releaseSends'>,
-    Pick<Targets, 'bestTarget' | 'readdressGone' | 'shown'>,
-    Pick<WorktreeRuns, 'hurry' | 'isOccupied'> {
+    Pick<Recipients, 'bestRecipient' | 'readdressGone' | 'isListed'>,
+    Pick<WorktreeRuns, 'interrupt' | 'isBusy'> {
   wake: Wake
   /** Runs the person's own agent command on the worktree's open comments. Nothing else may run there. */
-  dispatch(session: WorktreeSession, command: string): void
+  runOwnCommand(change: WorktreeSession, command: string): void
   /** The same comments, those with an answer that is new to the reviewer marked as `unseen`. */
   withUnseen(comments: readonly Comment[]): Comment[]
 }
@@ -43,29 +43,29 @@ export function createAgentBridge(host: AgentsHost, options: BridgeOptions): Age
   const { answersSince, pickupMs, stepEnded, noteWorkDir } = options
   const runs = createWorktreeRuns(host)
   const claims = createClaims(host, runs)
-  const targets = createTargets(host)
+  const recipients = createRecipients(host)
   const held = createHeldSends()
-  const turns = createTurns(host)
-  const wake = createWake({ host, runs, claims, targets, turns, held, pickupMs })
-  const inHand = createInHand({ host, runs, claims, turns })
-  const autoSend = createAutoSend({ host, runs, claims, targets, held, turns, inHand, wake })
-  const imports = createTranscriptImports(host, targets)
+  const activity = createAgentActivity(host)
+  const wake = createWake({ host, runs, claims, recipients, activity, held, pickupMs })
+  const recovery = createRecovery({ host, runs, claims, activity })
+  const autoSend = createAutoSend({ host, runs, claims, recipients, held, activity, recovery, wake })
+  const imports = createTranscriptImports(host, recipients)
   const { importShown } = imports
   return {
     ...autoSend,
     ...imports,
     ...createNewConversations({ host, runs, claims, sendSoon: autoSend.sendSoon }),
-    ...createAgentEvents({ host, runs, claims, targets, importShown, stepEnded, noteWorkDir }),
+    ...createAgentEvents({ host, runs, claims, recipients, importShown, stepEnded, noteWorkDir }),
     wake,
-    dispatch: (session, command) => dispatch(runs, session, command),
-    bestTarget: targets.bestTarget,
-    readdressGone: targets.readdressGone,
-    shown: targets.shown,
-    hurry: runs.hurry,
-    isOccupied: runs.isOccupied,
+    runOwnCommand: (change, command) => runOwnCommand(runs, change, command),
+    bestRecipient: recipients.bestRecipient,
+    readdressGone: recipients.readdressGone,
+    isListed: recipients.isListed,
+    interrupt: runs.interrupt,
+    isBusy: runs.isBusy,
     isSendHeld: held.isSendHeld,
     releaseSends: held.releaseSends,
     withUnseen: (comments) =>
-      comments.map((comment) => (unseen(comment, answersSince) ? { ...comment, unseen: true } : comment)),
+      comments.map((comment) => (hasUnseenAnswer(comment, answersSince) ? { ...comment, unseen: true } : comment)),
   }
 }

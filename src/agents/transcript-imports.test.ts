@@ -35,15 +35,15 @@ const remarks = (text: string) => ({
 async function setUp(count = 1) {
   const paths = Array.from({ length: count }, () => scratchRepo({ 'a.txt': 'a\n' }))
   for (const path of paths) writeFiles(path, { 'a.txt': 'b\n' })
-  const ws = await trackWork(...paths)
+  const tracker = await trackWork(...paths)
   const send = vi.fn()
-  const host = { ws, persist: true, usage: { capture: vi.fn() }, send }
-  const imports = createTranscriptImports(host, { resumable: ({ kind }) => kind !== 'cursor' })
+  const host = { tracker, persist: true, usage: { capture: vi.fn() }, send }
+  const imports = createTranscriptImports(host, { isResumable: ({ kind }) => kind !== 'cursor' })
   const [path = '', ...earlier] = paths
   const attach = (kind: AgentKind, sessionId: string) =>
-    ws.agentEvent({ kind, sessionId, cwd: path, earlier, event: 'edit' })!
+    tracker.agentEvent({ kind, sessionId, cwd: path, earlier, event: 'edit' })!
   const moveTo = (cwd: string, sessionId: string) =>
-    ws.agentEvent({ kind: 'claude', sessionId, cwd, earlier: paths, event: 'edit' })
+    tracker.agentEvent({ kind: 'claude', sessionId, cwd, earlier: paths, event: 'edit' })
   return { ...imports, path, paths, attach, moveTo, send }
 }
 

@@ -6,10 +6,10 @@ import { oncePerList } from '../comments/comment-rules.ts'
 import { addProgress, answeredByTyping, answeredElsewhere, ask, share } from '../comments/comments.ts'
 import type { Remark } from '../comments/progress-rules.ts'
 import { isAsk } from '../comments/question-rules.ts'
-import type { WorktreeSession } from '../work/session/worktree-session.ts'
-import type { Targets } from './delivery/targets.ts'
-import { type AgentsHost, tellComments } from './runs/agents-host.ts'
-import { nameOf } from './runs/worktree-runs.ts'
+import type { WorktreeSession } from '../work/change/worktree-session.ts'
+import type { Recipients } from './delivery/recipients.ts'
+import { type AgentsHost, notifyComments } from './runs/agents-host.ts'
+import { changeLabel } from './runs/worktree-runs.ts'
 import { scanNarration } from './transcripts/narration.ts'
 import { type QuestionScan, scanQuestions } from './transcripts/questions.ts'
 import { type ShownItem, shownImages } from './transcripts/shown-images.ts'
@@ -42,15 +42,15 @@ const LAST_WORDS_MS = 30_000
 
 export function createTranscriptImports(
   host: AgentsHost,
-  { resumable }: Pick<Targets, 'resumable'>,
+  { isResumable }: Pick<Recipients, 'isResumable'>,
 ): TranscriptImports {
-  const { ws, persist } = host
+  const { tracker, persist } = host
   // How far each conversation was read, by its key.
   const shownAt = new Map<string, ReadState & { since: string }>()
   const questionsAt = new Map<string, ReadState>()
   const narrationAt = new Map<string, ReadState & { inbox: string[][] }>()
 
-  const listed = () => [...ws.sessions.values()].filter((session) => session.active)
+  const listed = () => [...tracker.changes.values()].filter((change) => change.active)
 
   async function importShown(worktree: string, sessionId: string, agent: AgentSession): Promise<void> {
     if (!persist || !canBeWoken(agent.kind) || agent.elsewhere) return
@@ -63,25 +63,25 @@ export function createTranscriptImports(
       try {
         count += await keepShown(worktree, agent, item)
       } catch (error) {
-        ws.emit('log', `couldn't keep what ${agent.name} showed: ${(error as Error).message}`)
+        tracker.emit('log', `couldn't keep what ${agent.name} showed: ${(error as Error).message}`)
       }
     }
     if (count === 0) return
     const what = count === 1 ? 'screenshot or recording' : 'screenshots or recordings'
-    ws.emit('log', `${agent.name} showed ${count} ${what} on ${ws.get(sessionId)?.branch || sessionId}`)
-    tellComments(host, sessionId)
+    tracker.emit('log', `${agent.name} showed ${count} ${what} on ${tracker.get(sessionId)?.branch || sessionId}`)
+    notifyComments(host, sessionId)
   }
 
   /** The conversations that are wanted in listed worktrees, each with these worktrees: the one that it works in first. */
-  function follow(isWanted: (agent: AgentSession, session: WorktreeSession) => boolean): Followed[] {
+  function follow(isWanted: (agent: AgentSession, change: WorktreeSession) => boolean): Followed[] {
     const found = new Map<string, Followed>()
-    for (const session of listed()) {
-      for (const agent of ws.agentsIn(session.id)) {
+    for (const change of listed()) {
+      for (const agent of tracker.agentsIn(change.id)) {
         const { kind } = agent
-        if (!canBeWoken(kind) || !isWanted(agent, session)) continue
+        if (!canBeWoken(kind) || !isWanted(agent, change)) continue
         const before = found.get(agent.key)?.sessions
         const isHome = !before || !agent.elsewhere
-        found.set(agent.key, { agent, kind, sessions: isHome ? [session, ...(before ?? [])] : [...before, session] })
+        found.set(agent.key, { agent, kind, sessions: isHome ? [change, ...(before ?? [])] : [...before, change] })
       }
     }
     // What is read once can't be put off for one of them: there is another pass soon.
@@ -89,7 +89,7 @@ export function createTranscriptImports(
   }
 
   function importQuestions(): void {
-    for (const followed of follow(resumable)) for (const { id } of readQuestions(followed)) tellComments(host, id)
+    for (const followed of follow(isResumable)) for (const { id } of readQuestions(followed)) notifyComments(host, id)
   }
 
   /** Gives the worktrees whose comments changed: an agent may have moved on before its question is seen to be answered. */
@@ -105,13 +105,13 @@ export function createTranscriptImports(
     const [home] = sessions
     for (const question of asked) {
       ask(home.path, { ...question, via: kind, name: agent.name, to: agent.key })
-      ws.emit('log', `${agent.name} asked a question on ${nameOf(home)}`)
+      tracker.emit('log', `${agent.name} asked a question on ${changeLabel(home)}`)
     }
-    return sessions.filter((session) => {
-      const { path } = session
+    return sessions.filter((change) => {
+      const { path } = change
       const answered = scan.answered.filter(({ callId, ...answer }) => answeredElsewhere(path, callId, answer))
       const isTyped = scan.typed.length > 0 && answeredByTyping(path, agent.key, scan.typed)
-      return answered.length > 0 || isTyped || (session === home && asked.length > 0)
+      return answered.length > 0 || isTyped || (change === home && asked.length > 0)
     })
   }
 

@@ -1,8 +1,8 @@
-import { loadNotAProblem } from '../work/session/work-state.ts'
-import { isAnalyzed, type WorktreeSession } from '../work/session/worktree-session.ts'
-import type { Workspace } from '../work/workspace.ts'
-import { askOnce } from './cache/asked-once.ts'
+import { loadNotAProblem } from '../work/change/work-state.ts'
+import { isAnalyzed, type WorktreeSession } from '../work/change/worktree-session.ts'
+import type { WorkTracker } from '../work/work-tracker.ts'
 import type { OfChange } from './cache/earlier.ts'
+import { reuseAnswers } from './cache/reuse-answers.ts'
 import { type ModelSettings, storySettings } from './models/model-settings.ts'
 import { contextFor } from './prompts/change-context.ts'
 import type { WriteOptions } from './prompts/write-options.ts'
@@ -11,14 +11,14 @@ import type { RiskOptions } from './risks/walk-risks.ts'
 /** What the writers of a change's texts are handed; nothing before its first analysis. */
 export interface ChangeOptions {
   /** What tells a change from others; nothing before its first analysis. */
-  changeOf(session: WorktreeSession): OfChange | undefined
-  writeOptions(session: WorktreeSession, settings: ModelSettings): WriteOptions | undefined
-  riskOptions(session: WorktreeSession, settings: ModelSettings): Omit<RiskOptions, 'generate'> | undefined
+  changeOf(change: WorktreeSession): OfChange | undefined
+  writeOptions(change: WorktreeSession, settings: ModelSettings): WriteOptions | undefined
+  riskOptions(change: WorktreeSession, settings: ModelSettings): Omit<RiskOptions, 'generate'> | undefined
   /** Ends what is still asked of others than those who write now, and for changes that gave their folders to others. */
   endOutdated(): void
 }
 
-export function createChangeOptions(ws: Workspace): ChangeOptions {
+export function createChangeOptions(tracker: WorkTracker): ChangeOptions {
   /** What ends the requests to each writer about each change, by session and by both their names. */
   const ends = new Map<string, Map<string, AbortController>>()
   const signalFor = (id: string, change: string, settings: ModelSettings) => {
@@ -29,35 +29,35 @@ export function createChangeOptions(ws: Workspace): ChangeOptions {
     return end.signal
   }
 
-  function changeOf(session: WorktreeSession): OfChange | undefined {
-    if (!isAnalyzed(session)) return undefined
-    const { repo, path, analysis, change } = session
-    return { repo, worktree: path, analysis, change }
+  function changeOf(change: WorktreeSession): OfChange | undefined {
+    if (!isAnalyzed(change)) return undefined
+    const { repo, path, analysis, changeName } = change
+    return { repo, worktree: path, analysis, change: changeName }
   }
 
-  function writeOptions(session: WorktreeSession, settings: ModelSettings): WriteOptions | undefined {
-    const { id, repo, path, base } = session
-    const change = changeOf(session)
+  function writeOptions(tracked: WorktreeSession, settings: ModelSettings): WriteOptions | undefined {
+    const { id, repo, path, base } = tracked
+    const change = changeOf(tracked)
     if (!change) return undefined
     const context = () => {
-      const pr = ws.list().find((work) => work.id === id)?.pr
-      return contextFor(path, base || 'HEAD', ws.agentsIn(id), pr)
+      const pr = tracker.list().find((listed) => listed.id === id)?.pr
+      return contextFor(path, base || 'HEAD', tracker.agentsIn(id), pr)
     }
     const signal = signalFor(id, change.change, settings)
-    return { ...change, settings: { ...settings, signal }, context, complete: askOnce(repo) }
+    return { ...change, settings: { ...settings, signal }, context, complete: reuseAnswers(repo) }
   }
 
   return {
     changeOf,
     writeOptions,
-    riskOptions(session, settings) {
-      const all = writeOptions(session, settings)
-      return all && { ...all, atlas: ws.atlases.get(session.repo) ?? null, notAProblem: loadNotAProblem(session.id) }
+    riskOptions(change, settings) {
+      const all = writeOptions(change, settings)
+      return all && { ...all, atlas: tracker.atlases.get(change.repo) ?? null, notAProblem: loadNotAProblem(change.id) }
     },
     endOutdated() {
       const settings = storySettings()
       for (const [id, own] of ends) {
-        const change = ws.get(id)?.change
+        const change = tracker.get(id)?.changeName
         const now = settings && change && endName(change, settings)
         for (const [name, end] of own) {
           if (name === now) continue

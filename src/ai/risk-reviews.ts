@@ -3,10 +3,10 @@ import type { EngineEvents } from '../../common/records/engine-events.ts'
 import type { RiskCounts, RiskMark, RiskMarks, RiskSet, RisksReply } from '../../common/records/risks.ts'
 import type { WalkPart } from '../../common/records/walkthrough.ts'
 import type { UsageEvents } from '../account/usage/usage-events.ts'
-import { loadRiskMarks, saveNotAProblem, saveRiskMark } from '../work/session/work-state.ts'
-import type { WorktreeSession } from '../work/session/worktree-session.ts'
-import type { Workspace } from '../work/workspace.ts'
-import { cached } from './cache/cache.ts'
+import { loadRiskMarks, saveNotAProblem, saveRiskMark } from '../work/change/work-state.ts'
+import type { WorktreeSession } from '../work/change/worktree-session.ts'
+import type { WorkTracker } from '../work/work-tracker.ts'
+import { cachedText } from './cache/cache.ts'
 import { keyOf } from './cache/cache-keys.ts'
 import { lastOf, type OfChange, storeLast } from './cache/earlier.ts'
 import type { ChangeOptions } from './change-options.ts'
@@ -35,15 +35,15 @@ export interface RiskReviews {
   /** How often to look for changes at rest; undefined for an engine that writes no risks by itself. */
   riskIdleMs: number | undefined
   /** The risks written last for a change, or how the writing goes. */
-  readRisks(session: WorktreeSession): Promise<RisksReply>
+  readRisks(change: WorktreeSession): Promise<RisksReply>
   /** Notes what the reviewer makes of a risk, by its key; without a mark, that it is open again. */
-  markRisk(session: WorktreeSession, key: string, mark: RiskMark | undefined): Promise<void>
+  markRisk(change: WorktreeSession, key: string, mark: RiskMark | undefined): Promise<void>
   /** A change's open risks in numbers, as a member of its work item. */
   riskCounts(id: string, comments: readonly Comment[]): { risks?: RiskCounts }
 }
 
 export interface RiskNeeds {
-  ws: Workspace
+  tracker: WorkTracker
   persist: boolean
   usage: Pick<UsageEvents, 'capture'>
   send(name: 'risks', data: EngineEvents['risks']): void
@@ -51,7 +51,7 @@ export interface RiskNeeds {
 
 /** A change and its agents must have been quiet for `idleMs` before its risks are written. */
 export function createRiskReviews(
-  { ws, persist, usage, send }: RiskNeeds,
+  { tracker, persist, usage, send }: RiskNeeds,
   { changeOf, riskOptions }: ChangeOptions,
   idleMs = RISK_IDLE_MS,
 ): RiskReviews {
@@ -60,7 +60,7 @@ export function createRiskReviews(
   const runs = new Runs()
   /** The analysis of each that was reviewed last. */
   const reviewed = new Map<string, string | undefined>()
-  const listChanged = () => void ws.emit('sessions')
+  const listChanged = () => void tracker.emit('sessions')
 
   /** What the change is reviewed by: the parts of its plan, or itself as a whole. */
   async function partsOf(written: WriteOptions): Promise<(WalkPart | undefined)[]> {
@@ -70,10 +70,10 @@ export function createRiskReviews(
 
   function assessRisks(id: string, force = false): void {
     const settings = storySettings()
-    const session = ws.get(id)
-    const options = settings && session && riskOptions(session, settings)
+    const change = tracker.get(id)
+    const options = settings && change && riskOptions(change, settings)
     if (!options || runs.stateOf(id)?.state === 'working') return
-    reviewed.set(id, session.written?.generatedAt)
+    reviewed.set(id, change.written?.generatedAt)
     send('risks', { session: id })
     const write = () =>
       writeRisks(id, options, force).catch((error) => {
@@ -105,10 +105,10 @@ export function createRiskReviews(
   }
 
   function keepRisks(id: string): void {
-    const session = ws.get(id)
-    const key = keyOf.lastOfAllRisks(session?.path ?? '')
+    const tracked = tracker.get(id)
+    const key = keyOf.lastOfAllRisks(tracked?.path ?? '')
     // Most changes have none, and their analysis needn't be read here.
-    const change = session && cached(session.repo, key) ? changeOf(session) : undefined
+    const change = tracked && cachedText(tracked.repo, key) ? changeOf(tracked) : undefined
     const last = change && lastOf(change, key, true)
     if (!last) return void lastRisks.delete(id)
     const paths = new Set(change.analysis.files.map(({ path }) => path))
@@ -117,19 +117,19 @@ export function createRiskReviews(
 
   function idleRisks(): void {
     const now = Date.now()
-    for (const { id, agents, older, lastChange = 0 } of ws.list()) {
-      const session = ws.get(id)
+    for (const { id, agents, older, lastChange = 0 } of tracker.list()) {
+      const change = tracker.get(id)
       const quietSince = Math.max(lastChange, ...agents.map(({ lastSeen }) => lastSeen))
       const isWorking = agents.some(({ state }) => state === 'working')
-      if (!session?.version || older || isWorking || now - quietSince < idleMs) continue
-      if (reviewed.get(id) !== session.written?.generatedAt) assessRisks(id)
+      if (!change?.version || older || isWorking || now - quietSince < idleMs) continue
+      if (reviewed.get(id) !== change.written?.generatedAt) assessRisks(id)
     }
   }
 
   /** The risks written for the change as it is now; null without any. */
-  async function currentRisks(session: WorktreeSession): Promise<RiskSet | null> {
+  async function currentRisks(change: WorktreeSession): Promise<RiskSet | null> {
     const settings = storySettings()
-    const options = settings && riskOptions(session, settings)
+    const options = settings && riskOptions(change, settings)
     return options ? changeRisks({ ...options, context: NO_CONTEXT, generate: false }) : null
   }
 
@@ -139,14 +139,14 @@ export function createRiskReviews(
     forgetRisks: (id) => void lastRisks.delete(id),
     idleRisks,
     riskIdleMs: persist || idleMs < RISK_IDLE_MS ? idleMs : undefined,
-    async readRisks(session) {
-      const { id } = session
+    async readRisks(change) {
+      const { id } = change
       const run = runs.stateOf(id)
       if (run) return run
       try {
-        const read = await currentRisks(session)
+        const read = await currentRisks(change)
         if (read && JSON.stringify(read) !== JSON.stringify(lastRisks.get(id))) {
-          remember(id, read, changeOf(session)!)
+          remember(id, read, changeOf(change)!)
           listChanged()
         }
         if (read?.unsettled && Date.now() - read.at > AGAIN_MS) assessRisks(id)
@@ -157,10 +157,10 @@ export function createRiskReviews(
         return { state: 'error', error: storyError(error) }
       }
     },
-    async markRisk(session, key, mark) {
-      const { id } = session
+    async markRisk(change, key, mark) {
+      const { id } = change
       saveRiskMark(id, key, mark)
-      const known = (await currentRisks(session).catch(() => null)) ?? lastRisks.get(id)
+      const known = (await currentRisks(change).catch(() => null)) ?? lastRisks.get(id)
       const risk = known?.risks.find((one) => one.key === key)
       // The next review is told what the reviewer has seen already.
       if (risk?.kind === 'behavior') saveNotAProblem(id, risk.headline, mark === 'wrong')

@@ -3,8 +3,8 @@ import type { AnalysisEvent, EngineEvents } from '../../common/records/engine-ev
 import type { Story, StoryReply } from '../../common/records/story.ts'
 import type { WorkItem } from '../../common/records/work.ts'
 import type { UsageEvents } from '../account/usage/usage-events.ts'
-import type { WorktreeSession } from '../work/session/worktree-session.ts'
-import type { Workspace } from '../work/workspace.ts'
+import type { WorktreeSession } from '../work/change/worktree-session.ts'
+import type { WorkTracker } from '../work/work-tracker.ts'
 import { type ChangeOptions, writerOf } from './change-options.ts'
 import { storyError } from './models/answer.ts'
 import { type ModelSettings, storySettings } from './models/model-settings.ts'
@@ -51,7 +51,7 @@ export interface Stories {
   /** There is a new analysis: its story is written when the change is quiet. */
   onAnalysis(event: AnalysisEvent): void
   /** A change's story for somebody who looks at it, which has it written; `retry` also when it failed or is there. */
-  readStory(session: WorktreeSession, settings: ModelSettings, how: { retry: boolean; force: boolean }): StoryReply
+  readStory(change: WorktreeSession, settings: ModelSettings, how: { retry: boolean; force: boolean }): StoryReply
   /** Whether a change's story is being written or waits for that, as members of its work item. */
   storyProgress(id: string): Pick<WorkItem, 'storyWaiting' | 'storyWriting'>
   /** There is new work in the change's folder. */
@@ -61,7 +61,7 @@ export interface Stories {
 }
 
 export interface StoryNeeds {
-  ws: Workspace
+  tracker: WorkTracker
   usage: Pick<UsageEvents, 'capture'>
   /** Whether any page is open. */
   hasPages(): boolean
@@ -69,7 +69,7 @@ export interface StoryNeeds {
 }
 
 export function createStories(
-  { ws, usage, hasPages, send }: StoryNeeds,
+  { tracker, usage, hasPages, send }: StoryNeeds,
   { writeOptions, endOutdated }: ChangeOptions,
   delays?: Partial<StoryDelays>,
 ): Stories {
@@ -82,29 +82,29 @@ export function createStories(
   const lastAuto = new Map<string, number>()
   /** When an agent last finished a step on each, in milliseconds. */
   const lastStep = new Map<string, number>()
-  const listChanged = () => void ws.emit('sessions')
+  const listChanged = () => void tracker.emit('sessions')
 
-  function stateOf(session: WorktreeSession, settings: ModelSettings) {
-    const entry = stories.get(session.id)
-    return { current: entry?.key === storyKey(session, settings), summarized: entry?.summarized === true }
+  function stateOf(change: WorktreeSession, settings: ModelSettings) {
+    const entry = stories.get(change.id)
+    return { current: entry?.key === storyKey(change, settings), summarized: entry?.summarized === true }
   }
 
   /** Has a change's story written when its time has come. `look`: somebody opened it. */
   function queueStory(id: string, ask: StoryAsk & { look?: boolean } = {}): void {
     const settings = storySettings()
-    const session = ws.get(id)
-    if (!settings || !session?.version) return
+    const change = tracker.get(id)
+    if (!settings || !change?.version) return
     const { summarize = false, manual = false, force = false, look = false } = ask
     const timer = timers.get(id)
     const plan = planStory(ask, {
-      ...stateOf(session, settings),
+      ...stateOf(change, settings),
       now: Date.now(),
       lastAuto: lastAuto.get(id) ?? 0,
       gapMs,
-      older: ws.older.has(id),
+      older: tracker.older.has(id),
       // The last change looked at stays the focused one when the page is closed.
-      watched: look || (ws.focused === id && hasPages()),
-      hasAgents: ws.agentsIn(id).length > 0,
+      watched: look || (tracker.focused === id && hasPages()),
+      hasAgents: tracker.agentsIn(id).length > 0,
       summaryWaits: timer?.summarize === true,
     })
     if (plan.write === 'nothing') return
@@ -140,29 +140,29 @@ export function createStories(
     runStories()
   }
 
-  const nameOf = (id: string) => ws.get(id)?.change
+  const nameOf = (id: string) => tracker.get(id)?.changeName
 
   function runStories(): void {
     while (running.size < WRITES_AT_ONCE) {
       const free = [...queue.keys()].filter((id) => !running.has(id))
-      const id = free.find((each) => each === ws.focused) ?? free[0]
+      const id = free.find((each) => each === tracker.focused) ?? free[0]
       if (id === undefined) return
       const asked = queue.get(id)!
       queue.delete(id)
       const settings = storySettings()
-      const session = ws.get(id)
-      if (!settings || !session?.version || (!asked.force && isDone(stateOf(session, settings), asked.summarize)))
+      const change = tracker.get(id)
+      if (!settings || !change?.version || (!asked.force && isDone(stateOf(change, settings), asked.summarize)))
         continue
-      void runStory(session, settings, asked)
+      void runStory(change, settings, asked)
     }
   }
 
-  async function runStory(session: WorktreeSession, settings: ModelSettings, { summarize, force, anew }: Asked) {
-    const { id } = session
+  async function runStory(tracked: WorktreeSession, settings: ModelSettings, { summarize, force, anew }: Asked) {
+    const { id } = tracked
     // The session changes in place while the story is written.
-    const analysis = session.written?.generatedAt
-    const writtenFor = storyKey(session, settings)
-    const written = writeOptions(session, { ...settings, anew })!
+    const analysis = tracked.written?.generatedAt
+    const writtenFor = storyKey(tracked, settings)
+    const written = writeOptions(tracked, { ...settings, anew })!
     const { change } = written
     const keep = (story: Story, isWhole: boolean) => {
       // Meanwhile somebody else may have been chosen to write, or the folder has another change.
@@ -172,7 +172,7 @@ export function createStories(
         key: isWhole ? writtenFor : '',
         // After a failure, what was to be written is still to be written.
         summarized: isWhole && !story.summaryStale && !story.error,
-        analysis: ws.get(id)?.written?.generatedAt,
+        analysis: tracker.get(id)?.written?.generatedAt,
         change,
       })
       send('story', { session: id })
@@ -188,7 +188,7 @@ export function createStories(
     }
     running.delete(id)
     listChanged()
-    const now = ws.get(id)
+    const now = tracker.get(id)
     if (now && now.written?.generatedAt !== analysis) queueStory(id, { delayMs: settleMs })
     runStories()
   }
@@ -196,23 +196,23 @@ export function createStories(
   function onAnalysis(event: AnalysisEvent): void {
     const { session: id, version, reason } = event
     if (stories.has(id) && stories.get(id)?.change !== nameOf(id)) stories.delete(id)
-    const session = ws.get(id)
-    if (!session) return
-    const files = session.written?.summary.filesChanged ?? 0
+    const change = tracker.get(id)
+    if (!change) return
+    const files = change.written?.summary.filesChanged ?? 0
     if (reason === 'new work detected') usage.capture('change analyzed', { files })
     if (Date.now() - (lastStep.get(id) ?? 0) < LAST_EDITS_MS) {
       queueStory(id, { summarize: true, delayMs: AFTER_LAST_EDITS_MS })
-    } else if (ws.agentsIn(id).length > 0) queueStory(id, { delayMs: settleMs })
+    } else if (tracker.agentsIn(id).length > 0) queueStory(id, { delayMs: settleMs })
     else queueStory(id, { summarize: true, delayMs: quietMs })
-    console.log(`[quillmap] ${session.repoName}@${session.branch} v${version}: ${reason}`)
+    console.log(`[quillmap] ${change.repoName}@${change.branch} v${version}: ${reason}`)
   }
 
   function readStory(
-    session: WorktreeSession,
+    change: WorktreeSession,
     settings: ModelSettings,
     { retry, force }: { retry: boolean; force: boolean },
   ): StoryReply {
-    const { id, written } = session
+    const { id, written } = change
     const before = stories.get(id)
     if (retry) {
       // Its story stays on the page meanwhile.
@@ -222,7 +222,7 @@ export function createStories(
     const entry = stories.get(id)
     const isRunning = running.has(id)
     const timer = timers.get(id)
-    if (entry?.key === storyKey(session, settings)) {
+    if (entry?.key === storyKey(change, settings)) {
       return { ...entry.story, ...(timer && !isRunning && { waiting: waitingOf(timer) }) }
     }
     const working = { ...(entry?.story ?? { files: [] }), state: 'working' as const, model: settings.model }
@@ -232,7 +232,7 @@ export function createStories(
       if (entry.story.error) return { ...entry.story, state: 'error' }
       if (entry.story.files.some(({ failed }) => failed)) return entry.story
     }
-    ws.focus(id)
+    tracker.focus(id)
     queueStory(id, { summarize: !entry?.story.summary, look: true })
     return working
   }
@@ -240,7 +240,7 @@ export function createStories(
   return {
     queueStories() {
       endOutdated()
-      for (const { id } of ws.list()) queueStory(id)
+      for (const { id } of tracker.list()) queueStory(id)
       // Without anybody to write, there are no risks in it either.
       listChanged()
     },

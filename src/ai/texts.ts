@@ -17,7 +17,7 @@ export interface AiTextsOptions {
 }
 
 export function createAiTexts(host: StoryNeeds & RiskNeeds, options: AiTextsOptions = {}): AiTexts {
-  const changeOptions = createChangeOptions(host.ws)
+  const changeOptions = createChangeOptions(host.tracker)
   const stories = createStories(host, changeOptions, options.storyDelays)
   const reviews = createRiskReviews(host, changeOptions, options.riskIdleMs)
   return {

@@ -2,7 +2,7 @@
 export class Refusal extends Error {}
 
 /** Does work whose failures are all written for the person, and makes them refusals. */
-export async function plainly<T>(work: () => T | Promise<T>): Promise<T> {
+export async function refusing<T>(work: () => T | Promise<T>): Promise<T> {
   try {
     return await work()
   } catch (error) {

@@ -78,7 +78,7 @@ export function createAgentsBrowser({ persist, changes }: BrowserHost): AgentsBr
       if (findBrowser() !== undefined || (await installer.installBrowser())) await browser.startBrowser()
     },
     leaveBrowser() {
-      for (const { session } of view.tabStreams.values()) session.close()
+      for (const { watched } of view.tabStreams.values()) watched.close()
       browser.leaveBrowser()
       owners.saveOwners()
     },

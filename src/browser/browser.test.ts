@@ -166,7 +166,7 @@ test('of many tabs that nobody uses, a change keeps its newest and the one being
   await layHeadlessShell()
   const path = scratchFolder()
   const browser = makeBrowser([{ id: 'change', path, branch: 'main' }])
-  const { startBrowser, openTab, closeTab, setTabOwner, browserTabs, sessionTabs, watchTab, tidyBrowser } = browser
+  const { startBrowser, openTab, closeTab, setTabOwner, browserTabs, tabsOfChange, watchTab, tidyBrowser } = browser
   await startBrowser()
   const [first] = await browserTabs()
   const opened: string[] = []
@@ -182,9 +182,9 @@ test('of many tabs that nobody uses, a change keeps its newest and the one being
   await watchTab((await browserTabs()).find(({ id }) => id === watched)!, { w: 800, h: 600, dpr: 1 }, viewer)
 
   await tidyBrowser(Date.now() + 5 * MINUTE_MS)
-  expect(await sessionTabs('change')).toHaveLength(12)
+  expect(await tabsOfChange('change')).toHaveLength(12)
   await tidyBrowser(Date.now() + 11 * MINUTE_MS)
-  const left = async () => (await sessionTabs('change')).map(({ id }) => id).sort()
+  const left = async () => (await tabsOfChange('change')).map(({ id }) => id).sort()
   await expect.poll(left).toEqual([watched, ...opened.slice(-7)].sort())
   await tidyBrowser(Date.now() + 200 * MINUTE_MS)
   await expect.poll(left).toEqual([watched])

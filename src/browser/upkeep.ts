@@ -31,7 +31,7 @@ type UpkeepNeeds = Browser & Pick<BrowserProxy, 'agentLinks'> & Placement & Tabs
  * nothing is going on.
  */
 export function createUpkeep(needs: UpkeepNeeds): (now?: number) => Promise<void> {
-  const { browserStatus, allTabs, tabSession, tabLastUsed, touchTab, closeTab, tabStreams, agentLinks } = needs
+  const { browserStatus, allTabs, changeOfTab, tabLastUsed, touchTab, closeTab, tabStreams, agentLinks } = needs
   let upgrading = false
 
   const isQuiet = (tabs: readonly UsedTab[], now: number) =>
@@ -43,7 +43,7 @@ export function createUpkeep(needs: UpkeepNeeds): (now?: number) => Promise<void
       const watched = tabStreams.has(id)
       // Being seen for the first time counts as use.
       if (watched || tabLastUsed(id) === undefined) touchTab(id)
-      return { id, worktree: tabSession(id) ?? '', lastUsed: tabLastUsed(id) ?? now, watched }
+      return { id, worktree: changeOfTab(id) ?? '', lastUsed: tabLastUsed(id) ?? now, watched }
     })
     const closing = tabsToClose({ tabs, now, idleMs: TAB_IDLE_MS, perWorktree: TABS_PER_WORKTREE })
     for (const id of closing) await closeTab(id)

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { scratchFolder, scratchHome } from '../../test/support/scratch.ts'
-import { changeRepos, loadRepos } from '../work/session/work-state.ts'
+import { changeRepos, loadRepos } from '../work/change/work-state.ts'
 import { firstStart } from './first-start.ts'
 
 test('only someone without any repository gets a sample one, until they name their own', () => {

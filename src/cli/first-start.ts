@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { changeRepos, loadRepos } from '../work/session/work-state.ts'
+import { changeRepos, loadRepos } from '../work/change/work-state.ts'
 import { readArgs } from './arguments/args.ts'
 import { createDemo } from './commands/demo.ts'
 

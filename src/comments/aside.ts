@@ -1,7 +1,7 @@
 import type { Comment } from '../../common/records/comments.ts'
 import { home } from '../base/state/home.ts'
 import { readJson, writeJson } from '../base/state/json-file.ts'
-import { inHand } from './claim-rules.ts'
+import { awaitingAnswer } from './claim-rules.ts'
 import { readComments, rewrite } from './comment-file.ts'
 
 const MOST_KEPT = 4
@@ -15,7 +15,7 @@ export function changeTalk(id: string, worktree: string, before: string, now: st
   const { [now]: own = [], ...others } = readJson<Record<string, readonly Comment[]>>(file, {})
   if (own.length === 0 && readComments(worktree).length === 0) return
   rewrite(worktree, (comments) => {
-    const stays = inHand(comments)
+    const stays = awaitingAnswer(comments)
     const kept = { [before]: comments.filter((comment) => !stays.includes(comment)), ...others }
     writeJson(file, Object.fromEntries(Object.entries(kept).slice(0, MOST_KEPT)))
     return [...own, ...stays]

@@ -6,7 +6,7 @@ import { readPart } from '../base/files/file-part.ts'
 import { runProgram } from '../base/programs/programs.ts'
 import { keepBytes, keepFile } from '../base/state/hash-store.ts'
 import { home } from '../base/state/home.ts'
-import { dir } from '../git/worktree/own-folder.ts'
+import { ownFolder } from '../git/worktree/own-folder.ts'
 
 export const IMAGE_TYPES = ['png', 'jpg', 'jpeg', 'webp', 'gif']
 export const VIDEO_TYPES = ['mp4', 'webm', 'mov', 'm4v']
@@ -34,7 +34,7 @@ export function keepAsset(name: string, bytes: Uint8Array, worktree?: string): s
     return keepBytes(home('assets'), name, bytes)
   } catch (error) {
     if (!worktree) throw error
-    return keepBytes(dir(worktree, 'assets'), name, bytes)
+    return keepBytes(ownFolder(worktree, 'assets'), name, bytes)
   }
 }
 
@@ -81,7 +81,7 @@ async function keepCopy(path: string, ext: string, worktree: string | undefined)
     return await keepFile(home('assets'), path, nameOf)
   } catch (error) {
     if (!worktree) throw error
-    return keepFile(dir(worktree, 'assets'), path, nameOf)
+    return keepFile(ownFolder(worktree, 'assets'), path, nameOf)
   }
 }
 

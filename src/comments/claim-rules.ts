@@ -1,11 +1,11 @@
 import type { Comment, Delivery, WorktreeState } from '../../common/records/comments.ts'
-import { answered, oncePerList, UNRESOLVED, WAITING } from './comment-rules.ts'
+import { isAnswered, oncePerList, UNRESOLVED, WAITING } from './comment-rules.ts'
 import { goesAlone, isAsk } from './question-rules.ts'
 
 // Which comments wait for an agent, and what becomes of them when it gets them.
 
 /** Not claimed yet. */
-export const waiting = oncePerList((comments): readonly Comment[] =>
+export const waitingComments = oncePerList((comments): readonly Comment[] =>
   comments.filter(({ status, delivered }) => status === 'open' && !delivered),
 )
 
@@ -13,24 +13,24 @@ export const waiting = oncePerList((comments): readonly Comment[] =>
  * The comments that an agent has claimed and not answered yet. An answer to an agent's question is among them if the agent is
  * told it by the comment's name: nothing else will say that it has arrived.
  */
-export const inHand = oncePerList((comments): readonly Comment[] =>
+export const awaitingAnswer = oncePerList((comments): readonly Comment[] =>
   comments.filter((comment) => {
-    if (!comment.delivered || answered(comment)) return false
+    if (!comment.delivered || isAnswered(comment)) return false
     return comment.status === 'open' || (isAsk(comment) && !goesAlone(comment))
   }),
 )
 
 /** The keys of the conversations that comments wait for, or that have yet to answer one. */
-export const awaited = oncePerList(
+export const awaitedConversations = oncePerList(
   (comments): ReadonlySet<string> =>
     new Set(
       comments
-        .filter((comment) => comment.status === 'open' && !answered(comment))
+        .filter((comment) => comment.status === 'open' && !isAnswered(comment))
         .flatMap(({ to, delivered }) => delivered?.to ?? to ?? []),
     ),
 )
 
-export interface Portion {
+export interface ClaimFilter {
   /** Answers that must reach the agent alone go without the other comments. */
   asksAlone?: boolean
   /** What is for anybody stays, since another session is nearer to it. */
@@ -45,9 +45,9 @@ export interface Portion {
 export function waitingFor(
   comments: readonly Comment[],
   key: string,
-  { asksAlone, addressedOnly, since = '', fits }: Portion = {},
+  { asksAlone, addressedOnly, since = '', fits }: ClaimFilter = {},
 ): Comment[] {
-  const forIt = waiting(comments).filter(
+  const forIt = waitingComments(comments).filter(
     ({ to, createdAt, turns }) => (to === key || (!to && !addressedOnly)) && (turns?.at(-1)?.at ?? createdAt) >= since,
   )
   const answers = asksAlone ? forIt.filter(goesAlone) : []
@@ -65,7 +65,7 @@ export function claimed(comment: Comment, delivered: Delivery, baseline?: Worktr
 
 /** Whether nothing is owed to a comment any more, undefined when it was deleted. Answers to questions are settled by being given. */
 export function isSettled(comment: Comment | undefined): boolean {
-  return !comment || (!isAsk(comment) && (comment.status === 'resolved' || answered(comment)))
+  return !comment || (!isAsk(comment) && (comment.status === 'resolved' || isAnswered(comment)))
 }
 
 /** Whether a conversation, by its key, has or had the comment in a run that we started for it. */
@@ -79,7 +79,7 @@ export function unclaimed(comment: Comment): Comment {
 
 /** The waiting comments whose address is gone, now for any session. Answers keep going to the agent that asked. */
 export function readdressed(comments: readonly Comment[], isGone: (address: string) => boolean): Comment[] {
-  return waiting(comments)
+  return waitingComments(comments)
     .filter((comment) => comment.to && !isAsk(comment) && isGone(comment.to))
     .map((comment) => ({ ...comment, to: undefined }))
 }

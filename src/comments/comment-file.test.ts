@@ -5,7 +5,15 @@ import { expect, test, vi } from 'vitest'
 import type { PageInfo } from '../../common/records/page-notes.ts'
 import { commitAll, runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { runProgram } from '../base/programs/programs.ts'
-import { changeComments, file, load, lostList, putBack, readComments, save } from './comment-file.ts'
+import {
+  changeComments,
+  commentFile,
+  loadComments,
+  lostList,
+  putBack,
+  readComments,
+  saveComments,
+} from './comment-file.ts'
 import { add, setBaseline, unclaim } from './comments.ts'
 import { addNote, loadNotes, lostNotes, putNotesBack } from './page-notes.ts'
 
@@ -14,14 +22,14 @@ const OLD = { id: 'aaaaaa', text: 'Old', status: 'resolved', createdAt: '2024-01
 
 test('reads what older versions wrote, and a missing or broken file as empty', () => {
   const worktree = scratchFolder()
-  expect(load(worktree)).toEqual([])
+  expect(loadComments(worktree)).toEqual([])
   writeFiles(worktree, { '.quillmap/comments.json': '[{"id": "aa' })
-  expect(load(worktree)).toEqual([])
+  expect(loadComments(worktree)).toEqual([])
   const resolvedAt = '2024-01-02T00:00:00.000Z'
   writeFiles(worktree, { '.quillmap/comments.json': JSON.stringify([{ ...OLD, resolvedAt }]) })
   const { note, ...comment } = OLD
   const turns = [{ by: 'agent', text: note, at: resolvedAt, kind: 'resolve' }]
-  expect(load(worktree)).toEqual([{ ...comment, resolvedAt, target: {}, turns }])
+  expect(loadComments(worktree)).toEqual([{ ...comment, resolvedAt, target: {}, turns }])
 })
 
 test('leaves out what is only half there, and keeps what the reviewer wrote', () => {
@@ -31,7 +39,7 @@ test('leaves out what is only half there, and keeps what the reviewer wrote', ()
   const halves = [{ turns: 'Done' }, { turns: [null, whole, { text: 'a' }] }, { source: { kind: 'page' } }]
   const stored = [null, { id: 'bbbbbb' }, ...halves.map((half) => ({ ...comment, ...half }))]
   writeFiles(worktree, { '.quillmap/comments.json': JSON.stringify(stored) })
-  expect(load(worktree)).toEqual([comment, { ...comment, turns: [whole] }, comment])
+  expect(loadComments(worktree)).toEqual([comment, { ...comment, turns: [whole] }, comment])
 })
 
 test('a write keeps a broken file beside, and writes the text for agents too', () => {
@@ -41,8 +49,8 @@ test('a write keeps a broken file beside, and writes the text for agents too', (
   symlinkSync(outside, join(worktree, '.quillmap/REVIEW.md'))
   vi.spyOn(console, 'warn').mockReturnValue()
   const { id } = add(worktree, { text: ' Why? ' })
-  expect(readFileSync(`${file(worktree)}.broken`, 'utf8')).toBe('[{"id": "aa')
-  expect(readFileSync(file(worktree), 'utf8')).toBe(JSON.stringify(load(worktree), null, 2))
+  expect(readFileSync(`${commentFile(worktree)}.broken`, 'utf8')).toBe('[{"id": "aa')
+  expect(readFileSync(commentFile(worktree), 'utf8')).toBe(JSON.stringify(loadComments(worktree), null, 2))
   expect(readFileSync(join(worktree, '.quillmap/REVIEW.md'), 'utf8')).toContain(`[${id}]`)
   expect(existsSync(outside)).toBe(false)
   expect(readdirSync(join(worktree, '.quillmap')).sort()).toEqual([
@@ -57,7 +65,7 @@ test('what was stored counts as done although the text for agents could not be w
   mkdirSync(join(worktree, '.quillmap/REVIEW.md'), { recursive: true })
   vi.spyOn(console, 'warn').mockReturnValue()
   const comment = add(worktree, { text: 'a' })
-  expect(load(worktree)).toEqual([comment])
+  expect(loadComments(worktree)).toEqual([comment])
 })
 
 test('nothing brings the folder of a deleted worktree back unasked', () => {
@@ -72,11 +80,11 @@ test('nothing brings the folder of a deleted worktree back unasked', () => {
 test('neither shows nor changes comments that lie behind a link out of the worktree', () => {
   const [worktree, other] = [scratchFolder(), scratchFolder()]
   add(other, { text: 'Not yours' })
-  const before = readFileSync(file(other), 'utf8')
+  const before = readFileSync(commentFile(other), 'utf8')
   symlinkSync(join(other, '.quillmap'), join(worktree, '.quillmap'))
   expect(readComments(worktree)).toEqual([])
   expect(() => add(worktree, { text: 'a' })).toThrow(/is a link/)
-  expect(readFileSync(file(other), 'utf8')).toBe(before)
+  expect(readFileSync(commentFile(other), 'utf8')).toBe(before)
 })
 
 test("a branch's own comments count as none, and the reviewer's outlast what git does to them", () => {
@@ -84,16 +92,16 @@ test("a branch's own comments count as none, and the reviewer's outlast what git
   const repo = scratchRepo({ 'a.txt': 'a\n', '.quillmap/comments.json': evil, '.quillmap/notes.json': '[{"id":"1"}]' })
   expect([readComments(repo), loadNotes(repo)]).toEqual([[], []])
   const mine = add(repo, { text: 'Why?' })
-  expect(load(repo)).toEqual([mine])
+  expect(loadComments(repo)).toEqual([mine])
 
   runGit(repo, 'commit', '--quiet', '--all', '--allow-empty', '--message', 'More')
   runGit(repo, 'reset', '--quiet', '--hard', 'HEAD')
-  expect(load(repo)).toEqual([mine])
+  expect(loadComments(repo)).toEqual([mine])
   expect(runGit(repo, 'show', 'HEAD:.quillmap/comments.json')).toBe(evil)
-  rmSync(file(repo))
+  rmSync(commentFile(repo))
   runGit(repo, 'update-index', '--no-skip-worktree', '.quillmap/comments.json')
   runGit(repo, 'checkout', '--', '.')
-  expect(load(repo)).toEqual([mine])
+  expect(loadComments(repo)).toEqual([mine])
 })
 
 test.each<[how: string, bring: (repo: string) => void]>([
@@ -114,7 +122,7 @@ test.each<[how: string, bring: (repo: string) => void]>([
   rmSync(join(repo, '.quillmap'), { recursive: true })
   const mine = add(repo, { text: 'Why?' })
   runGit(repo, 'reset', '--quiet', '--hard')
-  expect(load(repo)).toEqual([mine])
+  expect(loadComments(repo)).toEqual([mine])
 })
 
 test('what git or an editor takes away is there for whoever reads on, and for a new comment', () => {
@@ -128,31 +136,31 @@ test('what git or an editor takes away is there for whoever reads on, and for a 
     () => writeFiles(repo, { '.quillmap/comments.json': '[{' }),
   ]) {
     lose()
-    expect([load(repo), lostList(repo)]).toEqual([[mine], [mine]])
+    expect([loadComments(repo), lostList(repo)]).toEqual([[mine], [mine]])
     putBack(repo)
-    expect([load(repo), lostList(repo)]).toEqual([[mine], undefined])
+    expect([loadComments(repo), lostList(repo)]).toEqual([[mine], undefined])
     expect(loadNotes(repo)).toEqual([note])
     putNotesBack(repo)
     expect([loadNotes(repo), lostNotes(repo)]).toEqual([[note], undefined])
   }
   runGit(repo, 'clean', '-fdxq')
   const next = add(repo, { text: 'And this?' })
-  expect(load(repo)).toEqual([mine, next])
+  expect(loadComments(repo)).toEqual([mine, next])
   // Another repository in its place has none of it.
   rmSync(repo, { recursive: true })
   scratchRepo({}, { folder: repo })
-  expect(load(repo)).toEqual([])
+  expect(loadComments(repo)).toEqual([])
 })
 
 test('the shared list cannot be altered, and a change that changes nothing writes nothing', () => {
   const worktree = scratchFolder()
-  save(worktree, [{ id: 'aaaaaa', text: 'a', target: {}, status: 'open', createdAt: '' }])
-  const before = readFileSync(file(worktree), 'utf8')
+  saveComments(worktree, [{ id: 'aaaaaa', text: 'a', target: {}, status: 'open', createdAt: '' }])
+  const before = readFileSync(commentFile(worktree), 'utf8')
   expect(() => Object.assign(readComments(worktree)[0]!.target, { file: 'a.ts' })).toThrow(TypeError)
-  rmSync(file(worktree))
+  rmSync(commentFile(worktree))
   writeFiles(worktree, { '.quillmap/comments.json': before.replaceAll('\n', '') })
   changeComments(worktree, (comments) => comments)
-  expect(readFileSync(file(worktree), 'utf8')).toBe(before.replaceAll('\n', ''))
+  expect(readFileSync(commentFile(worktree), 'utf8')).toBe(before.replaceAll('\n', ''))
 })
 
 test('processes that write at once lose no comment', async () => {
@@ -171,5 +179,5 @@ test('processes that write at once lose no comment', async () => {
   })
   const runs = await Promise.all([1, 2, 3].map(() => runProgram(process.execPath, [program, worktree])))
   expect(runs.map((run) => run.reason)).toEqual(['', '', ''])
-  expect(load(worktree)).toHaveLength(75)
+  expect(loadComments(worktree)).toHaveLength(75)
 })

@@ -7,8 +7,8 @@ import { reallyContains } from '../base/files/paths.ts'
 import { writeWhole } from '../base/files/whole-file.ts'
 import { isLocked, type LockedWrite, whenUnlocked, withLock } from '../base/state/file-lock.ts'
 import { readJson, writeJson } from '../base/state/json-file.ts'
-import { isBrought, makeOurs } from '../git/worktree/own-files.ts'
-import { dir } from '../git/worktree/own-folder.ts'
+import { hideFromGit, isFromBranch } from '../git/worktree/own-files.ts'
+import { ownFolder } from '../git/worktree/own-folder.ts'
 import { toPrompt } from './agent-texts.ts'
 import { LastLists } from './last-lists.ts'
 
@@ -23,14 +23,14 @@ const last = new LastLists<Comment>()
 const files = new Map<string, string>()
 
 /** The worktree's comment file, whether it is there or not. */
-export function file(worktree: string): string {
+export function commentFile(worktree: string): string {
   const path = files.get(worktree) ?? join(worktree, '.quillmap', NAME)
   files.set(worktree, path)
   return path
 }
 
 /** The worktree's comments, oldest first, as a copy that the caller may alter. */
-export function load(worktree: string): Comment[] {
+export function loadComments(worktree: string): Comment[] {
   return structuredClone(readComments(worktree)) as Comment[]
 }
 
@@ -38,12 +38,12 @@ export function load(worktree: string): Comment[] {
 export const readComments = (worktree: string): readonly Comment[] => present(worktree) ?? lostList(worktree) ?? NONE
 
 /** Undefined when there is no list, or none of ours. */
-const present = (worktree: string) => attempt(() => lists(file(worktree), () => readList(worktree)))
+const present = (worktree: string) => attempt(() => lists(commentFile(worktree), () => readList(worktree)))
 
 function readList(worktree: string): readonly Comment[] | undefined {
   // A branch can bring comments of its own along, however many, or a link that leads to other people's.
-  if (isBrought(worktree, NAME) || !reallyContains(worktree, file(worktree))) return undefined
-  const stored: readonly unknown[] = readJson(file(worktree), NONE)
+  if (isFromBranch(worktree, NAME) || !reallyContains(worktree, commentFile(worktree))) return undefined
+  const stored: readonly unknown[] = readJson(commentFile(worktree), NONE)
   if (stored === NONE) return undefined
   const comments = stored.filter(isStored).map(current)
   last.remember(worktree, comments)
@@ -58,10 +58,10 @@ export function lostList(worktree: string): readonly Comment[] | undefined {
 
 /** Makes a lost list the worktree's own again. */
 export function putBack(worktree: string): void {
-  dir(worktree)
+  ownFolder(worktree)
   withLock(lockOf(worktree), (write) => {
     const comments = lostList(worktree)
-    if (comments) save(worktree, comments, write)
+    if (comments) saveComments(worktree, comments, write)
   })
 }
 
@@ -93,13 +93,13 @@ export function removeComment(worktree: string, id: string): boolean {
 }
 
 /** Makes this the worktree's whole list, for agents to read as well. Anyone else's changes since it was read are lost. */
-export function save(worktree: string, comments: readonly Comment[], write: LockedWrite = writeWhole): void {
-  const copy = join(dir(worktree), 'REVIEW.md')
+export function saveComments(worktree: string, comments: readonly Comment[], write: LockedWrite = writeWhole): void {
+  const copy = join(ownFolder(worktree), 'REVIEW.md')
   const text = toPrompt(comments)
   // It is in git, and may take long to read.
-  if (isBrought(worktree, NAME)) rmSync(file(worktree), { force: true })
-  writeJson(file(worktree), comments, { indent: 2, write })
-  makeOurs(worktree, NAME)
+  if (isFromBranch(worktree, NAME)) rmSync(commentFile(worktree), { force: true })
+  writeJson(commentFile(worktree), comments, { indent: 2, write })
+  hideFromGit(worktree, NAME)
   last.remember(worktree, comments)
   try {
     write(copy, text)
@@ -111,15 +111,15 @@ export function save(worktree: string, comments: readonly Comment[], write: Lock
 
 /** Makes what `change` gives the worktree's whole list, while nobody else changes it. */
 export function rewrite(worktree: string, change: (comments: readonly Comment[]) => readonly Comment[]): void {
-  dir(worktree)
+  ownFolder(worktree)
   withLock(lockOf(worktree), (write) => {
     const before = readComments(worktree)
     const after = change(before)
-    if (after !== before) save(worktree, after, write)
+    if (after !== before) saveComments(worktree, after, write)
   })
 }
 
-const lockOf = (worktree: string) => `${file(worktree)}.lock`
+const lockOf = (worktree: string) => `${commentFile(worktree)}.lock`
 
 /**
  * Whether another program is writing the comments: to change them now would have this one stand still, for seconds if the other

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Comment, CommentTurn } from '../../common/records/comments.ts'
 import { at, comment, delivered } from '../../test/support/comments.ts'
-import { lastAsked, newComment, newShare, placeOf, replied, unseen, updated } from './comment-rules.ts'
+import { hasUnseenAnswer, lastAsked, newComment, newShare, replied, targetKind, updated } from './comment-rules.ts'
 import { newAsk } from './question-rules.ts'
 
 test.each<[string, Partial<Comment>, string | undefined]>([
@@ -64,22 +64,22 @@ test('only what says something is added', () => {
 
 test("an answer is new until the reviewer looked, and the engine's start is where counting begins", () => {
   const turns: CommentTurn[] = [{ by: 'agent', text: 'a', at: at(5), kind: 'reply' }]
-  expect(unseen(comment('a', { turns }), at(4))).toBe(true)
-  expect(unseen(comment('a', { turns }), at(5))).toBe(false)
-  expect(unseen(comment('a', { turns, seenAt: at(6) }), at(4))).toBe(false)
-  expect(unseen(comment('a'), '')).toBe(false)
+  expect(hasUnseenAnswer(comment('a', { turns }), at(4))).toBe(true)
+  expect(hasUnseenAnswer(comment('a', { turns }), at(5))).toBe(false)
+  expect(hasUnseenAnswer(comment('a', { turns, seenAt: at(6) }), at(4))).toBe(false)
+  expect(hasUnseenAnswer(comment('a'), '')).toBe(false)
   const source: Comment['source'] = { kind: 'ask', questions: [], via: 'claude', answered: { at: at(6), text: 'Yes' } }
-  expect(unseen(comment('a', { turns, source }), at(4))).toBe(false)
-  expect(unseen(comment('a', { turns: [...turns, { ...turns[0]!, at: at(7) }], source }), at(4))).toBe(true)
+  expect(hasUnseenAnswer(comment('a', { turns, source }), at(4))).toBe(false)
+  expect(hasUnseenAnswer(comment('a', { turns: [...turns, { ...turns[0]!, at: at(7) }], source }), at(4))).toBe(true)
   expect(lastAsked(comment('a', { createdAt: 'no time', turns }))).toBe(0)
 })
 
-test.each<[ReturnType<typeof placeOf>, Partial<Comment>]>([
+test.each<[ReturnType<typeof targetKind>, Partial<Comment>]>([
   ['message', { source: { kind: 'message' }, target: { file: 'a.ts' } }],
   ['line', { target: { file: 'a.ts', line: 1, nodeId: 'a' } }],
   ['file', { target: { file: 'a.ts', nodeId: 'a' } }],
   ['map', { target: { nodeId: 'a' } }],
   ['change', { target: { label: 'This change' } }],
 ])('counts the place as "%s"', (place, more) => {
-  expect(placeOf(comment('a', more))).toBe(place)
+  expect(targetKind(comment('a', more))).toBe(place)
 })

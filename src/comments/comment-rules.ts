@@ -43,7 +43,7 @@ export interface Reply extends Pick<CommentTurn, 'by' | 'text' | 'images'> {}
 const WHOLE_CHANGE = { label: 'This change' }
 
 /** The agent said something after `since` (ISO 8601), and after the reviewer last looked or settled its question. */
-export function unseen(comment: Comment, since: string): boolean {
+export function hasUnseenAnswer(comment: Comment, since: string): boolean {
   const { seenAt = '', source } = comment
   const settled = source?.kind === 'ask' ? (source.answered ?? source.dismissed) : undefined
   const last = lastAgentTurn(comment)
@@ -56,7 +56,7 @@ export function agentSpokeLast({ turns }: Comment): boolean {
 }
 
 /** The agent said something since the comment was last claimed for it. */
-export function answered(comment: Comment): boolean {
+export function isAnswered(comment: Comment): boolean {
   const last = lastAgentTurn(comment)
   return !!comment.delivered && !!last && last.at >= comment.delivered.at
 }
@@ -68,7 +68,7 @@ export function lastAsked({ createdAt, turns = [] }: Comment): number {
 }
 
 /** What kind of place it points at, for counting. */
-export function placeOf({ source, target }: Comment): 'message' | 'line' | 'file' | 'map' | 'change' {
+export function targetKind({ source, target }: Comment): 'message' | 'line' | 'file' | 'map' | 'change' {
   if (source?.kind === 'message') return 'message'
   if (target.line) return 'line'
   if (target.file) return 'file'
@@ -132,7 +132,7 @@ export function updated(comment: Comment, patch: CommentPatch, now: string): Com
   if (patch.seen) next = { ...next, seenAt: now }
   if (patch.urgent !== undefined) next = { ...next, urgent: patch.urgent || undefined }
   // Claimed again, it comes before whatever the agent is doing.
-  return patch.urgent && next.delivered && !answered(next) ? { ...next, ...WAITING } : next
+  return patch.urgent && next.delivered && !isAnswered(next) ? { ...next, ...WAITING } : next
 }
 
 /** What a comment has that waits to be claimed. */
@@ -166,7 +166,7 @@ export function replied(comment: Comment, { by, text, images }: Reply, now: stri
 
 /** Those of the comments that have an answer the reviewer hadn't seen, now marked as seen. */
 export function markedSeen(comments: readonly Comment[], now: string): Comment[] {
-  return comments.filter((comment) => unseen(comment, '')).map((comment) => ({ ...comment, seenAt: now }))
+  return comments.filter((comment) => hasUnseenAnswer(comment, '')).map((comment) => ({ ...comment, seenAt: now }))
 }
 
 function agentTurn(

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { scratchFolder } from '../../test/support/scratch.ts'
-import { load } from './comment-file.ts'
+import { loadComments } from './comment-file.ts'
 import {
   add,
   answer,
@@ -29,7 +29,7 @@ test('a comment goes to one agent, comes back when that fails, and keeps what is
   expect(claim(worktree, CODEX, 'sent now')).toEqual([])
 
   unclaim(worktree, first)
-  expect(load(worktree)[0]?.baseline).toBeUndefined()
+  expect(loadComments(worktree)[0]?.baseline).toBeUndefined()
   const later = new Date(Date.parse(first[0]!.delivered!.at) + 1)
   while (new Date() < later);
   const second = claim(worktree, CODEX, 'sent now')
@@ -37,17 +37,19 @@ test('a comment goes to one agent, comes back when that fails, and keeps what is
   unclaim(worktree, first)
   setBaseline(worktree, first, { 'a.ts': 'stale' })
   setBaseline(worktree, second, { 'a.ts': 'new' })
-  expect(load(worktree)).toMatchObject([{ delivered: { to: CODEX.key }, baseline: { 'a.ts': 'new' } }])
+  expect(loadComments(worktree)).toMatchObject([{ delivered: { to: CODEX.key }, baseline: { 'a.ts': 'new' } }])
 
   reply(worktree, id, { by: 'agent', text: 'Because.' })
   unclaim(worktree, second)
-  expect(load(worktree)).toMatchObject([{ status: 'open', delivered: { to: CODEX.key }, turns: [{ name: 'Codex' }] }])
+  expect(loadComments(worktree)).toMatchObject([
+    { status: 'open', delivered: { to: CODEX.key }, turns: [{ name: 'Codex' }] },
+  ])
   expect([markSeen(worktree, [id]), markSeen(worktree, [id])]).toEqual([1, 0])
   update(worktree, id, { status: 'resolved', by: 'agent', note: ' Renamed it. ' })
-  expect(load(worktree)[0]?.turns?.map((turn) => turn.text)).toEqual(['Because.', 'Renamed it.'])
+  expect(loadComments(worktree)[0]?.turns?.map((turn) => turn.text)).toEqual(['Because.', 'Renamed it.'])
 
   remove(worktree, id)
-  expect(load(worktree)).toEqual([])
+  expect(loadComments(worktree)).toEqual([])
   expect(() => remove(worktree, id)).toThrow(`no comment ${id}`)
   expect(() => update(worktree, id, { seen: true })).toThrow(`no comment ${id}`)
 })
@@ -78,5 +80,5 @@ test("an agent's question is stored once, and its answer goes back to that agent
 
   const shared = share(worktree, { text: 'Look' })
   expect(() => answer(worktree, shared.id, ['A'])).toThrow(`no question ${shared.id}`)
-  expect(load(worktree)).toHaveLength(3)
+  expect(loadComments(worktree)).toHaveLength(3)
 })

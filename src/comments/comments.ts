@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto'
 import type { Comment, Delivery, WorktreeState } from '../../common/records/comments.ts'
-import { claimed, type Portion, readdressed, unclaimed, waitingFor } from './claim-rules.ts'
+import { type ClaimFilter, claimed, readdressed, unclaimed, waitingFor } from './claim-rules.ts'
 import { changeComments, removeComment } from './comment-file.ts'
 import {
-  answered,
   type CommentPatch,
+  isAnswered,
   markedSeen,
   type NewComment,
   type NewShare,
@@ -96,7 +96,7 @@ export function addProgress(worktree: string, key: string, remarks: readonly Rem
   return changeComments(worktree, (comments) => withProgress(comments, key, remarks)).length > 0
 }
 
-export interface ClaimOptions extends Portion {
+export interface ClaimOptions extends ClaimFilter {
   /** The changed files now. Measure them first, and only when `waitingFor` finds something. */
   baseline?: WorktreeState
 }
@@ -123,7 +123,7 @@ export function setBaseline(worktree: string, given: readonly Comment[], baselin
 export function unclaim(worktree: string, given: readonly Comment[]): void {
   changeComments(worktree, (comments) =>
     stillClaimed(comments, given)
-      .filter((comment) => !answered(comment))
+      .filter((comment) => !isAnswered(comment))
       .map(unclaimed),
   )
 }

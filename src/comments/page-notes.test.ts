@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { pageLabel } from '../../common/page-info.ts'
 import type { PageInfo } from '../../common/records/page-notes.ts'
 import { scratchFolder } from '../../test/support/scratch.ts'
-import { file, load } from './comment-file.ts'
+import { commentFile, loadComments } from './comment-file.ts'
 import { addNote, loadNotes, removeNote, sendNotes, updateNote } from './page-notes.ts'
 
 const page: PageInfo = {
@@ -35,10 +35,10 @@ test('notes wait in their tray and leave together as comments', () => {
     { text: 'Too big', image: { name: 'note.png', w: 7 } },
     { text: 'A typo' },
   ])
-  expect(existsSync(file(worktree))).toBe(false)
+  expect(existsSync(commentFile(worktree))).toBe(false)
 
   const sent = sendNotes(worktree, 'claude:1')
-  expect(load(worktree)).toEqual(sent)
+  expect(loadComments(worktree)).toEqual(sent)
   expect(sent).toMatchObject([
     { text: 'Too big', target: { label: '<Button>', file: 'a.tsx', line: 3 }, to: 'claude:1', images: [first.image] },
     { text: 'A typo', target: { label: 'Area around <Button>' }, status: 'open' },

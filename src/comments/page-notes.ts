@@ -5,8 +5,8 @@ import type { Comment } from '../../common/records/comments.ts'
 import type { PageInfo, PageNote } from '../../common/records/page-notes.ts'
 import { home } from '../base/state/home.ts'
 import { changeJson, readJson } from '../base/state/json-file.ts'
-import { isBrought, makeOurs } from '../git/worktree/own-files.ts'
-import { dir } from '../git/worktree/own-folder.ts'
+import { hideFromGit, isFromBranch } from '../git/worktree/own-files.ts'
+import { ownFolder } from '../git/worktree/own-folder.ts'
 import { assetHash, keepAsset, pngSize, waitingAsset } from './attachments.ts'
 import { changeComments, readComments } from './comment-file.ts'
 import { unusedId } from './comments.ts'
@@ -28,7 +28,7 @@ export function loadNotes(worktree: string): readonly PageNote[] {
 }
 
 const present = (worktree: string): readonly PageNote[] =>
-  isBrought(worktree, NAME) ? NONE : readJson(fileOf(worktree), NONE)
+  isFromBranch(worktree, NAME) ? NONE : readJson(fileOf(worktree), NONE)
 
 /** The notes of a worktree whose tray is gone; undefined when none are lost. */
 export function lostNotes(worktree: string): readonly PageNote[] | undefined {
@@ -110,7 +110,7 @@ function copyShot(worktree: string, id: string, image: NonNullable<PageNote['ima
   const name = basename(`${image.hash}.png`)
   const kept = home('assets', name)
   try {
-    const shot = join(dir(worktree, 'notes'), `${id}.png`)
+    const shot = join(ownFolder(worktree, 'notes'), `${id}.png`)
     copyFileSync(existsSync(kept) ? kept : waitingAsset(worktree, name), shot, constants.COPYFILE_EXCL)
     return shot
   } catch {
@@ -132,11 +132,11 @@ function notEmpty(text: string): string {
 }
 
 function changeNotes(worktree: string, change: (notes: readonly PageNote[]) => readonly PageNote[]): void {
-  dir(worktree)
-  const isTheirs = isBrought(worktree, NAME)
+  ownFolder(worktree)
+  const isTheirs = isFromBranch(worktree, NAME)
   const lost = lostNotes(worktree)
   const notes = changeJson(fileOf(worktree), NONE, (notes) => change(lost ?? (isTheirs ? NONE : notes)), { indent: 2 })
-  makeOurs(worktree, NAME)
+  hideFromGit(worktree, NAME)
   last.remember(worktree, notes)
 }
 

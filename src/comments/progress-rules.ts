@@ -1,5 +1,5 @@
 import type { Comment } from '../../common/records/comments.ts'
-import { answered } from './comment-rules.ts'
+import { isAnswered } from './comment-rules.ts'
 
 const MAX_PROGRESS = 40
 const MAX_REMARK = 600
@@ -22,7 +22,7 @@ export function progressTarget(comments: readonly Comment[], key: string, remark
   for (const ids of remark.on.toReversed()) {
     const named = ids.flatMap((id) => comments.find((comment) => comment.id === id) ?? []).filter(inHand)
     const isOpen = ({ resolvedAt }: Comment) => !resolvedAt || resolvedAt > remark.at
-    if (named.length > 0) return named.find((comment) => isOpen(comment) && !(remark.isLast && answered(comment)))
+    if (named.length > 0) return named.find((comment) => isOpen(comment) && !(remark.isLast && isAnswered(comment)))
   }
   return undefined
 }

@@ -8,7 +8,7 @@ import { home } from '../base/state/home.ts'
 import { readJson } from '../base/state/json-file.ts'
 import { parseNumstat } from '../git/changes/numstat.ts'
 import { parseListing } from '../git/run/listing.ts'
-import { gitAsync, gitBytes, gitOutput } from '../git/run/run-git.ts'
+import { gitBytes, gitOrEmpty, gitPartialOutput } from '../git/run/run-git.ts'
 import { isKeptByUs } from '../git/worktree/own-folder.ts'
 
 const MAX_FILES = 500
@@ -32,8 +32,8 @@ const readings = new Map<string, Map<string, Reading>>()
 /** The changed files of a worktree as they are now, kept as snapshots: the first 500, untracked ones last. */
 export async function worktreeState(worktree: string, base: string): Promise<WorktreeState> {
   const [changed, others] = await Promise.all([
-    gitAsync(worktree, ['diff', '--name-only', '-z', '--no-renames', '--end-of-options', base, '--']),
-    gitAsync(worktree, ['ls-files', '--others', '--exclude-standard', '-z']),
+    gitOrEmpty(worktree, ['diff', '--name-only', '-z', '--no-renames', '--end-of-options', base, '--']),
+    gitOrEmpty(worktree, ['ls-files', '--others', '--exclude-standard', '-z']),
   ])
   const untracked = new Set(parseListing(others))
   const paths = new Set([...parseListing(changed), ...untracked])
@@ -95,7 +95,7 @@ export async function changesBetween(
 
 async function numstat(worktree: string, base: string): Promise<Map<string, string>> {
   return parseNumstat(
-    await gitAsync(worktree, ['diff', '--numstat', '-z', '--no-renames', '--end-of-options', base, '--']),
+    await gitOrEmpty(worktree, ['diff', '--numstat', '-z', '--no-renames', '--end-of-options', base, '--']),
   )
 }
 
@@ -105,7 +105,7 @@ async function compare(worktree: string, from: string, to: string): Promise<{ ad
   if (from === '') return { added: await countLines(to), removed: 0 }
   if (to === '') return { added: 0, removed: await countLines(from) }
   const files = [home('snapshots', from), home('snapshots', to)]
-  return countsOf(await gitOutput(worktree, ['diff', '--no-index', '--numstat', '--', ...files]))
+  return countsOf(await gitPartialOutput(worktree, ['diff', '--no-index', '--numstat', '--', ...files]))
 }
 
 /** Reads what git prints for one file; a binary one has dashes for numbers. */

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startEngine } from '../../test/support/engine.ts'
 import { scratchRepo, writeFiles } from '../../test/support/scratch.ts'
-import { sessionId } from '../base/session-id.ts'
+import { changeIdOf } from '../base/change-id.ts'
 import { home } from '../base/state/home.ts'
 import { PortTaken, serve } from './server.ts'
 import { needsUpkeep } from './upkeep/engine-file.ts'
@@ -51,10 +51,10 @@ test('a change that could not be read comes first when it is looked at, and is r
   const repo = scratchRepo({ 'a.txt': 'a\n', '.quillmap.json': '{ "layers": [{ "layer": "own", "match": "(" }] }' })
   writeFiles(repo, { 'a.txt': 'b\n' })
   const engine = await startEngine({ repos: [repo], persist: false })
-  const id = sessionId(repo)
-  await expect.poll(() => engine.ws.get(id)?.analysisError).toContain('regular expression')
+  const id = changeIdOf(repo)
+  await expect.poll(() => engine.tracker.get(id)?.analysisError).toContain('regular expression')
   expect((await engine.call(`/api/analysis?s=${id}`))[0]).toBe(404)
-  expect(engine.ws.focused).toBe(id)
+  expect(engine.tracker.focused).toBe(id)
 
   rmSync(join(repo, '.quillmap.json'))
   expect(await engine.call(`/api/analysis/retry?s=${id}`, {})).toEqual([200, { ok: true }])

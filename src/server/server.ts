@@ -5,7 +5,7 @@ import { keyNotice } from '../ai/models/model-settings.ts'
 import { messageOf } from '../base/message-of.ts'
 import { openWithSystem } from '../base/programs/opener.ts'
 import { isOwner } from '../base/programs/owners.ts'
-import { isAnalyzed } from '../work/session/worktree-session.ts'
+import { isAnalyzed } from '../work/change/worktree-session.ts'
 import { createContext, type EngineContext } from './context/context.ts'
 import type { EngineOptions, Host } from './context/host.ts'
 import { pagesRoutes } from './pages/pages.ts'
@@ -22,7 +22,7 @@ import { commentsRoutes } from './routes/comments.ts'
 import { liveViewRoutes } from './routes/live-view.ts'
 import { pageNotesRoutes } from './routes/page-notes.ts'
 import { reposRoutes } from './routes/repos.ts'
-import { reviewRoutes, reviewSessionRoutes } from './routes/review.ts'
+import { reviewCheckoutRoutes, reviewRoutes } from './routes/review.ts'
 import { risksRoutes } from './routes/risks.ts'
 import { setupRoutes } from './routes/setup.ts'
 import { storyRoutes } from './routes/story.ts'
@@ -56,7 +56,7 @@ const ON_A_CHANGE: readonly ChangeRouteGroup[] = [
   walkthroughRoutes,
   risksRoutes,
   commentsRoutes,
-  reviewSessionRoutes,
+  reviewCheckoutRoutes,
 ]
 
 /** The port asked for is in use, most likely by another engine. */
@@ -71,7 +71,7 @@ export class PortTaken extends Error {
   }
 }
 
-export interface Engine extends Pick<Host, 'ws' | 'token' | 'usage'> {
+export interface Engine extends Pick<Host, 'tracker' | 'token' | 'usage'> {
   server: Server
   /** The port, once the engine can be reached; fails with `PortTaken` when the port is in use. */
   ready: Promise<number>
@@ -82,7 +82,7 @@ export interface Engine extends Pick<Host, 'ws' | 'token' | 'usage'> {
 /** Starts an engine: one server on this machine's own address, behind one door. */
 export function serve(options: EngineOptions = {}): Engine {
   const context = createContext(options)
-  const { ws, token, usage } = context
+  const { tracker, token, usage } = context
   const door = () => {
     const made = createServer((request, response) => void handle(context, request, response))
     // Whoever asks again after some seconds would else meet a connection that is just being closed.
@@ -111,7 +111,7 @@ export function serve(options: EngineOptions = {}): Engine {
       if (port !== context.port) context.takePort(port)
       // Not before: an engine that finds its port taken must not replace the running one's token.
       writeEngineFile(context)
-      const repos = `${ws.repos.length} ${ws.repos.length === 1 ? 'repo' : 'repos'}`
+      const repos = `${tracker.repos.length} ${tracker.repos.length === 1 ? 'repo' : 'repos'}`
       console.log(`[quillmap] watching ${repos} → http://localhost:${port}`)
       const notice = keyNotice()
       if (notice) console.log(`[quillmap] ${notice}`)
@@ -123,12 +123,12 @@ export function serve(options: EngineOptions = {}): Engine {
   ready.catch(() => {})
 
   const endUpkeep = startUpkeep(context, () => server.listening)
-  ws.start()
+  tracker.start()
 
   const close = () =>
     new Promise<void>((resolve) => {
       endUpkeep()
-      ws.stop()
+      tracker.stop()
       context.leaveBrowser()
       context.endStories()
       context.endStreams()
@@ -136,7 +136,7 @@ export function serve(options: EngineOptions = {}): Engine {
       // Requests still being answered would keep the servers open.
       for (const each of [server, server6]) each.closeAllConnections()
     })
-  return { server, ws, token, usage, ready, close }
+  return { server, tracker, token, usage, ready, close }
 }
 
 async function handle(context: EngineContext, request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -169,9 +169,9 @@ function isOwners(socket: Socket): Promise<boolean> {
 
 async function route(context: EngineContext, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const url = new URL(request.url ?? '/', 'http://engine')
-  const sessionId = url.searchParams.get('s') ?? undefined
-  const session = sessionId === undefined ? undefined : context.ws.get(sessionId)
-  const call = { context, request, response, url, sessionId, session }
+  const changeId = url.searchParams.get('s') ?? undefined
+  const change = changeId === undefined ? undefined : context.tracker.get(changeId)
+  const call = { context, request, response, url, changeId, change }
   const answers = async (group: RouteGroup) => (await group(call)) !== NEXT
 
   if (await answers(pagesRoutes)) return
@@ -180,18 +180,18 @@ async function route(context: EngineContext, request: IncomingMessage, response:
   }
   for (const group of OPEN) if (await answers(group)) return
 
-  if (session && url.pathname === '/api/analysis/retry' && request.method === 'POST') {
-    context.ws.retryAnalysis(session)
+  if (change && url.pathname === '/api/analysis/retry' && request.method === 'POST') {
+    context.tracker.retryAnalysis(change)
     return json(response, { ok: true })
   }
   // Even before it has an analysis: being looked at puts it ahead of the others.
-  if (session && url.pathname === '/api/analysis') {
-    context.ws.focus(session.id, url.searchParams.get('page') ?? undefined)
+  if (change && url.pathname === '/api/analysis') {
+    context.tracker.focus(change.id, url.searchParams.get('page') ?? undefined)
     if (request.method === 'POST') return json(response, { ok: true })
   }
-  if (!session || !isAnalyzed(session)) {
+  if (!change || !isAnalyzed(change)) {
     return json(response, { error: 'Unknown session. It may have finished.' }, 404)
   }
-  for (const group of ON_A_CHANGE) if ((await group({ ...call, session })) !== NEXT) return
+  for (const group of ON_A_CHANGE) if ((await group({ ...call, change })) !== NEXT) return
   response.writeHead(404).end('not found')
 }

@@ -40,8 +40,8 @@ export class AgentSessions {
     this.#onChange = onChange
     if (!persist) return
     for (const [id, sessions] of Object.entries(readJson<Stored>(file(), {}))) {
-      const sound = Array.isArray(sessions) ? sessions.filter((session) => session?.key && session.lastSeen) : []
-      this.#agents.set(id, new Map(sound.map((session) => [session.key, session])))
+      const sound = Array.isArray(sessions) ? sessions.filter((agent) => agent?.key && agent.lastSeen) : []
+      this.#agents.set(id, new Map(sound.map((agent) => [agent.key, agent])))
     }
   }
 
@@ -49,7 +49,7 @@ export class AgentSessions {
   in(id: string): AgentSession[] {
     const since = Date.now() - RECENT_MS
     return [...(this.#agents.get(id)?.values() ?? [])]
-      .filter((session) => session.lastSeen > since)
+      .filter((agent) => agent.lastSeen > since)
       .sort((a, b) => b.lastSeen - a.lastSeen)
   }
 
@@ -102,9 +102,9 @@ export class AgentSessions {
 
   /** Attaches a conversation to one more worktree than the one it works in, `from`; nothing when it isn't known there. */
   lend(id: string, key: string, from: AgentWorktree): AgentSession | undefined {
-    const session = this.#agents.get(from.worktreeId)?.get(key)
-    if (!session) return undefined
-    const lent = { ...session, elsewhere: from.worktree }
+    const agent = this.#agents.get(from.worktreeId)?.get(key)
+    if (!agent) return undefined
+    const lent = { ...agent, elsewhere: from.worktree }
     this.#set(id, lent)
     this.#changed()
     return lent
@@ -112,10 +112,10 @@ export class AgentSessions {
 
   /** Attaches a conversation found on disk. */
   recall(id: string, conversation: Conversation): AgentSession {
-    const session = sessionOf(conversation, 'idle')
-    this.#set(id, session)
+    const agent = sessionOf(conversation, 'idle')
+    this.#set(id, agent)
     this.#changed()
-    return session
+    return agent
   }
 
   /** For a turn that ended without telling. */
@@ -168,9 +168,9 @@ export class AgentSessions {
     return [...this.#agents.values()].filter((known) => known.has(key))
   }
 
-  #set(id: string, session: AgentSession): void {
+  #set(id: string, agent: AgentSession): void {
     const known = this.#agents.get(id) ?? new Map<string, AgentSession>()
-    this.#agents.set(id, known.set(session.key, session))
+    this.#agents.set(id, known.set(agent.key, agent))
   }
 
   #changed(): void {

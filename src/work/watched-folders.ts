@@ -1,19 +1,19 @@
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { AGENT_FACTS } from '../../common/agent-kinds.ts'
+import { changeIdOf } from '../base/change-id.ts'
 import { contains } from '../base/files/paths.ts'
-import { sessionId } from '../base/session-id.ts'
 import { guarded } from '../base/state/home.ts'
 import { mainCheckout } from '../git/worktree/main-checkout.ts'
 import { repoRoot, superproject } from '../git/worktree/repo-root.ts'
-import { changeRepos } from './session/work-state.ts'
-import type { WorktreeSession } from './session/worktree-session.ts'
+import { changeRepos } from './change/work-state.ts'
+import type { WorktreeSession } from './change/worktree-session.ts'
 
 export interface WatchedFoldersOptions {
   /** Folders to watch besides the saved ones, each anywhere in its repository. */
   given: readonly string[]
   persist: boolean
-  sessions: ReadonlyMap<string, WorktreeSession>
+  changes: ReadonlyMap<string, WorktreeSession>
 }
 
 /** Repositories in there are none of the person's. */
@@ -24,14 +24,14 @@ export class WatchedFolders {
   /** Main checkouts. */
   readonly repos: string[]
   readonly #persist: boolean
-  readonly #sessions: ReadonlyMap<string, WorktreeSession>
+  readonly #changes: ReadonlyMap<string, WorktreeSession>
 
-  constructor({ given, persist, sessions }: WatchedFoldersOptions) {
+  constructor({ given, persist, changes }: WatchedFoldersOptions) {
     const own = given.map(mainCheckout)
     const merge = (saved: string[]) => [...new Set([...saved, ...own])].filter((folder) => !isAgentHome(folder))
     this.repos = persist ? changeRepos(merge) : merge([])
     this.#persist = persist
-    this.#sessions = sessions
+    this.#changes = changes
   }
 
   /** False when the repository was watched already. */
@@ -52,7 +52,7 @@ export class WatchedFolders {
 
   /** Whether the folder belongs to a watched repository or worktree; decided on the text alone. */
   inside(folder: string): boolean {
-    const worktrees = [...this.#sessions.values()].map((session) => session.path)
+    const worktrees = [...this.#changes.values()].map((change) => change.path)
     return [...this.repos, ...worktrees].some((watched) => contains(watched, folder))
   }
 
@@ -63,7 +63,7 @@ export class WatchedFolders {
     if (guarded(path) && !this.inside(path)) return null
     try {
       const top = repoRoot(path)
-      const isKnown = this.repos.includes(top) || this.#sessions.has(sessionId(top))
+      const isKnown = this.repos.includes(top) || this.#changes.has(changeIdOf(top))
       if (isKnown || this.repos.includes(mainCheckout(top))) return top
       // What happens in a submodule belongs to the worktree around it.
       const outer = superproject(top)

@@ -1,6 +1,6 @@
 import { onTestFinished } from 'vitest'
 import { type Engine, serve } from '../../src/server/server.ts'
-import { changeRepos } from '../../src/work/session/work-state.ts'
+import { changeRepos } from '../../src/work/change/work-state.ts'
 
 export interface TestEngine extends Engine {
   /** The address of its page. */

@@ -1,10 +1,10 @@
 import { onTestFinished } from 'vitest'
-import { Workspace } from '../../src/work/workspace.ts'
+import { WorkTracker } from '../../src/work/work-tracker.ts'
 
 /** Tracks the work that these repositories have now. It looks again only when it is told to, and ends with the test. */
-export async function trackWork(...repos: string[]): Promise<Workspace> {
-  const ws = new Workspace({ persist: false, repos })
-  onTestFinished(() => ws.stop())
-  await ws.tick()
-  return ws
+export async function trackWork(...repos: string[]): Promise<WorkTracker> {
+  const tracker = new WorkTracker({ persist: false, repos })
+  onTestFinished(() => tracker.stop())
+  await tracker.tick()
+  return tracker
 }

@@ -29,8 +29,8 @@ export function startAids(shell: Upstairs): void {
   startSetup()
   startAi({
     openSettings,
-    async writeAgain(change, retry) {
-      await loadStory(change, retry)
+    async writeAgain(changeId, retry) {
+      await loadStory(changeId, retry)
       resumeWalkthrough()
     },
   })

@@ -5,7 +5,7 @@ export interface Upstairs {
   /** Brings the pane into sight where it is hidden. */
   showPane(): void
   /** Has the page show a change's comments as they are now. */
-  refreshComments(change: string): Promise<void>
+  refreshComments(changeId: string): Promise<void>
   /** Takes a list of changes, or asks the engine for it. */
   applySessions(changes?: WorkItem[]): Promise<void>
   /** Loads and shows what is open. */
@@ -14,7 +14,7 @@ export interface Upstairs {
   openFirstVisible(): void
   pickProject(repoPath: string): void
   /** Tells the person outside of the page. A click opens the change. */
-  notify(title: string, body: string, session: string): void
+  notify(title: string, body: string, changeId: string): void
   /** The page has been open for long enough to know news from old. */
   notificationsOn(): boolean
 }

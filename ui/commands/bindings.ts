@@ -86,7 +86,7 @@ interface Binding {
 }
 
 const isLive = () => !exportedPage
-const inCodebase = () => pageState.cur === 'atlas'
+const inCodebase = () => pageState.openId === 'atlas'
 const inChange = () => currentChange() !== undefined
 const noIssue = () => reviewState.issueSel === null
 const walking = () => tourState.tour !== null && changeOpen()
@@ -377,7 +377,7 @@ export const bindings: Record<ShortcutId, Binding> = {
   },
   fold: {
     key: plain('I'),
-    when: () => changeOpen() && pageState.A!.files.length > 0,
+    when: () => changeOpen() && pageState.analysis!.files.length > 0,
     run: () => toggleStripFold(),
   },
   editor: {

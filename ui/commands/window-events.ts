@@ -22,7 +22,7 @@ const COMMANDS: Record<string, () => void> = {
 
 /** Does what the desktop app's menus, tray and notices ask for. */
 export function startWindowEvents(): void {
-  listen('open-change', (session) => void openFromOutside(session))
+  listen('open-change', (changeId) => void openFromOutside(changeId))
   listen('shortcuts', () => toggleKeySheet())
   listen('settings', () => openSettings('general'))
   listen('command', (word) => {

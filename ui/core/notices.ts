@@ -23,10 +23,10 @@ export function batch<T>(send: (items: T[]) => void, nameOf: (item: T) => unknow
 }
 
 /** Whether notifications are on and the user isn't looking at the change. */
-export function mayNotify(change: string): boolean {
-  return prefsState.prefs.notifications && !isWatched(change)
+export function mayNotify(changeId: string): boolean {
+  return prefsState.prefs.notifications && !isWatched(changeId)
 }
 
-export function isWatched(change: string): boolean {
-  return document.hasFocus() && pageState.cur === change
+export function isWatched(changeId: string): boolean {
+  return document.hasFocus() && pageState.openId === changeId
 }

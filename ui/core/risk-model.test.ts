@@ -31,7 +31,7 @@ function found(...risks: Risk[]): void {
 const keys = (risks: readonly Risk[]) => risks.map(({ key }) => key).join(' ')
 
 beforeEach(() => {
-  Object.assign(pageState, { cur: 'a', shown: 'a', A: sampleChange() })
+  Object.assign(pageState, { openId: 'a', analysisOf: 'a', analysis: sampleChange() })
   aidsState.aiDisabled = false
   tourState.tour = null
 })

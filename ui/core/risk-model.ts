@@ -9,7 +9,7 @@ import { shortPath, unique } from './change/change-words.ts'
 import { changeOpen } from './change/changes.ts'
 import type { Moves } from './change/lines-now.ts'
 import { aidsState } from './state/aids-state.ts'
-import { perAnalysis, perRecord } from './state/per-analysis.ts'
+import { oncePer, perAnalysis } from './state/per-analysis.ts'
 import { pageState } from './state/state.ts'
 import { currentStep, firstLine, onSplitOverview, tourState, walkSteps } from './walk-model.ts'
 
@@ -33,14 +33,14 @@ export const riskCache: ReadonlyMap<string, KeptRisks> = kept
  * Stores the engine's reply, but keeps known risks while a new review is running or has failed. Returns whether anything has
  * changed.
  */
-export function keepRisks(change: string, answer: RisksReply | AiOffState): boolean {
-  const last = kept.get(change)
+export function keepRisks(changeId: string, answer: RisksReply | AiOffState): boolean {
+  const last = kept.get(changeId)
   const isOther = 'change' in answer && last?.change !== answer.change
   const before = isOther ? undefined : last
   const isNone = answer.state === 'working' || answer.state === 'error'
   const now: KeptRisks = isNone && before?.risks ? { ...before, error: undefined, ...answer } : followed(answer, before)
   if (JSON.stringify(now) === JSON.stringify(last)) return false
-  kept.set(change, now)
+  kept.set(changeId, now)
   return true
 }
 
@@ -59,8 +59,8 @@ function followed(answer: RisksReply | AiOffState, before: KeptRisks | undefined
 
 /** Moves the open change's risks after an edit. */
 export function followRisks({ hunks, follow }: Moves): void {
-  const { cur } = pageState
-  const known = kept.get(cur ?? '')
+  const { openId } = pageState
+  const known = kept.get(openId ?? '')
   if (!known?.risks) return
   const place = <T extends RiskPlace>(at: T): T => ({ ...at, hunks: hunks(at.file, at.hunks) })
   const line = <T extends RiskCite>(at: T): T => (at.old ? at : { ...at, line: follow(at.file, at.line) })
@@ -70,17 +70,17 @@ export function followRisks({ hunks, follow }: Moves): void {
     ...(risk.also && { also: risk.also.map(place) }),
     ...(risk.fixedAt && { fixedAt: line(risk.fixedAt) }),
   }))
-  kept.set(cur!, { ...known, risks: { ...known.risks, risks } })
+  kept.set(openId!, { ...known, risks: { ...known.risks, risks } })
 }
 
 /** Marks a risk on this page only. Null removes the mark. */
-export function keepMark(change: string, key: string, mark: RiskMark | null): void {
-  const { [key]: _, ...marks } = kept.get(change)?.marks ?? {}
-  kept.set(change, { ...kept.get(change)!, marks: mark ? { ...marks, [key]: mark } : marks })
+export function keepMark(changeId: string, key: string, mark: RiskMark | null): void {
+  const { [key]: _, ...marks } = kept.get(changeId)?.marks ?? {}
+  kept.set(changeId, { ...kept.get(changeId)!, marks: mark ? { ...marks, [key]: mark } : marks })
 }
 
 export function riskState(): KeptRisks | undefined {
-  return riskCache.get(pageState.cur ?? '')
+  return riskCache.get(pageState.openId ?? '')
 }
 
 export function riskMark(key: string): RiskMark | undefined {
@@ -121,7 +121,7 @@ function repeatsIssue({ cite, file, headline, text }: Risk, issues: readonly Lis
 
 const risksToShow = perAnalysis(({ nodes }) => {
   const issues = listedIssues(nodes)
-  return perRecord(({ risks, marks }: KeptRisks): readonly Risk[] =>
+  return oncePer(({ risks, marks }: KeptRisks): readonly Risk[] =>
     (risks?.risks ?? []).filter(
       (risk) => marks?.[risk.key] !== 'wrong' && !(risk.tier === 'check' && repeatsIssue(risk, issues)),
     ),
@@ -134,7 +134,7 @@ const risksToShow = perAnalysis(({ nodes }) => {
  */
 export function shownRisks(): readonly Risk[] {
   const state = riskState()
-  return state && changeOpen() && !aidsState.aiDisabled ? risksToShow(pageState.A!)(state) : []
+  return state && changeOpen() && !aidsState.aiDisabled ? risksToShow(pageState.analysis!)(state) : []
 }
 
 export function isOpenRisk({ key, state }: Risk): boolean {
@@ -167,7 +167,7 @@ export function riskLine(risk: Risk): number | undefined {
 }
 
 export function firstChangedLine({ file, hunks }: RiskPlace): number | undefined {
-  const diff = pageState.A && filesByPath(pageState.A).get(file)
+  const diff = pageState.analysis && filesByPath(pageState.analysis).get(file)
   return diff ? firstLine(hunks, (at) => diff.hunks[at]) : undefined
 }
 
@@ -208,10 +208,10 @@ export function stepCoversRisk({ file, hunks }: WalkStep, risk: Risk): boolean {
   )
 }
 
-const stepsCovering = perRecord((steps: readonly WalkStep[]) => {
+const stepsCovering = oncePer((steps: readonly WalkStep[]) => {
   const byFile = new Map<string, number[]>()
   for (const [at, { file }] of steps.entries()) addTo(byFile, file, at)
-  return perRecord((risk: Risk): readonly number[] => {
+  return oncePer((risk: Risk): readonly number[] => {
     const near = unique(riskPlaces(risk).map(({ file }) => file)).flatMap((file) => byFile.get(file) ?? [])
     const covering = near.filter((at) => stepCoversRisk(steps[at]!, risk))
     return covering.map((at) => at + 1).sort((a, b) => a - b)

@@ -22,11 +22,11 @@ test('hashes are those that stored marks were made with', () => {
       ],
     },
   ]
-  pageState.A = { files } as unknown as Analysis
+  pageState.analysis = { files } as unknown as Analysis
   expect(fileHash('a.ts')).toBe(hashText('@@ 1 a\n+é😀\n@@ 9\n@@ 12 a\n+é😀'))
   expect(fileHash('b.ts')).toBe('')
 
-  pageState.cur = 'one'
+  pageState.openId = 'one'
   marks.viewed = { one: { 'a.ts': fileHash('a.ts') }, two: { 'b.ts': 'x' } }
   expect([viewedState('a.ts'), viewedState('b.ts')]).toEqual(['viewed', ''])
   marks.viewed.one!['a.ts'] = 'older'

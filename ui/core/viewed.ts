@@ -12,7 +12,7 @@ const hashes = new WeakMap<AnalysisFile, string>()
 
 /** Returns a hash of a file's diff, or '' if the open change doesn't include the file. */
 export function fileHash(path: string): string {
-  const file = pageState.A && filesByPath(pageState.A).get(path)
+  const file = pageState.analysis && filesByPath(pageState.analysis).get(path)
   if (!file) return ''
   const hash = hashes.get(file) ?? hashHunks(file)
   hashes.set(file, hash)
@@ -32,7 +32,7 @@ function hashHunks({ hunks }: AnalysisFile): string {
 
 /** "changed": edited after it was viewed. */
 export function viewedState(path: string): 'viewed' | 'changed' | '' {
-  const mark = pageState.cur && marks.viewed[pageState.cur]?.[path]
+  const mark = pageState.openId && marks.viewed[pageState.openId]?.[path]
   if (!mark) return ''
   return mark === fileHash(path) ? 'viewed' : 'changed'
 }
@@ -47,21 +47,21 @@ export async function setViewed(paths: string | readonly string[], on: boolean):
   redraw('tree')
   // This also redraws the header. A fully viewed change no longer needs the user.
   redraw('list')
-  if (pageState.sel) redraw('pane')
+  if (pageState.selectedId) redraw('pane')
   await saved
 }
 
 /** Like `setViewed`, but without drawing. */
 export async function markViewed(paths: string | readonly string[], on: boolean): Promise<void> {
-  const session = pageState.cur
-  if (!session) return
-  const files = { ...marks.viewed[session] }
+  const changeId = pageState.openId
+  if (!changeId) return
+  const files = { ...marks.viewed[changeId] }
   for (const path of typeof paths === 'string' ? [paths] : paths) {
     if (on) files[path] = fileHash(path)
     else delete files[path]
   }
-  marks.viewed = { ...marks.viewed, [session]: files }
+  marks.viewed = { ...marks.viewed, [changeId]: files }
   redraw('badge')
   if (exportedPage) writeJson('quillmap-viewed', marks.viewed)
-  else if (!(await postJson('/api/viewed', { session, files, page: pageId })).ok) toast("Couldn't save that")
+  else if (!(await postJson('/api/viewed', { session: changeId, files, page: pageId })).ok) toast("Couldn't save that")
 }

@@ -27,7 +27,7 @@ const step = (file: string, ...hunks: number[]): WalkStep => ({ file, hunks, tex
 const walk = (...steps: WalkStep[]): Walkthrough => ({ intro: '', steps, leftOut: 0, model: '', at: 0 })
 
 beforeEach(() => {
-  Object.assign(pageState, { cur: 'a', shown: 'a', A: sampleChange() })
+  Object.assign(pageState, { openId: 'a', analysisOf: 'a', analysis: sampleChange() })
   tourState.tour = null
   walkthroughCache.clear()
   walkPlanCache.clear()
@@ -44,7 +44,7 @@ test.each<[string, Tour | null]>([
 })
 
 test('steps stay on their code when a file is edited, also when the engine tells of the old ones again', () => {
-  const before = pageState.A!
+  const before = pageState.analysis!
   const after = sampleChange()
   const file = after.files.find(({ path }) => path === ORDERS)!
   const [old] = file.hunks
@@ -53,7 +53,7 @@ test('steps stay on their code when a file is edited, also when the engine tells
   const told = { ...walk({ ...step(ORDERS, 0), lines: [14, 15] }, step('schema.graphql', 0)), at: 5 }
   walkthroughCache.set('a', { state: 'ready', walkthrough: told })
   followWalks(movesSince(before, after))
-  pageState.A = after
+  pageState.analysis = after
   const moved = [{ ...step(ORDERS, 1), lines: [15, 16] }, step('schema.graphql', 0)]
   expect(walkSteps()).toEqual(moved)
   const added = { ...step(ORDERS, 0), text: 'New' }
@@ -80,7 +80,7 @@ test('steps are counted as far as the diff still has them, which is another one 
   expect(walkSteps()).toEqual([step('gone.ts', 1)])
   expect(stepLine(currentStep()!)).toBe(8)
 
-  pageState.shown = null
+  pageState.analysisOf = null
   expect(walkSteps()).toEqual([])
 })
 

@@ -14,7 +14,7 @@ import type {
 import { filesByPath } from './change/change-index.ts'
 import { changeOpen } from './change/changes.ts'
 import type { Moves } from './change/lines-now.ts'
-import { perAnalysis, perRecord } from './state/per-analysis.ts'
+import { oncePer, perAnalysis } from './state/per-analysis.ts'
 import { perChange } from './state/per-change.ts'
 import { pageState } from './state/state.ts'
 import { viewedState } from './viewed.ts'
@@ -97,10 +97,10 @@ export function followStep(step: WalkStep, { hunks, range }: Moves): WalkStep {
 
 /** Moves the steps of the open change's walkthroughs after an edit. */
 export function followWalks(moves: Moves): void {
-  const { cur } = pageState
+  const { openId } = pageState
   for (const [key, reply] of walkthroughCache) {
     const { walkthrough: walk } = reply
-    if (!walk || isCommentWalk(walk) || (key !== cur && !key.startsWith(`${cur}|part|`))) continue
+    if (!walk || isCommentWalk(walk) || (key !== openId && !key.startsWith(`${openId}|part|`))) continue
     const steps = walk.steps.map((step) => followStep(step, moves))
     walkthroughCache.set(key, { ...reply, walkthrough: { ...walk, steps } })
   }
@@ -108,7 +108,7 @@ export function followWalks(moves: Moves): void {
 
 /** The cache key of a walkthrough; by default the open one, or else that of the whole open change. */
 export function walkKey(tour = tourState.tour): string {
-  if (!tour) return pageState.cur ?? ''
+  if (!tour) return pageState.openId ?? ''
   const { at, sub, part } = tour
   if (sub) return `${at}|cw|${sub.id}|${sub.at}`
   return part === undefined ? at : `${at}|part|${part}`
@@ -135,11 +135,11 @@ function hunksOfWalk(walk: Walkthrough | undefined, analysis: Analysis): HunksOf
 
 /** A hunk in the diff of the current walkthrough. */
 export function hunkAt(file: string, at: number): DiffHunk | undefined {
-  return changeOpen() ? hunksOfWalk(currentWalkthrough(), pageState.A!)(file)[at] : undefined
+  return changeOpen() ? hunksOfWalk(currentWalkthrough(), pageState.analysis!)(file)[at] : undefined
 }
 
 const stepsOf = perAnalysis((analysis) =>
-  perRecord((walk: Walkthrough): readonly WalkStep[] => {
+  oncePer((walk: Walkthrough): readonly WalkStep[] => {
     const hunksOf = hunksOfWalk(walk, analysis)
     return walk.steps.flatMap((step) => {
       const hunks = step.hunks.filter((at) => hunksOf(step.file)[at])
@@ -151,7 +151,7 @@ const stepsOf = perAnalysis((analysis) =>
 /** The steps of the current walkthrough whose code still exists. Step numbers refer to this list. */
 export function walkSteps(): readonly WalkStep[] {
   const walk = changeOpen() && currentWalkthrough()
-  return walk ? stepsOf(pageState.A!)(walk) : []
+  return walk ? stepsOf(pageState.analysis!)(walk) : []
 }
 
 /** Undefined on the intro and on the end page. */
@@ -173,8 +173,8 @@ export function stepLine({ file, hunks }: WalkStep): number | undefined {
 }
 
 /** Whether the change is too large for a single walkthrough. */
-export function hasWalkPlan(change = pageState.cur ?? ''): boolean {
-  const { state, plan, isSplit } = walkPlanCache.get(change) ?? {}
+export function hasWalkPlan(changeId = pageState.openId ?? ''): boolean {
+  const { state, plan, isSplit } = walkPlanCache.get(changeId) ?? {}
   return plan !== undefined || isSplit === true || state === 'none' || state === 'working' || state === 'ready'
 }
 

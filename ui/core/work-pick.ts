@@ -5,7 +5,7 @@ import type { WorkItem } from '../../common/records/work.ts'
  *
  * @public
  */
-export const PICK_OVER = 5
+export const PICK_ABOVE = 5
 const RECENT_MS = 3 * 24 * 60 * 60_000
 
 /** Time of the latest edit, commit or agent event. */

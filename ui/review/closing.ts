@@ -18,7 +18,7 @@ export const closing = {
   why: { isOpen: () => lastWhyCard() !== undefined, close: () => closeWhyCard(lastWhyCard()!) },
   lines: { isOpen: () => reviewState.lineSel !== null, close: clearLineSelection },
   composer: { isOpen: composerShown, close: cancelComposer },
-  group: { isOpen: () => reviewState.fileGroup !== null && !pageState.sel, close: closeGroup },
+  group: { isOpen: () => reviewState.fileGroup !== null && !pageState.selectedId, close: closeGroup },
   legend: { isOpen: () => isOpen(legend), close: () => closeLayer(legend) },
   menus: { isOpen: popoverOpen, close: thenDraw(closePopovers) },
   agentTab: { isOpen: agentTabShown, close: thenDraw(() => (reviewState.agentTab = false)) },
@@ -29,7 +29,7 @@ export const closing = {
     close: thenDraw(() => (reviewState.homeFilter = null)),
   },
   peek: { isOpen: () => peekElement() !== null, close: peekBack },
-  node: { isOpen: () => pageState.path.length > 0, close: stepBack },
+  node: { isOpen: () => pageState.selectedPath.length > 0, close: stepBack },
 } satisfies Record<string, Closable>
 
 function thenDraw(run: () => void): () => void {

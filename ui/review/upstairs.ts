@@ -7,7 +7,7 @@ export interface Upstairs {
   /** Brings the pane into sight where it is hidden. */
   showPane(): void
   /** Has the page show a change's comments as they are now. */
-  refreshComments(change: string): Promise<void>
+  refreshComments(changeId: string): Promise<void>
   openSetup(step: 'agents'): void
   /** Offers who could write AI texts. */
   openAiSheet(): void

@@ -38,10 +38,10 @@ export function startEngineNews(): void {
   onEngine('sessions', takeChanges)
   onEngine('marks', takeMarks)
   onEngine('account', () => pageState.accountGate?.check())
-  onEngine('impacts', ({ session }) => isOpen(session) && loadImpacts())
-  onEngine('story', ({ session }) => isOpen(session) && loadStory(session))
-  onEngine('risks', ({ session }) => loadRisks(session))
-  onEngine('comments', ({ session }) => isOpen(session) && refreshComments(session))
+  onEngine('impacts', ({ session: changeId }) => isOpen(changeId) && loadImpacts())
+  onEngine('story', ({ session: changeId }) => isOpen(changeId) && loadStory(changeId))
+  onEngine('risks', ({ session: changeId }) => loadRisks(changeId))
+  onEngine('comments', ({ session: changeId }) => isOpen(changeId) && refreshComments(changeId))
   onEngine('atlas', ({ repo }) => {
     if (!listFlags.repoList.includes(repo)) applySessions().catch(console.warn)
     if (isOpen('atlas')) void loadCurrentView()
@@ -53,20 +53,20 @@ export function startEngineNews(): void {
   onEngine('agent', takeAgentRun)
 }
 
-const isOpen = (id: string) => id === pageState.cur
+const isOpen = (id: string) => id === pageState.openId
 
 /** Nobody heard what was written between the first load and the first connection. */
 function catchUp(): void {
-  const { cur } = pageState
-  if (!cur || !changeOpen()) return
-  void loadStory(cur)
-  void loadRisks(cur)
-  void refreshComments(cur)
+  const { openId } = pageState
+  if (!openId || !changeOpen()) return
+  void loadStory(openId)
+  void loadRisks(openId)
+  void refreshComments(openId)
 }
 
 async function takeChanges(changes: WorkItem[]): Promise<void> {
-  const known = new Set(pageState.sessions.map((change) => change.id))
-  const { cur } = pageState
+  const known = new Set(pageState.changes.map((change) => change.id))
+  const { openId } = pageState
   const before = currentChange()
   await applySessions(changes)
   const after = currentChange()
@@ -77,11 +77,11 @@ async function takeChanges(changes: WorkItem[]): Promise<void> {
   const fresh = changes.filter((change) => !known.has(change.id))
   tellNewWork(fresh)
   const [first] = visibleChanges()
-  if (cur === 'atlas' && known.size === 0 && first) {
+  if (openId === 'atlas' && known.size === 0 && first) {
     makeCurrent(first.id)
     redraw('list')
     await loadCurrentView()
-  } else if (pageState.cur === 'atlas') redraw('codebase')
+  } else if (pageState.openId === 'atlas') redraw('codebase')
   else if (missesAnalysis()) await loadCurrentView()
   else if (after && !changeOpen()) showLoadingOverlay(after.id)
 }
@@ -113,24 +113,24 @@ function tellNewWork(changes: WorkItem[]): void {
   }
 }
 
-function takeAnalysis({ session, version, reason }: EngineEvents['analysis']): void {
-  const change = pageState.sessions.find((each) => each.id === session)
+function takeAnalysis({ session: changeId, version, reason }: EngineEvents['analysis']): void {
+  const change = pageState.changes.find((each) => each.id === changeId)
   if (change) change.version = version
-  if (isOpen(session)) void loadCurrentView(reason)
+  if (isOpen(changeId)) void loadCurrentView(reason)
 }
 
-function takeAnalysisError({ session, error }: EngineEvents['analysis-error']): void {
+function takeAnalysisError({ session: changeId, error }: EngineEvents['analysis-error']): void {
   // Without an analysis on screen the overlay tells it, with the next list of changes.
-  if (!isOpen(session) || !changeOpen()) return
-  toast(`Couldn’t update the map: ${error}`, { label: 'Try again', run: () => void requestRetry(session) })
+  if (!isOpen(changeId) || !changeOpen()) return
+  toast(`Couldn’t update the map: ${error}`, { label: 'Try again', run: () => void requestRetry(changeId) })
 }
 
-function takeProgress({ session, ...progress }: EngineEvents['progress']): void {
-  const change = pageState.sessions.find((each) => each.id === session)
+function takeProgress({ session: changeId, ...progress }: EngineEvents['progress']): void {
+  const change = pageState.changes.find((each) => each.id === changeId)
   if (!change) return
   const isNewStep = change.progress?.step !== progress.step
   change.progress = progress
-  noteProgress(session, progress)
+  noteProgress(changeId, progress)
   if (isNewStep) redraw('list')
 }
 
@@ -166,6 +166,6 @@ function takeAgentRun(event: AgentRunEvent): void {
   }
   if (!isOpen(event.session)) return
   pageState.agentState = event
-  if (pageState.path.length === 0) redraw('pane')
+  if (pageState.selectedPath.length === 0) redraw('pane')
   if (event.state === 'done') toast(event.note || 'The agent finished')
 }

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { runProgram } from '../../../src/base/programs/programs.ts'
 import { PKG_ROOT } from '../../../src/base/state/home.ts'
-import { file, readComments, save } from '../../../src/comments/comment-file.ts'
+import { commentFile, readComments, saveComments } from '../../../src/comments/comment-file.ts'
 import { commentsOf } from '../engine/comments-at-rest.ts'
 import type { Row } from '../input/row.ts'
 
@@ -58,7 +58,7 @@ export const helps: Row = {
 export const replies: Row = {
   name: `${TIMES} agents' replies among 120 comments`,
   async measure({ worktrees: [worktree = ''] }) {
-    if (!existsSync(file(worktree))) save(worktree, commentsOf(120))
+    if (!existsSync(commentFile(worktree))) saveComments(worktree, commentsOf(120))
     const [comment] = readComments(worktree)
     await run([PROGRAM, 'reply', comment!.id, '--note', 'It keeps the order.'], { cwd: worktree })
   },

@@ -1,5 +1,5 @@
 import { changesBetween, worktreeState } from '../../../src/comments/worktree-snapshots.ts'
-import { git, gitAsync } from '../../../src/git/run/run-git.ts'
+import { gitOrEmpty, gitSync } from '../../../src/git/run/run-git.ts'
 import type { Row } from '../input/row.ts'
 
 const BASE = 'refs/heads/main'
@@ -13,8 +13,8 @@ export const stateAgain: Row = {
   },
   async unavoidable({ large }) {
     await Promise.all([
-      gitAsync(large, ['diff', '--name-only', '-z', BASE, '--']),
-      gitAsync(large, ['ls-files', '--others', '--exclude-standard', '-z']),
+      gitOrEmpty(large, ['diff', '--name-only', '-z', BASE, '--']),
+      gitOrEmpty(large, ['ls-files', '--others', '--exclude-standard', '-z']),
     ])
   },
 }
@@ -23,10 +23,10 @@ export const answerMeasured: Row = {
   name: 'line counts of an answer that touched 300 files',
   against: '`git diff --numstat` of the whole change',
   async measure({ large }) {
-    const paths = git(large, ['diff', '--name-only', '-z', BASE, '--']).split('\0').slice(0, 300)
+    const paths = gitSync(large, ['diff', '--name-only', '-z', BASE, '--']).split('\0').slice(0, 300)
     await changesBetween(large, BASE, {}, Object.fromEntries(paths.map((path) => [path, 'changed'])))
   },
   async unavoidable({ large }) {
-    await gitAsync(large, ['diff', '--numstat', '-z', BASE, '--'])
+    await gitOrEmpty(large, ['diff', '--numstat', '-z', BASE, '--'])
   },
 }

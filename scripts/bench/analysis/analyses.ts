@@ -1,7 +1,7 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { READER_GLOBS } from '../../../src/analysis/text/source-files.ts'
-import { git } from '../../../src/git/run/run-git.ts'
+import { gitSync } from '../../../src/git/run/run-git.ts'
 import { type BenchInput, worktreeWith } from '../input/input.ts'
 import { runScript } from '../input/own-process.ts'
 import type { Row } from '../input/row.ts'
@@ -21,7 +21,7 @@ export const analysisMemory = (): number => Math.round(peak)
 const beside = {
   against: 'one `git grep` over all its code',
   unavoidable: async ({ large }: BenchInput) =>
-    git(large, ['grep', '-e', 'nowhere', '--', ...READER_GLOBS], { allowFail: true }),
+    gitSync(large, ['grep', '-e', 'nowhere', '--', ...READER_GLOBS], { allowFail: true }),
 }
 
 export const firstScan: Row = {

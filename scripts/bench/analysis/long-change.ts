@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { readDiff } from '../../../src/git/changes/diff.ts'
-import { git } from '../../../src/git/run/run-git.ts'
+import { gitSync } from '../../../src/git/run/run-git.ts'
 import { type BenchInput, commitAll } from '../input/input.ts'
 import type { Row } from '../input/row.ts'
 
@@ -32,6 +32,6 @@ export const diffOfLongChange: Row = {
     readDiff(longChange(input), 'HEAD')
   },
   async unavoidable(input) {
-    git(longChange(input), ['diff', 'HEAD', '--'])
+    gitSync(longChange(input), ['diff', 'HEAD', '--'])
   },
 }

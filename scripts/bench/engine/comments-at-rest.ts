@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import type { Comment } from '../../../common/records/comments.ts'
 import { type AgentBridge, createAgentBridge } from '../../../src/agents/bridge.ts'
 import { noteTranscript } from '../../../src/agents/transcripts/transcripts.ts'
-import { file, save } from '../../../src/comments/comment-file.ts'
-import { Workspace } from '../../../src/work/workspace.ts'
+import { commentFile, saveComments } from '../../../src/comments/comment-file.ts'
+import { WorkTracker } from '../../../src/work/work-tracker.ts'
 import type { BenchInput } from '../input/input.ts'
 import type { Row } from '../input/row.ts'
 
@@ -27,23 +27,23 @@ export const commentsAtRest: Row = {
     }
   },
   async unavoidable({ worktrees }) {
-    const files = worktrees.map(file)
+    const files = worktrees.map(commentFile)
     for (let round = 0; round < ROUNDS; round++) for (const path of files) statSync(path)
   },
 }
 
 /** An idle agent in every worktree, which has some of the comments in hand. */
 async function withAgents({ busy, folder, worktrees }: BenchInput): Promise<AgentBridge> {
-  const ws = new Workspace({ repos: [busy], persist: false })
-  await ws.tick()
+  const tracker = new WorkTracker({ repos: [busy], persist: false })
+  await tracker.tick()
   for (const [n, path] of worktrees.entries()) {
-    const { agent } = ws.agentEvent({ kind: 'claude', sessionId: `agent-${n}`, cwd: path, event: 'stop' })!
+    const { agent } = tracker.agentEvent({ kind: 'claude', sessionId: `agent-${n}`, cwd: path, event: 'stop' })!
     const transcript = join(folder, `agent-${n}.jsonl`)
     writeFileSync(transcript, '{}\n')
     noteTranscript(agent, transcript)
-    save(path, commentsOf(120, agent.key))
+    saveComments(path, commentsOf(120, agent.key))
   }
-  const host = { ws, persist: false, usage: { capture: () => false }, send() {} }
+  const host = { tracker, persist: false, usage: { capture: () => false }, send() {} }
   return createAgentBridge(host, { answersSince: '', stepEnded() {}, noteWorkDir() {} })
 }
 

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { SessionsReply } from '../../../common/records/work.ts'
+import type { ChangesReply } from '../../../common/records/work.ts'
 import { engineFile, findEngine } from '../../../src/base/state/engine-client.ts'
 import { PKG_ROOT } from '../../../src/base/state/home.ts'
 import { statusOf } from '../input/git-status.ts'
@@ -28,5 +28,5 @@ async function listed(): Promise<number> {
   if (!engine) return 0
   const headers = { 'x-quillmap-token': engine.token }
   const reply = await fetch(`http://127.0.0.1:${engine.port}/api/sessions`, { headers })
-  return ((await reply.json()) as SessionsReply).sessions.length
+  return ((await reply.json()) as ChangesReply).sessions.length
 }

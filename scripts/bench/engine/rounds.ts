@@ -1,20 +1,20 @@
 import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { Workspace } from '../../../src/work/workspace.ts'
+import { WorkTracker } from '../../../src/work/work-tracker.ts'
 import { statusOf } from '../input/git-status.ts'
 import type { BenchInput } from '../input/input.ts'
 import type { Row } from '../input/row.ts'
 
 /** A tracker that knows all worktrees and has read what it wants to read. */
-let known: Promise<Workspace> | undefined
+let known: Promise<WorkTracker> | undefined
 
-async function track({ busy }: BenchInput): Promise<Workspace> {
-  const ws = new Workspace({ repos: [busy], persist: false, pollMs: 1e9 })
-  ws.start()
-  await ws.whenChecked()
-  await ws.idle()
-  return ws
+async function track({ busy }: BenchInput): Promise<WorkTracker> {
+  const tracker = new WorkTracker({ repos: [busy], persist: false, pollMs: 1e9 })
+  tracker.start()
+  await tracker.whenChecked()
+  await tracker.idle()
+  return tracker
 }
 
 async function round(input: BenchInput): Promise<void> {

@@ -2,7 +2,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { SessionsReply, WorkItem } from '../../../common/records/work.ts'
+import type { ChangesReply, WorkItem } from '../../../common/records/work.ts'
 import { longChange } from '../analysis/long-change.ts'
 import { freePort } from '../input/free-port.ts'
 import type { BenchInput } from '../input/input.ts'
@@ -33,19 +33,19 @@ async function start(input: BenchInput): Promise<Served> {
     (await engine.ask(path, body && JSON.stringify(body))).arrayBuffer()
   const list = async () => {
     const reply = await ask('/api/sessions').then(Buffer.from, () => '{}')
-    return (JSON.parse(`${reply}`) as Partial<SessionsReply>).sessions ?? []
+    return (JSON.parse(`${reply}`) as Partial<ChangesReply>).sessions ?? []
   }
   let peak = 0
   for (;;) {
     peak = Math.max(peak, engine.memory())
-    const work = await list()
+    const changes = await list()
     // All are read in the end: those beyond the newest five once somebody adds them.
-    const older = work.filter((item) => item.older).map((item) => item.id)
+    const older = changes.filter((change) => change.older).map((change) => change.id)
     if (older.length > 0) await ask('/api/added-work', { ids: older, on: true })
-    const item = work.find(({ path }) => path === long)
-    if (item && work.length > 40 && work.every(({ version }) => version > 0)) {
-      await ask(`/api/analysis?s=${item.id}`)
-      return { ask, browserPort: port + 1, long: item, peak: Math.max(peak, engine.memory()) }
+    const change = changes.find(({ path }) => path === long)
+    if (change && changes.length > 40 && changes.every(({ version }) => version > 0)) {
+      await ask(`/api/analysis?s=${change.id}`)
+      return { ask, browserPort: port + 1, long: change, peak: Math.max(peak, engine.memory()) }
     }
     await wait(50)
   }

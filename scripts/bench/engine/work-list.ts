@@ -1,25 +1,25 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { save } from '../../../src/comments/comment-file.ts'
-import { workList } from '../../../src/server/context/work-list.ts'
-import { Workspace } from '../../../src/work/workspace.ts'
+import { saveComments } from '../../../src/comments/comment-file.ts'
+import { listedChanges } from '../../../src/server/context/listed-changes.ts'
+import { WorkTracker } from '../../../src/work/work-tracker.ts'
 import type { BenchInput } from '../input/input.ts'
 import type { Row } from '../input/row.ts'
 import { commentsOf } from './comments-at-rest.ts'
 
 const COMMENTS = commentsOf(200)
 
-let known: Promise<Workspace> | undefined
+let known: Promise<WorkTracker> | undefined
 
-async function track(input: BenchInput): Promise<Workspace> {
-  const ws = new Workspace({ repos: [input.busy], persist: false })
-  await ws.tick()
+async function track(input: BenchInput): Promise<WorkTracker> {
+  const tracker = new WorkTracker({ repos: [input.busy], persist: false })
+  await tracker.tick()
   await writeComments(input)
-  ws.stop()
-  return ws
+  tracker.stop()
+  return tracker
 }
 
 async function writeComments({ worktrees }: BenchInput): Promise<void> {
-  for (const folder of worktrees) save(folder, COMMENTS)
+  for (const folder of worktrees) saveComments(folder, COMMENTS)
   // A file that was written just now is read again each time.
   await wait(200)
 }
@@ -27,11 +27,11 @@ async function writeComments({ worktrees }: BenchInput): Promise<void> {
 /** How long the list takes that a page gets with every event, in milliseconds. */
 async function list(input: BenchInput): Promise<number> {
   known ??= track(input)
-  const ws = await known
+  const tracker = await known
   const start = performance.now()
-  workList(ws.list(), {
+  listedChanges(tracker.list(), {
     answersSince: '2024-01-01T00:00:00.000Z',
-    shown: () => true,
+    isListed: () => true,
     isSendHeld: () => false,
     riskCounts: () => ({}),
     storyProgress: () => ({}),

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type { SessionsReply, WorkItem } from '../../../common/records/work.ts'
+import type { ChangesReply, WorkItem } from '../../../common/records/work.ts'
 import { type EngineProcess, startEngine } from './own-process.ts'
 
 export interface OpenEngine extends EngineProcess {
@@ -11,13 +11,13 @@ export interface OpenEngine extends EngineProcess {
 export async function openEngine(
   state: string,
   repos: readonly string[],
-  isShown: (item: WorkItem) => boolean = ({ older }) => !older,
+  isShown: (change: WorkItem) => boolean = ({ older }) => !older,
 ): Promise<OpenEngine> {
   const engine = startEngine(state, repos)
   for (;;) {
     await wait(500)
     const { sessions } = await engine.ask('/api/sessions').then(
-      (reply) => reply.json() as Promise<SessionsReply>,
+      (reply) => reply.json() as Promise<ChangesReply>,
       () => ({ sessions: [] }),
     )
     const shown = sessions.find(isShown)

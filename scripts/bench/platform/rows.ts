@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import { parseListing } from '../../../src/git/run/listing.ts'
-import { git } from '../../../src/git/run/run-git.ts'
+import { gitSync } from '../../../src/git/run/run-git.ts'
 import { Analyzer } from '../../../src/work/queue/analyzer.ts'
 import { PAUSE_MS } from '../engine/at-rest.ts'
 import type { BenchInput } from '../input/input.ts'
@@ -17,8 +17,8 @@ const reading = (worktreeOf: (platform: Platform) => string): Omit<Row, 'name' |
   async unavoidable({ folder }) {
     const platform = await platformIn(folder)
     const worktree = worktreeOf(platform)
-    const diff = git(worktree, ['diff', '--no-ext-diff', '-M', platform.base])
-    git(worktree, ['status', '--porcelain', '-z'])
+    const diff = gitSync(worktree, ['diff', '--no-ext-diff', '-M', platform.base])
+    gitSync(worktree, ['status', '--porcelain', '-z'])
     for (const [, path = ''] of diff.matchAll(/^\+\+\+ b\/(.+)$/gm)) readFileSync(join(worktree, path), 'utf8')
   },
 })
@@ -49,7 +49,9 @@ let edits = 0
 
 /** A module that the change has modified. */
 function changedFile(worktree: string, base: string): string {
-  const [path = ''] = parseListing(git(worktree, ['diff', '--name-only', '--diff-filter=M', '-z', base, '--', '*.ts']))
+  const [path = ''] = parseListing(
+    gitSync(worktree, ['diff', '--name-only', '--diff-filter=M', '-z', base, '--', '*.ts']),
+  )
   return join(worktree, path)
 }
 
@@ -107,8 +109,8 @@ const readingAll: Omit<Row, 'name' | 'measure'> = {
   against: '`git status` and reading its files once',
   async unavoidable({ folder }) {
     const { repo } = await platformIn(folder)
-    git(repo, ['status', '--porcelain', '-z'])
-    for (const path of parseListing(git(repo, ['ls-files', '-z']))) readFileSync(join(repo, path), 'utf8')
+    gitSync(repo, ['status', '--porcelain', '-z'])
+    for (const path of parseListing(gitSync(repo, ['ls-files', '-z']))) readFileSync(join(repo, path), 'utf8')
   },
 }
 
@@ -132,9 +134,9 @@ export const scanAfterCommit: Row = {
     lasting ??= startReader(platform)
     const { analyzer } = await lasting
     writeFileSync(join(platform.repo, 'packages/core/src/lib/more.ts'), `export const more = ${++edits}\n`)
-    git(platform.repo, ['add', '--all', '--', 'packages'])
+    gitSync(platform.repo, ['add', '--all', '--', 'packages'])
     const identity = ['-c', 'user.name=Bench', '-c', 'user.email=bench@example.com', '-c', 'commit.gpgsign=false']
-    git(platform.repo, [...identity, 'commit', '--quiet', '--message', 'One more file'])
+    gitSync(platform.repo, [...identity, 'commit', '--quiet', '--message', 'One more file'])
     return timed(() => analyzer.scan(platform.repo))
   },
   ...readingAll,

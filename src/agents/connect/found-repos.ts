@@ -6,7 +6,7 @@ import { namesIn } from '../../base/files/folders.ts'
 import { changedAt } from '../../base/files/paths.ts'
 import { readAhead } from '../../base/read-ahead.ts'
 import { parseLine } from '../../git/run/listing.ts'
-import { gitAsync } from '../../git/run/run-git.ts'
+import { gitOrEmpty } from '../../git/run/run-git.ts'
 import { mainCheckoutOf } from '../../git/worktree/main-checkout.ts'
 
 /** Where people keep their repositories. Nothing else on the machine is looked through. */
@@ -41,6 +41,6 @@ function checkoutsIn(folder: string): string[] {
 
 async function repositoryOf(place: string): Promise<string | undefined> {
   const args = ['rev-parse', '--path-format=absolute', '--git-common-dir']
-  const shared = parseLine(await gitAsync(place, args, { timeoutMs: GIT_MS }))
+  const shared = parseLine(await gitOrEmpty(place, args, { timeoutMs: GIT_MS }))
   return shared ? mainCheckoutOf(place, shared) : undefined
 }

@@ -5,10 +5,10 @@ import { openInClaude, storeTranscript } from '../../../test/support/agents/agen
 import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { trackWork } from '../../../test/support/tracked-work.ts'
 import { add, claim } from '../../comments/comments.ts'
+import { createAgentActivity } from './activity.ts'
 import { createAutoSend, nextStep } from './auto-send.ts'
 import { createHeldSends, type SendStep } from './held-sends.ts'
-import { createTargets } from './targets.ts'
-import { createTurns } from './turns.ts'
+import { createRecipients } from './recipients.ts'
 
 const NOW = Date.now()
 const MINUTE = 60_000
@@ -37,57 +37,57 @@ beforeEach(() => {
 async function setUp() {
   const path = scratchRepo({ 'a.txt': 'a\n' })
   writeFiles(path, { 'a.txt': 'b\n' })
-  const ws = await trackWork(path)
+  const tracker = await trackWork(path)
   const occupied = new Set<string>()
   const held = createHeldSends()
-  const host = { ws, persist: true, usage: { capture: vi.fn() }, send: vi.fn() }
+  const host = { tracker, persist: true, usage: { capture: vi.fn() }, send: vi.fn() }
   const wake = vi.fn(async () => ({ count: 1 }))
   const sent = () => wake.mock.calls.splice(0).map((call: unknown[]) => (call[1] as { key: string }).key)
   const { autoSend } = createAutoSend({
     host,
-    runs: { isOccupied: (worktree) => occupied.has(worktree) },
+    runs: { isBusy: (worktree) => occupied.has(worktree) },
     claims: { retryUnclaiming: vi.fn() },
-    targets: createTargets(host),
+    recipients: createRecipients(host),
     held,
-    turns: createTurns(host),
-    inHand: { recover: vi.fn() },
+    activity: createAgentActivity(host),
+    recovery: { recover: vi.fn() },
     wake,
   })
   const attach = (kind: AgentKind, nth: number, event: 'stop' | 'edit' = 'stop', parent?: number) => {
     vi.advanceTimersByTime(1)
-    return ws.agentEvent({ kind, sessionId: id(nth), cwd: path, event, parent })!.agent
+    return tracker.agentEvent({ kind, sessionId: id(nth), cwd: path, event, parent })!.agent
   }
   const later = (ms: number) => {
     vi.advanceTimersByTime(ms)
     autoSend()
     return sent()
   }
-  return { path, ws, occupied, held, session: [...ws.sessions.values()][0]!, attach, later }
+  return { path, tracker, occupied, held, change: [...tracker.changes.values()][0]!, attach, later }
 }
 
 test('what waits goes to the idle agent, and is left alone once it is old', async () => {
-  const { path, occupied, held, session, attach, later } = await setUp()
+  const { path, occupied, held, change, attach, later } = await setUp()
   storeTranscript('claude', id(1), { worktree: path })
   const agent = attach('claude', 1)
   expect(later(1000)).toEqual([])
   add(path, { text: 'Fix it' })
   expect(later(300)).toEqual([])
   expect(later(1)).toEqual([agent.key])
-  occupied.add(session.id)
+  occupied.add(change.id)
   expect(later(1000)).toEqual([])
   occupied.clear()
   expect(later(30 * MINUTE)).toEqual([])
-  expect(held.isSendHeld(session.id)).toBe(true)
+  expect(held.isSendHeld(change.id)).toBe(true)
   add(path, { text: 'And this' })
   expect(later(1000)).toEqual([agent.key])
-  expect(held.isSendHeld(session.id)).toBe(false)
+  expect(held.isSendHeld(change.id)).toBe(false)
 })
 
 test('after a failed send nothing goes by itself until the reviewer writes again', async () => {
-  const { path, held, session, attach, later } = await setUp()
+  const { path, held, change, attach, later } = await setUp()
   storeTranscript('claude', id(1), { worktree: path })
   const agent = attach('claude', 1)
-  held.holdSends(session.id, [add(path, { text: 'Fix it' })])
+  held.holdSends(change.id, [add(path, { text: 'Fix it' })])
   for (let pass = 0; pass < 3; pass++) expect(later(1000)).toEqual([])
   add(path, { text: 'And this' })
   expect(later(1000)).toEqual([agent.key])
@@ -108,7 +108,7 @@ test('a comment for an idle agent goes there while another one works', async () 
 })
 
 test('an agent that was stopped, or that no hook told of, is found by its transcript', async () => {
-  const { path, ws, session, attach, later } = await setUp()
+  const { path, tracker, change, attach, later } = await setUp()
   add(path, { text: 'Fix it' })
   expect(later(1000)).toEqual([])
   const stopped = { type: 'event_msg', payload: { type: 'turn_aborted' } }
@@ -118,18 +118,18 @@ test('an agent that was stopped, or that no hook told of, is found by its transc
   const { key } = attach('codex', 1, 'edit')
   expect(later(14_000)).toEqual([])
   expect(later(1000)).toEqual([key])
-  expect(ws.agentsIn(session.id)).toMatchObject([{ key, state: 'idle' }])
+  expect(tracker.agentsIn(change.id)).toMatchObject([{ key, state: 'idle' }])
 })
 
 test('an agent whose program is gone is idle, also when nothing waits for it', async () => {
-  const { path, ws, session, attach, later } = await setUp()
+  const { path, tracker, change, attach, later } = await setUp()
   storeTranscript('claude', id(1), { worktree: path })
   // No process has this id.
   for (let nth = 0; nth < 2; nth++) attach('claude', 1, 'edit', 2 ** 30)
   later(14_000)
-  expect(ws.agentsIn(session.id)).toMatchObject([{ state: 'working' }])
+  expect(tracker.agentsIn(change.id)).toMatchObject([{ state: 'working' }])
   later(1000)
-  expect(ws.agentsIn(session.id)).toMatchObject([{ state: 'idle' }])
+  expect(tracker.agentsIn(change.id)).toMatchObject([{ state: 'idle' }])
 })
 
 test('Claude Code says itself whether it is at work', async () => {
@@ -158,19 +158,19 @@ test('what waited as its person stopped an agent leaves them a moment to say wha
 })
 
 test('no second run begins beside an agent that went on without a word', async () => {
-  const { path, ws, session, attach, later } = await setUp()
+  const { path, tracker, change, attach, later } = await setUp()
   attach('claude', 3)
   const went = { type: 'user', message: { content: 'Stop hook feedback: the tests fail' }, isMeta: true }
   const at = (ms: number) => new Date(Date.now() + ms).toISOString()
   storeTranscript('claude', id(3), { worktree: path, lines: [{ ...went, timestamp: at(100) }] })
   add(path, { text: 'Fix it' })
   expect(later(1000)).toEqual([])
-  expect(ws.agentsIn(session.id)).toMatchObject([{ state: 'working' }])
+  expect(tracker.agentsIn(change.id)).toMatchObject([{ state: 'working' }])
 
   // The same for an agent that started before its hooks were connected.
-  ws.forgetAgent(`claude:${id(3)}`)
+  tracker.forgetAgent(`claude:${id(3)}`)
   expect(later(10_000)).toEqual([])
-  expect(ws.agentsIn(session.id)).toMatchObject([{ state: 'working' }])
+  expect(tracker.agentsIn(change.id)).toMatchObject([{ state: 'working' }])
 })
 
 test('an agent that was stopped is sent what is meant for it, whoever else works there', async () => {
@@ -186,11 +186,11 @@ test('an agent that was stopped is sent what is meant for it, whoever else works
 })
 
 test('what a new conversation left when it ended goes on with it, and not while it runs', async () => {
-  const { path, occupied, session, attach, later } = await setUp()
+  const { path, occupied, change, attach, later } = await setUp()
   storeTranscript('codex', id(5), { worktree: path })
   const { key } = attach('codex', 5)
   add(path, { text: 'Fix it', to: 'new:codex' })
-  occupied.add(session.id)
+  occupied.add(change.id)
   expect(later(1000)).toEqual([])
   occupied.clear()
   expect(later(1000)).toEqual([key])

@@ -1,18 +1,18 @@
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { Comment } from '../../../common/records/comments.ts'
-import { waiting, waitingFor } from '../../comments/claim-rules.ts'
+import { waitingComments, waitingFor } from '../../comments/claim-rules.ts'
 import { isBeingWritten, readComments } from '../../comments/comment-file.ts'
 import { lastAsked } from '../../comments/comment-rules.ts'
 import { readdress } from '../../comments/comments.ts'
-import { type WorktreeSession, workSince } from '../../work/session/worktree-session.ts'
+import { type WorktreeSession, workSince } from '../../work/change/worktree-session.ts'
 import type { AgentsHost } from '../runs/agents-host.ts'
-import { nameOf, type WorktreeRuns } from '../runs/worktree-runs.ts'
+import { changeLabel, type WorktreeRuns } from '../runs/worktree-runs.ts'
+import type { AgentActivity } from './activity.ts'
 import type { Claims } from './claims.ts'
 import type { HeldSends, SendStep } from './held-sends.ts'
-import type { InHand } from './in-hand.ts'
-import type { Wake } from './sends.ts'
-import type { Targets } from './targets.ts'
-import type { Turns } from './turns.ts'
+import type { Recipients } from './recipients.ts'
+import type { Recovery } from './recovery.ts'
+import type { Wake } from './wake.ts'
 
 /** `addressedOnly`: leaves out comments that any agent may take, so that only one agent gets them. */
 interface Recipient {
@@ -40,95 +40,95 @@ const RECENT_MS = 2 * 60_000
 
 interface AutoSendNeeds {
   host: AgentsHost
-  runs: Pick<WorktreeRuns, 'isOccupied'>
+  runs: Pick<WorktreeRuns, 'isBusy'>
   claims: Pick<Claims, 'retryUnclaiming'>
-  targets: Targets
+  recipients: Recipients
   held: HeldSends
-  turns: Turns
-  inHand: InHand
+  activity: AgentActivity
+  recovery: Recovery
   wake: Wake
 }
 
 export function createAutoSend(needs: AutoSendNeeds): AutoSend {
-  const { host, runs, claims, targets, held, turns, inHand, wake } = needs
-  const { ws, persist } = host
+  const { host, runs, claims, recipients: targets, held, activity, recovery, wake } = needs
+  const { tracker, persist } = host
   /** Time of the last search for stored conversations, by change id. */
   const lookedAt = new Map<string, number>()
 
   function autoSend(): void {
     claims.retryUnclaiming()
-    turns.noteEnds()
-    for (const session of ws.sessions.values()) {
-      const isEmpty = !held.isSendHeld(session.id) && readComments(session.path).length === 0
+    activity.markEndedIdle()
+    for (const change of tracker.changes.values()) {
+      const isEmpty = !held.isSendHeld(change.id) && readComments(change.path).length === 0
       // Skip locked files instead of blocking; the next check is a second away.
-      if (!session.active || isEmpty || isBeingWritten(session.path)) continue
+      if (!change.active || isEmpty || isBeingWritten(change.path)) continue
       try {
-        inHand.recover(session)
-        if (!runs.isOccupied(session.id)) readdressBegun(session)
-        targets.readdressGone(session)
-        if (held.noteStep(session.id, sendDue(session))) ws.emit('sessions')
+        recovery.recover(change)
+        if (!runs.isBusy(change.id)) readdressBegun(change)
+        targets.readdressGone(change)
+        if (held.noteStep(change.id, sendDue(change))) tracker.emit('sessions')
       } catch (error) {
-        ws.emit('log', `couldn't send what waits on ${nameOf(session)}: ${error}`)
+        tracker.emit('log', `couldn't send what waits on ${changeLabel(change)}: ${error}`)
       }
     }
   }
 
   /** Releases comments addressed to a new conversation (`new:claude`) that has since started and ended. */
   function readdressBegun({ id, path }: WorktreeSession): void {
-    const begun = ws.agentsIn(id).map(({ kind }) => `new:${kind}`)
+    const begun = tracker.agentsIn(id).map(({ kind }) => `new:${kind}`)
     readdress(path, (address) => begun.includes(address))
   }
 
   /** Sends the waiting comments that are due. Returns what was decided, or undefined if nobody can receive them. */
-  function sendDue(session: WorktreeSession): SendStep | undefined {
-    const { id, path } = session
+  function sendDue(change: WorktreeSession): SendStep | undefined {
+    const { id, path } = change
     const comments = readComments(path)
-    if (runs.isOccupied(id) || waiting(comments).length === 0) return undefined
+    if (runs.isBusy(id) || waitingComments(comments).length === 0) return undefined
     const heldAt = held.heldAt(id)
-    const due = recipients(session, comments)
+    const due = recipients(change, comments)
       .map((recipient) => {
         const portion = waitingFor(comments, recipient.target.key, recipient)
         const step = nextStep(portion, { heldAt, now: Date.now() })
         return { ...recipient, step, writtenAt: lastWritten(portion) }
       })
       .filter(({ step, target, writtenAt }) => {
-        return step !== 'send' || !(turns.wentOn(target) || turns.wasJustStopped(target, writtenAt))
+        return step !== 'send' || !(activity.hasResumed(target) || activity.wasJustStopped(target, writtenAt))
       })
     const next = due.find(({ step }) => step === 'send') ?? due.find(({ step }) => step === 'stale') ?? due[0]
-    if (next?.step === 'send') void send(session, next)
+    if (next?.step === 'send') void send(change, next)
     return next?.step
   }
 
-  async function send(session: WorktreeSession, { target, addressedOnly, since }: Recipient): Promise<void> {
-    const sent = await wake(session, target, 'sent automatically', { addressedOnly, since })
+  async function send(change: WorktreeSession, { target, addressedOnly, since }: Recipient): Promise<void> {
+    const sent = await wake(change, target, 'sent automatically', { addressedOnly, since })
     if (!('count' in sent)) return
     const comments = sent.count === 1 ? 'comment' : 'comments'
-    ws.emit('log', `sent ${sent.count} waiting ${comments} to ${target.name} on ${nameOf(session)}`)
+    tracker.emit('log', `sent ${sent.count} waiting ${comments} to ${target.name} on ${changeLabel(change)}`)
   }
 
   /** Returns the idle agents that comments are waiting for, best match first. */
-  function recipients(session: WorktreeSession, comments: readonly Comment[]): Recipient[] {
-    const since = workSince(session)
+  function recipients(change: WorktreeSession, comments: readonly Comment[]): Recipient[] {
+    const since = workSince(change)
     const isAwaited = (recipient: Recipient) => waitingFor(comments, recipient.target.key, recipient).length > 0
-    const known = targets.targets(session).map((target, nth) => {
-      return { target, since, addressedOnly: nth > 0 || !targets.takesAny(session.id, target.key) }
+    const known = targets.resumableIn(change).map((target, nth) => {
+      return { target, since, addressedOnly: nth > 0 || !targets.takesUnaddressed(change.id, target.key) }
     })
     if (known.length > 0) {
       return known.filter((recipient) => recipient.target.state === 'idle' && isAwaited(recipient))
     }
-    const found = stored(session)
+    const found = stored(change)
     return found ? [{ target: found, since, addressedOnly: false }].filter(isAwaited) : []
   }
 
   /** Returns the latest stored conversation of a worktree without known agents. */
-  function stored(session: WorktreeSession): AgentSession | undefined {
+  function stored(change: WorktreeSession): AgentSession | undefined {
     const now = Date.now()
-    if (now - (lookedAt.get(session.id) ?? 0) < LOOK_MS) return undefined
-    lookedAt.set(session.id, now)
-    const found = targets.recallLatest(session)
-    if (found) ws.emit('log', `found ${found.name}'s last session on ${nameOf(session)} on disk`)
+    if (now - (lookedAt.get(change.id) ?? 0) < LOOK_MS) return undefined
+    lookedAt.set(change.id, now)
+    const found = targets.attachLatestStored(change)
+    if (found) tracker.emit('log', `found ${found.name}'s last session on ${changeLabel(change)} on disk`)
     // An agent that started before its hooks were connected doesn't report, but may be working.
-    return found && turns.wentOn(found, now - RECENT_MS) ? undefined : found
+    return found && activity.hasResumed(found, now - RECENT_MS) ? undefined : found
   }
 
   return {

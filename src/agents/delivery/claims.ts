@@ -1,38 +1,38 @@
 import type { Comment, Delivery } from '../../../common/records/comments.ts'
 import { messageOf } from '../../base/message-of.ts'
-import { type Portion, waitingFor } from '../../comments/claim-rules.ts'
+import { type ClaimFilter, waitingFor } from '../../comments/claim-rules.ts'
 import { readComments, whenWritten } from '../../comments/comment-file.ts'
 import * as store from '../../comments/comments.ts'
 import { worktreeState } from '../../comments/worktree-snapshots.ts'
-import type { WorktreeSession } from '../../work/session/worktree-session.ts'
+import type { WorktreeSession } from '../../work/change/worktree-session.ts'
 import type { RunLog } from '../runs/agent-run.ts'
-import { type AgentsHost, tellComments } from '../runs/agents-host.ts'
-import type { Ending, WorktreeRuns } from '../runs/worktree-runs.ts'
+import { type AgentsHost, notifyComments } from '../runs/agents-host.ts'
+import type { RunOutcome, WorktreeRuns } from '../runs/worktree-runs.ts'
 
 /** The number of claimed comments, or the error to show. */
-export type Sent = { count: number } | { error: string }
+export type SendResult = { count: number } | { error: string }
 
 const BUSY = 'An agent is already running for this worktree.'
 
 /** Which comments to claim, and for whom. */
-export interface Parcel {
-  session: WorktreeSession
+export interface ClaimRequest {
+  change: WorktreeSession
   /** `key` is the key of a conversation, or `new:claude` for one that is yet to start. */
   recipient: { key: string; name: string }
   via: Delivery['via']
-  portion: Portion
+  filter: ClaimFilter
 }
 
 /** Claims comments for agents, and releases them if the delivery fails. */
 export interface Claims {
   /** Returns undefined if no comments match. */
-  claim(parcel: Parcel): Promise<readonly Comment[] | undefined>
+  claim(request: ClaimRequest): Promise<readonly Comment[] | undefined>
   /** Claims comments and runs `carry` to deliver them. Resolves as soon as they are claimed; never rejects. */
-  claimAndCarry(
-    parcel: Parcel,
+  claimAndSend(
+    request: ClaimRequest,
     log: RunLog,
-    carry: (claimed: readonly Comment[]) => Promise<Ending>,
-  ): Promise<Sent | undefined>
+    carry: (claimed: readonly Comment[]) => Promise<RunOutcome>,
+  ): Promise<SendResult | undefined>
   /** Releases undelivered comments, so that they are sent again. If the file can't be written, `retryUnclaiming` retries. */
   unclaim(worktree: string, claimed: readonly Comment[]): Promise<void>
   /**
@@ -44,17 +44,17 @@ export interface Claims {
 }
 
 export function createClaims(host: AgentsHost, runs: WorktreeRuns): Claims {
-  const { ws } = host
+  const { tracker } = host
   /** Releases that couldn't be written, for example because the disk was full. */
-  const unnoted = new Set<{ worktree: string; claimed: readonly Comment[] }>()
+  const failedUnclaims = new Set<{ worktree: string; claimed: readonly Comment[] }>()
 
-  async function claim(parcel: Parcel): Promise<readonly Comment[] | undefined> {
-    const { session, recipient, via, portion } = parcel
-    if (isEmpty(parcel)) return undefined
+  async function claim(request: ClaimRequest): Promise<readonly Comment[] | undefined> {
+    const { change, recipient, via, filter } = request
+    if (isEmpty(request)) return undefined
     // The baseline is optional: without it, answers don't list the files they changed.
-    const baseline = await worktreeState(session.path, session.base).catch(() => undefined)
-    await whenWritten(session.path)
-    const claimed = store.claim(session.path, recipient, via, { baseline, ...portion })
+    const baseline = await worktreeState(change.path, change.base).catch(() => undefined)
+    await whenWritten(change.path)
+    const claimed = store.claim(change.path, recipient, via, { baseline, ...filter })
     return claimed.length > 0 ? claimed : undefined
   }
 
@@ -63,21 +63,21 @@ export function createClaims(host: AgentsHost, runs: WorktreeRuns): Claims {
       await whenWritten(worktree)
       store.unclaim(worktree, claimed)
     } catch (error) {
-      unnoted.add({ worktree, claimed })
-      ws.emit('log', `couldn't note yet that comments in ${worktree} wait again: ${messageOf(error)}`)
+      failedUnclaims.add({ worktree, claimed })
+      tracker.emit('log', `couldn't note yet that comments in ${worktree} wait again: ${messageOf(error)}`)
     }
   }
 
   return {
     claim,
-    async claimAndCarry(parcel, log, carry) {
-      const { session } = parcel
-      if (runs.isOccupied(session.id)) return { error: BUSY }
-      if (isEmpty(parcel)) return undefined
+    async claimAndSend(request, log, carry) {
+      const { change } = request
+      if (runs.isBusy(change.id)) return { error: BUSY }
+      if (isEmpty(request)) return undefined
       try {
-        const claimed = await runs.occupy(session, log, () => claim(parcel), carry)
+        const claimed = await runs.runExclusively(change, log, () => claim(request), carry)
         if (!claimed) return undefined
-        tellComments(host, session.id)
+        notifyComments(host, change.id)
         return { count: claimed.length }
       } catch (error) {
         return { error: messageOf(error) }
@@ -86,10 +86,10 @@ export function createClaims(host: AgentsHost, runs: WorktreeRuns): Claims {
     unclaim,
     async unclaimRun(claimed, keys) {
       // A killed run fires no hook, and agents marked as working are never sent anything.
-      for (const key of keys) ws.setIdle(key)
+      for (const key of keys) tracker.setIdle(key)
       const since = claimed[0]?.delivered?.at ?? ''
       const all: Comment[] = []
-      for (const { path } of ws.sessions.values()) {
+      for (const { path } of tracker.changes.values()) {
         const given = readComments(path).filter(
           ({ delivered }) => delivered && keys.includes(delivered.to) && delivered.at >= since,
         )
@@ -100,10 +100,10 @@ export function createClaims(host: AgentsHost, runs: WorktreeRuns): Claims {
       return all
     },
     retryUnclaiming() {
-      for (const entry of unnoted) {
+      for (const entry of failedUnclaims) {
         try {
           store.unclaim(entry.worktree, entry.claimed)
-          unnoted.delete(entry)
+          failedUnclaims.delete(entry)
         } catch {
           // Still not writable. Try again next time.
         }
@@ -112,5 +112,5 @@ export function createClaims(host: AgentsHost, runs: WorktreeRuns): Claims {
   }
 }
 
-const isEmpty = ({ session, recipient, portion }: Parcel) =>
-  waitingFor(readComments(session.path), recipient.key, portion).length === 0
+const isEmpty = ({ change, recipient, filter }: ClaimRequest) =>
+  waitingFor(readComments(change.path), recipient.key, filter).length === 0

@@ -2,20 +2,20 @@ import { AGENT_NAMES, type WakeableKind } from '../../../common/agent-kinds.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import { deliveryPrompt, pickupIntro } from '../../comments/agent-texts.ts'
 import { readdress } from '../../comments/comments.ts'
-import type { WorktreeSession } from '../../work/session/worktree-session.ts'
+import type { WorktreeSession } from '../../work/change/worktree-session.ts'
 import { agentEnvironment, newConversationCommand } from '../runs/agent-commands.ts'
 import { RunLog } from '../runs/agent-run.ts'
 import type { AgentsHost } from '../runs/agents-host.ts'
-import { type Ending, nameOf, type WorktreeRuns } from '../runs/worktree-runs.ts'
+import { changeLabel, type RunOutcome, type WorktreeRuns } from '../runs/worktree-runs.ts'
 import { latestSession } from '../transcripts/transcripts.ts'
-import type { Claims, Sent } from './claims.ts'
+import type { Claims, SendResult } from './claims.ts'
 
 /** Tolerance for file timestamps that lag behind the system clock. */
 const CLOCK_MS = 1000
 
 export interface NewConversations {
   /** Starts a new conversation with the waiting comments. Resolves once they are claimed; the result follows as an event. */
-  startNew(session: WorktreeSession, kind: WakeableKind): Promise<Sent>
+  startConversation(change: WorktreeSession, kind: WakeableKind): Promise<SendResult>
   /** Returns the kind of agent that is being started for a change. */
   startedIn(id: string): WakeableKind | undefined
 }
@@ -28,69 +28,72 @@ interface StartNeeds {
 }
 
 export function createNewConversations({ host, runs, claims, sendSoon }: StartNeeds): NewConversations {
-  const { ws, usage } = host
+  const { tracker, usage } = host
   /** Running new conversations, by change id. */
   const started = new Map<string, WakeableKind>()
 
-  async function startNew(session: WorktreeSession, kind: WakeableKind): Promise<Sent> {
+  async function startConversation(change: WorktreeSession, kind: WakeableKind): Promise<SendResult> {
     const recipient = { key: `new:${kind}`, name: AGENT_NAMES[kind] }
     const log = new RunLog()
-    const isFree = !runs.isOccupied(session.id)
-    if (isFree) started.set(session.id, kind)
-    const parcel = { session, recipient, via: 'sent now', portion: {} } as const
-    const sent = await claims.claimAndCarry(parcel, log, (claimed) =>
-      converse(session, kind, claimed, log).finally(() => started.delete(session.id)),
+    const isFree = !runs.isBusy(change.id)
+    if (isFree) started.set(change.id, kind)
+    const parcel = { change, recipient, via: 'sent now', filter: {} } as const
+    const sent = await claims.claimAndSend(parcel, log, (claimed) =>
+      runConversation(change, kind, claimed, log).finally(() => started.delete(change.id)),
     )
     if (!sent || 'error' in sent) {
-      if (isFree) started.delete(session.id)
+      if (isFree) started.delete(change.id)
       return sent ?? { error: 'Nothing is waiting to send.' }
     }
     usage.capture('agent started', { agent: kind })
     const comments = sent.count === 1 ? 'comment' : 'comments'
-    ws.emit('log', `started a new ${recipient.name} conversation for ${nameOf(session)} with ${sent.count} ${comments}`)
+    tracker.emit(
+      'log',
+      `started a new ${recipient.name} conversation for ${changeLabel(change)} with ${sent.count} ${comments}`,
+    )
     return sent
   }
 
-  async function converse(
-    session: WorktreeSession,
+  async function runConversation(
+    change: WorktreeSession,
     kind: WakeableKind,
     claimed: readonly Comment[],
     log: RunLog,
-  ): Promise<Ending> {
+  ): Promise<RunOutcome> {
     const startedAt = Date.now()
-    const known = new Set(ws.agentsIn(session.id).map(({ key }) => key))
-    const { program, args } = newConversationCommand(kind, deliveryPrompt(claimed, { pickup: introOf(session) }))
+    const known = new Set(tracker.agentsIn(change.id).map(({ key }) => key))
+    const { program, args } = newConversationCommand(kind, deliveryPrompt(claimed, { pickup: introOf(change) }))
     log.add(`$ ${program} ${args[0]} … (new conversation)\n`)
-    const { code, reason } = await runs.run(session, log, { program, args, env: agentEnvironment() })
+    const { code, reason } = await runs.run(change, log, { program, args, env: agentEnvironment() })
     const name = AGENT_NAMES[kind]
     const outcome = reason ? `failed: ${reason}` : 'done'
-    ws.emit('log', `new ${name} conversation for ${nameOf(session)} ${outcome}`)
+    tracker.emit('log', `new ${name} conversation for ${changeLabel(change)} ${outcome}`)
     if (reason) {
-      const own = ws.agentsIn(session.id).filter((agent) => agent.kind === kind && !known.has(agent.key))
+      const own = tracker.agentsIn(change.id).filter((agent) => agent.kind === kind && !known.has(agent.key))
       await claims.unclaimRun(claimed, [`new:${kind}`, ...own.map(({ key }) => key)])
       return { state: 'failed', code, error: reason }
     }
-    adopt(session, kind, startedAt)
-    const next = () => goOn(session, kind)
+    attachConversation(change, kind, startedAt)
+    const next = () => sendFollowUps(change, kind)
     return { state: 'done', code: 0, note: `${name} answered in a new conversation`, next }
   }
 
   /** Sends comments that were written for the new conversation while it was running. */
-  function goOn({ path }: WorktreeSession, kind: WakeableKind): void {
+  function sendFollowUps({ path }: WorktreeSession, kind: WakeableKind): void {
     if (readdress(path, (address) => address === `new:${kind}`) > 0) sendSoon()
   }
 
   /** Registers the new conversation if its hooks haven't done so. */
-  function adopt({ id, path }: WorktreeSession, kind: WakeableKind, startedAt: number): void {
-    const made = latestSession(path, (folder) => ws.innermost(folder) === path)
+  function attachConversation({ id, path }: WorktreeSession, kind: WakeableKind, startedAt: number): void {
+    const made = latestSession(path, (folder) => tracker.innermostWorktree(folder) === path)
     if (made?.kind !== kind || made.at < startedAt - CLOCK_MS) return
-    if (!ws.agentsIn(id).some(({ key }) => key === `${kind}:${made.sessionId}`)) ws.recall(id, made)
+    if (!tracker.agentsIn(id).some(({ key }) => key === `${kind}:${made.sessionId}`)) tracker.recall(id, made)
   }
 
   function introOf({ id, branch, target }: WorktreeSession): string {
-    const work = ws.list().find((item) => item.id === id)
-    return pickupIntro({ review: work?.review, branch, base: target, url: work?.pr?.url })
+    const change = tracker.list().find((listed) => listed.id === id)
+    return pickupIntro({ review: change?.review, branch, base: target, url: change?.pr?.url })
   }
 
-  return { startNew, startedIn: (id) => started.get(id) }
+  return { startConversation, startedIn: (id) => started.get(id) }
 }

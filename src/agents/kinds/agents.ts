@@ -2,14 +2,18 @@ import { AGENT_NAMES, canBeWoken, type WakeableKind } from '../../../common/agen
 import type { AgentKind } from '../../../common/records/agents.ts'
 import { claude } from './claude.ts'
 import { codex } from './codex.ts'
-import type { Agent, WakeableAgent } from './contract.ts'
+import type { AgentAdapter, WakeableAgentAdapter } from './contract.ts'
 import { cursor } from './cursor.ts'
 
 /** The one place that lists the agents' own modules. */
-export const AGENTS: Record<WakeableKind, WakeableAgent> & Record<AgentKind, Agent> = { claude, codex, cursor }
+export const AGENTS: Record<WakeableKind, WakeableAgentAdapter> & Record<AgentKind, AgentAdapter> = {
+  claude,
+  codex,
+  cursor,
+}
 
 /** The agent of a conversation that is to go on in the background; throws when it can't. */
-export function wakeable({ kind }: { kind: AgentKind }): WakeableAgent {
+export function wakeable({ kind }: { kind: AgentKind }): WakeableAgentAdapter {
   if (!canBeWoken(kind)) throw new Error(`${AGENT_NAMES[kind]} can't be resumed from outside.`)
   return AGENTS[kind]
 }

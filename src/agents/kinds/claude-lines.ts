@@ -1,6 +1,6 @@
 import { AGENT_FACTS } from '../../../common/agent-kinds.ts'
 import type { Question } from '../../../common/records/comments.ts'
-import type { Answer, Asked, LineForm, Message, TurnState } from './contract.ts'
+import type { Answer, AskedQuestions, Message, TranscriptFormat, TurnState } from './contract.ts'
 import { isText, type Line, object, optionsIn, partsOf, textsIn } from './lines.ts'
 
 const { questionTool } = AGENT_FACTS.claude
@@ -14,7 +14,7 @@ const COMMAND = /^\s*<(command-|local-command-|bash-)/
 const REFUSED = /doesn't want to proceed|rejected/i
 
 /** How Claude Code writes its conversations down. */
-export const claudeLines: LineForm = {
+export const claudeLines: TranscriptFormat = {
   marks: {
     turn: /"(?:end_turn|stop_sequence|max_tokens|refusal|turn_duration)"/,
     remark: /"tool_use"/,
@@ -34,7 +34,7 @@ export const claudeLines: LineForm = {
   asked: (line) =>
     partsOf(object(line.message).content)
       .filter((part) => part.type === 'tool_use' && part.name === questionTool)
-      .map((part): Asked => ({ callId: part.id, questions: questionsIn(part.input) })),
+      .map((part): AskedQuestions => ({ callId: part.id, questions: questionsIn(part.input) })),
   answered: answersIn,
   answeredInHook({ tool_name: tool, tool_use_id: callId, tool_response: given }) {
     const answers = textsIn(Object.values(object(object(given).answers)))

@@ -5,7 +5,7 @@ import { asNumber, asText, type JsonObject } from '../../../common/json-values.t
 import { readEnd } from '../../base/files/file-part.ts'
 import { cli } from '../../base/state/home.ts'
 import { claudeLines } from './claude-lines.ts'
-import type { OpenProgram, WakeableAgent } from './contract.ts'
+import type { OpenProgram, WakeableAgentAdapter } from './contract.ts'
 import { stepHooks } from './step-hooks.ts'
 
 /** Where Claude Code keeps its settings and conversations. */
@@ -36,7 +36,7 @@ function programIn({ sessionId: id, status, statusUpdatedAt }: JsonObject): Open
   return sessionId && isIdle !== undefined && at ? { sessionId, isIdle, at } : undefined
 }
 
-export const claude: WakeableAgent = {
+export const claude: WakeableAgentAdapter = {
   program: 'claude',
   app: 'Claude.app',
   hooks: {

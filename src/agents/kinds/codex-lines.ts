@@ -1,6 +1,6 @@
 import { AGENT_FACTS } from '../../../common/agent-kinds.ts'
 import type { Question } from '../../../common/records/comments.ts'
-import type { Answer, LineForm, Message, TurnState } from './contract.ts'
+import type { Answer, Message, TranscriptFormat, TurnState } from './contract.ts'
 import { isText, type Line, object, optionsIn, parse, partsOf, textsIn } from './lines.ts'
 
 const { questionTool } = AGENT_FACTS.codex
@@ -17,7 +17,7 @@ const TURNS: Record<string, TurnState> = {
 }
 
 /** How Codex writes its conversations down. */
-export const codexLines: LineForm = {
+export const codexLines: TranscriptFormat = {
   marks: {
     turn: /"(?:task|turn)_(?:started|complete|aborted)"/,
     remark: /"commentary"|"final_answer"/,

@@ -5,7 +5,7 @@ import { attempt } from '../../../common/attempt.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import { readEnd, readPart } from '../../base/files/file-part.ts'
 import { codexLines } from './codex-lines.ts'
-import type { CommandLine, WakeableAgent } from './contract.ts'
+import type { CommandLine, WakeableAgentAdapter } from './contract.ts'
 import { stepHooks } from './step-hooks.ts'
 
 const HEAD = 4096
@@ -22,7 +22,7 @@ export function codexHome(): string {
 
 const sessions = () => join(codexHome(), 'sessions')
 
-export const codex: WakeableAgent = {
+export const codex: WakeableAgentAdapter = {
   program: 'codex',
   app: 'Codex.app',
   hooks: {

@@ -12,7 +12,7 @@ export interface CommandLine {
 }
 
 /** What only one agent has. Its name and abilities stand in `common/agent-kinds.ts`. */
-export interface Agent {
+export interface AgentAdapter {
   /** Its command, by which it is found, too. */
   program: string
   /** Its app on macOS. */
@@ -49,7 +49,7 @@ interface BrowserSettings {
 }
 
 /** One that the engine can wake. */
-export interface WakeableAgent extends Agent {
+export interface WakeableAgentAdapter extends AgentAdapter {
   /**
    * The arguments that go on with a conversation in the background. One that works elsewhere now may write to this worktree too.
    * One that `isPlanning` goes on planning: its person hasn't let it change anything yet.
@@ -86,11 +86,11 @@ interface Conversations {
   recent(worktree: string, days: number): string[]
   /** Those in `recent` belong to the worktree even when they name no folder. */
   byWorktree?: true
-  lines: LineForm
+  lines: TranscriptFormat
 }
 
 /** How an agent writes a conversation down. It is asked about other agents' lines, too, and finds nothing in them. */
-export interface LineForm {
+export interface TranscriptFormat {
   /** What stands in the lines that tell of a turn, of a remark or of a question: few are worth parsing. */
   marks: Readonly<Record<'turn' | 'remark' | 'question', RegExp>>
   /** Whether a line may be the person's own words, where no mark tells. */
@@ -106,7 +106,7 @@ export interface LineForm {
   /** What the person typed; '' when it is something else. */
   typed(line: Line): string
   /** What the agent asked with its own question tool, and the answers that it got where it asked. */
-  asked(line: Line): Asked[]
+  asked(line: Line): AskedQuestions[]
   answered(line: Line): Answer[]
   /** The answers that a hook tells of, in what it was given. */
   answeredInHook(input: Line): Answer[]
@@ -124,7 +124,7 @@ export interface Message {
 /** Its person cuts a turn short, or its service fails. */
 export type TurnState = 'under way' | 'over' | 'stopped' | 'failed'
 
-export interface Asked {
+export interface AskedQuestions {
   callId: unknown
   questions: Question[]
 }

@@ -1,6 +1,6 @@
-import type { Agent } from './contract.ts'
+import type { AgentAdapter } from './contract.ts'
 
-export const cursor: Agent = {
+export const cursor: AgentAdapter = {
   program: 'cursor-agent',
   app: 'Cursor.app',
   hooks: {

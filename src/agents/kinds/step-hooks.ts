@@ -1,4 +1,4 @@
-import type { Agent, EventName } from './contract.ts'
+import type { AgentAdapter, EventName } from './contract.ts'
 
 // Claude Code's form of hooks, which Codex has taken over.
 
@@ -30,4 +30,4 @@ export const stepHooks = {
     const hookEventName = TAKES_CONTEXT[event]
     return hookEventName ? JSON.stringify({ hookSpecificOutput: { hookEventName, additionalContext: prompt } }) : ''
   },
-} satisfies Partial<Agent['hooks']>
+} satisfies Partial<AgentAdapter['hooks']>

@@ -1,6 +1,6 @@
 import { AGENT_KINDS, canBeWoken } from '../../../common/agent-kinds.ts'
 import { AGENTS } from '../kinds/agents.ts'
-import type { Answer, Asked, LineForm, Message, TurnState } from '../kinds/contract.ts'
+import type { Answer, AskedQuestions, Message, TranscriptFormat, TurnState } from '../kinds/contract.ts'
 import type { Line } from '../kinds/lines.ts'
 
 // Each line shows by itself which agent wrote it, so all their forms are asked.
@@ -8,14 +8,17 @@ import type { Line } from '../kinds/lines.ts'
 const FORMS = AGENT_KINDS.filter(canBeWoken).map((kind) => AGENTS[kind].conversations.lines)
 
 /** Whether a line may be what the person typed, or have one of these marks, or what `others` looks for. */
-export function lineFilter(marks: readonly (keyof LineForm['marks'])[], others?: RegExp): (text: string) => boolean {
+export function lineFilter(
+  marks: readonly (keyof TranscriptFormat['marks'])[],
+  others?: RegExp,
+): (text: string) => boolean {
   const known = FORMS.flatMap((form) => marks.map((mark) => form.marks[mark]))
   const any = new RegExp([...known, ...(others ? [others] : [])].map(({ source }) => source).join('|'))
   return (text) => FORMS.some(({ isTyped }) => isTyped?.(text)) || any.test(text)
 }
 
 /** What the first form finds that finds anything. */
-function first<T>(find: (form: LineForm) => T | undefined): T | undefined {
+function first<T>(find: (form: TranscriptFormat) => T | undefined): T | undefined {
   for (const form of FORMS) {
     const found = find(form)
     if (found) return found
@@ -33,7 +36,7 @@ export const modeIn = (line: Line): string => first((form) => form.mode?.(line))
 
 export const typedIn = (line: Line): string => first((form) => form.typed(line)) ?? ''
 
-export const askedIn = (line: Line): Asked[] => FORMS.flatMap((form) => form.asked(line))
+export const askedIn = (line: Line): AskedQuestions[] => FORMS.flatMap((form) => form.asked(line))
 
 export const answersIn = (line: Line): Answer[] => FORMS.flatMap((form) => form.answered(line))
 

@@ -4,7 +4,7 @@ import { lineFilter, messageIn, opensTurn, turnIn } from './line-forms.ts'
 import { latestLines } from './transcript-lines.ts'
 
 /** What a conversation was told of comments, and what became of that. */
-export interface Told {
+export interface ReceivedComments {
   /** By the comment's id, when it was last told of it, and how that turn ended: "cut off" when the next one began without an end. */
   comments: Map<string, { at: string; end?: Exclude<TurnState, 'under way'> | 'cut off' }>
   /** When its latest turn that is over ended; '' when none was since. */
@@ -17,10 +17,10 @@ const TIME = /"timestamp":"([^"]+)"/
 const SLACK_MS = 60_000
 
 /** Reads a transcript back to a time in milliseconds. */
-export function toldSince(file: string, since: number): Told {
+export function receivedSince(file: string, since: number): ReceivedComments {
   const [start, stop] = [since, since - SLACK_MS].map((ms) => new Date(ms).toISOString()) as [string, string]
-  const told: Told = { comments: new Map(), endedAt: '' }
-  let end: NonNullable<ReturnType<Told['comments']['get']>>['end']
+  const told: ReceivedComments = { comments: new Map(), endedAt: '' }
+  let end: NonNullable<ReturnType<ReceivedComments['comments']['get']>>['end']
   for (const text of latestLines(file)) {
     // What a tool was given may have a time of its own.
     const isOld = (time?: string) => !!time && time < stop

@@ -7,7 +7,7 @@ import type { CacheKey } from './cache-keys.ts'
 // Not through the reader of state files: it remembers 500 of them, and one story would push out everybody's comments.
 
 /** What a model wrote for this key; undefined when it never did, or the file is gone or damaged. */
-export function cached<T>(repo: string, key: CacheKey<T>): T | undefined {
+export function cachedText<T>(repo: string, key: CacheKey<T>): T | undefined {
   try {
     return JSON.parse(readFileSync(fileOf(repo, key), 'utf8')) ?? undefined
   } catch {
@@ -16,7 +16,7 @@ export function cached<T>(repo: string, key: CacheKey<T>): T | undefined {
 }
 
 /** Keeps a text for the next time. Throws when it can't: it would be paid for again at every look. */
-export function store<T>(repo: string, key: CacheKey<T>, value: T): void {
+export function storeText<T>(repo: string, key: CacheKey<T>, value: T): void {
   const file = fileOf(repo, key)
   mkdirSync(dirname(file), { recursive: true })
   writeWhole(file, JSON.stringify(value))

@@ -1,5 +1,5 @@
 import type { WriteOptions } from '../prompts/write-options.ts'
-import { cached, store } from './cache.ts'
+import { cachedText, storeText } from './cache.ts'
 import type { CacheKey, Earlier } from './cache-keys.ts'
 
 // What was written last for a worktree is shown while the change has moved on. But the next task comes to the same folder, and
@@ -14,12 +14,12 @@ export function storeLast<T>(
   text: T,
   files: readonly string[],
 ): void {
-  store(repo, key, { text, change, files })
+  storeText(repo, key, { text, change, files })
 }
 
 /** What was written last for this change, while most files that it tells of are still in it; `some`: while any is. */
 export function lastOf<T>(of: OfChange, key: CacheKey<Earlier<T>>, some = false): T | undefined {
-  const last = cached(of.repo, key)
+  const last = cachedText(of.repo, key)
   if (!last || last.change !== of.change) return undefined
   const changed = new Set(of.analysis.files.map(({ path }) => path))
   const still = last.files.filter((path) => changed.has(path)).length

@@ -7,7 +7,7 @@ import { contentIn, type Reply, readStream } from './completion.ts'
 import { askLocal, withoutSlash } from './local-models.ts'
 import { AI_OFF, aiIsOff, type ModelSettings, OPENROUTER_API, OTHER_WRITER } from './model-settings.ts'
 import { openrouterError } from './openrouter-error.ts'
-import { whenFree } from './turns.ts'
+import { queueForServer } from './turns.ts'
 
 /** What one answered request to a model took. */
 export interface CallUsage {
@@ -78,7 +78,7 @@ export async function askModel(
   checkWriter()
   try {
     return local
-      ? await whenFree(withoutSlash(baseUrl), personWaits, () => askOwnServer(local))
+      ? await queueForServer(withoutSlash(baseUrl), personWaits, () => askOwnServer(local))
       : await openrouter({ settings, prompt: masked, model, onUsage, onText, timeoutMs: timeoutMs ?? ANSWER_MS })
   } catch (error) {
     checkWriter()

@@ -10,7 +10,7 @@ const lines = new Map<string, Waiting[]>()
  * Runs a job when the server is free: one on the person's own machine works off requests one by one, and those that came last
  * would only wait until they time out. Urgent ones go first.
  */
-export async function whenFree<T>(server: string, isUrgent: boolean, job: () => Promise<T>): Promise<T> {
+export async function queueForServer<T>(server: string, isUrgent: boolean, job: () => Promise<T>): Promise<T> {
   const line = lines.get(server)
   if (line) await new Promise<void>((start) => line.push({ isUrgent, start }))
   else lines.set(server, [])

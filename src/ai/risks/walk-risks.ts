@@ -3,7 +3,7 @@ import type { Atlas } from '../../../common/records/atlas.ts'
 import type { RiskSet } from '../../../common/records/risks.ts'
 import type { WalkPart } from '../../../common/records/walkthrough.ts'
 import { oncePer } from '../../base/once.ts'
-import { cached, store } from '../cache/cache.ts'
+import { cachedText, storeText } from '../cache/cache.ts'
 import { type CacheKey, keyOf } from '../cache/cache-keys.ts'
 import { lastOf, storeLast } from '../cache/earlier.ts'
 import { askJson } from '../models/answer.ts'
@@ -46,7 +46,7 @@ export async function walkRisks(
   if (order.length === 0) return null
   const model = riskModelOf(settings)
   const key = keyFor(analysis, model, order, walked)
-  const known = force ? undefined : cached(repo, key)
+  const known = force ? undefined : cachedText(repo, key)
   if (!generate || (known && !known.unsettled)) return known ?? null
 
   const lastKey = keyOf.lastRisks(worktree, part?.title)
@@ -60,7 +60,7 @@ export async function walkRisks(
       askJson((anew) => complete({ ...settings, feature: 'risks', anew: anew || force, ...how }, prompt, model)),
   })
   const set = { ...found, model, at: Date.now() }
-  store(repo, key, set)
+  storeText(repo, key, set)
   storeLast(options, lastKey, set, order)
   return set
 }

@@ -2,7 +2,7 @@ import { asList, asObject, type JsonObject, trimmed } from '../../../common/json
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Explanation } from '../../../common/records/explanations.ts'
 import { fileId } from '../../analysis/reading/map.ts'
-import { cached, store } from '../cache/cache.ts'
+import { cachedText, storeText } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
 import { lastOf, storeLast } from '../cache/earlier.ts'
 import { isGrounded } from '../checks/grounding.ts'
@@ -40,7 +40,7 @@ export async function explain(options: ExplainOptions): Promise<Explanation | nu
   if (file !== null && !hunks.has(file)) return null
   const order = flowOrder(analysis)
   const key = keyOf.explanation(settings.model, file, diffsOf(order, hunks, file, rawPatch))
-  const known = force ? undefined : cached(repo, key)
+  const known = force ? undefined : cachedText(repo, key)
   if (known) return known
   const lastKey = keyOf.lastExplanation(worktree, file)
   if (!generate) {
@@ -69,7 +69,7 @@ export async function explain(options: ExplainOptions): Promise<Explanation | nu
     model: settings.model,
     at: Date.now(),
   }
-  store(repo, key, explanation)
+  storeText(repo, key, explanation)
   storeLast(options, lastKey, explanation, file === null ? order : [file])
   return explanation
 }

@@ -1,4 +1,4 @@
-import { cached, store } from '../cache/cache.ts'
+import { cachedText, storeText } from '../cache/cache.ts'
 import { hash, keyOf } from '../cache/cache-keys.ts'
 import { storeLast } from '../cache/earlier.ts'
 import type { StoryLine } from '../cache/story-records.ts'
@@ -105,7 +105,7 @@ async function writeBatch(
     const line = checked(run, entry, context, reasons)
     run.lines.set(entry.path, line)
     run.failed.delete(entry.path)
-    store(run.repo, run.files.get(entry.path)!.key, line)
+    storeText(run.repo, run.files.get(entry.path)!.key, line)
     const lastKey = keyOf.lastFileLine(settings.fileModel, run.worktree, entry.path)
     storeLast(run, lastKey, line, [entry.path])
   }
@@ -185,10 +185,10 @@ function roleOf({ repo, settings, files, force }: StoryRun, { path, role }: Answ
   const key = keyOf.fileRole(settings.fileModel, repo, path)
   const exports = [...lineText(file, '+'), ...lineText(file, '-')].filter((text) => /^\s*export\b/.test(text))
   const sig = hash(exports.join('\n'))
-  const known = cached(repo, key)
+  const known = cachedText(repo, key)
   const isSame = known?.sig === sig && file.status !== 'added' && !force
   const found = isSame ? known.role : cut(role, roomFor(LIMIT.role))
-  if (found && known?.sig !== sig) store(repo, key, { role: found, sig })
+  if (found && known?.sig !== sig) storeText(repo, key, { role: found, sig })
   return found
 }
 

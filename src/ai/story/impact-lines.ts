@@ -1,7 +1,7 @@
 import { asList, asObject, trimmed } from '../../../common/json-values.ts'
 import type { ImpactLines } from '../../../common/records/explanations.ts'
 import type { Impact } from '../../../common/records/findings.ts'
-import { cached, store } from '../cache/cache.ts'
+import { cachedText, storeText } from '../cache/cache.ts'
 import { type CacheKey, keyOf } from '../cache/cache-keys.ts'
 import { isGrounded } from '../checks/grounding.ts'
 import { cut, LIMIT, roomFor, visibleLength } from '../checks/lengths.ts'
@@ -42,7 +42,7 @@ export async function impactLines(
   const lines: Record<string, string> = {}
   const missing: Affected[] = []
   for (const file of affectedFiles(options)) {
-    const known = cached(repo, file.key)
+    const known = cachedText(repo, file.key)
     if (!known) missing.push(file)
     else if (known.text) lines[file.path] = known.text
   }
@@ -61,7 +61,7 @@ export async function impactLines(
       {}
     const kept = checked(trimmed(text).replace(/\.$/, ''), file)
     // Also an empty one: it isn't asked for again while the code stays as it is.
-    store(repo, file.key, { text: kept })
+    storeText(repo, file.key, { text: kept })
     if (kept) lines[file.path] = kept
   }
   return { lines, missing: 0 }

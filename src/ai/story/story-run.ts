@@ -1,7 +1,7 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import type { Analysis, AnalysisFile } from '../../../common/records/analysis.ts'
 import type { AffectedItem, StoryFile } from '../../../common/records/story.ts'
-import { cached } from '../cache/cache.ts'
+import { cachedText } from '../cache/cache.ts'
 import { type CacheKey, keyOf } from '../cache/cache-keys.ts'
 import { lastOf } from '../cache/earlier.ts'
 import type { StoryLine, StorySummary } from '../cache/story-records.ts'
@@ -57,7 +57,7 @@ export async function startRun(options: Omit<StoryRun, keyof Found>): Promise<St
   const lines = new Map<string, StoryLine>()
   const earlier = new Map<string, StoryLine>()
   for (const path of code.slice(0, MAX_FILES)) {
-    const line = cached(repo, files.get(path)!.key)
+    const line = cachedText(repo, files.get(path)!.key)
     const last = line ?? lastOf(options, keyOf.lastFileLine(settings.fileModel, worktree, path))
     if (line && !force) lines.set(path, line)
     else if (last) earlier.set(path, last)
@@ -69,7 +69,7 @@ export async function startRun(options: Omit<StoryRun, keyof Found>): Promise<St
     settings.model,
     [...files.values()].map(({ key }) => key),
   )
-  const present = force ? undefined : cached(repo, summaryKey)
+  const present = force ? undefined : cachedText(repo, summaryKey)
   const summary = present ?? (isSmall ? undefined : lastOf(options, keyOf.lastSummary(worktree)))
   return {
     ...options,

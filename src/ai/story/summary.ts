@@ -1,6 +1,6 @@
 import { asList, asObject, type JsonObject, trimmed } from '../../../common/json-values.ts'
 import type { StoryBullet } from '../../../common/records/story.ts'
-import { store } from '../cache/cache.ts'
+import { storeText } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
 import { storeLast } from '../cache/earlier.ts'
 import type { StorySummary } from '../cache/story-records.ts'
@@ -45,7 +45,7 @@ export async function writeSummary(run: StoryRun, context: ChangeContext): Promi
   // A summary that was written without a single line about the files is a guess, and isn't kept: the next attempt writes
   // another.
   if (run.failed.size > 0 && run.lines.size === 0) return
-  store(repo, run.summaryKey, summary)
+  storeText(repo, run.summaryKey, summary)
   storeLast(run, keyOf.lastSummary(worktree), summary, [...files.keys()])
 }
 

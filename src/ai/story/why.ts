@@ -2,7 +2,7 @@ import { asObject, trimmed } from '../../../common/json-values.ts'
 import type { DiffHunk } from '../../../common/records/diff.ts'
 import type { WhyAnswer } from '../../../common/records/explanations.ts'
 import type { Walkthrough } from '../../../common/records/walkthrough.ts'
-import { cached, store } from '../cache/cache.ts'
+import { cachedText, storeText } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
 import { withoutInvented } from '../checks/grounding.ts'
 import { readText } from '../files/worktree-text.ts'
@@ -48,7 +48,7 @@ export async function explainLines(options: WhyOptions): Promise<WhyAnswer | nul
   const { model } = settings
   const diff = rawPatch(hunks, file, DIFF_CHARS)
   const key = keyOf.why({ brief, model, file, from, to, diff, selected: selected.join('\n') })
-  const known = cached(repo, key)
+  const known = cachedText(repo, key)
   if (known || !generate) return known ?? null
 
   const prompt = promptFor(options, await options.context(), {
@@ -60,7 +60,7 @@ export async function explainLines(options: WhyOptions): Promise<WhyAnswer | nul
   const said = trimmed(answer.text)
   if (!said) throw new StoryError("Couldn't explain these lines")
   const written = { text: withoutInvented(said, `${rawPatch(hunks, file)}\n${text}`), model, at: Date.now() }
-  store(repo, key, written)
+  storeText(repo, key, written)
   return written
 }
 

@@ -8,7 +8,7 @@ import { home } from '../../base/state/home.ts'
 import { baseSnapshot } from '../../comments/worktree-snapshots.ts'
 import { diffFiles, NO_FILE } from '../../git/changes/diff-files.ts'
 import { workingFile } from '../../git/files/working-files.ts'
-import { cached, store } from '../cache/cache.ts'
+import { cachedText, storeText } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
 import { markedPatches } from '../prompts/patches.ts'
 import { section } from '../prompts/prompt.ts'
@@ -47,7 +47,7 @@ export async function commentWalk(options: CommentWalkOptions): Promise<CommentW
   const order = diffs.map(({ path }) => path)
   const shown = { ...markedPatches(order, new Map(diffs.map(({ path, hunks }) => [path, hunks]))), order }
   const key = keyOf.commentWalk(settings.model, comment.id, turnAt, shown.raw)
-  const known = force ? undefined : cached(repo, key)
+  const known = force ? undefined : cachedText(repo, key)
   if (known || !generate) return known ? withDiffs(known) : null
 
   const { file, line } = comment.target ?? {}
@@ -63,14 +63,14 @@ export async function commentWalk(options: CommentWalkOptions): Promise<CommentW
     shown,
     onPartial: onPartial && ((partial) => onPartial(withDiffs(partial))),
   })
-  store(repo, key, walk)
+  storeText(repo, key, walk)
   list(options, turn, walk)
   return withDiffs(walk)
 }
 
 /** The worktree's walkthroughs of answers, the newest first. */
 export const commentWalks = (repo: string, worktree: string): CommentWalkEntry[] =>
-  cached(repo, keyOf.commentWalks(worktree)) ?? []
+  cachedText(repo, keyOf.commentWalks(worktree)) ?? []
 
 /** Reads, changes and stores the list at once: two walkthroughs may end together. */
 function list({ repo, worktree, comment }: CommentWalkOptions, turn: CommentTurn, { steps }: Walkthrough): void {
@@ -85,7 +85,7 @@ function list({ repo, worktree, comment }: CommentWalkOptions, turn: CommentTurn
     steps: steps.length,
   }
   const others = commentWalks(repo, worktree).filter((other) => other.id !== id || other.at !== turn.at)
-  store(repo, keyOf.commentWalks(worktree), [entry, ...others].slice(0, MOST_LISTED))
+  storeText(repo, keyOf.commentWalks(worktree), [entry, ...others].slice(0, MOST_LISTED))
 }
 
 /** A file before and after the answer, by the hashes of what is kept; '' where it wasn't there. */

@@ -1,7 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { WalkPart, Walkthrough } from '../../../common/records/walkthrough.ts'
 import { oncePer } from '../../base/once.ts'
-import { cached, store } from '../cache/cache.ts'
+import { cachedText, storeText } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
 import { lastOf, storeLast } from '../cache/earlier.ts'
 import { contextLines } from '../prompts/change-context.ts'
@@ -32,12 +32,12 @@ export async function walkthrough(options: WalkOptions): Promise<Walkthrough | n
   const lastKey = keyOf.lastWalkthrough(worktree, part?.title)
 
   // From here to the end of an edit nothing waits: of two quick edits, the second must see the first.
-  const current = force ? undefined : cached(repo, key)
+  const current = force ? undefined : cachedText(repo, key)
   if (edit) {
     const last = current ?? lastOf(options, lastKey)
     if (!last) return null
     const edited = edit(last)
-    if (current) store(repo, key, edited)
+    if (current) storeText(repo, key, edited)
     storeLast(options, lastKey, edited, shown.order)
     return current ? edited : { ...edited, stale: true }
   }
@@ -56,7 +56,7 @@ export async function walkthrough(options: WalkOptions): Promise<Walkthrough | n
     shown,
     onPartial,
   })
-  store(repo, key, walk)
+  storeText(repo, key, walk)
   storeLast(options, lastKey, walk, shown.order)
   return walk
 }

@@ -4,9 +4,9 @@ import type { SuggestedProfile } from '../../../common/records/profile.ts'
 import { writeJson } from '../../base/state/json-file.ts'
 import { committedFiles, type FindIn } from '../../git/files/committed-files.ts'
 import { readWorking } from '../../git/files/working-files.ts'
-import { git } from '../../git/run/run-git.ts'
-import { isBrought } from '../../git/worktree/own-files.ts'
-import { dir } from '../../git/worktree/own-folder.ts'
+import { gitSync } from '../../git/run/run-git.ts'
+import { isFromBranch } from '../../git/worktree/own-files.ts'
+import { ownFolder } from '../../git/worktree/own-folder.ts'
 import { repoRoot } from '../../git/worktree/repo-root.ts'
 import { LANGUAGES } from '../../packs/registry.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
@@ -33,7 +33,7 @@ const CODE = /\.(?:tsx?|jsx?|mjs|cjs|py|rb|go|graphql|gql|sql|prisma)$/
 /** What there is to know of the repository that holds a folder, at its HEAD. It waits for git: call it off the event loop. */
 export function scan(folder: string, { force = false }: ScanOptions = {}): Atlas {
   const repo = repoRoot(folder)
-  const head = git(repo, ['rev-parse', '--verify', '--quiet', 'HEAD'], { allowFail: true }).trim() || 'none'
+  const head = gitSync(repo, ['rev-parse', '--verify', '--quiet', 'HEAD'], { allowFail: true }).trim() || 'none'
   const kept = force ? undefined : keptAtlas(repo)
   if (kept?.head === head && kept.version === VERSION && kept.reader === READER) return kept
   const atlas = readAtlas(repo, head)
@@ -98,11 +98,11 @@ function ruleSource(all: readonly string[], find: FindIn): RuleSource {
   return { paths, read: (path) => texts[paths.indexOf(path)] ?? '' }
 }
 
-const atlasFile = (repo: string): string => join(dir(repo), 'atlas.json')
+const atlasFile = (repo: string): string => join(ownFolder(repo), 'atlas.json')
 
 function keptAtlas(repo: string): Atlas | undefined {
   try {
-    if (isBrought(repo, 'atlas.json')) return undefined
+    if (isFromBranch(repo, 'atlas.json')) return undefined
     return JSON.parse(readWorking(repo, '.quillmap/atlas.json')) ?? undefined
   } catch {
     return undefined

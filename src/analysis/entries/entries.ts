@@ -20,7 +20,7 @@ import { fixedParts } from './entry-uses.ts'
 import { type FunctionCalls, functionCalls } from './function-calls.ts'
 import { definitionIn, handlerMethods, handlerOf, handlerTouched } from './handlers.ts'
 import { mountingFiles, type RoutePath, routePaths } from './mounts.ts'
-import { handedOver, madeOf } from './registration.ts'
+import { handlerArgument, madeOf } from './registration.ts'
 
 /** The entry points of a change, and what was seen on the way to them. */
 export interface Entries {
@@ -242,7 +242,7 @@ function handlerOfEntry(
     const found = handlerOf(run, path, name)
     if (found && isFunction(found)) return found
   }
-  const named = definition.handler ?? handedOver(lines, definition)
+  const named = definition.handler ?? handlerArgument(lines, definition)
   return named ? handlerOf(run, path, named) : undefined
 }
 

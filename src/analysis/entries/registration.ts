@@ -7,7 +7,7 @@ const NAMED = /^(?:[\w$.]+\(\s*)*([\w$]+(?:\.[\w$]+)*)\s*\)*$/
 const BOUND = /\.bind\([^()]*\)/g
 
 /** The name of the handler that a call like `router.get('/orders', isUser, orders.list)` is given last. */
-export function handedOver(lines: readonly string[], { root, line }: EntryDefinition): string | undefined {
+export function handlerArgument(lines: readonly string[], { root, line }: EntryDefinition): string | undefined {
   const text = lines.slice(line - 1, line + MOST_LINES).join('\n')
   const method = `\\.${root.toLowerCase()}(?:<[^()\\n]*>)?(?=\\()`
   // The methods of one path may stand in a chain.

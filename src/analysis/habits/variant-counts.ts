@@ -1,4 +1,4 @@
-import { Memory } from '../../base/memory.ts'
+import { LruCache } from '../../base/lru-cache.ts'
 import { committedFiles } from '../../git/files/committed-files.ts'
 import { isText } from '../../git/files/hidden-text.ts'
 import { pathsLike } from '../reading/search.ts'
@@ -32,7 +32,7 @@ export function variantCounts(repo: string, commit: string, concerns: readonly C
 }
 
 // By the commit and the patterns, in characters of JSON.
-const known = new Memory<PatternCount[]>(8 * 1024 * 1024)
+const known = new LruCache<PatternCount[]>(8 * 1024 * 1024)
 
 /** How many lines match each pattern in the files of a commit. */
 function countEach(

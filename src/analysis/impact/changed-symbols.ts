@@ -8,13 +8,13 @@ import type { ChangedFile } from '../reading/run.ts'
 import { bodiesOf } from '../text/bodies.ts'
 import { COMMENT_LINE } from '../text/comment-lines.ts'
 import { withoutForm } from '../text/edits.ts'
-import { type Misfit, misfitsOf } from './parameters.ts'
+import { type Incompatibility, incompatibilities } from './parameters.ts'
 
 /** What became of a name: edited inside, gone, or called with other parameters. */
 export interface ChangedSymbol {
   why: ImpactUse['why']
   /** What no longer suits callers; several lists when functions share the name, and a call means one of them. */
-  misfits?: readonly (readonly Misfit[])[]
+  misfits?: readonly (readonly Incompatibility[])[]
 }
 
 /** By the names of a changed file that others can use. */
@@ -92,7 +92,7 @@ function spansOf(path: string, text: string, functions = functionsOf(text, path)
 }
 
 /** What became unsuitable for the callers of a name; nothing when one of its functions still takes what one took before. */
-function misfitsBetween(path: string, name: string, old: Spans, now: Spans): Misfit[][] {
+function misfitsBetween(path: string, name: string, old: Spans, now: Spans): Incompatibility[][] {
   const [before = [], after = []] = [old, now].map(({ functions, lines, text }) =>
     functions
       .filter((fn) => fn.name === name)
@@ -101,7 +101,7 @@ function misfitsBetween(path: string, name: string, old: Spans, now: Spans): Mis
   )
   // A list that can't be read whole tells nothing.
   if (![...before, ...after].every(({ list }) => list)) return []
-  const misfits = before.flatMap((was) => after.map((is) => misfitsOf(was, is, languageOf(path).id)))
+  const misfits = before.flatMap((was) => after.map((is) => incompatibilities(was, is, languageOf(path).id)))
   return misfits.every((list) => list.length > 0) ? misfits : []
 }
 

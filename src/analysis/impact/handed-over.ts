@@ -2,7 +2,7 @@ import type { LanguageId } from '../../../common/records/profile.ts'
 import { type Code, codeOf, partsBetween } from '../../packs/shared/code.ts'
 
 /** What a call hands over, as far as it stands there. */
-export interface Handed {
+export interface CallArguments {
   /** In order: for an object that is written out the names in it, for any other value nothing. */
   order: readonly (readonly string[] | undefined)[]
   named: readonly string[]
@@ -17,12 +17,12 @@ const KEYWORD = /^([A-Za-z_]\w*)\s*=(?!=)/
 const MOST_LINES = 60
 
 /** What the first call of a name on a line hands over, or the first element by that name; nothing when it is only mentioned. */
-export function handedOver(
+export function callArguments(
   lines: readonly string[],
   line: number,
   name: string,
   language: LanguageId,
-): Handed | undefined {
+): CallArguments | undefined {
   const code = codeOf(
     lines.slice(line - 1, line - 1 + MOST_LINES).join('\n'),
     language === 'python' ? 'python' : 'script',
@@ -38,7 +38,7 @@ export function handedOver(
   return undefined
 }
 
-function argumentsAt(code: Code, open: number, language: LanguageId): Handed {
+function argumentsAt(code: Code, open: number, language: LanguageId): CallArguments {
   const close = code.pair.get(open)
   if (close === undefined) return { order: [], named: [], isAll: false }
   const parts = partsBetween(code, open + 1, close)
@@ -62,7 +62,7 @@ function namesInObject(value: string): string[] | undefined {
 }
 
 /** An element hands over one object. */
-function attributesAt({ bare, pair }: Code, start: number): Handed {
+function attributesAt({ bare, pair }: Code, start: number): CallArguments {
   const names = ['children']
   let isAll = true
   for (let at = start; at < bare.length && bare[at] !== '>'; at++) {

@@ -6,9 +6,9 @@ import type { Run } from '../reading/run.ts'
 import { quoteLine } from '../text/lines.ts'
 import type { ChangedModule } from './changed-modules.ts'
 import type { ChangedSymbol } from './changed-symbols.ts'
-import { handedOver } from './handed-over.ts'
+import { callArguments } from './handed-over.ts'
 import { importName, packageOf } from './module-names.ts'
-import { isMisfit } from './parameters.ts'
+import { isIncompatible } from './parameters.ts'
 import type { Use } from './uses.ts'
 
 const MOST_USES = 12
@@ -38,8 +38,8 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
 
 /** Whether a use is a call that no longer suits the function. To hand the function on is no call. */
 function isBroken(run: Run, path: string, { line, as }: Use, { misfits = [] }: ChangedSymbol): boolean {
-  const call = handedOver(run.textOf(path).split('\n'), line, as, languageOf(path).id)
-  return !!call && misfits.every((list) => list.some((misfit) => isMisfit(misfit, call)))
+  const call = callArguments(run.textOf(path).split('\n'), line, as, languageOf(path).id)
+  return !!call && misfits.every((list) => list.some((misfit) => isIncompatible(misfit, call)))
 }
 
 /** As many uses as people read, of each name only some, and one a line. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { LanguageId } from '../../../common/records/profile.ts'
-import { handedOver } from './handed-over.ts'
-import { isMisfit, misfitsOf } from './parameters.ts'
+import { callArguments } from './handed-over.ts'
+import { incompatibilities, isIncompatible } from './parameters.ts'
 
 const breaks = (language: LanguageId, before: string, after: string, call: string): boolean => {
   const name = /[\w$]+/.exec(call)![0]
@@ -10,8 +10,11 @@ const breaks = (language: LanguageId, before: string, after: string, call: strin
     text,
     isComponent: /^[A-Z]/.test(name),
   })
-  const handed = handedOver(call.split('\n'), 1, name, language)
-  return !!handed && misfitsOf(listOf(before), listOf(after), language).some((misfit) => isMisfit(misfit, handed))
+  const handed = callArguments(call.split('\n'), 1, name, language)
+  return (
+    !!handed &&
+    incompatibilities(listOf(before), listOf(after), language).some((misfit) => isIncompatible(misfit, handed))
+  )
 }
 
 test.each<[before: string, after: string, call: string, isSo: boolean]>([

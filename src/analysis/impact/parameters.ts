@@ -1,7 +1,7 @@
 import type { LanguageId } from '../../../common/records/profile.ts'
 import { quoted } from '../../packs/contract.ts'
 import { codeOf, partsBetween } from '../../packs/shared/code.ts'
-import type { Handed } from './handed-over.ts'
+import type { CallArguments } from './handed-over.ts'
 
 /** A parameter list, from bracket to bracket, with the text of its file. */
 export interface ParameterList {
@@ -14,7 +14,7 @@ export interface ParameterList {
 /**
  * What breaks callers: those that hand over something which isn't taken any more, or those that don't hand over what is new.
  */
-export interface Misfit {
+export interface Incompatibility {
   who: 'with' | 'without'
   /** The place in the order, when it has one. */
   at?: number
@@ -48,10 +48,14 @@ interface Fields {
  * What became unsuitable for a function's callers when its parameters changed. A new parameter counts also when it has a default:
  * callers that stay as they are don't hand it over, and that is worth a look. Only options and switches change nothing for them.
  */
-export function misfitsOf(before: ParameterList, after: ParameterList, language: LanguageId): Misfit[] {
+export function incompatibilities(
+  before: ParameterList,
+  after: ParameterList,
+  language: LanguageId,
+): Incompatibility[] {
   const [old, now] = [parametersIn(before, language), parametersIn(after, language)]
   const takesMore = now.order.at(-1)?.isRest
-  const found = old.order.flatMap((was, at): Misfit[] => {
+  const found = old.order.flatMap((was, at): Incompatibility[] => {
     const is = now.order[at]
     if (was.isRest || (takesMore && at >= now.order.length - 1)) return []
     const hasMoved = is?.name !== was.name && now.order.some(({ name }) => name === was.name)
@@ -72,18 +76,21 @@ export function misfitsOf(before: ParameterList, after: ParameterList, language:
   return found
 }
 
-function fieldMisfits(old: Fields | undefined, now: Fields | undefined): Misfit[] {
+function fieldMisfits(old: Fields | undefined, now: Fields | undefined): Incompatibility[] {
   if (!old || !now) return []
   const gone = [...old.needed.keys()].filter((field) => now.isWhole && !now.needed.has(field))
   const missing = [...now.needed].filter(([field, isNeeded]) => isNeeded && !old.needed.get(field))
   return [
-    ...gone.map((field): Misfit => ({ who: 'with', field })),
-    ...missing.map(([field]): Misfit => ({ who: 'without', field })),
+    ...gone.map((field): Incompatibility => ({ who: 'with', field })),
+    ...missing.map(([field]): Incompatibility => ({ who: 'without', field })),
   ]
 }
 
 /** Whether this breaks a call. What can't be seen of the call is taken to suit. */
-export function isMisfit({ who, at = Number.POSITIVE_INFINITY, name = '', field }: Misfit, call: Handed): boolean {
+export function isIncompatible(
+  { who, at = Number.POSITIVE_INFINITY, name = '', field }: Incompatibility,
+  call: CallArguments,
+): boolean {
   const { order, named, isAll } = call
   if (field === undefined) {
     const isHanded = at < order.length || named.includes(name)

@@ -1,4 +1,4 @@
-import { Memory } from '../../base/memory.ts'
+import { LruCache } from '../../base/lru-cache.ts'
 
 /** Answers a question about a worktree and its change. While the answer is the same, what was found with it still holds. */
 type Source = (question: string) => unknown
@@ -14,7 +14,7 @@ interface Grounds {
 }
 
 // In characters, by a guess at what a finding takes.
-const kept = new Memory<{ value: unknown; grounds: Grounds }>(32 * 1024 * 1024)
+const kept = new LruCache<{ value: unknown; grounds: Grounds }>(32 * 1024 * 1024)
 const SIZE = 200
 const SIZE_OF_ANSWER = 60
 

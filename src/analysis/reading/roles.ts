@@ -1,7 +1,7 @@
 import { basename } from 'node:path/posix'
 import type { UiKind } from '../../../common/records/map.ts'
 import type { Layer } from '../../../common/records/profile.ts'
-import { Memory } from '../../base/memory.ts'
+import { LruCache } from '../../base/lru-cache.ts'
 import type { Reading } from '../../git/files/known-files.ts'
 import { appliesTo, LAYERS, languageOf, ROLES } from '../../packs/registry.ts'
 import { DATA, isProse, isWritten } from '../../packs/shared/project.ts'
@@ -37,7 +37,7 @@ function roleByPath(path: string, { own }: Pick<AnalysisConfig, 'own'>): Placed 
 }
 
 // Every analysis asks for the layers of all paths.
-const placed = new Memory<Placed>(16 * 1024 * 1024)
+const placed = new LruCache<Placed>(16 * 1024 * 1024)
 
 function placeOf(path: string): Placed {
   if (isProse(path)) return { layer: 'docs', isSure: true }

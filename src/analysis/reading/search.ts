@@ -1,9 +1,9 @@
 import { groupBy } from '../../../common/group-by.ts'
-import { Memory } from '../../base/memory.ts'
+import { LruCache } from '../../base/lru-cache.ts'
 import { type CommittedFiles, committedFiles } from '../../git/files/committed-files.ts'
 import { isText, textFlag } from '../../git/files/hidden-text.ts'
 import { parseListing } from '../../git/run/listing.ts'
-import { git, gitOutput } from '../../git/run/run-git.ts'
+import { gitPartialOutput, gitSync } from '../../git/run/run-git.ts'
 import { quoted } from '../../packs/contract.ts'
 import { LANGUAGES, type Tagged } from '../../packs/registry.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
@@ -28,7 +28,7 @@ export interface FoundLine {
 
 /** The files that hold a pattern, in git's order, without those that are never read as code; none when git can't tell. */
 export function filesWith(repo: string, search: Search): string[] {
-  const found = search.patterns.length > 0 ? git(repo, grepArgs(repo, '-l', search), { allowFail: true }) : ''
+  const found = search.patterns.length > 0 ? gitSync(repo, grepArgs(repo, '-l', search), { allowFail: true }) : ''
   return parseListing(found).filter((path) => !IGNORE.test(path))
 }
 
@@ -37,7 +37,7 @@ const PATIENCE_MS = 10_000
 
 /** The lines that hold a pattern; the first of them when they are more than git's output can take, or take it too long. */
 export async function linesWith(repo: string, search: Search): Promise<FoundLine[]> {
-  return parseLines(await gitOutput(repo, grepArgs(repo, '-n', search), { timeoutMs: PATIENCE_MS }))
+  return parseLines(await gitPartialOutput(repo, grepArgs(repo, '-n', search), { timeoutMs: PATIENCE_MS }))
 }
 
 /** Reads what `git grep -n -z` prints. */
@@ -50,7 +50,7 @@ export function parseLines(output: string): FoundLine[] {
 
 // In characters. Git finds something in more code than this sooner than we do.
 const MOST_SEARCHED = 24 * 1024 * 1024
-const answers = new Memory<readonly string[]>(4 * 1024 * 1024)
+const answers = new LruCache<readonly string[]>(4 * 1024 * 1024)
 
 /**
  * The files that may hold a pattern: every file of the change, and of all in the worktree the first `most` that do, in git's
@@ -109,7 +109,7 @@ interface CommittedCode {
   words?: readonly string[]
 }
 
-const codes = new Memory<CommittedCode>(32 * 1024 * 1024)
+const codes = new LruCache<CommittedCode>(32 * 1024 * 1024)
 /** The part of a text that is left when each word is kept once, at the most. */
 const SHARE_OF_WORDS = 0.3
 

@@ -1,4 +1,4 @@
-import { Memory } from '../../base/memory.ts'
+import { LruCache } from '../../base/lru-cache.ts'
 import type { Run } from './run.ts'
 
 export const WORD = /[\w$]+/g
@@ -12,7 +12,7 @@ interface Picked {
   found: readonly string[]
 }
 
-const picked = new Memory<Picked>(16 * 1024 * 1024)
+const picked = new LruCache<Picked>(16 * 1024 * 1024)
 const MOST_NEWS = 50
 
 /** Picks out the wanted words that each file holds. From one run to the next, `purpose` wants only few others. */

@@ -27,7 +27,7 @@ export function realPath(path: string): string {
 }
 
 /** Another text whenever the file is another one, or was written again; '' when it isn't there or can't be read. */
-export function stampOf(file: string): string {
+export function fileStamp(file: string): string {
   try {
     const { ino, mtimeNs } = statSync(file, { bigint: true })
     return `${ino} ${mtimeNs}`

@@ -8,15 +8,15 @@ import { startHeadlessShell } from '../../../test/support/browser/headless-shell
 import { listen } from '../../../test/support/listen.ts'
 import { scratchFolder, writeFiles } from '../../../test/support/scratch.ts'
 import { repoFile } from '../../base/files/repo-file.ts'
-import { TabSession } from '../view/tab-session.ts'
+import { WatchedTab } from '../view/watched-tab.ts'
 import { capture, elementAt, locate, textBetween } from './annotate.ts'
 import type { Sources } from './component.ts'
 
-async function watch(url: string): Promise<TabSession> {
+async function watch(url: string): Promise<WatchedTab> {
   const options = { onFrame() {}, onState() {}, onClosed() {}, onSizeLeft() {}, agentLinks: () => 0 }
-  const session = new TabSession((await (await startHeadlessShell()).open(url)).ws, options)
-  await session.start({ w: 800, h: 600, dpr: 2 })
-  return session
+  const watched = new WatchedTab((await (await startHeadlessShell()).open(url)).ws, options)
+  await watched.start({ w: 800, h: 600, dpr: 2 })
+  return watched
 }
 
 const NO_SOURCES: Sources = { fileOf: () => undefined, lineOf: () => '' }
@@ -29,15 +29,15 @@ const PAGE = `<!doctype html><style>* { margin: 0; padding: 0; font: 20px/20px m
   <iframe style="top: 1300px; left: 500px; border: 0" srcdoc="<button>Inside</button>"></iframe>`
 
 test('tells what lies under a point, never what was typed, and finds it again', async () => {
-  const session = await watch(`data:text/html,${encodeURIComponent(PAGE)}`)
-  const run = (expression: string) => session.call('Runtime.evaluate', { expression })
+  const watched = await watch(`data:text/html,${encodeURIComponent(PAGE)}`)
+  const run = (expression: string) => watched.call('Runtime.evaluate', { expression })
   const tagAt = async (x: number, y: number) => {
     await run('scrollTo(0, 1000)')
-    return (await elementAt(session, x, y, NO_SOURCES))?.tag
+    return (await elementAt(watched, x, y, NO_SOURCES))?.tag
   }
   await expect.poll(() => tagAt(510, 310)).toBe('button')
 
-  const item = await capture(session, { kind: 'element', x: 5, y: 30 }, NO_SOURCES)
+  const item = await capture(watched, { kind: 'element', x: 5, y: 30 }, NO_SOURCES)
   expect(item).toMatchObject({
     clip: { x: 0, y: 0 },
     page: {
@@ -50,31 +50,31 @@ test('tells what lies under a point, never what was typed, and finds it again', 
       styles: { display: 'list-item', fontSize: '20px' },
     },
   })
-  const field = await capture(session, { kind: 'element', x: 100, y: 30 }, NO_SOURCES)
+  const field = await capture(watched, { kind: 'element', x: 100, y: 30 }, NO_SOURCES)
   expect(field?.page).toMatchObject({ tag: 'input', role: 'textbox', text: 'PIN' })
-  const inside = await capture(session, { kind: 'element', x: 510, y: 310 }, NO_SOURCES)
+  const inside = await capture(watched, { kind: 'element', x: 510, y: 310 }, NO_SOURCES)
   expect(inside).toMatchObject({ clip: { x: 476 }, page: { text: 'Inside', viewport: { w: 800 } } })
   expect(inside?.page.anchor.selector).toBeUndefined()
-  expect(await capture(session, { kind: 'area', x: 900, y: 0, w: 9, h: 9 }, NO_SOURCES)).toBeNull()
+  expect(await capture(watched, { kind: 'area', x: 900, y: 0, w: 9, h: 9 }, NO_SOURCES)).toBeNull()
 
   const drag = { x0: 80, y0: 110, x1: 30, y1: 130 }
-  const text = await textBetween(session, drag)
+  const text = await textBetween(watched, drag)
   expect(text).toMatchObject({ quote: 'quick words', rects: [{ x: expect.any(Number) }, { x: 0 }] })
-  expect(await textBetween(session, { x0: 30, y0: 130, x1: 80, y1: 110 })).toEqual(text)
-  expect(await textBetween(session, { x0: 30, y0: 130, x1: 30, y1: 130 })).toMatchObject({ quote: 'words' })
-  expect(await textBetween(session, { x0: 10, y0: 210, x1: 60, y1: 210 })).toBeNull()
-  const quote = await capture(session, { kind: 'text', ...drag }, NO_SOURCES)
+  expect(await textBetween(watched, { x0: 30, y0: 130, x1: 80, y1: 110 })).toEqual(text)
+  expect(await textBetween(watched, { x0: 30, y0: 130, x1: 30, y1: 130 })).toMatchObject({ quote: 'words' })
+  expect(await textBetween(watched, { x0: 10, y0: 210, x1: 60, y1: 210 })).toBeNull()
+  const quote = await capture(watched, { kind: 'text', ...drag }, NO_SOURCES)
   expect(quote).toMatchObject({ rects: text!.rects, page: { tag: 'body', quote: 'quick words', box: { x: 0 } } })
 
   // A note of another page brings the number that its node had there.
-  const { node } = (await elementAt(session, 10, 210, NO_SOURCES))!
-  const [from, to] = [item!.page.anchor, await locate(session, { elsewhere: { ...item!.page.anchor, node } })]
+  const { node } = (await elementAt(watched, 10, 210, NO_SOURCES))!
+  const [from, to] = [item!.page.anchor, await locate(watched, { elsewhere: { ...item!.page.anchor, node } })]
   expect(to).toEqual({ elsewhere: { node: from.node, box: item!.page.box } })
 
   await run('document.querySelector("ul").outerHTML += ""; document.querySelector("iframe").remove(); scrollTo(0, 990)')
   const anchors = { item: item!.page.anchor, quote: quote!.page.anchor, inside: inside!.page.anchor }
   const { box } = quote!.page
-  const at = await locate(session, anchors)
+  const at = await locate(watched, anchors)
   expect(at).toMatchObject({ item: { box: { y: 30 } }, quote: { box: { ...box, y: box.y + 10 } }, inside: null })
   expect(at.item!.node).not.toBe(anchors.item.node)
 })
@@ -106,19 +106,19 @@ test('names the component that drew an element, and its line also after it has m
     if (url !== '/') return void response.end(readFileSync(join(folder, url)))
     response.setHeader('content-type', 'text/html').end('<body><script src="/app.js" defer></script>')
   })
-  const session = await watch(`http://127.0.0.1:${await listen(server)}/`)
+  const watched = await watch(`http://127.0.0.1:${await listen(server)}/`)
   const files = new Set(['src/main.tsx', 'src/greeting.tsx'])
   const sources: Sources = { fileOf: (path) => repoFile(path, folder, files), lineOf: () => '' }
-  const buttonAt = async () => (await capture(session, { kind: 'element', x: 20, y: 20 }, sources))?.page
+  const buttonAt = async () => (await capture(watched, { kind: 'element', x: 20, y: 20 }, sources))?.page
 
   const found = { tag: 'button', component: 'Greeting', file: 'src/greeting.tsx' }
   await expect.poll(buttonAt).toMatchObject({ ...found, line: 2 })
   asked.length = 0
-  expect(await elementAt(session, 20, 20, sources)).toMatchObject(found)
+  expect(await elementAt(watched, 20, 20, sources)).toMatchObject(found)
   expect(asked).toEqual([])
 
   await make('\n'.repeat(10) + written)
-  await session.fire('Page.reload')
+  await watched.fire('Page.reload')
   await expect.poll(buttonAt).toMatchObject({ ...found, line: 12 })
 })
 
@@ -131,10 +131,10 @@ test.each([
   const html = `<button>Buy</button><script>
     document.querySelector('button').__reactFiber$1 = { type: function Basket() {}, _debugSource: ${JSON.stringify(source)} }
   </script>`
-  const session = await watch(`data:text/html,${encodeURIComponent(html)}`)
+  const watched = await watch(`data:text/html,${encodeURIComponent(html)}`)
   const written = ['const Basket = () =>', '  <button>Buy</button>']
   const sources: Sources = { fileOf: () => 'src/basket.jsx', lineOf: (_, at) => written[at - 1] ?? '' }
-  const noted = async () => (await capture(session, { kind: 'element', x: 20, y: 20 }, sources))?.page
+  const noted = async () => (await capture(watched, { kind: 'element', x: 20, y: 20 }, sources))?.page
   await expect.poll(noted).toMatchObject({ component: 'Basket', file: 'src/basket.jsx' })
   expect((await noted())?.line).toBe(line)
 })

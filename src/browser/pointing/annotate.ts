@@ -3,7 +3,7 @@ import { boxAround, cleanBox, cleanPage } from '../../../common/page-info.ts'
 import type { AnnotateReplies, CaptureResult, HoverHit, TextHit } from '../../../common/records/browser.ts'
 import type { PageAnchor, PageBox } from '../../../common/records/page-notes.ts'
 import { evaluate } from '../view/evaluate.ts'
-import type { TabSession } from '../view/tab-session.ts'
+import type { WatchedTab } from '../view/watched-tab.ts'
 import { describe, elementBy, holderOf, type Known, tagOf, textRange, viewportOf } from './annotate-page.ts'
 import { readFiber, type Sources } from './component.ts'
 import { boxOf, callOn, findNode, nodeAt, scrollOf, withObject } from './nodes.ts'
@@ -71,52 +71,52 @@ const AROUND = 32
 const HOVER_MS = 150
 
 /** The element at a point. */
-export async function elementAt(session: TabSession, x: number, y: number, sources: Sources): Promise<HoverHit | null> {
-  const node = await nodeAt(session, x, y)
+export async function elementAt(watched: WatchedTab, x: number, y: number, sources: Sources): Promise<HoverHit | null> {
+  const node = await nodeAt(watched, x, y)
   if (!node) return null
   const readOn = async (object: string) => {
     const soon = wait(HOVER_MS, undefined, { ref: false })
     const [tag = '', written] = await Promise.all([
-      callOn(session, object, tagOf),
-      readFiber(session, object, sources, soon),
+      callOn(watched, object, tagOf),
+      readFiber(watched, object, sources, soon),
     ])
     return { tag, component: written.component, file: written.file }
   }
-  const [box, read] = await Promise.all([boxOf(session, node), withObject(session, node, readOn)])
+  const [box, read] = await Promise.all([boxOf(watched, node), withObject(watched, node, readOn)])
   return box ? { node, box, tag: '', ...read } : null
 }
 
 /** The text between two points, in whole words. */
-export async function textBetween(session: TabSession, { x0, y0, x1, y1 }: TextEnds): Promise<TextHit | null> {
-  const found = await evaluate(session, textRange, x0, y0, x1, y1)
+export async function textBetween(watched: WatchedTab, { x0, y0, x1, y1 }: TextEnds): Promise<TextHit | null> {
+  const found = await evaluate(watched, textRange, x0, y0, x1, y1)
   return found ? { quote: found.quote.slice(0, MOST_QUOTE), rects: found.rects.map(cleanBox) } : null
 }
 
 /** All that a note keeps of a place, with its picture. */
 export async function capture(
-  session: TabSession,
+  watched: WatchedTab,
   asked: CaptureRequest,
   sources: Sources,
 ): Promise<CaptureResult | null> {
-  const text = asked.kind === 'text' ? await textBetween(session, asked) : undefined
+  const text = asked.kind === 'text' ? await textBetween(watched, asked) : undefined
   const place =
     asked.kind === 'element'
-      ? await placeOf(session, await nodeAt(session, asked.x, asked.y))
-      : await placeAround(session, asked.kind === 'area' ? [cleanBox(asked)] : (text?.rects ?? []))
+      ? await placeOf(watched, await nodeAt(watched, asked.x, asked.y))
+      : await placeAround(watched, asked.kind === 'area' ? [cleanBox(asked)] : (text?.rects ?? []))
   if (!place) return null
   const { node, box } = place
-  nodesOf(session).add(node)
+  nodesOf(watched).add(node)
   const describeIn = (world?: number) =>
-    withObject(session, node, (object) => callOn(session, object, describe, KNOWN), world)
+    withObject(watched, node, (object) => callOn(watched, object, describe, KNOWN), world)
   const [viewport, described, written, holder = box] = await Promise.all([
-    evaluate(session, viewportOf),
-    session.isolated().then(describeIn),
-    withObject(session, node, (object) => readFiber(session, object, sources)),
-    boxOf(session, node),
+    evaluate(watched, viewportOf),
+    watched.isolated().then(describeIn),
+    withObject(watched, node, (object) => readFiber(watched, object, sources)),
+    boxOf(watched, node),
   ])
   // An inner frame's document can't be seen from there.
   const description = described ?? (await describeIn())
-  const shown = viewport && description && (await cropOf(session, box, viewport))
+  const shown = viewport && description && (await cropOf(watched, box, viewport))
   if (!shown) return null
   // In the main document, an inner frame's selector would find another element.
   const selector = described?.isInMainDocument ? described.selector : undefined
@@ -124,7 +124,7 @@ export async function capture(
     ...description,
     ...written,
     kind: asked.kind,
-    url: session.state.url,
+    url: watched.state.url,
     viewport,
     quote: text?.quote,
     anchor: { node, selector, dx: box.x - holder.x, dy: box.y - holder.y, w: box.w, h: box.h },
@@ -136,7 +136,7 @@ export async function capture(
 /** Nodes that were met, by their document: in another, the same numbers stand for others. */
 const nodesMet = new WeakMap<object, Set<number>>()
 
-function nodesOf({ document }: TabSession): Set<number> {
+function nodesOf({ document }: WatchedTab): Set<number> {
   const nodes = nodesMet.get(document) ?? new Set()
   nodesMet.set(document, nodes)
   return nodes
@@ -144,16 +144,16 @@ function nodesOf({ document }: TabSession): Set<number> {
 
 /** Where the places of notes are now, null for those that are gone. */
 export async function locate(
-  session: TabSession,
+  watched: WatchedTab,
   anchors: Readonly<Record<string, PageAnchor>>,
 ): Promise<AnnotateReplies['locate']['at']> {
   const places = Object.entries(anchors)
     .slice(0, MOST_PLACES)
     .map(async ([key, { node, selector, dx, dy, w, h }]) => {
-      const met = nodesOf(session)
+      const met = nodesOf(watched)
       const holder =
-        (!selector || met.has(node) ? await placeOf(session, node) : undefined) ??
-        (selector && (await placeOf(session, await findNode(session, elementBy, selector))))
+        (!selector || met.has(node) ? await placeOf(watched, node) : undefined) ??
+        (selector && (await placeOf(watched, await findNode(watched, elementBy, selector))))
       if (holder) met.add(holder.node)
       return [key, holder ? { node: holder.node, box: { x: holder.box.x + dx, y: holder.box.y + dy, w, h } } : null]
     })
@@ -165,21 +165,21 @@ interface Place {
   box: PageBox
 }
 
-async function placeOf(session: TabSession, node: number | undefined): Promise<Place | undefined> {
-  const box = node && (await boxOf(session, node))
+async function placeOf(watched: WatchedTab, node: number | undefined): Promise<Place | undefined> {
+  const box = node && (await boxOf(watched, node))
   return box ? { node, box } : undefined
 }
 
 /** An area, or the lines of a text, with the smallest element around them. */
-async function placeAround(session: TabSession, boxes: readonly PageBox[]): Promise<Place | undefined> {
+async function placeAround(watched: WatchedTab, boxes: readonly PageBox[]): Promise<Place | undefined> {
   const box = boxAround(boxes)
-  const node = box && (await findNode(session, holderOf, box))
+  const node = box && (await findNode(watched, holderOf, box))
   return node ? { node, box } : undefined
 }
 
 /** A picture of a place and some of the page around it, as far as that is visible. */
 async function cropOf(
-  session: TabSession,
+  watched: WatchedTab,
   { x, y, w, h }: PageBox,
   viewport: { w: number; h: number },
 ): Promise<Pick<CaptureResult, 'crop' | 'clip'> | undefined> {
@@ -187,8 +187,8 @@ async function cropOf(
   const width = Math.min(viewport.w, x + w + AROUND) - left
   const height = Math.min(viewport.h, y + h + AROUND) - top
   if (width < 1 || height < 1) return undefined
-  const scroll = await scrollOf(session)
+  const scroll = await scrollOf(watched)
   const clip = { x: left + scroll.x, y: top + scroll.y, width, height, scale: 1 }
-  const crop = await session.picture(clip)
+  const crop = await watched.picture(clip)
   return crop === undefined ? undefined : { crop, clip: { x: left, y: top, w: width, h: height } }
 }

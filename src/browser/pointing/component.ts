@@ -1,6 +1,6 @@
 import { asNumber } from '../../../common/json-values.ts'
 import { componentName } from '../../../common/page-info.ts'
-import type { TabSession } from '../view/tab-session.ts'
+import type { WatchedTab } from '../view/watched-tab.ts'
 import { fiberOf } from './annotate-page.ts'
 import { callOn } from './nodes.ts'
 import { lookupSource, mapFor } from './source-map.ts'
@@ -43,12 +43,12 @@ const NOT_THE_APP =
  * `soon` doesn't count.
  */
 export async function readFiber(
-  session: TabSession,
+  watched: WatchedTab,
   objectId: string,
   { fileOf, lineOf }: Sources,
   soon?: Promise<unknown>,
 ): Promise<Written> {
-  const fiber = await callOn(session, objectId, fiberOf)
+  const fiber = await callOn(watched, objectId, fiberOf)
   if (!fiber) return {}
   const component = componentName(fiber.component)
   const file = typeof fiber.file === 'string' ? fileOf(fiber.file) : undefined
@@ -59,7 +59,7 @@ export async function readFiber(
   }
 
   for (const { url, line, column } of appFrames(fiber.stack)) {
-    const map = await mapFor(session, url, soon)
+    const map = await mapFor(watched, url, soon)
     const place = map && lookupSource(map, line, column)
     const source = place && fileOf(place.file)
     if (source) return { component, file: source, line: place.line }

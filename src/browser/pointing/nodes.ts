@@ -1,20 +1,20 @@
 import type { PageBox } from '../../../common/records/page-notes.ts'
 import { callText } from '../view/evaluate.ts'
-import type { TabSession } from '../view/tab-session.ts'
+import type { WatchedTab } from '../view/watched-tab.ts'
 import type { PageElement, PageNode } from './page-types.ts'
 
 // A node is given by the browser's own id, which holds for as long as the node is part of its page.
 
 /** How far the page is scrolled. */
-export async function scrollOf(session: TabSession): Promise<{ x: number; y: number }> {
-  const view = (await session.call('Page.getLayoutMetrics'))?.cssVisualViewport
+export async function scrollOf(watched: WatchedTab): Promise<{ x: number; y: number }> {
+  const view = (await watched.call('Page.getLayoutMetrics'))?.cssVisualViewport
   return { x: view?.pageX ?? 0, y: view?.pageY ?? 0 }
 }
 
 /** The node at a point of what is visible, also within inner frames. */
-export async function nodeAt(session: TabSession, x: number, y: number): Promise<number | undefined> {
-  const scroll = await scrollOf(session)
-  const hit = await session.call('DOM.getNodeForLocation', {
+export async function nodeAt(watched: WatchedTab, x: number, y: number): Promise<number | undefined> {
+  const scroll = await scrollOf(watched)
+  const hit = await watched.call('DOM.getNodeForLocation', {
     x: Math.round(x + scroll.x),
     y: Math.round(y + scroll.y),
     includeUserAgentShadowDOM: false,
@@ -24,8 +24,8 @@ export async function nodeAt(session: TabSession, x: number, y: number): Promise
 }
 
 /** Where a node shows; undefined when it doesn't. */
-export async function boxOf(session: TabSession, backendNodeId: number): Promise<PageBox | undefined> {
-  const [quad = []] = (await session.call('DOM.getContentQuads', { backendNodeId }))?.quads ?? []
+export async function boxOf(watched: WatchedTab, backendNodeId: number): Promise<PageBox | undefined> {
+  const [quad = []] = (await watched.call('DOM.getContentQuads', { backendNodeId }))?.quads ?? []
   if (quad.length < 8) return undefined
   const [xs, ys] = [0, 1].map((first) => quad.filter((_, at) => at % 2 === first)) as [number[], number[]]
   const [x, y] = [Math.min(...xs), Math.min(...ys)]
@@ -34,41 +34,41 @@ export async function boxOf(session: TabSession, backendNodeId: number): Promise
 
 /** Does something with a node as an object of an execution context, or else of its page's own; undefined when it is gone. */
 export async function withObject<T>(
-  session: TabSession,
+  watched: WatchedTab,
   backendNodeId: number,
   use: (objectId: string) => Promise<T>,
   executionContextId?: number,
 ): Promise<T | undefined> {
-  const { objectId } = (await session.call('DOM.resolveNode', { backendNodeId, executionContextId }))?.object ?? {}
-  return objectId === undefined ? undefined : released(session, objectId, use)
+  const { objectId } = (await watched.call('DOM.resolveNode', { backendNodeId, executionContextId }))?.object ?? {}
+  return objectId === undefined ? undefined : released(watched, objectId, use)
 }
 
 /** The node that a function finds out of the reach of the page's scripts. */
 export async function findNode<Given extends unknown[]>(
-  session: TabSession,
+  watched: WatchedTab,
   find: (...given: Given) => PageElement | null,
   ...given: Given
 ): Promise<number | undefined> {
-  const contextId = await session.isolated()
+  const contextId = await watched.isolated()
   const found =
-    contextId && (await session.call('Runtime.evaluate', { expression: callText(find, ...given), contextId }))
+    contextId && (await watched.call('Runtime.evaluate', { expression: callText(find, ...given), contextId }))
   const objectId = found && found.result.subtype === 'node' && found.result.objectId
   if (!objectId) return undefined
   return released(
-    session,
+    watched,
     objectId,
-    async () => (await session.call('DOM.describeNode', { objectId }))?.node.backendNodeId,
+    async () => (await watched.call('DOM.describeNode', { objectId }))?.node.backendNodeId,
   )
 }
 
 /** Runs a function on a node's object, where that lies; undefined when it fails. */
 export async function callOn<Given extends unknown[], Result>(
-  session: TabSession,
+  watched: WatchedTab,
   objectId: string,
   run: (node: PageNode, ...given: Given) => Result,
   ...given: Given
 ): Promise<Result | undefined> {
-  const answer = await session.call('Runtime.callFunctionOn', {
+  const answer = await watched.call('Runtime.callFunctionOn', {
     objectId,
     functionDeclaration: String(run),
     arguments: [{ objectId }, ...given.map((value) => ({ value }))],
@@ -78,10 +78,10 @@ export async function callOn<Given extends unknown[], Result>(
 }
 
 /** An object that isn't released stays alive in the page. */
-async function released<T>(session: TabSession, objectId: string, use: (objectId: string) => Promise<T>): Promise<T> {
+async function released<T>(watched: WatchedTab, objectId: string, use: (objectId: string) => Promise<T>): Promise<T> {
   try {
     return await use(objectId)
   } finally {
-    void session.call('Runtime.releaseObject', { objectId })
+    void watched.call('Runtime.releaseObject', { objectId })
   }
 }

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { asList } from '../../../common/json-values.ts'
 import { evaluate } from '../view/evaluate.ts'
-import type { TabSession } from '../view/tab-session.ts'
+import type { WatchedTab } from '../view/watched-tab.ts'
 import { type RawMap, readMap } from './annotate-page.ts'
 
 /** What is kept of a source map: the rest is most of its size. */
@@ -66,23 +66,23 @@ const maps = new WeakMap<object, Map<string, Loading>>()
  * can't wait for it says until when.
  */
 export async function mapFor(
-  session: TabSession,
+  watched: WatchedTab,
   script: string,
   until?: Promise<unknown>,
 ): Promise<SourceMap | undefined> {
-  const { document } = session
+  const { document } = watched
   const known = maps.get(document) ?? new Map<string, Loading>()
   maps.set(document, known)
-  const loading = known.get(script) ?? load(session, script)
+  const loading = known.get(script) ?? load(watched, script)
   if (!known.has(script) && known.size >= MOST_MAPS) known.delete(known.keys().next().value!)
   known.set(script, loading)
   await Promise.race(until ? [loading.soon, until] : [loading.soon])
   return loading.map
 }
 
-function load(session: TabSession, script: string): Loading {
+function load(watched: WatchedTab, script: string): Loading {
   const loading: Loading = { soon: Promise.resolve() }
-  const arrival = evaluate(session, readMap, script).then((raw) => {
+  const arrival = evaluate(watched, readMap, script).then((raw) => {
     loading.map = parseMap(raw)
   })
   loading.soon = Promise.race([arrival, wait(PATIENCE_MS, undefined, { ref: false })])

@@ -33,13 +33,13 @@ export interface Placement {
   /** The browser's tabs, newest first; none while it doesn't run. Looks up anew which servers their pages come from. */
   allTabs(): Promise<BrowserTab[]>
   /** The id of the change that a tab belongs to, as of the last look at all tabs. */
-  tabSession(tab: string): string | undefined
+  changeOfTab(tab: string): string | undefined
   /** Whether two folders belong to one change, or are the same. */
   isSameWork(one: string, other: string): boolean
   /** The tabs that belong to a change, and some that don't. */
   tabsOf(change: string | undefined): Promise<TabsOfChange>
   /** The tabs that belong to a change. */
-  sessionTabs(change: string | undefined): Promise<BrowserTab[]>
+  tabsOfChange(change: string | undefined): Promise<BrowserTab[]>
 }
 
 /** A server of this machine, or another. */
@@ -121,15 +121,15 @@ export function createPlacement({ changes, browserTabs, tabOwner }: PlacementNee
 
   return {
     allTabs,
-    tabSession: (tab) => placer()(tab)?.id,
+    changeOfTab: (tab) => placer()(tab)?.id,
     isSameWork(one, other) {
       if (one === other) return true
       const real = realChanges()
-      const change = sessionForDir(one, real)
-      return change !== undefined && change === sessionForDir(other, real)
+      const change = changeForDir(one, real)
+      return change !== undefined && change === changeForDir(other, real)
     },
     tabsOf,
-    sessionTabs: async (change) => (await tabsOf(change)).tabs,
+    tabsOfChange: async (change) => (await tabsOf(change)).tabs,
   }
 }
 
@@ -138,12 +138,12 @@ export function changeOf(
   { owner, devDir }: { owner?: TabOwner; devDir?: string },
   changes: readonly Change[],
 ): Change | undefined {
-  if (owner?.pinned) return sessionForDir(owner.dir, changes)
-  return (devDir && sessionForDir(devDir, changes)) || (owner && sessionForDir(owner.dir, changes))
+  if (owner?.pinned) return changeForDir(owner.dir, changes)
+  return (devDir && changeForDir(devDir, changes)) || (owner && changeForDir(owner.dir, changes))
 }
 
 /** The change whose worktree holds a folder: of nested worktrees, the deepest. All are given by their real paths. */
-export function sessionForDir(dir: string, changes: readonly Change[]): Change | undefined {
+export function changeForDir(dir: string, changes: readonly Change[]): Change | undefined {
   return changes
     .filter(({ path }) => dir === path || dir.startsWith(`${path}/`))
     .reduce<Change | undefined>((best, each) => (best && best.path.length >= each.path.length ? best : each), undefined)

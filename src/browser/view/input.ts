@@ -1,8 +1,8 @@
 import type { Protocol } from 'devtools-protocol/types/protocol.d.ts'
 import { asList, asNumber, asText } from '../../../common/json-values.ts'
 import type { MouseButton } from '../../../common/records/browser.ts'
-import type { TabSession } from './tab-session.ts'
 import { viewSize } from './view-size.ts'
+import type { WatchedTab } from './watched-tab.ts'
 
 /** A message of the page as it comes: anything may be missing, or of another type. */
 type Given = Readonly<Record<string, unknown>>
@@ -18,25 +18,25 @@ const MOST_COMMANDS = 4
 const MODIFIERS = 0b1111
 
 /** Does in a tab what the reviewer does on its picture. Gives the selected text when it is to be copied. */
-export async function takeInput(session: TabSession, input: Given): Promise<string | undefined> {
+export async function takeInput(watched: WatchedTab, input: Given): Promise<string | undefined> {
   switch (input.type) {
     case 'copy':
-      return session.selection()
+      return watched.selection()
     case 'size':
-      return void (await session.resize(viewSize(input)))
+      return void (await watched.resize(viewSize(input)))
     case 'nav':
-      return go(session, asText(input.to))
+      return go(watched, asText(input.to))
     default:
       // One after another without a wait: while the page is busy, what comes next must not be lost.
-      for (const [method, params] of inputCommands(input)) void session.fire(method, params)
+      for (const [method, params] of inputCommands(input)) void watched.fire(method, params)
   }
 }
 
-async function go(session: TabSession, to: string): Promise<undefined> {
-  if (to === 'reload') await session.fire('Page.reload')
-  else if (to === 'stop') await session.fire('Page.stopLoading')
-  else if (to === 'back' || to === 'forward') await session.fire('Runtime.evaluate', { expression: `history.${to}()` })
-  else if (/^https?:\/\//.test(to)) await session.fire('Page.navigate', { url: to })
+async function go(watched: WatchedTab, to: string): Promise<undefined> {
+  if (to === 'reload') await watched.fire('Page.reload')
+  else if (to === 'stop') await watched.fire('Page.stopLoading')
+  else if (to === 'back' || to === 'forward') await watched.fire('Runtime.evaluate', { expression: `history.${to}()` })
+  else if (/^https?:\/\//.test(to)) await watched.fire('Page.navigate', { url: to })
 }
 
 /** What a message of the mouse or the keyboard is for the browser. Others are nothing. */

@@ -3,12 +3,12 @@ import type { BrowserTab, ViewSize } from '../../../common/records/browser.ts'
 import { framePacket, statePacket } from '../../../common/stream-packet.ts'
 import { loadPerProcessor } from '../../base/programs/load.ts'
 import { type LoadLevel, nextLevel } from './load-level.ts'
-import { TabSession } from './tab-session.ts'
 import { Viewers } from './viewers.ts'
+import { WatchedTab } from './watched-tab.ts'
 
 /** A tab that somebody watches. */
 interface LiveTab {
-  session: TabSession
+  watched: WatchedTab
   viewers: Viewers
   load: LoadLevel
 }
@@ -34,7 +34,7 @@ export function createLiveView({ agentsOn, restoreSize }: LiveViewNeeds): LiveVi
 
   const open = ({ id, ws }: BrowserTab): LiveTab => {
     const viewers = new Viewers()
-    const session = new TabSession(ws, {
+    const watched = new WatchedTab(ws, {
       agentLinks: () => agentsOn(id),
       onSizeLeft: () => restoreSize(id),
       onFrame: (image, w, h) => viewers.show(framePacket(w, h, image)),
@@ -44,7 +44,7 @@ export function createLiveView({ agentsOn, restoreSize }: LiveViewNeeds): LiveVi
         viewers.end()
       },
     })
-    const live = { session, viewers, load: { level: 0, calmSince: Date.now() } }
+    const live = { watched, viewers, load: { level: 0, calmSince: Date.now() } }
     tabStreams.set(id, live)
     return live
   }
@@ -56,26 +56,26 @@ export function createLiveView({ agentsOn, restoreSize }: LiveViewNeeds): LiveVi
       if (viewer.destroyed) return
       const known = tabStreams.get(tab.id)
       const live = known ?? open(tab)
-      const { session, viewers } = live
+      const { watched, viewers } = live
       viewers.add(viewer)
       viewer.once('close', () => {
         viewers.delete(viewer)
         if (viewers.size > 0 || tabStreams.get(tab.id) !== live) return
         tabStreams.delete(tab.id)
-        session.close()
+        watched.close()
       })
       if (known) {
-        if (session.state.url) viewer.write(statePacket(session.state))
-        return session.resize(size)
+        if (watched.state.url) viewer.write(statePacket(watched.state))
+        return watched.resize(size)
       }
       // Everybody's stream ends then, and they can try again.
-      await session.start(size).catch(() => session.close())
+      await watched.start(size).catch(() => watched.close())
     },
     fitToLoad() {
       const [load, now] = [loadPerProcessor(), Date.now()]
       for (const live of tabStreams.values()) {
         live.load = nextLevel(live.load, load, now)
-        void live.session.lighten(live.load.level)
+        void live.watched.lighten(live.load.level)
       }
     },
   }

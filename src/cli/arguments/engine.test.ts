@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { scratchHome, scratchRepo } from '../../../test/support/scratch.ts'
 import { type Services, startServices } from '../../../test/support/services/services.ts'
-import { sessionId } from '../../base/session-id.ts'
+import { changeIdOf } from '../../base/change-id.ts'
 import { home } from '../../base/state/home.ts'
 import { writeJson } from '../../base/state/json-file.ts'
 import { notify } from '../commands/notify.ts'
@@ -61,7 +61,7 @@ test('opens a page on a worktree that the engine has yet to see', async () => {
   expect(log).toHaveBeenLastCalledWith(
     expect.stringContaining(`Opened ${url} in the Quillo browser, shown on ${repo}.`),
   )
-  const opening = { path: `/api/browser/new?s=${sessionId(repo)}`, body: { url } }
+  const opening = { path: `/api/browser/new?s=${changeIdOf(repo)}`, body: { url } }
   expect(engine.asked).toMatchObject([{ body: {} }, opening, { body: { cwd: repo } }, opening])
 
   engine.on('POST /api/browser/new', () => Response.json({ error: 'No browser.' }, { status: 500 }))

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { scratchFolder, scratchRepo, scratchWorktree } from '../../../test/support/scratch.ts'
-import { changeRepos, loadRepos } from '../../work/session/work-state.ts'
+import { changeRepos, loadRepos } from '../../work/change/work-state.ts'
 import { readArgs } from '../arguments/args.ts'
 import { add } from './add.ts'
 

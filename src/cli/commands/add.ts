@@ -1,6 +1,6 @@
 import { findEngine, postToEngine } from '../../base/state/engine-client.ts'
 import { mainCheckout } from '../../git/worktree/main-checkout.ts'
-import { changeRepos } from '../../work/session/work-state.ts'
+import { changeRepos } from '../../work/change/work-state.ts'
 import type { Args } from '../arguments/args.ts'
 import { repoArg } from '../arguments/repo-arg.ts'
 

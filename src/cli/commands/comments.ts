@@ -1,5 +1,5 @@
 import type { Image } from '../../../common/records/comments.ts'
-import { plainly, Refusal } from '../../base/refusal.ts'
+import { Refusal, refusing } from '../../base/refusal.ts'
 import { toPrompt } from '../../comments/agent-texts.ts'
 import { storeImages } from '../../comments/attachments.ts'
 import { readComments } from '../../comments/comment-file.ts'
@@ -72,7 +72,7 @@ async function worktreeOf(id: string, args: Args): Promise<string> {
 
 /** Changes the worktree's comments. */
 function write<T>(worktree: string, change: () => T): Promise<T> {
-  return plainly(() => {
+  return refusing(() => {
     try {
       return change()
     } catch (error) {
@@ -95,5 +95,5 @@ function noteOf({ flags, flag }: Args): string | undefined {
 async function attached(args: Args, worktree: string): Promise<Image[]> {
   const named = args.images.map((image) => image.split('::')[0])
   const videos = videoPaths(args.flag('note') ?? '').filter((path) => !named.includes(path))
-  return plainly(() => storeImages([...args.images, ...videos], worktree))
+  return refusing(() => storeImages([...args.images, ...videos], worktree))
 }

@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative, resolve } from 'node:path'
 import { quote } from '../../agents/connect/launcher.ts'
-import { plainly } from '../../base/refusal.ts'
-import { git } from '../../git/run/run-git.ts'
+import { refusing } from '../../base/refusal.ts'
+import { gitSync } from '../../git/run/run-git.ts'
 import type { Args } from '../arguments/args.ts'
 import { DEMO_BASE, DEMO_BRANCH } from './demo-files.ts'
 
@@ -17,7 +17,7 @@ const SETTINGS = {
 }
 
 export async function demo({ rest: [dir = 'quillmap-demo'] }: Args): Promise<void> {
-  const folder = await plainly(() => createDemo(dir))
+  const folder = await refusing(() => createDemo(dir))
   console.log(`Created a sample shop app with a feature branch (feature/gift-cards) in ${folder}\n`)
   console.log(`  quillmap up ${quote(relative(process.cwd(), folder) || '.')} --open\n`)
 }
@@ -29,10 +29,10 @@ export function createDemo(dir: string): string {
     throw new Error(`${folder} already exists and isn't empty.`)
   }
   mkdirSync(folder, { recursive: true })
-  git(folder, ['init', '-q', '-b', 'main'])
-  for (const [name, value] of Object.entries(SETTINGS)) git(folder, ['config', name, value])
+  gitSync(folder, ['init', '-q', '-b', 'main'])
+  for (const [name, value] of Object.entries(SETTINGS)) gitSync(folder, ['config', name, value])
   commit(folder, DEMO_BASE, 'Orders: place and look up orders')
-  git(folder, ['checkout', '-q', '-b', 'feature/gift-cards'])
+  gitSync(folder, ['checkout', '-q', '-b', 'feature/gift-cards'])
   commit(folder, DEMO_BRANCH, 'Gift cards: redeem a card against an order')
   return folder
 }
@@ -44,6 +44,6 @@ function commit(folder: string, files: Readonly<Record<string, string>>, message
     writeFileSync(file, text)
   }
   // Forced, because some people ignore files such as AGENTS.md in all their repositories.
-  git(folder, ['add', '--force', '.'])
-  git(folder, ['commit', '-q', '-m', message])
+  gitSync(folder, ['add', '--force', '.'])
+  gitSync(folder, ['commit', '-q', '-m', message])
 }

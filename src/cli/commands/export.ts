@@ -1,12 +1,12 @@
 import { writeFileSync } from 'node:fs'
 import type { SavedAnalysis, SavedWork, SavedWorkspace } from '../../../common/records/saved-page.ts'
-import type { TrackedWork } from '../../../common/records/work.ts'
+import type { ChangeInfo } from '../../../common/records/work.ts'
 import { savedAgent, savedComment, withoutSecrets } from '../../account/clean-saved.ts'
 import { Refusal } from '../../base/refusal.ts'
 import { readComments } from '../../comments/comment-file.ts'
 import { mainCheckout } from '../../git/worktree/main-checkout.ts'
 import { page } from '../../server/pages/page.ts'
-import { Workspace } from '../../work/workspace.ts'
+import { WorkTracker } from '../../work/work-tracker.ts'
 import type { Args } from '../arguments/args.ts'
 import { repoArg } from '../arguments/repo-arg.ts'
 import { analysisOf } from './analyze.ts'
@@ -35,27 +35,31 @@ async function savedAnalysis(worktree: string, base?: string): Promise<SavedAnal
 
 async function savedWorkspace(folder: string, agents: ReadonlyMap<string, string>): Promise<SavedWorkspace> {
   const repo = mainCheckout(folder)
-  const ws = new Workspace({ repos: [repo], persist: false })
-  await ws.tick()
+  const tracker = new WorkTracker({ repos: [repo], persist: false })
+  await tracker.tick()
   // Whoever opens the page can't ask for more.
-  for (const { id, older } of ws.list()) if (older) ws.retryAnalysis(ws.get(id)!)
-  await ws.idle()
-  const sessions = ws.list().flatMap((work) => savedWork(ws, work, agents) ?? [])
-  const atlas = await ws.atlasFor(repo)
-  ws.stop()
+  for (const { id, older } of tracker.list()) if (older) tracker.retryAnalysis(tracker.get(id)!)
+  await tracker.idle()
+  const sessions = tracker.list().flatMap((change) => savedWork(tracker, change, agents) ?? [])
+  const atlas = await tracker.atlasFor(repo)
+  tracker.stop()
   return { workspace: true, sessions, atlas }
 }
 
 /** A change without the folders of this machine; undefined when it has no analysis. */
-function savedWork(ws: Workspace, work: TrackedWork, names: ReadonlyMap<string, string>): SavedWork | undefined {
-  const analysis = ws.get(work.id)?.analysis
+function savedWork(
+  tracker: WorkTracker,
+  change: ChangeInfo,
+  names: ReadonlyMap<string, string>,
+): SavedWork | undefined {
+  const analysis = tracker.get(change.id)?.analysis
   if (!analysis) {
-    console.error(`left out ${work.branch}: ${work.analysisError}`)
+    console.error(`left out ${change.branch}: ${change.analysisError}`)
     return undefined
   }
-  const { path, repoPath: _, older: _older, ...item } = work
+  const { path, repoPath: _, older: _older, ...item } = change
   const { repoPath: __, ...read } = analysis
-  const agent = names.get(work.branch) ?? work.agent
+  const agent = names.get(change.branch) ?? change.agent
   const agents = item.agents.map(savedAgent)
   return { ...item, agent, agents, analysis: read, comments: readComments(path).map(savedComment) }
 }

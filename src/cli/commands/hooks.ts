@@ -1,7 +1,7 @@
 import { AGENT_FACTS, AGENT_KINDS, isAgentKind } from '../../../common/agent-kinds.ts'
 import { tilde } from '../../agents/connect/agent-settings.ts'
 import { hookTarget, installHooks } from '../../agents/connect/connect-hooks.ts'
-import { plainly, Refusal } from '../../base/refusal.ts'
+import { Refusal, refusing } from '../../base/refusal.ts'
 import type { Args } from '../arguments/args.ts'
 
 /** Connects an agent, or explains how to. */
@@ -11,7 +11,7 @@ export async function hooks(args: Args): Promise<void> {
   if (!isAgentKind(kind)) {
     throw new Refusal(`usage: quillmap hooks --install <${AGENT_KINDS.join('|')}>`)
   }
-  const { file, after } = await plainly(() => installHooks(kind))
+  const { file, after } = await refusing(() => installHooks(kind))
   const lines = [
     `Added Quillo hooks to ${file}.`,
     ...(after ? [after] : []),

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { BrowserStatus } from '../../../common/records/browser.ts'
+import { changeIdOf } from '../../base/change-id.ts'
 import { Refusal } from '../../base/refusal.ts'
-import { sessionId } from '../../base/session-id.ts'
 import { postToEngine } from '../../base/state/engine-client.ts'
 import type { Args } from '../arguments/args.ts'
 import { engineFor } from '../arguments/engine.ts'
@@ -49,7 +49,7 @@ async function openTab(
   worktree: string,
   tryAgainMs: number,
 ): Promise<Answer> {
-  const tryOnce = () => call(`/api/browser/new?s=${sessionId(worktree)}`, { url })
+  const tryOnce = () => call(`/api/browser/new?s=${changeIdOf(worktree)}`, { url })
   const { status } = await call('/api/browser/start')
   if (status && 'error' in status) return { ok: false, error: `The browser isn’t running. ${status.error}` }
   let opened = await tryOnce()

@@ -1,4 +1,4 @@
-import { plainly, Refusal } from '../../base/refusal.ts'
+import { Refusal, refusing } from '../../base/refusal.ts'
 import { findEngine, postToEngine } from '../../base/state/engine-client.ts'
 import { startReview } from '../../work/review/review.ts'
 import type { Args } from '../arguments/args.ts'
@@ -12,7 +12,7 @@ export async function review(args: Args): Promise<void> {
   if (!reference) throw new Refusal('usage: quillmap review <branch|#PR|PR URL> [repo]')
   const repo = repoArg(args, 1)
   console.log(`Fetching ${reference}…`)
-  const { label, title, sha, path } = await plainly(() => startReview(repo, reference))
+  const { label, title, sha, path } = await refusing(() => startReview(repo, reference))
   console.log(`Ready: ${label}${title ? ` — ${title}` : ''} (${sha.slice(0, 8)})\n  checked out in ${path}`)
 
   const engine = findEngine() ?? { port: args.port, token: '' }

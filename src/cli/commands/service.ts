@@ -8,7 +8,7 @@ import { isDesktopProgram, SELF_PATH } from '../../agents/connect/launcher.ts'
 import { writeWhole } from '../../base/files/whole-file.ts'
 import { isRunning } from '../../base/programs/processes.ts'
 import { runProgram } from '../../base/programs/programs.ts'
-import { plainly } from '../../base/refusal.ts'
+import { refusing } from '../../base/refusal.ts'
 import { findEngine, isAnswering, type RunningEngine } from '../../base/state/engine-client.ts'
 import { home } from '../../base/state/home.ts'
 import type { Args } from '../arguments/args.ts'
@@ -82,7 +82,7 @@ const MANAGERS: Partial<Record<NodeJS.Platform, ServiceManager>> = { darwin: lau
 
 /** Keeps Quillo running in the background, no longer does, or says whether it does. */
 export async function service({ rest: [action], port }: Args): Promise<void> {
-  await plainly(async () => {
+  await refusing(async () => {
     if (action === 'install') for (const line of await installService(port)) console.log(line)
     else if (action === 'uninstall') console.log(await uninstallService())
     else console.log(await serviceStatus())

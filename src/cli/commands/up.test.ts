@@ -4,7 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { scratchFolder, scratchHome, scratchRepo } from '../../../test/support/scratch.ts'
 import { home } from '../../base/state/home.ts'
 import { PortTaken, serve } from '../../server/server.ts'
-import { changeRepos } from '../../work/session/work-state.ts'
+import { changeRepos } from '../../work/change/work-state.ts'
 import { readArgs } from '../arguments/args.ts'
 import { up } from './up.ts'
 

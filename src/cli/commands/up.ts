@@ -8,7 +8,7 @@ import { home } from '../../base/state/home.ts'
 import { mainCheckout } from '../../git/worktree/main-checkout.ts'
 import { repoRoot } from '../../git/worktree/repo-root.ts'
 import { PortTaken, serve } from '../../server/server.ts'
-import { loadRepos } from '../../work/session/work-state.ts'
+import { loadRepos } from '../../work/change/work-state.ts'
 import type { Args } from '../arguments/args.ts'
 import { worktreeAround } from '../arguments/repo-arg.ts'
 

@@ -1,5 +1,5 @@
 import type { DiffHunk } from '../../../common/records/diff.ts'
-import { gitOutput } from '../run/run-git.ts'
+import { gitPartialOutput } from '../run/run-git.ts'
 import { parseUnifiedDiff } from './unified-diff.ts'
 
 /** Stands for a file that isn't there. */
@@ -11,6 +11,6 @@ export const NO_FILE = '/dev/null'
  */
 export async function diffFiles(worktree: string, before: string, after: string): Promise<DiffHunk[]> {
   const options = ['--no-index', '--no-color', '--no-ext-diff', '--no-textconv', '-U3']
-  const [file] = parseUnifiedDiff(await gitOutput(worktree, ['diff', ...options, '--', before, after]))
+  const [file] = parseUnifiedDiff(await gitPartialOutput(worktree, ['diff', ...options, '--', before, after]))
   return file?.hunks ?? []
 }

@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { dirname } from 'node:path/posix'
 import { createFileMemo } from '../../base/files/file-memo.ts'
-import { stampOf } from '../../base/files/paths.ts'
+import { fileStamp } from '../../base/files/paths.ts'
 import { readWorking } from '../files/working-files.ts'
 import { gitFolder, sharedFolder } from '../worktree/git-folder.ts'
 import { settingsFolder, settingsOf } from '../worktree/settings.ts'
@@ -39,7 +39,7 @@ function rulesForAll(worktree: string, changes: readonly Change[]): string {
     values.get('core.sparsecheckout') === 'true' ||
     changes.some(({ status, path }) => status === 'D' && path.endsWith(ATTRIBUTES))
   if (isPartial) files.push(join(own, 'index'))
-  return sha1([ofDiffs, ...files.map(stampOf)].join())
+  return sha1([ofDiffs, ...files.map(fileStamp)].join())
 }
 
 /** '' for most folders. */

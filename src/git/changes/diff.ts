@@ -3,7 +3,7 @@ import { textsAmong } from '../files/hidden-text.ts'
 import { type Staged, stagedBeside } from '../files/index-listing.ts'
 import { listWorktree } from '../files/working-files.ts'
 import { safeRevision } from '../history/refs.ts'
-import { git } from '../run/run-git.ts'
+import { gitSync } from '../run/run-git.ts'
 import { isKeptByUs, isOurFile } from '../worktree/own-folder.ts'
 import type { Change } from './change.ts'
 import { KnownPatches } from './known-patches.ts'
@@ -33,10 +33,10 @@ function trackedFiles(repo: string, base: string, staged: readonly Staged[] | un
   try {
     return filesSince(repo, base, staged, room)
   } catch (error) {
-    const unborn = base === 'HEAD' && !git(repo, ['rev-parse', '--verify', '--quiet', 'HEAD'], { allowFail: true })
+    const unborn = base === 'HEAD' && !gitSync(repo, ['rev-parse', '--verify', '--quiet', 'HEAD'], { allowFail: true })
     if (!unborn) throw error
     // The empty tree's id depends on how the repository hashes; git gets no input here, and that is its content.
-    return filesSince(repo, git(repo, ['hash-object', '-t', 'tree', '--stdin']).trim(), staged, room)
+    return filesSince(repo, gitSync(repo, ['hash-object', '-t', 'tree', '--stdin']).trim(), staged, room)
   }
 }
 

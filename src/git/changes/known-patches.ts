@@ -1,13 +1,13 @@
-import { Memory } from '../../base/memory.ts'
+import { LruCache } from '../../base/lru-cache.ts'
 import type { Change } from './change.ts'
 import { isOfBlobs, signsIn } from './change-signs.ts'
 import type { Patch } from './patches.ts'
 import { roomOf } from './unified-diff.ts'
 
 // In characters.
-const patches = new Memory<Patch>(64 * 1024 * 1024)
+const patches = new LruCache<Patch>(64 * 1024 * 1024)
 // By the state in which a file lies in a worktree, the blob that git made of it.
-const blobs = new Memory<string>(8 * 1024 * 1024)
+const blobs = new LruCache<string>(8 * 1024 * 1024)
 // What a line takes beside its text.
 const LINE = 64
 

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { statsOf } from '../../base/files/file-state.ts'
-import { Memory } from '../../base/memory.ts'
+import { LruCache } from '../../base/lru-cache.ts'
 import type { Staged } from '../files/index-listing.ts'
 import { type Tree, treeAt } from '../files/tree.ts'
 import { settingsOf } from '../worktree/settings.ts'
@@ -21,7 +21,7 @@ const REPOSITORY = '160000'
  * The old paths of renamed files by their new ones. Each entry goes by the new and the removed files among which git found
  * them.
  */
-const renames = new Memory<ReadonlyMap<string, string>>(4 * 1024 * 1024)
+const renames = new LruCache<ReadonlyMap<string, string>>(4 * 1024 * 1024)
 
 /** The tracked files that changed since a revision; `staged` is what the index has now. */
 export function findChanges(repo: string, revision: string, staged: readonly Staged[] | undefined): Change[] {

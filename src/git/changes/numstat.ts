@@ -1,10 +1,10 @@
-import { Memory } from '../../base/memory.ts'
-import { askGit } from '../run/run-git.ts'
+import { LruCache } from '../../base/lru-cache.ts'
+import { gitWithTimeout } from '../run/run-git.ts'
 import { type Change, NAMING, parseChanges } from './change.ts'
 import { signsIn } from './change-signs.ts'
 
 // In characters; '' for a file in which git counts nothing.
-const known = new Memory<string>(8 * 1024 * 1024)
+const known = new LruCache<string>(8 * 1024 * 1024)
 // Git is faster when so many are named than when it looks at all.
 const FEW = 200
 
@@ -56,7 +56,7 @@ async function ask(worktree: string, revision: string, counted?: readonly Change
   const paths = (counted ?? []).flatMap(({ path, oldPath }) => (path === oldPath ? [path] : [oldPath, path]))
   const options = [...NAMING, ...(counted ? ['--numstat'] : []), '-M', revision, '--', ...paths]
   // A name may look like a pattern.
-  return parseChanges(await askGit(worktree, ['--literal-pathspecs', 'diff', ...options], { allowNo: true }))
+  return parseChanges(await gitWithTimeout(worktree, ['--literal-pathspecs', 'diff', ...options], { allowNo: true }))
 }
 
 /** Reads what `git diff --numstat -z` prints. A renamed file stands under its new name. */

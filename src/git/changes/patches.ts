@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { DiffFile } from '../../../common/records/diff.ts'
 import { statsOf } from '../../base/files/file-state.ts'
 import { withoutZeros } from '../files/zeros.ts'
-import { git, gitStart, MAX_OUTPUT } from '../run/run-git.ts'
+import { gitSync, gitSyncTruncated, MAX_OUTPUT } from '../run/run-git.ts'
 import { type Change, NAMING, parseChanges } from './change.ts'
 import { parseNumstat } from './numstat.ts'
 import { parseUnifiedDiff } from './unified-diff.ts'
@@ -30,7 +30,7 @@ const BYTES_AT_ONCE = MAX_OUTPUT / 2
 
 /** The tracked files of a worktree that changed since a revision; throws git's failure. */
 export function readChanges(repo: string, revision: string): Change[] {
-  const { changes } = parseChanges(git(repo, ['diff', ...NAMING, ...EVERY_FILE, revision, '--']))
+  const { changes } = parseChanges(gitSync(repo, ['diff', ...NAMING, ...EVERY_FILE, revision, '--']))
   // One in conflict is named again for how it stands now.
   return changes.filter(({ status }) => status !== 'U')
 }
@@ -73,7 +73,7 @@ function* readGroup(
 ): Generator<Patch> {
   const what = [...options, ...names]
   // A name may look like a pattern.
-  const { bytes, isWhole } = gitStart(repo, [
+  const { bytes, isWhole } = gitSyncTruncated(repo, [
     '--literal-pathspecs',
     'diff',
     '--no-color',
@@ -89,7 +89,7 @@ function* readGroup(
     yield* readGroup(repo, options, changes.slice(middle))
     return
   }
-  const counts = isWhole ? undefined : git(repo, ['--literal-pathspecs', 'diff', '--numstat', '-z', ...what])
+  const counts = isWhole ? undefined : gitSync(repo, ['--literal-pathspecs', 'diff', '--numstat', '-z', ...what])
   for (const patch of patches) yield counts === undefined ? parsePatch(patch) : cutShort(parsePatch(patch), counts)
 }
 

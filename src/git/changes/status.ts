@@ -1,4 +1,4 @@
-import { askGit } from '../run/run-git.ts'
+import { gitWithTimeout } from '../run/run-git.ts'
 
 /** One file that differs from HEAD or the index. */
 export interface StatusEntry {
@@ -12,13 +12,13 @@ export interface StatusEntry {
 
 /** What isn't committed in a worktree, untracked files one by one; rejects when git can't tell. */
 export async function readStatus(worktree: string): Promise<StatusEntry[]> {
-  return parseStatus(await askGit(worktree, ['status', '--porcelain', '-z', '--untracked-files=all']))
+  return parseStatus(await gitWithTimeout(worktree, ['status', '--porcelain', '-z', '--untracked-files=all']))
 }
 
 /** What git ignores in a worktree: files and whole folders, these without a "/" at the end. None when it doesn't say. */
 export async function readIgnored(worktree: string): Promise<Set<string>> {
   const args = ['status', '--porcelain', '-z', '--ignored=matching', '--untracked-files=all']
-  const entries = parseStatus(await askGit(worktree, args, { allowNo: true }))
+  const entries = parseStatus(await gitWithTimeout(worktree, args, { allowNo: true }))
   return new Set(entries.flatMap(({ code, path }) => (code === '!!' ? path.replace(/\/$/, '') : [])))
 }
 

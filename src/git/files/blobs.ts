@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { parseListing } from '../run/listing.ts'
-import { git } from '../run/run-git.ts'
+import { gitSync } from '../run/run-git.ts'
 
 /**
  * The blob of each tracked file that stands in the worktree as the index has it: the same id means the same text, in every
@@ -9,7 +9,7 @@ import { git } from '../run/run-git.ts'
 export function unchangedBlobs(repo: string, globs: readonly string[]): Map<string, string> {
   // One listing of all files, and of the changed ones once more.
   const args = ['ls-files', '--stage', '--modified', '-v', '-z', '--', ...globs]
-  return parseUnchanged(git(repo, args, { allowFail: true }))
+  return parseUnchanged(gitSync(repo, args, { allowFail: true }))
 }
 
 /** Reads what `git ls-files --stage --modified -v -z` prints. */

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { join } from 'node:path/posix'
-import { Memory } from '../../base/memory.ts'
+import { LruCache } from '../../base/lru-cache.ts'
 import { blobText, textsAt } from './texts-at.ts'
 import { treeAt } from './tree.ts'
 
@@ -28,7 +28,7 @@ export interface CommittedFiles {
 const TEXTS_AT_ONCE = 500
 
 // By blob, reading and path, in characters of JSON.
-const known = new Memory<unknown>(24 * 1024 * 1024)
+const known = new LruCache<unknown>(24 * 1024 * 1024)
 
 export function committedFiles(repo: string, commit: string): CommittedFiles {
   const tree = treeAt(repo, commit)

@@ -1,7 +1,7 @@
 import { basename, extname } from 'node:path/posix'
 import type { DiffFile } from '../../../common/records/diff.ts'
 import { parseListing } from '../run/listing.ts'
-import { git } from '../run/run-git.ts'
+import { gitSync } from '../run/run-git.ts'
 import { textsAt } from './texts-at.ts'
 import { readWorking, readWorkingStart } from './working-files.ts'
 
@@ -52,7 +52,7 @@ export function lookForHiddenText(repo: string, paths: readonly string[], globs:
   const isHidden = attributes.some((path) => hidesSome(readWorking(repo, path, MOST_ATTRIBUTES), endings))
   const hidden = globs.map((glob) => `:(attr:-diff)${glob}`)
   const args = ['ls-files', '--cached', '--others', '--exclude-standard', '-z', '--', ...hidden]
-  if (isHidden && parseListing(git(repo, args, { allowFail: true })).length > 0) hiding.add(repo)
+  if (isHidden && parseListing(gitSync(repo, args, { allowFail: true })).length > 0) hiding.add(repo)
   else hiding.delete(repo)
 }
 

@@ -1,5 +1,5 @@
 import { parseListing } from '../run/listing.ts'
-import { git } from '../run/run-git.ts'
+import { gitSync } from '../run/run-git.ts'
 
 /** A tracked file as git's index has it. */
 export interface Staged {
@@ -25,7 +25,7 @@ const listings = new WeakMap<readonly string[], IndexListing>()
 
 /** What git has and hasn't in the index of a worktree, and what is changed there; throws git's failure. */
 export function listIndex(repo: string): IndexListing {
-  const listing = parseIndexListing(git(repo, ['ls-files', ...OPTIONS]))
+  const listing = parseIndexListing(gitSync(repo, ['ls-files', ...OPTIONS]))
   listings.set(listing.untracked, listing)
   return listing
 }

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { stateIn, statsOf } from '../../base/files/file-state.ts'
-import { Memory } from '../../base/memory.ts'
+import { LruCache } from '../../base/lru-cache.ts'
 import { unchangedBlobs } from './blobs.ts'
 import { isTextOf } from './texts-at.ts'
 import { readWorking } from './working-files.ts'
@@ -34,7 +34,7 @@ interface OpenFile {
 }
 
 // In characters: once by the state of the file, and once by its path and blob.
-const known = new Memory<Findings>(96 * 1024 * 1024)
+const known = new LruCache<Findings>(96 * 1024 * 1024)
 
 /**
  * Reads files of a worktree. What was found in one is kept for as long as the file stays as it is, for every worktree that

@@ -1,12 +1,12 @@
 import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs'
 import { join } from 'node:path'
-import { Memory } from '../../base/memory.ts'
-import { gitBytesFor, MAX_OUTPUT } from '../run/run-git.ts'
+import { LruCache } from '../../base/lru-cache.ts'
+import { gitSyncWithInput, MAX_OUTPUT } from '../run/run-git.ts'
 import { blobOf } from './blobs.ts'
 import { treeAt } from './tree.ts'
 
 // By blob, in characters: worktrees with different bases have most files in common.
-const texts = new Memory<string>(32 * 1024 * 1024)
+const texts = new LruCache<string>(32 * 1024 * 1024)
 
 // Most files fit into it, and needn't have room made for them.
 const shared = Buffer.allocUnsafe(256 * 1024)
@@ -34,7 +34,7 @@ function readBlobs(repo: string, paths: ReadonlyMap<string, string>): Map<string
     else found.set(blob, text)
   }
   while (left.length > 0) {
-    const read = parseObjects(gitBytesFor(repo, ['cat-file', '--batch'], left.map((blob) => `${blob}\n`).join('')))
+    const read = parseObjects(gitSyncWithInput(repo, ['cat-file', '--batch'], left.map((blob) => `${blob}\n`).join('')))
     for (const [n, text] of read.entries())
       if (text !== undefined) found.set(left[n]!, texts.keep(left[n]!, text, text.length))
     // Git's output may end early, at the most we take; a file that doesn't fit even alone counts as missing.

@@ -1,7 +1,7 @@
-import { Memory } from '../../base/memory.ts'
+import { LruCache } from '../../base/lru-cache.ts'
 import { commitOf, isCommitId } from '../history/refs.ts'
 import { parseListing } from '../run/listing.ts'
-import { git } from '../run/run-git.ts'
+import { gitSync } from '../run/run-git.ts'
 
 /** What a commit holds, by path: the id of each file's blob, '' for another repository. */
 export interface Tree extends ReadonlyMap<string, string> {
@@ -12,13 +12,13 @@ export interface Tree extends ReadonlyMap<string, string> {
 }
 
 // In characters.
-const trees = new Memory<Tree>(64 * 1024 * 1024)
+const trees = new LruCache<Tree>(64 * 1024 * 1024)
 
 /** The files of a commit, given by its whole id; throws git's failure. */
 export function treeOf(repo: string, commit: string): Tree {
   const known = trees.get(commit)
   if (known) return known
-  const listing = git(repo, ['ls-tree', '-r', '-z', commit])
+  const listing = gitSync(repo, ['ls-tree', '-r', '-z', commit])
   return trees.keep(commit, parseTree(listing), listing.length)
 }
 

@@ -5,9 +5,9 @@ import { attempt } from '../../../common/attempt.ts'
 import { readPart } from '../../base/files/file-part.ts'
 import { stateIn, statsOf } from '../../base/files/file-state.ts'
 import { contains } from '../../base/files/paths.ts'
-import { Memory } from '../../base/memory.ts'
+import { LruCache } from '../../base/lru-cache.ts'
 import { parseListing } from '../run/listing.ts'
-import { git, gitOrThrow } from '../run/run-git.ts'
+import { gitOrThrow, gitSync } from '../run/run-git.ts'
 import { listIndex } from './index-listing.ts'
 import { withoutZeros } from './zeros.ts'
 
@@ -17,7 +17,7 @@ interface KnownText {
 }
 
 // In characters.
-const texts = new Memory<KnownText>(64 * 1024 * 1024)
+const texts = new LruCache<KnownText>(64 * 1024 * 1024)
 
 /** The text of a file in the worktree, without zeros; '' when `workingFile` gives none, or it has more than `most` bytes. */
 export function readWorking(repo: string, path: string, most = Number.POSITIVE_INFINITY): string {
@@ -81,7 +81,7 @@ const LIST_WORKING = ['ls-files', '--cached', '--others', '--exclude-standard', 
 
 /** Every file in the worktree that is tracked, or untracked and not ignored; throws git's failure. */
 export function listWorkingFiles(repo: string, globs: readonly string[] = []): string[] {
-  return onlyFiles(parseListing(git(repo, [...LIST_WORKING, ...globs])))
+  return onlyFiles(parseListing(gitSync(repo, [...LIST_WORKING, ...globs])))
 }
 
 /** The same, and which entries of the listing are untracked. */

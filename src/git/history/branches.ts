@@ -1,4 +1,4 @@
-import { askGit } from '../run/run-git.ts'
+import { gitWithTimeout } from '../run/run-git.ts'
 
 const BRANCHES = ['refs/heads', 'refs/remotes/origin']
 
@@ -22,7 +22,7 @@ export function unmergedBranches(repo: string, head: string, main: string): Prom
 
 async function list(repo: string, filters: string[]): Promise<Map<string, string>> {
   return parseBranches(
-    await askGit(repo, ['for-each-ref', '--format=%(objectname) %(refname)', ...filters, ...BRANCHES]),
+    await gitWithTimeout(repo, ['for-each-ref', '--format=%(objectname) %(refname)', ...filters, ...BRANCHES]),
   )
 }
 

@@ -1,5 +1,5 @@
-import { gitAsync } from '../run/run-git.ts'
-import { askOnce } from './ask-once.ts'
+import { gitOrEmpty } from '../run/run-git.ts'
+import { gitCached } from './ask-once.ts'
 
 export interface LogEntry {
   /** In milliseconds. */
@@ -9,17 +9,17 @@ export interface LogEntry {
 
 /** The commits that `to` has and `from` lacks, the latest first; both are full ids. None when git can't tell. */
 export async function readLog(repo: string, from: string, to: string): Promise<LogEntry[]> {
-  return parseLog(await askOnce(repo, ['log', '--format=%ct %s', `${from}..${to}`]))
+  return parseLog(await gitCached(repo, ['log', '--format=%ct %s', `${from}..${to}`]))
 }
 
 /** The commits since `base` in their own words, the latest first: "- ", the short id and the subject, then the body. */
 export function readMessages(repo: string, base: string): Promise<string> {
-  return gitAsync(repo, ['log', '--format=- %h %s%n%b', `${base}..HEAD`, '--'])
+  return gitOrEmpty(repo, ['log', '--format=- %h %s%n%b', `${base}..HEAD`, '--'])
 }
 
 /** The files that each commit since `base` changed, by its short id. */
 export async function readTouched(repo: string, base: string): Promise<Map<string, string[]>> {
-  return parseTouched(await gitAsync(repo, ['log', '-z', '--format=%x00%h', '--name-only', `${base}..HEAD`, '--']))
+  return parseTouched(await gitOrEmpty(repo, ['log', '-z', '--format=%x00%h', '--name-only', `${base}..HEAD`, '--']))
 }
 
 /** An entry begins with an empty name; a line feed parts its id from its files. */

@@ -1,4 +1,4 @@
-import { askGit } from '../run/run-git.ts'
+import { gitWithTimeout } from '../run/run-git.ts'
 import { readBranches } from './branches.ts'
 import { branchRef, originRef } from './refs.ts'
 
@@ -12,11 +12,12 @@ export async function mainBranch(repo: string, read?: ReadonlyMap<string, string
   const branches = read ?? (await readBranches(repo))
   // Not listed once that branch is gone: git goes on naming it after origin gave its default branch another name.
   const atOrigin =
-    branches.has(originRef('HEAD')) && (await askGit(repo, [...NAME_OF, originRef('HEAD')], { allowNo: true })).trim()
+    branches.has(originRef('HEAD')) &&
+    (await gitWithTimeout(repo, [...NAME_OF, originRef('HEAD')], { allowNo: true })).trim()
   if (atOrigin) return atOrigin.replace(originRef(''), '')
   const usual = ['main', 'master'].find((name) => branches.has(branchRef(name)))
   return (
     usual ??
-    ((await askGit(repo, ['symbolic-ref', '--quiet', '--short', 'HEAD'], { allowNo: true })).trim() || 'master')
+    ((await gitWithTimeout(repo, ['symbolic-ref', '--quiet', '--short', 'HEAD'], { allowNo: true })).trim() || 'master')
   )
 }

@@ -1,4 +1,4 @@
-import { askGit } from '../run/run-git.ts'
+import { gitWithTimeout } from '../run/run-git.ts'
 import { branchRef } from './refs.ts'
 
 /** Where a branch began: the commit, and what it was created from, as it was typed then. */
@@ -9,7 +9,9 @@ export interface Creation {
 
 /** What git noted when a local branch was created; null once that note is gone. */
 export async function readCreation(repo: string, branch: string): Promise<Creation | null> {
-  return parseCreation(await askGit(repo, ['reflog', 'show', '--format=%H %gs', branchRef(branch)], { allowNo: true }))
+  return parseCreation(
+    await gitWithTimeout(repo, ['reflog', 'show', '--format=%H %gs', branchRef(branch)], { allowNo: true }),
+  )
 }
 
 /** Reads a branch's log, the latest entry first; only its oldest one can tell of the creation. */

@@ -1,5 +1,5 @@
 import { parseLine } from '../run/listing.ts'
-import { git, gitAsync } from '../run/run-git.ts'
+import { gitOrEmpty, gitSync } from '../run/run-git.ts'
 import { untilMoved } from './refs-stamp.ts'
 
 // Short names are what people read and what files store. On their way to git they become full refs, because git reads a
@@ -48,22 +48,22 @@ export function commitOf(repo: string, revision: string): string {
 }
 
 const idOf = (repo: string, revision: string): string =>
-  git(repo, ['rev-parse', '--verify', '--quiet', revision], { allowFail: true }).trim()
+  gitSync(repo, ['rev-parse', '--verify', '--quiet', revision], { allowFail: true }).trim()
 
 const headOf = untilMoved((repo) => idOf(repo, 'HEAD'))
 
 /** The commit a ref names now; '' when there is no such ref. */
 export async function refCommit(repo: string, ref: string): Promise<string> {
-  return (await gitAsync(repo, ['rev-parse', '--verify', '--quiet', ref])).trim()
+  return (await gitOrEmpty(repo, ['rev-parse', '--verify', '--quiet', ref])).trim()
 }
 
 export async function deleteRef(repo: string, ref: string): Promise<void> {
-  await gitAsync(repo, ['update-ref', '-d', ref])
+  await gitOrEmpty(repo, ['update-ref', '-d', ref])
 }
 
 /** The short id of the commit a ref names now; '' when there is no such ref. */
 export async function shortCommit(repo: string, ref: string): Promise<string> {
-  return (await gitAsync(repo, ['rev-parse', '--verify', '--quiet', '--short', ref])).trim()
+  return (await gitOrEmpty(repo, ['rev-parse', '--verify', '--quiet', '--short', ref])).trim()
 }
 
 /**
@@ -73,10 +73,10 @@ export async function shortCommit(repo: string, ref: string): Promise<string> {
 export const resolveBase = (repo: string, base?: string): string => base || forkPoint(repo)
 
 const forkPoint = untilMoved((repo) => {
-  const current = parseLine(git(repo, ['symbolic-ref', '--quiet', 'HEAD'], { allowFail: true }))
+  const current = parseLine(gitSync(repo, ['symbolic-ref', '--quiet', 'HEAD'], { allowFail: true }))
   for (const candidate of [branchRef('main'), branchRef('master')]) {
     if (current === candidate) break
-    const found = git(repo, ['merge-base', 'HEAD', candidate], { allowFail: true }).trim()
+    const found = gitSync(repo, ['merge-base', 'HEAD', candidate], { allowFail: true }).trim()
     if (found) return found
   }
   return 'HEAD'

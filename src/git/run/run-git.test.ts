@@ -4,7 +4,7 @@ import { afterEach, expect, test } from 'vitest'
 import { runGit, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { parseUnifiedDiff } from '../changes/unified-diff.ts'
 import { mainCheckout } from '../worktree/main-checkout.ts'
-import { git, gitAsync, gitOrThrow, gitStatus } from './run-git.ts'
+import { gitOrEmpty, gitOrThrow, gitSucceeds, gitSync } from './run-git.ts'
 
 const home = scratchHome()
 const environment = { ...process.env }
@@ -19,15 +19,17 @@ test('each form tells of success and failure in its own way', async () => {
   const bad = ['show', 'no such ref']
   const error = /^git show no such ref failed: fatal: .*no such ref/
 
-  expect([git(repo, good), await gitOrThrow(repo, good), await gitAsync(repo, good)]).toEqual(Array(3).fill('main\n'))
-  expect(await gitStatus(repo, good)).toBe(true)
+  expect([gitSync(repo, good), await gitOrThrow(repo, good), await gitOrEmpty(repo, good)]).toEqual(
+    Array(3).fill('main\n'),
+  )
+  expect(await gitSucceeds(repo, good)).toBe(true)
 
-  expect(() => git(repo, bad)).toThrow(error)
+  expect(() => gitSync(repo, bad)).toThrow(error)
   await expect(gitOrThrow(repo, bad)).rejects.toThrow(error)
-  expect(git(repo, bad, { allowFail: true })).toBe('')
-  expect(await gitAsync(repo, bad)).toBe('')
-  expect(await gitStatus(repo, bad)).toBe(false)
-  expect(() => git(join(repo, 'gone'), good)).toThrow(/failed: the folder .*gone doesn't exist$/)
+  expect(gitSync(repo, bad, { allowFail: true })).toBe('')
+  expect(await gitOrEmpty(repo, bad)).toBe('')
+  expect(await gitSucceeds(repo, bad)).toBe(false)
+  expect(() => gitSync(join(repo, 'gone'), good)).toThrow(/failed: the folder .*gone doesn't exist$/)
 })
 
 test("a person's configuration does not change what is read", () => {
@@ -35,10 +37,10 @@ test("a person's configuration does not change what is read", () => {
   runGit(repo, 'commit', '--quiet', '--allow-empty', '--message', 'Größer')
   writeFiles(repo, { 'ü.txt': 'a\n\nc\n' })
   const read = () => [
-    git(repo, ['diff', '--no-ext-diff']),
-    git(repo, ['grep', 'c']),
-    git(repo, ['ls-files']),
-    git(repo, ['log', '--format=%s']),
+    gitSync(repo, ['diff', '--no-ext-diff']),
+    gitSync(repo, ['grep', 'c']),
+    gitSync(repo, ['ls-files']),
+    gitSync(repo, ['log', '--format=%s']),
   ]
   const plain = read()
   expect(parseUnifiedDiff(plain[0]!)).toMatchObject([{ path: 'ü.txt', added: 1, removed: 1 }])
@@ -82,8 +84,8 @@ test('inside a hook of another repository, calls still go to the folder they nam
   process.env.GIT_INDEX_FILE = join(other, '.git', 'index')
   process.env.GIT_PREFIX = 'below/'
   process.env.GIT_CONFIG_PARAMETERS = `'core.worktree'='${other}'`
-  expect(git(repo, ['ls-files'])).toBe('mine.txt\n')
-  expect(await gitAsync(repo, ['rev-parse', '--show-toplevel'])).toBe(`${repo}\n`)
+  expect(gitSync(repo, ['ls-files'])).toBe('mine.txt\n')
+  expect(await gitOrEmpty(repo, ['rev-parse', '--show-toplevel'])).toBe(`${repo}\n`)
   expect(mainCheckout(repo)).toBe(repo)
 })
 
@@ -93,7 +95,7 @@ test("reading a status takes no lock that an agent's own git command could need"
   const before = readFileSync(index)
   // The same text with another time: git would like to note in the index that nothing changed.
   utimesSync(join(repo, 'a.txt'), 1000, 1000)
-  expect(await gitStatus(repo, ['status'])).toBe(true)
+  expect(await gitSucceeds(repo, ['status'])).toBe(true)
   expect(readFileSync(index)).toEqual(before)
   runGit(repo, 'status')
   expect(readFileSync(index)).not.toEqual(before)

@@ -51,7 +51,7 @@ const OF_ANOTHER_CALL = [
   'GIT_WORK_TREE',
 ]
 
-/** As many bytes as `git` takes; what comes after them is lost. */
+/** As many bytes as `gitSync` takes; what comes after them is lost. */
 export const MAX_OUTPUT = 64 * 1024 * 1024
 // The quiet form runs all the time, in many worktrees.
 const MAX_QUIET_OUTPUT = 32 * 1024 * 1024
@@ -74,13 +74,13 @@ export class GitError extends Error {
  * Runs git in a folder, standing still until it ends, and gives its output untrimmed. Throws a `GitError`; with `allowFail`
  * a failure gives what git had written until then.
  */
-export function git(repo: string, args: readonly string[], options: { allowFail?: boolean } = {}): string {
+export function gitSync(repo: string, args: readonly string[], options: { allowFail?: boolean } = {}): string {
   const result = runProgramSync('git', [...SETTINGS, ...args], settingsFor(repo, MAX_OUTPUT))
   return options.allowFail ? result.stdout : outputOf(args, result)
 }
 
 /** The same, byte for byte, for an answer that may be longer than we take: its beginning then. */
-export function gitStart(repo: string, args: readonly string[]): { bytes: Buffer; isWhole: boolean } {
+export function gitSyncTruncated(repo: string, args: readonly string[]): { bytes: Buffer; isWhole: boolean } {
   const result = runProgramSync('git', [...SETTINGS, ...args], settingsFor(repo, MAX_OUTPUT))
   const isTooLong = !result.ok && result.bytes.length >= MAX_OUTPUT
   if (!isTooLong) throwFailure(args, result)
@@ -88,7 +88,7 @@ export function gitStart(repo: string, args: readonly string[]): { bytes: Buffer
 }
 
 /** The same with something for git to read, and its output byte for byte; a failure gives what git had written until then. */
-export function gitBytesFor(repo: string, args: readonly string[], input: string): Buffer {
+export function gitSyncWithInput(repo: string, args: readonly string[], input: string): Buffer {
   return runProgramSync('git', [...SETTINGS, ...args], { ...settingsFor(repo, MAX_OUTPUT), input }).bytes
 }
 
@@ -105,13 +105,17 @@ export async function gitOrThrow(
  * The same for what is asked in every look at the worktrees, so it is given up after a minute: a network drive may never
  * answer. With `allowNo`, a failing exit status is an answer too, and gives ''.
  */
-export async function askGit(repo: string, args: readonly string[], options: { allowNo?: true } = {}): Promise<string> {
+export async function gitWithTimeout(
+  repo: string,
+  args: readonly string[],
+  options: { allowNo?: true } = {},
+): Promise<string> {
   const result = await run(repo, args, MAX_QUIET_OUTPUT, { timeoutMs: PATIENCE_MS })
   return options.allowNo && result.code ? '' : outputOf(args, result)
 }
 
 /** Runs git in a folder and gives its output untrimmed, '' on any failure. */
-export async function gitAsync(
+export async function gitOrEmpty(
   repo: string,
   args: readonly string[],
   options: Pick<ProgramOptions, 'timeoutMs'> = {},
@@ -121,7 +125,7 @@ export async function gitAsync(
 }
 
 /** The same, but what git had written when it failed or ran out of time: `diff --no-index` ends with 1 when it finds a difference. */
-export async function gitOutput(
+export async function gitPartialOutput(
   repo: string,
   args: readonly string[],
   { maxOutput = MAX_QUIET_OUTPUT, ...options }: Pick<ProgramOptions, 'timeoutMs' | 'maxOutput'> = {},
@@ -136,7 +140,7 @@ export async function gitBytes(repo: string, args: readonly string[]): Promise<B
 }
 
 /** Runs git in a folder and tells whether it ended with status 0. */
-export async function gitStatus(repo: string, args: readonly string[]): Promise<boolean> {
+export async function gitSucceeds(repo: string, args: readonly string[]): Promise<boolean> {
   return (await run(repo, args, MAX_QUIET_OUTPUT)).ok
 }
 

@@ -2,8 +2,8 @@ import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { reallyContains } from '../../base/files/paths.ts'
 import { parseLine } from '../run/listing.ts'
-import { git } from '../run/run-git.ts'
-import { foreignAs } from './own-files.ts'
+import { gitSync } from '../run/run-git.ts'
+import { foreignEntry } from './own-files.ts'
 
 const NAME = '.quillmap'
 
@@ -22,9 +22,9 @@ export const isOurFile = (path: string): boolean => OWN_FILES.test(path)
  * The folder in a worktree that holds what we keep there, or the folder `name` in it. Makes it, and has git ignore it.
  * Throws when it is a link or a submodule: a branch can bring one along, and we would write behind it.
  */
-export function dir(worktree: string, name?: string): string {
+export function ownFolder(worktree: string, name?: string): string {
   const folder = join(worktree, NAME)
-  const foreign = foreignAs(folder)
+  const foreign = foreignEntry(folder)
   if (foreign)
     throw new Error(`${folder} is ${foreign}, so it could hold anybody's comments. Remove it, and try again.`)
   if (!existsSync(folder)) ignored.delete(folder)
@@ -48,7 +48,7 @@ export function ignoreFolder(worktree: string, name: string): void {
   if (ignored.has(key)) return
   ignored.add(key)
   try {
-    const file = resolve(worktree, parseLine(git(worktree, ['rev-parse', '--git-path', 'info/exclude'])))
+    const file = resolve(worktree, parseLine(gitSync(worktree, ['rev-parse', '--git-path', 'info/exclude'])))
     const text = existsSync(file) ? readFileSync(file, 'utf8') : ''
     if (text.includes(`${name}/`)) return
     mkdirSync(dirname(file), { recursive: true })

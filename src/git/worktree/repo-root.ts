@@ -1,21 +1,21 @@
 import { join } from 'node:path'
 import { statsOf } from '../../base/files/file-state.ts'
 import { parseLine } from '../run/listing.ts'
-import { git } from '../run/run-git.ts'
+import { gitSync } from '../run/run-git.ts'
 
 // Asked on every step of every agent, and each start of git blocks the engine for as long as it takes.
 const ANSWER_MS = 30_000
 
 /** The top folder of the worktree that holds `dir`; throws git's failure outside of one. */
 export const repoRoot: (dir: string) => string = remembered((dir) =>
-  parseLine(git(dir, ['rev-parse', '--show-toplevel'])),
+  parseLine(gitSync(dir, ['rev-parse', '--show-toplevel'])),
 )
 
 /** The worktree that a submodule, by its top folder, lies in; null when it is none. */
 export const superproject = (root: string): string | null => superprojectOf(root) || null
 
 const superprojectOf = remembered((root) =>
-  parseLine(git(root, ['rev-parse', '--show-superproject-working-tree'], { allowFail: true })),
+  parseLine(gitSync(root, ['rev-parse', '--show-superproject-working-tree'], { allowFail: true })),
 )
 
 interface Answer {

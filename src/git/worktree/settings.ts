@@ -3,7 +3,7 @@ import { statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { stateIn } from '../../base/files/file-state.ts'
-import { git } from '../run/run-git.ts'
+import { gitSync } from '../run/run-git.ts'
 import { gitFolder, sharedFolder } from './git-folder.ts'
 
 export interface Settings {
@@ -29,7 +29,7 @@ export function settingsOf(worktree: string): Settings {
   const before = known.get(worktree) ?? known.get(shared)
   if (before && statesOf(before.files) === before.states) return before.settings
   const { settings, files: listed } = parseSettings(
-    git(worktree, ['config', '--list', '--show-origin', '--includes', '-z'], { allowFail: true }),
+    gitSync(worktree, ['config', '--list', '--show-origin', '--includes', '-z'], { allowFail: true }),
   )
   // Some hold for one worktree, or for one branch: which it is on, `HEAD` tells.
   const names = [...settings.values.keys()]

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { askGit, gitOrThrow, gitStatus } from '../run/run-git.ts'
+import { gitOrThrow, gitSucceeds, gitWithTimeout } from '../run/run-git.ts'
 
 export interface Worktree {
   path: string
@@ -15,7 +15,7 @@ export interface Worktree {
 /** The worktrees of the repository with this main checkout, which comes first, in git's order; rejects when git can't tell. */
 export async function listWorktrees(repo: string): Promise<Worktree[]> {
   // Without `-z`, which is younger than the git that many systems come with.
-  const worktrees = parseWorktrees(await askGit(repo, ['worktree', 'list', '--porcelain']))
+  const worktrees = parseWorktrees(await gitWithTimeout(repo, ['worktree', 'list', '--porcelain']))
   const [main, ...linked] = worktrees
   if (!main || worktrees.some(({ path }) => path === repo) || !isGitFolder(main.path)) return worktrees
   // The git folder of a submodule lies elsewhere, and git then names that folder in place of the checkout.
@@ -49,6 +49,6 @@ export async function addWorktree(repo: string, folder: string, commit: string):
 
 /** Removes a worktree with everything in it, and what git keeps of those whose folders are gone. */
 export async function removeWorktree(repo: string, folder: string): Promise<void> {
-  await gitStatus(repo, ['worktree', 'remove', ...FORCE, folder])
-  await gitStatus(repo, ['worktree', 'prune'])
+  await gitSucceeds(repo, ['worktree', 'remove', ...FORCE, folder])
+  await gitSucceeds(repo, ['worktree', 'prune'])
 }

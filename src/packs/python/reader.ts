@@ -1,4 +1,4 @@
-import { Memory } from '../../base/memory.ts'
+import { LruCache } from '../../base/lru-cache.ts'
 import type { Declared, FileList, FunctionRef, LanguageReader } from '../contract.ts'
 import { pythonApp } from './examples/app.ts'
 import { given, provided, types } from './names.ts'
@@ -72,7 +72,7 @@ function fileIn(folders: readonly string[], module: readonly string[], files: Fi
 }
 
 // In characters. One question about a text often follows another.
-const importsOf = new Memory<PythonImport[]>(16 * 1024 * 1024)
+const importsOf = new LruCache<PythonImport[]>(16 * 1024 * 1024)
 
 const importsIn = (text: string): PythonImport[] => importsOf.get(text) ?? importsOf.keep(text, readImports(text), 0)
 

@@ -16,9 +16,9 @@ vi.mock(import('../../ai/texts.ts'), async (original) => {
 test('an analysis stays good when what follows it fails', async () => {
   const repo = scratchRepo({ 'a.ts': 'a\n' })
   writeFiles(repo, { 'a.ts': 'b\n' })
-  const { ws } = await startEngine({ repos: [repo], persist: false })
-  const told = new Promise((resolve) => ws.on('analysis', ({ session }) => resolve(session)))
-  expect(ws.get(String(await told))).toMatchObject({ version: 1, analysisError: undefined })
+  const { tracker } = await startEngine({ repos: [repo], persist: false })
+  const told = new Promise((resolve) => tracker.on('analysis', ({ session: changeId }) => resolve(changeId)))
+  expect(tracker.get(String(await told))).toMatchObject({ version: 1, analysisError: undefined })
 })
 
 test('the first start marks from when on answers are new, and a broken settings file is kept beside', async () => {

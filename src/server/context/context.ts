@@ -7,8 +7,8 @@ import { updateConfig } from '../../base/state/settings.ts'
 import { type AgentsBrowser, createAgentsBrowser } from '../../browser/agents-browser.ts'
 import { oncePerTurn } from './events.ts'
 import { createHost, type EngineOptions, type Host } from './host.ts'
-import { safely } from './safely.ts'
-import { workList } from './work-list.ts'
+import { listedChanges } from './listed-changes.ts'
+import { logErrors } from './log-errors.ts'
 
 /** All that the engine's parts share, made once for each engine and handed to every route group. */
 export type EngineContext = Host & AgentBridge & AiTexts & AgentsBrowser
@@ -16,9 +16,9 @@ export type EngineContext = Host & AgentBridge & AiTexts & AgentsBrowser
 /** Puts the parts together. Each is made by its own room from what it needs of the others. */
 export function createContext(options: EngineOptions): EngineContext {
   const answersSince = startOfAnswers(options.persist ?? true)
-  const host = createHost(options, () => workList(host.ws.list(), { ...bridge, ...texts, answersSince }))
+  const host = createHost(options, () => listedChanges(host.tracker.list(), { ...bridge, ...texts, answersSince }))
   const texts: AiTexts = createAiTexts(host, options)
-  const browser = createAgentsBrowser({ persist: host.persist, changes: () => host.ws.list() })
+  const browser = createAgentsBrowser({ persist: host.persist, changes: () => host.tracker.list() })
   const bridge: AgentBridge = createAgentBridge(host, {
     answersSince,
     pickupMs: options.pickupMs,
@@ -54,19 +54,19 @@ function startOfAnswers(persist: boolean): string {
 }
 
 /** Turns what the work tracker tells into log lines and events for the pages. */
-function connectEvents({ ws, send, listed, hasPages, usage }: Host, texts: AiTexts): void {
-  ws.on('log', (text) => console.log(`[quillmap] ${text}`))
-  ws.on('new-session', ({ repoName, branch, agent }) =>
+function connectEvents({ tracker, send, listed, hasPages, usage }: Host, texts: AiTexts): void {
+  tracker.on('log', (text) => console.log(`[quillmap] ${text}`))
+  tracker.on('new-session', ({ repoName, branch, agent }) =>
     console.log(`[quillmap] new work: ${repoName} ${branch}${agent ? ` (${agent})` : ''}`),
   )
-  ws.on('new-session', ({ id }) => texts.onNewWork(id))
-  ws.on('sessions', oncePerTurn(safely(() => hasPages() && ws.isSorted && send('sessions', listed()))))
+  tracker.on('new-session', ({ id }) => texts.onNewWork(id))
+  tracker.on('sessions', oncePerTurn(logErrors(() => hasPages() && tracker.isSorted && send('sessions', listed()))))
   // The tracker would take a failure here for one of the analysis, and run it again.
-  ws.on('analysis', safely(texts.onAnalysis))
-  ws.on('analysis', (event) => send('analysis', event))
-  ws.on('progress', (event) => send('progress', event))
-  ws.on('atlas', (event) => send('atlas', event))
-  ws.on('analysis-error', (event) => {
+  tracker.on('analysis', logErrors(texts.onAnalysis))
+  tracker.on('analysis', (event) => send('analysis', event))
+  tracker.on('progress', (event) => send('progress', event))
+  tracker.on('atlas', (event) => send('atlas', event))
+  tracker.on('analysis-error', (event) => {
     send('analysis-error', event)
     usage.capture('analysis failed')
   })

@@ -5,7 +5,7 @@ import type { WorkItem } from '../../../common/records/work.ts'
 import { Account } from '../../account/sign-in/account.ts'
 import { UsageEvents } from '../../account/usage/usage-events.ts'
 import type { AiTextsOptions } from '../../ai/texts.ts'
-import { Workspace } from '../../work/workspace.ts'
+import { WorkTracker } from '../../work/work-tracker.ts'
 import { isAllowed, loopbackHosts } from './access.ts'
 import { createEventStreams, type EventStreams } from './events.ts'
 import { createReviewRuns, type ReviewRuns } from './review-runs.ts'
@@ -33,7 +33,7 @@ export interface Host extends EventStreams, ReviewRuns {
   readonly agentCommand?: string
   readonly open: boolean
   readonly persist: boolean
-  readonly ws: Workspace
+  readonly tracker: WorkTracker
   readonly account: Account
   readonly usage: UsageEvents
   /** The changes as the pages see them. */
@@ -52,7 +52,7 @@ export interface Host extends EventStreams, ReviewRuns {
 export function createHost(options: EngineOptions, listed: () => WorkItem[]): Host {
   const { agent: agentCommand, open = false, persist = true } = options
   const streams = createEventStreams()
-  const ws = new Workspace({ repos: options.repos, persist })
+  const tracker = new WorkTracker({ repos: options.repos, persist })
   const token = randomBytes(24).toString('hex')
   const loopback = new Set<string>()
   let port = options.port ?? DEFAULT_PORT
@@ -67,12 +67,12 @@ export function createHost(options: EngineOptions, listed: () => WorkItem[]): Ho
     agentCommand,
     open,
     persist,
-    ws,
+    tracker,
     account,
     // Where nobody can sign in, there are no makers to tell.
     usage: options.usage ?? new UsageEvents({ enabled: account.required, who: () => account.currentPerson() }),
     ...streams,
-    ...createReviewRuns(ws, streams.send),
+    ...createReviewRuns(tracker, streams.send),
     listed,
     token,
     loopback,

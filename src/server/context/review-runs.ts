@@ -1,11 +1,11 @@
 import type { PendingReview, ReviewEvent } from '../../../common/records/reviews.ts'
+import { changeIdOf } from '../../base/change-id.ts'
 import { messageOf } from '../../base/message-of.ts'
-import { sessionId } from '../../base/session-id.ts'
 import { mainBranch } from '../../git/history/main-branch.ts'
-import type { Waited } from '../../work/queue/analysis-queue.ts'
+import type { WaitResult } from '../../work/queue/analysis-queue.ts'
 import { loadReviews, type ReviewCheckout, refreshReview, removeReview, startReview } from '../../work/review/review.ts'
 import { isSameReview } from '../../work/review/review-ref.ts'
-import type { Workspace } from '../../work/workspace.ts'
+import type { WorkTracker } from '../../work/work-tracker.ts'
 import type { Send } from './events.ts'
 
 /** Review checkouts under way. None of them fails: the pages hear how they go. */
@@ -30,7 +30,7 @@ interface Import {
   path?: string
 }
 
-export function createReviewRuns(ws: Workspace, send: Send): ReviewRuns {
+export function createReviewRuns(tracker: WorkTracker, send: Send): ReviewRuns {
   /** By label. */
   const pending = new Map<string, PendingReview>()
   /** By the reference that started them. */
@@ -43,22 +43,22 @@ export function createReviewRuns(ws: Workspace, send: Send): ReviewRuns {
   }
 
   /** Has a checkout looked at anew, and waits until it is analysed as it stands now. */
-  function analyzeAnew(path: string, signal?: AbortSignal): Promise<Waited> {
-    const id = sessionId(path)
-    ws.lookAgain(id)
-    return ws.whenAnalyzed(id, undefined, signal)
+  function analyzeAnew(path: string, signal?: AbortSignal): Promise<WaitResult> {
+    const id = changeIdOf(path)
+    tracker.requestCheck(id)
+    return tracker.whenAnalyzed(id, undefined, signal)
   }
 
   async function endOf(
     label: string,
     review: ReviewCheckout,
-    waited: Waited,
+    waited: WaitResult,
     words: { nothing: string; late: string },
   ): Promise<ReviewEvent> {
-    const session = sessionId(review.path)
-    if (waited === 'analyzed') return { state: 'ready', label, session }
+    const changeId = changeIdOf(review.path)
+    if (waited === 'analyzed') return { state: 'ready', label, session: changeId }
     if (waited === 'failed') {
-      const why = ws.get(session)?.analysisError
+      const why = tracker.get(changeId)?.analysisError
       return { state: 'failed', label, error: `${review.label} is checked out, but couldn't be analyzed: ${why}` }
     }
     if (waited !== 'no changes') return { state: 'failed', label, error: words.late }
@@ -88,12 +88,12 @@ export function createReviewRuns(ws: Workspace, send: Send): ReviewRuns {
         run.path = review.path
         if (signal.aborted) return await undo(ref, run)
 
-        ws.addRepo(review.repo)
+        tracker.addRepo(review.repo)
         tell({ state: 'progress', label: ref, stage: 'analyzing' })
         const waited = await analyzeAnew(review.path, signal)
         if (waited === 'no changes' && !signal.aborted) {
           await undo(ref, run)
-          await ws.whenChecked()
+          await tracker.whenChecked()
         }
         const late = `${review.label} is checked out, but analyzing it is taking too long.`
         const end = await endOf(ref, review, waited, { nothing: '', late })
@@ -113,7 +113,7 @@ export function createReviewRuns(ws: Workspace, send: Send): ReviewRuns {
       tell({ state: 'failed', label: ref, error: 'Cancelled' })
       if (run.path) {
         await undo(ref, run).catch(() => {})
-        void ws.tick()
+        void tracker.tick()
       }
       return true
     },

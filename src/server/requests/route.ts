@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import type { AnalyzedSession, WorktreeSession } from '../../work/session/worktree-session.ts'
+import type { AnalyzedSession, WorktreeSession } from '../../work/change/worktree-session.ts'
 import type { EngineContext } from '../context/context.ts'
 
 /** What a route group returns, with the response untouched, when the request is none of its own. */
@@ -14,13 +14,13 @@ export interface Call {
   response: ServerResponse
   url: URL
   /** The `s` of the query. */
-  sessionId: string | undefined
-  session: WorktreeSession | undefined
+  changeId: string | undefined
+  change: WorktreeSession | undefined
 }
 
 /** A request about a change that has been analysed. */
 export interface ChangeCall extends Call {
-  session: AnalyzedSession
+  change: AnalyzedSession
 }
 
 /** Answers the requests of one area. */

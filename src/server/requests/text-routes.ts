@@ -2,7 +2,7 @@ import type { WalkPart } from '../../../common/records/walkthrough.ts'
 import { aiOffState, type ModelSettings, storySettings } from '../../ai/models/model-settings.ts'
 import { NO_CONTEXT, type WriteOptions } from '../../ai/prompts/write-options.ts'
 import { walkPlan } from '../../ai/walks/walk-plan.ts'
-import type { WorktreeSession } from '../../work/session/worktree-session.ts'
+import type { WorktreeSession } from '../../work/change/worktree-session.ts'
 import type { EngineContext } from '../context/context.ts'
 import { json } from './http.ts'
 import { type ChangeRouteGroup, NEXT } from './route.ts'
@@ -10,13 +10,13 @@ import { type ChangeRouteGroup, NEXT } from './route.ts'
 /** A request for a text about an analysed change, while there is somebody who can write. */
 export interface TextRequest {
   context: EngineContext
-  session: WorktreeSession
+  change: WorktreeSession
   url: URL
   settings: ModelSettings
   /** What every writer is handed. */
   written: WriteOptions
   /** Names the change among all: its folder may have another one by the time that a text is written. */
-  change: string
+  changeKey: string
   /** Whether it may be written, and anew although there is one. */
   go: boolean
   force: boolean
@@ -28,16 +28,16 @@ type TextRoute = (asked: TextRequest) => object | Promise<object>
 /** The routes by their address. Each answers "off" while nobody can write. */
 export const textRoutes =
   (routes: Readonly<Record<string, TextRoute>>): ChangeRouteGroup =>
-  async ({ context, response, url, session }) => {
+  async ({ context, response, url, change }) => {
     const { pathname, searchParams } = url
     const route = Object.hasOwn(routes, pathname) ? routes[pathname] : undefined
     if (!route) return NEXT
     const settings = storySettings()
-    const written = settings && context.writeOptions(session, settings)
+    const written = settings && context.writeOptions(change, settings)
     if (!settings || !written) return json(response, aiOffState())
     const [go, force] = ['go', 'force'].map((name) => searchParams.get(name) === '1') as [boolean, boolean]
-    const change = `${session.id}|${written.change}`
-    const answer = await route({ context, session, url, settings, written, change, go, force })
+    const changeKey = `${change.id}|${written.change}`
+    const answer = await route({ context, change, url, settings, written, changeKey, go, force })
     json(response, answer)
   }
 

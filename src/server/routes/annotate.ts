@@ -8,13 +8,13 @@ import { workingFiles } from '../../analysis/worktree-files.ts'
 import { repoFile } from '../../base/files/repo-file.ts'
 import { type CaptureRequest, capture, elementAt, locate, textBetween } from '../../browser/pointing/annotate.ts'
 import type { Sources } from '../../browser/pointing/component.ts'
-import type { TabSession } from '../../browser/view/tab-session.ts'
+import type { WatchedTab } from '../../browser/view/watched-tab.ts'
 import { type Body, body, json } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 import { watchedTab } from '../requests/watched-tab.ts'
 
 interface Asked {
-  tab: TabSession
+  tab: WatchedTab
   given: Body
   sources: Sources
 }
@@ -40,17 +40,17 @@ const OPS = new Map<unknown, (asked: Asked) => Promise<Reply>>([
 ])
 
 /** What lies under a point of a watched tab's page: `/api/browser/annotate`. */
-export const annotateRoutes: RouteGroup = async ({ context, request, response, url, session }) => {
+export const annotateRoutes: RouteGroup = async ({ context, request, response, url, change }) => {
   if (url.pathname !== '/api/browser/annotate' || request.method !== 'POST') return NEXT
   const given = await body(request)
-  const tab = watchedTab(context, response, session?.id, given.tab)
-  if (!tab || !session) return
+  const tab = watchedTab(context, response, change?.id, given.tab)
+  if (!tab || !change) return
   const answer = OPS.get(given.op)
   if (!answer) return json(response, { error: 'Unknown request.' }, 400)
-  const files = await workingFiles(session)
+  const files = await workingFiles(change)
   const sources: Sources = {
-    fileOf: (written) => repoFile(written, session.path, files),
-    lineOf: (file, line) => attempt(() => readFileSync(join(session.path, file), 'utf8'))?.split('\n')[line - 1] ?? '',
+    fileOf: (written) => repoFile(written, change.path, files),
+    lineOf: (file, line) => attempt(() => readFileSync(join(change.path, file), 'utf8'))?.split('\n')[line - 1] ?? '',
   }
   const reply = await answer({ tab, given, sources })
   if (typeof reply === 'string') json(response, { error: reply }, 422)

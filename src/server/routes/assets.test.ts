@@ -11,7 +11,7 @@ test('an attachment that waits in its worktree is taken in, and served in parts'
   const repo = scratchRepo({ 'a.txt': 'a\n' })
   writeFiles(repo, { [join('.quillmap/assets', name)]: '0123456789', 'a.txt': 'b\n' })
   const engine = await startEngine({ repos: [repo] })
-  await engine.ws.whenChecked()
+  await engine.tracker.whenChecked()
 
   const part = await engine.ask(`/api/assets/${name}`, { headers: { range: 'bytes=4-6' } })
   expect([part.status, part.headers.get('content-range'), await part.text()]).toEqual([206, 'bytes 4-6/10', '456'])

@@ -8,7 +8,7 @@ import { openWithSystem } from '../../base/programs/opener.ts'
 import { keepFile } from '../../base/state/hash-store.ts'
 import { home } from '../../base/state/home.ts'
 import { waitingAsset } from '../../comments/attachments.ts'
-import type { Workspace } from '../../work/workspace.ts'
+import type { WorkTracker } from '../../work/work-tracker.ts'
 import { body, json } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 
@@ -76,10 +76,10 @@ export function assetType(name: string): string | undefined {
 }
 
 /** An attachment's file. One that an agent could only leave in its worktree is taken into the state folder first. */
-async function assetFile({ ws }: { ws: Workspace }, name: string): Promise<string | undefined> {
+async function assetFile({ tracker }: { tracker: WorkTracker }, name: string): Promise<string | undefined> {
   const file = home('assets', name)
   if (existsSync(file)) return file
-  for (const { path } of ws.list()) {
+  for (const { path } of tracker.list()) {
     const waiting = waitingAsset(path, name)
     // A branch can bring a link along that leads to somebody's private file.
     if (reallyContains(path, waiting)) return keepFile(home('assets'), waiting, () => name)

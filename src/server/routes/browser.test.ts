@@ -21,8 +21,8 @@ async function startWithChanges() {
   const other = scratchWorktree(repo, 'other')
   for (const folder of [repo, other]) writeFiles(folder, { 'b.txt': 'b' })
   const engine = await startEngine({ repos: [repo], persist: false })
-  await expect.poll(() => engine.ws.list()).toHaveLength(2)
-  const idOf = (folder: string) => engine.ws.list().find(({ path }) => path === folder)!.id
+  await expect.poll(() => engine.tracker.list()).toHaveLength(2)
+  const idOf = (folder: string) => engine.tracker.list().find(({ path }) => path === folder)!.id
   return { engine, repo, other, here: idOf(repo), there: idOf(other) }
 }
 

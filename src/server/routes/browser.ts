@@ -14,17 +14,17 @@ import { realPath } from '../../base/files/paths.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { findNpx } from '../../browser/program/find-shell.ts'
 import type { EngineContext } from '../context/context.ts'
-import { safely } from '../context/safely.ts'
+import { logErrors } from '../context/log-errors.ts'
 import { forAgent } from '../requests/for-agent.ts'
 import { type Body, body, json } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 /** The agents' browser and its tabs, and which agents have the tool for it: `/api/browser`. */
-export const browserRoutes: RouteGroup = async ({ context, request, response, url, sessionId, session }) => {
+export const browserRoutes: RouteGroup = async ({ context, request, response, url, changeId, change }) => {
   const kind = url.searchParams.get('kind')
   switch (url.pathname) {
     case '/api/browser':
-      return json(response, await browserInfo(context, sessionId))
+      return json(response, await browserInfo(context, changeId))
     case '/api/browser/preview':
       return forAgent(response, kind, async (agent) => previewBrowser(agent, await context.agentsPort()))
     case '/api/browser/prompt':
@@ -32,7 +32,7 @@ export const browserRoutes: RouteGroup = async ({ context, request, response, ur
       return forAgent(response, kind, async (agent) => ({ prompt: browserPrompt(agent, await context.agentsPort()) }))
   }
   if (request.method !== 'POST') return NEXT
-  const worktree = session?.path && realPath(session.path)
+  const worktree = change?.path && realPath(change.path)
   switch (url.pathname) {
     case '/api/browser/start':
       return json(response, { status: await context.startBrowser() })
@@ -40,7 +40,7 @@ export const browserRoutes: RouteGroup = async ({ context, request, response, ur
       await context.stopBrowser()
       return json(response, { ok: true })
     case '/api/browser/install':
-      void safely(async () => (await context.installBrowser()) && context.startBrowser())()
+      void logErrors(async () => (await context.installBrowser()) && context.startBrowser())()
       return json(response, { ok: true })
     case '/api/browser/connect':
       return connect(context, response, await body(request))
@@ -50,7 +50,7 @@ export const browserRoutes: RouteGroup = async ({ context, request, response, ur
       return open(context, response, textOrNone((await body(request)).url), worktree)
     case '/api/browser/close': {
       const tab = textOrNone((await body(request)).tab)
-      if (!sessionId || !tab || context.tabSession(tab) !== sessionId)
+      if (!changeId || !tab || context.changeOfTab(tab) !== changeId)
         return json(response, { error: 'Not this review’s tab.' }, 403)
       await context.closeTab(tab)
       return json(response, { ok: true })
@@ -62,9 +62,9 @@ export const browserRoutes: RouteGroup = async ({ context, request, response, ur
 
 async function browserInfo(
   { browserStatus, tabsOf, agentsPort, agentAt }: EngineContext,
-  sessionId: string | undefined,
+  changeId: string | undefined,
 ): Promise<BrowserInfo> {
-  const [status, tabs, port] = await Promise.all([browserStatus(), tabsOf(sessionId), agentsPort()])
+  const [status, tabs, port] = await Promise.all([browserStatus(), tabsOf(changeId), agentsPort()])
   return {
     status,
     ...tabs,
@@ -85,7 +85,7 @@ async function connect(
       await disconnectBrowser(agent)
     } else {
       await connectBrowser(agent, await agentsPort())
-      void safely(provideBrowser)()
+      void logErrors(provideBrowser)()
     }
     return { ok: true, connected: browserConnected() }
   }

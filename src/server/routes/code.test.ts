@@ -4,16 +4,16 @@ import { expect, test } from 'vitest'
 import { startEngine } from '../../../test/support/engine.ts'
 import { playProgram } from '../../../test/support/programs.ts'
 import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
-import { sessionId } from '../../base/session-id.ts'
+import { changeIdOf } from '../../base/change-id.ts'
 
 /** An engine that has analysed a repository with uncommitted changes. */
 async function start(files: Record<string, string>, changes: Record<string, string>) {
   const repo = scratchRepo(files)
   writeFiles(repo, changes)
   const engine = await startEngine({ repos: [repo], agent: 'my-agent' })
-  await engine.ws.whenAnalyzed(sessionId(repo))
+  await engine.tracker.whenAnalyzed(changeIdOf(repo))
   const call = (path: string, data?: object) =>
-    engine.call(`${path}${path.includes('?') ? '&' : '?'}s=${sessionId(repo)}`, data)
+    engine.call(`${path}${path.includes('?') ? '&' : '?'}s=${changeIdOf(repo)}`, data)
   return { engine, repo, call }
 }
 
@@ -64,7 +64,7 @@ test('shows what changed in a file since it was viewed', async () => {
   // A person's own diff program would print something else.
   runGit(repo, 'config', 'diff.external', 'true')
   const since = () => call('/api/since?path=a.txt')
-  const view = (hash: string) => engine.call('/api/viewed', { session: sessionId(repo), files: { 'a.txt': hash } })
+  const view = (hash: string) => engine.call('/api/viewed', { session: changeIdOf(repo), files: { 'a.txt': hash } })
   expect(await since()).toEqual([200, { hunks: null }])
 
   await view('1')

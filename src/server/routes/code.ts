@@ -10,8 +10,8 @@ import { openInEditor } from '../../base/editor.ts'
 import { contains } from '../../base/files/paths.ts'
 import { repoFile } from '../../base/files/repo-file.ts'
 import { readWorking } from '../../git/files/working-files.ts'
-import { sinceViewed } from '../../work/session/viewed-files.ts'
-import type { AnalyzedSession, WorktreeSession } from '../../work/session/worktree-session.ts'
+import { sinceViewed } from '../../work/change/viewed-files.ts'
+import type { AnalyzedSession, WorktreeSession } from '../../work/change/worktree-session.ts'
 import type { EngineContext } from '../context/context.ts'
 import { type Body, body, json, texts } from '../requests/http.ts'
 import { type ChangeRouteGroup, NEXT } from '../requests/route.ts'
@@ -20,38 +20,38 @@ import { type ChangeRouteGroup, NEXT } from '../requests/route.ts'
 const MAX_SOURCE = 2_000_000
 
 /** A change's review model, and the worktree's code around it. */
-export const codeRoutes: ChangeRouteGroup = async ({ context, request, response, url, session }) => {
+export const codeRoutes: ChangeRouteGroup = async ({ context, request, response, url, change }) => {
   const query = (name: string) => url.searchParams.get(name) || undefined
   const path = query('path') ?? ''
   switch (url.pathname) {
     case '/api/analysis':
-      return sendAnalysis(response, session, context.agentCommand)
+      return sendAnalysis(response, change, context.agentCommand)
     case '/api/base-options':
-      return json(response, { options: await context.ws.baseOptions(session.id), picked: session.basePicked })
+      return json(response, { options: await context.tracker.baseOptions(change.id), picked: change.basePicked })
     case '/api/since':
-      return json(response, await sinceViewed(session, path))
+      return json(response, await sinceViewed(change, path))
     case '/api/file': {
-      const isShown = session.analysis.files.some((file) => file.path === path && file.status !== 'deleted')
-      if (isShown) return sendLines(response, session, path)
+      const isShown = change.analysis.files.some((file) => file.path === path && file.status !== 'deleted')
+      if (isShown) return sendLines(response, change, path)
       return json(response, { error: 'Not a file in this diff.' }, 404)
     }
     case '/api/definition': {
       const request = { file: path, name: query('name'), text: query('text'), module: query('module') }
-      return json(response, { definition: await findDefinition(session, request) })
+      return json(response, { definition: await findDefinition(change, request) })
     }
     case '/api/source':
-      if ((await workingFiles(session)).has(path)) return sendLines(response, session, path, MAX_SOURCE)
+      if ((await workingFiles(change)).has(path)) return sendLines(response, change, path, MAX_SOURCE)
       return json(response, { error: 'Not a file in this worktree.' }, 404)
   }
   if (request.method !== 'POST') return NEXT
   switch (url.pathname) {
     case '/api/base':
-      return pickBase(context, response, session, textOrNone((await body(request)).ref))
+      return pickBase(context, response, change, textOrNone((await body(request)).ref))
     case '/api/open':
-      return open(response, session, await body(request))
+      return open(response, change, await body(request))
     case '/api/refs': {
       const { paths } = await body(request)
-      return json(response, { paths: await meantFiles(session, asList(paths)) })
+      return json(response, { paths: await meantFiles(change, asList(paths)) })
     }
     default:
       return NEXT
@@ -87,15 +87,15 @@ function sendLines(
 
 /** Without a ref the base is chosen automatically again. */
 async function pickBase(
-  { ws }: EngineContext,
+  { tracker }: EngineContext,
   response: ServerResponse,
   { id, path }: WorktreeSession,
   ref: string | undefined,
 ): Promise<void> {
-  if (ref && !(await ws.baseOptions(id)).some((option) => option.ref === ref)) {
+  if (ref && !(await tracker.baseOptions(id)).some((option) => option.ref === ref)) {
     return json(response, { error: 'Not a base this worktree can use.' }, 400)
   }
-  ws.setBase(path, ref || null)
+  tracker.setBase(path, ref || null)
   json(response, { ok: true })
 }
 
@@ -110,12 +110,12 @@ const isLineNumber = (value: unknown): value is number => Number.isInteger(value
 
 /** The worktree's file behind each path that an agent wrote. */
 async function meantFiles(
-  session: WorktreeSession,
+  change: WorktreeSession,
   written: readonly unknown[],
 ): Promise<Record<string, string | null>> {
-  const files = await workingFiles(session)
+  const files = await workingFiles(change)
   const paths = texts(written, 501, written.length).filter((path) => path !== '')
   const meant = (path: string) =>
-    repoFile(path, session.path, files) ?? (path.startsWith('/') ? bySuffix(path, files) : null)
+    repoFile(path, change.path, files) ?? (path.startsWith('/') ? bySuffix(path, files) : null)
   return Object.fromEntries(paths.slice(0, 200).map((path) => [path, meant(path)]))
 }

@@ -3,7 +3,7 @@ import type { AddedComment, Comment } from '../../../common/records/comments.ts'
 import { type PlayedAgents, playAgents, storeTranscript } from '../../../test/support/agents/agents.ts'
 import { startEngine } from '../../../test/support/engine.ts'
 import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
-import { sessionId } from '../../base/session-id.ts'
+import { changeIdOf } from '../../base/change-id.ts'
 import { ask, claim, reply } from '../../comments/comments.ts'
 import { sourceOf } from './comments.ts'
 
@@ -17,8 +17,8 @@ async function start(options: Parameters<typeof startEngine>[0] = {}) {
   const repo = scratchRepo({ 'a.txt': 'a\n' })
   writeFiles(repo, { 'a.txt': 'b\n' })
   const engine = await startEngine({ repos: [repo], persist: false, ...options })
-  const id = sessionId(repo)
-  await engine.ws.whenAnalyzed(id)
+  const id = changeIdOf(repo)
+  await engine.tracker.whenAnalyzed(id)
   const call = (path: string, data?: object) => engine.call(`${path}${path.includes('?') ? '&' : '?'}s=${id}`, data)
   const list = async () => (await call('/api/comments'))[1] as Comment[]
   const remove = (path: string) => engine.ask(`${path}?s=${id}`, { method: 'DELETE' })
@@ -80,7 +80,7 @@ test('waiting comments go to the agent that is asked for, or why not', async () 
   const { repo, engine, call, list } = await start()
   const send = (to: string) => call(`/api/comments/send?to=${to}`, {})
   const attach = (kind: 'claude' | 'cursor', event: 'stop' | 'edit') =>
-    engine.ws.agentEvent({ kind, sessionId: 'one', cwd: repo, event })
+    engine.tracker.agentEvent({ kind, sessionId: 'one', cwd: repo, event })
   await call('/api/comments', { text: 'Fix it' })
   expect((await send('claude:one'))[0]).toBe(404)
   attach('cursor', 'stop')

@@ -3,14 +3,14 @@ import { asList, asObject, asText, objectOrNone, textOrNone } from '../../../com
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { AddedComment, Comment, CommentRequest, CommentTarget } from '../../../common/records/comments.ts'
 import { RISK_KINDS } from '../../../common/risk-kinds.ts'
-import { tellComments } from '../../agents/runs/agents-host.ts'
+import { notifyComments } from '../../agents/runs/agents-host.ts'
 import { toPrompt } from '../../comments/agent-texts.ts'
 import { readComments, whenWritten } from '../../comments/comment-file.ts'
-import { placeOf } from '../../comments/comment-rules.ts'
+import { targetKind } from '../../comments/comment-rules.ts'
 import * as store from '../../comments/comments.ts'
 import { withNamedVideos } from '../../comments/named-files.ts'
 import { answerText, isAsk } from '../../comments/question-rules.ts'
-import type { AnalyzedSession } from '../../work/session/worktree-session.ts'
+import type { AnalyzedSession } from '../../work/change/worktree-session.ts'
 import { type Body, body, json, oneOf } from '../requests/http.ts'
 import { type ChangeCall, type ChangeRouteGroup, NEXT } from '../requests/route.ts'
 
@@ -38,20 +38,20 @@ const ON_A_COMMENT: Record<string, (call: ChangeCall, id: string, body: Body) =>
 
 /** Review comments, and the agents that get them: `/api/comments`, `/api/agent/start`, `/api/prompt`, `/api/dispatch`. */
 export const commentsRoutes: ChangeRouteGroup = async (call) => {
-  const { request, response, url, session } = call
+  const { request, response, url, change } = call
   const { pathname } = url
   const { method } = request
   const answerWith = ([data, status]: Reply) => json(response, data, status)
   if (pathname === '/api/prompt') {
-    response.writeHead(200, { 'content-type': 'text/plain; charset=utf-8' }).end(toPrompt(readComments(session.path)))
+    response.writeHead(200, { 'content-type': 'text/plain; charset=utf-8' }).end(toPrompt(readComments(change.path)))
     return
   }
   if (pathname === '/api/comments' && method === 'GET') {
-    return json(response, forPage(call, await withNamedVideos(readComments(session.path))))
+    return json(response, forPage(call, await withNamedVideos(readComments(change.path))))
   }
   const wish = async () => {
     const read = await body(request)
-    await whenWritten(session.path)
+    await whenWritten(change.path)
     return read
   }
   const route = ROUTES.get(pathname)
@@ -69,11 +69,11 @@ const refuse = (error: string, status = 400): Reply => [{ error }, status]
 const OK = { ok: true }
 
 async function add(call: ChangeCall, wish: Body): Promise<Reply> {
-  const { context, session } = call
-  const { id, path } = session
+  const { context, change } = call
+  const { id, path } = change
   const kind = oneOf(WAKEABLE, wish.start)
   const isQueued = !!kind && context.startedIn(id) === kind
-  if (kind && !isQueued && context.isOccupied(id)) {
+  if (kind && !isQueued && context.isBusy(id)) {
     return refuse('An agent is already running for this worktree. Send it when it finishes.', 409)
   }
   const comment = store.add(path, {
@@ -83,16 +83,16 @@ async function add(call: ChangeCall, wish: Body): Promise<Reply> {
     source: sourceOf(wish.source),
     urgent: wish.urgent === true || undefined,
   })
-  context.usage.capture('comment sent', { from: 'code', on: placeOf(comment), comments: 1 })
+  context.usage.capture('comment sent', { from: 'code', on: targetKind(comment), comments: 1 })
   if (isQueued) {
-    tellComments(context, id)
+    notifyComments(context, id)
     return [{ ...comment, queued: true } satisfies AddedComment]
   }
   if (kind) {
-    const sent = await context.startNew(session, kind)
+    const sent = await context.startConversation(change, kind)
     return 'error' in sent ? refuse(sent.error) : marked(call, find(path, comment.id) ?? comment)
   }
-  if (comment.urgent) context.hurry(id)
+  if (comment.urgent) context.interrupt(id)
   context.sendSoon()
   return [comment]
 }
@@ -113,23 +113,23 @@ export function sourceOf(value: unknown): CommentRequest['source'] {
   return undefined
 }
 
-function markSeen({ context, session }: ChangeCall, { ids }: Body): Reply {
-  const seen = store.markSeen(session.path, Array.isArray(ids) ? ids : [])
-  if (seen > 0) tellComments(context, session.id)
+function markSeen({ context, change }: ChangeCall, { ids }: Body): Reply {
+  const seen = store.markSeen(change.path, Array.isArray(ids) ? ids : [])
+  if (seen > 0) notifyComments(context, change.id)
   return [{ seen }]
 }
 
 /** For what waits already. */
-async function start({ context, session }: ChangeCall, wish: Body): Promise<Reply> {
+async function start({ context, change }: ChangeCall, wish: Body): Promise<Reply> {
   const kind = oneOf(WAKEABLE, wish.kind)
   if (!kind) return refuse(`Expected { kind: ${WAKEABLE.map((known) => `"${known}"`).join(' | ')} }.`)
-  const sent = await context.startNew(session, kind)
-  if ('error' in sent) return refuse(sent.error, context.isOccupied(session.id) ? 409 : 400)
+  const sent = await context.startConversation(change, kind)
+  if ('error' in sent) return refuse(sent.error, context.isBusy(change.id) ? 409 : 400)
   return [{ ...OK, ...sent }]
 }
 
 async function sendNow(call: ChangeCall): Promise<Reply> {
-  const { context, session } = call
+  const { context, change } = call
   const target = recipientOf(call)
   if (!target) return refuse('That agent session is no longer attached to this worktree.', 404)
   if (!canBeWoken(target.kind)) {
@@ -138,49 +138,49 @@ async function sendNow(call: ChangeCall): Promise<Reply> {
   if (target.state === 'working') {
     return refuse(`${target.name} is working; it gets the comments as soon as it finishes this step.`, 409)
   }
-  if (context.isOccupied(session.id)) return refuse('An agent is already running for this worktree.', 409)
-  const sent = await context.wake(session, target, 'sent now')
+  if (context.isBusy(change.id)) return refuse('An agent is already running for this worktree.', 409)
+  const sent = await context.wake(change, target, 'sent now')
   if ('error' in sent) return refuse(sent.error)
-  context.releaseSends(session.id)
+  context.releaseSends(change.id)
   return [{ ...OK, ...sent }]
 }
 
 /** The conversation asked for, or the worktree's best one in place of one that is no longer offered. */
-function recipientOf({ context, session, url }: ChangeCall): AgentSession | undefined {
-  const asked = context.ws.agentsIn(session.id).find(({ key }) => key === url.searchParams.get('to'))
-  if (asked && context.shown(asked)) return asked
-  context.readdressGone(session)
-  return context.bestTarget(session) ?? asked
+function recipientOf({ context, change, url }: ChangeCall): AgentSession | undefined {
+  const asked = context.tracker.agentsIn(change.id).find(({ key }) => key === url.searchParams.get('to'))
+  if (asked && context.isListed(asked)) return asked
+  context.readdressGone(change)
+  return context.bestRecipient(change) ?? asked
 }
 
 /** Runs the person's own agent command, for agents without hooks. */
-function dispatch({ context, session }: ChangeCall): Reply {
-  const command = context.agentCommand ?? session.written.agentCommand
+function dispatch({ context, change }: ChangeCall): Reply {
+  const command = context.agentCommand ?? change.written.agentCommand
   if (!command) {
     return refuse('No agent command configured. Start with --agent "claude -p" or set agentCommand in .quillmap.json.')
   }
-  if (context.isOccupied(session.id)) return refuse('The agent is already working on this session.', 409)
-  context.dispatch(session, command)
+  if (context.isBusy(change.id)) return refuse('The agent is already working on this session.', 409)
+  context.runOwnCommand(change, command)
   return [OK]
 }
 
 /** Puts a question away, or back: it may be answered where that can't be seen from here. */
 function dismiss(call: ChangeCall, id: string, { on }: Body): Reply {
-  const { context, session } = call
-  if (!findAsk(session, id)) return refuse('No such question.', 404)
-  const comment = store.dismissAsk(session.path, id, on !== false)
-  tellComments(context, session.id)
+  const { context, change } = call
+  if (!findAsk(change, id)) return refuse('No such question.', 404)
+  const comment = store.dismissAsk(change.path, id, on !== false)
+  notifyComments(context, change.id)
   return marked(call, comment)
 }
 
 function answer(call: ChangeCall, id: string, wish: Body): Reply {
-  const { context, session } = call
-  const ask = findAsk(session, id)
+  const { context, change } = call
+  const ask = findAsk(change, id)
   if (!ask) return refuse('No such question.', 404)
   if (ask.source.answered || ask.turns?.some(({ by }) => by === 'you')) return refuse('Already answered.', 409)
   const answers = asList(wish.answers).map(asText)
   if (!answerText(ask.source.questions, answers)) return refuse('Pick an answer first.')
-  const comment = store.answer(session.path, id, answers)
+  const comment = store.answer(change.path, id, answers)
   context.sendSoon()
   return marked(call, comment)
 }
@@ -188,25 +188,25 @@ function answer(call: ChangeCall, id: string, wish: Body): Reply {
 function reply(call: ChangeCall, id: string, wish: Body): Reply {
   const text = textOrNone(wish.text)?.trim()
   if (!text) return refuse('Write a reply first.')
-  const comment = store.reply(call.session.path, id, { by: 'you', text })
+  const comment = store.reply(call.change.path, id, { by: 'you', text })
   call.context.sendSoon()
   return marked(call, comment)
 }
 
-function remove({ context, session }: ChangeCall, id: string): Reply {
-  store.remove(session.path, id)
-  tellComments(context, session.id)
+function remove({ context, change }: ChangeCall, id: string): Reply {
+  store.remove(change.path, id)
+  notifyComments(context, change.id)
   return [OK]
 }
 
 function update(call: ChangeCall, id: string, { status, seen, urgent }: Body): Reply {
-  const { context, session } = call
-  const comment = store.update(session.path, id, {
+  const { context, change } = call
+  const comment = store.update(change.path, id, {
     status: status === 'open' || status === 'resolved' ? status : undefined,
     seen: seen === true,
     urgent: typeof urgent === 'boolean' ? urgent : undefined,
   })
-  if (urgent === true) context.hurry(session.id)
+  if (urgent === true) context.interrupt(change.id)
   return marked(call, comment)
 }
 

@@ -33,7 +33,7 @@ interface CompareResult extends Pick<Story, 'summary' | 'why'> {
 type Prices = ReadonlyMap<string, { input: number; output: number }>
 
 /** Has several models write the story of a change, one after the other, for whoever chooses the models. */
-export const compareModels: ChangeRouteGroup = async ({ context, request, response, session }) => {
+export const compareModels: ChangeRouteGroup = async ({ context, request, response, change }) => {
   const { models } = await body(request)
   const ids = (Array.isArray(models) ? models : []).filter((id) => typeof id === 'string' && MODEL_ID.test(id))
   const hosted = hostedSettings()
@@ -43,12 +43,12 @@ export const compareModels: ChangeRouteGroup = async ({ context, request, respon
       'Needs Quillo AI (signed in as an admin) or OPENROUTER_API_KEY, an analyzed change and { models: [...] }.'
     return json(response, { error }, 400)
   }
-  const written = context.writeOptions(session, settings)!
+  const written = context.writeOptions(change, settings)!
   const prices = await readPrices(devSettings()?.baseUrl ?? OPENROUTER_API)
   const results: CompareResult[] = []
   for (const model of ids.slice(0, MOST_MODELS)) results.push(await tryModel(model, settings, prices, written))
 
-  const report = { at: new Date().toISOString(), change: session.review?.label ?? session.branch, results }
+  const report = { at: new Date().toISOString(), change: change.review?.label ?? change.branch, results }
   mkdirSync(home('compare'), { recursive: true })
   writeFileSync(home('compare', `${Date.now()}.json`), JSON.stringify(report, null, 2))
   json(response, report)

@@ -12,9 +12,9 @@ test('a tab is streamed to all who watch it, and does what they do', async () =>
   await layHeadlessShell()
   const repo = scratchRepo({ 'a.txt': 'a' })
   writeFiles(repo, { 'b.txt': 'b' })
-  const { ask, call, ws } = await startEngine({ repos: [repo], persist: false })
-  await expect.poll(() => ws.list()).toHaveLength(1)
-  const s = ws.list()[0]!.id
+  const { ask, call, tracker } = await startEngine({ repos: [repo], persist: false })
+  await expect.poll(() => tracker.list()).toHaveLength(1)
+  const s = tracker.list()[0]!.id
   await call('/api/browser/start', {})
   const url = await startSite(repo, '<title>Shop</title><textarea style="position: fixed; inset: 0"></textarea>')
   const [, { id: tab }] = (await call(`/api/browser/new?s=${s}`, { url })) as [number, BrowserTab]

@@ -12,17 +12,17 @@ const STREAM = {
 }
 
 /** Watching a tab of the agents' browser, and taking its mouse and keys: `/api/browser/stream` and `/api/browser/input`. */
-export const liveViewRoutes: RouteGroup = async ({ context, request, response, url, sessionId }) => {
+export const liveViewRoutes: RouteGroup = async ({ context, request, response, url, changeId }) => {
   if (url.pathname === '/api/browser/stream') {
     const asked = Object.fromEntries(url.searchParams)
-    const tab = (await context.sessionTabs(sessionId)).find(({ id }) => id === asked.tab)
+    const tab = (await context.tabsOfChange(changeId)).find(({ id }) => id === asked.tab)
     if (!tab) return json(response, { error: 'No such tab.' }, 404)
     response.writeHead(200, STREAM).flushHeaders()
     return context.watchTab(tab, viewSize(asked), response)
   }
   if (url.pathname !== '/api/browser/input' || request.method !== 'POST') return NEXT
   const input = await body(request)
-  const tab = watchedTab(context, response, sessionId, input.tab)
+  const tab = watchedTab(context, response, changeId, input.tab)
   if (!tab) return
   const text = await takeInput(tab, input)
   json(response, text === undefined ? { ok: true } : { text })

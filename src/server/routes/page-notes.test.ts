@@ -7,9 +7,9 @@ import { readComments } from '../../comments/comment-file.ts'
 test("notes wait on their change until they are sent as comments, each with its page's place and picture", async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   writeFiles(repo, { 'b.txt': 'b' })
-  const { ask, call, ws } = await startEngine({ repos: [repo], persist: false })
-  await expect.poll(() => ws.list()).toHaveLength(1)
-  const s = `?s=${ws.list()[0]!.id}`
+  const { ask, call, tracker } = await startEngine({ repos: [repo], persist: false })
+  await expect.poll(() => tracker.list()).toHaveLength(1)
+  const s = `?s=${tracker.list()[0]!.id}`
   const page = { kind: 'area', url: 'http://localhost:3000/', unknown: 1 }
   const remove = async (id: string) => (await ask(`/api/notes/${id}${s}`, { method: 'DELETE' })).json()
 

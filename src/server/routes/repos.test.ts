@@ -55,7 +55,7 @@ test('shows files of watched repositories alone', async () => {
 
 test('a suggested profile is saved, but never over one that the repository has', async () => {
   const engine = await startEngine({ repos: [scratchRepo({})], persist: false })
-  const atlas = vi.spyOn(engine.ws, 'atlasFor')
+  const atlas = vi.spyOn(engine.tracker, 'atlasFor')
   const save = (found: Partial<Atlas>) => {
     atlas.mockResolvedValueOnce(found as Atlas)
     return engine.call('/api/profile', {})

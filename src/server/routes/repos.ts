@@ -19,26 +19,26 @@ import { NEXT, type RouteGroup } from '../requests/route.ts'
 const MAX_SOURCE = 2_000_000
 
 /** The watched repositories, their atlases and profiles: `/api/repos`, `/api/atlas` and others. */
-export const reposRoutes: RouteGroup = async ({ context, request, response, url, session }) => {
-  const { ws } = context
+export const reposRoutes: RouteGroup = async ({ context, request, response, url, change }) => {
+  const { tracker } = context
   const query = (name: string) => url.searchParams.get(name) ?? undefined
   /** Code is read and opened only where the person watches it. */
-  const watched = (repo: string | undefined) => (repo !== undefined && ws.repos.includes(repo) ? repo : undefined)
+  const watched = (repo: string | undefined) => (repo !== undefined && tracker.repos.includes(repo) ? repo : undefined)
   const refuse = (error: string, status: number) => json(response, { error }, status)
 
   switch (url.pathname) {
     case '/api/found': {
-      const offered = (await foundRepos()).map((repo) => ({ ...repo, watching: ws.repos.includes(repo.path) }))
+      const offered = (await foundRepos()).map((repo) => ({ ...repo, watching: tracker.repos.includes(repo.path) }))
       return json(response, { found: offered satisfies OfferedRepo[] })
     }
     case '/api/atlas': {
-      const named = session?.repo ?? query('repo') ?? ws.repos[0]
+      const named = change?.repo ?? query('repo') ?? tracker.repos[0]
       if (named === undefined) return refuse('No repository yet.', 404)
       const repo = watched(named)
-      return repo ? json(response, await ws.atlasFor(repo)) : refuse('Not a watched repository.', 404)
+      return repo ? json(response, await tracker.atlasFor(repo)) : refuse('Not a watched repository.', 404)
     }
     case '/api/repo-source': {
-      const repo = watched(query('repo') ?? ws.repos[0])
+      const repo = watched(query('repo') ?? tracker.repos[0])
       return repo ? sendSource(response, repo, query('path') ?? '') : refuse('Not a watched repository.', 404)
     }
   }
@@ -46,11 +46,11 @@ export const reposRoutes: RouteGroup = async ({ context, request, response, url,
   const named = async () => textOrNone((await body(request)).repo)
   switch (url.pathname) {
     case '/api/profile': {
-      const repo = watched((await named()) ?? ws.repos[0])
+      const repo = watched((await named()) ?? tracker.repos[0])
       return repo ? saveProfile(context, response, repo) : refuse('Unknown repository.', 400)
     }
     case '/api/rescan': {
-      const repo = watched((await named()) ?? ws.repos[0])
+      const repo = watched((await named()) ?? tracker.repos[0])
       if (!repo) return refuse('Unknown repository.', 400)
       readAnew(context, repo)
       return json(response, { ok: true })
@@ -59,7 +59,7 @@ export const reposRoutes: RouteGroup = async ({ context, request, response, url,
       return addRepo(context, response, asText((await body(request)).path))
     case '/api/repos/remove': {
       const repo = await named()
-      return repo && ws.removeRepo(repo) ? json(response, { ok: true }) : refuse('Not a watched project.', 400)
+      return repo && tracker.removeRepo(repo) ? json(response, { ok: true }) : refuse('Not a watched project.', 400)
     }
     case '/api/open-repo': {
       const repo = watched(await named())
@@ -73,7 +73,7 @@ export const reposRoutes: RouteGroup = async ({ context, request, response, url,
 
 /** Makes the profile that the atlas suggests the repository's own. */
 async function saveProfile(context: EngineContext, response: ServerResponse, repo: string): Promise<void> {
-  const { profileSource, suggestedProfile } = await context.ws.atlasFor(repo)
+  const { profileSource, suggestedProfile } = await context.tracker.atlasFor(repo)
   if (profileSource) return json(response, { error: `This repo already has a profile (${profileSource}).` }, 409)
   if (!suggestedProfile) return json(response, { error: 'Nothing to suggest for this repo.' }, 400)
   const file = home('profiles', `${profileName(repo)}.json`)
@@ -83,22 +83,22 @@ async function saveProfile(context: EngineContext, response: ServerResponse, rep
 }
 
 /** Has the repository and its changes read with its configuration as it is now. */
-function readAnew({ ws, send }: EngineContext, repo: string): void {
-  ws.forgetConfig(repo)
+function readAnew({ tracker, send }: EngineContext, repo: string): void {
+  tracker.forgetConfig(repo)
   send('atlas', { repo })
 }
 
-async function addRepo({ ws, usage, send }: EngineContext, response: ServerResponse, path: string): Promise<void> {
+async function addRepo({ tracker, usage, send }: EngineContext, response: ServerResponse, path: string): Promise<void> {
   const folder = path.trim().replace(/^~(?=\/|$)/, () => homedir())
   if (!isAbsolute(folder) || !existsSync(folder)) {
     return json(response, { error: 'Pick a folder that exists on this computer.' }, 400)
   }
-  const before = [...ws.repos]
-  const repo = ws.addRepo(folder)
+  const before = [...tracker.repos]
+  const repo = tracker.addRepo(folder)
   if (!repo) return json(response, { error: "That folder isn't a git repository." }, 400)
-  void ws.tick()
+  void tracker.tick()
   const already = before.includes(repo)
-  const worktrees = ws.list().filter((work) => work.repoPath === repo).length
+  const worktrees = tracker.list().filter((change) => change.repoPath === repo).length
   if (!already) {
     usage.capture('project added', { worktrees })
     // Where it has no changes yet, nothing else tells the open pages of it.

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { ReviewEvent } from '../../../common/records/reviews.ts'
-import type { SessionsReply } from '../../../common/records/work.ts'
+import type { ChangesReply } from '../../../common/records/work.ts'
 import { startEngine } from '../../../test/support/engine.ts'
 import { playProgram } from '../../../test/support/programs.ts'
 import { commitAll, runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
@@ -28,7 +28,7 @@ async function start() {
     return [answer.status, await answer.json()]
   }
   const review = (ref: string) => post('/api/review', { ref, repo })
-  const list = async () => (await (await engine.ask('/api/sessions')).json()) as SessionsReply
+  const list = async () => (await (await engine.ask('/api/sessions')).json()) as ChangesReply
   const files = async (id: string) => {
     const analysis = (await (await engine.ask(`/api/analysis?s=${id}`)).json()) as Analysis
     return analysis.files.map(({ path }) => path)
@@ -72,7 +72,7 @@ test('a review stands beside unfinished work, follows a push, and goes when it i
   const id = told.at(-1)!.split(': ')[1]!
   expect(told.slice(0, -1)).toEqual(['fetching', 'checking out', 'analyzing'].map((stage) => `pay progress: ${stage}`))
   expect(await list()).toMatchObject({ pending: [] })
-  expect((await list()).sessions.find((item) => item.id === id)).toMatchObject({
+  expect((await list()).sessions.find((change) => change.id === id)).toMatchObject({
     branch: 'pay',
     agent: 'Review',
     repoPath: repo,
@@ -125,7 +125,7 @@ test('says why there is nothing to review', async () => {
   await soon(() => expect(told.at(-1)).toBe(refused))
 
   const own = await vi.waitUntil(
-    async () => (await list()).sessions.find((item) => item.repoPath === repo && item.version),
+    async () => (await list()).sessions.find((change) => change.repoPath === repo && change.version),
     30_000,
   )
   const errors = [

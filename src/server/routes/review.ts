@@ -25,29 +25,29 @@ export const reviewRoutes: RouteGroup = async ({ context, request, response, url
 }
 
 /** Refreshing and removing such a checkout: `/api/review/refresh` and `/api/review/remove`. */
-export const reviewSessionRoutes: ChangeRouteGroup = async ({ context, request, response, url, session }) => {
+export const reviewCheckoutRoutes: ChangeRouteGroup = async ({ context, request, response, url, change }) => {
   const { pathname } = url
   if (request.method !== 'POST' || !['/api/review/refresh', '/api/review/remove'].includes(pathname)) return NEXT
-  if (!session.review) return json(response, { error: 'Not a review.' }, 400)
+  if (!change.review) return json(response, { error: 'Not a review.' }, 400)
   if (pathname === '/api/review/refresh') {
-    void context.updateReview(session.path, session.review.label)
+    void context.updateReview(change.path, change.review.label)
     return json(response, { ok: true }, 202)
   }
-  await removeReview(session.path)
-  await context.ws.whenChecked()
+  await removeReview(change.path)
+  await context.tracker.whenChecked()
   json(response, { ok: true })
 }
 
 async function start(context: EngineContext, response: ServerResponse, ref: string, chosen?: string): Promise<void> {
-  const { ws, usage } = context
+  const { tracker, usage } = context
   const refuse = (error: string, status = 400) => json(response, { error }, status)
   if (!ref) return refuse('Give a branch name, PR number or PR URL.')
-  const named = await repoForUrl(ws.repos, ref)
+  const named = await repoForUrl(tracker.repos, ref)
   if (named.slug && !named.repo) {
     return refuse(`That PR is in ${named.slug}, which Quillo isn't watching. Add it as a project first.`)
   }
-  const repo = named.repo ?? chosen ?? ws.repos[0]
-  if (!repo || !ws.repos.includes(repo)) return refuse('Unknown repository.')
+  const repo = named.repo ?? chosen ?? tracker.repos[0]
+  if (!repo || !tracker.repos.includes(repo)) return refuse('Unknown repository.')
   if (context.isImporting(ref)) return refuse(`Already importing ${ref}.`, 409)
   usage.capture('review started', { kind: prNumber(ref) === undefined ? 'branch' : 'pr' })
   void context.importReview(repo, ref)

@@ -9,38 +9,38 @@ const KEY_LENGTH = 64
 
 /** What to check before merging: `/api/risks` and others. */
 export const risksRoutes: ChangeRouteGroup = async (call) => {
-  const { context, request, response, url, session } = call
+  const { context, request, response, url, change } = call
   if (url.pathname !== '/api/risk-mark') return readTexts(call)
   if (request.method !== 'POST') return NEXT
   const { key, mark } = await body(request)
   if (typeof key !== 'string' || key === '' || key.length > KEY_LENGTH) {
     return json(response, { error: 'Expected { key, mark: "checked" | "wrong" | null }.' }, 400)
   }
-  await context.markRisk(session, key, oneOf(MARKS, mark))
+  await context.markRisk(change, key, oneOf(MARKS, mark))
   json(response, { ok: true })
 }
 
 const readTexts = textRoutes({
-  '/api/risks': async ({ context, session, change, go, force }): Promise<RisksReply> => {
-    if (go) context.assessRisks(session.id, force)
-    return { ...(await context.readRisks(session)), change }
+  '/api/risks': async ({ context, change, changeKey, go, force }): Promise<RisksReply> => {
+    if (go) context.assessRisks(change.id, force)
+    return { ...(await context.readRisks(change)), change: changeKey }
   },
 
   '/api/walk-risks': async ({
     context,
-    session,
+    change,
     url,
     settings,
     written,
-    change,
+    changeKey,
     go,
     force,
   }): Promise<WalkRisksReply> => {
     const place = url.searchParams.get('part')
     const part = place ? await partAt(written, place) : undefined
     if (place && !part) return { state: 'none' }
-    const options = { ...context.riskOptions(session, settings)!, part }
-    const key = [change, 'risks', ...(place ? [place] : [])].join('|')
+    const options = { ...context.riskOptions(change, settings)!, part }
+    const key = [changeKey, 'risks', ...(place ? [place] : [])].join('|')
     const reply = await context.readOrWrite<RiskSet>(key, {
       read: () => walkRisks({ ...options, generate: false }),
       async write() {

@@ -64,13 +64,13 @@ function connect({ usage }: EngineContext, kind: AgentKind, on: boolean): { file
   return result
 }
 
-function setupInfo({ ws }: EngineContext): SetupInfo {
+function setupInfo({ tracker }: EngineContext): SetupInfo {
   const { prefs, editor = 'auto', usageOff } = readConfig()
   const [present, connected, local] = [agentsPresent(), hooksInstalled(), localChoice()]
   const hosted = devSettings() ?? hostedSettings()
-  const work = ws.list()
+  const work = tracker.list()
   return {
-    repos: ws.repos.map((path) => ({
+    repos: tracker.repos.map((path) => ({
       path,
       name: basename(path),
       worktrees: work.filter(({ repoPath }) => repoPath === path).length,

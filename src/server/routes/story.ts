@@ -28,9 +28,9 @@ export const storyRoutes: ChangeRouteGroup = (call) => {
 }
 
 const readTexts = textRoutes({
-  '/api/story': ({ context, session, url, settings }): StoryReply => {
+  '/api/story': ({ context, change, url, settings }): StoryReply => {
     const [retry, force] = ['retry', 'force'].map((name) => Boolean(url.searchParams.get(name))) as [boolean, boolean]
-    return context.readStory(session, settings, { retry, force })
+    return context.readStory(change, settings, { retry, force })
   },
   '/api/explain': ({ url, written, go, force }): Promise<ExplainReply> => {
     const file = url.searchParams.get('file') || null
@@ -41,13 +41,13 @@ const readTexts = textRoutes({
   '/api/why': askWhy,
 })
 
-async function readImpacts({ context, session, written }: TextRequest): Promise<ImpactsReply> {
+async function readImpacts({ context, change, written }: TextRequest): Promise<ImpactsReply> {
   const { lines, missing } = await impactLines({ ...written, generate: false })
   if (missing === 0) return { state: 'ready', lines }
-  const key = `${session.id}|impact|${written.analysis.generatedAt}`
+  const key = `${change.id}|impact|${written.analysis.generatedAt}`
   const error = context.writeOnce(key, async () => {
     await impactLines({ ...written, generate: true })
-    context.send('impacts', { session: session.id })
+    context.send('impacts', { session: change.id })
   })
   return error === undefined ? { state: 'working', lines } : { state: 'error', error, lines }
 }

@@ -18,14 +18,14 @@ import { partAt, type TextRequest, textRoutes } from '../requests/text-routes.ts
 
 /** Walkthroughs of a change and of a comment's answer: `/api/walkthrough` and others. */
 export const walkthroughRoutes: ChangeRouteGroup = async (call) => {
-  const { context, request, response, url, session } = call
+  const { context, request, response, url, change } = call
   const { pathname, searchParams } = url
   if (pathname === '/api/comment-walks') {
-    const kept = new Set(readComments(session.path).map(({ id }) => id))
-    return json(response, { walks: commentWalks(session.repo, session.path).filter(({ id }) => kept.has(id)) })
+    const kept = new Set(readComments(change.path).map(({ id }) => id))
+    return json(response, { walks: commentWalks(change.repo, change.path).filter(({ id }) => kept.has(id)) })
   }
   if (pathname === '/api/comment-walk' && storySettings()) {
-    const isThere = readComments(session.path).some(({ id }) => id === searchParams.get('id'))
+    const isThere = readComments(change.path).some(({ id }) => id === searchParams.get('id'))
     if (!isThere) return json(response, { error: 'No such comment.' }, 404)
   }
   if (pathname !== '/api/walkthrough/edit') return readWalks(call)
@@ -33,17 +33,17 @@ export const walkthroughRoutes: ChangeRouteGroup = async (call) => {
 
   const edit = await body(request)
   const settings = storySettings()
-  const written = settings && context.writeOptions(session, settings)
+  const written = settings && context.writeOptions(change, settings)
   const options = written && { ...written, context: NO_CONTEXT, generate: false }
   const part = options && typeof edit.part === 'number' ? await partAt(options, edit.part) : undefined
-  const edited = options && (await walkthrough({ ...options, part, edit: walkEdit(edit, session.analysis) }))
+  const edited = options && (await walkthrough({ ...options, part, edit: walkEdit(edit, change.analysis) }))
   if (edited) json(response, { ok: true, walkthrough: edited })
   else json(response, { error: 'No walkthrough.' }, 400)
 }
 
 const readWalks = textRoutes({
-  '/api/walk-plan': async ({ context, written, change, go, force }): Promise<WalkPlanReply> => {
-    const reply = await context.readOrWrite(`plan|${change}`, {
+  '/api/walk-plan': async ({ context, written, changeKey, go, force }): Promise<WalkPlanReply> => {
+    const reply = await context.readOrWrite(`plan|${changeKey}`, {
       read: () => walkPlan({ ...written, generate: false }),
       write: () => walkPlan({ ...written, generate: true, force }),
       isFinal: (plan) => plan === 'small',
@@ -55,12 +55,12 @@ const readWalks = textRoutes({
     return reply.text === 'small' ? { state: 'small' } : { state: 'ready', plan: reply.text }
   },
 
-  '/api/walkthrough': async ({ context, url, written, change, go, force }): Promise<WalkthroughReply> => {
+  '/api/walkthrough': async ({ context, url, written, changeKey, go, force }): Promise<WalkthroughReply> => {
     const place = url.searchParams.get('part')
     const part = place ? await partAt(written, place) : undefined
     if (place && !part) return { state: 'none' }
     const options = { ...written, part }
-    const reply = await context.readOrWrite(place ? `${change}|${place}` : change, {
+    const reply = await context.readOrWrite(place ? `${changeKey}|${place}` : changeKey, {
       read: () => walkthrough({ ...options, generate: false }),
       isCurrent: ({ stale }) => !stale,
       write(onPartial) {
@@ -76,17 +76,17 @@ const readWalks = textRoutes({
 
   '/api/comment-walk': async ({
     context,
-    session,
+    change,
     url,
     written: { settings, complete },
     go,
     force,
   }: TextRequest): Promise<CommentWalkReply> => {
     const [id, turnAt = ''] = ['id', 'at'].map((name) => url.searchParams.get(name) ?? '')
-    const comment = readComments(session.path).find((one) => one.id === id)!
-    const { repo, path: worktree, base } = session
+    const comment = readComments(change.path).find((one) => one.id === id)!
+    const { repo, path: worktree, base } = change
     const options = { repo, worktree, base, comment, turnAt, settings, complete }
-    const reply = await context.readOrWrite(`${session.id}|cw|${id}|${turnAt}`, {
+    const reply = await context.readOrWrite(`${change.id}|cw|${id}|${turnAt}`, {
       read: () => commentWalk({ ...options, generate: false }),
       isFinal: (walk) => walk === 'missing',
       write(onPartial) {

@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest'
-import type { SessionsReply } from '../../../common/records/work.ts'
+import type { ChangesReply } from '../../../common/records/work.ts'
 import { startEngine } from '../../../test/support/engine.ts'
 import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
-import { sessionId } from '../../base/session-id.ts'
-import { loadAdded } from '../../work/session/added-work.ts'
+import { changeIdOf } from '../../base/change-id.ts'
+import { loadAdded } from '../../work/change/added-work.ts'
 
 test("the reviewer's marks are kept by change, and come back with the list", async () => {
   const engine = await startEngine()
   const marks = async () => {
-    const [, { archived, viewed, dismissed }] = (await engine.call('/api/sessions')) as [number, SessionsReply]
+    const [, { archived, viewed, dismissed }] = (await engine.call('/api/sessions')) as [number, ChangesReply]
     return { archived, viewed, dismissed }
   }
   const entry = { at: 1, sig: null, branch: 'task' }
@@ -41,10 +41,10 @@ test('an agent that tells where it works hears which change that is', async () =
   const repo = scratchRepo({ 'src/a.txt': 'a\n' })
   const engine = await startEngine({ repos: [repo] })
   const notify = (cwd: string) => engine.call('/api/notify?agent=codex', { cwd })
-  expect(await notify(`${repo}/src`)).toEqual([200, { ok: true, session: sessionId(repo) }])
+  expect(await notify(`${repo}/src`)).toEqual([200, { ok: true, session: changeIdOf(repo) }])
   expect(await notify('/')).toEqual([200, { ok: true, session: null }])
 
   writeFiles(repo, { 'src/a.txt': 'b\n' })
   const [, checked] = await engine.call('/api/sessions/checked')
-  expect(checked).toMatchObject({ sessions: [{ id: sessionId(repo), agent: 'Codex', changed: 1 }] })
+  expect(checked).toMatchObject({ sessions: [{ id: changeIdOf(repo), agent: 'Codex', changed: 1 }] })
 })

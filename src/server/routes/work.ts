@@ -1,10 +1,10 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import { objectOrNone, textOrNone } from '../../../common/json-values.ts'
-import type { ArchiveEntry, SessionsReply } from '../../../common/records/work.ts'
+import type { ArchiveEntry, ChangesReply } from '../../../common/records/work.ts'
 import { hooksInstalled } from '../../agents/connect/connect-hooks.ts'
-import { saveAdded } from '../../work/session/added-work.ts'
-import { keepViewed } from '../../work/session/viewed-files.ts'
+import { saveAdded } from '../../work/change/added-work.ts'
+import { keepViewed } from '../../work/change/viewed-files.ts'
 import {
   loadArchived,
   loadDismissed,
@@ -12,7 +12,7 @@ import {
   saveArchived,
   saveDismissed,
   saveViewed,
-} from '../../work/session/work-state.ts'
+} from '../../work/change/work-state.ts'
 import type { EngineContext } from '../context/context.ts'
 import { eventText } from '../context/events.ts'
 import { type Body, body, json, texts } from '../requests/http.ts'
@@ -26,7 +26,7 @@ export const workRoutes: RouteGroup = async ({ context, request, response, url }
     case '/api/sessions':
       return json(response, sessionsReply(context))
     case '/api/sessions/checked':
-      await Promise.race([context.ws.whenChecked(), wait(CHECK_MS, undefined, { ref: false })])
+      await Promise.race([context.tracker.whenChecked(), wait(CHECK_MS, undefined, { ref: false })])
       return json(response, { sessions: context.listed() })
     case '/api/events':
       return openStream(context, response, url.searchParams.get('page'))
@@ -36,7 +36,7 @@ export const workRoutes: RouteGroup = async ({ context, request, response, url }
   if (request.method !== 'POST') return NEXT
   switch (url.pathname) {
     case '/api/update-main':
-      return json(response, { repos: await context.ws.updateMain() })
+      return json(response, { repos: await context.tracker.updateMain() })
     case '/api/notify':
       return json(response, { ok: true, session: await notified(context, request, url) })
     default:
@@ -57,23 +57,23 @@ function answer(response: ServerResponse, expected: string | void): void {
   else json(response, { ok: true })
 }
 
-function archive({ ws, send }: EngineContext, body: Body): string | void {
+function archive({ tracker, send }: EngineContext, body: Body): string | void {
   const archived = objectOrNone(body.archived) as Record<string, ArchiveEntry> | undefined
   if (!archived) return '{ archived: { [sessionId]: info } }'
   saveArchived(archived)
   send('marks', { page: textOrNone(body.page), archived })
   // What is put away now was perhaps added before.
   saveAdded(Object.keys(archived), false)
-  ws.sortWork()
+  tracker.sortWork()
 }
 
-function addWork({ ws }: EngineContext, { ids, on }: Body): string | void {
+function addWork({ tracker }: EngineContext, { ids, on }: Body): string | void {
   if (!Array.isArray(ids) || typeof on !== 'boolean') return '{ ids: string[], on: boolean }'
   saveAdded(texts(ids, 100, 500), on)
-  ws.sortWork()
+  tracker.sortWork()
 }
 
-function markViewed({ ws, send }: EngineContext, body: Body): string | void {
+function markViewed({ tracker, send }: EngineContext, body: Body): string | void {
   const [id, files] = [textOrNone(body.session), objectOrNone(body.files)]
   if (id === undefined || !files) return '{ session, files: { [path]: hash } }'
   const viewed = Object.entries(files)
@@ -83,11 +83,11 @@ function markViewed({ ws, send }: EngineContext, body: Body): string | void {
   const before = loadViewed()[id] ?? {}
   saveViewed(id, Object.fromEntries(viewed))
   send('marks', { page: textOrNone(body.page), viewed: { [id]: Object.fromEntries(viewed) } })
-  const session = ws.get(id)
+  const change = tracker.get(id)
   const seenAnew = viewed.filter(([path, hash]) => before[path] !== hash)
-  if (session) {
+  if (change) {
     keepViewed(
-      session,
+      change,
       seenAnew.map(([path]) => path),
     )
   }
@@ -100,23 +100,23 @@ function dismiss({ send }: EngineContext, { session, keys, page }: Body): string
   send('marks', { page: textOrNone(page), dismissed: { [session]: dismissed } })
 }
 
-async function notified({ ws }: EngineContext, request: IncomingMessage, url: URL): Promise<string | null> {
+async function notified({ tracker }: EngineContext, request: IncomingMessage, url: URL): Promise<string | null> {
   const { cwd, agent } = await body(request)
-  return ws.notify(textOrNone(cwd), textOrNone(agent) ?? url.searchParams.get('agent') ?? undefined)
+  return tracker.notify(textOrNone(cwd), textOrNone(agent) ?? url.searchParams.get('agent') ?? undefined)
 }
 
-function sessionsReply({ ws, listed, pendingReviews }: EngineContext): SessionsReply {
+function sessionsReply({ tracker, listed, pendingReviews }: EngineContext): ChangesReply {
   return {
     sessions: listed(),
-    repos: ws.repos,
+    repos: tracker.repos,
     archived: loadArchived(),
     dismissed: loadDismissed(),
     viewed: loadViewed(),
     pending: pendingReviews(),
     hooks: hooksInstalled(),
-    profileSuggested: [...ws.atlases.values()].some((atlas) => !atlas.profileSource && !!atlas.suggestedProfile),
-    trouble: ws.trouble,
-    ...(!ws.isSorted && { looking: true }),
+    profileSuggested: [...tracker.atlases.values()].some((atlas) => !atlas.profileSource && !!atlas.suggestedProfile),
+    trouble: tracker.trouble,
+    ...(!tracker.isSorted && { looking: true }),
   }
 }
 
@@ -124,14 +124,14 @@ function sessionsReply({ ws, listed, pendingReviews }: EngineContext): SessionsR
  * Opens with the whole list, for this page alone, so that a page that reconnects has missed nothing. While the engine
  * still looks for work the list comes when it is whole: the change that the person has open may be missing in it.
  */
-function openStream({ streamTo, listed, ws }: EngineContext, response: ServerResponse, page: string | null): void {
-  if (page) response.once('close', () => ws.leave(page))
+function openStream({ streamTo, listed, tracker }: EngineContext, response: ServerResponse, page: string | null): void {
+  if (page) response.once('close', () => tracker.leave(page))
   response.writeHead(200, {
     'content-type': 'text/event-stream',
     'cache-control': 'no-cache',
     connection: 'keep-alive',
   })
-  if (ws.isSorted) response.write(eventText('sessions', listed()))
+  if (tracker.isSorted) response.write(eventText('sessions', listed()))
   else response.flushHeaders()
   streamTo(response)
 }

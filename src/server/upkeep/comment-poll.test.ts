@@ -3,19 +3,19 @@ import { fileURLToPath } from 'node:url'
 import { expect, test, vi } from 'vitest'
 import { scratchFolder } from '../../../test/support/scratch.ts'
 import type { AgentsHost } from '../../agents/runs/agents-host.ts'
-import { file, save } from '../../comments/comment-file.ts'
+import { commentFile, saveComments } from '../../comments/comment-file.ts'
 import { createCommentPoll } from './comment-poll.ts'
 
 test('every change of a comment file is told once, and what answers changed before the first look is noted', async () => {
   const path = scratchFolder()
-  const sessions = new Map([
+  const changes = new Map([
     // A branch may have a file in the place of our folder.
     ['odd', { id: 'odd', path: fileURLToPath(import.meta.url), base: 'HEAD', active: true }],
     ['a', { id: 'a', path, base: 'HEAD', active: true }],
   ])
   const told: string[] = []
   const host = {
-    ws: { sessions, emit: (event: string) => told.push(event) },
+    tracker: { changes, emit: (event: string) => told.push(event) },
     send: (event: string, data: object) => told.push(`${event} ${JSON.stringify(data)}`),
   } as unknown as AgentsHost
   const noteChanges = vi.fn(async () => {})
@@ -24,7 +24,7 @@ test('every change of a comment file is told once, and what answers changed befo
   await poll()
   expect(told).toEqual([])
   expect(noteChanges).toHaveBeenCalledWith(path, 'HEAD')
-  for (const change of [() => save(path, []), () => save(path, []), () => rmSync(file(path))]) {
+  for (const change of [() => saveComments(path, []), () => saveComments(path, []), () => rmSync(commentFile(path))]) {
     change()
     await poll()
     await poll()

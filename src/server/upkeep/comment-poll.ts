@@ -1,8 +1,8 @@
-import { type AgentsHost, tellComments } from '../../agents/runs/agents-host.ts'
-import { stampOf } from '../../base/files/paths.ts'
+import { type AgentsHost, notifyComments } from '../../agents/runs/agents-host.ts'
+import { fileStamp } from '../../base/files/paths.ts'
 import type { noteChanges } from '../../comments/answer-changes.ts'
-import { file } from '../../comments/comment-file.ts'
-import type { WorktreeSession } from '../../work/session/worktree-session.ts'
+import { commentFile } from '../../comments/comment-file.ts'
+import type { WorktreeSession } from '../../work/change/worktree-session.ts'
 
 /**
  * Notices comments that anybody changed, agents' commands in other processes above all. Gives the look at all comment
@@ -14,7 +14,7 @@ export function createCommentPoll(host: AgentsHost, noteAnswers: typeof noteChan
   const look = ({ id, path, base }: WorktreeSession) => {
     const before = stamps.get(id)
     // Every write makes a new file, so two within one tick of the clock differ as well.
-    const now = stampOf(file(path))
+    const now = fileStamp(commentFile(path))
     if (before === now) return []
     stamps.set(id, now)
     return note(id, path, base, before !== undefined)
@@ -25,11 +25,11 @@ export function createCommentPoll(host: AgentsHost, noteAnswers: typeof noteChan
       // At first sight too: an agent may have answered while no engine ran.
       await noteAnswers(path, base)
     } finally {
-      if (isNews) tellComments(host, id)
+      if (isNews) notifyComments(host, id)
     }
   }
 
   return async () => {
-    await Promise.all([...host.ws.sessions.values()].filter((session) => session.active).flatMap(look))
+    await Promise.all([...host.tracker.changes.values()].filter((change) => change.active).flatMap(look))
   }
 }

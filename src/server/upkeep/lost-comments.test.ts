@@ -2,9 +2,9 @@ import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { runGit, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
-import { file } from '../../comments/comment-file.ts'
+import { commentFile } from '../../comments/comment-file.ts'
 import { add } from '../../comments/comments.ts'
-import { newSession } from '../../work/session/worktree-session.ts'
+import { newSession } from '../../work/change/worktree-session.ts'
 import { createCommentRescue } from './lost-comments.ts'
 
 test('a lost list is put back, but not into a worktree that is being removed', async () => {
@@ -14,7 +14,7 @@ test('a lost list is put back, but not into a worktree that is being removed', a
   const look = createCommentRescue(new Map([['a', newSession('a', repo, repo)]]))
   const looks = async () => {
     for (let n = 0; n < 3; n++) await look()
-    return existsSync(file(repo))
+    return existsSync(commentFile(repo))
   }
   runGit(repo, 'clean', '-fdxq')
   rmSync(join(repo, 'a.txt'))

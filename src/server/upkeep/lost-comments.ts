@@ -1,7 +1,7 @@
 import { lostList, putBack } from '../../comments/comment-file.ts'
 import { lostNotes, putNotesBack } from '../../comments/page-notes.ts'
 import { lacksFiles } from '../../git/files/missing-files.ts'
-import type { WorktreeSession } from '../../work/session/worktree-session.ts'
+import type { WorktreeSession } from '../../work/change/worktree-session.ts'
 
 /** A worktree that is being removed has gone by then. */
 const REMOVAL_MS = 60_000
@@ -10,7 +10,7 @@ const REMOVAL_MS = 60_000
  * Gives a look at all worktrees, which is to be repeated: comments and notes that were lost are put back at the second one, since somebody
  * may be writing the file at the first.
  */
-export function createCommentRescue(sessions: ReadonlyMap<string, WorktreeSession>): () => Promise<void> {
+export function createCommentRescue(changes: ReadonlyMap<string, WorktreeSession>): () => Promise<void> {
   const lostSince = new Map<string, number>()
 
   async function look({ path }: WorktreeSession): Promise<void> {
@@ -28,6 +28,6 @@ export function createCommentRescue(sessions: ReadonlyMap<string, WorktreeSessio
   }
 
   return async () => {
-    for (const session of sessions.values()) await look(session)
+    for (const change of changes.values()) await look(change)
   }
 }

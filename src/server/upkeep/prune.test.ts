@@ -4,11 +4,11 @@ import type { Comment } from '../../../common/records/comments.ts'
 import { scratchFolder, writeFiles } from '../../../test/support/scratch.ts'
 import { keepSnapshot } from '../../base/state/hash-store.ts'
 import { home } from '../../base/state/home.ts'
-import { save } from '../../comments/comment-file.ts'
+import { saveComments } from '../../comments/comment-file.ts'
 import { keepState } from '../../comments/worktree-snapshots.ts'
-import { loadAdded, saveAdded } from '../../work/session/added-work.ts'
-import { saveSnapshots } from '../../work/session/work-state.ts'
-import type { Workspace } from '../../work/workspace.ts'
+import { loadAdded, saveAdded } from '../../work/change/added-work.ts'
+import { saveSnapshots } from '../../work/change/work-state.ts'
+import type { WorkTracker } from '../../work/work-tracker.ts'
 import { prune } from './prune.ts'
 
 const age = (file: string, days: number) => {
@@ -32,20 +32,20 @@ test('only what nothing needs any more is removed, and nothing before all work i
   const state = keepState({ 'a.ts': baseline! })
   age(home('snapshots', state), 100)
   const images = [{ hash: 'shown', ext: 'png', name: 'a.png' } as const]
-  save(worktree, [{ ...comment, images, baseline: state }])
+  saveComments(worktree, [{ ...comment, images, baseline: state }])
   saveAdded(['known', 'gone'], true)
   writeFiles(home('stories', 'shop'), { old: '', new: '' })
   age(home('stories', 'shop', 'old'), 31)
 
   const tracker = (isSorted: boolean) => {
-    const sessions = new Map([['known', { path: worktree }]])
+    const changes = new Map([['known', { path: worktree }]])
     return {
       isSorted,
-      sessions,
+      changes,
       whenChecked: async () => {},
-      get: (id: string) => sessions.get(id),
+      get: (id: string) => changes.get(id),
       forgetGone: () => {},
-    } as unknown as Workspace
+    } as unknown as WorkTracker
   }
   const [shown, forgotten] = ['shown', 'forgotten'].map((name) => home('assets', `${name}.png`))
   writeFiles(home('assets'), { 'shown.png': '', 'forgotten.png': '' })

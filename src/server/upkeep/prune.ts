@@ -4,42 +4,43 @@ import { setImmediate as turn } from 'node:timers/promises'
 import { attempt } from '../../../common/attempt.ts'
 import { namesIn } from '../../base/files/folders.ts'
 import { home } from '../../base/state/home.ts'
-import { file as commentFile, readComments } from '../../comments/comment-file.ts'
+import { commentFile, readComments } from '../../comments/comment-file.ts'
 import { loadNotes } from '../../comments/page-notes.ts'
 import { stateOf } from '../../comments/worktree-snapshots.ts'
+import { loadAdded, saveAdded } from '../../work/change/added-work.ts'
+import { loadSnapshots } from '../../work/change/work-state.ts'
 import { KEPT } from '../../work/queue/kept-analyses.ts'
-import { loadAdded, saveAdded } from '../../work/session/added-work.ts'
-import { loadSnapshots } from '../../work/session/work-state.ts'
-import type { Workspace } from '../../work/workspace.ts'
+import type { WorkTracker } from '../../work/work-tracker.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 const AT_ONCE = 100
 
 /** Keeps the state folder from only growing: removes what nothing has needed for long. */
-export async function prune(ws: Workspace): Promise<void> {
+export async function prune(tracker: WorkTracker): Promise<void> {
   for (const folder of namesIn(home('stories'))) await removeOld(home('stories', folder), 30)
-  for (const folder of [home(), ...[...ws.sessions.values()].map(({ path }) => dirname(commentFile(path)))]) {
+  for (const folder of [home(), ...[...tracker.changes.values()].map(({ path }) => dirname(commentFile(path)))]) {
     // What writers left behind that were killed.
     await removeOld(folder, 1, (name) => name.endsWith('.tmp'))
   }
 
   // What is in use isn't known before every worktree was seen.
-  await ws.whenChecked()
-  if (!ws.isSorted) return
-  ws.forgetGone()
-  for (const folder of ['changes', KEPT]) await removeOld(home(folder), 30, (name) => !ws.get(basename(name, '.json')))
-  const used = usedSnapshots(ws)
+  await tracker.whenChecked()
+  if (!tracker.isSorted) return
+  tracker.forgetGone()
+  for (const folder of ['changes', KEPT])
+    await removeOld(home(folder), 30, (name) => !tracker.get(basename(name, '.json')))
+  const used = usedSnapshots(tracker)
   await removeOld(home('snapshots'), 7, (name) => !used.has(name))
   // Others may be named in a project that isn't watched today.
-  for (const name of shownFiles(ws)) attempt(() => utimesSync(home('assets', name), new Date(), new Date()))
+  for (const name of shownFiles(tracker)) attempt(() => utimesSync(home('assets', name), new Date(), new Date()))
   await removeOld(home('assets'), 30)
-  const gone = [...loadAdded()].filter((id) => !ws.get(id))
+  const gone = [...loadAdded()].filter((id) => !tracker.get(id))
   if (gone.length > 0) saveAdded(gone, false)
 }
 
 /** What the reviewer viewed, and what agents' answers are or will be measured against. */
-function usedSnapshots(ws: Workspace): Set<string> {
-  const comments = [...ws.sessions.values()].flatMap(({ path }) => readComments(path))
+function usedSnapshots(tracker: WorkTracker): Set<string> {
+  const comments = [...tracker.changes.values()].flatMap(({ path }) => readComments(path))
   const spans = comments.flatMap(({ turns = [] }) => turns.flatMap(({ span }) => (span ? [span.from, span.to] : [])))
   const baselines = new Set(comments.map(({ baseline }) => baseline))
   const kept = [...baselines].filter((baseline) => typeof baseline === 'string')
@@ -48,8 +49,8 @@ function usedSnapshots(ws: Workspace): Set<string> {
 }
 
 /** The pictures and recordings in comments, and in page notes that weren't sent yet. */
-function shownFiles(ws: Workspace): string[] {
-  const images = [...ws.sessions.values()].flatMap(({ path }) => [
+function shownFiles(tracker: WorkTracker): string[] {
+  const images = [...tracker.changes.values()].flatMap(({ path }) => [
     ...readComments(path).flatMap(({ images = [], turns = [] }) => [
       ...images,
       ...turns.flatMap((turn) => turn.images ?? []),

@@ -4,7 +4,7 @@ import { BROWSER_PORT } from '../../browser/ports.ts'
 import { stopLegacyBrowser } from '../../browser/program/profile-processes.ts'
 import { noteChanges } from '../../comments/answer-changes.ts'
 import type { EngineContext } from '../context/context.ts'
-import { safely } from '../context/safely.ts'
+import { logErrors } from '../context/log-errors.ts'
 import { createCommentPoll } from './comment-poll.ts'
 import { keepEngineFile } from './engine-file.ts'
 import { createCommentRescue } from './lost-comments.ts'
@@ -18,7 +18,7 @@ const DAY = 24 * 60 * MINUTE
  * engine's file is left alone for as long as `isListening` says that nobody can reach this engine.
  */
 export function startUpkeep(context: EngineContext, isListening: () => boolean): () => void {
-  const { ws, persist, importQuestions, importNarration, autoSend } = context
+  const { tracker, persist, importQuestions, importNarration, autoSend } = context
   const tasks: { seconds: number; run: () => unknown }[] = []
   let beat = 0
   // One rhythm for all: to be woken costs a resting machine more than what there is to do then.
@@ -27,29 +27,29 @@ export function startUpkeep(context: EngineContext, isListening: () => boolean):
     for (const { seconds, run } of tasks) if (beat % seconds === 0) run()
   }, 1000)
   const timers: NodeJS.Timeout[] = [rhythm.unref()]
-  const every = (seconds: number, task: () => unknown) => void tasks.push({ seconds, run: safely(task) })
+  const every = (seconds: number, task: () => unknown) => void tasks.push({ seconds, run: logErrors(task) })
   const after = (seconds: number, task: () => unknown) =>
-    void timers.push(setTimeout(safely(task), seconds * 1000).unref())
+    void timers.push(setTimeout(logErrors(task), seconds * 1000).unref())
 
   every(1, createCommentPoll(context, noteChanges))
-  every(1, createCommentRescue(ws.sessions))
+  every(1, createCommentRescue(tracker.changes))
   every(5, context.fitToLoad)
   const { riskIdleMs } = context
   if (riskIdleMs !== undefined) every(Math.max(1, Math.floor(Math.min(15_000, riskIdleMs) / 1000)), context.idleRisks)
-  void safely(stopLegacyBrowser)()
+  void logErrors(stopLegacyBrowser)()
   if (persist) {
     writeLauncher()
     every(1, autoSend)
     every(3, importQuestions)
     every(3, importNarration)
     every(15, () => isListening() && keepEngineFile(context))
-    if (Object.values(browserConnected()).includes(true)) void safely(() => provideBrowser(context))()
-    else if (context.wasBrowserOpen()) void safely(context.startBrowser)()
+    if (Object.values(browserConnected()).includes(true)) void logErrors(() => provideBrowser(context))()
+    else if (context.wasBrowserOpen()) void logErrors(context.startBrowser)()
     after(30, context.tidyBrowser)
     every(5 * MINUTE, context.tidyBrowser)
     after(MINUTE, () => importAllShown(context))
-    after(2 * MINUTE, () => prune(ws))
-    every(DAY, () => prune(ws))
+    after(2 * MINUTE, () => prune(tracker))
+    every(DAY, () => prune(tracker))
   }
   return () => timers.forEach(clearTimeout)
 }
@@ -70,6 +70,6 @@ function writeLauncher(): void {
 }
 
 /** What agents showed while no engine ran. */
-function importAllShown({ ws, importShown }: EngineContext): void {
-  for (const { id, path, agents } of ws.list()) for (const agent of agents) importShown(path, id, agent)
+function importAllShown({ tracker, importShown }: EngineContext): void {
+  for (const { id, path, agents } of tracker.list()) for (const agent of agents) importShown(path, id, agent)
 }

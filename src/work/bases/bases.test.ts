@@ -1,8 +1,8 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { commitAll, idOf, runGit, scratchFolder, scratchRepo } from '../../../test/support/scratch.ts'
-import { sessionId } from '../../base/session-id.ts'
-import type { WorktreeSession } from '../session/worktree-session.ts'
+import { changeIdOf } from '../../base/change-id.ts'
+import type { WorktreeSession } from '../change/worktree-session.ts'
 import { Bases } from './bases.ts'
 
 const TARGETS = ['main', 'origin/main']
@@ -129,8 +129,8 @@ test('offers main first, a branch and its pushed copy once, and keeps what was p
   commit(task, 'own')
 
   const bases = new Bases({ persist: true })
-  const session = { id: sessionId(task), path: task, repo, branch: 'task' } as WorktreeSession
-  expect(await bases.options(session)).toEqual([
+  const change = { id: changeIdOf(task), path: task, repo, branch: 'task' } as WorktreeSession
+  expect(await bases.options(change)).toEqual([
     { ref: 'parent', label: 'parent', ahead: 1 },
     { ref: 'origin/main', label: 'origin/main', ahead: 2 },
     { ref: 'main', label: 'main', ahead: 3 },

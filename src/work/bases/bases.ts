@@ -11,7 +11,7 @@ import { readBranches, unmergedBranches } from '../../git/history/branches.ts'
 import { readHead } from '../../git/history/head.ts'
 import { mainBranch } from '../../git/history/main-branch.ts'
 import { shortRef } from '../../git/history/refs.ts'
-import type { WorktreeSession } from '../session/worktree-session.ts'
+import type { WorktreeSession } from '../change/worktree-session.ts'
 import { type Base, commitAt, findBase, type Position, plainName } from './base-finder.ts'
 
 // The key stays the same when a branch moves that the work sits on, so a found base holds for so long only.

@@ -3,28 +3,28 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { attempt } from '../../../common/attempt.ts'
+import { changeIdOf } from '../../base/change-id.ts'
 import { contains } from '../../base/files/paths.ts'
 import { readAhead } from '../../base/read-ahead.ts'
-import { sessionId } from '../../base/session-id.ts'
 import { PKG_ROOT } from '../../base/state/home.ts'
 import { refsStamp } from '../../git/history/refs-stamp.ts'
 import type { Worktree } from '../../git/worktree/worktrees.ts'
+import { guessAgent } from '../change/agent-labels.ts'
+import { newSession, type WorktreeSession } from '../change/worktree-session.ts'
 import type { AnalysisHost } from '../queue/analysis-queue.ts'
-import { guessAgent } from '../session/agent-labels.ts'
-import { newSession, type WorktreeSession } from '../session/worktree-session.ts'
-import { Attempts } from './attempts.ts'
+import { Backoff } from './backoff.ts'
+import type { ChangeLoader } from './change-loader.ts'
 import { type Edit, filesEditedSince, pendingEdits } from './edits.ts'
 import { type RepoFacts, readRepo } from './work-facts.ts'
-import type { WorkSorter } from './work-sorter.ts'
-import { isQuiet, type Look, type LooksNeeds, lookAt } from './worktree-looks.ts'
+import { checkWorktree, isQuiet, type WorktreeCheck, type WorktreeCheckNeeds } from './worktree-check.ts'
 
-export interface WorkCheckNeeds extends LooksNeeds {
-  sessions: Map<string, WorktreeSession>
+export interface WorkCheckNeeds extends WorktreeCheckNeeds {
+  changes: Map<string, WorktreeSession>
   /** The watched main checkouts. The list may change during a check. */
   repos: readonly string[]
   /** The agent named by the latest notification, by change id. */
   pinged: ReadonlyMap<string, string>
-  sorter: WorkSorter
+  loader: ChangeLoader
   emit: AnalysisHost['emit']
 }
 
@@ -59,8 +59,8 @@ interface KnownRepo {
 export class WorkCheck {
   readonly #needs: WorkCheckNeeds
   readonly #known = new Map<string, KnownRepo>()
-  readonly #repoReads: Attempts
-  readonly #looks: Attempts
+  readonly #repoReads: Backoff
+  readonly #looks: Backoff
   /** Repositories with a check in progress. */
   readonly #running = new Set<string>()
   #stopped = false
@@ -68,8 +68,8 @@ export class WorkCheck {
   constructor(needs: WorkCheckNeeds) {
     this.#needs = needs
     const log = (place: string, reason: string) => void needs.emit('log', `couldn't look at ${place}: ${reason}`)
-    this.#repoReads = new Attempts(log)
-    this.#looks = new Attempts(log)
+    this.#repoReads = new Backoff(log)
+    this.#looks = new Backoff(log)
   }
 
   /** Returns the number of worktrees. */
@@ -92,7 +92,7 @@ export class WorkCheck {
   /** Returns why a repository or one of its worktrees can't be read, or undefined. */
   troubleAt(repo: string): string | undefined {
     const { worktrees = [] } = this.#known.get(repo) ?? {}
-    return this.#repoReads.reasonAt(repo) ?? worktrees.map(({ path }) => this.#looks.reasonAt(path)).find(Boolean)
+    return this.#repoReads.failureOf(repo) ?? worktrees.map(({ path }) => this.#looks.failureOf(path)).find(Boolean)
   }
 
   /** A check in progress continues, but its results are ignored. */
@@ -103,7 +103,7 @@ export class WorkCheck {
   async #checkRepo(repo: string): Promise<void> {
     this.#running.add(repo)
     try {
-      const known = await this.#repoReads.at(repo, () => this.#read(repo))
+      const known = await this.#repoReads.attempt(repo, () => this.#read(repo))
       if (!known || this.#isAtRest(known)) return
       await this.#lookAround(known)
       known.seenAt = performance.now()
@@ -129,84 +129,83 @@ export class WorkCheck {
   /** Whether the check can be skipped because file events would have reported any edit. */
   #isAtRest({ facts, worktrees, seenAt = Number.NEGATIVE_INFINITY }: KnownRepo): boolean {
     if (performance.now() > seenAt + AT_REST_MS) return false
-    const { sessions, watch } = this.#needs
-    const own = [...sessions.values()].filter(({ repo }) => repo === facts.repo)
-    const isQuietHere = (session: WorktreeSession) => watch.isWatched(session.path) && isQuiet(this.#needs, session)
+    const { changes, watch } = this.#needs
+    const own = [...changes.values()].filter(({ repo }) => repo === facts.repo)
+    const isQuietHere = (change: WorktreeSession) => watch.isWatched(change.path) && isQuiet(this.#needs, change)
     return own.length === worktrees.length && own.every(isQuietHere)
   }
 
   async #lookAround({ facts, worktrees }: KnownRepo): Promise<void> {
-    const { sessions, repos } = this.#needs
+    const { changes, repos } = this.#needs
     const { repo } = facts
     // Check edited worktrees first.
     const isPending = ({ path }: Worktree) => {
-      const session = sessions.get(sessionId(path))
-      return session !== undefined && !isQuiet(this.#needs, session)
+      const change = changes.get(changeIdOf(path))
+      return change !== undefined && !isQuiet(this.#needs, change)
     }
     const inOrder = [...new Set([...worktrees.filter(isPending), ...worktrees])]
-    const onEdited = (session: WorktreeSession, edits: readonly Edit[]) => {
-      if (!this.#stopped && session.active) this.#bringIn(session, session.stat, edits)
+    const onEdited = (change: WorktreeSession, edits: readonly Edit[]) => {
+      if (!this.#stopped && change.active) this.#bringIn(change, change.stat, edits)
     }
-    const read = (next: Worktree) => this.#looks.at(next.path, () => lookAt(this.#needs, facts, next, onEdited))
+    const read = (next: Worktree) =>
+      this.#looks.attempt(next.path, () => checkWorktree(this.#needs, facts, next, onEdited))
     for await (const [worktree, look] of readAhead(inOrder, AT_ONCE, read)) {
       // The user may have removed the repository in the meantime.
       if (look && !this.#stopped && repos.includes(repo)) this.#note(repo, worktree, look)
     }
   }
 
-  #note(repo: string, { path, branch }: Worktree, look: Look): void {
-    const { sessions, pinged, bases, emit } = this.#needs
-    const id = sessionId(path)
-    const session = sessions.get(id) ?? newSession(id, repo, path)
-    sessions.set(id, session)
+  #note(repo: string, { path, branch }: Worktree, look: WorktreeCheck): void {
+    const { changes, pinged, bases, emit } = this.#needs
+    const id = changeIdOf(path)
+    const change = changes.get(id) ?? newSession(id, repo, path)
+    changes.set(id, change)
     const { review } = look.identity
-    const agent = review ? 'Review' : (pinged.get(id) ?? session.agent ?? guessAgent(path, branch))
-    if (session.active && !look.shown.active && isPutAside(repo, session, look.shown.head)) {
-      session.checked = undefined
+    const agent = review ? 'Review' : (pinged.get(id) ?? change.agent ?? guessAgent(path, branch))
+    if (change.active && !look.shown.active && isPutAside(repo, change, look.shown.head)) {
+      change.checked = undefined
       return
     }
     const shown = { ...look.shown, ...look.identity, agent }
-    const moved = Object.entries(shown).some(
-      ([key, now]) => !isDeepStrictEqual(session[key as keyof typeof shown], now),
-    )
-    const isRead = session.base === look.shown.base && session.analyzedAt !== look.analyzedAt
-    const { active: wasActive } = session
-    Object.assign(session, shown, { stat: look.stat, statKey: look.statKey })
+    const moved = Object.entries(shown).some(([key, now]) => !isDeepStrictEqual(change[key as keyof typeof shown], now))
+    const isRead = change.base === look.shown.base && change.analyzedAt !== look.analyzedAt
+    const { active: wasActive } = change
+    Object.assign(change, shown, { stat: look.stat, statKey: look.statKey })
 
-    const { active } = session
-    if (active && !wasActive) session.startedAt = Date.now()
+    const { active } = change
+    if (active && !wasActive) change.startedAt = Date.now()
     if (active !== wasActive || (active && moved)) emit('sessions')
-    if (active && !wasActive) emit('new-session', session)
+    if (active && !wasActive) emit('new-session', change)
 
     // A check requested during this one needs another run.
-    const isAnswered = session.lookRequests === look.lookRequests
+    const isAnswered = change.checkRequests === look.checkRequests
     const isOutdated = !isAnswered && look.picked !== bases.picked(path, branch)
-    if (active && !isOutdated && session.fingerprint !== look.fingerprint) {
-      session.fingerprint = look.fingerprint
+    if (active && !isOutdated && change.fingerprint !== look.fingerprint) {
+      change.fingerprint = look.fingerprint
       // An analysis that started during the check already contains these edits.
-      if (isRead) session.analyzedStat = look.stat
-      else this.#bringIn(session, look.stat, look.edits)
+      if (isRead) change.analyzedStat = look.stat
+      else this.#bringIn(change, look.stat, look.edits)
     }
     // Forget the fingerprint, so that the change is analyzed again if the same edits come back.
-    if (!active) Object.assign(session, { fingerprint: undefined, pending: undefined })
-    session.checked = isAnswered ? { sig: look.sig, at: look.at, lookRequests: look.lookRequests } : undefined
+    if (!active) Object.assign(change, { fingerprint: undefined, pending: undefined })
+    change.checked = isAnswered ? { sig: look.sig, at: look.at, lookRequests: look.checkRequests } : undefined
   }
 
-  #bringIn(session: WorktreeSession, stat: Look['stat'] = new Map(), edits: readonly Edit[]): void {
-    const { sorter, emit } = this.#needs
-    const { version, analyzedStat, analyzedAt, pending } = session
+  #bringIn(change: WorktreeSession, stat: WorktreeCheck['stat'] = new Map(), edits: readonly Edit[]): void {
+    const { loader, emit } = this.#needs
+    const { version, analyzedStat, analyzedAt, pending } = change
     const files = version > 0 ? filesEditedSince({ stat: analyzedStat, at: analyzedAt }, stat, edits) : []
     if (files.length > 0) {
-      session.pending = pendingEdits(pending, files, Date.now())
+      change.pending = pendingEdits(pending, files, Date.now())
       emit('sessions')
     }
-    sorter.bringIn(session.id)
+    loader.load(change.id)
   }
 
   #dropUnseen(seen: ReadonlySet<string>): void {
-    const { sessions, emit } = this.#needs
-    const gone = [...sessions.values()].filter((session) => !seen.has(session.path))
-    for (const { id } of gone) sessions.delete(id)
+    const { changes, emit } = this.#needs
+    const gone = [...changes.values()].filter((change) => !seen.has(change.path))
+    for (const { id } of gone) changes.delete(id)
     if (gone.length > 0) emit('sessions')
   }
 }

@@ -11,7 +11,7 @@ import { listWorktrees, type Worktree } from '../../git/worktree/worktrees.ts'
 import { type BaseChoice, shownBranches } from '../bases/base-choice.ts'
 import { commitAt, type Position } from '../bases/base-finder.ts'
 import type { Bases } from '../bases/bases.ts'
-import type { WorktreeSession } from '../session/worktree-session.ts'
+import type { WorktreeSession } from '../change/worktree-session.ts'
 import { type Edit, editsOfWork, fingerprintOf, workKeyOf } from './edits.ts'
 
 /** Shared by all worktrees of a repository. */
@@ -71,7 +71,7 @@ export async function readRepo(repo: string): Promise<RepoFacts> {
 }
 
 /** Whether a worktree at an unchanged commit has the same edits as before. Runs a single git command. */
-export async function isAsBefore({ path, head = '' }: Worktree, { base, statKey }: WorktreeSession): Promise<boolean> {
+export async function isUnchanged({ path, head = '' }: Worktree, { base, statKey }: WorktreeSession): Promise<boolean> {
   return statKey === statKeyOf(commitIn(head), base, await readEdits(path))
 }
 

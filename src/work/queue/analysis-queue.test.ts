@@ -5,26 +5,26 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import { idOf, runGit, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
-import type { WorkspaceEvents } from '../session/workspace-events.ts'
-import { newSession } from '../session/worktree-session.ts'
-import { type WrittenAnalysis, writeAnalysis } from '../session/written-analysis.ts'
+import type { TrackerEvents } from '../change/tracker-events.ts'
+import { newSession } from '../change/worktree-session.ts'
+import { type WrittenAnalysis, writeAnalysis } from '../change/written-analysis.ts'
 import { AnalysisQueue, type QueueOptions } from './analysis-queue.ts'
-import { MadeRoom, TookTooMuch } from './analyzer.ts'
-import { isOver, nextWait, pickNext, type Wanted } from './queue-rules.ts'
-import { thinProgress } from './thin-progress.ts'
+import { LimitExceeded, Preempted } from './analyzer.ts'
+import { cooldown, isWaitOver, type Priorities, pickNext } from './queue-rules.ts'
+import { throttleProgress } from './throttle-progress.ts'
 
 const PATIENCE = { interval: 5, timeout: 30_000 }
 const ANALYSIS = { agentCommand: null, summary: { filesChanged: 2 }, files: [] as Analysis['files'] } as Analysis
 
 test('awaited work goes first, then finished steps, then what has no analysis, and of these the one on screen', () => {
-  const nobody: Wanted = { onScreen: new Set(), urgent: new Set(), stepDone: new Set() }
+  const nobody: Priorities = { onScreen: new Set(), urgent: new Set(), stepDone: new Set() }
   const ready = [
     { id: 'old', version: 1 },
     { id: 'seen', version: 2 },
     { id: 'new', version: 0 },
     { id: 'newer', version: 0 },
   ]
-  const next = (wanted: Partial<Wanted>) => pickNext(ready, { ...nobody, ...wanted })?.id
+  const next = (wanted: Partial<Priorities>) => pickNext(ready, { ...nobody, ...wanted })?.id
   expect([
     next({ onScreen: new Set(['old']), stepDone: new Set(['seen']), urgent: new Set(['newer']) }),
     next({ onScreen: new Set(['newer']), stepDone: new Set(['seen']) }),
@@ -43,12 +43,12 @@ test.each([
   [30_000, { onScreen: true }, 2000],
   [30_000, { onScreen: true, stepDone: true }, 0],
 ])('after an analysis of %i ms %o the next one waits %i ms', (ms, change, wait) => {
-  expect(nextWait(ms, { onScreen: false, stepDone: false, ...change })).toBe(wait)
+  expect(cooldown(ms, { onScreen: false, stepDone: false, ...change })).toBe(wait)
 })
 
 test('a clock that is set back by an hour holds up no analysis', () => {
   const now = Date.now()
-  expect([undefined, 0, now, now + 1, now + 180_000, now + 3_600_000].map((until) => isOver(until, now))).toEqual([
+  expect([undefined, 0, now, now + 1, now + 180_000, now + 3_600_000].map((until) => isWaitOver(until, now))).toEqual([
     true,
     true,
     true,
@@ -61,7 +61,7 @@ test('a clock that is set back by an hour holds up no analysis', () => {
 test('of many reports of progress, the first and the last of each phase get through', () => {
   const sent: string[] = []
   let now = 0
-  const report = thinProgress(
+  const report = throttleProgress(
     ({ step, done }) => sent.push(`${step}.${done}`),
     () => now,
   )
@@ -72,18 +72,18 @@ test('of many reports of progress, the first and the last of each phase get thro
 /** Starts a queue with these changes. The test ends each analysis. */
 function start(names: readonly string[], options: QueueOptions = {}) {
   const repo = scratchRepo({})
-  const sessions = new Map(
+  const changes = new Map(
     names.map((id) => [id, Object.assign(newSession(id, repo, join(repo, id)), { branch: id, active: true })]),
   )
   writeFiles(repo, Object.fromEntries(names.map((id) => [join(id, '.git'), ''])))
-  const events = new EventEmitter<WorkspaceEvents>()
+  const events = new EventEmitter<TrackerEvents>()
   const told: string[] = []
-  events.on('analysis', ({ session, reason }) => told.push(`${session}: ${reason}`))
-  events.on('analysis-error', ({ session, error }) => told.push(`${session}: ${error}`))
+  events.on('analysis', ({ session: changeId, reason }) => told.push(`${changeId}: ${reason}`))
+  events.on('analysis-error', ({ session: changeId, error }) => told.push(`${changeId}: ${error}`))
   const running: { path: string; by: object; end(error?: Error): void }[] = []
   const scan = vi.fn(async (folder: string) => ({ repo: basename(folder), head: idOf(repo) }) as Atlas)
   const startAnalyzer = () => ({
-    isShared: false,
+    hasQueue: false,
     analyze(path: string) {
       return new Promise<WrittenAnalysis>((resolve, reject) => {
         const end = (error?: Error) => (error ? reject(error) : resolve(writeAnalysis(ANALYSIS)))
@@ -91,15 +91,15 @@ function start(names: readonly string[], options: QueueOptions = {}) {
       })
     },
     scan,
-    makeRoom() {
+    preempt() {
       const at = running.findIndex(({ by }) => by === this)
-      for (const job of running.splice(at, 1)) job.end(new MadeRoom())
+      for (const job of running.splice(at, 1)) job.end(new Preempted())
     },
     stop: () => {},
   })
   const check = vi.fn(async () => {})
   const queue = new AnalysisQueue(
-    { sessions, emit: events.emit.bind(events), check, focusMoved: () => {} },
+    { changes, emit: events.emit.bind(events), check, focusMoved: () => {} },
     { startAnalyzer, loadPerProcessor: () => 0, ...options },
   )
   onTestFinished(() => queue.stop())
@@ -108,7 +108,7 @@ function start(names: readonly string[], options: QueueOptions = {}) {
     await vi.waitFor(() => expect(running[0]?.path).toBe(path), PATIENCE)
     running.shift()!.end(error)
   }
-  return { repo, sessions, queue, told, running, scan, check, end, get: (id: string) => sessions.get(id)! }
+  return { repo, changes, queue, told, running, scan, check, end, get: (id: string) => changes.get(id)! }
 }
 
 test('a failure is tried again before anybody hears of it, and only a success or the person forgets it', async () => {
@@ -128,7 +128,7 @@ test('a failure is tried again before anybody hears of it, and only a success or
   expect(get('a')).toMatchObject({ version: 1, failures: 0, analysis: ANALYSIS })
 
   queue.enqueue(get('a'))
-  await end('a', new TookTooMuch('It needs more memory than there is.'))
+  await end('a', new LimitExceeded('It needs more memory than there is.'))
   await queue.idle()
   expect(told.at(-1)).toBe('a: It needs more memory than there is.')
 })
@@ -177,7 +177,7 @@ test('a worktree that is removed while it is read is no failure', async () => {
 })
 
 test('edits made during an analysis stay listed as waiting, and a change that went is not spoken of', async () => {
-  const { queue, told, end, get, sessions, running } = start(['a', 'b'])
+  const { queue, told, end, get, changes, running } = start(['a', 'b'])
   const a = get('a')
   a.pending = { state: 'queued', since: 1, files: ['x'] }
   queue.enqueue(a)
@@ -188,7 +188,7 @@ test('edits made during an analysis stay listed as waiting, and a change that we
   await end('a')
   await vi.waitFor(() => expect(running[0]?.path).toBe('b'), PATIENCE)
   expect(a.pending).toEqual({ state: 'queued', since: a.analyzedAt, files: ['x'] })
-  sessions.delete('b')
+  changes.delete('b')
   await end('b')
   await end('a')
   await queue.idle()

@@ -6,18 +6,18 @@ import type { Atlas } from '../../../common/records/atlas.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { loadPerProcessor } from '../../base/programs/load.ts'
 import { identityOf } from '../../git/worktree/repo-root.ts'
-import { ChangeNames } from '../session/change-names.ts'
-import type { WorkspaceEvents } from '../session/workspace-events.ts'
-import type { WorktreeSession } from '../session/worktree-session.ts'
-import type { WrittenAnalysis } from '../session/written-analysis.ts'
-import { Analyzer, MadeRoom, TookTooMuch } from './analyzer.ts'
+import { ChangeNames } from '../change/change-names.ts'
+import type { TrackerEvents } from '../change/tracker-events.ts'
+import type { WorktreeSession } from '../change/worktree-session.ts'
+import type { WrittenAnalysis } from '../change/written-analysis.ts'
+import { Analyzer, LimitExceeded, Preempted } from './analyzer.ts'
 import { Atlases } from './atlases.ts'
-import { deferred, isOver, nextWait, pickNext } from './queue-rules.ts'
-import { Screens } from './screens.ts'
+import { OpenPages } from './open-pages.ts'
+import { cooldown, deferrable, isWaitOver, pickNext } from './queue-rules.ts'
 
 export interface AnalysisHost {
-  readonly sessions: ReadonlyMap<string, WorktreeSession>
-  emit: EventEmitter<WorkspaceEvents>['emit']
+  readonly changes: ReadonlyMap<string, WorktreeSession>
+  emit: EventEmitter<TrackerEvents>['emit']
   /** Checks all worktrees. Resolves immediately if a check is in progress. */
   check(): Promise<void>
   /** Called when another change was opened. */
@@ -33,7 +33,7 @@ export interface QueueOptions {
   patienceMs?: number
 }
 
-type LaneAnalyzer = Pick<Analyzer, 'analyze' | 'scan' | 'stop' | 'isShared' | 'makeRoom'>
+type LaneAnalyzer = Pick<Analyzer, 'analyze' | 'scan' | 'stop' | 'hasQueue' | 'preempt'>
 
 interface Lane {
   analyzer: LaneAnalyzer
@@ -46,11 +46,11 @@ interface Lane {
 }
 
 interface Running {
-  session: WorktreeSession
+  change: WorktreeSession
   run: Promise<void>
 }
 
-export type Waited = 'analyzed' | 'failed' | 'no changes' | 'cancelled' | 'timed out'
+export type WaitResult = 'analyzed' | 'failed' | 'no changes' | 'cancelled' | 'timed out'
 
 const BUSY = 1.2
 const BUSY_WAIT_MS = 60_000
@@ -66,7 +66,7 @@ export class AnalysisQueue {
   readonly urgent = new Set<string>()
   readonly stepDone = new Set<string>()
 
-  readonly #screens = new Screens()
+  readonly #openPages = new OpenPages()
   readonly #host: AnalysisHost
   readonly #machineLoad: () => number
   readonly #patienceMs: number
@@ -103,42 +103,42 @@ export class AnalysisQueue {
 
   /** Ids of the changes that pages show. */
   get onScreen(): ReadonlySet<string> {
-    return this.#screens.changes
+    return this.#openPages.changes
   }
 
   /** Id of the change that was opened last. */
   get focused(): string | null {
-    return this.#screens.latest
+    return this.#openPages.latest
   }
 
   get atlases(): ReadonlyMap<string, Atlas> {
     return this.#atlases.latest
   }
 
-  enqueue(session: WorktreeSession): void {
-    this.#queue.add(session.id)
+  enqueue(change: WorktreeSession): void {
+    this.#queue.add(change.id)
     this.#start()
   }
 
   /** Sets the change that a page shows, and ends its cooldown. */
   focus(id: string, page?: string): void {
-    if (!this.#screens.show(id, page)) return
+    if (!this.#openPages.show(id, page)) return
     this.#host.focusMoved()
     this.#hurry(id)
   }
 
   /** Call this when a page was closed. */
   leave(page: string): void {
-    this.#screens.leave(page)
+    this.#openPages.leave(page)
   }
 
   /**
    * Call this when an agent has edited a change. Skips the cooldown if the agent finished its turn or a page shows the
    * change.
    */
-  agentWorked(session: WorktreeSession, isStepDone: boolean): void {
-    if (isStepDone) this.stepDone.add(session.id)
-    if (isStepDone || this.onScreen.has(session.id)) session.notBefore = 0
+  agentWorked(change: WorktreeSession, isStepDone: boolean): void {
+    if (isStepDone) this.stepDone.add(change.id)
+    if (isStepDone || this.onScreen.has(change.id)) change.notBefore = 0
   }
 
   /** Resolves when no analysis is running or due. */
@@ -147,7 +147,7 @@ export class AnalysisQueue {
   }
 
   /** Analyzes a change before all others. Resolves when its current state is analyzed. */
-  async whenAnalyzed(id: string, timeoutMs = 120_000, signal?: AbortSignal): Promise<Waited> {
+  async whenAnalyzed(id: string, timeoutMs = 120_000, signal?: AbortSignal): Promise<WaitResult> {
     const started = Date.now()
     try {
       while (Date.now() < started + timeoutMs) {
@@ -156,12 +156,12 @@ export class AnalysisQueue {
         this.urgent.add(id)
         this.#hurry(id)
         await this.#host.check()
-        const session = this.#host.sessions.get(id)
-        if (session?.checked && session.checked.at >= started) {
-          if (!session.active) return 'no changes'
+        const change = this.#host.changes.get(id)
+        if (change?.checked && change.checked.at >= started) {
+          if (!change.active) return 'no changes'
           const isDone = !this.#queue.has(id) && this.#main.running !== id && this.#aside.running !== id
-          if (isDone && session.analysisError) return 'failed'
-          if (isDone && session.version > 0) return 'analyzed'
+          if (isDone && change.analysisError) return 'failed'
+          if (isDone && change.version > 0) return 'analyzed'
         }
         await delay(LOOK_AGAIN_MS)
       }
@@ -171,10 +171,10 @@ export class AnalysisQueue {
     }
   }
 
-  retryAnalysis(session: WorktreeSession): void {
-    Object.assign(session, { analysisError: undefined, failures: 0, notBefore: 0 })
+  retryAnalysis(change: WorktreeSession): void {
+    Object.assign(change, { analysisError: undefined, failures: 0, notBefore: 0 })
     this.#host.emit('sessions')
-    this.enqueue(session)
+    this.enqueue(change)
   }
 
   atlasFor(repo: string): Promise<Atlas> {
@@ -206,10 +206,10 @@ export class AnalysisQueue {
 
   /** Ends the cooldown of a change, whether or not it is queued. */
   #hurry(id: string): void {
-    const session = this.#host.sessions.get(id)
-    if (!session || (session.notBefore ?? 0) <= Date.now()) return
-    session.notBefore = 0
-    if (this.#queue.has(id)) this.enqueue(session)
+    const change = this.#host.changes.get(id)
+    if (!change || (change.notBefore ?? 0) <= Date.now()) return
+    change.notBefore = 0
+    if (this.#queue.has(id)) this.enqueue(change)
   }
 
   #start(): void {
@@ -226,7 +226,7 @@ export class AnalysisQueue {
       for (let now = begun ?? this.#begin(lane); now; now = this.#begin(lane)) {
         const isInTheWay = await this.#isInTheWay(now, lane)
         if (isInTheWay && lane === this.#main && this.#putAside(now)) continue
-        if (isInTheWay) lane.analyzer.makeRoom()
+        if (isInTheWay) lane.analyzer.preempt()
         await now.run
       }
     } finally {
@@ -236,12 +236,12 @@ export class AnalysisQueue {
   }
 
   #begin(lane: Lane): Running | undefined {
-    const session = this.#next(lane)
-    return session && { session, run: this.#run(session, lane) }
+    const change = this.#next(lane)
+    return change && { change, run: this.#run(change, lane) }
   }
 
   /** Resolves to true once an analysis has blocked others for too long, or to false when it ends before. */
-  async #isInTheWay({ session: { id, repo }, run }: Running, lane: Lane): Promise<boolean> {
+  async #isInTheWay({ change: { id, repo }, run }: Running, lane: Lane): Promise<boolean> {
     const ended = new AbortController()
     void run.finally(() => ended.abort())
     const pause = (ms: number) => delay(ms, undefined, { signal: ended.signal, ref: false }).catch(() => {})
@@ -249,7 +249,7 @@ export class AnalysisQueue {
       // Changes of the same repository need the same scan, so stopping it wouldn't help them.
       const isOther = (other: WorktreeSession) =>
         this.#atlases.isScanning(repo) ? other.repo !== repo : other.id !== id
-      return this.#queued(lane).some((other) => isOver(other.notBefore) && isOther(other))
+      return this.#queued(lane).some((other) => isWaitOver(other.notBefore) && isOther(other))
     }
     const patience = this.#patienceMs * (lane === this.#main ? 1 : PATIENCE_ASIDE)
     await pause(patience)
@@ -262,11 +262,11 @@ export class AnalysisQueue {
    * stopped and restarted.
    */
   #putAside(now: Running): boolean {
-    const { id, repo, path } = now.session
+    const { id, repo, path } = now.change
     const [main, aside] = [this.#main, this.#aside]
     this.#host.emit('log', `reads ${path} beside the others, since it takes long`)
     this.#slow.add(this.#atlases.isScanning(repo) ? repo : id)
-    if (aside.loop || main.analyzer.isShared) return false
+    if (aside.loop || main.analyzer.hasQueue) return false
     clearTimeout(aside.rest)
     const { analyzer } = main
     main.analyzer = aside.analyzer
@@ -276,22 +276,22 @@ export class AnalysisQueue {
   }
 
   #queued(lane: Lane): WorktreeSession[] {
-    const sessions = [...this.#queue].flatMap((id) => this.#host.sessions.get(id) ?? [])
+    const changes = [...this.#queue].flatMap((id) => this.#host.changes.get(id) ?? [])
     const isSlow = ({ id, repo }: WorktreeSession) => this.#slow.has(id) || this.#slow.has(repo)
-    return sessions.filter((session) => isSlow(session) === (lane === this.#aside))
+    return changes.filter((change) => isSlow(change) === (lane === this.#aside))
   }
 
   /** Returns the next change to analyze. If all of them are postponed, schedules a restart for the first one. */
   #next(lane: Lane): WorktreeSession | undefined {
     if (this.#stopped) return undefined
     const now = Date.now()
-    const { sessions } = this.#host
+    const { changes } = this.#host
     // Skip changes without edits. The next check queues them again if there are new ones.
-    for (const id of this.#queue) if (!sessions.get(id)?.active) this.#queue.delete(id)
+    for (const id of this.#queue) if (!changes.get(id)?.active) this.#queue.delete(id)
     const queued = this.#queued(lane)
-    const isReady = ({ notBefore }: WorktreeSession) => isOver(notBefore, now)
+    const isReady = ({ notBefore }: WorktreeSession) => isWaitOver(notBefore, now)
     if (this.#machineLoad() > BUSY) {
-      for (const session of deferred(queued.filter(isReady), this)) session.notBefore = now + BUSY_WAIT_MS
+      for (const change of deferrable(queued.filter(isReady), this)) change.notBefore = now + BUSY_WAIT_MS
     }
     const next = pickNext(queued.filter(isReady), this)
     clearTimeout(lane.wake)
@@ -302,74 +302,73 @@ export class AnalysisQueue {
     return next
   }
 
-  async #run(session: WorktreeSession, lane: Lane): Promise<void> {
-    const { id, version } = session
+  async #run(change: WorktreeSession, lane: Lane): Promise<void> {
+    const { id, version } = change
     const started = Date.now()
     this.#queue.delete(id)
     this.stepDone.delete(id)
     // Later edits belong to the next analysis.
-    Object.assign(session, { analyzedStat: session.stat, analyzedAt: started })
-    if (session.pending) {
-      session.pending = { ...session.pending, state: 'running', startedAt: started }
+    Object.assign(change, { analyzedStat: change.stat, analyzedAt: started })
+    if (change.pending) {
+      change.pending = { ...change.pending, state: 'running', startedAt: started }
       this.#host.emit('sessions')
     }
     lane.running = id
-    await this.#analyze(session, lane.analyzer)
+    await this.#analyze(change, lane.analyzer)
     for (const each of [this.#main, this.#aside]) if (each.running === id) each.running = undefined
 
     const now = Date.now()
     const ms = now - started
-    if (session.version > version && ms > 1000) this.#host.emit('log', `analyzed ${session.branch} in ${seconds(ms)}`)
+    if (change.version > version && ms > 1000) this.#host.emit('log', `analyzed ${change.branch} in ${seconds(ms)}`)
     // Retry immediately after the first failure.
-    const again = session.failures === 1
-    const wait = again ? 0 : nextWait(ms, { onScreen: this.onScreen.has(id), stepDone: this.stepDone.has(id) })
-    session.notBefore = wait && now + wait
+    const again = change.failures === 1
+    const wait = again ? 0 : cooldown(ms, { onScreen: this.onScreen.has(id), stepDone: this.stepDone.has(id) })
+    change.notBefore = wait && now + wait
   }
 
-  async #analyze(session: WorktreeSession, analyzer: LaneAnalyzer): Promise<void> {
-    const isFirst = session.version === 0
-    const began = placeOf(session)
+  async #analyze(change: WorktreeSession, analyzer: LaneAnalyzer): Promise<void> {
+    const isFirst = change.version === 0
+    const began = placeOf(change)
     try {
-      const atlas = await this.atlasFor(session.repo)
-      const written = await analyzer.analyze(session.path, { base: session.base, atlas }, (progress) => {
-        if (!isFirst || this.#isGone(session)) return
-        session.progress = progress
-        this.#host.emit('progress', { session: session.id, ...progress })
+      const atlas = await this.atlasFor(change.repo)
+      const written = await analyzer.analyze(change.path, { base: change.base, atlas }, (progress) => {
+        if (!isFirst || this.#isGone(change)) return
+        change.progress = progress
+        this.#host.emit('progress', { session: change.id, ...progress })
       })
-      if (!this.#isGone(session)) this.#land(session, written, began)
+      if (!this.#isGone(change)) this.#land(change, written, began)
     } catch (error) {
-      if (this.#isGone(session)) return
+      if (this.#isGone(change)) return
       // The worktree was deleted. Reset its state, in case it is created again before the next check.
-      if (!existsSync(join(session.path, '.git')))
-        Object.assign(session, { fingerprint: undefined, checked: undefined })
-      else if (error instanceof MadeRoom) this.#putBack(session)
-      else this.#fail(session, error)
+      if (!existsSync(join(change.path, '.git'))) Object.assign(change, { fingerprint: undefined, checked: undefined })
+      else if (error instanceof Preempted) this.#putBack(change)
+      else this.#fail(change, error)
     }
   }
 
-  #putBack(session: WorktreeSession): void {
-    const { pending } = session
-    if (pending) session.pending = { state: 'queued', since: pending.since, files: pending.files }
+  #putBack(change: WorktreeSession): void {
+    const { pending } = change
+    if (pending) change.pending = { state: 'queued', since: pending.since, files: pending.files }
     this.#host.emit('sessions')
-    this.enqueue(session)
+    this.enqueue(change)
   }
 
   /** Whether to ignore a result because the worktree was removed or the queue was stopped. */
-  #isGone(session: WorktreeSession): boolean {
-    return this.#stopped || this.#host.sessions.get(session.id) !== session
+  #isGone(change: WorktreeSession): boolean {
+    return this.#stopped || this.#host.changes.get(change.id) !== change
   }
 
-  #land(session: WorktreeSession, written: WrittenAnalysis, began: string): void {
-    const { id, version, pending, analyzedAt = Date.now() } = session
+  #land(change: WorktreeSession, written: WrittenAnalysis, began: string): void {
+    const { id, version, pending, analyzedAt = Date.now() } = change
     const reason = version > 0 ? `${written.summary.filesChanged} files changed` : 'new work detected'
     const editedMeanwhile = pending && this.#queue.has(id)
     const next = Math.max(version, this.#versions.get(id) ?? 0) + 1
     this.#versions.set(id, next)
-    const place = placeOf(session)
-    Object.assign(session, {
+    const place = placeOf(change)
+    Object.assign(change, {
       written,
       // If the worktree switched branches during the analysis, the result may belong to either branch.
-      change: this.#names.note(id, place === began ? place : `${began} ${place}`, written.signs, session.path),
+      changeName: this.#names.note(id, place === began ? place : `${began} ${place}`, written.signs, change.path),
       lastChange: Date.now(),
       version: next,
       failures: 0,
@@ -377,22 +376,22 @@ export class AnalysisQueue {
       analysisError: undefined,
       pending: editedMeanwhile ? { state: 'queued', since: analyzedAt, files: pending.files } : undefined,
     } satisfies Partial<WorktreeSession>)
-    this.#host.emit('analysis', { session: id, version: session.version, reason })
+    this.#host.emit('analysis', { session: id, version: change.version, reason })
     this.#host.emit('sessions')
   }
 
-  #fail(session: WorktreeSession, cause: unknown): void {
+  #fail(change: WorktreeSession, cause: unknown): void {
     const error = messageOf(cause).split('\n')[0]!.slice(0, 240)
-    this.#host.emit('log', `analysis of ${session.path} failed: ${error}`)
-    session.progress = undefined
+    this.#host.emit('log', `analysis of ${change.path} failed: ${error}`)
+    change.progress = undefined
     // Most failures are temporary. Exceeded limits aren't, and a retry would block the others again.
-    session.failures += cause instanceof TookTooMuch ? 2 : 1
-    if (session.failures === 1) {
-      this.#queue.add(session.id)
+    change.failures += cause instanceof LimitExceeded ? 2 : 1
+    if (change.failures === 1) {
+      this.#queue.add(change.id)
       return
     }
-    Object.assign(session, { analysisError: error, pending: undefined } satisfies Partial<WorktreeSession>)
-    this.#host.emit('analysis-error', { session: session.id, error })
+    Object.assign(change, { analysisError: error, pending: undefined } satisfies Partial<WorktreeSession>)
+    this.#host.emit('analysis-error', { session: change.id, error })
     this.#host.emit('sessions')
   }
 }

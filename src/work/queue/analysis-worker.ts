@@ -3,10 +3,10 @@ import type { Analysis } from '../../../common/records/analysis.ts'
 import { type AnalyzeOptions, analyze } from '../../analysis/analyze.ts'
 import { scan } from '../../analysis/atlas/scan.ts'
 import { messageOf } from '../../base/message-of.ts'
-import { writeAnalysis } from '../session/written-analysis.ts'
-import { giveBackMemory } from './give-back.ts'
+import { writeAnalysis } from '../change/written-analysis.ts'
+import { collectGarbage } from './collect-garbage.ts'
 import { keepAnalysis, keptAnalysis } from './kept-analyses.ts'
-import { thinProgress } from './thin-progress.ts'
+import { throttleProgress } from './throttle-progress.ts'
 import type { AnalyzeJob, WorkerJob, WorkerReply } from './worker-job.ts'
 
 // Entry point of the worker thread. The analysis runs git synchronously, which would block the engine's event loop.
@@ -22,7 +22,7 @@ const reply = (message: WorkerReply, handedOver: ArrayBuffer[] = []) => parentPo
 parentPort?.on('message', ({ id, job }: WorkerJob) => {
   clearTimeout(rest)
   try {
-    const onProgress = thinProgress((progress) => reply({ id, progress }))
+    const onProgress = throttleProgress((progress) => reply({ id, progress }))
     if (job.kind === 'scan') return reply({ id, result: scan(job.repo) })
     const result = writeAnalysis(analyzed(job, onProgress))
     reply({ id, result }, [result.text.buffer])
@@ -51,5 +51,5 @@ function tidyUp(): void {
     keep?.()
     keeping.set(path, undefined)
   }
-  giveBackMemory()
+  collectGarbage()
 }

@@ -37,8 +37,8 @@ test('a failure fails its own job, a crash also those behind it, and none that c
 test('a job makes room for those behind it', async () => {
   const { analyzer, scan } = start()
   const results = scan('hang', 'b')
-  expect(analyzer.isShared).toBe(true)
-  analyzer.makeRoom()
+  expect(analyzer.hasQueue).toBe(true)
+  analyzer.preempt()
   expect(await results).toEqual(['It took too long while others waited.', 'b'])
 })
 

@@ -4,7 +4,7 @@ import { Worker } from 'node:worker_threads'
 import type { AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import { PKG_ROOT } from '../../base/state/home.ts'
-import type { WrittenAnalysis } from '../session/written-analysis.ts'
+import type { WrittenAnalysis } from '../change/written-analysis.ts'
 import type { AnalyzeJob, Job, WorkerJob, WorkerReply } from './worker-job.ts'
 
 type OnProgress = (progress: AnalysisProgress) => void
@@ -26,10 +26,10 @@ interface Thread {
 }
 
 /** A job exceeded its time or memory limit. Retrying it is pointless. */
-export class TookTooMuch extends Error {}
+export class LimitExceeded extends Error {}
 
 /** A job was stopped in favour of others. It can be retried. */
-export class MadeRoom extends Error {}
+export class Preempted extends Error {}
 
 const LIMIT_MS = 10 * 60_000
 
@@ -64,13 +64,13 @@ export class Analyzer {
   }
 
   /** Whether other jobs are waiting behind the current one. */
-  get isShared(): boolean {
+  get hasQueue(): boolean {
     return (this.#thread?.waiting.size ?? 0) > 1
   }
 
   /** Stops the current job in favour of the waiting ones. */
-  makeRoom(): void {
-    if (this.#thread) this.#giveUp(this.#thread, new MadeRoom('It took too long while others waited.'))
+  preempt(): void {
+    if (this.#thread) this.#giveUp(this.#thread, new Preempted('It took too long while others waited.'))
   }
 
   /** Stops the thread. Unfinished jobs fail. */
@@ -102,7 +102,7 @@ export class Analyzer {
     worker.on('message', (reply: WorkerReply) => this.#settle(thread, reply))
     worker.on('error', (error: NodeJS.ErrnoException) => {
       if (error.code === 'ERR_WORKER_OUT_OF_MEMORY')
-        this.#giveUp(thread, new TookTooMuch('It needs more memory than there is.'))
+        this.#giveUp(thread, new LimitExceeded('It needs more memory than there is.'))
       else this.#fail(thread, error)
     })
     worker.on('exit', () => this.#fail(thread, new Error('The analysis worker stopped.')))
@@ -133,7 +133,7 @@ export class Analyzer {
   /** Restarts the timeout for the current job. */
   #limit(thread: Thread): void {
     clearTimeout(thread.limit)
-    const late = () => new TookTooMuch(`It took longer than ${this.#limitMs / 60_000} minutes, so it was stopped.`)
+    const late = () => new LimitExceeded(`It took longer than ${this.#limitMs / 60_000} minutes, so it was stopped.`)
     if (thread.waiting.size > 0) thread.limit = setTimeout(() => this.#giveUp(thread, late()), this.#limitMs).unref()
   }
 

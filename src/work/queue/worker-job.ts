@@ -1,6 +1,6 @@
 import type { AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
-import type { WrittenAnalysis } from '../session/written-analysis.ts'
+import type { WrittenAnalysis } from '../change/written-analysis.ts'
 
 export type Job = AnalyzeJob | ScanJob
 

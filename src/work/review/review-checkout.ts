@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { parseListing } from '../../git/run/listing.ts'
 import { gitOrThrow } from '../../git/run/run-git.ts'
 import { checkOut } from '../../git/worktree/checkout.ts'
-import { makeOurs } from '../../git/worktree/own-files.ts'
+import { hideFromGit } from '../../git/worktree/own-files.ts'
 import { addWorktree } from '../../git/worktree/worktrees.ts'
 
 // A branch may track review files of its own in our folder. They would pass for the reviewer's comments, so none of them
@@ -27,7 +27,7 @@ export async function moveCheckout(folder: string, commit: string): Promise<void
   } finally {
     for (const path of own) renameSync(aside(folder, path), join(folder, path))
   }
-  for (const path of own) makeOurs(folder, path.slice(path.indexOf('/') + 1))
+  for (const path of own) hideFromGit(folder, path.slice(path.indexOf('/') + 1))
 }
 
 const aside = (folder: string, path: string) => join(folder, `${path}.reviewer`)

@@ -5,7 +5,7 @@ import { playProgram } from '../../../test/support/programs.ts'
 import { idOf, runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { home } from '../../base/state/home.ts'
 import { writeJson } from '../../base/state/json-file.ts'
-import { isBrought } from '../../git/worktree/own-files.ts'
+import { isFromBranch } from '../../git/worktree/own-files.ts'
 import { listWorktrees } from '../../git/worktree/worktrees.ts'
 import { loadReviews, readReview, refreshReview, removeReview, repoForUrl, startReview } from './review.ts'
 import { folderName, parseRef } from './review-ref.ts'
@@ -137,7 +137,7 @@ test('neither the review files nor the hooks of a branch count, and the comments
     'mine',
     'mine',
   ])
-  expect(['comments.json', 'kept.json'].map((name) => isBrought(path, name))).toEqual([false, false])
+  expect(['comments.json', 'kept.json'].map((name) => isFromBranch(path, name))).toEqual([false, false])
   expect([existsSync(join(path, 'b')), calls()]).toEqual([true, []])
 })
 
@@ -160,7 +160,7 @@ test('a branch that has a link or a submodule where our folder lies is checked o
     true,
     'mine',
   ])
-  expect(isBrought(path, 'comments.json')).toBe(false)
+  expect(isFromBranch(path, 'comments.json')).toBe(false)
 })
 
 test('no folder outside the reviews is deleted, and a lost checkout can be made again', async () => {

@@ -4,8 +4,8 @@ import { basename, join } from 'node:path'
 import { asObject } from '../../../common/json-values.ts'
 import type { ReviewInfo } from '../../../common/records/reviews.ts'
 import { reallyContains, realPath } from '../../base/files/paths.ts'
-import { inTurn } from '../../base/in-turn.ts'
 import { oncePer } from '../../base/once.ts'
+import { serialize } from '../../base/serialize.ts'
 import { home } from '../../base/state/home.ts'
 import { changeJson, readJson } from '../../base/state/json-file.ts'
 import { originUrl } from '../../git/history/remote.ts'
@@ -75,7 +75,7 @@ export async function startReview(folder: string, input: string, onStage: OnStag
   const ref = parseRef(input)
   // At once: another review of the repository may have to end first.
   onStage('fetching')
-  return inTurn(repo, async () => {
+  return serialize(repo, async () => {
     try {
       const found = await fetchReview(repo, ref)
       onStage('checking out')
@@ -101,7 +101,7 @@ export async function refreshReview(folder: string, onStage?: OnStage): Promise<
 /** Removes a checkout and what is known of it. */
 export async function removeReview(folder: string): Promise<void> {
   const { repo, path } = reviewAt(folder)
-  await inTurn(repo, async () => {
+  await serialize(repo, async () => {
     await removeWorktree(repo, path)
     if (isReviewFolder(path)) rmSync(path, { recursive: true, force: true })
     changeReviews((others) => others, path)

@@ -2,7 +2,7 @@ import { type FSWatcher, lstatSync, readFileSync, watch } from 'node:fs'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { entriesIn } from '../../base/files/folders.ts'
-import { inTurn } from '../../base/in-turn.ts'
+import { serialize } from '../../base/serialize.ts'
 import { readIgnored } from '../../git/changes/status.ts'
 import { gitFolder } from '../../git/worktree/git-folder.ts'
 import { isLeftOut, type WatchFolder } from './watch-folder.ts'
@@ -54,7 +54,7 @@ class FolderTree {
     this.#isBusy = true
     try {
       // One tree at a time: an engine that starts has dozens of them, and people wait for its list.
-      this.#ignored = await inTurn('ignored', () => readIgnored(this.#root))
+      this.#ignored = await serialize('ignored', () => readIgnored(this.#root))
       let began = performance.now()
       for (let folder = this.#left.pop(); folder !== undefined && !this.#isClosed; folder = this.#left.pop()) {
         this.#watch(folder)

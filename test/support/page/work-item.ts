@@ -1,11 +1,11 @@
 import { perAgent } from '../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
-import type { SessionsReply, WorkItem } from '../../../common/records/work.ts'
+import type { ChangesReply, WorkItem } from '../../../common/records/work.ts'
 import { sampleChange } from './sample-change.ts'
 
-export function listReply(sessions: WorkItem[], more: Partial<SessionsReply> = {}): SessionsReply {
+export function listReply(changes: WorkItem[], more: Partial<ChangesReply> = {}): ChangesReply {
   return {
-    sessions,
+    sessions: changes,
     repos: ['/code/acme-shop'],
     archived: {},
     dismissed: {},

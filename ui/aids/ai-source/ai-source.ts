@@ -59,14 +59,14 @@ function chooseServer(server: string): void {
 }
 
 /** Has the texts of a change written, now that somebody can, or somebody else. */
-export type WriteAgain = (change: string, retry: boolean) => Promise<void>
+export type WriteAgain = (changeId: string, retry: boolean) => Promise<void>
 
 let writeAgain: WriteAgain
 
 /** Nothing while the Codebase page is open, which has no texts. */
 async function writeOpenAgain(retry = false): Promise<void> {
-  const { cur } = pageState
-  if (cur && cur !== 'atlas') await writeAgain(cur, retry)
+  const { openId } = pageState
+  if (openId && openId !== 'atlas') await writeAgain(openId, retry)
 }
 
 let closeSheet = () => {}

@@ -11,20 +11,20 @@ const POLL_MS = 3000
 let browserForChange: string | null = null
 
 /** What is on show belongs to a change that isn't open any more. */
-export const showsOtherChange = () => browserForChange !== null && browserForChange !== pageState.cur
+export const showsOtherChange = () => browserForChange !== null && browserForChange !== pageState.openId
 
 /** Asks anew how the browser stands. `show` is a tab that opened just now. */
 export async function refreshBrowser(show?: string): Promise<void> {
   const wasBrowsing = agentBrowsing()
-  const change = pageState.cur
-  if (browserForChange !== change) {
-    browserForChange = change
+  const changeId = pageState.openId
+  if (browserForChange !== changeId) {
+    browserForChange = changeId
     browserState.info = undefined
     selectTab(null)
     overlay.reset()
   }
   await fetchBrowserInfo()
-  if (pageState.cur !== change) return
+  if (pageState.openId !== changeId) return
   // Not before: whoever draws the view while the tab isn't listed yet would let go of it.
   if (show) selectTab(show)
   if (browserShown()) {
@@ -45,6 +45,6 @@ export function startRefreshing(): void {
     }
   })
   setInterval(() => {
-    if (!document.hidden && pageState.cur && (browserShown() || agentBrowserConnected())) void refreshBrowser()
+    if (!document.hidden && pageState.openId && (browserShown() || agentBrowserConnected())) void refreshBrowser()
   }, POLL_MS)
 }

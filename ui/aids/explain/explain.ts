@@ -77,7 +77,7 @@ function drawSheet(): void {
   const { explainOpen } = aidsState
   const strip = byId('story')
   let el = document.getElementById('explainSheet')
-  if (!explainOpen || !pageState.A) {
+  if (!explainOpen || !pageState.analysis) {
     el?.remove()
     return
   }

@@ -20,9 +20,9 @@ interface KeptExplanation {
 const explainCache = new Map<string, KeptExplanation>()
 
 /** A folder's next change counts its versions anew. */
-const analysisName = () => `${pageState.A?.version} of ${pageState.A?.generatedAt}`
+const analysisName = () => `${pageState.analysis?.version} of ${pageState.analysis?.generatedAt}`
 
-const explainKey = (file: string | null) => `${pageState.cur}|${file ?? '*'}`
+const explainKey = (file: string | null) => `${pageState.openId}|${file ?? '*'}`
 
 /** An answer for an earlier version has the places of that time. The one on the page has moved with the edits since. */
 function followed(key: string, answer: Explanation): Explanation {
@@ -64,14 +64,14 @@ interface Wishes {
 
 /** Asks for an explanation; a model writes only with `go`. */
 export function loadExplanation(file: string | null, wishes: Wishes = {}): void {
-  void load(explainKey(file), { ...wishes, change: pageState.cur!, ...(file !== null && { file }) })
+  void load(explainKey(file), { ...wishes, change: pageState.openId!, ...(file !== null && { file }) })
 }
 
 const load = oneAtATime(async (key, wish: Wishes & { change: string; file?: string }) => {
   const { change, file, go, force } = wish
   const analysis = analysisName()
   // Whoever comes back asks again.
-  if (change !== pageState.cur) return
+  if (change !== pageState.openId) return
   if (go) {
     explainCache.set(key, { state: 'loading', explanation: explainCache.get(key)?.explanation, analysis })
     redraw('strip')
@@ -83,5 +83,5 @@ const load = oneAtATime(async (key, wish: Wishes & { change: string; file?: stri
     analysis,
     ...(reply.state === 'ready' && { explanation: followed(key, reply.explanation) }),
   })
-  if (change === pageState.cur) redraw('strip')
+  if (change === pageState.openId) redraw('strip')
 }, joinWishes)

@@ -69,7 +69,7 @@ function placeNow(): Partial<FeedbackContext> {
     ...((view === 'map' || view === 'browser') && {
       panel: tourState.tour ? 'walkthrough' : reviewState.agentTab ? 'agent' : pageState.tab,
       selection: selectionNow(),
-      changeFiles: pageState.A!.files.length,
+      changeFiles: pageState.analysis!.files.length,
       analysis: change?.pending ? 'analyzing' : 'ready',
     }),
   }
@@ -78,7 +78,7 @@ function placeNow(): Partial<FeedbackContext> {
 function viewNow(): string {
   if (document.getElementById('settings')) return 'settings'
   if (setupOpen()) return 'setup'
-  if (pageState.cur === 'atlas') return 'codebase'
+  if (pageState.openId === 'atlas') return 'codebase'
   return changeOpen() ? aidsState.mainView : 'empty'
 }
 

@@ -33,13 +33,13 @@ const told = perChange(() => ({ aiImpactLines: {} as Record<string, string> }))
 
 /** Has the page show what a model says the open change means for unchanged files. */
 export async function loadImpacts(): Promise<void> {
-  if (!exportedPage && changeOpen()) await load(pageState.cur!)
+  if (!exportedPage && changeOpen()) await load(pageState.openId!)
 }
 
-const load = oneAtATime(async (change) => {
-  if (change !== pageState.cur) return
+const load = oneAtATime(async (changeId) => {
+  if (changeId !== pageState.openId) return
   // Without it the sentences are those that can be worked out here.
-  const reply = await whileOpen(change, getJson<ImpactsReply>(`/api/impacts${sessionQuery()}`)).catch(() => undefined)
+  const reply = await whileOpen(changeId, getJson<ImpactsReply>(`/api/impacts${sessionQuery()}`)).catch(() => undefined)
   if (!reply) return
   const { lines = {} } = reply
   const isNews = JSON.stringify(lines) !== JSON.stringify(told.aiImpactLines)
@@ -102,9 +102,9 @@ interface EntryCall {
 }
 
 function callsOf({ id }: FileNode): EntryCall[] {
-  const { A } = pageState
-  const nodes = nodesById(A!)
-  return A!.edges.flatMap(({ from, to, at = [] }) => {
+  const { analysis } = pageState
+  const nodes = nodesById(analysis!)
+  return analysis!.edges.flatMap(({ from, to, at = [] }) => {
     const entry = from === id ? nodes.get(to) : undefined
     return entry?.type === 'entry' ? { entry, at } : []
   })

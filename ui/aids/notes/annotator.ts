@@ -100,7 +100,7 @@ function openNote(id: string): void {
   notesState.openResolved = undefined
   if (entry?.state === 'draft') {
     if (notesState.editing !== id) leaveNote()
-    Object.assign(notesState, { editing: id, change: pageState.cur })
+    Object.assign(notesState, { editing: id, change: pageState.openId })
     drawAllNotes()
   } else if (entry) {
     setOn(false)

@@ -13,16 +13,16 @@ import { dropWriting, isChanged, isWriting, notesState } from './state.ts'
 
 const NOT_KEPT = 'Couldn’t keep that note'
 
-const loadDrafts = oneAtATime(async (change) => {
+const loadDrafts = oneAtATime(async (changeId) => {
   const notes = await getJson<PageNote[]>(`/api/notes${sessionQuery()}`).catch(() => [])
-  if (change !== pageState.cur) return
+  if (changeId !== pageState.openId) return
   notesState.drafts = notes
   drawAllNotes()
 })
 
 /** Asks anew which notes wait to be sent. */
 export async function loadNotes(): Promise<void> {
-  if (pageState.cur) await loadDrafts(pageState.cur)
+  if (pageState.openId) await loadDrafts(pageState.openId)
 }
 
 /** What stands in the popup, with all that it takes to keep it: by then the reviewer may have gone elsewhere. */
@@ -38,7 +38,7 @@ async function keep({ text, editing, pending, reading, change }: ReturnType<type
   else if (pending && text) {
     // A place that could not be read is known by where the reviewer pointed.
     const { page, crop } = pending.crop ? pending : ((await reading) ?? pending)
-    const isInChange = change === pageState.cur && isChanged(page.file)
+    const isInChange = change === pageState.openId && isChanged(page.file)
     return (await postJson(path, { text, page: isInChange ? { ...page, changed: true } : page, crop })).ok
   }
   return true
@@ -87,7 +87,7 @@ async function keepLeft(note: ReturnType<typeof written>): Promise<void> {
   const { text, change } = note
   if (await saving) return
   if (await keep(note)) {
-    if (change === pageState.cur) await loadNotes()
+    if (change === pageState.openId) await loadNotes()
     return
   }
   // Its worktree may have gone, and the text is still somebody's.
@@ -118,7 +118,7 @@ export async function deleteNote(id: string): Promise<void> {
 /** Takes sent notes off the tray and the page. */
 export function takeOff(ids: readonly string[]): void {
   if (ids.length === 0) return
-  if (!clearNotes(pageState.cur ?? '', ids)) {
+  if (!clearNotes(pageState.openId ?? '', ids)) {
     toast('Couldn’t clear that')
     return
   }

@@ -9,7 +9,7 @@ import { browserShown } from '../browser/stream/tabs.ts'
 import { boxHtml, type NoteEntry, notePinHtml } from './note-view.ts'
 import { boxBetween } from './places/note-place.ts'
 import { drawPopup } from './popup.ts'
-import { isHere, isWriting, type NoteMode, noteEntries, notesState, placeOf } from './state.ts'
+import { isHere, isWriting, type NoteMode, noteEntries, notePlace, notesState } from './state.ts'
 
 const MODES: Record<NoteMode, [label: string, hint: string]> = {
   element: ['Element', 'Point at what you mean'],
@@ -71,7 +71,7 @@ function countPins(): PinsAt {
 
 function entryHtml(entry: NoteEntry, pinsAt: PinsAt): Html | undefined {
   const { id, page, state } = entry
-  const place = placeOf(entry)
+  const place = notePlace(entry)
   const box = place && onStage(place)
   if (!box || !isOnScreen(box)) return undefined
   const isOpen = id === notesState.editing || id === notesState.openResolved

@@ -145,7 +145,7 @@ async function read(question: Capture, known?: Begun): Promise<Begun | undefined
 }
 
 function begin(note: Begun): void {
-  Object.assign(notesState, { editing: undefined, pending: note, change: pageState.cur })
+  Object.assign(notesState, { editing: undefined, pending: note, change: pageState.openId })
   drawAllNotes()
   refinePopup(note)
 }

@@ -4,7 +4,7 @@ import { byId } from '../../kit/markup/elements.ts'
 import { onStage, stageEl } from '../browser/stream/screen.ts'
 import { type NoteEntry, noteChipHtml, resolvedHtml, writingHtml } from './note-view.ts'
 import { placeNote } from './places/note-place.ts'
-import { type Begun, isChanged, notesState, placeOf } from './state.ts'
+import { type Begun, isChanged, notePlace, notesState } from './state.ts'
 
 /** What stands in the popup. */
 export const writtenText = (): string => document.querySelector<HTMLTextAreaElement>('#nText')?.value.trim() ?? ''
@@ -32,7 +32,7 @@ export function drawPopup(all: NoteEntry[]): void {
   // Another note's popup begins anew.
   popup.replaceChildren()
   draw(popup, view)
-  placePopup(edited || done ? (placeOf((edited ?? done)!) ?? page.box) : page.box)
+  placePopup(edited || done ? (notePlace((edited ?? done)!) ?? page.box) : page.box)
   const field = popup.querySelector<HTMLElement>('#nText, #nClear')
   field?.focus({ preventScroll: true })
   if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length)

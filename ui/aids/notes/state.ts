@@ -43,7 +43,7 @@ export const isWriting = (): boolean => !!(notesState.pending || notesState.edit
 
 /** All notes of the change, the sent ones first. */
 export function noteEntries(): NoteEntry[] {
-  const cleared = clearedNotes(pageState.cur ?? '')
+  const cleared = clearedNotes(pageState.openId ?? '')
   const sent = pageState.comments.flatMap((comment): Omit<NoteEntry, 'n'>[] => {
     const { id, source, status, text, images } = comment
     if (source?.kind !== 'page' || isCleared(comment, cleared)) return []
@@ -64,11 +64,11 @@ export function noteEntries(): NoteEntry[] {
 export const isHere = ({ page }: Pick<NoteEntry, 'page'>): boolean => samePage(page.url, shownUrl())
 
 /** Where on the page a note belongs; null when that has gone. */
-export const placeOf = ({ id, page }: NoteEntry): PageBox | null => {
+export const notePlace = ({ id, page }: NoteEntry): PageBox | null => {
   const { located } = notesState
   return id && located.has(id) ? located.get(id)! : page.box
 }
 
 /** The change touches the file. */
 export const isChanged = (file?: string): boolean =>
-  !!file && pageState.A?.files.some(({ path }) => path === file) === true
+  !!file && pageState.analysis?.files.some(({ path }) => path === file) === true

@@ -45,7 +45,7 @@ function lineHtml(text: string): Html {
 }
 
 /** How the search for risks stands, when that isn't said by the risks on screen. */
-export function riskStatusHtml(shown: number, files = pageState.A?.files.length ?? 0): Html {
+export function riskStatusHtml(shown: number, files = pageState.analysis?.files.length ?? 0): Html {
   const status = aidsState.aiDisabled ? undefined : riskStatus(riskState(), agentNow(), { files, shown })
   if (!status) return html``
   const { mark, text, tip, action } = status
@@ -138,7 +138,7 @@ function fixHtml(key: string): Html {
   if (fix && fix.state !== 'still') {
     return html`<span class="rfix">${fix.state === 'fixing' && dashedRing(true)}${fix.text}</span>`
   }
-  const isSending = riskView.fixesUnderWay.has(`${pageState.cur}|${key}`)
+  const isSending = riskView.fixesUnderWay.has(`${pageState.openId}|${key}`)
   return html`<button class="btn" data-rfix="${key}" disabled="${isSending && ''}">${currentFixAction().label}</button>`
 }
 

@@ -21,24 +21,24 @@ interface Wishes {
 }
 
 /** Has the page know a change's risks as they are now. */
-export async function loadRisks(change: string, wishes: Wishes = {}): Promise<void> {
-  if (!exportedPage) await load(change, wishes)
+export async function loadRisks(changeId: string, wishes: Wishes = {}): Promise<void> {
+  if (!exportedPage) await load(changeId, wishes)
 }
 
-const load = oneAtATime(async (change, { go, force }: Wishes) => {
-  const asked = `/api/risks${queryOf(change)}${go ? '&go=1' : ''}${force ? '&force=1' : ''}`
-  const isNews = keepRisks(change, await readAiText<RisksReply | AiOffState>(asked))
-  noticeMustRisks(change)
-  drawOnceQuiet(change)
-  if (isNews && change === pageState.cur) drawRisks()
+const load = oneAtATime(async (changeId, { go, force }: Wishes) => {
+  const asked = `/api/risks${queryOf(changeId)}${go ? '&go=1' : ''}${force ? '&force=1' : ''}`
+  const isNews = keepRisks(changeId, await readAiText<RisksReply | AiOffState>(asked))
+  noticeMustRisks(changeId)
+  drawOnceQuiet(changeId)
+  if (isNews && changeId === pageState.openId) drawRisks()
 }, joinWishes)
 
 let quiet: ReturnType<typeof setTimeout> | undefined
 
 /** What is said of the next look for risks holds for a while only. */
-function drawOnceQuiet(change: string): void {
+function drawOnceQuiet(changeId: string): void {
   const open = currentChange()
-  if (open?.id !== change) return
+  if (open?.id !== changeId) return
   clearTimeout(quiet)
   const wait = movedAt(open) + LOOKS_WITHIN_MS - Date.now()
   if (wait > 0) quiet = setTimeout(drawRisks, wait + 1000)
@@ -47,23 +47,23 @@ function drawOnceQuiet(change: string): void {
 /** Draws all that shows the open change's risks. Whoever is writing in the pane isn't disturbed. */
 export function drawRisks(): void {
   redraw('header')
-  if (pageState.A) redraw('map')
+  if (pageState.analysis) redraw('map')
   if (document.activeElement?.localName !== 'textarea') redrawPane()
 }
 
 /** Has them looked for, if that has not been done, before somebody reads the change in a walkthrough. */
-export async function ensureRisks(change: string): Promise<void> {
-  const known = riskCache.get(change)
+export async function ensureRisks(changeId: string): Promise<void> {
+  const known = riskCache.get(changeId)
   // AI texts may have been turned on since.
-  if (!known || known.state === 'off') await loadRisks(change)
+  if (!known || known.state === 'off') await loadRisks(changeId)
   const open = currentChange()
-  if (open?.id !== change || workingAgent(open)) return
-  if (riskCache.get(change)?.state === 'none') await loadRisks(change, { go: true })
+  if (open?.id !== changeId || workingAgent(open)) return
+  if (riskCache.get(changeId)?.state === 'none') await loadRisks(changeId, { go: true })
 }
 
 /** Loads what the changes have to be settled when the page opens: that is no news. */
 export async function seedMustRisks(): Promise<void> {
-  const changes = pageState.sessions.filter(({ risks }) => risks && risks.must > 0).values()
+  const changes = pageState.changes.filter(({ risks }) => risks && risks.must > 0).values()
   const loadSome = async () => {
     for (const { id } of changes) await loadRisks(id)
   }

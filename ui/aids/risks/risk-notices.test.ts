@@ -19,8 +19,8 @@ beforeEach(() => {
     return Response.json({ ok: true })
   })
   Object.assign(upstairs, { notificationsOn: () => true, notify: (...notice: unknown[]) => told.push(notice) })
-  pageState.sessions = ['a', 'b', 'c', 'open'].map((id) => workItem(id))
-  pageState.cur = 'open'
+  pageState.changes = ['a', 'b', 'c', 'open'].map((id) => workItem(id))
+  pageState.openId = 'open'
 })
 afterEach(() => {
   vi.useRealTimers()
@@ -28,7 +28,7 @@ afterEach(() => {
 })
 
 /** A change's risks are loaded, which are written as their keys; a fixed one ends in "!". */
-function load(change: string, keys: string, stale?: true): void {
+function load(changeId: string, keys: string, stale?: true): void {
   const risks = keys.split(' ').map(
     (key): Risk => ({
       key,
@@ -42,8 +42,8 @@ function load(change: string, keys: string, stale?: true): void {
       ...(key.endsWith('!') && { state: 'fixed' }),
     }),
   )
-  keepRisks(change, { state: 'ready', risks: { risks, model: '', at: 0 }, marks: {}, stale })
-  noticeMustRisks(change)
+  keepRisks(changeId, { state: 'ready', risks: { risks, model: '', at: 0 }, marks: {}, stale })
+  noticeMustRisks(changeId)
 }
 
 /** What has been told since it was asked last. */

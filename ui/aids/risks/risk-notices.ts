@@ -44,7 +44,7 @@ function noticeOf(found: readonly Found[]): { title: string; body: string } {
 
 /** Tells of risks to settle before merging that a change has got. Call it each time its risks were loaded. */
 export function noticeMustRisks(id: string): void {
-  const change = pageState.sessions.find((each) => each.id === id)
+  const change = pageState.changes.find((each) => each.id === id)
   const { risks, marks, stale } = riskCache.get(id) ?? {}
   if (!change || !risks || stale) return
   for (const risk of risks.risks) if (risk.state === 'fixed') noteFixed(id, risk)
@@ -60,8 +60,8 @@ export function noticeMustRisks(id: string): void {
   queueNotice({ change, risk, count: news.length })
 }
 
-function noteFixed(change: string, { key, tier, kind }: Risk): void {
-  const name = `${change}|${key}`
+function noteFixed(changeId: string, { key, tier, kind }: Risk): void {
+  const name = `${changeId}|${key}`
   if (fixedNoted.has(name)) return
   fixedNoted.add(name)
   usageEvent('risk', { level: tier, kind, action: 'fixed' })

@@ -166,8 +166,8 @@ function aiHtml({ info }: SettingsView): Html {
   const text = on ? 'Summaries, walkthroughs, Explain and Why?' : 'Off. Nothing is sent to any AI model.'
   const main = rowHtml('Quillo AI', text, switchHtml('ai', 'Quillo AI', info?.aiOn))
   if (!on) return html`${main}<p class="fine">The map, checks and issues work the same without it.</p>`
-  const { cur } = pageState
-  const canRegenerate = Boolean(info?.hosted || info?.local) && cur !== null && cur !== 'atlas'
+  const { openId } = pageState
+  const canRegenerate = Boolean(info?.hosted || info?.local) && openId !== null && openId !== 'atlas'
   const view = aiView()
   return html`${main}${aiTabsHtml(view)}${aiPaneHtml(view)}${rowHtml(
     'Regenerate summaries',

@@ -70,7 +70,7 @@ export function startSettings(): void {
   startAbout()
   on('click', '#regenerate', (_, event) => {
     const all = (event as MouseEvent).altKey
-    void loadStory(pageState.cur!, true, all)
+    void loadStory(pageState.openId!, true, all)
     toast(all ? 'Rewriting every summary of this change' : 'Rewriting what changed since the summaries were written')
   })
 }

@@ -115,7 +115,7 @@ export async function applyWorkPicks(): Promise<void> {
     return
   }
   close()
-  await upstairs.applySessions(pageState.sessions)
+  await upstairs.applySessions(pageState.changes)
   tell()
 }
 

@@ -33,7 +33,7 @@ export function drawSetup(): void {
   const { step, pick } = setup
   el.className = setup.isFirst ? 'sheet firstrun' : 'sheet'
   draw(el, sheetHtml(setup))
-  if (pick?.ids) draw(byId('pickRows'), renderWorkPickRows(pick, pageState.sessions))
+  if (pick?.ids) draw(byId('pickRows'), renderWorkPickRows(pick, pageState.changes))
   for (const kind of AGENT_KINDS) {
     const menu = document.getElementById(`menu-${kind}`)
     if (menu) placeBelow(menu, byId(`more-${kind}`), { width: 220, align: 'right' })
@@ -61,6 +61,6 @@ function progressHtml(at: number): Html {
 function stepHtml(setup: Setup): Html {
   const { info } = setupState
   if (setup.step === 'project') return projectStepHtml(setup, info, desktop !== undefined)
-  if (setup.step === 'pick') return workPickStepHtml(setup.pick!, setup.name!, pageState.sessions)
+  if (setup.step === 'pick') return workPickStepHtml(setup.pick!, setup.name!, pageState.changes)
   return agentsStepHtml(setup, { info, browser: browserState.info, waiting: isWaiting(), menu: openAgentMenu() })
 }

@@ -5,7 +5,7 @@ import { addWork, usageEvent } from '../../core/engine/page-api.ts'
 import { getJson } from '../../core/engine/requests.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { archivedChanges, pageState } from '../../core/state/state.ts'
-import { firstPicks, PICK_OVER, pickable } from '../../core/work-pick.ts'
+import { firstPicks, PICK_ABOVE, pickable } from '../../core/work-pick.ts'
 import { on } from '../../kit/events.ts'
 import { byId } from '../../kit/markup/elements.ts'
 import { plural } from '../../kit/pieces/text.ts'
@@ -27,8 +27,8 @@ export async function offerWork(
   if (!isAwaited()) return undefined
   if (reply?.sessions) await upstairs.applySessions(reply.sessions)
   if (!isAwaited()) return undefined
-  const offered = pickable(pageState.sessions, repo)
-  if (inFlow && offered.length <= PICK_OVER) return 'few'
+  const offered = pickable(pageState.changes, repo)
+  if (inFlow && offered.length <= PICK_ABOVE) return 'few'
   const loaded = offered.filter((change) => !change.older)
   const first = new Set(firstPicks(offered, Date.now()))
   const ticked = loaded.filter(({ id }) => !archivedChanges.has(id) && (!inFlow || first.has(id)))
@@ -43,12 +43,12 @@ export function startPicks(): void {
     if (!pick) return
     if ((box as HTMLInputElement).checked) pick.on.add(box.dataset.pick!)
     else pick.on.delete(box.dataset.pick!)
-    for (const [id, text] of Object.entries(pickTexts(pick, pageState.sessions))) byId(id).textContent = text
+    for (const [id, text] of Object.entries(pickTexts(pick, pageState.changes))) byId(id).textContent = text
   })
   on('click', '#pickAll', () => {
     const pick = sheetState.setup?.pick
     if (!pick) return
-    const all = pickedChanges(pick, pageState.sessions).map(({ id }) => id)
+    const all = pickedChanges(pick, pageState.changes).map(({ id }) => id)
     pick.on = new Set(all.every((id) => pick.on.has(id)) ? [] : all)
     redraw('setup')
   })
@@ -57,7 +57,7 @@ export function startPicks(): void {
 /** Has the page list what was ticked. Gives what tells the person so, and lets them take it back. */
 export function applyPicks(pick: WorkPick): () => void {
   const before = new Map(archivedChanges)
-  const offered = pickedChanges(pick, pageState.sessions)
+  const offered = pickedChanges(pick, pageState.changes)
   const shown = offered.filter(({ id }) => pick.on.has(id))
   // All of them: what is loaded now may be so only while it is open, worked on, or among the latest.
   const picked = shown.map(({ id }) => id)
@@ -72,7 +72,7 @@ export function applyPicks(pick: WorkPick): () => void {
   const hidden = offered.length - shown.length
   usageEvent('work picked', { from: pick.inFlow ? 'setup' : 'menu', shown: shown.length, hidden })
   // What was open is put away.
-  if (pageState.cur !== null && archivedChanges.has(pageState.cur)) upstairs.openFirstVisible()
+  if (pageState.openId !== null && archivedChanges.has(pageState.openId)) upstairs.openFirstVisible()
   const count = plural(shown.length, 'change')
   const text = hidden > 0 ? `Showing ${count} of ${offered.length}` : `Showing all ${count}`
   return () => toast(text, { label: 'Undo', run: () => takeBack(before, older) })
@@ -84,5 +84,5 @@ function takeBack(before: typeof archivedChanges, loaded: readonly string[]): vo
   for (const [id, entry] of before) archivedChanges.set(id, entry)
   void storeArchiveList()
   void addWork(loaded, false)
-  void upstairs.applySessions(pageState.sessions)
+  void upstairs.applySessions(pageState.changes)
 }

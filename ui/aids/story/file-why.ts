@@ -12,15 +12,15 @@ import type { FileWhy } from './strip-record.ts'
 /** By change and path, for as long as the page lives. */
 const fileWhyCache = new Map<string, FileWhy>()
 
-const keyOf = (path: string) => `${pageState.cur}|${path}`
+const keyOf = (path: string) => `${pageState.openId}|${path}`
 
 export function fileWhy(path: string): FileWhy | undefined {
   return fileWhyCache.get(keyOf(path))
 }
 
 /** What was said of a folder's last change isn't true of its next one. */
-export function forgetFileWhys(change: string): void {
-  for (const key of fileWhyCache.keys()) if (key.startsWith(`${change}|`)) fileWhyCache.delete(key)
+export function forgetFileWhys(changeId: string): void {
+  for (const key of fileWhyCache.keys()) if (key.startsWith(`${changeId}|`)) fileWhyCache.delete(key)
 }
 
 /** Looks up whether a file's reason was found out before: once for each file. */
@@ -55,7 +55,7 @@ export async function askFileWhy(path: string, go: boolean): Promise<void> {
 }
 
 function changedLineRange(path: string): { from: number; to: number } | undefined {
-  const file = pageState.A && filesByPath(pageState.A).get(path)
+  const file = pageState.analysis && filesByPath(pageState.analysis).get(path)
   return file ? rangeToExplain(file.hunks) : undefined
 }
 

@@ -55,13 +55,13 @@ const ASK_EACH_MS = 500
 let last = { change: '', at: 0, next: undefined as Promise<void> | undefined }
 
 /** Has the page show a change's story as it is now. What is written anew stays on screen until then. */
-export function loadStory(change: string, retry = false, force = false): Promise<void> {
-  if (retry || force) return load(change, { retry, force })
-  if (last.change !== change) last = { change, at: 0, next: undefined }
+export function loadStory(changeId: string, retry = false, force = false): Promise<void> {
+  if (retry || force) return load(changeId, { retry, force })
+  if (last.change !== changeId) last = { change: changeId, at: 0, next: undefined }
   const own = last
   const ask = () => {
     Object.assign(own, { at: Date.now(), next: undefined })
-    return load(change, {})
+    return load(changeId, {})
   }
   const wait = own.at + ASK_EACH_MS - Date.now()
   if (!own.next && wait <= 0) return ask()
@@ -69,24 +69,24 @@ export function loadStory(change: string, retry = false, force = false): Promise
   return own.next
 }
 
-const load = oneAtATime(async (change, wishes: Wishes) => {
-  if (exportedPage || change !== pageState.cur) return
+const load = oneAtATime(async (changeId, wishes: Wishes) => {
+  if (exportedPage || changeId !== pageState.openId) return
   const wished = Object.entries(wishes).map(([name, on]) => (on ? `&${name}=1` : ''))
   const answer = await getJson<StoryReply | AiOffState>(`/api/story${sessionQuery()}${wished.join('')}`).catch(
     (): AiOffState => ({ state: 'off' }),
   )
-  if (change === pageState.cur) takeStory(change, answer)
+  if (changeId === pageState.openId) takeStory(changeId, answer)
 }, joinWishes)
 
-function takeStory(change: string, answer: StoryReply | AiOffState): void {
+function takeStory(changeId: string, answer: StoryReply | AiOffState): void {
   const before = openStory()
   aidsState.storyOff = answer.state === 'off'
   if (answer.state === 'off') aidsState.aiDisabled = answer.disabled === true
   const story = answer.state === 'off' ? null : answer
   if (story) noteRenewed(story)
-  openOnlyFile(change, story?.smallFiles)
+  openOnlyFile(changeId, story?.smallFiles)
   prefetchAtlas()
-  aidsState.story = story && { ...story, session: change }
+  aidsState.story = story && { ...story, session: changeId }
   redraw('strip')
   if (shownLines(before) !== shownLines(story)) drawLines()
 }
@@ -113,19 +113,19 @@ function shownLines(story: Story | null): string {
 const drawLines = oncePerFrame(() => {
   redraw('map')
   // The overview tells them in the order to read the files.
-  if (!pageState.sel) redraw('pane')
+  if (!pageState.selectedId) redraw('pane')
 })
 
 /** The changes whose story was seen here. */
 let openedChanges: Set<string> | undefined
 
 /** A change with one file to read opens on it, the first time that this is known. */
-function openOnlyFile(change: string, small: readonly string[] = []): void {
+function openOnlyFile(changeId: string, small: readonly string[] = []): void {
   openedChanges ??= new Set(readJson<string[]>(OPENED, []))
-  const isFirst = !openedChanges.has(change)
-  openedChanges.add(change)
+  const isFirst = !openedChanges.has(changeId)
+  openedChanges.add(changeId)
   const node = small.length === 1 && nodeById(`file:${small[0]}`)
-  if (!isFirst || !node || pageState.path.length > 0) return
+  if (!isFirst || !node || pageState.selectedPath.length > 0) return
   writeJson(OPENED, [...openedChanges].slice(-MOST_OPENED))
   setSelectionPath([node.id])
   pageState.tab = 'code'

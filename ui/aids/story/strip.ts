@@ -54,7 +54,7 @@ export function startStrip(drawn: () => void): void {
     event.preventDefault()
     toggleMore()
   })
-  for (const id of ['storyRetry', 'stripOutdated']) on('click', `#${id}`, () => void loadStory(pageState.cur!, true))
+  for (const id of ['storyRetry', 'stripOutdated']) on('click', `#${id}`, () => void loadStory(pageState.openId!, true))
   on('click', '#stripFold', toggleStripFold)
   on('click', '#stripAsk', () => void askFileWhy(shown!.ask!, true))
   on('click', '#story [data-sel]', ({ dataset }) => selectNode(dataset.sel!))
@@ -67,7 +67,7 @@ function drawStrip(): void {
   const facts = gatherFacts()
   const { issueSel, fileGroup } = reviewState
   const issue = issueSel === null ? undefined : issueByKey(issueSel)
-  const group = pageState.sel ? null : fileGroup
+  const group = pageState.selectedId ? null : fileGroup
   const model = facts && stripModel(facts, { issue, group, node: selectedNode() })
   if (!model?.more || model.key !== shown?.key) aidsState.stripMore = false
   const status = facts && pendingEditsStatus(facts, landedNote())
@@ -92,7 +92,7 @@ function lookOf() {
 
 /** Nothing without a change that has something to say. */
 function gatherFacts(): StripFacts | undefined {
-  const { A: analysis, comments } = pageState
+  const { analysis, comments } = pageState
   const change = currentChange()
   if (!analysis || !change || !changeOpen() || analysis.files.length === 0) return undefined
   return {
@@ -116,7 +116,7 @@ export function explainTarget(): string | null | undefined {
   if (!shown || exportedPage || !changeOpen()) return undefined
   if (shown.key === 'pr') return null
   const path = shown.key.startsWith('file:') ? shown.key.slice('file:'.length) : undefined
-  return path !== undefined && filesByPath(pageState.A!).has(path) ? path : undefined
+  return path !== undefined && filesByPath(pageState.analysis!).has(path) ? path : undefined
 }
 
 export function toggleStripFold(): void {

@@ -36,47 +36,47 @@ import { askAgent } from '../walks/walking/ask-agent.ts'
 import { leaveWalkthrough } from '../walks/walking/leaving.ts'
 import { goToStep } from '../walks/walking/steps.ts'
 
-const riskOf = (key: string, change = pageState.cur ?? '') =>
-  riskCache.get(change)?.risks?.risks.find((risk) => risk.key === key)
+const riskOf = (key: string, changeId = pageState.openId ?? '') =>
+  riskCache.get(changeId)?.risks?.risks.find((risk) => risk.key === key)
 
 /** Says what the reviewer thinks of a risk; null takes that back. */
 export function markRisk(key: string, mark: RiskMark | null, { undoable = true } = {}): void {
-  if (pageState.cur) void saveMark(pageState.cur, key, mark, undoable)
+  if (pageState.openId) void saveMark(pageState.openId, key, mark, undoable)
 }
 
-async function saveMark(change: string, key: string, mark: RiskMark | null, undoable: boolean): Promise<void> {
-  const risk = riskOf(key, change)
+async function saveMark(changeId: string, key: string, mark: RiskMark | null, undoable: boolean): Promise<void> {
+  const risk = riskOf(key, changeId)
   if (exportedPage || !risk) return
-  const before = riskCache.get(change)?.marks?.[key] ?? null
-  keepMark(change, key, mark)
+  const before = riskCache.get(changeId)?.marks?.[key] ?? null
+  keepMark(changeId, key, mark)
   if (mark === 'checked') riskView.openRiskItems.delete(key)
-  if (change === pageState.cur) drawRisks()
+  if (changeId === pageState.openId) drawRisks()
   if (mark) usageEvent('risk', { level: risk.tier, kind: risk.kind, action: mark })
-  const { ok } = await postJson(`/api/risk-mark${queryOf(change)}`, { key, mark })
+  const { ok } = await postJson(`/api/risk-mark${queryOf(changeId)}`, { key, mark })
   if (!ok) {
     toast("Couldn't save that")
-    await loadRisks(change)
+    await loadRisks(changeId)
   } else if (mark === 'wrong' && undoable) {
-    toast('Marked not a problem', { label: 'Undo', run: () => void saveMark(change, key, before, false) })
+    toast('Marked not a problem', { label: 'Undo', run: () => void saveMark(changeId, key, before, false) })
   }
 }
 
 /** Has an agent fix a risk, if it is real. With none to ask, the request is copied. */
 export async function askToFixRisk(key: string): Promise<void> {
-  const { cur: change } = pageState
+  const { openId: changeId } = pageState
   const risk = riskOf(key)
-  if (exportedPage || !change || !risk) return
+  if (exportedPage || !changeId || !risk) return
   const text = fixRequest(risk)
   if (currentFixAction().mode === 'copy') {
     await copyText(text, 'Copied. Paste it into your agent.')
     return
   }
-  const id = `${change}|${key}`
+  const id = `${changeId}|${key}`
   const { fixesUnderWay } = riskView
   if (fixesUnderWay.has(id)) return
   fixesUnderWay.add(id)
   redrawPane()
-  await sendFixRequest(change, risk, text)
+  await sendFixRequest(changeId, risk, text)
   fixesUnderWay.delete(id)
   redrawPane()
 }
@@ -86,7 +86,7 @@ function fixRequest(risk: Risk): string {
   return `Quillo flagged: "${risk.text}" at ${file}${line ? `:${line}` : ''}. Check it, and fix it if it is real.`
 }
 
-async function sendFixRequest(change: string, risk: Risk, text: string): Promise<void> {
+async function sendFixRequest(changeId: string, risk: Risk, text: string): Promise<void> {
   const { key, tier, kind, headline } = risk
   const who = recipients()
   const to = defaultSendTo(who)
@@ -98,7 +98,7 @@ async function sendFixRequest(change: string, risk: Risk, text: string): Promise
     source: { kind: 'risk', key, headline, about: kind },
   }
   const reply = await postJson<Pick<AddedComment, 'id' | 'queued'>>(
-    `/api/comments${queryOf(change)}`,
+    `/api/comments${queryOf(changeId)}`,
     body,
     "Couldn't send it",
   )
@@ -107,7 +107,7 @@ async function sendFixRequest(change: string, risk: Risk, text: string): Promise
     return
   }
   usageEvent('risk', { level: tier, kind, action: 'sent' })
-  await upstairs.refreshComments(change)
+  await upstairs.refreshComments(changeId)
   if (start) {
     const isQueued = reply.queued === true
     toast(newConversationToast(start, isQueued) + (isQueued ? '' : ' to fix it'))
@@ -127,7 +127,7 @@ function targetOf(risk: Risk): CommentRequest['target'] {
     line,
     label: shortPath(file),
     nodeId: nodeById(nodeId)?.id,
-    code: line ? codeAt(filesByPath(pageState.A!).get(file)?.hunks ?? [], line) : undefined,
+    code: line ? codeAt(filesByPath(pageState.analysis!).get(file)?.hunks ?? [], line) : undefined,
   }
 }
 
@@ -188,5 +188,5 @@ export function markNextStepRisk(): void {
 
 /** Looks for the open change's risks, anew when that has failed. */
 export function lookForRisks(force: boolean): void {
-  if (riskState()) void loadRisks(pageState.cur!, { go: true, force })
+  if (riskState()) void loadRisks(pageState.openId!, { go: true, force })
 }

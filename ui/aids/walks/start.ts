@@ -105,19 +105,19 @@ function withComment(run: (id: string) => void): void {
 }
 
 /** Nothing of a walkthrough through another change is true of this one. */
-function forgetWalks(change: string): void {
-  if (tourState.tour?.at === change) closeTour()
+function forgetWalks(changeId: string): void {
+  if (tourState.tour?.at === changeId) closeTour()
   const { stepPerWalk, finishReported, finishShown, commentWalkLists } = walkState
   for (const known of [walkthroughCache, walkPlanCache, stepPerWalk, finishReported, finishShown, commentWalkLists]) {
-    for (const key of known.keys()) if (key === change || key.startsWith(`${change}|`)) known.delete(key)
+    for (const key of known.keys()) if (key === changeId || key.startsWith(`${changeId}|`)) known.delete(key)
   }
 }
 
 /** The parts that come are others: what is known of the last ones is forgotten. */
 function splitAgain(): void {
-  const change = pageState.cur!
+  const changeId = pageState.openId!
   for (const known of [walkthroughCache, walkState.stepPerWalk]) {
-    for (const key of known.keys()) if (key.startsWith(`${change}|part|`)) known.delete(key)
+    for (const key of known.keys()) if (key.startsWith(`${changeId}|part|`)) known.delete(key)
   }
-  void loadWalkPlan(change, { go: true, force: true })
+  void loadWalkPlan(changeId, { go: true, force: true })
 }

@@ -88,8 +88,8 @@ test("where a folder's next change begins, nothing is left of the last one's wal
 
   answers['/api/walkthrough'] = { state: 'none' }
   // In between the folder has no work in it.
-  for (const change of [undefined, 'second']) {
-    const changes = change ? [workItem('a', { change })] : []
+  for (const changeId of [undefined, 'second']) {
+    const changes = changeId ? [workItem('a', { change: changeId })] : []
     answers['/api/sessions'] = listReply(changes)
     await tell('sessions', changes)
   }

@@ -25,21 +25,22 @@ let scrolled = 0
 
 /** Notes where the person is. Each drawing of the whole page ends with it. */
 function pushHistory(): void {
-  const { cur, sel, A } = pageState
-  if (cur === null || restoring?.change === cur) return
-  const node = sel === null ? undefined : nodeById(sel)
-  if (A && node?.type === 'file' && filesByPath(A).has(node.file)) rememberRecent(`f:${cur}:${node.file}`)
-  visits = withVisit(leave(visits, scrolled), presentPlace(cur), historyState.replaceNextVisit)
+  const { openId, selectedId, analysis } = pageState
+  if (openId === null || restoring?.change === openId) return
+  const node = selectedId === null ? undefined : nodeById(selectedId)
+  if (analysis && node?.type === 'file' && filesByPath(analysis).has(node.file))
+    rememberRecent(`f:${openId}:${node.file}`)
+  visits = withVisit(leave(visits, scrolled), presentPlace(openId), historyState.replaceNextVisit)
   historyState.replaceNextVisit = false
   scrolled = byId('pane').scrollTop
   keepPlace()
 }
 
-function presentPlace(change: string): Place {
-  const { path, tab } = pageState
+function presentPlace(changeId: string): Place {
+  const { selectedPath, tab } = pageState
   const { fileGroup } = reviewState
-  const group = path.length === 0 && fileGroup ? { group: fileGroup } : {}
-  return { change, path, tab, y: byId('pane').scrollTop, ...group }
+  const group = selectedPath.length === 0 && fileGroup ? { group: fileGroup } : {}
+  return { change: changeId, path: selectedPath, tab, y: byId('pane').scrollTop, ...group }
 }
 
 /** Goes to the place before (-1) or after (1) the present one. */
@@ -50,23 +51,23 @@ export async function goHistory(step: 1 | -1): Promise<void> {
     toast(`Nothing further ${step < 0 ? 'back' : 'forward'}`)
     return
   }
-  const left = pageState.sel
+  const left = pageState.selectedId
   visits = { ...(restoring ? visits : leave(visits, scrolled)), at }
   restoring = place
   try {
-    if (place.change !== pageState.cur) await openAgain(place.change)
+    if (place.change !== pageState.openId) await openAgain(place.change)
     // Somebody who went on meanwhile stays there.
-    if (restoring === place && pageState.cur === place.change && changeOpen()) show(place, left)
+    if (restoring === place && pageState.openId === place.change && changeOpen()) show(place, left)
   } finally {
     if (restoring === place) restoring = undefined
   }
 }
 
-const isThere = ({ change }: Place) => change === 'atlas' || pageState.sessions.some(({ id }) => id === change)
+const isThere = ({ change }: Place) => change === 'atlas' || pageState.changes.some(({ id }) => id === change)
 
 /** What was loaded before is there at once. */
-async function openAgain(change: string): Promise<void> {
-  makeCurrent(change)
+async function openAgain(changeId: string): Promise<void> {
+  makeCurrent(changeId)
   redraw('list')
   const loading = loadCurrentView()
   if (!changeOpen()) await loading

@@ -13,12 +13,12 @@ let resting: ReturnType<typeof setTimeout> | undefined
 export function moveOnMap(key: string): void {
   const { layoutNodes, layoutPositions, layoutEdges } = mapLayout
   const map = { nodes: layoutNodes, positions: layoutPositions, edges: layoutEdges }
-  const id = nextBox(map, key, pageState.sel, focusGraph()?.nodes)
+  const id = nextBox(map, key, pageState.selectedId, focusGraph()?.nodes)
   const node = id === undefined ? undefined : nodeById(id)
   if (!node) return
   historyState.replaceNextVisit = true
   setSelectionPath([node.id])
-  pageState.tab = defaultTab(node, pageState.A!)
+  pageState.tab = defaultTab(node, pageState.analysis!)
   drawAll('strip', 'toolbar', 'map')
   clearTimeout(resting)
   resting = setTimeout(() => drawAll('pane', 'tree', 'header', 'place'), REST_AFTER_MS)

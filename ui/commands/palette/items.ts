@@ -40,12 +40,12 @@ function changeWord(change: WorkItem): string {
 
 /** The files of the open change, then the unchanged ones on its map. */
 export function fileItems(): PaletteItem[] {
-  return changeOpen() ? itemsOf(pageState.A!).files : []
+  return changeOpen() ? itemsOf(pageState.analysis!).files : []
 }
 
 /** What the open change's map shows besides files, then the other tables of the codebase. */
 export function symbolItems(): PaletteItem[] {
-  const symbols = changeOpen() ? itemsOf(pageState.A!).symbols : []
+  const symbols = changeOpen() ? itemsOf(pageState.analysis!).symbols : []
   const known = new Set(symbols.map((item) => item.primary))
   const tables = pageState.atlas?.tables.filter(({ name }) => !known.has(name)) ?? []
   return [...symbols, ...tables.map(({ name }) => tableItem(name))]
@@ -67,7 +67,7 @@ const itemsOf = perAnalysis(({ files, nodes }): ChangeItems => {
 
 function fileItem(path: string, unchanged: boolean): PaletteItem {
   return {
-    id: `f:${pageState.cur}:${path}`,
+    id: `f:${pageState.openId}:${path}`,
     type: 'file',
     glyph: icons.file,
     primary: shortPath(path),
@@ -84,14 +84,14 @@ function fileItem(path: string, unchanged: boolean): PaletteItem {
 
 function nodeItem(node: MapNode): PaletteItem {
   return {
-    id: `s:${pageState.cur}:${node.id}`,
+    id: `s:${pageState.openId}:${node.id}`,
     type: 'symbol',
     glyph: kindGlyph(nodeKind(node)),
     primary: node.label,
     secondary: nodeWords(node),
     run() {
       setSelectionPath([node.id])
-      pageState.tab = defaultTab(node, pageState.A!)
+      pageState.tab = defaultTab(node, pageState.analysis!)
       renderAll()
     },
   }

@@ -42,7 +42,7 @@ export const paletteProvider: PaletteProvider = {
 
 /** With `all`, also the changes that were put away and those that aren't loaded. */
 function changesFor(all: boolean): PaletteItem[] {
-  return pageState.sessions
+  return pageState.changes
     .filter((change) => inChosenProject(change) && (all || !(isLeftAside(change) || archivedChanges.has(change.id))))
     .map(changeItem)
 }

@@ -18,7 +18,7 @@ const entry = { id: 'op:pay', type: 'entry', api: 'http', root: 'POST' }
 
 beforeEach(() => {
   const files = ['src/a/widget.go', 'src/b/widget.go', 'src/app/index.go', 'src/lib/cart.ts', 'README.md', 'index.ts']
-  pageState.A = {
+  pageState.analysis = {
     files: files.map((path) => ({ path })),
     nodes: [caller, idle, entry],
     edges: [{ from: caller.id, to: entry.id }],

@@ -28,7 +28,7 @@ const INDEX_LIKE_NAME =
 export function shortPath(path: string): string {
   const end = path.lastIndexOf('/')
   const name = path.slice(end + 1)
-  const alike = (pageState.A && baseNames(pageState.A).get(name)) ?? 0
+  const alike = (pageState.analysis && baseNames(pageState.analysis).get(name)) ?? 0
   return end > 0 && (alike > 1 || INDEX_LIKE_NAME.test(name)) ? path.slice(path.lastIndexOf('/', end - 1) + 1) : name
 }
 
@@ -61,7 +61,7 @@ export function lowerFirst(text: string): string {
 }
 
 export function calledEntry(node: MapNode): EntryNode | undefined {
-  return pageState.A ? calledEntries(pageState.A).get(node.id) : undefined
+  return pageState.analysis ? calledEntries(pageState.analysis).get(node.id) : undefined
 }
 
 /** Whether an unchanged file is affected by the change. */

@@ -40,7 +40,7 @@ function branchWords(branch: string): string {
 
 /** The open change. Undefined on the Codebase page. */
 export function currentChange(): WorkItem | undefined {
-  return pageState.sessions.find((change) => change.id === pageState.cur)
+  return pageState.changes.find((change) => change.id === pageState.openId)
 }
 
 export const workingAgent = ({ agents }: WorkItem) => agents.find((agent) => agent.state === 'working')
@@ -63,14 +63,14 @@ export function currentAgent(): AgentSession | undefined {
 
 /** Whether a change is open and its own analysis is on screen. */
 export function changeOpen(): boolean {
-  const { cur, shown, A } = pageState
-  return cur !== null && cur === shown && A !== null
+  const { openId, analysisOf, analysis } = pageState
+  return openId !== null && openId === analysisOf && analysis !== null
 }
 
 /** Whether the open change has edits outside of generated files. */
 export function canWalk(): boolean {
   if (exportedPage || !changeOpen()) return false
-  return pageState.A!.files.some((file) => file.hunks.length > 0 && !GENERATED.test(file.path))
+  return pageState.analysis!.files.some((file) => file.hunks.length > 0 && !GENERATED.test(file.path))
 }
 
 /** The folder of the current project: the chosen one, or that of the open change. */
@@ -91,14 +91,14 @@ export const isLeftAside = ({ older, openAsks, newAnswers }: WorkItem) => !!olde
 
 /** Changes that the engine only analyzes on request. */
 export function olderChanges(): WorkItem[] {
-  return pageState.sessions.filter(
+  return pageState.changes.filter(
     (change) => isLeftAside(change) && !archivedChanges.has(change.id) && inChosenProject(change),
   )
 }
 
 /** The changes in the list. */
 export function visibleChanges(): WorkItem[] {
-  return pageState.sessions.filter(
+  return pageState.changes.filter(
     (change) => !isLeftAside(change) && !archivedChanges.has(change.id) && inChosenProject(change),
   )
 }

@@ -1,7 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Comment, CommentTarget } from '../../../common/records/comments.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
-import { perAnalysis, perRecord } from '../state/per-analysis.ts'
+import { oncePer, perAnalysis } from '../state/per-analysis.ts'
 import { pageState } from '../state/state.ts'
 import { filesByPath } from './change-index.ts'
 import { type Moved, movedLines } from './moved-lines.ts'
@@ -31,7 +31,7 @@ const NONE: readonly DiffHunk[] = []
 
 const hunksIn = (analysis: Analysis, file: string) => filesByPath(analysis).get(file)?.hunks ?? NONE
 
-const linesOf = perRecord((hunks: readonly DiffHunk[]): readonly DiffLine[] => hunks.flatMap(({ lines }) => lines))
+const linesOf = oncePer((hunks: readonly DiffHunk[]): readonly DiffLine[] => hunks.flatMap(({ lines }) => lines))
 
 const linesIn = (analysis: Analysis, file: string) => linesOf(hunksIn(analysis, file))
 
@@ -47,7 +47,7 @@ const pathNow = (analysis: Analysis, file: string) =>
   filesByPath(analysis).has(file) ? file : (renamed(analysis).get(file) ?? file)
 
 /** Indexes of hunks by line number, for each side of the diff. */
-const hunkPlaces = perRecord((hunks: readonly DiffHunk[]) => {
+const hunkPlaces = oncePer((hunks: readonly DiffHunk[]) => {
   const bySide = (side: 'newNo' | 'oldNo') =>
     new Map(hunks.flatMap(({ lines }, at) => lines.map((line) => [line[side], at] as const)))
   return { newNo: bySide('newNo'), oldNo: bySide('oldNo') }
@@ -177,7 +177,7 @@ export function commentsNow(comments: readonly Comment[], analysis: Analysis): C
 /** Finds the current line of a target that isn't tracked. */
 export function placeNow(target: CommentTarget): CommentTarget {
   const { file, line, code } = target
-  const now = pageState.A && file && line && nearestLine(linesIn(pageState.A, file), code, line)
+  const now = pageState.analysis && file && line && nearestLine(linesIn(pageState.analysis, file), code, line)
   return now ? atLine(target, now) : target
 }
 

@@ -12,7 +12,7 @@ const allNames = perAnalysis(({ files, nodes }) =>
   ]),
 )
 
-const among = () => (pageState.A ? allNames(pageState.A) : [])
+const among = () => (pageState.analysis ? allNames(pageState.analysis) : [])
 
 /** Shortens file names to fit their elements, but keeps them distinguishable. */
 export function fitChangeNames(containers: Element | readonly Element[]): void {

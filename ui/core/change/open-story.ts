@@ -1,14 +1,14 @@
 import type { Story, StoryFile } from '../../../common/records/story.ts'
 import { aidsState } from '../state/aids-state.ts'
-import { perRecord } from '../state/per-analysis.ts'
+import { oncePer } from '../state/per-analysis.ts'
 import { pageState } from '../state/state.ts'
 
 export function openStory(): Story | null {
   const { story } = aidsState
-  return story?.session === pageState.cur ? story : null
+  return story?.session === pageState.openId ? story : null
 }
 
-export const storyFiles = perRecord(
+export const storyFiles = oncePer(
   ({ files }: Story): ReadonlyMap<string, StoryFile> => new Map(files.map((file) => [file.path, file])),
 )
 

@@ -17,7 +17,7 @@ test('the page tries again after a failed first load and after a lost connection
   await core.evaluate(({ followEngine, onConnection, onEngine }) => {
     const { note } = window as unknown as { note(text: string): void }
     let loads = 0
-    onEngine('risks', ({ session }) => note(`risks of ${session}`))
+    onEngine('risks', ({ session: changeId }) => note(`risks of ${changeId}`))
     onConnection(note)
     void followEngine(async () => {
       note('load')

@@ -26,8 +26,8 @@ test('saved pages keep their comments apart, though all have the same change id'
   const kept = {}
   const first = { repo: 'shop', summary, files: [], comments: [written('old')] }
   const one = await openApi(kept, first)
-  const { sessions } = await one.pageApi.sessions()
-  expect(sessions).toMatchObject([{ id: 'single', branch: 'working tree', version: 1, openAsks: 0 }])
+  const { sessions: changes } = await one.pageApi.sessions()
+  expect(changes).toMatchObject([{ id: 'single', branch: 'working tree', version: 1, openAsks: 0 }])
   expect(await one.pageApi.analysis('single')).toMatchObject({ repo: 'shop', version: 1 })
   one.pageComments.save([written('new')], 'single')
   expect(await one.pageApi.comments('single')).toEqual([written('new')])

@@ -2,7 +2,7 @@ import { perAgent } from '../../../common/agent-kinds.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import type { Comment, Image } from '../../../common/records/comments.ts'
-import type { SessionsReply } from '../../../common/records/work.ts'
+import type { ChangesReply } from '../../../common/records/work.ts'
 import type { EventDetails, PageEvent } from '../../../common/usage-events.ts'
 import { currentRepo } from '../change/changes.ts'
 import { exportData, exportedPage, pageState, savedAtlas } from '../state/state.ts'
@@ -14,7 +14,7 @@ import { readSavedPage, type SavedChange } from './saved-page.ts'
 /** The data source of all views: the engine, or the data embedded in a saved page. */
 export const pageApi = {
   /** The list of changes, with the user's marks and archive. */
-  async sessions(): Promise<SessionsReply> {
+  async sessions(): Promise<ChangesReply> {
     return exportedPage ? savedReply() : getJson('/api/sessions')
   },
 
@@ -46,13 +46,13 @@ export const pageApi = {
 /** Comments edited in a saved page, kept in local storage. */
 export const pageComments = {
   /** Returns null if the comments were never edited. */
-  load(id = pageState.cur ?? ''): Comment[] | null {
+  load(id = pageState.openId ?? ''): Comment[] | null {
     const key = commentsKey(id)
     // All files opened from disk share one local storage, so compare the hash.
     const own = readJson(`${key}-of`, '') === savedChange(id).hash
     return own ? readJson<Comment[] | null>(key, null) : null
   },
-  save(comments: Comment[], id = pageState.cur ?? ''): void {
+  save(comments: Comment[], id = pageState.openId ?? ''): void {
     writeJson(commentsKey(id), comments)
     writeJson(`${commentsKey(id)}-of`, savedChange(id).hash)
   },
@@ -70,7 +70,7 @@ function savedChange(id: string): SavedChange {
 }
 
 /** Saved pages keep the user's marks in local storage. */
-function savedReply(): SessionsReply {
+function savedReply(): ChangesReply {
   saved ??= readSavedPage(exportData!)
   return {
     sessions: [...saved.values()].map((change) => change.item),
@@ -90,7 +90,7 @@ export function queryOf(id: string | null): string {
 }
 
 export function sessionQuery(): string {
-  return queryOf(pageState.cur)
+  return queryOf(pageState.openId)
 }
 
 /** Records a usage event. Does nothing in saved pages. */

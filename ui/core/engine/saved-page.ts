@@ -22,9 +22,9 @@ function savedChange(work: SavedWork): SavedChange {
   const { analysis, comments, ...rest } = work
   // An analyzed change has at least version 1.
   const version = rest.version || 1
-  const item: WorkItem = { ...NO_ENGINE, ...rest, version }
+  const change: WorkItem = { ...NO_ENGINE, ...rest, version }
   const hash = hashWord(hashOn(START, JSON.stringify(work)))
-  return { item, analysis: { repoPath: '', ...analysis, version }, comments: comments ?? [], hash }
+  return { item: change, analysis: { repoPath: '', ...analysis, version }, comments: comments ?? [], hash }
 }
 
 /** Defaults for fields that saved pages don't have. */

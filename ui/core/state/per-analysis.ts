@@ -1,7 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 
 /** Memoizes a function of an object, which must be immutable. The cache doesn't keep the object alive. */
-export function perRecord<K extends object, T>(make: (record: K) => T): (record: K) => T {
+export function oncePer<K extends object, T>(make: (record: K) => T): (record: K) => T {
   const made = new WeakMap<K, T>()
   return (record) => {
     let value = made.get(record)
@@ -15,5 +15,5 @@ export function perRecord<K extends object, T>(make: (record: K) => T): (record:
 
 /** The same for functions of an analysis. */
 export function perAnalysis<T>(make: (analysis: Analysis) => T): (analysis: Analysis) => T {
-  return perRecord(make)
+  return oncePer(make)
 }

@@ -50,9 +50,9 @@ export const pageState = Object.assign(
   perChange(() => ({
     /** Where a new comment is added. */
     target: null as CommentTarget | null,
-    /** Ids of the selected nodes, the innermost one (`sel`) last. */
-    path: [] as string[],
-    sel: null as string | null,
+    /** Ids of the selected nodes, the innermost one (`selectedId`) last. */
+    selectedPath: [] as string[],
+    selectedId: null as string | null,
     /** Nodes highlighted on hover. */
     hoverChain: null as string[] | null,
     /** The node whose file was marked as viewed when it was selected. */
@@ -60,17 +60,17 @@ export const pageState = Object.assign(
   })),
   {
     /** All changes, in the engine's order. */
-    sessions: [] as WorkItem[],
+    changes: [] as WorkItem[],
     /** The id of the open change, or "atlas" for the Codebase page. */
-    cur: null as string | null,
+    openId: null as string | null,
     /** The atlas of the current project. */
     atlas: null as Atlas | null,
     /** Comments of the open change. */
     comments: [] as Comment[],
     tab: 'flow' as PanelTab,
     /** The analysis on screen, and the id of its change. */
-    A: null as Analysis | null,
-    shown: null as string | null,
+    analysis: null as Analysis | null,
+    analysisOf: null as string | null,
     /** The last agent event of the open change. */
     agentState: null as AgentRunEvent | null,
     /** Not available in saved pages. */

@@ -2,7 +2,7 @@ import type { FileNode } from '../../../common/records/map.ts'
 import type { Story } from '../../../common/records/story.ts'
 import { impactSeverity } from '../../core/change/change-words.ts'
 import { aidsState } from '../../core/state/aids-state.ts'
-import { perAnalysis, perRecord } from '../../core/state/per-analysis.ts'
+import { oncePer, perAnalysis } from '../../core/state/per-analysis.ts'
 import { mapLayout } from '../../core/state/review-state.ts'
 import { pageState } from '../../core/state/state.ts'
 import { toast } from '../../kit/toast.ts'
@@ -25,7 +25,7 @@ import {
 import { reviewOrder } from './review-order.ts'
 
 const orders = perAnalysis((analysis) =>
-  perRecord((by: Story | typeof mapLayout.layoutPositions): readonly string[] =>
+  oncePer((by: Story | typeof mapLayout.layoutPositions): readonly string[] =>
     'files' in by
       ? reviewOrder(
           analysis,
@@ -38,15 +38,15 @@ const orders = perAnalysis((analysis) =>
 
 /** The open change's files in review order. */
 export function reviewFileOrder(): readonly string[] {
-  const { A, cur } = pageState
+  const { analysis, openId } = pageState
   const { story } = aidsState
-  const isTold = story?.session === cur && story.files.length > 0
-  return A ? orders(A)(isTold ? story : mapLayout.layoutPositions) : []
+  const isTold = story?.session === openId && story.files.length > 0
+  return analysis ? orders(analysis)(isTold ? story : mapLayout.layoutPositions) : []
 }
 
 /** What the open change needs the reviewer for before all else. */
 export function needsYou(): Needs {
-  const breaks = (pageState.A?.nodes ?? [])
+  const breaks = (pageState.analysis?.nodes ?? [])
     .filter((node): node is FileNode => node.type === 'file' && node.impact?.kind === 'breaks')
     .sort((a, b) => Number(impactSeverity(b.impact) === 'bad') - Number(impactSeverity(a.impact) === 'bad'))
   return { questions: pageState.comments.filter(needsAnswer), breaks }
@@ -90,5 +90,5 @@ function position(order: readonly string[]): Position {
 
 function placeNow(): string {
   const path = currentFile()
-  return [pageState.cur, pageState.sel, path, path && diffState.diffCursors.get(path)].join('\n')
+  return [pageState.openId, pageState.selectedId, path, path && diffState.diffCursors.get(path)].join('\n')
 }

@@ -26,8 +26,8 @@ vi.mock('../talk/cards/thread-card.ts', { spy: true })
 const FILE = 'src/a.ts'
 const hunks = [hunk(1, 1, '-a\n+b\n c'), hunk(40, 40, '+d\n e')]
 const sample = sampleChange()
-Object.assign(pageState, { cur: 'a', shown: 'a' })
-pageState.A = { ...sample, files: [{ ...sample.files[0]!, path: FILE, status: 'modified', hunks }] }
+Object.assign(pageState, { openId: 'a', analysisOf: 'a' })
+pageState.analysis = { ...sample, files: [{ ...sample.files[0]!, path: FILE, status: 'modified', hunks }] }
 
 beforeEach(() => {
   Object.assign(upstairs, {

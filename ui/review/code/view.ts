@@ -54,10 +54,10 @@ let place: (NonNullable<ReturnType<typeof placeInSight>> & { key: string }) | un
  */
 export function renderCodeTab(stays: boolean): Html {
   if (nodeDetailState.peek.length > 0) return renderPeek()
-  const { A, target } = pageState
+  const { analysis, target } = pageState
   const node = selectedNode()
-  if (!A || !node) return html``
-  const reaches = reachesStripHtml(reachesGroups(A, node, { changedOnly: changedOnly.on }), {
+  if (!analysis || !node) return html``
+  const reaches = reachesStripHtml(reachesGroups(analysis, node, { changedOnly: changedOnly.on }), {
     open: issuesState.reachPop,
     canComment: !layoutState.composing && !target,
   })
@@ -68,7 +68,7 @@ export function renderCodeTab(stays: boolean): Html {
   }
   const { tabs, hunks } = sinceView(path, stays)
   const last = shown?.path === path ? shown : undefined
-  const source = stays && last?.source ? editedLines(path, last.source, last.analysis, A) : undefined
+  const source = stays && last?.source ? editedLines(path, last.source, last.analysis, analysis) : undefined
   const diff = fileDiff(path, hunks, { body: last?.body, source })
   const above = html`${reaches}${renderAttentionBar(path)}${tabs}`
   if (typeof diff === 'string') {
@@ -87,7 +87,7 @@ export function renderCodeTab(stays: boolean): Html {
 /** The key that a line of the last drawing has by now. */
 function keyNow(line: DiffLine, { path, analysis }: FileDiff): string {
   const { newNo } = line
-  return newNo ? `l:${movesSince(analysis, pageState.A!).follow(path, newNo)}` : rowKey(line)
+  return newNo ? `l:${movesSince(analysis, pageState.analysis!).follow(path, newNo)}` : rowKey(line)
 }
 
 function hasSameRows({ rows }: DiffBody, { rows: next }: DiffBody): boolean {
@@ -131,8 +131,8 @@ function diffHtml({ path, language, top, body, classes }: FileDiff, rows?: reado
 
 /** A sentence for a file without anything to draw. */
 function fileDiff(path: string, since?: readonly DiffHunk[], last?: Partial<FileDiff>): FileDiff | string {
-  const { A } = pageState
-  const known = A && filesByPath(A).get(path)
+  const { analysis } = pageState
+  const known = analysis && filesByPath(analysis).get(path)
   if (!known) return 'This file is unchanged in the diff.'
   const file = since ? { ...known, hunks: withLines(since, linesWithCards(path), known.hunks) } : known
   const { status, hunks } = file
@@ -157,7 +157,7 @@ function fileDiff(path: string, since?: readonly DiffHunk[], last?: Partial<File
   const look = { path, language, ...cardsAtLines(path, comments.under, chipAt), ...guides }
   return {
     path,
-    analysis: A,
+    analysis,
     source,
     language,
     top: html`${file.cut && !since && noticeHtml(CUT)}${cardsOnTop(path, comments, (line) => lastShown(parts, { from: line, to: line }) === line)}`,

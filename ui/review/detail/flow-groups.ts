@@ -32,7 +32,7 @@ export function statusWord({ status }: MapNode): string {
 }
 
 /** A file goes by its short path. */
-export function nameOf(node: MapNode): string {
+export function nodeName(node: MapNode): string {
   return node.type === 'file' ? shortPath(node.file) : node.label
 }
 
@@ -80,7 +80,7 @@ function countBelow({ steps, written }: Flow, node: MapNode) {
 
 type Counted = ReturnType<typeof countBelow>
 
-const byName = (a: Counted, b: Counted) => nameOf(a.node).localeCompare(nameOf(b.node))
+const byName = (a: Counted, b: Counted) => nodeName(a.node).localeCompare(nodeName(b.node))
 
 function sectionsHtml(flow: Flow): Html {
   const { reached, tables, writes, written } = flow
@@ -138,7 +138,7 @@ function servicesSection(flow: Flow): Html | false {
     return effects > 0 && plural(effects, 'effect')
   }
   const count = quiet.length === all.length ? plural(quiet.length, 'service') : `${quiet.length} more`
-  const names = quiet.slice(0, 2).map(({ node }) => nameOf(node))
+  const names = quiet.slice(0, 2).map(({ node }) => nodeName(node))
   return panelSectionHtml(
     'Services',
     html`${shown.map((row) => rowHtml(flow, row.node, { end: end(row), second: viaHtml(flow, row.node) }))}${
@@ -176,9 +176,9 @@ function viaHtml({ start, steps, ways }: Flow, node: MapNode): Html {
   const before = unique(steps.into(node.id).map(({ from }) => from))
   const parents = before.filter((id) => id === start.id || ways.has(id))
   if (parents.length === 1 && parents[0] === start.id && node.type !== 'sink') {
-    return html`called from ${start.type === 'entry' ? `the ${apiWord(start)}` : nameOf(start)}`
+    return html`called from ${start.type === 'entry' ? `the ${apiWord(start)}` : nodeName(start)}`
   }
-  const names = parents.slice(0, 2).map((id) => nameOf(findNode(pageState.A!, id)!))
+  const names = parents.slice(0, 2).map((id) => nodeName(findNode(pageState.analysis!, id)!))
   const more = parents.length - names.length
   return html`via ${names.map((name, at) => [at > 0 && ' · ', html`<b>${name}</b>`])}${more > 0 && ` +${more}`}`
 }
@@ -186,7 +186,7 @@ function viaHtml({ start, steps, ways }: Flow, node: MapNode): Html {
 function rowHtml(
   { ways }: Flow,
   node: MapNode,
-  { name = nameOf(node), end, second }: { name?: string; end: Html | string | false; second: Html },
+  { name = nodeName(node), end, second }: { name?: string; end: Html | string | false; second: Html },
 ): Html {
   const chain = joinIds(ways.get(node.id)!)
   return html`<button class="hrow fit" data-chain="${chain}" data-hover="${chain}" title="${node.type === 'sink' ? node.label : node.file}">${nodeGlyph(node)}<span class="name cut">${name}</span>${issueFlag(node)}<span class="end cut">${end}</span><small class="cut">${second}</small></button>`

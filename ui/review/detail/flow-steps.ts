@@ -1,7 +1,7 @@
 import { groupBy } from '../../../common/group-by.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapEdge, MapNode, SinkNode } from '../../../common/records/map.ts'
-import { perAnalysis, perRecord } from '../../core/state/per-analysis.ts'
+import { oncePer, perAnalysis } from '../../core/state/per-analysis.ts'
 import { findNode } from '../flow/analysis-index.ts'
 import { EdgeSet } from '../flow/edge-set.ts'
 import type { RouteGraph } from '../flow/focus.ts'
@@ -23,7 +23,7 @@ export interface FlowSteps {
 }
 
 export const flowSteps = perAnalysis((analysis) =>
-  perRecord((focus: RouteGraph): FlowSteps => {
+  oncePer((focus: RouteGraph): FlowSteps => {
     const edges = [...focus.edges].map((at) => analysis.edges[at]!)
     const leaving = groupBy(edges, (edge) => edge.from)
     const entering = groupBy(edges, (edge) => edge.to)

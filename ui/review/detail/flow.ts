@@ -10,22 +10,22 @@ import { pathFocus } from '../flow/focus.ts'
 import { selectedNode } from '../model/selection.ts'
 import { flowTree } from '../model/state.ts'
 import { nodeGlyph } from '../parts/routes.ts'
-import { flowFolds, flowGroups, nameOf, statusWord } from './flow-groups.ts'
+import { flowFolds, flowGroups, nodeName, statusWord } from './flow-groups.ts'
 import { flowSteps, waysFrom } from './flow-steps.ts'
 import { renderFlowTree } from './flow-tree.ts'
 
 /** The Flow tab: what lies downstream of the selected node. */
 export function renderFlowTab(): Html {
-  const { A, path } = pageState
+  const { analysis, selectedPath } = pageState
   const start = selectedNode()
-  const focus = A && pathFocus(A, path)
+  const focus = analysis && pathFocus(analysis, selectedPath)
   if (!start || !focus) return html``
-  const steps = flowSteps(A)(focus)
-  const origin = originHtml(A, start, focus.nodes)
+  const steps = flowSteps(analysis)(focus)
+  const origin = originHtml(analysis, start, focus.nodes)
   const ways = waysFrom(start.id, steps)
   if (ways.size === 0) return html`${fromSection(origin)}<p class="empty">Nothing downstream of this step.</p>`
   if (flowTree.on) return html`${fromSection(origin)}${renderFlowTree(start, steps, focus.nodes.size)}`
-  const { summary, sections } = flowGroups(A, start, steps, ways)
+  const { summary, sections } = flowGroups(analysis, start, steps, ways)
   return html`${fromSection(origin, summary)}${sections}`
 }
 
@@ -45,7 +45,7 @@ function originHtml(analysis: Analysis, node: MapNode, lit: ReadonlySet<string>)
     start === node
       ? html`<div class="forigin">${name}</div>`
       : html`<button class="forigin" data-upstream="${start.id}" data-hover-ids="${start.id}" title="Follow the flow from here">${name}</button>`
-  }<p class="fwords">${words}${start !== node && html` · reaches <b>${nameOf(node)}</b>`}</p>${
+  }<p class="fwords">${words}${start !== node && html` · reaches <b>${nodeName(node)}</b>`}</p>${
     others.length > 0 &&
     html`<button id="flowFrom" class="more" aria-expanded="${String(flowFolds.from)}">Also reached from ${others.length} more <span class="chev">›</span></button>`
   }${
@@ -57,11 +57,11 @@ function originHtml(analysis: Analysis, node: MapNode, lit: ReadonlySet<string>)
 
 /** The entry points that lead to the selected path, new ones first; none when it begins at one. */
 function entriesAbove(analysis: Analysis, lit: ReadonlySet<string>): EntryNode[] {
-  const { path } = pageState
-  if (findNode(analysis, path[0]!)?.type === 'entry') return []
+  const { selectedPath } = pageState
+  if (findNode(analysis, selectedPath[0]!)?.type === 'entry') return []
   return [...lit]
     .map((id) => findNode(analysis, id))
     .filter((node) => node?.type === 'entry')
-    .filter((entry) => !path.includes(entry.id))
+    .filter((entry) => !selectedPath.includes(entry.id))
     .sort((a, b) => Number(b.status === 'added') - Number(a.status === 'added') || a.label.localeCompare(b.label))
 }

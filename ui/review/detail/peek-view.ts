@@ -48,8 +48,8 @@ export function drawPeek(): void {
 function bodyOf({ file, line, lines }: PeekEntry): DiffBody {
   const last = shown?.entry.file === file ? shown.body : undefined
   const added = new Set(
-    pageState.A &&
-      addedLines(pageState.A)
+    pageState.analysis &&
+      addedLines(pageState.analysis)
         .get(file)
         ?.map(({ newNo }) => newNo),
   )
@@ -66,9 +66,9 @@ function bodyOf({ file, line, lines }: PeekEntry): DiffBody {
 }
 
 function barHtml({ file, line, name }: PeekEntry, before: string | undefined): Html {
-  const { A } = pageState
-  const isOnMap = A && nodesById(A).has(`file:${file}`)
-  const isChanged = A && filesByPath(A).has(file)
+  const { analysis } = pageState
+  const isOnMap = analysis && nodesById(analysis).has(`file:${file}`)
+  const isChanged = analysis && filesByPath(analysis).has(file)
   const title = `Back (Esc, ${modKeyLabel()}+[ or Alt+←)`
   return html`<div class="peekbar"><button id="peekBack" class="btn" title="${title}">← <span class="cut">${before}</span></button><span class="cut"><b>${name}</b> · ${fileName(file)}:${line}</span></div><p class="peekpath"><span class="rcd"><bdi>${file}</bdi></span>${
     isChanged && html`<span>changed in this diff</span>`

@@ -19,11 +19,11 @@ interface Piece {
 
 /** The statements of the change's migrations that shape the selected table. */
 export function renderSchemaTab(): Html {
-  const { A } = pageState
+  const { analysis } = pageState
   const node = selectedNode()
-  if (!A || !node) return html``
-  const pieces = schemaFiles(A, node).flatMap((path) =>
-    (filesByPath(A).get(path)?.hunks ?? []).flatMap((hunk) => piecesHtml(path, hunk, node.label)),
+  if (!analysis || !node) return html``
+  const pieces = schemaFiles(analysis, node).flatMap((path) =>
+    (filesByPath(analysis).get(path)?.hunks ?? []).flatMap((hunk) => piecesHtml(path, hunk, node.label)),
   )
   return pieces.length > 0 ? html`${pieces}` : html`<p class="empty">No migration in this change touches it.</p>`
 }

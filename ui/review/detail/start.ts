@@ -57,9 +57,9 @@ function startFlow(): void {
   on('click', '#pane [data-chain]', ({ dataset }, event) => {
     // In a tree it stands on what opens its branch.
     event.preventDefault()
-    select([...pageState.path, ...splitIds(dataset.chain!)])
+    select([...pageState.selectedPath, ...splitIds(dataset.chain!)])
   })
-  on('click', '#pane [data-upstream]', ({ dataset }) => select([dataset.upstream!, ...pageState.path]))
+  on('click', '#pane [data-upstream]', ({ dataset }) => select([dataset.upstream!, ...pageState.selectedPath]))
   const then = (run: () => void) => () => {
     run()
     redraw('pane')

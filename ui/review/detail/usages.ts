@@ -20,12 +20,12 @@ interface Usage extends Pick<ServiceOp, 'verb' | 'file' | 'line' | 'code'> {
 
 /** What code touches the selected effect. */
 export function renderUsagesTab(): Html {
-  const { A } = pageState
+  const { analysis } = pageState
   const node = selectedNode()
-  if (!A || !node) return html``
-  const direct = A.ops.filter((op) => op.kind !== 'schema' && `sink:${op.target}` === node.id)
-  const changed = direct.filter((op) => isChanged(A, op))
-  const services = serviceOpsOn(A, node.id).map((op) => ({ ...op, ...(op.isGroup && { table: op.label }) }))
+  if (!analysis || !node) return html``
+  const direct = analysis.ops.filter((op) => op.kind !== 'schema' && `sink:${op.target}` === node.id)
+  const changed = direct.filter((op) => isChanged(analysis, op))
+  const services = serviceOpsOn(analysis, node.id).map((op) => ({ ...op, ...(op.isGroup && { table: op.label }) }))
   if (direct.length + services.length === 0) return html`<p class="empty">No changed code touches it directly.</p>`
   return html`${section('Changed in this change', changed.map(asUsage))}${section(
     'Already there',

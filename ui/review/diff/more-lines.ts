@@ -10,7 +10,7 @@ import { MORE_LINES_STEP } from './rows.ts'
 
 /** Shows lines of the file around its hunks, at most 1,000 at once. */
 export async function showMoreLines(path: string, from: number, to: number): Promise<void> {
-  const lines = await whileOpen(pageState.cur, loadFileLines(path)).catch(() => {
+  const lines = await whileOpen(pageState.openId, loadFileLines(path)).catch(() => {
     toast("Couldn't load the rest of this file")
   })
   if (!lines) return
@@ -35,12 +35,12 @@ const asked = perAnalysis(() => new Set<string>())
  * which a new analysis takes away, it tries once.
  */
 export function fetchLines(path: string, { opened, route }: { opened: boolean; route?: 'source' }): void {
-  const { A, cur } = pageState
-  if (!A) return
-  const paths = asked(A)
+  const { analysis, openId } = pageState
+  if (!analysis) return
+  const paths = asked(analysis)
   if (paths.has(path)) return
   paths.add(path)
-  whileOpen(cur, loadFileLines(path, route)).then(
+  whileOpen(openId, loadFileLines(path, route)).then(
     (lines) => {
       paths.delete(path)
       if (lines) redraw('pane')

@@ -30,7 +30,7 @@ export function sinceView(path: string, stays: boolean): { tabs?: Html; hunks?: 
     return {}
   }
   const { sinceCache, sinceMode } = diffState
-  const key = `${pageState.cur}|${path}|${fileHash(path)}`
+  const key = `${pageState.openId}|${path}|${fileHash(path)}`
   const known = sinceCache.get(key)
   if (known === undefined) void loadSince(path, key)
   // Until the newest ones are here.
@@ -68,7 +68,7 @@ async function loadSince(path: string, key: string): Promise<void> {
     ({ hunks }) => sinceCache.set(key, hunks ?? []),
     () => sinceCache.set(key, []),
   )
-  if (await whileOpen(pageState.cur, stored)) redraw('pane')
+  if (await whileOpen(pageState.openId, stored)) redraw('pane')
 }
 
 /** Shows what changed in a file since it was viewed, or its whole change; without a mode, as at first. */

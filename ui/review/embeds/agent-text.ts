@@ -31,7 +31,7 @@ export function renderMarkdown(text: string, images: readonly Image[] = []): Htm
   const names = images.map(({ hash, name, caption }) => `${hash}/${name}/${caption}`).join('\n')
   const last = kept.get(text)
   if (last?.images === names && stillHolds(last)) return last.view
-  const { cur: change, A } = pageState
+  const { openId: changeId, analysis } = pageState
   let isAsked = false
   let isSettled = true
   const embeds: Embeds = {
@@ -58,13 +58,18 @@ export function renderMarkdown(text: string, images: readonly Image[] = []): Htm
   kept.delete(text)
   // Whoever draws a text whose places aren't known yet has to ask for them again.
   if (!isAsked)
-    kept.set(text, { view, images: names, change, known: isSettled ? undefined : { A, learnt: learntSoFar() } })
+    kept.set(text, {
+      view,
+      images: names,
+      change: changeId,
+      known: isSettled ? undefined : { A: analysis, learnt: learntSoFar() },
+    })
   if (kept.size > MOST_KEPT) kept.delete(kept.keys().next().value!)
   return view
 }
 
 function stillHolds({ change, known }: Kept): boolean {
-  return change === pageState.cur && (!known || (known.A === pageState.A && known.learnt === learntSoFar()))
+  return change === pageState.openId && (!known || (known.A === pageState.analysis && known.learnt === learntSoFar()))
 }
 
 /** One line of a text, with its links, code and places. */

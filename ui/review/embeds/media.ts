@@ -19,7 +19,7 @@ const videoAspect = new Map<string, number>()
 /** Hashes of what didn't load. It may be there again later, so it is tried again after each analysis. */
 const gone = perAnalysis(() => new Set<string>())
 
-const isGone = ({ hash }: Image) => pageState.A !== null && gone(pageState.A).has(hash)
+const isGone = ({ hash }: Image) => pageState.analysis !== null && gone(pageState.analysis).has(hash)
 
 /** Keeps the room that a picture takes once it is loaded, at most so many pixels high: nothing jumps when it comes. */
 export function roomFor({ w, h }: Image, mostHigh: number): string | undefined {
@@ -56,8 +56,8 @@ const GONE = html`<span class="nopic">Image unavailable</span>`
 /** Learns what pictures and recordings are like when they load, or don't. */
 export function startMedia(): void {
   on('error', 'img[data-hash], video[data-hash]', (el) => {
-    if (!pageState.A) return
-    gone(pageState.A).add(el.dataset.hash!)
+    if (!pageState.analysis) return
+    gone(pageState.analysis).add(el.dataset.hash!)
     noteLearnt()
     el.replaceWith(fragment(GONE))
   })

@@ -73,16 +73,16 @@ function codeHtml({ path, line, end }: FileRef, lines: readonly string[], count:
 }
 
 function addedIn(path: string): ReadonlySet<number | undefined> {
-  const hunks = (pageState.A && filesByPath(pageState.A).get(path)?.hunks) ?? []
+  const hunks = (pageState.analysis && filesByPath(pageState.analysis).get(path)?.hunks) ?? []
   return new Set(hunks.flatMap(({ lines }) => lines.flatMap(({ t, newNo }) => (t === '+' ? newNo : []))))
 }
 
 async function showRefCard(chip: HTMLElement): Promise<void> {
   if (exportedPage || !chip.isConnected) return
   const ref = refOfElement(chip)
-  const { cur } = pageState
-  const lines = await whileOpen(cur, loadFileLines(ref.path, 'source')).catch(() => undefined)
-  if (pageState.cur !== cur || !chip.isConnected || refFor !== chip) return
+  const { openId } = pageState
+  const lines = await whileOpen(openId, loadFileLines(ref.path, 'source')).catch(() => undefined)
+  if (pageState.openId !== openId || !chip.isConnected || refFor !== chip) return
   refCard ??= makeCard()
   draw(refCard, refCardHtml(ref, lines))
   place(refCard, chip)

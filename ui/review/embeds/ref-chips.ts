@@ -31,13 +31,13 @@ const changedPaths = perAnalysis(({ files }): ReadonlySet<string> => new Set(fil
 
 /** The file that a written path means in the open change; null for none, undefined when only the engine can tell. */
 export function knownRefPath(path: string): string | null | undefined {
-  const { A, cur } = pageState
-  const key = `${cur}|${path}`
+  const { analysis, openId } = pageState
+  const key = `${openId}|${path}`
   const known = refCache.get(key)
-  if (known || !A || !changeOpen()) return known
-  const changed = matchChanged(path, changedPaths(A), currentChange()?.path ?? '')
+  if (known || !analysis || !changeOpen()) return known
+  const changed = matchChanged(path, changedPaths(analysis), currentChange()?.path ?? '')
   if (changed) refCache.set(key, changed)
-  return changed ?? (exportedPage || noFile(A).has(path) ? null : undefined)
+  return changed ?? (exportedPage || noFile(analysis).has(path) ? null : undefined)
 }
 
 /** What stands for a place in a text: a chip, the words that name it, or these until the engine has told which. */
@@ -68,10 +68,10 @@ function queueRefResolve(): void {
 
 async function resolvePendingRefs(): Promise<void> {
   refBatchQueued = false
-  const { A, cur } = pageState
-  if (!A || !changeOpen()) return
-  const none = noFile(A)
-  const running = underWay(A)
+  const { analysis, openId } = pageState
+  if (!analysis || !changeOpen()) return
+  const none = noFile(analysis)
+  const running = underWay(analysis)
   const asked = new Set<string>()
   for (const { ref } of placeholders()) {
     if (ref.path.length > MOST_LENGTH) none.add(ref.path)
@@ -86,13 +86,13 @@ async function resolvePendingRefs(): Promise<void> {
     if (!meant) break
     for (const path of some) {
       const file = meant[path]
-      if (file) refCache.set(`${cur}|${path}`, file)
+      if (file) refCache.set(`${openId}|${path}`, file)
       else none.add(path)
     }
   }
   for (const path of paths) running.delete(path)
   noteLearnt()
-  if (pageState.cur === cur) showKnown()
+  if (pageState.openId === openId) showKnown()
 }
 
 function placeholders(): { el: Element; ref: FileRef }[] {
@@ -113,19 +113,19 @@ function showKnown(): void {
 
 /** The file is one of the open change. */
 export function isInChange(path: string): boolean {
-  return pageState.A !== null && filesByPath(pageState.A).has(path)
+  return pageState.analysis !== null && filesByPath(pageState.analysis).has(path)
 }
 
 /** Shows a place: in its diff if the change has the file, else in the person's editor. */
 export async function openFileRef({ path, line, end }: FileRef): Promise<void> {
-  const { A, cur } = pageState
-  const file = A && filesByPath(A).get(path)
+  const { analysis, openId } = pageState
+  const file = analysis && filesByPath(analysis).get(path)
   if (!file) return exportedPage ? toast(`${fileName(path)} isn't part of this change`) : openInEditor(path, line)
   const shown = file.status === 'deleted' ? undefined : line
   const isInDiff = file.hunks.some(({ lines }) => lines.some(({ newNo }) => newNo === shown))
   if (shown && !isInDiff && !exportedPage) {
     await showMoreLines(path, shown - CONTEXT_LINES, (end ?? shown) + CONTEXT_LINES)
-    if (pageState.cur !== cur) return
+    if (pageState.openId !== openId) return
   }
   openFileAt(path, shown, { compose: false })
 }

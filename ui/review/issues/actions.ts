@@ -13,25 +13,26 @@ import { fixPrompt } from './words.ts'
 
 /** Puts an issue of the open change away until the person wants it back. */
 export function dismissIssue(key: string): void {
-  const { cur } = pageState
-  if (!cur) return
+  const { openId } = pageState
+  if (!openId) return
   if (reviewState.issueSel === key) reviewState.issueSel = null
-  void setDismissed(cur, key, true)
-  toast('Dismissed', { label: 'Undo', run: () => void setDismissed(cur, key, false) })
+  void setDismissed(openId, key, true)
+  toast('Dismissed', { label: 'Undo', run: () => void setDismissed(openId, key, false) })
 }
 
 export function restoreIssue(key: string): void {
-  if (pageState.cur) void setDismissed(pageState.cur, key, false)
+  if (pageState.openId) void setDismissed(pageState.openId, key, false)
 }
 
-async function setDismissed(session: string, key: string, on: boolean): Promise<void> {
-  const others = (marks.dismissed[session] ?? []).filter((other) => other !== key)
+async function setDismissed(changeId: string, key: string, on: boolean): Promise<void> {
+  const others = (marks.dismissed[changeId] ?? []).filter((other) => other !== key)
   const keys = on ? [...others, key] : others
-  marks.dismissed = { ...marks.dismissed, [session]: keys }
+  marks.dismissed = { ...marks.dismissed, [changeId]: keys }
   renderAll()
   redraw('list')
   if (exportedPage) writeJson('quillmap-dismissed', marks.dismissed)
-  else if (!(await postJson('/api/dismissed', { session, keys, page: pageId })).ok) toast("Couldn't save that")
+  else if (!(await postJson('/api/dismissed', { session: changeId, keys, page: pageId })).ok)
+    toast("Couldn't save that")
 }
 
 /** Writes the request to fix an issue into the composer at its place, or copies it when no agent can be asked. */

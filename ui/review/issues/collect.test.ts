@@ -19,7 +19,7 @@ function finding(concern: string, places: string[], more: Partial<PatternFinding
 }
 
 function show(...patterns: PatternFinding[]): void {
-  Object.assign(pageState, { cur: 'a', shown: 'a', A: { ...sampleChange(), patterns } })
+  Object.assign(pageState, { openId: 'a', analysisOf: 'a', analysis: { ...sampleChange(), patterns } })
 }
 
 beforeEach(() => {
@@ -61,7 +61,7 @@ test('findings that say the same are one issue, as bad as the worst of them', ()
     '1 Logs,Dates',
     '2 Logs',
   ])
-  const entry = pageState.A!.nodes.find((node) => node.type === 'entry')!
+  const entry = pageState.analysis!.nodes.find((node) => node.type === 'entry')!
   expect(nodeIssues(entry)).toEqual(fileIssues(HANDLER))
 })
 

@@ -2,7 +2,7 @@ import type { Analysis, AnalysisSummary } from '../../../common/records/analysis
 import type { PatternFinding } from '../../../common/records/findings.ts'
 import type { MapNode } from '../../../common/records/map.ts'
 import { changeOpen } from '../../core/change/changes.ts'
-import { perAnalysis, perRecord } from '../../core/state/per-analysis.ts'
+import { oncePer, perAnalysis } from '../../core/state/per-analysis.ts'
 import { exportedPage, marks, pageState } from '../../core/state/state.ts'
 import type { Severity } from '../../kit/pieces/icons.ts'
 import { entryFile } from '../model/selection.ts'
@@ -73,7 +73,7 @@ const NONE: readonly Issue[] = []
 
 /** An analysis' issues without those whose keys were dismissed. */
 const collect = perAnalysis((analysis) =>
-  perRecord((dismissed: readonly string[]) => {
+  oncePer((dismissed: readonly string[]) => {
     const gone = new Set(dismissed)
     const isKept = (issue: Issue) => !gone.has(issue.key)
     const files = new Map<string, readonly Issue[]>()
@@ -91,13 +91,13 @@ const collect = perAnalysis((analysis) =>
 const NO_KEYS: readonly string[] = []
 
 function collected() {
-  const { A, cur } = pageState
-  return A ? collect(A)(marks.dismissed[cur ?? ''] ?? NO_KEYS) : { issues: NONE, inFile: () => NONE }
+  const { analysis, openId } = pageState
+  return analysis ? collect(analysis)(marks.dismissed[openId ?? ''] ?? NO_KEYS) : { issues: NONE, inFile: () => NONE }
 }
 
 /** The open change's issues. */
 export function collectIssues(includeDismissed = false): readonly Issue[] {
-  return includeDismissed && pageState.A ? allIssues(pageState.A) : collected().issues
+  return includeDismissed && pageState.analysis ? allIssues(pageState.analysis) : collected().issues
 }
 
 /** The issues that have a place in a file, without those that are only new. */
@@ -126,19 +126,19 @@ export function nodeIssues(node: MapNode): readonly Issue[] {
 
 /** Dismissed ones have their key, too. */
 export function issueByKey(key: string): Issue | undefined {
-  return pageState.A ? issuesByKey(pageState.A).get(key) : undefined
+  return pageState.analysis ? issuesByKey(pageState.analysis).get(key) : undefined
 }
 
 /** How many issues a change has that break a rule, and that drift from the repository. */
-export function issueCounts(change: string, summary: AnalysisSummary | null): { bad: number; warn: number } {
-  if (change === pageState.cur && changeOpen() && !exportedPage) {
+export function issueCounts(changeId: string, summary: AnalysisSummary | null): { bad: number; warn: number } {
+  if (changeId === pageState.openId && changeOpen() && !exportedPage) {
     const count = (sev: Severity) => collectIssues().filter((issue) => issue.sev === sev).length
     return { bad: count('bad'), warn: count('warn') }
   }
   // Which issues were dismissed is unknown until the findings are loaded. People begin with the worst, so these are taken off
   // first.
   const { violations = 0, toCheck = 0 } = summary ?? {}
-  const dismissed = marks.dismissed[change]?.length ?? 0
+  const dismissed = marks.dismissed[changeId]?.length ?? 0
   const bad = violations - Math.min(violations, dismissed)
   return { bad, warn: Math.max(0, toCheck - (dismissed - (violations - bad))) }
 }

@@ -46,7 +46,7 @@ function usually(issue: Issue): string {
 }
 
 function dismissHtml(key: string): Html {
-  const dismissed = marks.dismissed[pageState.cur ?? '']?.includes(key)
+  const dismissed = marks.dismissed[pageState.openId ?? '']?.includes(key)
   return dismissed
     ? html`<button class="link" data-restore="${key}">Restore</button>`
     : html`<button class="link" data-dismiss="${key}">Dismiss</button>`

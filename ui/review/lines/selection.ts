@@ -95,5 +95,5 @@ function codeOf(file: string, line: number): string {
 }
 
 export function hunksOf(file: string) {
-  return (pageState.A && filesByPath(pageState.A).get(file)?.hunks) ?? []
+  return (pageState.analysis && filesByPath(pageState.analysis).get(file)?.hunks) ?? []
 }

@@ -43,13 +43,13 @@ let cards: WhyCard[] = []
 
 let count = 0
 
-const openCards = () => cards.filter(({ change, isOpen }) => isOpen && change === pageState.cur)
+const openCards = () => cards.filter(({ change, isOpen }) => isOpen && change === pageState.openId)
 
 /** What was asked about these very lines, as they read now. */
 function cardFor({ file, from, to }: LineRange): WhyCard | undefined {
   return cards.find(
     (card) =>
-      card.change === pageState.cur && card.file === file && card.from === from && card.to === to && !card.isOld,
+      card.change === pageState.openId && card.file === file && card.from === from && card.to === to && !card.isOld,
   )
 }
 
@@ -62,7 +62,7 @@ export function isExplained(range: LineRange): boolean {
 export function followWhyCards({ path, find, follow, range }: Moves): void {
   for (const card of cards) {
     const { change, file, from, to, at } = card
-    if (change !== pageState.cur) continue
+    if (change !== pageState.openId) continue
     const isEdited = Array.from({ length: to - from + 1 }, (_, line) => find(file, from + line)).some(
       (line, place, lines) => line === undefined || line !== lines[0]! + place,
     )
@@ -102,14 +102,14 @@ async function explain({ file, from, to, at, isArea }: Asked): Promise<void> {
     upstairs.openAiSheet()
     return
   }
-  const { cur } = pageState
+  const { openId } = pageState
   const known = cardFor({ file, from, to })
   const isKnown = known && known.state !== 'error'
   const card: WhyCard = isKnown
     ? known
     : {
         key: `${++count}`,
-        change: cur,
+        change: openId,
         file,
         from,
         to,
@@ -131,7 +131,7 @@ async function explain({ file, from, to, at, isArea }: Asked): Promise<void> {
     const text = reply.state === 'ready' ? reply.answer.text : reply.state === 'error' && reply.error
     Object.assign(card, { state: reply.state === 'ready' ? 'ready' : 'error', text: text || FAILED })
   }
-  if (pageState.cur !== cur) return
+  if (pageState.openId !== openId) return
   redraw('pane')
   if (reply.state === 'off') upstairs.openAiSheet()
 }

@@ -36,7 +36,7 @@ export function setChangedOnly(on: boolean): void {
 /** Shows or hides the files of a kind of change. The last kind that is shown stays. Draws nothing. */
 export function toggleKind(kind: ChangeKind): void {
   const { hiddenKinds } = mapFilters
-  const present = new Set(pageState.A?.nodes.map(changeKind))
+  const present = new Set(pageState.analysis?.nodes.map(changeKind))
   const othersShown = CHANGE_KINDS.some((other) => other !== kind && present.has(other) && !hiddenKinds.has(other))
   if (!hiddenKinds.delete(kind) && othersShown) hiddenKinds.add(kind)
 }
@@ -46,7 +46,7 @@ export function openChapter(): (Chapter & { parts: readonly WalkPart[] }) | null
   const { chapter } = reviewState
   const { tour } = tourState
   const parts = (chapter && walkPlanCache.get(chapter.at)?.plan?.parts) ?? []
-  if (!chapter || chapter.at !== pageState.cur || !parts[chapter.part]) return null
+  if (!chapter || chapter.at !== pageState.openId || !parts[chapter.part]) return null
   return tour && (tour.sub || tour.part !== chapter.part) ? null : { ...chapter, parts }
 }
 
@@ -67,7 +67,7 @@ export function mapKey(): string {
   const hidden = [...mapFilters.hiddenKinds].sort()
   const chapter = chapterFiles() && reviewState.chapter
   return [
-    pageState.cur ?? 'static',
+    pageState.openId ?? 'static',
     changedOnly.on && ':changed',
     chapter && `:part${chapter.part}`,
     hidden.length > 0 && `:no-${hidden.join('-')}`,

@@ -56,7 +56,7 @@ function structureOf(analysis: Analysis): Structure {
   const visible = visibleGraph(analysis, filters, isAffectedContext)
   const { graph, folds } = changedOnly.on
     ? { graph: visible, folds: new Map<string, Fold>() }
-    : foldUiCallers(visible, pageState.cur ?? '', mapFilters.moreOpen)
+    : foldUiCallers(visible, pageState.openId ?? '', mapFilters.moreOpen)
   known = { analysis, key, graph, folds, layout: layOut(graph), effects: countEffects(analysis) }
   return known
 }
@@ -77,7 +77,7 @@ export function hiddenNodes(analysis: Analysis): number {
 
 /** Draws the open change's map. */
 export function renderMap(): void {
-  const { A: analysis } = pageState
+  const { analysis } = pageState
   if (!analysis) {
     clearMap(byId('map'))
     return
@@ -97,8 +97,8 @@ export function renderMap(): void {
   const group = fileGroup && new Set(fileGroup.files.map((path) => `file:${path}`).filter((id) => places.has(id)))
   const facts = { ...gatherFacts(), folds, effects }
   const lights: BoxLights = {
-    selected: pageState.sel,
-    path: new Set(pageState.path),
+    selected: pageState.selectedId,
+    path: new Set(pageState.selectedPath),
     group,
     focus: focus?.nodes ?? null,
     hoveredFile: treeFlags.treeHoverFile,
@@ -112,7 +112,7 @@ export function renderMap(): void {
     empty: whyEmpty(analysis),
     dim: nodes.some(({ id }) => (group ?? focus?.nodes)?.has(id)),
     columns,
-    focusId: pageState.hoverChain ? null : pageState.sel,
+    focusId: pageState.hoverChain ? null : pageState.selectedId,
     focusIds: group && [...group],
     minimap: minimapOn.on,
     onSelect: (id) => (folds.has(id) ? toggleFold(id) : selectNode(id)),
@@ -130,7 +130,7 @@ function whyEmpty(analysis: Analysis): string {
 }
 
 function clearSelection(): void {
-  if (pageState.path.length === 0) return
+  if (pageState.selectedPath.length === 0) return
   setSelectionPath([])
   renderAll()
 }
@@ -144,12 +144,12 @@ function walkedFiles(): Pick<BoxLights, 'steps' | 'walked'> {
 
 /** What stands out from the rest; null for nothing. */
 function litGraph(analysis: Analysis, steps: ReadonlySet<string>): RouteGraph | null {
-  const { sel, path, hoverChain } = pageState
-  const withSelected = (ids: Iterable<string>) => graphOfNodes(analysis, sel ? [...ids, sel] : ids)
+  const { selectedId, selectedPath, hoverChain } = pageState
+  const withSelected = (ids: Iterable<string>) => graphOfNodes(analysis, selectedId ? [...ids, selectedId] : ids)
   if (hoverState.hoverIds) return withSelected(hoverState.hoverIds)
   if (hoverChain) return pathFocus(analysis, hoverChain)
   if (steps.size > 0 && !chapterFiles()) return withSelected([...steps].map((path) => `file:${path}`))
-  return pathFocus(analysis, path)
+  return pathFocus(analysis, selectedPath)
 }
 
 interface RankedLink extends ViewEdge {
@@ -157,7 +157,7 @@ interface RankedLink extends ViewEdge {
 }
 
 function rankLinks(analysis: Analysis, links: readonly ViewEdge[], focus: RouteGraph | null): RankedLink[] {
-  const chain = pathEdges(analysis, pageState.hoverChain ?? pageState.path, focus)
+  const chain = pathEdges(analysis, pageState.hoverChain ?? pageState.selectedPath, focus)
   return links.map((link) => {
     const isIn = (edges: ReadonlySet<number>) => link.indices.some((at) => edges.has(at))
     return { ...link, rank: focus && isIn(focus.edges) ? (isIn(chain) ? 2 : 1) : 0 }

@@ -30,8 +30,8 @@ let browsed: string | null = null
 
 export function renderMapToolbar(): void {
   const { mainView } = aidsState
-  if (mainView === 'browser' && browsed !== pageState.cur) {
-    browsed = pageState.cur
+  if (mainView === 'browser' && browsed !== pageState.openId) {
+    browsed = pageState.openId
     upstairs.refreshBrowser()
   }
   const whole = toolbarHtml(0)
@@ -46,7 +46,7 @@ export function renderMapToolbar(): void {
 
 /** The higher the level, the shorter the words; the last one has only the ways to other views. */
 function toolbarHtml(level: number): Html {
-  const { A: analysis } = pageState
+  const { analysis } = pageState
   if (!analysis) return html``
   const views = !exportedPage && viewsHtml()
   if (aidsState.mainView === 'browser') return html`${views}`
@@ -78,12 +78,12 @@ function chapterHtml(level: number): Html | null {
 
 /** The selected nodes, when each narrowed the one before. Their names are cut only when all else is short already. */
 function trailHtml(level: number): Html | null {
-  const { path } = pageState
-  if (path.length < 2) return null
-  const crumbs = path.flatMap((id, at) => {
+  const { selectedPath } = pageState
+  if (selectedPath.length < 2) return null
+  const crumbs = selectedPath.flatMap((id, at) => {
     const node = nodeById(id)
     if (!node) return []
-    const isLast = at === path.length - 1
+    const isLast = at === selectedPath.length - 1
     const title = node.type === 'sink' ? node.label : node.file || node.label
     return html`${at > 0 && html`<span class="sep">›</span>`}<button class="crumb${isLast && ' cur'}" data-crumb="${at}" title="${title}"><small>${crumbKind(node)}</small> ${node.label}</button>`
   })
@@ -175,7 +175,7 @@ export function startToolbar(): void {
     renderMapToolbar()
   })
   on('click', '[data-crumb]', ({ dataset }) => {
-    setSelectionPath(pageState.path.slice(0, Number(dataset.crumb) + 1))
+    setSelectionPath(pageState.selectedPath.slice(0, Number(dataset.crumb) + 1))
     renderAll()
   })
   on('click', '#resetYes', () => answerReset(true))

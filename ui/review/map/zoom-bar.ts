@@ -18,7 +18,7 @@ export function showZoom(zoom: number): void {
 
 export function renderZoomBar(): void {
   const bar = byId('zoombar')
-  bar.hidden = !pageState.A || aidsState.mainView !== 'map'
+  bar.hidden = !pageState.analysis || aidsState.mainView !== 'map'
   draw(
     bar,
     html`<button id="zoomOut" aria-label="Zoom out" data-tip="Zoom out" data-key="-">−</button><button id="zoomPct" data-tip="Back to 100%">${Math.round(

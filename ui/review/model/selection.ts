@@ -16,30 +16,32 @@ import { defaultTab } from './tabs.ts'
 
 /** A node of the open change; also a changed file that has no box. */
 export function nodeById(id: string | null): MapNode | undefined {
-  return id !== null && pageState.A ? findNode(pageState.A, id) : undefined
+  return id !== null && pageState.analysis ? findNode(pageState.analysis, id) : undefined
 }
 
 export function selectedNode(): MapNode | undefined {
-  return nodeById(pageState.sel)
+  return nodeById(pageState.selectedId)
 }
 
 /** What the selected path leads through; null while nothing is selected. */
 export function focusGraph(): RouteGraph | null {
-  return pageState.A && pathFocus(pageState.A, pageState.path)
+  return pageState.analysis && pathFocus(pageState.analysis, pageState.selectedPath)
 }
 
 /** The files among it. */
 export function focusedFiles(): string[] {
   const nodes = focusGraph()?.nodes
-  return (pageState.A?.nodes ?? []).flatMap((node) => (node.type === 'file' && nodes?.has(node.id) ? node.file : []))
+  return (pageState.analysis?.nodes ?? []).flatMap((node) =>
+    node.type === 'file' && nodes?.has(node.id) ? node.file : [],
+  )
 }
 
 /** The file node that an entry point leads to. */
 export function entryFile(node: MapNode): FileNode | undefined {
-  const { A } = pageState
-  if (!A || node.type !== 'entry') return undefined
-  for (const at of edgesOut(A).get(node.id) ?? []) {
-    const target = nodesById(A).get(A.edges[at]!.to)
+  const { analysis } = pageState
+  if (!analysis || node.type !== 'entry') return undefined
+  for (const at of edgesOut(analysis).get(node.id) ?? []) {
+    const target = nodesById(analysis).get(analysis.edges[at]!.to)
     if (target?.type === 'file') return target
   }
   return undefined
@@ -53,7 +55,7 @@ export function codeFileOf(node: MapNode): string | undefined {
 /** The changed file that the Code tab shows for a node: whoever marks something viewed means this one. */
 export function changedFileOf(node: MapNode): string | undefined {
   const path = codeFileOf(node)
-  return path !== undefined && pageState.A && filesByPath(pageState.A).has(path) ? path : undefined
+  return path !== undefined && pageState.analysis && filesByPath(pageState.analysis).has(path) ? path : undefined
 }
 
 /** The file that the Code tab shows, or would. */
@@ -75,8 +77,8 @@ function ownFile(node: MapNode): string | undefined {
 /** Makes these nodes the selected path, and closes what belonged to the last one. Draws nothing. */
 export function setSelectionPath(ids: readonly string[]): void {
   if (ids.length) reviewState.fileGroup = null
-  pageState.path = [...ids]
-  pageState.sel = ids.at(-1) ?? null
+  pageState.selectedPath = [...ids]
+  pageState.selectedId = ids.at(-1) ?? null
   pageState.target = null
   pageState.hoverChain = null
   hoverState.hoverIds = null
@@ -90,9 +92,9 @@ export function setSelectionPath(ids: readonly string[]): void {
 /** Keeps a file selected that was renamed. */
 export function followSelected({ path }: Moves): void {
   const now = (id: string) => (id.startsWith('file:') ? `file:${path(id.slice('file:'.length))}` : id)
-  const { sel, autoViewedSel } = pageState
-  pageState.path = pageState.path.map(now)
-  pageState.sel = sel && now(sel)
+  const { selectedId, autoViewedSel } = pageState
+  pageState.selectedPath = pageState.selectedPath.map(now)
+  pageState.selectedId = selectedId && now(selectedId)
   pageState.autoViewedSel = autoViewedSel && now(autoViewedSel)
 }
 
@@ -101,8 +103,8 @@ export function followSelected({ path }: Moves): void {
  * A file of the open walkthrough goes to its step instead.
  */
 export function selectNode(id: string, tab?: PanelTab): void {
-  const { A } = pageState
-  if (!A) return
+  const { analysis } = pageState
+  if (!analysis) return
   const node = nodeById(id)
   const step = walkStepIn(node)
   if (step) {
@@ -114,9 +116,11 @@ export function selectNode(id: string, tab?: PanelTab): void {
     return
   }
   reviewState.agentTab = false
-  setSelectionPath(nextPath(pageState.path, id, tab !== undefined, pathFocus(A, pageState.path)?.nodes))
+  setSelectionPath(
+    nextPath(pageState.selectedPath, id, tab !== undefined, pathFocus(analysis, pageState.selectedPath)?.nodes),
+  )
   const selected = selectedNode()
-  if (selected) pageState.tab = tab ?? defaultTab(selected, A)
+  if (selected) pageState.tab = tab ?? defaultTab(selected, analysis)
   renderAll()
 }
 
@@ -147,7 +151,7 @@ export function nextPath(
 /** Shows a file of the change. A line also becomes the place of a new comment, unless `compose` is false. */
 export function openFileAt(path: string, line?: number, { compose = true }: { compose?: boolean } = {}): void {
   const node =
-    nodeById(`file:${path}`) ?? pageState.A?.nodes.find((each) => each.type === 'entry' && each.file === path)
+    nodeById(`file:${path}`) ?? pageState.analysis?.nodes.find((each) => each.type === 'entry' && each.file === path)
   if (!node) {
     toast(`${path} isn't on the map`)
     return
@@ -157,7 +161,7 @@ export function openFileAt(path: string, line?: number, { compose = true }: { co
   pageState.tab = 'code'
   reviewState.agentTab = false
   if (line) {
-    const code = compose ? codeAt(filesByPath(pageState.A!).get(path)?.hunks ?? [], line) : undefined
+    const code = compose ? codeAt(filesByPath(pageState.analysis!).get(path)?.hunks ?? [], line) : undefined
     pageState.target = code === undefined ? null : { file: path, line, code }
     diffState.diffCursors.set(path, `l:${line}`)
     diffState.asked = { path, line }

@@ -1,4 +1,4 @@
-import { AGENT_KINDS, AGENT_NAMES, canBeWoken, hearsWhileWorking } from '../../../common/agent-kinds.ts'
+import { AGENT_KINDS, AGENT_NAMES, canBeWoken, receivesWhileWorking } from '../../../common/agent-kinds.ts'
 import { assertNever } from '../../../common/assert-never.ts'
 import { lastAgentTurn } from '../../../common/last-agent-turn.ts'
 import type { AgentKind, AgentSession } from '../../../common/records/agents.ts'
@@ -103,7 +103,7 @@ export function waitingSentence({ to }: Comment, { saved, agents, hooks }: Aroun
   if (!agent) return 'Waiting: the agent session it was for is no longer attached.'
   const { name, kind, state } = agent
   if (state === 'working') {
-    return `Waiting: ${name} is working and gets this ${hearsWhileWorking(kind) ? 'after its next tool call' : 'when it finishes its current step'}.`
+    return `Waiting: ${name} is working and gets this ${receivesWhileWorking(kind) ? 'after its next tool call' : 'when it finishes its current step'}.`
   }
   return `Waiting: ${name} is idle. It gets this with your next message to it${canBeWoken(kind) ? ', or send it now' : ''}.`
 }

@@ -6,9 +6,9 @@ import { fileLines, forgetFileLines, loadFileLines, whileOpen } from './worktree
 afterEach(() => vi.unstubAllGlobals())
 
 function open(id: string): void {
-  pageState.cur = id
-  pageState.A = sampleChange()
-  pageState.shown = id
+  pageState.openId = id
+  pageState.analysis = sampleChange()
+  pageState.analysisOf = id
 }
 
 test('lines belong to the change and the analysis that they were asked for', async () => {

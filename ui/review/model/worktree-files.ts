@@ -14,12 +14,12 @@ const linesOf = perAnalysis(() => ({ loaded: new Map<string, Lines>(), underWay:
 
 /** The lines of a file in the open change's worktree, once they are loaded. */
 export function fileLines(path: string): Lines | undefined {
-  return pageState.A ? linesOf(pageState.A).loaded.get(path) : undefined
+  return pageState.analysis ? linesOf(pageState.analysis).loaded.get(path) : undefined
 }
 
 /** Loads a file's lines unless they are there. Rejects with a sentence for the person. */
 export async function loadFileLines(path: string, route: Route = 'file'): Promise<Lines> {
-  const analysis = pageState.A
+  const analysis = pageState.analysis
   if (!analysis || !changeOpen()) throw new Error('No change is open')
   const { loaded, underWay } = linesOf(analysis)
   const lines = loaded.get(path)
@@ -42,19 +42,19 @@ async function fetchLines(loaded: Map<string, Lines>, path: string, route: Route
 
 /** The files may have changed since their lines were loaded. */
 export function forgetFileLines(): void {
-  if (pageState.A) Object.assign(linesOf(pageState.A), { loaded: new Map(), underWay: new Map() })
+  if (pageState.analysis) Object.assign(linesOf(pageState.analysis), { loaded: new Map(), underWay: new Map() })
 }
 
 /**
  * What was asked for a change, if that is still the open one; else undefined, also for a failure: nobody waits for it
  * any more, and there is nothing to draw.
  */
-export async function whileOpen<T>(change: string | null, asked: Promise<T>): Promise<T | undefined> {
+export async function whileOpen<T>(changeId: string | null, asked: Promise<T>): Promise<T | undefined> {
   try {
     const answer = await asked
-    return pageState.cur === change ? answer : undefined
+    return pageState.openId === changeId ? answer : undefined
   } catch (error) {
-    if (pageState.cur === change) throw error
+    if (pageState.openId === changeId) throw error
     return undefined
   }
 }

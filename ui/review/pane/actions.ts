@@ -40,7 +40,7 @@ const ACTIONS: Action[] = [
   ['click', '#pane [data-step]', (step) => gotoAttention(step === '1' ? 1 : -1), 'step'],
 
   // What lights up on the map
-  ['enter', '#pane [data-hover]', (ids) => lightMap({ chain: [...pageState.path, ...splitIds(ids)] }), 'hover'],
+  ['enter', '#pane [data-hover]', (ids) => lightMap({ chain: [...pageState.selectedPath, ...splitIds(ids)] }), 'hover'],
   ['enter', '#pane [data-hover-ids]', (id) => lightMap({ chain: [id] }), 'hoverIds'],
   ['enter', '#pane [data-reach]', (key) => lightMap({ ids: reachItems(key) }), 'reach'],
   ['leave', '#pane :is([data-hover], [data-hover-ids], [data-reach])', () => lightMap({})],
@@ -107,7 +107,7 @@ export function closeGroup(): void {
 }
 
 export function stepBack(): void {
-  setSelectionPath(pageState.path.slice(0, -1))
+  setSelectionPath(pageState.selectedPath.slice(0, -1))
   renderAll()
 }
 

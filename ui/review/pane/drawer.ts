@@ -13,6 +13,6 @@ export const drawer: Layer = {
 /** Shows or hides it. Call it when something was selected, and when the window has another width. */
 export function placeDrawer(): void {
   const { classList } = document.body
-  const wanted = pageState.path.length > 0 || reviewState.issueSel !== null || isOpen(drawer)
+  const wanted = pageState.selectedPath.length > 0 || reviewState.issueSel !== null || isOpen(drawer)
   classList.toggle('drawer-open', classList.contains('panel-drawer') && wanted)
 }

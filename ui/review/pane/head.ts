@@ -118,7 +118,7 @@ function secondLine(node: MapNode): Html {
 function placeHtml(node: MapNode): Html | false {
   if (node.type !== 'file') return false
   const { file, status } = node
-  const before = status === 'renamed' && pageState.A && filesByPath(pageState.A).get(file)?.oldPath
+  const before = status === 'renamed' && pageState.analysis && filesByPath(pageState.analysis).get(file)?.oldPath
   const place = before ? `was ${before}` : file.split('/').slice(0, -1).join('/')
   return place !== '' && html`<span class="place cut" data-full="${place}" title="${before || file}">${place}</span>`
 }

@@ -15,7 +15,7 @@ const redrawMap = oncePerFrame(() => {
  * that aren't on the map.
  */
 export function lightMap({ chain, ids }: { chain?: string[]; ids?: ReadonlySet<string> }): void {
-  const isDrawn = (id: string) => pageState.A !== null && nodesById(pageState.A).has(id)
+  const isDrawn = (id: string) => pageState.analysis !== null && nodesById(pageState.analysis).has(id)
   pageState.hoverChain = chain?.some(isDrawn) ? chain : null
   hoverState.hoverIds = ids && [...ids].some(isDrawn) ? ids : null
   redrawMap()

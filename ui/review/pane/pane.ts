@@ -83,13 +83,13 @@ function dropStrayLines(): void {
 }
 
 function chooseView(): PaneView {
-  const analysis = changeOpen() ? pageState.A : null
+  const analysis = changeOpen() ? pageState.analysis : null
   if (!analysis) return { key: '', body: html`` }
   const issue = reviewState.issueSel === null ? undefined : issueByKey(reviewState.issueSel)
   if (issue) return { key: `issue ${issue.key}`, head: issueHeadHtml(issue), body: issueViewHtml(issue) }
   reviewState.issueSel = null
   const { fileGroup } = reviewState
-  if (fileGroup && !pageState.sel) {
+  if (fileGroup && !pageState.selectedId) {
     const { text } = fileGroup
     return { key: `group ${text}`, head: groupHeadHtml(fileGroup), body: fileGroupHtml(analysis, fileGroup) }
   }
@@ -100,7 +100,7 @@ function chooseView(): PaneView {
 function changeView(analysis: Analysis): PaneView {
   const change = currentChange()
   const { tour } = tourState
-  const view = { key: `change ${pageState.cur}`, head: change && changeHeadHtml(change, analysis), tabs: [] }
+  const view = { key: `change ${pageState.openId}`, head: change && changeHeadHtml(change, analysis), tabs: [] }
   if (agentTabShown()) return agentView(view)
   if (!tour) return { ...view, body: changeOverviewHtml(analysis), looks: ['home'] }
   const step = tour.sub && currentStep()
@@ -114,7 +114,7 @@ function changeView(analysis: Analysis): PaneView {
 
 /** The conversation about the whole change. */
 function agentView(view: Pick<PaneView, 'head' | 'tabs'>): PaneView {
-  return { ...view, key: `agent ${pageState.cur}`, body: renderAgentTab(), looks: ['agenttab'] }
+  return { ...view, key: `agent ${pageState.openId}`, body: renderAgentTab(), looks: ['agenttab'] }
 }
 
 function nodeView(node: MapNode): PaneView {
@@ -135,8 +135,8 @@ function nodeView(node: MapNode): PaneView {
       looks: [code, 'walking'],
     }
   }
-  const { cur, tab } = pageState
-  const key = `${tab} ${cur} ${node.id} ${codeFileOf(node)}`
+  const { openId, tab } = pageState
+  const key = `${tab} ${openId} ${node.id} ${codeFileOf(node)}`
   const bodies = {
     code: () => renderCodeTab(key === shownKey),
     flow: renderFlowTab,
@@ -158,8 +158,8 @@ function nodeView(node: MapNode): PaneView {
 function markViewedOnce(node: MapNode): void {
   // An entry point shows its file on the Code tab alone.
   const isOpen = node.type !== 'entry' || pageState.tab === 'code'
-  if (!isOpen || pageState.sel === pageState.autoViewedSel) return
-  pageState.autoViewedSel = pageState.sel
+  if (!isOpen || pageState.selectedId === pageState.autoViewedSel) return
+  pageState.autoViewedSel = pageState.selectedId
   const path = changedFileOf(node)
   if (!path || viewedState(path)) return
   // What shows the mark is drawn with the selection, but for the list of changes.

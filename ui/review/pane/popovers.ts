@@ -17,7 +17,7 @@ const reachRows = () => [...(reachList()?.querySelectorAll<HTMLElement>('[data-s
 /** The ⋯ menu of the selected node. Another selection has none open. */
 export const nodeMenu = menuLayer('nodeMenuList', 'nodeMenu', () => redraw('pane'), {
   cascade: true,
-  about: () => pageState.path,
+  about: () => pageState.selectedPath,
 })
 
 const reaches: Layer = {
@@ -48,7 +48,8 @@ export function toggleReach(key: string): void {
 /** The nodes behind a count of the Reaches strip. */
 export function reachItems(key: string): ReadonlySet<string> {
   const node = selectedNode()
-  const counts = node && pageState.A ? reachesGroups(pageState.A, node, { changedOnly: changedOnly.on }) : []
+  const counts =
+    node && pageState.analysis ? reachesGroups(pageState.analysis, node, { changedOnly: changedOnly.on }) : []
   const groups = counts.find((count) => count.key === key)?.groups ?? []
   return new Set(groups.flatMap((group) => group.items.map((item) => item.id)))
 }

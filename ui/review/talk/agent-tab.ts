@@ -25,12 +25,12 @@ import { choice, underWay } from './sending/state.ts'
 
 const drawPane = () => redraw('pane')
 
-const moreMenu = menuLayer('agentMoreMenu', 'atMore', drawPane, { about: () => pageState.cur })
-const toMenu = menuLayer('agentToMenu', 'asendMore', drawPane, { about: () => pageState.cur })
+const moreMenu = menuLayer('agentMoreMenu', 'atMore', drawPane, { about: () => pageState.openId })
+const toMenu = menuLayer('agentToMenu', 'asendMore', drawPane, { about: () => pageState.openId })
 
 /** Where the person is in the list. */
 const list = {
-  change: pageState.cur,
+  change: pageState.openId,
   /** It shows the pictures alone. */
   shots: false,
   /** It was opened, and hasn't been scrolled to what is new. */
@@ -89,7 +89,7 @@ export function renderAgentTab(): Html {
   const about = change?.pr?.title || change?.review?.title || change?.branch || 'this change'
   const title = agentShots
     ? `Screenshots · ${shots}`
-    : pageState.path.length > 0
+    : pageState.selectedPath.length > 0
       ? `About the whole change · ${about}`
       : 'Conversation'
   const more = isOpen(moreMenu)
@@ -150,9 +150,9 @@ export function drawAgentList(): void {
   if (!el) return
   const isNew = !el.firstChild
   const { agentShots: shots } = reviewState
-  const { cur: change } = pageState
-  list.opened ||= list.change !== change || list.shots !== shots
-  Object.assign(list, { change, shots })
+  const { openId: changeId } = pageState
+  list.opened ||= list.change !== changeId || list.shots !== shots
+  Object.assign(list, { change: changeId, shots })
   if (isNew) watchSize(el)
   drawRows(el, listRows())
   if (list.opened) {

@@ -58,7 +58,7 @@ export function openThread(id: string): void {
 function showPlace(comment: Comment): void {
   const { file, line } = comment.target
   if (isMessage(comment)) openAgentTab(false)
-  else if (file && (nodeById(`file:${file}`) || (pageState.A && filesByPath(pageState.A).has(file)))) {
+  else if (file && (nodeById(`file:${file}`) || (pageState.analysis && filesByPath(pageState.analysis).has(file)))) {
     openFileAt(file, line, { compose: false })
   } else if (!cardOf(comment.id)) {
     chooseComments()

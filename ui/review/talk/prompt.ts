@@ -20,7 +20,7 @@ const shown = perChange(() => ({
 
 /** Ways to hand all open comments to an agent, below their list. */
 export function promptLinksHtml(): Html {
-  const command = exportedPage ? undefined : pageState.A?.agentCommand?.trim()
+  const command = exportedPage ? undefined : pageState.analysis?.agentCommand?.trim()
   const { prompt, run } = shown
   // The list of comments alone shows every run.
   const { agentState } = run && reviewState.homeFilter === null ? pageState : { agentState: null }
@@ -34,7 +34,7 @@ export function promptLinksHtml(): Html {
 
 /** Puts a prompt with the open comments on the clipboard. */
 export async function copyPrompt(): Promise<void> {
-  const { cur } = pageState
+  const { openId } = pageState
   let prompt: string
   try {
     prompt = exportedPage ? staticReviewPrompt(pageState.comments) : await getText(`/api/prompt${sessionQuery()}`)
@@ -44,7 +44,7 @@ export async function copyPrompt(): Promise<void> {
   }
   const copied = 'Prompt copied. Paste it into your agent.'
   if (await copyText(prompt, copied, 'Select and copy the prompt below')) return
-  if (pageState.cur === cur) showPrompt(prompt)
+  if (pageState.openId === openId) showPrompt(prompt)
 }
 
 /** The box for it is in the overview alone. */

@@ -3,7 +3,7 @@ import { lastTyped, unsentDrafts } from './sending/drafts.ts'
 import { unsentAnswers } from './sending/state.ts'
 
 /** What was written and not sent: about one change, or about all. */
-export const unsentTexts = (change?: string) => [...unsentDrafts(change), ...unsentAnswers(change)]
+export const unsentTexts = (changeId?: string) => [...unsentDrafts(changeId), ...unsentAnswers(changeId)]
 
 /** Puts texts on the clipboard. */
 export function copyUnsent(texts: readonly string[]): void {

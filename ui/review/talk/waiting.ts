@@ -12,25 +12,25 @@ import { underWay } from './sending/state.ts'
 
 /** Has an agent begin a new conversation with what is waiting. */
 export async function startNewConversation(kind: WakeableKind): Promise<void> {
-  const { cur } = pageState
+  const { openId } = pageState
   const { error } = await postJson(`/api/agent/start${sessionQuery()}`, { kind }, "Couldn't start it")
   toast(error ?? newConversationToast(kind, false))
-  await reloadComments(cur!)
+  await reloadComments(openId!)
 }
 
 /** Sends an agent what waits for it, once the person has confirmed. */
 export async function sendWaitingNow(key: string): Promise<void> {
   const agent = agentByKey(key, recipients())
-  const { cur } = pageState
+  const { openId } = pageState
   if (!agent || underWay.sendingTo || !(await confirmSendNow(agent))) return
   underWay.sendingTo = key
   drawSending()
-  const address = `/api/comments/send?s=${encodeURIComponent(cur!)}&to=${encodeURIComponent(key)}`
+  const address = `/api/comments/send?s=${encodeURIComponent(openId!)}&to=${encodeURIComponent(key)}`
   const { error, count = 0 } = await postJson<{ count: number }>(address)
   underWay.sendingTo = ''
   toast(error ?? `Sent ${plural(count, 'comment')} to ${agent.name}`)
   drawSending()
-  await reloadComments(cur!)
+  await reloadComments(openId!)
 }
 
 /** The change's menu shows it too. */

@@ -43,7 +43,7 @@ export function startList(): void {
 
 /** Shows where the keyboard is in the list. */
 export function showListCursor(): void {
-  listFlags.listCursor ??= pageState.cur
+  listFlags.listCursor ??= pageState.openId
   redraw('list')
 }
 
@@ -109,7 +109,7 @@ const changeRow = (row: ListRow): Row => ({ key: `change ${row.change.id}`, row:
 
 function foldedRows(fold: string, title: string, rows: ListRow[]): Row[] {
   if (rows.length === 0) return []
-  const isOpen = openGroups.has(fold) || rows.some(({ change }) => change.id === pageState.cur)
+  const isOpen = openGroups.has(fold) || rows.some(({ change }) => change.id === pageState.openId)
   const head = { key: `fold ${fold}`, row: foldRow(fold, title, rows.length, isOpen) }
   return isOpen ? [head, ...rows.map(changeRow)] : [head]
 }
@@ -118,9 +118,9 @@ let scrolledTo: string | null = null
 
 /** Scrolls to the open change's row when it is there for the first time since the change was opened. */
 export function showOpenRow(): void {
-  const { cur } = pageState
-  if (cur === scrolledTo) return
-  const row = document.querySelector(`#sessions [data-s="${CSS.escape(cur ?? '')}"]`)
+  const { openId } = pageState
+  if (openId === scrolledTo) return
+  const row = document.querySelector(`#sessions [data-s="${CSS.escape(openId ?? '')}"]`)
   row?.scrollIntoView({ block: 'nearest' })
-  scrolledTo = row && cur
+  scrolledTo = row && openId
 }

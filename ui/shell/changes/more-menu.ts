@@ -64,7 +64,7 @@ export function drawMoreMenu(): void {
 /** The project's, the one put away last first. */
 function archivedWork() {
   const since = (id: string) => archivedChanges.get(id)!.at
-  return pageState.sessions
+  return pageState.changes
     .filter((change) => archivedChanges.has(change.id) && inChosenProject(change))
     .sort((a, b) => since(b.id) - since(a.id))
 }

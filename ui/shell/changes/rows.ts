@@ -9,13 +9,13 @@ import type { ListRow } from './groups.ts'
 import { listStatus } from './status.ts'
 
 /** Names a change's row to those who hear the list. */
-export const rowId = (change: string) => `change-${change}`
+export const rowId = (changeId: string) => `change-${changeId}`
 
 /** A change: how it stands as a dot and in words, its name, and what can be done with it. */
 export function workRow({ change, stacked }: ListRow): Html {
   const { id, branch, stackedOn, path, newAnswers } = change
   const { dot, text, extra } = listStatus(change)
-  const isOpen = id === pageState.cur
+  const isOpen = id === pageState.openId
   const classes = [
     'wrow',
     isOpen && 'on',

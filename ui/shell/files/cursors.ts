@@ -30,7 +30,7 @@ export function moveListCursor(key: Key): void {
   }
   const ids = listedIds()
   if (ids.length === 0) return
-  const at = ids.indexOf(listCursor ?? pageState.cur ?? '')
+  const at = ids.indexOf(listCursor ?? pageState.openId ?? '')
   const wanted = key === 'j' || key === 'ArrowDown' ? at + 1 : at - 1
   const id = ids[Math.max(0, Math.min(wanted, ids.length - 1))]!
   listFlags.listCursor = id
@@ -90,8 +90,8 @@ export function showTreeCursor(): void {
 
 /** The file that is marked viewed by a key: the one under the tree's cursor, else the one that the pane shows. */
 export function viewedTarget(): string | null {
-  const { A } = pageState
+  const { analysis } = pageState
   const { treeCursor } = treeFlags
   const path = treeFocused() && treeCursor !== null ? treeCursor : currentFile()
-  return A && path && filesByPath(A).has(path) ? path : null
+  return analysis && path && filesByPath(analysis).has(path) ? path : null
 }

@@ -8,7 +8,7 @@ import { needsYou } from '../open/waiting.ts'
 /** Opens the next (1) or previous (-1) change of the list, or of those that need the person or have an agent at work. */
 export function cycleChanges(step: 1 | -1, needingYou: boolean): void {
   const ids = needingYou ? pressingChanges() : listOrder().filter((id) => !archivedChanges.has(id))
-  const next = nextOf(ids, pageState.cur, step)
+  const next = nextOf(ids, pageState.openId, step)
   if (next === undefined) toast(needingYou ? 'Nothing needs you right now' : 'No other changes')
   else openChange(next)
 }

@@ -27,7 +27,7 @@ interface BaseOptions {
 /** What the open change could be compared with, once the engine has told. */
 let known: BaseOptions | undefined
 
-const menu = menuLayer('baseMenu', 'baseBtn', drawBaseMenu, { about: () => pageState.cur })
+const menu = menuLayer('baseMenu', 'baseBtn', drawBaseMenu, { about: () => pageState.openId })
 
 export function startBaseMenu(): void {
   on('click', '#baseBtn', () => void (isOpen(menu) ? closeLayer(menu) : openMenu()))
@@ -38,13 +38,13 @@ export function startBaseMenu(): void {
 }
 
 async function openMenu(): Promise<void> {
-  const { cur } = pageState
+  const { openId } = pageState
   known = undefined
   openLayer(menu)
   menu.el()?.querySelector('button')?.focus({ preventScroll: true })
   const reply = await getJson<BaseOptions>(`/api/base-options${sessionQuery()}`).catch(() => undefined)
   // Somebody who went on meanwhile isn't called back.
-  if (!isOpen(menu) || cur !== pageState.cur) return
+  if (!isOpen(menu) || openId !== pageState.openId) return
   known = reply
   if (reply?.options) drawBaseMenu()
   else closeLayer(menu)

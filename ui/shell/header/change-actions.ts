@@ -8,9 +8,9 @@ import { loadCurrentView } from '../open/view.ts'
 
 /** Loads the open change again from the start. */
 export function refreshChange(): void {
-  const { cur } = pageState
-  if (cur === null || cur === 'atlas') return
-  analysisCache.delete(cur)
+  const { openId } = pageState
+  if (openId === null || openId === 'atlas') return
+  analysisCache.delete(openId)
   void loadCurrentView('refreshed')
 }
 

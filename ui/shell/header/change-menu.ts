@@ -24,7 +24,7 @@ const ACTIONS: Record<string, () => void> = {
   },
   refresh: refreshChange,
   wide: () => toggleWide(),
-  archive: () => archiveChanges([pageState.cur!]),
+  archive: () => archiveChanges([pageState.openId!]),
   rescan: () => void rescan(currentRepo()!),
   profile: () => desktop?.reveal(pageState.atlas!.profileSource!),
   repo: openRepoInEditor,
@@ -42,7 +42,7 @@ export function startChangeMenu(): void {
   })
 }
 
-const menu = menuLayer('changeMenu', 'changeMenuBtn', () => redraw('header'), { about: () => pageState.cur })
+const menu = menuLayer('changeMenu', 'changeMenuBtn', () => redraw('header'), { about: () => pageState.openId })
 
 /** The ⋯ button with its menu, when that is open. */
 export function menuButton(entries: () => Html): Html {

@@ -36,7 +36,7 @@ function openSection(section: Section): void {
 
 /** The row under the title: the branch, what it is compared with, and what there is to know in numbers. */
 export function factsView(change: WorkItem): Html {
-  const analysis = changeOpen() ? pageState.A : null
+  const analysis = changeOpen() ? pageState.analysis : null
   const base = change.review?.baseRef || change.target || change.stackedOn
   const facts = [
     analysis && filesFact(analysis),
@@ -106,7 +106,7 @@ function changedSinceFact(analysis: Analysis): Html | undefined {
 
 /** Opens the first file that was edited after the person had viewed it. */
 function showChangedSince(): void {
-  const changed = changedSince(pageState.A!).map((file) => file.path)
+  const changed = changedSince(pageState.analysis!).map((file) => file.path)
   // The review's order leaves out what tools write.
   const path = reviewFileOrder().find((file) => changed.includes(file)) ?? changed[0]
   if (!path) return

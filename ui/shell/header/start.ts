@@ -46,7 +46,11 @@ interface HeaderRows {
 
 function drawHeader(): void {
   const change = currentChange()
-  const { top, title, tip, facts } = change ? changeRows(change) : pageState.cur === 'atlas' ? codebaseRows() : NO_ROWS
+  const { top, title, tip, facts } = change
+    ? changeRows(change)
+    : pageState.openId === 'atlas'
+      ? codebaseRows()
+      : NO_ROWS
   const isOther = draw(byId('curTitle'), top)
   draw(byId('hTitle'), html`${title}`)
   byId('hTitle').title = tip

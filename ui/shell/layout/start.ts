@@ -48,7 +48,7 @@ export function toggleSidebar(): void {
 export function togglePanel(): void {
   setLayout({ sideCollapsed: !layoutPrefs.sideCollapsed })
   saveLayoutPrefs()
-  if (pageState.A) redraw('map')
+  if (pageState.analysis) redraw('map')
 }
 
 /** Shows a region that a key or button leads into, however it was hidden. */

@@ -9,15 +9,15 @@ import { openChange } from '../open/open-change.ts'
 import { loadCurrentView } from '../open/view.ts'
 
 /** Tells the person outside of the page. In a browser `shown` runs once a click has opened the change. */
-export function notify(title: string, body: string, session: string, shown?: () => void): void {
+export function notify(title: string, body: string, changeId: string, shown?: () => void): void {
   if (desktop) {
-    desktop.notify({ title, body, session })
+    desktop.notify({ title, body, session: changeId })
     return
   }
   if (!sendsNotifications()) return
   new Notification(title, { body }).onclick = () => {
     window.focus()
-    void openFromOutside(session, shown)
+    void openFromOutside(changeId, shown)
   }
 }
 
@@ -34,16 +34,16 @@ const AGENT = '#agent'
 let early: string | undefined
 
 /** Opens a change; with "#agent" behind its id, at its conversation. */
-export async function openFromOutside(session: string, shown?: () => void): Promise<void> {
-  const atAgent = session.endsWith(AGENT)
-  const id = atAgent ? session.slice(0, -AGENT.length) : session
-  if (pageState.cur === null) early = session
-  if (!pageState.sessions.some((change) => change.id === id)) return
+export async function openFromOutside(changeId: string, shown?: () => void): Promise<void> {
+  const atAgent = changeId.endsWith(AGENT)
+  const id = atAgent ? changeId.slice(0, -AGENT.length) : changeId
+  if (pageState.openId === null) early = changeId
+  if (!pageState.changes.some((change) => change.id === id)) return
   openChange(id)
   setSelectionPath([])
   // It may have to be loaded first.
   await loadCurrentView()
-  if (pageState.cur !== id) return
+  if (pageState.openId !== id) return
   renderAll()
   if (atAgent) openAgentTab(false)
   shown?.()

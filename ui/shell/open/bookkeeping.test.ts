@@ -29,7 +29,7 @@ test('the open change stays open until it is archived or leaves the list, also w
     async ({ applySessions, archiveChanges, restoreChanges, makeCurrent, ...state }, [a, b, c]) => {
       const { archivedChanges, listFlags, pageState, projectState } = state
       const opened: (string | null)[] = []
-      const note = () => opened.push(pageState.cur)
+      const note = () => opened.push(pageState.openId)
       listFlags.repoList = ['/one', '/other']
       await applySessions([a!, b!, c!])
       note()

@@ -67,8 +67,8 @@ export function takeMarks({ page, archived, viewed, dismissed }: MarksEvent): vo
   marks.viewed = { ...marks.viewed, ...viewed }
   marks.dismissed = { ...marks.dismissed, ...dismissed }
   listChanged()
-  const { cur } = pageState
-  if (cur !== null && (viewed?.[cur] || dismissed?.[cur])) renderAll()
+  const { openId } = pageState
+  if (openId !== null && (viewed?.[openId] || dismissed?.[openId])) renderAll()
 }
 
 let tellNews = () => {}
@@ -101,30 +101,30 @@ export async function applySessions(changes?: WorkItem[]): Promise<void> {
     return
   }
   const open = currentChange()
-  pageState.sessions = list
+  pageState.changes = list
   if (forgetReplaced(list) || areOthers) {
     redraw('tree')
     redraw('pane')
   }
   keepProjectValid()
   bringBackMovedWork()
-  const before = pageState.cur
+  const before = pageState.openId
   if (left && isBack(left)) openPlace(left)
   else if (before === 'atlas' || currentChange()) markWorkSeen(before)
   else if (before === null) openAgain()
   else {
-    const { path, tab } = pageState
+    const { selectedPath, tab } = pageState
     makeCurrent(firstVisible())
-    left = { cur: before, path, tab, instead: pageState.cur }
+    left = { cur: before, path: selectedPath, tab, instead: pageState.openId }
     tellUnsent(open ? changeTitle(open) : 'The change', unsentTexts(before))
   }
-  if (!pageState.sessions.some((change) => change.id === listFlags.listCursor)) listFlags.listCursor = null
+  if (!pageState.changes.some((change) => change.id === listFlags.listCursor)) listFlags.listCursor = null
   listChanged()
   refreshPickRows()
   const isOtherCodebase = before === 'atlas' && repo !== undefined && repo !== currentRepo()
   if (isOtherCodebase) pageState.atlas = null
   // Not at the start of the page, which loads the view itself.
-  if (isOtherCodebase || (before !== null && before !== pageState.cur)) await loadCurrentView()
+  if (isOtherCodebase || (before !== null && before !== pageState.openId)) await loadCurrentView()
 }
 
 interface Left extends LastPlace {
@@ -137,7 +137,7 @@ let left: Left | undefined
 
 /** Whether it is there again, and the person has opened nothing since. */
 const isBack = ({ cur, instead }: Left): boolean =>
-  pageState.cur === instead && pageState.path.length === 0 && pageState.sessions.some(({ id }) => id === cur)
+  pageState.openId === instead && pageState.selectedPath.length === 0 && pageState.changes.some(({ id }) => id === cur)
 
 /** The last name that the engine gave for the change of each worktree, also where there is none at the moment. */
 const names = new Map<string, string>()
@@ -172,7 +172,7 @@ function openAgain(): void {
 
 function openPlace({ cur, path = [], tab = 'flow' }: Partial<LastPlace>): void {
   left = undefined
-  const isThere = cur === 'atlas' || pageState.sessions.some((change) => change.id === cur)
+  const isThere = cur === 'atlas' || pageState.changes.some((change) => change.id === cur)
   makeCurrent(isThere ? cur! : firstVisible())
   if (!isThere) return
   setSelectionPath(path)
@@ -184,10 +184,10 @@ function openPlace({ cur, path = [], tab = 'flow' }: Partial<LastPlace>): void {
  * loads nothing.
  */
 export function makeCurrent(id: string): void {
-  pageState.cur = id
+  pageState.openId = id
   markWorkSeen(id)
   // Until its own analysis is loaded.
-  pageState.shown = null
+  pageState.analysisOf = null
   setSelectionPath([])
   forgetOpenChange()
 }
@@ -204,7 +204,7 @@ export function chooseProject(repoPath: string): void {
 }
 
 function bringBackMovedWork(): void {
-  const moved = pageState.sessions.filter((change) => {
+  const moved = pageState.changes.filter((change) => {
     const entry = archivedChanges.get(change.id)
     return entry && hasMovedOn(entry, change)
   })
@@ -216,7 +216,7 @@ function bringBackMovedWork(): void {
 
 /** Notes that the person has a change's present work before them. */
 function markWorkSeen(id: string | null): void {
-  const change = pageState.sessions.find((each) => each.id === id)
+  const change = pageState.changes.find((each) => each.id === id)
   const signature = change && workSignature(change)
   if (!change || !signature || seenWork[change.id] === signature) return
   seenWork[change.id] = signature
@@ -227,16 +227,16 @@ function markWorkSeen(id: string | null): void {
 export function hasUnseenWork(change: WorkItem): boolean {
   const signature = workSignature(change)
   const seen = seenWork[change.id]
-  return change.id !== pageState.cur && Boolean(seen && signature && seen !== signature)
+  return change.id !== pageState.openId && Boolean(seen && signature && seen !== signature)
 }
 
 /** Puts changes away until the person or new work brings them back. */
 export function archiveChanges(ids: readonly string[]): void {
-  for (const change of pageState.sessions) {
+  for (const change of pageState.changes) {
     if (ids.includes(change.id)) archivedChanges.set(change.id, archiveEntry(change))
   }
   void storeArchiveList()
-  if (pageState.cur !== null && ids.includes(pageState.cur)) openFirstVisible()
+  if (pageState.openId !== null && ids.includes(pageState.openId)) openFirstVisible()
   else listChanged()
   const undo = { label: 'Undo', run: () => restoreChanges(ids) }
   toast(ids.length > 1 ? `Archived ${ids.length} changes` : 'Archived', undo)

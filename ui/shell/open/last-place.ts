@@ -12,8 +12,8 @@ export interface LastPlace {
 
 /** Keeps what is open for a reload of the page. Another tab has its own. */
 export function keepPlace(): void {
-  const { cur, path, tab } = pageState
-  writeJson(KEY, { cur, path, tab }, 'sessionStorage')
+  const { openId, selectedPath, tab } = pageState
+  writeJson(KEY, { cur: openId, path: selectedPath, tab }, 'sessionStorage')
 }
 
 export function lastPlace(): Partial<LastPlace> {

@@ -170,7 +170,7 @@ test('a slow scan of one project’s code doesn’t take the place of another’
   })
   const shown = await modules.evaluate(async ({ loadCurrentView, listFlags, pageState, projectState }) => {
     listFlags.repoList = ['/first', '/second']
-    pageState.cur = 'atlas'
+    pageState.openId = 'atlas'
     projectState.project = '/first'
     const first = loadCurrentView()
     projectState.project = '/second'

@@ -9,11 +9,11 @@ import { loadCurrentView } from './view.ts'
 export function openChange(id: string): void {
   const isChange = id !== 'atlas'
   // Its worktree may have gone since it was offered.
-  if (isChange && !pageState.sessions.some((change) => change.id === id)) return
+  if (isChange && !pageState.changes.some((change) => change.id === id)) return
   listFlags.listCursor = id
   reviewState.fileGroup = null
   if (isChange) rememberRecent(`c:${id}`)
-  if (id === pageState.cur) {
+  if (id === pageState.openId) {
     redraw('list')
     return
   }

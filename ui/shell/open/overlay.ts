@@ -23,13 +23,13 @@ const FADE_MS = 500
 const stepTotals = new Map<string, number[]>()
 
 export function startOverlay(): void {
-  on('click', '#loadRetry', () => void requestRetry(pageState.cur!))
+  on('click', '#loadRetry', () => void requestRetry(pageState.openId!))
   on('click', '#loadCopy', () => void copyText(currentChange()?.analysisError ?? '', 'Copied', 'Couldn’t copy that'))
 }
 
 /** Covers map and pane while the analysis of a change isn't there yet; without an id, shows them again. */
 export function showLoadingOverlay(id: string | null): void {
-  const change = pageState.sessions.find((each) => each.id === id)
+  const change = pageState.changes.find((each) => each.id === id)
   if (!change) {
     hideOverlay()
     return
@@ -96,7 +96,7 @@ export function noteProgress(id: string, { step, total }: AnalysisProgress): voi
   const totals = stepTotals.get(id) ?? []
   totals[step] = total
   stepTotals.set(id, totals)
-  if (id === pageState.cur) drawSteps()
+  if (id === pageState.openId) drawSteps()
 }
 
 function drawSteps(): void {

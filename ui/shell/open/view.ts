@@ -49,28 +49,28 @@ export function forgetLoaded(): void {
 
 /** Loads and shows what is open. `reason` says why, when it isn't the person: "start", or what an event tells. */
 export async function loadCurrentView(reason?: string): Promise<void> {
-  const { cur } = pageState
-  byId('atlasView').hidden = cur !== 'atlas'
-  byId('reviewView').hidden = cur === 'atlas' || cur === null
+  const { openId } = pageState
+  byId('atlasView').hidden = openId !== 'atlas'
+  byId('reviewView').hidden = openId === 'atlas' || openId === null
   applyWide()
-  if (cur === null) return
-  if (cur === 'atlas') return loadOverview()
-  reportOpened(cur)
+  if (openId === null) return
+  if (openId === 'atlas') return loadOverview()
+  reportOpened(openId)
   // Its folder was made anew: what was there before is another change.
-  if (currentChange()?.version === 0) analysisCache.delete(cur)
-  const cached = analysisCache.get(cur)
-  if (cached && !(changeOpen() && cached === pageState.A)) {
-    applyAnalysis(cached, commentsCache.get(cur) ?? [])
-    void loadRisks(cur)
+  if (currentChange()?.version === 0) analysisCache.delete(openId)
+  const cached = analysisCache.get(openId)
+  if (cached && !(changeOpen() && cached === pageState.analysis)) {
+    applyAnalysis(cached, commentsCache.get(openId) ?? [])
+    void loadRisks(openId)
   } else if (!changeOpen()) showNothing()
-  showLoadingOverlay(changeOpen() ? null : cur)
-  await loadChange(cur, reason)
+  showLoadingOverlay(changeOpen() ? null : openId)
+  await loadChange(openId, reason)
 }
 
 /** Else the last change would stay there under the next one's name, and a comment on it would go to the wrong agent. */
 function showNothing(): void {
-  if (!pageState.A) return
-  pageState.A = null
+  if (!pageState.analysis) return
+  pageState.analysis = null
   pageState.comments = []
   renderAll()
 }
@@ -88,7 +88,7 @@ async function loadOverview(): Promise<void> {
   if (repo !== currentRepo()) return
   Object.assign(codebaseState, { loading: false, error })
   pageState.atlas = atlas
-  if (pageState.cur !== 'atlas') return
+  if (pageState.openId !== 'atlas') return
   redraw('codebase')
   redraw('list')
   redraw('place')
@@ -105,7 +105,7 @@ const RISKS_MS = 200
 
 /** Brings what is known of the open change up to date. */
 const loadChange = oneAtATime(async (id, reason?: string) => {
-  if (id !== pageState.cur) return
+  if (id !== pageState.openId) return
   const cached = analysisCache.get(id)
   const version = currentChange()?.version
   if (cached && cached.version === version) {
@@ -128,7 +128,7 @@ const loadChange = oneAtATime(async (id, reason?: string) => {
     if (asked === engine) failedVersions.set(id, version)
     // A change that has gone is a normal end; the next list opens another one.
     const isGone = error instanceof RequestError && error.status === 404
-    if (id !== pageState.cur || isGone) return
+    if (id !== pageState.openId || isGone) return
     showLoadingOverlay(null)
     toast(`Couldn't load that tab: ${(error as Error).message}`)
     return
@@ -142,7 +142,7 @@ const loadChange = oneAtATime(async (id, reason?: string) => {
   // If the folder has another change by now, the last analysis was forgotten meanwhile, and this one doesn't go on from it.
   const goesOn = before !== undefined && before === analysisCache.get(id)
   keepLoaded(id, analysis, comments)
-  if (id !== pageState.cur) return
+  if (id !== pageState.openId) return
   showLoadingOverlay(null)
   applyAnalysis(analysis, comments)
   if (goesOn && reason && reason !== 'start' && !setupOpen()) tellLanded(before, analysis)
@@ -165,7 +165,7 @@ async function loadComments(id: string): Promise<Comment[]> {
   try {
     return await pageApi.comments(id)
   } catch (error) {
-    if (id === pageState.cur) toast(`Couldn't load the comments: ${(error as Error).message}`)
+    if (id === pageState.openId) toast(`Couldn't load the comments: ${(error as Error).message}`)
     return commentsCache.get(id) ?? []
   }
 }
@@ -193,10 +193,10 @@ function tellLanded(before: Analysis, after: Analysis): void {
 
 /** Puts an analysis and its comments on screen. */
 export function applyAnalysis(analysis: Analysis, comments: Comment[]): void {
-  const id = pageState.cur ?? ''
-  if (changeOpen()) takeEdit(pageState.A!, analysis)
+  const id = pageState.openId ?? ''
+  if (changeOpen()) takeEdit(pageState.analysis!, analysis)
   else pageState.comments = []
-  Object.assign(pageState, { A: analysis, shown: id })
+  Object.assign(pageState, { analysis, analysisOf: id })
   forgetFileLines()
   pageState.comments = commentsNow(comments, analysis)
   commentsCache.set(id, pageState.comments)
@@ -209,15 +209,15 @@ export function applyAnalysis(analysis: Analysis, comments: Comment[]): void {
 
 /** Ends the selected path where a node has gone. A comment being written keeps its place while something is selected. */
 function repairPath(): void {
-  const { path, target } = pageState
-  const gone = path.findIndex((id) => !nodeById(id))
+  const { selectedPath, target } = pageState
+  const gone = selectedPath.findIndex((id) => !nodeById(id))
   if (gone < 0) return
   const field = document.activeElement
   if (gone === 0 && field?.matches('#pane textarea:not(#atext)')) {
     const { value } = field as HTMLTextAreaElement
-    tellUnsent(fileName(path[0]!), value.trim() ? [value] : [])
+    tellUnsent(fileName(selectedPath[0]!), value.trim() ? [value] : [])
   }
-  setSelectionPath(path.slice(0, gone))
+  setSelectionPath(selectedPath.slice(0, gone))
   if (gone > 0) pageState.target = target
 }
 
@@ -228,8 +228,8 @@ export const refreshComments = oneAtATime(async (id) => {
   const comments = await pageApi.comments(id).catch(() => undefined)
   if (!comments || asked !== engine) return
   commentsCache.set(id, comments)
-  if (id !== pageState.cur) return
-  const now = changeOpen() ? commentsNow(comments, pageState.A!) : comments
+  if (id !== pageState.openId) return
+  const now = changeOpen() ? commentsNow(comments, pageState.analysis!) : comments
   if (JSON.stringify(now) === JSON.stringify(pageState.comments)) return
   pageState.comments = now
   commentsCache.set(id, now)

@@ -50,8 +50,8 @@ export function pickProject(repoPath: string): void {
   chooseProject(repoPath)
   pageState.atlas = null
   forgetAtlasPrefetch()
-  if (pageState.cur === 'atlas') void loadCurrentView()
-  else if (!visibleChanges().some((change) => change.id === pageState.cur)) {
+  if (pageState.openId === 'atlas') void loadCurrentView()
+  else if (!visibleChanges().some((change) => change.id === pageState.openId)) {
     openFirstVisible()
     return
   }
@@ -84,7 +84,7 @@ function drawProject(): void {
 }
 
 function savedName(): Html {
-  return html`<b class="cut">${pageState.sessions[0]?.repo ?? 'Quillo'}</b>`
+  return html`<b class="cut">${pageState.changes[0]?.repo ?? 'Quillo'}</b>`
 }
 
 function projectButton(): Html {
@@ -96,7 +96,7 @@ function projectButton(): Html {
 
 function codebaseButton(): Html {
   const waits = marks.profileSuggested
-  const on = pageState.cur === 'atlas'
+  const on = pageState.openId === 'atlas'
   return html`<button id="codebaseBtn" class="ibtn${on && ' on'}" aria-pressed="${String(on)}" data-tip="Codebase" aria-label="Codebase${
     waits && ', a suggestion is waiting'
   }">${icons.book}${waits && html`<i class="dot need"></i>`}</button>`

@@ -5,7 +5,7 @@ import { type FoundLine, parseLines } from '../../../analysis/reading/search.ts'
 import { READER_GLOBS } from '../../../analysis/text/source-files.ts'
 import { isSecretFile } from '../../../base/secrets.ts'
 import { listWorkingFilesAsync } from '../../../git/files/working-files.ts'
-import { gitOutput } from '../../../git/run/run-git.ts'
+import { gitPartialOutput } from '../../../git/run/run-git.ts'
 
 const PATIENCE_MS = 5000
 const MAX_OUTPUT = 8 * 1024 * 1024
@@ -31,7 +31,9 @@ const GREP = [
 export async function linesHolding(worktree: string, name: string): Promise<FoundLine[]> {
   // Behind `-e`, no name from a change can become an option: one of them starts programs.
   const args = [...GREP, '-e', name, '--', ...READER_GLOBS]
-  const output = await fewAtOnce(() => gitOutput(worktree, args, { timeoutMs: PATIENCE_MS, maxOutput: MAX_OUTPUT }))
+  const output = await fewAtOnce(() =>
+    gitPartialOutput(worktree, args, { timeoutMs: PATIENCE_MS, maxOutput: MAX_OUTPUT }),
+  )
   const first = output.split('\n', MOST_HITS).join('\n')
   return parseLines(`${first}\n`).filter(({ path }) => !isSecretFile(path))
 }

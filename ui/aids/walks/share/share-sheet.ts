@@ -45,7 +45,7 @@ function payloadNow(): SharePayload | undefined {
   const walk = currentWalkthrough()
   const steps = walkSteps()
   if (!walk || steps.length === 0) return undefined
-  const files = tourState.tour?.sub ? undefined : filesByPath(pageState.A!)
+  const files = tourState.tour?.sub ? undefined : filesByPath(pageState.analysis!)
   return sharePayload({
     walk,
     steps,

@@ -18,7 +18,7 @@ const TEXT_LENGTH = 48
 /** Leads from one walkthrough of the change to another. */
 export const switchMenu = menuLayer('walkMenu', 'tourSwitch', drawPane, { cascade: true, about: () => walkKey() })
 
-const listNow = () => walkState.commentWalkLists.get(pageState.cur ?? '') ?? []
+const listNow = () => walkState.commentWalkLists.get(pageState.openId ?? '') ?? []
 
 export const hasCommentWalks = () => listNow().length > 0
 
@@ -60,7 +60,7 @@ function switchHtml(words: string, text: string): Html {
 
 function menuHtml(): Html {
   const { sub } = tourState.tour!
-  const steps = walkthroughCache.get(pageState.cur!)?.walkthrough?.steps.length
+  const steps = walkthroughCache.get(pageState.openId!)?.walkthrough?.steps.length
   return html`<div id="walkMenu" class="menu" role="menu"><button role="menuitemradio" aria-checked="${String(!sub)}" data-switch>${
     !sub && '✓ '
   }Whole change${steps && html`<span class="end">${plural(steps, 'step')}</span>`}</button><hr>${listNow().slice(0, WALKS_SHOWN).map(itemHtml)}</div>`

@@ -22,7 +22,7 @@ export function nextOpenPart(after: number): { at: number; part: WalkPart } | un
 /** The parts of a change that is too big for one walkthrough. */
 export function renderSplitOverview(): Html {
   const kept = walkPlanCache.get(tourState.tour!.at)
-  const files = plural(pageState.A!.files.filter((file) => file.hunks.length > 0).length, 'file')
+  const files = plural(pageState.analysis!.files.filter((file) => file.hunks.length > 0).length, 'file')
   return html`<section class="psec whero"><p class="eyebrow">Walkthrough</p>${
     kept?.plan ? partsHtml(kept.plan, files) : unsplitHtml(kept, files)
   }</section>`

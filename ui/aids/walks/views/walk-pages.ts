@@ -70,7 +70,7 @@ function introState(): IntroState {
 function walkedFiles(): string[] {
   const steps = walkSteps()
   if (steps.length > 0) return unique(steps.map((step) => step.file))
-  const files = filesByPath(pageState.A!)
+  const files = filesByPath(pageState.analysis!)
   const part = currentPart()
   return reviewFileOrder().filter(
     (path) => (files.get(path)?.hunks.length ?? 0) > 0 && (!part || part.files.includes(path)),
@@ -204,9 +204,9 @@ export function walkthroughTabTitle(): Html {
 function countText(): string {
   const { tour } = tourState
   if (tour?.sub) return '· comment'
-  const change = pageState.cur ?? ''
-  if (hasWalkPlan(change) && tour?.part === undefined) {
-    const parts = walkPlanCache.get(change)?.plan?.parts ?? []
+  const changeId = pageState.openId ?? ''
+  if (hasWalkPlan(changeId) && tour?.part === undefined) {
+    const parts = walkPlanCache.get(changeId)?.plan?.parts ?? []
     const done = parts.filter(partDone).length
     return done > 0 ? `${done}/${parts.length}` : ''
   }

@@ -2,7 +2,7 @@ import type { Risk } from '../../../../common/records/risks.ts'
 import type { WalkStep } from '../../../../common/records/walkthrough.ts'
 import { shortPath } from '../../../core/change/change-words.ts'
 import { isOpenRisk, riskSteps, tourRisks } from '../../../core/risk-model.ts'
-import { perRecord } from '../../../core/state/per-analysis.ts'
+import { oncePer } from '../../../core/state/per-analysis.ts'
 import { tourState, walkKey, walkSteps } from '../../../core/walk-model.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { plainText } from '../../../text/inline.ts'
@@ -35,7 +35,7 @@ export function renderStepDots(step = stepNow(), { live = false, big = false }: 
 }
 
 /** The last markup of each look, since most drawings change nothing of it. */
-const keptRoutes = perRecord((_steps: readonly WalkStep[]) => new Map<string, { stamp: string; view: Html }>())
+const keptRoutes = oncePer((_steps: readonly WalkStep[]) => new Map<string, { stamp: string; view: Html }>())
 
 function dotHtml({ at, file, user, words }: Dot, step: number, live: boolean, risk: Risk['tier'] | undefined): Html {
   const classes = [at < step && 'done', at === step && 'on', user && 'user', risk].filter(Boolean).join(' ')
@@ -70,7 +70,7 @@ interface Dot {
 }
 
 /** Steps in the same file that follow each other stand together. */
-const dotGroups = perRecord((steps: readonly WalkStep[]): readonly (readonly Dot[])[] => {
+const dotGroups = oncePer((steps: readonly WalkStep[]): readonly (readonly Dot[])[] => {
   const groups: Dot[][] = []
   for (const [place, { file, user = false, text }] of steps.entries()) {
     const said = plainText(text) || 'Also changed in this file'

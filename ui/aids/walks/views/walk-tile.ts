@@ -28,23 +28,23 @@ interface Tile {
 
 /** The way into the walkthrough, in the overview. Nothing once the reader has been to its end. */
 export function renderWalkTile(): Html {
-  const { cur: change } = pageState
-  if (!canWalk() || tourState.tour || !change) return html``
+  const { openId: changeId } = pageState
+  if (!canWalk() || tourState.tour || !changeId) return html``
   if (aidsState.aiDisabled && walkSteps().length === 0) {
     return html`<p class="wtile off">Walkthrough · Quillo AI is off · <button id="tileAiOn" class="link">Turn on</button></p>`
   }
-  if (!planAsked.has(change)) {
-    planAsked.add(change)
-    void lookAhead(change)
+  if (!planAsked.has(changeId)) {
+    planAsked.add(changeId)
+    void lookAhead(changeId)
   }
-  const tile = hasWalkPlan(change) ? partsTile(change) : stepsTile(change)
+  const tile = hasWalkPlan(changeId) ? partsTile(changeId) : stepsTile(changeId)
   return tile ? tileHtml(tile) : html``
 }
 
 /** Learns what the tile has to offer. */
-async function lookAhead(change: string): Promise<void> {
-  const { state } = await loadWalkPlan(change)
-  if (state === 'small') await prefetchWalkthrough(change)
+async function lookAhead(changeId: string): Promise<void> {
+  const { state } = await loadWalkPlan(changeId)
+  if (state === 'small') await prefetchWalkthrough(changeId)
 }
 
 function tileHtml({ title, second, button, tip, step }: Tile): Html {
@@ -53,11 +53,11 @@ function tileHtml({ title, second, button, tip, step }: Tile): Html {
   }</section>`
 }
 
-function partsTile(change: string): Tile | undefined {
-  const parts = walkPlanCache.get(change)?.plan?.parts
+function partsTile(changeId: string): Tile | undefined {
+  const parts = walkPlanCache.get(changeId)?.plan?.parts
   const done = parts?.filter(partDone).length ?? 0
   if (parts && done === parts.length) return undefined
-  const files = plural(pageState.A!.files.filter((file) => file.hunks.length > 0).length, 'file')
+  const files = plural(pageState.analysis!.files.filter((file) => file.hunks.length > 0).length, 'file')
   const tip = 'Choose a walkthrough'
   if (!parts) {
     return { title: 'Walk me through this change', second: `${files} · split by theme first`, button: 'Start', tip }
@@ -72,10 +72,10 @@ function partsTile(change: string): Tile | undefined {
       }
 }
 
-function stepsTile(change: string): Tile | undefined {
+function stepsTile(changeId: string): Tile | undefined {
   const steps = walkSteps()
   const count = steps.length
-  const last = walkState.stepPerWalk.get(change) ?? 0
+  const last = walkState.stepPerWalk.get(changeId) ?? 0
   if (count > 0 && last > count) return undefined
   if (count > 0 && last > 0) {
     const tip = 'Pick the walkthrough up where you left it'
@@ -87,7 +87,10 @@ function stepsTile(change: string): Tile | undefined {
     const title = `Walk me through these ${plural(count, 'step')}`
     return { title, second: `${files} · about ${minutes(count)} min`, button: 'Start', tip, step: 0 }
   }
-  const areas = pageState.A!.files.reduce((sum, { path, hunks }) => sum + (GENERATED.test(path) ? 0 : hunks.length), 0)
+  const areas = pageState.analysis!.files.reduce(
+    (sum, { path, hunks }) => sum + (GENERATED.test(path) ? 0 : hunks.length),
+    0,
+  )
   const second = `${plural(areas, 'changed area')} · about ${minutes(Math.round(areas / 2))} min`
   return { title: 'Walk me through this change', second, button: 'Start', tip }
 }

@@ -46,14 +46,14 @@ export function checkTour(): void {
   const { tour } = tourState
   if (!tour) return
   if (!selectionOnStep(tour)) dropTour()
-  else if (walkState.readBeside !== pageState.A && !onSplitOverview()) {
-    walkState.readBeside = pageState.A
+  else if (walkState.readBeside !== pageState.analysis && !onSplitOverview()) {
+    walkState.readBeside = pageState.analysis
     void followTour(tour)
   }
 }
 
 function selectionOnStep({ at, sub }: Tour): boolean {
-  if (at !== pageState.cur || reviewState.issueSel !== null || reviewState.agentTab) return false
+  if (at !== pageState.openId || reviewState.issueSel !== null || reviewState.agentTab) return false
   const step = currentStep()
   const node = selectedNode()
   if (!step) return sub !== undefined || !node
@@ -62,6 +62,6 @@ function selectionOnStep({ at, sub }: Tour): boolean {
 }
 
 /** Reads the walkthrough of a whole change, for those who may begin it. */
-export async function prefetchWalkthrough(change: string): Promise<void> {
-  if (!currentWalkthrough()) await followTour({ at: change, step: 0 })
+export async function prefetchWalkthrough(changeId: string): Promise<void> {
+  if (!currentWalkthrough()) await followTour({ at: changeId, step: 0 })
 }

@@ -9,7 +9,7 @@ import { drawPane } from './walk-loader.ts'
 export function leaveWalkthrough(): void {
   if (!tourState.tour) return
   closeTour()
-  if (pageState.sel) pageState.tab = 'code'
+  if (pageState.selectedId) pageState.tab = 'code'
   renderAll()
 }
 

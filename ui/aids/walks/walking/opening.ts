@@ -32,17 +32,17 @@ interface OpenOptions {
 
 /** Leads through the open change, through a part of it, or through what an agent did about a comment. */
 export async function openWalkthrough(sub?: CommentWalkRef, { start = false, part }: OpenOptions = {}): Promise<void> {
-  const { cur: change } = pageState
-  if (!canWalk() || !change) return
+  const { openId: changeId } = pageState
+  if (!canWalk() || !changeId) return
   upstairs.showPane()
   if (!tourState.tour) usageEvent('walkthrough opened', kindOf({ sub }))
-  if (!sub) void ensureRisks(change)
+  if (!sub) void ensureRisks(changeId)
   const { chapter } = reviewState
-  const isNarrowed = !sub && !tourState.tour && chapter?.at === change
+  const isNarrowed = !sub && !tourState.tour && chapter?.at === changeId
   const own = part ?? (isNarrowed ? chapter.part : undefined)
-  reviewState.chapter = own === undefined ? null : { at: change, part: own }
-  const hasParts = !sub && own === undefined && (await isSplit(change, start))
-  if (!hasParts) await openWalk({ at: change, step: 0, sub, part: own }, start)
+  reviewState.chapter = own === undefined ? null : { at: changeId, part: own }
+  const hasParts = !sub && own === undefined && (await isSplit(changeId, start))
+  if (!hasParts) await openWalk({ at: changeId, step: 0, sub, part: own }, start)
   offerFirstAction()
 }
 
@@ -64,54 +64,54 @@ export function resumeWalkthrough(): void {
 }
 
 /** Shows the parts of a change that is too big for one walkthrough. True: there is nothing more to open. */
-async function isSplit(change: string, start: boolean): Promise<boolean> {
-  const last = walkPlanCache.get(change)
+async function isSplit(changeId: string, start: boolean): Promise<boolean> {
+  const last = walkPlanCache.get(changeId)
   // AI texts may have been turned on since.
   const known = last?.state === 'off' ? undefined : last
-  const isUnsure = !known || hasWalkPlan(change)
+  const isUnsure = !known || hasWalkPlan(changeId)
   if (isUnsure) {
-    tourState.tour = { at: change, step: 0 }
+    tourState.tour = { at: changeId, step: 0 }
     clearPane()
     setSelectionPath([])
     renderAll()
   }
-  const loading = loadWalkPlan(change)
+  const loading = loadWalkPlan(changeId)
   if (!known || known.state === 'working') await loading
   else if (isUnsure) {
     void loading.then(({ state }) => {
-      if (state === 'small' && isShown(change)) void openWalkthrough()
+      if (state === 'small' && isShown(changeId)) void openWalkthrough()
     })
   }
-  if (pageState.cur !== change || (isUnsure && !isShown(change))) return true
-  if (!hasWalkPlan(change)) return false
+  if (pageState.openId !== changeId || (isUnsure && !isShown(changeId))) return true
+  if (!hasWalkPlan(changeId)) return false
   showParts()
-  if (start && walkPlanCache.get(change)?.state === 'none') void loadWalkPlan(change, { go: true })
+  if (start && walkPlanCache.get(changeId)?.state === 'none') void loadWalkPlan(changeId, { go: true })
   return true
 }
 
 /** Has the open change split into parts. */
 export async function splitChange(): Promise<void> {
-  await loadWalkPlan(pageState.cur!, { go: true })
+  await loadWalkPlan(pageState.openId!, { go: true })
   offerFirstAction()
 }
 
 /** Shows the parts that the change is split into, to choose from. */
 export function showParts(): void {
-  tourState.tour = { at: pageState.cur!, step: 0 }
+  tourState.tour = { at: pageState.openId!, step: 0 }
   reviewState.chapter = null
   goToStep(0)
 }
 
 async function openWalk(tour: Tour, start: boolean): Promise<void> {
-  const { at: change, sub } = tour
+  const { at: changeId, sub } = tour
   const key = walkKey(tour)
   tourState.tour = tour
-  walkState.readBeside = pageState.A
+  walkState.readBeside = pageState.analysis
   const last = walkState.stepPerWalk.get(key) ?? 0
   // The walkthrough may have become shorter.
   const isPastEnd = walkSteps().length > 0 && last > walkSteps().length + 1
-  if (!walkState.commentWalkLists.has(change)) {
-    void loadCommentWalks(change).then(() => tourState.tour?.at === change && drawPane())
+  if (!walkState.commentWalkLists.has(changeId)) {
+    void loadCommentWalks(changeId).then(() => tourState.tour?.at === changeId && drawPane())
   }
   goToStep(isPastEnd ? 0 : last)
   walkState.startWhenWritten = start
@@ -129,7 +129,7 @@ export async function writeWalkthrough(): Promise<void> {
   goToStep(0, false)
   await followTour(tour, { go: true })
   const state = walkthroughCache.get(key)?.state
-  if (pageState.cur !== tour.at) return
+  if (pageState.openId !== tour.at) return
   if (state === 'off') openAiSheet()
   if (tour.sub && state === 'ready') {
     await loadCommentWalks(tour.at)

@@ -68,7 +68,7 @@ export async function addWhyToWalk(key: string): Promise<void> {
   const step = { file, hunks, lines: [from, to] as [number, number], text }
   if (!(await editWalk({ op: 'add', index, step }))) return
   closeWhyCard(key)
-  tourState.tour ??= { at: pageState.cur!, step: 0 }
+  tourState.tour ??= { at: pageState.openId!, step: 0 }
   goToStep(numberOf(index))
 }
 
@@ -81,7 +81,7 @@ function numberOf(index: number): number {
 /** Has a text written for the current step's areas, which the walkthrough passed over. */
 export async function narrateStep(): Promise<void> {
   const step = currentStep()
-  const { cur } = pageState
+  const { openId } = pageState
   if (!step || tourState.explainAreasBusy) return
   if (aidsState.storyOff) {
     openAiSheet()
@@ -95,7 +95,7 @@ export async function narrateStep(): Promise<void> {
   const key = walkKey()
   const reply = await askWhy({ file, from: Math.min(...numbers), to: Math.max(...numbers) }, 'step')
   // The answer is kept by the engine: whoever comes back has it at once.
-  if (pageState.cur !== cur) return
+  if (pageState.openId !== openId) return
   tourState.explainAreasBusy = false
   const index = currentWalkthrough()?.steps.findIndex((each) => each.file === file && each.hunks[0] === hunks[0]) ?? -1
   if (walkKey() === key) {

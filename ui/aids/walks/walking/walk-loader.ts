@@ -73,19 +73,19 @@ function follow(name: string, wishes: Wishes, ask: (wishes: Wishes) => Promise<b
 const asked = ({ go, force }: Wishes) => `${go ? '&go=1' : ''}${force ? '&force=1' : ''}`
 
 /** Has the page know how a change is split for walking through it. Gives the last answer, once nobody writes one. */
-export async function loadWalkPlan(change: string, wishes: Wishes = {}): Promise<KeptPlan> {
+export async function loadWalkPlan(changeId: string, wishes: Wishes = {}): Promise<KeptPlan> {
   // A failure leaves the parts that are known.
-  const last = walkPlanCache.get(change)?.plan
-  await follow(`plan ${change}`, wishes, async (wishes) => {
-    const path = `/api/walk-plan${queryOf(change)}${asked(wishes)}`
+  const last = walkPlanCache.get(changeId)?.plan
+  await follow(`plan ${changeId}`, wishes, async (wishes) => {
+    const path = `/api/walk-plan${queryOf(changeId)}${asked(wishes)}`
     const reply = await readAiText<WalkPlanReply | AiOffState, 'small'>(path, 'small')
-    const before = walkPlanCache.get(change)
-    const isSplit = hasWalkPlan(change)
-    walkPlanCache.set(change, reply.state === 'error' ? { ...reply, plan: last, isSplit } : reply)
-    if (change === pageState.cur && (before || reply.state !== 'small')) drawPane()
+    const before = walkPlanCache.get(changeId)
+    const isSplit = hasWalkPlan(changeId)
+    walkPlanCache.set(changeId, reply.state === 'error' ? { ...reply, plan: last, isSplit } : reply)
+    if (changeId === pageState.openId && (before || reply.state !== 'small')) drawPane()
     return reply.state === 'working'
   })
-  return walkPlanCache.get(change)!
+  return walkPlanCache.get(changeId)!
 }
 
 /** Draws the pane anew where it is. A note that comes into the header doesn't move the code below it. */
@@ -122,16 +122,16 @@ export function followWalk(tour: Tour, wishes: Pick<Wishes, 'go'>, took: () => v
     const { writingSince } = walkState
     if (reply.state !== 'working') writingSince.delete(key)
     else if (!writingSince.has(key)) writingSince.set(key, Date.now())
-    if (pageState.cur !== tour.at) return false
+    if (pageState.openId !== tour.at) return false
     took()
     return reply.state === 'working'
   })
 }
 
 /** Has the page know which answers to comments of a change can be walked through. */
-export async function loadCommentWalks(change: string): Promise<void> {
-  const answer = await getJson<Partial<CommentWalksReply>>(`/api/comment-walks${queryOf(change)}`).catch(
+export async function loadCommentWalks(changeId: string): Promise<void> {
+  const answer = await getJson<Partial<CommentWalksReply>>(`/api/comment-walks${queryOf(changeId)}`).catch(
     () => undefined,
   )
-  walkState.commentWalkLists.set(change, answer?.walks ?? [])
+  walkState.commentWalkLists.set(changeId, answer?.walks ?? [])
 }

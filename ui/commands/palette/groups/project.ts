@@ -62,7 +62,7 @@ export function projectCommands(): Command[] {
       id: 'atlas',
       label: 'Codebase overview',
       keywords: 'atlas tables stack',
-      when: hasCodebase && pageState.cur !== 'atlas',
+      when: hasCodebase && pageState.openId !== 'atlas',
       run: () => openChange('atlas'),
     },
   ]

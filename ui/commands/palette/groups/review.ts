@@ -28,17 +28,17 @@ import type { Command } from './command.ts'
 
 /** What can be done with the open change while reading it. */
 export function reviewCommands(): Command[] {
-  const { cur, comments } = pageState
+  const { openId, comments } = pageState
   const live = !exportedPage
   const open = changeOpen()
-  const files = open ? pageState.A!.files.map((file) => file.path) : []
-  const marked = Object.keys(marks.viewed[cur ?? ''] ?? {})
+  const files = open ? pageState.analysis!.files.map((file) => file.path) : []
+  const marked = Object.keys(marks.viewed[openId ?? ''] ?? {})
   const viewed = open ? marked.filter((path) => viewedState(path) === 'viewed').length : 0
   const { story } = aidsState
   const hasStory = open && live && story !== null
   const explained = live && open ? explainTarget() : undefined
   const hasOpenComment = open && comments.some((comment) => comment.status === 'open')
-  const agentCommand = open ? pageState.A!.agentCommand : null
+  const agentCommand = open ? pageState.analysis!.agentCommand : null
   const waitingAgent = agentToSendTo()
   const unseen = comments.filter((comment) => comment.unseen).map((comment) => comment.id)
   return [
@@ -62,7 +62,7 @@ export function reviewCommands(): Command[] {
       keywords: 'story refresh rewrite',
       when: hasStory,
       run() {
-        void loadStory(cur!, true)
+        void loadStory(openId!, true)
         toast('Rewriting the summaries')
       },
     },
@@ -110,7 +110,7 @@ export function reviewCommands(): Command[] {
       id: 'writeNow',
       label: 'Write summaries now',
       when: hasStory && story.state !== 'working' && !aidsState.storyOff,
-      run: () => void loadStory(cur!, true),
+      run: () => void loadStory(openId!, true),
     },
     {
       id: 'answersSeen',
@@ -157,7 +157,7 @@ export function reviewCommands(): Command[] {
     {
       id: 'showDismissed',
       label: 'Show dismissed issues',
-      when: open && Boolean(marks.dismissed[cur!]?.length),
+      when: open && Boolean(marks.dismissed[openId!]?.length),
       run() {
         setSelectionPath([])
         reviewState.showDismissed = true

@@ -20,7 +20,7 @@ import type { Command } from './command.ts'
 export function viewCommands(): Command[] {
   const open = changeOpen()
   const { navCollapsed, sideCollapsed } = layoutPrefs
-  const hasUnchanged = () => pageState.A!.nodes.some((node) => node.type === 'file' && node.status === 'context')
+  const hasUnchanged = () => pageState.analysis!.nodes.some((node) => node.type === 'file' && node.status === 'context')
   return [
     {
       id: 'wide',

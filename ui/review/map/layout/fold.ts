@@ -12,7 +12,7 @@ const SHOWN_CALLERS = 3
  */
 export function foldUiCallers(
   graph: ViewGraph,
-  change: string,
+  changeId: string,
   openKeys: ReadonlySet<string>,
 ): { graph: ViewGraph; folds: Map<string, Fold> } {
   const folds = new Map<string, Fold>()
@@ -29,7 +29,7 @@ export function foldUiCallers(
       .slice(SHOWN_CALLERS)
     if (lesser.length === 0) continue
     const id = `more:${screen.id}`
-    const key = `${change}|${screen.id}`
+    const key = `${changeId}|${screen.id}`
     const open = openKeys.has(key)
     folds.set(id, { key, names: lesser.map((caller) => caller.label), open })
     boxes.push(foldBox(id, open ? 'Show fewer' : `+${lesser.length} more`))

@@ -54,7 +54,7 @@ function rowHtml(comment: Comment): Html {
 }
 
 function changeComposer(): Html | false {
-  return layoutState.composing && !pageState.sel && renderComposer({ label: 'this change' })
+  return layoutState.composing && !pageState.selectedId && renderComposer({ label: 'this change' })
 }
 
 /** The comments with nothing beside them, whole and by how they stand. */

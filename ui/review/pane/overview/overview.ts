@@ -67,7 +67,7 @@ function breakRow(node: FileNode): Html {
 
 function needsReview(): Html {
   const issues = collectIssues()
-  const dismissed = marks.dismissed[pageState.cur ?? ''] ?? []
+  const dismissed = marks.dismissed[pageState.openId ?? ''] ?? []
   if (issues.length + dismissed.length === 0) return html``
   const news = issues.filter((issue) => issue.sev === 'info')
   const pressing = issues.filter((issue) => issue.sev !== 'info')

@@ -14,11 +14,11 @@ export async function sendAnswer(id: string): Promise<void> {
   const answers = questionAnswers(comment.source, begunAnswers(id))
   if (!answers.every(Boolean)) return
   await sendOnce(id, async () => {
-    const { cur } = pageState
+    const { openId } = pageState
     const { ok, status } = await postJson(`/api/comments/${id}/answer${sessionQuery()}`, { answers })
     if (ok) keepAnswers(id, undefined)
     else toast(status === 409 ? 'Already answered' : "Couldn't send the answer")
-    await reloadComments(cur!)
+    await reloadComments(openId!)
   })
 }
 
@@ -29,13 +29,13 @@ function reachesAgents(): boolean {
 }
 
 /** Puts a question away, or brings it back. */
-export async function dismissQuestion(id: string, on: boolean, change = pageState.cur): Promise<void> {
+export async function dismissQuestion(id: string, on: boolean, changeId = pageState.openId): Promise<void> {
   if (!reachesAgents()) return
   const done = (_: unknown, isOpen: boolean) => {
     keepAnswers(id, undefined)
-    const undo = { label: 'Undo', run: () => void dismissQuestion(id, false, change) }
+    const undo = { label: 'Undo', run: () => void dismissQuestion(id, false, changeId) }
     if (on && isOpen) toast('Question dismissed', undo)
   }
   const failed = on ? "Couldn't dismiss the question" : "Couldn't bring the question back"
-  await askEngine(`/${id}/dismiss`, { body: { on }, failed, done, change })
+  await askEngine(`/${id}/dismiss`, { body: { on }, failed, done, change: changeId })
 }

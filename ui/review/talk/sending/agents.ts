@@ -1,4 +1,4 @@
-import { AGENT_NAMES, canBeWoken, hearsWhileWorking, type WakeableKind } from '../../../../common/agent-kinds.ts'
+import { AGENT_NAMES, canBeWoken, receivesWhileWorking, type WakeableKind } from '../../../../common/agent-kinds.ts'
 import type { AgentKind, AgentSession } from '../../../../common/records/agents.ts'
 import { currentChange, latestAgent } from '../../../core/change/changes.ts'
 import { exportedPage, marks, pageState } from '../../../core/state/state.ts'
@@ -23,7 +23,7 @@ export interface Recipients {
 
 /** Those of the open change. */
 export function recipients(): Recipients {
-  const { sessions } = pageState
+  const { changes } = pageState
   const change = currentChange()
   const { hooks } = marks
   const kinds = exportedPage ? [] : STARTABLE.filter((kind) => hooks[kind])
@@ -35,7 +35,7 @@ export function recipients(): Recipients {
     kinds,
     fresh: freshKind(
       kinds,
-      sessions.flatMap(({ agents }) => agents),
+      changes.flatMap(({ agents }) => agents),
     ),
   }
 }
@@ -79,7 +79,7 @@ export function composerHint(to: string, who: Recipients): string {
   }
   const { name, kind, state } = agent
   if (state === 'working') {
-    return `${name} gets this ${hearsWhileWorking(kind) ? 'after its next tool call' : 'when it finishes its step'}`
+    return `${name} gets this ${receivesWhileWorking(kind) ? 'after its next tool call' : 'when it finishes its step'}`
   }
   return canBeWoken(kind)
     ? `${name} is idle · it gets this right away`

@@ -21,10 +21,10 @@ export async function setCommentStatus(id: string, status: Comment['status']): P
 
 /** Deletes a comment with all that was answered. */
 export async function deleteComment(id: string): Promise<void> {
-  const { cur } = pageState
+  const { openId } = pageState
   if (exportedPage) keepHere((comments) => comments.filter((comment) => comment.id !== id))
   else await sendDelete(`/api/comments/${id}${sessionQuery()}`)
-  await reloadComments(cur!)
+  await reloadComments(openId!)
 }
 
 /** Takes back a comment just sent, unless an agent has it by now. */
@@ -46,10 +46,10 @@ export async function toggleUrgent(id: string): Promise<void> {
 
 /** The person has seen these answers. They stay unfolded, since they are being read. */
 export async function markCommentsSeen(ids: readonly string[]): Promise<void> {
-  const { cur } = pageState
-  if (ids.length === 0 || exportedPage || cur === null) return
+  const { openId } = pageState
+  if (ids.length === 0 || exportedPage || openId === null) return
   for (const id of ids) openParts.threads.add(id)
   // Nobody asked for it, so nobody is told when it fails.
   await postJson(`/api/comments/seen${sessionQuery()}`, { ids })
-  await upstairs.refreshComments(cur)
+  await upstairs.refreshComments(openId)
 }

@@ -3,10 +3,10 @@ import { pageState } from '../../../core/state/state.ts'
 import { addRequest, agentBox, composerBox, draftIn, dropSent, keepDraft } from './drafts.ts'
 
 test('a text stays with its change and its place, until what was sent is what is there', () => {
-  pageState.cur = 'a'
+  pageState.openId = 'a'
   const box = composerBox({ file: 'cart.ts', line: 3 })
   keepDraft(box, 'Why 3? ')
-  pageState.cur = 'b'
+  pageState.openId = 'b'
   expect([composerBox({ file: 'cart.ts', line: 3 }), agentBox()].map(draftIn)).toEqual(['', ''])
   keepDraft(box, 'Why 3? And')
   expect([dropSent(box, 'Why 3?'), draftIn(box)]).toEqual([false, 'Why 3? And'])

@@ -8,11 +8,11 @@ import { pageState } from '../../../core/state/state.ts'
  */
 const drafts = new Map<string, string>()
 
-const boxOf = (place: string) => `${pageState.cur} ${place}`
+const boxOf = (place: string) => `${pageState.openId} ${place}`
 
 /** The composer of the open change, where it is or would be. */
 export function composerBox(place: Pick<CommentTarget, 'file' | 'line'> | null = pageState.target): string {
-  return boxOf(place?.file ? `${place.file}:${place.line ?? ''}` : `node:${pageState.sel ?? 'change'}`)
+  return boxOf(place?.file ? `${place.file}:${place.line ?? ''}` : `node:${pageState.selectedId ?? 'change'}`)
 }
 
 /** The one in the Agent tab of the open change. */
@@ -48,8 +48,10 @@ export function typeOn(key: string): void {
 }
 
 /** The texts that wait to be sent: those of one change, or all. */
-export function unsentDrafts(change?: string): string[] {
-  return [...drafts].flatMap(([box, text]) => (text.trim() && (!change || box.startsWith(`${change} `)) ? text : []))
+export function unsentDrafts(changeId?: string): string[] {
+  return [...drafts].flatMap(([box, text]) =>
+    text.trim() && (!changeId || box.startsWith(`${changeId} `)) ? text : [],
+  )
 }
 
 /**

@@ -25,10 +25,10 @@ export interface Wish<T> {
  * loaded again: nobody changes those on screen by hand.
  */
 export async function askEngine<T extends object>(path: string, wish: Wish<T>): Promise<PostReply<T>> {
-  const { body, failed, saved, done, change = pageState.cur } = wish
+  const { body, failed, saved, done, change = pageState.openId } = wish
   const address = `/api/comments${path}?s=${encodeURIComponent(change!)}`
   const reply = exportedPage ? keepHere<T>(saved) : await postJson<T>(address, body, failed)
-  if (reply.ok) done?.(reply, pageState.cur === change)
+  if (reply.ok) done?.(reply, pageState.openId === change)
   else toast(reply.error!)
   await reloadComments(change!)
   return reply
@@ -41,10 +41,10 @@ export function keepHere<T>(change: Wish<T>['saved']): PostReply<T> {
 }
 
 /** Shows a change's comments as the engine has them now. */
-export async function reloadComments(change: string): Promise<void> {
+export async function reloadComments(changeId: string): Promise<void> {
   // It draws all that shows comments, if these are others now.
-  await upstairs.refreshComments(change)
-  if (pageState.cur === change) redrawPane()
+  await upstairs.refreshComments(changeId)
+  if (pageState.openId === changeId) redrawPane()
 }
 
 /** Keeps a box's text from being sent twice while the engine has it. */

@@ -15,10 +15,10 @@ const choices = new Map<string | null, Choice>()
 
 /** The choice for the open change. */
 export function choice(): Choice {
-  let own = choices.get(pageState.cur)
+  let own = choices.get(pageState.openId)
   if (!own) {
     own = { sendTo: '', agentTabTo: '' }
-    choices.set(pageState.cur, own)
+    choices.set(pageState.openId, own)
   }
   return own
 }
@@ -52,13 +52,13 @@ export const begunAnswers = (id: string) => begun.get(id) ?? NOTHING_BEGUN
 
 /** Keeps that; undefined forgets it. */
 export function keepAnswers(id: string, answers: Begun | undefined): void {
-  if (answers) begun.set(id, { ...answers, change: pageState.cur })
+  if (answers) begun.set(id, { ...answers, change: pageState.openId })
   else begun.delete(id)
 }
 
 /** What was written in them in the person's own words: for one change, or for all. */
-export function unsentAnswers(change?: string): string[] {
-  const own = [...begun.values()].filter((answers) => !change || answers.change === change)
+export function unsentAnswers(changeId?: string): string[] {
+  const own = [...begun.values()].filter((answers) => !changeId || answers.change === changeId)
   return own.flatMap(({ typed }) => typed.filter((text) => text?.trim()) as string[])
 }
 

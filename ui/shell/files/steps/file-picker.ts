@@ -86,7 +86,7 @@ function show({ text, files, at }: Picker): void {
     closeLayer(layer)
     return
   }
-  const known = filesByPath(pageState.A!)
+  const known = filesByPath(pageState.analysis!)
   const there = files.filter((path) => known.has(path))
   picker = { text, files: there, at: Math.max(0, Math.min(at, there.length - 1)) }
   const el = byId('steppick')
@@ -96,7 +96,7 @@ function show({ text, files, at }: Picker): void {
 
 function pickerView({ text, files, at }: Picker): Html {
   const current = currentFile()
-  const known = filesByPath(pageState.A!)
+  const known = filesByPath(pageState.analysis!)
   const rows = files.map((path, place) => rowHtml(known.get(path)!, place === at, path === current))
   return html`<input id="stepq" class="field" role="combobox" aria-controls="slist" aria-expanded="true" aria-activedescendant="${files.length > 0 && 'steprow'}" value="${text}" placeholder="Find a file" aria-label="Find a file" autocomplete="off" spellcheck="false">
     <div id="slist" role="listbox" aria-label="Files">${files.length > 0 ? rows : html`<p class="hint">No files match.</p>`}</div>`

@@ -24,8 +24,8 @@ export function saveSidePrefs(): void {
 
 /** There is a change whose files can be listed. */
 export function filesShown(): boolean {
-  const { A, cur } = pageState
-  return A !== null && cur !== null && cur !== 'atlas'
+  const { analysis, openId } = pageState
+  return analysis !== null && openId !== null && openId !== 'atlas'
 }
 
 /** What of the two is folded now. The changes can't be while they are alone. */

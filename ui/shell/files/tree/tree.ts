@@ -37,7 +37,7 @@ export const drawnRows = () => rows
 /** Draws the open change's files, and how many of them were viewed. */
 export function renderFileTree(): void {
   const el = byId('ftree')
-  const analysis = changeOpen() ? pageState.A : null
+  const analysis = changeOpen() ? pageState.analysis : null
   if (!analysis) {
     rows = []
     setCounter(null)
@@ -96,7 +96,7 @@ function viewedCount({ files }: Analysis): number {
 /** The files that belong to what is selected, when that is no file itself. */
 function litFiles(): string[] | null {
   const { fileGroup } = reviewState
-  if (!pageState.sel) return fileGroup?.files ?? null
+  if (!pageState.selectedId) return fileGroup?.files ?? null
   const node = selectedNode()
   return node && node.type !== 'file' ? focusedFiles() : null
 }
@@ -175,7 +175,7 @@ function rowsInView({ children, scrollTop, clientHeight }: Element): Element[] {
 
 /** Brings the selected file into view when it was selected just now: later the person may have scrolled on. */
 function scrollOnce(el: HTMLElement, selected: string): void {
-  const at = `${pageState.cur}|${selected}`
+  const at = `${pageState.openId}|${selected}`
   const row = el.children[rows.findIndex((each) => each.key === selected)]
   if (!row || at === treeScrolledTo) return
   treeScrolledTo = at

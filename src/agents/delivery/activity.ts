@@ -1,0 +1,80 @@
+import type { AgentSession } from '../../../common/records/agents.ts'
+import { isStillRunning } from '../../base/programs/processes.ts'
+import type { WorktreeSession } from '../../work/change/worktree-session.ts'
+import type { AgentsHost } from '../runs/agents-host.ts'
+import { changeLabel } from '../runs/worktree-runs.ts'
+import { turnOf } from '../transcripts/latest-turn.ts'
+import { openPrograms } from '../transcripts/open-programs.ts'
+
+/** Detects whether an agent is working when its hooks don't tell. */
+export interface AgentActivity {
+  /**
+   * Marks agents as idle whose turn ended without a hook: because it was stopped, failed or crashed, or because the engine
+   * wasn't running.
+   */
+  markEndedIdle(): void
+  /**
+   * Whether an idle agent has resumed work since its last event, for example because another tool's hook told it to
+   * continue. If so, marks it as working. `since` is in milliseconds.
+   */
+  hasResumed(agent: AgentSession, since?: number): boolean
+  /**
+   * Whether its person has just cut it short, after `since` in milliseconds. They are about to tell it something else, and what
+   * waits goes along.
+   */
+  wasJustStopped(agent: AgentSession, since: number): boolean
+}
+
+/** How long a working agent may be silent before its transcript is read, and how often to read it. */
+const SILENT_MS = 15_000
+const LOOK_MS = 10_000
+/** How long somebody who stopped an agent has to write what it is to do instead. */
+const STOPPED_MS = 10_000
+
+export function createAgentActivity({ tracker }: Pick<AgentsHost, 'tracker'>): AgentActivity {
+  /** Time of the last check, by conversation key. */
+  const lookedAt = new Map<string, number>()
+
+  function noteEnd(agent: AgentSession, change: WorktreeSession): void {
+    if (agent.state === 'idle' || agent.elsewhere || !hasEnded(agent)) return
+    tracker.setIdle(agent.key)
+    tracker.emit('log', `${agent.name}'s turn on ${changeLabel(change)} was stopped; it's idle`)
+  }
+
+  function hasEnded(agent: AgentSession): boolean {
+    const { key, lastSeen } = agent
+    const open = openPrograms(agent)
+    // A program reports that it is idle only after the hooks of its last event have finished.
+    if (open.length > 0) return open.every(({ isIdle, at }) => isIdle && at > lastSeen)
+    const now = Date.now()
+    if (now - lastSeen < SILENT_MS || now - (lookedAt.get(key) ?? 0) < LOOK_MS) return false
+    lookedAt.set(key, now)
+    return isGone(agent) || (turnOf(agent)?.state ?? 'under way') !== 'under way'
+  }
+
+  return {
+    markEndedIdle() {
+      for (const change of tracker.changes.values()) {
+        if (change.active) for (const agent of tracker.agentsIn(change.id)) noteEnd(agent, change)
+      }
+    },
+    hasResumed(agent, since = agent.lastSeen) {
+      const open = openPrograms(agent)
+      const isAtWork = open.length > 0 ? open.some(({ isIdle }) => !isIdle) : hasSpoken(agent, since)
+      if (isAtWork) tracker.setWorking(agent.key)
+      return isAtWork
+    },
+    wasJustStopped(agent, since) {
+      const turn = turnOf(agent)
+      const at = turn?.state === 'stopped' ? Date.parse(turn.at) : 0
+      return at > since && Date.now() - at < STOPPED_MS
+    },
+  }
+}
+
+function hasSpoken(agent: AgentSession, since: number): boolean {
+  const turn = turnOf(agent)
+  return turn?.state === 'under way' && turn.at > new Date(since).toISOString() && !isGone(agent)
+}
+
+const isGone = ({ pid, lastSeen }: AgentSession) => pid !== undefined && !isStillRunning(pid, lastSeen)

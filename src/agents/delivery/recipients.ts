@@ -1,0 +1,120 @@
+import { canBeWoken } from '../../../common/agent-kinds.ts'
+import type { AgentSession } from '../../../common/records/agents.ts'
+import { waitingComments } from '../../comments/claim-rules.ts'
+import { readComments } from '../../comments/comment-file.ts'
+import { readdress } from '../../comments/comments.ts'
+import type { WorktreeSession } from '../../work/change/worktree-session.ts'
+import { type AgentsHost, notifyComments } from '../runs/agents-host.ts'
+import { changeLabel } from '../runs/worktree-runs.ts'
+import { latestSession, transcriptOf } from '../transcripts/transcripts.ts'
+
+/** How long an agent without a stored conversation stays listed after its last event. */
+const OFFERED_MS = 30 * 60 * 1000
+
+export interface Recipients {
+  /** Whether the conversation is stored on disk and can be resumed in the background. */
+  isResumable(agent: AgentSession): boolean
+  /** Whether to list the agent with its change and offer it as a recipient. */
+  isListed(agent: AgentSession): boolean
+  /**
+   * Returns the resumable agents of a change, working ones included: first those in its worktree, then those that have moved
+   * to another one, the latest first.
+   */
+  resumableIn(change: WorktreeSession): AgentSession[]
+  /** The first of `resumableIn`. */
+  bestRecipient(change: WorktreeSession): AgentSession | undefined
+  /**
+   * Whether an agent may receive comments that are addressed to nobody. Agents that have moved to another worktree leave
+   * them to the agents that stayed.
+   */
+  takesUnaddressed(id: string, key: string): boolean
+  /** Registers the latest stored conversation of the worktree, unless resuming it has failed before. */
+  attachLatestStored(change: WorktreeSession): AgentSession | undefined
+  /** Releases comments whose recipient is gone, so that any agent may take them. Returns their number. */
+  readdressGone(change: WorktreeSession): number
+  /** Stops offering an agent whose conversation couldn't be resumed, until `markStored`. */
+  markLost(agent: AgentSession): void
+  /** Call this when a hook has reported the transcript of a conversation, given by its key. */
+  markStored(key: string): void
+  /** Whether the Codex app has a conversation open. */
+  isInApp(threadId: string): boolean
+  noteInApp(threadId: string, isOpen: boolean): void
+}
+
+export function createRecipients(host: AgentsHost): Recipients {
+  const { tracker } = host
+  const lost = new Set<string>()
+  const inApp = new Set<string>()
+  /** Cache of conversations with a known transcript, since this is asked every second. */
+  const stored = new Set<string>()
+
+  function isResumable(agent: AgentSession): boolean {
+    if (!canBeWoken(agent.kind)) return false
+    if (stored.has(agent.key)) return true
+    if (!transcriptOf(agent)) return false
+    stored.add(agent.key)
+    return true
+  }
+
+  // This hides the short-lived helper threads of the Codex app, which report events but store nothing.
+  function isListed(agent: AgentSession): boolean {
+    if (agent.state === 'working') return true
+    return canBeWoken(agent.kind) ? isResumable(agent) : Date.now() - agent.lastSeen < OFFERED_MS
+  }
+
+  function resumableIn({ id }: WorktreeSession): AgentSession[] {
+    const known = tracker.agentsIn(id).filter((agent) => !lost.has(agent.key) && isResumable(agent))
+    return [...known.filter(({ elsewhere }) => !elsewhere), ...known.filter(({ elsewhere }) => elsewhere)]
+  }
+
+  /** Keeps agents registered that have moved to another worktree while comments are still waiting for them here. */
+  function reattachAddressed({ id, path }: WorktreeSession): void {
+    const known = new Set(tracker.agentsIn(id).map(({ key }) => key))
+    for (const { to } of waitingComments(readComments(path))) {
+      if (to && !known.has(to) && !to.startsWith('new:') && !lost.has(to)) tracker.lend(id, to)
+    }
+  }
+
+  return {
+    isResumable,
+    isListed,
+    resumableIn,
+    bestRecipient: (change) => resumableIn(change)[0],
+    takesUnaddressed(id, key) {
+      const agents = tracker.agentsIn(id)
+      const hasGone = agents.some((agent) => agent.key === key && agent.elsewhere)
+      return !hasGone || !agents.some((agent) => !agent.elsewhere && isListed(agent))
+    },
+    attachLatestStored({ id, path }) {
+      const found = latestSession(path, (folder) => tracker.innermostWorktree(folder) === path)
+      return found && !lost.has(`${found.kind}:${found.sessionId}`) ? tracker.recall(id, found) : undefined
+    },
+    readdressGone(change) {
+      reattachAddressed(change)
+      const offered = new Set(
+        tracker
+          .agentsIn(change.id)
+          .filter(isListed)
+          .map(({ key }) => key),
+      )
+      const isGone = (address: string) => !address.startsWith('new:') && !offered.has(address)
+      const count = readdress(change.path, isGone)
+      if (count === 0) return 0
+      const comments = count === 1 ? 'comment' : 'comments'
+      const log = `${count} ${comments} on ${changeLabel(change)} were for a session that can't take them`
+      tracker.emit('log', `${log}; they go to the worktree's agent`)
+      notifyComments(host, change.id)
+      return count
+    },
+    markLost({ key, sessionId }) {
+      lost.add(key)
+      inApp.delete(sessionId)
+    },
+    markStored: (key) => void lost.delete(key),
+    isInApp: (threadId) => inApp.has(threadId),
+    noteInApp(threadId, isOpen) {
+      if (isOpen) inApp.add(threadId)
+      else inApp.delete(threadId)
+    },
+  }
+}

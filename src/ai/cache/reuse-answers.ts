@@ -1,0 +1,41 @@
+import { asObject, jsonIn } from '../../../common/json-values.ts'
+import { askModel, type Complete } from '../models/model-client.ts'
+import { cachedText, storeText } from './cache.ts'
+import { keyOf } from './cache-keys.ts'
+
+// By repository and prompt: two worktrees with the same edits ask at the same time.
+const underWay = new Map<string, Promise<string>>()
+
+/**
+ * Asks no model twice for the same words. Texts are kept by the diffs they are written from, too, but an edit often leaves the
+ * prompt as it was: a summary is written from the lines about the files. `settings.anew` passes over what there is.
+ */
+export function reuseAnswers(repo: string, ask: Complete = askModel): Complete {
+  return async (settings, prompt, model, onUsage, onText) => {
+    const { baseUrl: server = '', opinion = '' } = settings
+    const key = keyOf.answer({ server, model, opinion }, prompt)
+    if (settings.anew) return remember(ask(settings, prompt, model, onUsage, onText))
+    const known = cachedText(repo, key)
+    if (known) return known.text
+    const name = `${repo}|${key}`
+    const other = underWay.get(name)
+    if (other) return other
+    const answer = remember(ask(settings, prompt, model, onUsage, onText))
+    underWay.set(name, answer)
+    try {
+      return await answer
+    } finally {
+      underWay.delete(name)
+    }
+
+    async function remember(asked: Promise<string>): Promise<string> {
+      const text = await asked
+      if (saysSomething(text)) storeText(repo, key, { text })
+      return text
+    }
+  }
+}
+
+/** Whether an answer is worth keeping. The next one may be better than one that is empty, or no JSON. */
+const saysSomething = (answer: string): boolean =>
+  Object.values(asObject(jsonIn(answer))).some((value) => (Array.isArray(value) ? value.length > 0 : Boolean(value)))

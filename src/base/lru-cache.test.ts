@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { LruCache } from './lru-cache.ts'
+
+const MB = 1024 * 1024
+
+test('keeps what was asked for last, within its own limit and that of all together', () => {
+  const [texts, trees] = [new LruCache<string>(150 * MB), new LruCache<string>(150 * MB)]
+  const kept = () => ['a', 'b', 'c'].flatMap((name) => [texts, trees].map((memory) => memory.get(name) ?? '-')).join('')
+  texts.keep('a', '1', 70 * MB)
+  texts.keep('b', '2', 70 * MB)
+  texts.get('a')
+  texts.keep('c', '3', 70 * MB)
+  expect(kept()).toBe('1---3-')
+
+  // 140 MB are taken by the first, so one of its two has to go.
+  trees.keep('a', '4', 60 * MB)
+  expect(kept()).toBe('14----')
+  trees.keep('b', '5', 200 * MB)
+  expect(kept()).toBe('14----')
+})

@@ -1,0 +1,170 @@
+import { createServer } from 'node:http'
+import { expect, test, vi } from 'vitest'
+import { startHeadlessShell, type TestShell } from '../../../test/support/browser/headless-shell.ts'
+import { listen } from '../../../test/support/listen.ts'
+import { Connection } from './connection.ts'
+import { takeInput } from './input.ts'
+import { WatchedTab } from './watched-tab.ts'
+
+const page = (title: string) => `data:text/html,<title>${title}</title>`
+
+/** Watches a page in a tab of its own. */
+async function watch(shell: TestShell, url: string, agentLinks = () => 0) {
+  const [onClosed, onSizeLeft] = [vi.fn(), vi.fn()]
+  const options = { onFrame() {}, onState() {}, onClosed, onSizeLeft, agentLinks }
+  const watched = new WatchedTab((await shell.open(url)).ws, options)
+  await watched.start({ w: 800, h: 600, dpr: 2 })
+  await expect.poll(() => watched.state).toMatchObject({ url, loading: false })
+  const evaluate = async (expression: string) => {
+    const contextId = await watched.isolated()
+    return (await watched.call('Runtime.evaluate', { expression, contextId }))?.result.value
+  }
+  return { watched, onClosed, onSizeLeft, evaluate }
+}
+
+/** Serves a page, and gives its address with the programs that asked for it. */
+async function serve(html: string) {
+  const visitors: string[] = []
+  const server = createServer((request, response) => {
+    if (request.url === '/') visitors.push(request.headers['user-agent']!)
+    response.setHeader('content-type', 'text/html').end(html)
+  })
+  return { url: `http://127.0.0.1:${await listen(server)}/`, visitors }
+}
+
+test("reads a page's document out of its scripts' reach, also after it went elsewhere and back", async () => {
+  const { watched, onClosed, evaluate } = await watch(await startHeadlessShell(), page('one'))
+  const title = () => evaluate('document.title')
+  await expect.poll(title).toBe('one')
+  const { document } = watched
+  const go = async (to: string) => {
+    // Only a page that somebody used can be gone back to.
+    await takeInput(watched, { type: 'mouse', x: 10, y: 10 })
+    await watched.call('Page.navigate', { url: to })
+  }
+  await go(page('two'))
+  await expect.poll(title).toBe('two')
+  expect(watched.state).toMatchObject({ url: page('two') })
+  expect(watched.document).not.toBe(document)
+  await expect.poll(() => watched.state).toMatchObject({ back: true, forward: false })
+  await takeInput(watched, { type: 'nav', to: 'back' })
+  await expect.poll(() => watched.state).toMatchObject({ url: page('one'), back: false, forward: true })
+  watched.close()
+  expect(await watched.call('Page.reload')).toBeUndefined()
+  await expect.poll(() => onClosed.mock.calls).toHaveLength(1)
+})
+
+test('a page keeps its size but for a reviewer who uses it, or sees it as a phone, for which it is served again', async () => {
+  const { url, visitors } = await serve('<meta name="viewport" content="width=device-width"><title>Shop</title>')
+  const { watched, onSizeLeft, evaluate } = await watch(await startHeadlessShell(), url)
+  const size = () => evaluate('[innerWidth, innerHeight, devicePixelRatio, navigator.maxTouchPoints].join()')
+  const own = await size()
+  const room = { type: 'size', w: 640, h: 480, dpr: 2 }
+  await takeInput(watched, room)
+  expect(await size()).toBe(own)
+  await takeInput(watched, { ...room, control: true })
+  await expect.poll(size).toBe('640,480,2,0')
+  expect(onSizeLeft).not.toHaveBeenCalled()
+  await takeInput(watched, room)
+  await expect.poll(size).toBe(own)
+  expect(onSizeLeft).toHaveBeenCalledOnce()
+
+  const phone = { type: 'size', w: 393, h: 852, dpr: 3, device: 'iphone' }
+  await Promise.all([takeInput(watched, phone), takeInput(watched, phone)])
+  await expect.poll(size).toBe('393,852,3,5')
+  await takeInput(watched, room)
+  await expect.poll(size).toBe(own)
+  expect(visitors).toEqual([
+    expect.stringContaining('HeadlessChrome/'),
+    expect.stringContaining('iPhone'),
+    expect.stringMatching(/^(?!.*Headless).* Chrome\//),
+  ])
+})
+
+test('tells why there is no page to see, and keeps its address', async () => {
+  const server = createServer((_, response) => response.end('Shop'))
+  const url = `http://127.0.0.1:${await listen(server)}/?a#b`
+  const { watched } = await watch(await startHeadlessShell(), url)
+  server.close()
+  server.closeAllConnections()
+  await takeInput(watched, { type: 'nav', to: 'reload' })
+  await expect.poll(() => watched.state).toMatchObject({ url, trouble: 'unreachable', loading: false })
+  await watched.call('Page.navigate', { url: page('alive') })
+  await expect.poll(() => watched.state).toMatchObject({ url: page('alive'), trouble: undefined, back: true })
+  void watched.call('Page.crash')
+  await expect.poll(() => watched.state).toMatchObject({ url: page('alive'), trouble: 'crashed' })
+  await takeInput(watched, { type: 'nav', to: 'reload' })
+  await expect.poll(() => watched.state).toMatchObject({ url: page('alive'), trouble: undefined })
+})
+
+test("answers what a page asks, unless it may be an agent's to answer", async () => {
+  const shell = await startHeadlessShell()
+  const asking = '<button onclick="document.title = confirm()" style="position: fixed; inset: 0">Delete</button>'
+  const { url, visitors } = await serve(asking)
+  const click = { type: 'mouse', x: 10, y: 10 }
+
+  const { watched, evaluate } = await watch(shell, url, () => 1)
+  const askedTo = async () => {
+    // A page that was never painted has nothing to click on.
+    await takeInput(watched, click)
+    return evaluate('document.title')
+  }
+  await expect.poll(askedTo).toBe('false')
+  watched.close()
+
+  const tab = await shell.open(url)
+  const heard: string[] = []
+  const agent = new Connection(tab.ws, { onEvent: ({ method }) => void heard.push(method), onClosed() {} })
+  await agent.opened()
+  await agent.call('Page.enable')
+  const ask = async () => {
+    const answer = agent.call('Runtime.evaluate', { expression: 'localStorage.said = confirm()' })
+    await expect.poll(() => heard.splice(0)).toContain('Page.javascriptDialogOpening')
+    return async () => (await answer)?.result.value
+  }
+  const accept = () => agent.call('Page.handleJavaScriptDialog', { accept: true })
+  const reload = { type: 'nav', to: 'reload' }
+  visitors.length = 0
+
+  const beforeWeCame = await ask()
+  const late = new WatchedTab(tab.ws, {
+    onFrame() {},
+    onState() {},
+    onClosed() {},
+    onSizeLeft() {},
+    agentLinks: () => 1,
+  })
+  const starting = late.start({ w: 800, h: 600, dpr: 2 })
+  await takeInput(late, reload)
+  await accept()
+  expect(await beforeWeCame()).toBe(true)
+  await starting
+  const forTheAgent = await ask()
+  await accept()
+  expect(await forTheAgent()).toBe(true)
+  await ask()
+  await takeInput(late, reload)
+  await expect.poll(() => visitors).toHaveLength(1)
+  // The page that was asked may be gone before it can tell.
+  await expect
+    .poll(async () => (await agent.call('Runtime.evaluate', { expression: 'localStorage.said' }))?.result.value)
+    .toBe('false')
+  agent.close()
+})
+
+test('copies what is selected on the page or in its focused field, but no password', async () => {
+  const html =
+    '<p>Some text<input value="in a field"><input type="email" value="a@b"><input type="password" value="pw">'
+  const { watched, evaluate } = await watch(await startHeadlessShell(), `data:text/html,${html}`)
+  const copy = async (select: string) => {
+    await evaluate(select)
+    return takeInput(watched, { type: 'copy' })
+  }
+  expect(await copy('0')).toBe('')
+  expect(await copy('getSelection().selectAllChildren(document.querySelector("p"))')).toBe('Some text')
+  expect(
+    await copy('document.querySelector("input").setSelectionRange(3, 4), document.querySelector("input").focus()'),
+  ).toBe('a')
+  expect(await copy('document.querySelector("[type=email]").select()')).toBe('a@b')
+  expect(await copy('document.querySelector("[type=password]").select()')).toBe('')
+})

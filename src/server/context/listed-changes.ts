@@ -1,0 +1,49 @@
+import type { Comment } from '../../../common/records/comments.ts'
+import type { ChangeInfo, WorkItem } from '../../../common/records/work.ts'
+import type { AgentBridge } from '../../agents/bridge.ts'
+import type { AiTexts } from '../../ai/texts.ts'
+import { readComments } from '../../comments/comment-file.ts'
+import { hasUnseenAnswer } from '../../comments/comment-rules.ts'
+import { askWaiting } from '../../comments/question-rules.ts'
+
+/** What the list tells of a change beyond what the tracker knows. */
+export interface ListNeeds
+  extends Pick<AgentBridge, 'isListed' | 'isSendHeld'>,
+    Pick<AiTexts, 'riskCounts' | 'storyProgress'> {
+  /** From when on agents' answers count as new, in ISO 8601. */
+  answersSince: string
+}
+
+/** The changes as every page sees them, in the tracker's order. */
+export function listedChanges(tracked: readonly ChangeInfo[], engine: ListNeeds): WorkItem[] {
+  return tracked.map((change) => {
+    const comments = readComments(change.path)
+    return {
+      ...change,
+      ...engine.riskCounts(change.id, comments),
+      agents: change.agents.filter(engine.isListed),
+      ...countsOf(comments, engine.answersSince),
+      ...engine.storyProgress(change.id),
+      ...(engine.isSendHeld(change.id) && { sendHeld: true as const }),
+    }
+  })
+}
+
+type Counts = Pick<WorkItem, 'openComments' | 'openAsks' | 'newAnswers' | 'newAnswersResolved'>
+
+/** By a worktree's comments, which stay the same list for as long as nobody writes any. */
+const known = new WeakMap<readonly Comment[], { since: string; counts: Counts }>()
+
+function countsOf(comments: readonly Comment[], since: string): Counts {
+  const before = known.get(comments)
+  if (before?.since === since) return before.counts
+  const answered = comments.filter((comment) => hasUnseenAnswer(comment, since))
+  const counts = {
+    openComments: comments.filter((comment) => comment.status === 'open').length,
+    openAsks: comments.filter(askWaiting).length,
+    newAnswers: answered.length,
+    newAnswersResolved: answered.length > 0 && answered.every((comment) => comment.status === 'resolved'),
+  }
+  known.set(comments, { since, counts })
+  return counts
+}

@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest'
+import type { AgentSession } from '../../../common/records/agents.ts'
+import { codexSession } from '../../../test/support/page/work-item.ts'
+import { ChangeLoader, olderChanges } from './change-loader.ts'
+
+/** Seven changes of a repository, "w1" being the newest. */
+const works = (repo = '/r') =>
+  [1, 2, 3, 4, 5, 6, 7].map((n) => ({
+    id: `w${n}`,
+    repo,
+    active: true,
+    touchedAt: 100 - n,
+    workKey: `k${n}`,
+    agents: [] as AgentSession[],
+  }))
+const wishes = { archived: {}, added: new Set<string>(), onScreen: new Set<string>() }
+const archived = (key?: string) => ({ at: 1, sig: null, branch: 'b', ...(key && { key }) })
+
+test('the five newest changes of a repository are read, and older ones that somebody wants', () => {
+  expect([...olderChanges(works(), wishes)]).toEqual(['w6', 'w7'])
+  expect([...olderChanges(works(), { ...wishes, added: new Set(['w6']), onScreen: new Set(['w7']) })]).toEqual([])
+
+  const [w1, ...others] = works()
+  const inactive = [{ ...w1!, active: false }, ...others]
+  const review = [{ ...w1!, review: { input: '1', label: 'PR #1' } }, ...others]
+  for (const six of [inactive, review]) expect([...olderChanges(six, wishes)]).toEqual(['w7'])
+
+  const busy = works()
+  busy[5]!.agents = [codexSession({ state: 'working', elsewhere: '/other' })]
+  busy[6]!.agents = [codexSession({ state: 'working' })]
+  expect([...olderChanges(busy, wishes)]).toEqual(['w6'])
+  busy[6]!.agents = [codexSession({ lastSeen: 1000 })]
+  expect([...olderChanges(busy, wishes)]).toEqual(['w5', 'w6'])
+})
+
+test('an archived change makes room for no other, and is read again once it moves', () => {
+  expect([...olderChanges(works(), { ...wishes, archived: { w1: archived('k1') } })]).toEqual(['w1', 'w6', 'w7'])
+  expect([...olderChanges(works(), { ...wishes, archived: { w1: archived() } })]).toEqual(['w1', 'w6', 'w7'])
+  expect([...olderChanges(works(), { ...wishes, archived: { w1: archived('before') } })]).toEqual(['w6', 'w7'])
+})
+
+test('changes wait until the newest are known, and older ones until they are wanted', () => {
+  const read: string[] = []
+  const loader = new ChangeLoader((id) => read.push(id))
+  for (const { id } of works()) loader.load(id)
+  expect(read).toEqual([])
+  expect([loader.sort(works(), new Set()), loader.sort(works(), new Set())]).toEqual([true, false])
+  expect(read).toEqual(['w1', 'w2', 'w3', 'w4', 'w5'])
+
+  loader.load('w7')
+  loader.sort(works(), new Set(['w7']))
+  loader.load('w1')
+  expect(read.slice(5)).toEqual(['w7', 'w1'])
+})

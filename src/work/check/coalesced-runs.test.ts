@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import { CoalescedRuns } from './coalesced-runs.ts'
+
+/** Rounds that the test ends. */
+function byHand() {
+  const ends: (() => void)[] = []
+  const rounds = new CoalescedRuns(() => new Promise((resolve) => ends.push(resolve)))
+  const end = async () => {
+    ends.at(-1)!()
+    await new Promise(setImmediate)
+  }
+  return { rounds, end, begun: () => ends.length }
+}
+
+test('however often a round is asked for while one runs, one follows', async () => {
+  const { rounds, end, begun } = byHand()
+  void rounds.request()
+  await Promise.all([rounds.request(), rounds.request()])
+  await end()
+  expect(begun()).toBe(2)
+  await end()
+  expect(begun()).toBe(2)
+})
+
+test('whoever needs a whole round waits for one that began after the call, and for none once all is stopped', async () => {
+  const { rounds, end } = byHand()
+  const done: string[] = []
+  void rounds.request()
+  void rounds.nextRun().then(() => done.push('first'))
+  await end()
+  expect(done).toEqual([])
+  // Agents may keep requesting rounds.
+  void rounds.request()
+  await end()
+  expect(done).toEqual(['first'])
+  await end()
+
+  void rounds.nextRun().then(() => done.push('second'))
+  rounds.stop()
+  await end()
+  await rounds.nextRun()
+  expect(done).toEqual(['first', 'second'])
+})

@@ -1,0 +1,123 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { changeIdOf } from '../../base/change-id.ts'
+import { fullRef } from '../../git/history/refs.ts'
+import type { Worktree } from '../../git/worktree/worktrees.ts'
+import { chooseBase } from '../bases/base-choice.ts'
+import { commitAt } from '../bases/base-finder.ts'
+import type { Bases } from '../bases/bases.ts'
+import type { PullRequests } from '../bases/pull-requests.ts'
+import type { WorktreeSession } from '../change/worktree-session.ts'
+import type { Priorities } from '../queue/queue-rules.ts'
+import { readReview } from '../review/review.ts'
+import type { WorktreeWatch } from '../watch/worktree-watch.ts'
+import { type Edit, isEditedSince } from './edits.ts'
+import { findEdits, isUnchanged, type RepoFacts, readWork, type WorkFacts } from './work-facts.ts'
+
+export interface WorktreeCheckNeeds {
+  changes: ReadonlyMap<string, WorktreeSession>
+  wanted: Readonly<Priorities>
+  watch: WorktreeWatch
+  bases: Bases
+  prs: PullRequests
+}
+
+/** The result of checking a worktree, with the state it was based on. */
+export interface WorktreeCheck extends WorkFacts {
+  identity: Pick<WorktreeSession, 'branch' | 'onMain' | 'basePicked' | 'review'>
+  /** The base that the user has picked. */
+  picked?: string
+  /** The watcher's signature of the worktree, and the time, when the check started. */
+  sig: string
+  at: number
+  /** The number of requested checks when this one started. If it has grown since, another check is needed. */
+  checkRequests: number
+  /** Start time of the latest analysis when the edits were read. A later analysis already contains them. */
+  analyzedAt?: number
+}
+
+/** How often to check a watched worktree without events, since the system may drop some. */
+const WATCHED_PAUSE_MS = 5 * 60_000
+const LONGEST_WATCHED_PAUSE_MS = 30 * 60_000
+/** The same for worktrees that can't be watched. */
+const PAUSE_MS = 30_000
+
+/**
+ * Checks a worktree. Returns null if nothing can have changed since the last check, and rejects if git fails. `onEdited` is
+ * called as soon as edits of an analyzed change are found, before the slow counting of lines.
+ */
+export async function checkWorktree(
+  needs: WorktreeCheckNeeds,
+  facts: RepoFacts,
+  worktree: Worktree,
+  onEdited: (change: WorktreeSession, edits: readonly Edit[]) => void,
+): Promise<WorktreeCheck | null> {
+  const { watch, bases, prs } = needs
+  const { repo, main, branches } = facts
+  const { path, branch, head = '' } = worktree
+  const at = Date.now()
+  const review = readReview(path)
+  const onMain = branch === main
+  if (branch && !onMain && !review) prs.lookUp(repo, path, branch)
+  const picked = bases.picked(path, branch)
+  const exists = (ref: string) => branches.has(fullRef(ref))
+  const choice = chooseBase({ picked, review, pr: branch ? prs.of(repo, branch) : null, onMain, main, exists })
+
+  const change = needs.changes.get(changeIdOf(path))
+  const { checkRequests = 0 } = change ?? {}
+  const isFirstWatched = watch.watch(path)
+  // Include the targets: when they move, the base may change.
+  const targets = choice.targets.map((target) => commitAt({ head, branches }, target))
+  const sig = [watch.signature(worktree), ...targets].join('|')
+  const isDue = change?.checked?.sig !== sig || !isQuiet(needs, change)
+  if (!isDue) {
+    const { checked } = change
+    // Until now, nobody told of edits.
+    if (!isFirstWatched && Math.abs(at - checked!.at) < pauseOf(needs, change)) return null
+    if (await isUnchanged(worktree, change)) {
+      checked!.at = at
+      return null
+    }
+  }
+  const { workKey } = change ?? {}
+  watch.takeUp(path)
+
+  let work: WorkFacts
+  let analyzedAt: number | undefined
+  try {
+    const found = await findEdits(facts, worktree, choice, bases)
+    analyzedAt = change?.analyzedAt
+    const isOnSame = change?.version && change.head === head && change.base === found.base
+    if (isOnSame && change.fingerprint && isEditedSince(change.fingerprint, found.edits)) {
+      onEdited(change, found.edits)
+      // Let the analysis start before the next git commands.
+      await nextTurn()
+    }
+    work = await readWork(facts, worktree, choice, found, change)
+  } catch (error) {
+    // The check failed, so the next one must not be skipped.
+    if (change) change.checked = undefined
+    throw error
+  }
+  // An edit without an event: this drive doesn't report changes made by other machines, so stop relying on events.
+  if (!isDue && work.shown.workKey !== workKey && !watch.isDirty(path)) watch.giveUp(path)
+  const name = review?.label ?? branch ?? '(detached)'
+  const basePicked = picked !== undefined && exists(picked)
+  const identity = { branch: name, onMain, basePicked, review }
+  // A requested check always leads to a new analysis, even without edits.
+  const fingerprint = `${checkRequests}\n${work.fingerprint}`
+  return { ...work, fingerprint, identity, picked, sig, at, checkRequests, analyzedAt }
+}
+
+/** Whether there were no file events and no requests since the last check. */
+export function isQuiet({ watch, wanted }: WorktreeCheckNeeds, change: WorktreeSession): boolean {
+  const { id, path, checked, checkRequests } = change
+  return checked?.lookRequests === checkRequests && !watch.isDirty(path) && !wanted.urgent.has(id)
+}
+
+/** How long to skip a quiet worktree. Grows with the time since its last edit. */
+function pauseOf({ watch, wanted }: WorktreeCheckNeeds, { id, path, touchedAt = 0 }: WorktreeSession): number {
+  const pause = Math.abs(Date.now() - touchedAt) / 10
+  if (watch.isWatched(path)) return Math.min(LONGEST_WATCHED_PAUSE_MS, Math.max(WATCHED_PAUSE_MS, pause))
+  if (!watch.isOn || wanted.onScreen.has(id)) return 0
+  return Math.min(PAUSE_MS, pause)
+}

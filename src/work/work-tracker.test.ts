@@ -1,0 +1,321 @@
+import { once } from 'node:events'
+import { existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
+import { changeIdOf } from '../base/change-id.ts'
+import { changeRepos, loadRepos } from './change/work-state.ts'
+import type { WatchFolder } from './watch/watch-folder.ts'
+import { WorkTracker, type WorkTrackerOptions } from './work-tracker.ts'
+
+/** A tracker that looks only when it is told to. */
+function track(options: WorkTrackerOptions): WorkTracker {
+  const tracker = new WorkTracker({ persist: false, ...options })
+  onTestFinished(() => tracker.stop())
+  return tracker
+}
+
+function addWorktree(repo: string, folder: string, branch: string): string {
+  const path = join(repo, folder)
+  runGit(repo, 'worktree', 'add', '--quiet', '-b', branch, path)
+  return path
+}
+
+function commit(folder: string, files: Record<string, string>, message: string): void {
+  writeFiles(folder, files)
+  runGit(folder, 'add', '--', ...Object.keys(files))
+  runGit(folder, 'commit', '--quiet', '--message', message)
+}
+
+test('each worktree with work in it is a change, compared with where it left main', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a\n' })
+  // Inside the checkout, where agents like to keep theirs: its work is none of the checkout's.
+  const task = addWorktree(repo, '.claude/worktrees/task', 'task')
+  const tracker = track({ repos: [join(task, '.')] })
+  await tracker.tick()
+  expect([tracker.repos, tracker.list()]).toEqual([[repo], []])
+
+  // A pull moves origin's main and not the local one: what it brought is nobody's work here.
+  commit(task, { 'pulled.txt': '' }, 'Pulled')
+  runGit(task, 'update-ref', 'refs/remotes/origin/main', 'HEAD')
+  commit(task, { 'own.txt': '' }, 'Own work')
+  commit(task, { 'more.txt': '' }, 'More')
+  writeFiles(task, { '.quillmap/comments.json': '[]', 'with blank é.txt': '' })
+  writeFiles(repo, { '.quillmap/atlas.json': '{}' })
+  await tracker.tick()
+  const change = { path: task, repoPath: repo, branch: 'task', target: 'main', agent: 'Claude Code' }
+  expect(tracker.list()).toMatchObject([{ ...change, ahead: 2, behind: 0, changed: 1, subject: 'Own work', pr: null }])
+  expect(tracker.list()[0]).not.toHaveProperty('older')
+
+  runGit(repo, 'worktree', 'remove', '--force', task)
+  await tracker.tick()
+  expect(tracker.list()).toEqual([])
+})
+
+test('work that is undone leaves the list, and stands on top when it starts again', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const [one, two] = ['one', 'two'].map((name) => addWorktree(repo, `.wt/${name}`, name)) as [string, string]
+  const branches = async () => {
+    await tracker.tick()
+    return tracker.list().map((change) => change.branch)
+  }
+  const tracker = track({ repos: [repo] })
+  writeFiles(one, { 'a.txt': 'b' })
+  expect(await branches()).toEqual(['one'])
+  writeFiles(two, { 'a.txt': 'b' })
+  expect(await branches()).toEqual(['two', 'one'])
+  writeFiles(one, { 'a.txt': 'a' })
+  expect(await branches()).toEqual(['two'])
+  writeFiles(one, { 'a.txt': 'c' })
+  expect(await branches()).toEqual(['one', 'two'])
+})
+
+test('work that was undone before it was read is read when it comes back', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const task = addWorktree(repo, '.wt/task', 'task')
+  const tracker = track({ repos: [repo] })
+  await tracker.tick()
+  const change = tracker.get(changeIdOf(task))!
+  change.notBefore = Date.now() + 60_000
+  commit(task, { 'own.txt': '' }, 'Own work')
+  await tracker.tick()
+  runGit(task, 'switch', '--quiet', '--detach', 'main')
+  await tracker.tick()
+  change.notBefore = 0
+  tracker.retryAnalysis(change)
+  await tracker.idle()
+  expect([change.active, change.version]).toEqual([false, 0])
+
+  runGit(task, 'switch', '--quiet', 'task')
+  const read = once(tracker, 'analysis')
+  await tracker.tick()
+  await read
+  expect(change.analysis?.files.map((file) => file.path)).toEqual(['own.txt'])
+})
+
+test('an edit to an edited file brings a new analysis, and a new repository has one before its first commit', async () => {
+  const repo = scratchFolder()
+  runGit(repo, 'init', '--quiet', '--initial-branch', 'trunk')
+  writeFiles(repo, { 'a b.txt': 'one\n' })
+  const tracker = track({ repos: [repo] })
+  const session = () => tracker.get(changeIdOf(repo))!
+  const lines = () => session().analysis?.files[0]?.hunks[0]?.lines.map((line) => line.text)
+
+  let next = once(tracker, 'analysis')
+  await tracker.tick()
+  await next
+  expect([lines(), session().target, session().onMain]).toEqual([['one'], 'trunk', true])
+
+  // Of the same length, so that only the time tells.
+  writeFiles(repo, { 'a b.txt': 'two\n' })
+  session().notBefore = 0
+  next = once(tracker, 'analysis')
+  const waiting: unknown[] = []
+  tracker.on('sessions', () => waiting.push(session().pending?.files))
+  await tracker.tick()
+  expect(await next).toMatchObject([{ version: 2, reason: '1 files changed' }])
+  expect([lines(), session().pending]).toEqual([['two'], undefined])
+  expect(waiting).toContainEqual(['a b.txt'])
+})
+
+test('a worktree that is made anew where one was counts its versions on', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const tracker = track({ repos: [repo] })
+  for (const [at, branch] of ['first', 'second'].entries()) {
+    const task = addWorktree(repo, '.wt/task', branch)
+    writeFiles(task, { 'a.txt': branch })
+    const read = once(tracker, 'analysis')
+    await tracker.tick()
+    expect(await read).toMatchObject([{ session: changeIdOf(task), version: at + 1 }])
+    runGit(repo, 'worktree', 'remove', '--force', task)
+    await tracker.tick()
+    expect(tracker.get(changeIdOf(task))).toBeUndefined()
+  }
+})
+
+test('an analysis that fails twice says why, and works once the cause is gone', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a\n' })
+  writeFiles(repo, { 'a.txt': 'b\n' })
+  const tracker = track({ repos: [repo] })
+  const index = join(repo, '.git/index')
+  const sound = readFileSync(index)
+  tracker.on('new-session', () => writeFileSync(index, 'no index'))
+
+  const failed = once(tracker, 'analysis-error')
+  await tracker.tick()
+  expect(await failed).toMatchObject([{ error: expect.stringMatching(/^git .* failed: /) }])
+
+  writeFileSync(index, sound)
+  const analysed = once(tracker, 'analysis')
+  tracker.retryAnalysis(tracker.get(changeIdOf(repo))!)
+  expect(await analysed).toMatchObject([{ version: 1, reason: 'new work detected' }])
+})
+
+test('a base picked while a look is under way counts from the next one on', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const task = addWorktree(repo, '.wt/task', 'task')
+  commit(task, { 'a.txt': 'b' }, 'First')
+  runGit(task, 'branch', 'first')
+  commit(task, { 'a.txt': 'c' }, 'Second')
+  const tracker = track({ repos: [repo] })
+  const id = changeIdOf(task)
+  await tracker.tick()
+  expect(tracker.get(id)).toMatchObject({ ahead: 2, basePicked: false })
+  expect((await tracker.baseOptions(id)).map((option) => option.ref)).toEqual(['first', 'main'])
+
+  // The main checkout is noted first, when the task is already being read.
+  for (const worktree of [repo, task]) writeFiles(worktree, { 'a.txt': 'edited' })
+  tracker.once('sessions', () => tracker.setBase(task, 'first'))
+  await tracker.tick()
+  expect(tracker.get(id)).toMatchObject({ ahead: 2, checked: undefined })
+  await tracker.whenChecked()
+  expect(tracker.get(id)).toMatchObject({ ahead: 1, basePicked: true, stackedOn: 'first', target: 'first' })
+  tracker.setBase(task, null)
+  await tracker.whenChecked()
+  expect(tracker.get(id)).toMatchObject({ ahead: 2, basePicked: false, target: 'main' })
+})
+
+test('where files are watched, a worktree is read again only after an event of its own or a move in git', async () => {
+  const events = new Map<string, Parameters<WatchFolder>[1]>()
+  const watchFolder: WatchFolder = (folder, onEvent) => {
+    events.set(folder, onEvent)
+    return { close: () => events.delete(folder) }
+  }
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const task = addWorktree(repo, '.claude/worktrees/task', 'task')
+  const tracker = track({ repos: [repo], pollMs: 1e9, watchFolder })
+  tracker.start()
+  const edited = async () => {
+    await tracker.whenChecked()
+    return tracker.list().map((change) => change.path)
+  }
+  expect(await edited()).toEqual([])
+  writeFiles(repo, { 'a.txt': 'b' })
+  writeFiles(task, { 'a.txt': 'b' })
+  events.get(repo)!('.git/index.lock')
+  events.get(repo)!('sub/node_modules/x/y.js')
+  events.get(repo)!('.claude/worktrees/task/a.txt')
+  events.get(repo)!(null)
+  expect(await edited()).toEqual([])
+  events.get(task)!('a.txt')
+  expect(await edited()).toEqual([task])
+  runGit(repo, 'add', 'a.txt')
+  utimesSync(join(repo, '.git/index'), 1, 1)
+  expect(await edited()).toEqual([repo, task])
+
+  runGit(repo, 'worktree', 'remove', '--force', task)
+  await tracker.tick()
+  expect([...events.keys()]).toEqual([repo])
+  tracker.stop()
+  expect(events.size).toBe(0)
+})
+
+test('while git is missing, the list stays as it was, and says so once', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const tracker = track({ repos: [repo] })
+  writeFiles(repo, { 'a.txt': 'b' })
+  await tracker.tick()
+  const known = tracker.list()
+  const log: string[] = []
+  tracker.on('log', (text) => log.push(text))
+
+  // Unless something moves there, nobody asks git.
+  runGit(repo, 'branch', 'other')
+  const { PATH } = process.env
+  process.env.PATH = scratchFolder()
+  try {
+    await tracker.tick()
+    await tracker.tick()
+  } finally {
+    process.env.PATH = PATH
+  }
+  const reason = "git isn't installed or isn't on the search path"
+  expect([tracker.list(), tracker.trouble, log]).toEqual([
+    known,
+    `Quillo can't read ${repo}: ${reason}.`,
+    [`couldn't look at ${repo}: ${reason}`],
+  ])
+  await expect
+    .poll(async () => {
+      await tracker.tick()
+      return tracker.trouble
+    })
+    .toBeUndefined()
+})
+
+test('a repository is added from any folder in it, and comes back as it was after it is removed', async () => {
+  const gone = join(scratchFolder(), 'gone')
+  const repo = scratchRepo({ 'src/deep/a.txt': 'a' })
+  const task = addWorktree(repo, '.wt/task', 'task')
+  const agents = scratchRepo({ 'a.txt': 'a' }, { folder: join(homedir(), '.codex/plugin') })
+  changeRepos(() => [gone, agents])
+  const tracker = track({ persist: true })
+  const log: string[] = []
+  tracker.on('log', (text) => log.push(text))
+  // What another program added meanwhile must not be lost.
+  changeRepos((saved) => [...saved, '/elsewhere'])
+  expect([tracker.addRepo(join(task, 'src/deep')), tracker.addRepo(repo), tracker.addRepo(scratchFolder())]).toEqual([
+    repo,
+    repo,
+    null,
+  ])
+  expect([tracker.repos, loadRepos(), log]).toEqual([[gone, repo], [gone, '/elsewhere', repo], [`watching ${repo}`]])
+
+  writeFiles(repo, { 'src/deep/a.txt': 'b' })
+  await tracker.tick()
+  expect(tracker.list()).toMatchObject([{ path: repo }])
+  expect([tracker.removeRepo(repo), tracker.removeRepo(repo), tracker.list(), tracker.get(changeIdOf(task))]).toEqual([
+    true,
+    false,
+    [],
+    undefined,
+  ])
+  tracker.addRepo(repo)
+  await tracker.tick()
+  expect(tracker.list()).toMatchObject([{ path: repo, version: 0 }])
+  expect(existsSync(join(repo, 'src/deep/a.txt'))).toBe(true)
+})
+
+test('an agent that finishes a step names its work, and has it read before the wait is over', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const task = addWorktree(repo, '.wt/task', 'task')
+  writeFiles(repo, { 'src/a.txt': 'b' })
+  const tracker = track({ repos: [repo] })
+  const report = { kind: 'codex', sessionId: '1', cwd: join(repo, 'src') } as const
+  const first = once(tracker, 'analysis')
+  await tracker.tick()
+  await first
+  const change = tracker.get(changeIdOf(repo))!
+  change.notBefore = Date.now() + 60_000
+
+  const again = once(tracker, 'analysis')
+  expect(tracker.agentEvent({ ...report, earlier: [task, '/'], event: 'stop' })).toMatchObject({
+    worktrees: [{ worktree: repo, worktreeId: change.id }, { worktree: task }],
+    agent: { key: 'codex:1', state: 'idle' },
+  })
+  expect(await again).toMatchObject([{ version: 2 }])
+  expect(tracker.list()).toMatchObject([{ agent: 'Codex', agents: [{ key: 'codex:1' }] }])
+
+  expect(tracker.agentEvent({ ...report, cwd: scratchFolder(), event: 'prompt' })).toBeNull()
+  expect(tracker.list()).toMatchObject([{ agents: [{ state: 'working' }] }])
+  expect(tracker.agentEvent({ ...report, cwd: scratchFolder(), event: 'stop' })).toBeNull()
+  expect(tracker.list()).toMatchObject([{ agents: [{ state: 'idle' }] }])
+})
+
+test("a folder belongs to the worktree around it, also in a submodule or under an agent's own folder", async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const task = join(homedir(), '.claude/worktrees/task')
+  runGit(repo, 'worktree', 'add', '--quiet', '-b', 'task', task)
+  const library = scratchRepo({ 'lib.txt': 'a' })
+  runGit(task, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library, 'lib')
+  const tracker = track({ repos: [repo] })
+  const folders = [task, join(task, 'lib'), library, join(homedir(), '.claude'), undefined]
+  expect(folders.map((folder) => tracker.notify(folder, 'my cursor'))).toEqual([
+    changeIdOf(task),
+    changeIdOf(task),
+    null,
+    null,
+    null,
+  ])
+})
