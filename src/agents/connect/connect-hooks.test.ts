@@ -51,7 +51,7 @@ test("the person's own hooks stay, also in a group with ours, and ours are there
   const [own, ours] = settings.hooks.Stop
   expect(own).toEqual({ matcher: '*', hooks: [OWN] })
   expect(ours.hooks[0]).toMatchObject({
-    command: expect.stringMatching(/quillmap\.js hook claude 2>\/dev\/null \|\| :$/),
+    command: expect.stringMatching(/quillmap\.js'? hook claude 2>\/dev\/null \|\| :$/),
     timeout: 10,
   })
 
