@@ -1,18 +1,22 @@
-/** What all parts of Quillo may ask of an agent. What only connecting and running it takes stands in `src/agents/kinds/`. */
+/**
+ * Facts about an agent that the engine, the page and the desktop app share. Code for connecting and running it is in
+ * `src/agents/kinds/`.
+ */
 interface AgentFacts {
-  /** What people call it. */
   name: string
-  /** Where it keeps its own data, in the person's home. */
+  /** Its data folder, relative to the user's home. */
   folder: string
-  /** Its conversations are stored where the engine can read them, go on with them, and begin new ones. */
+  /** Whether the engine can read, resume and start its conversations. */
   canBeWoken: boolean
-  /** It takes comments after any tool it uses, and with its person's messages. Others take them at the end of a step alone. */
+  /**
+   * Whether it takes comments after each tool call and with the user's messages, instead of only at the end of a step.
+   */
   hearsWhileWorking: boolean
-  /** The tool with which it asks its person. */
+  /** The name of the tool with which it asks the user questions. */
   questionTool?: string
-  /** Answers to what it asked with that tool reach it only in a message of their own. */
+  /** Answers to that tool's questions must be sent in a message of their own. */
   answersAlone?: true
-  /** The command with which its person approves new hooks, if it wants that. */
+  /** The command with which the user approves new hooks, if the agent requires that. */
   approval?: string
 }
 
@@ -38,24 +42,23 @@ const FACTS = {
 
 type Kind = keyof typeof FACTS
 
-/** An agent that the engine can start and resume by itself. */
+/** An agent that the engine can start and resume. */
 export type WakeableKind = { [K in Kind]: (typeof FACTS)[K]['canBeWoken'] extends true ? K : never }[Kind]
 
-/** The agents that Quillo can connect, in the order in which the page offers them. */
+/** All supported agents, in the order in which the page lists them. */
 export const AGENT_KINDS = Object.keys(FACTS) as readonly Kind[]
 
-/** Something of every agent. */
+/** Creates a record with one value for each agent. */
 export const perAgent = <T>(of: (kind: Kind) => T): Record<Kind, T> =>
   Object.fromEntries(AGENT_KINDS.map((kind) => [kind, of(kind)])) as Record<Kind, T>
 
 export const AGENT_FACTS: Readonly<Record<Kind, AgentFacts>> = FACTS
 
-/** What people call them. */
 export const AGENT_NAMES = perAgent((kind) => FACTS[kind].name)
 
 export const isAgentKind = (value: unknown): value is Kind => AGENT_KINDS.some((kind) => kind === value)
 
-/** What is known of an agent that a stored file names: nothing of one that only a newer version has. */
+/** Returns the facts about an agent named in a stored file, or `{}` if only a newer version supports it. */
 export const factsOf = (kind: string): Partial<AgentFacts> => (isAgentKind(kind) ? FACTS[kind] : {})
 
 export const canBeWoken = (kind: Kind): kind is WakeableKind => factsOf(kind).canBeWoken === true

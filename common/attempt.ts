@@ -1,4 +1,4 @@
-/** What it gives; undefined when it fails: for files that come and go, and texts that anybody wrote. */
+/** Returns the result of `run`, or undefined if it throws. */
 export function attempt<T>(run: () => T): T | undefined {
   try {
     return run()

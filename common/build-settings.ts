@@ -1,31 +1,31 @@
-// What makers set for the builds that they hand out. Empty, or under an example domain, where there is nothing yet.
+// Settings of official builds. Unset ones are empty or use an example domain.
 
-/** What launchd calls the background service: a name under a domain of the makers', written backwards. */
+/** The launchd label of the background service, in reverse-domain notation. */
 export const SERVICE_LABEL = 'com.example.quillmap'
 
-/** Where a shared walkthrough is opened. */
+/** The site that shows shared walkthroughs. */
 export const SHARE_SITE = 'https://quillo.example.com'
 
-/** Where usage events go, and the makers' project there. Without a key none are sent. */
+/** Where usage events are sent. `key` identifies the project there; without one, no events are sent. */
 export const USAGE_SERVICE = { host: 'https://usage.example.com', key: '' }
 
-/** The account backend's project that people sign in with. Without one nobody has to. The key is public. */
+/** The backend for user accounts. Without a URL, no sign-in is required. The key is public. */
 const ACCOUNT_BACKEND = { url: '', key: '' }
 
-/** The account backend that these variables of a process name, else the makers'. */
+/** Returns the account backend. Environment variables override the build's. */
 export const accountBackend = (env: Record<string, string | undefined>) => ({
   url: (env.QUILLMAP_SUPABASE_URL || ACCOUNT_BACKEND.url).replace(/\/$/, ''),
   key: env.QUILLMAP_SUPABASE_KEY || ACCOUNT_BACKEND.key,
 })
 
-/** Names this program to the model service that a developer's key belongs to. */
+/** Sent as the referrer to the model service when a developer uses their own key. */
 export const APP_SITE = 'https://quillo.example.com'
 
-/** What the system knows the desktop app by; a new version must carry it too. */
+/** The desktop app's bundle identifier. Updates with a different one are rejected. */
 export const BUNDLE_ID = 'com.example.quillo'
 
-/** Where mails to the makers go. Without an address, feedback is asked for only where people sign in. */
+/** The address for feedback by email. If empty, feedback requires an account backend. */
 export const FEEDBACK_TO: string = ''
 
-/** Whether the sign-in mail carries a code to type in; otherwise its link signs in. */
+/** Whether the sign-in email contains a code to enter instead of a link. */
 export const CODE_SIGN_IN: boolean = false

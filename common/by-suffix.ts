@@ -2,7 +2,7 @@ import { groupBy } from './group-by.ts'
 
 const indexes = new WeakMap<ReadonlySet<string>, ReadonlyMap<string, readonly string[]>>()
 
-/** Files by their names: whoever looks for a path needn't go through them all. A set is read once, and stays as it is. */
+/** Returns the paths by file name, so that lookups don't scan the whole set. Cached by set, which must not change. */
 function byName(files: ReadonlySet<string>): ReadonlyMap<string, readonly string[]> {
   const known = indexes.get(files)
   if (known) return known
@@ -13,15 +13,15 @@ function byName(files: ReadonlySet<string>): ReadonlyMap<string, readonly string
 
 const nameIn = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
-/** The files whose last names are these: "b/c.ts" is the end of "a/b/c.ts", and not of "ab/c.ts". */
+/** Returns the paths that end with these segments: "b/c.ts" matches "a/b/c.ts", but not "ab/c.ts". */
 export function filesEnding(end: string, files: ReadonlySet<string>): readonly string[] {
   const alike = byName(files).get(nameIn(end)) ?? []
   return end.includes('/') ? alike.filter((file) => file === end || file.endsWith(`/${end}`)) : alike
 }
 
 /**
- * The one file that an absolute path means in this list, wherever the path's own checkout lies: the one that ends with the
- * fewest of its last names that leave no choice. Null when none or several do.
+ * Finds the file that an absolute path from any checkout refers to. Compares as many trailing segments as it takes to
+ * get a single match; returns null if there is none.
  */
 export function bySuffix(path: string, files: ReadonlySet<string>): string | null {
   const names = path.split('/').filter(Boolean)

@@ -1,13 +1,13 @@
 interface Editor {
-  /** Starts it, and names it in the settings. */
+  /** The command that starts it, which also identifies it in the settings. */
   command: string
-  /** What people call it. The settings offer only editors with a name; of the others, the command can be set by hand. */
+  /** The display name. Editors without one aren't offered, but their command can be set by hand. */
   name?: string
-  /** Whether it takes a file with its line only after the option `-g`. */
+  /** Whether opening a file at a line requires the option `-g`. */
   goto: boolean
 }
 
-/** The editors that Quillo knows. When none is chosen, the first one with a name that is installed opens. */
+/** The supported editors. By default, the first installed one that has a name is used. */
 export const EDITORS = [
   { command: 'cursor', name: 'Cursor', goto: true },
   { command: 'code', name: 'VS Code', goto: true },
@@ -18,5 +18,4 @@ export const EDITORS = [
   { command: 'vscodium', goto: true },
 ] as const satisfies readonly Editor[]
 
-/** Those that the settings offer, in their order. */
 export const OFFERED_EDITORS = EDITORS.filter((editor) => 'name' in editor)

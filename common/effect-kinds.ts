@@ -1,11 +1,11 @@
 interface EffectFacts {
-  /** What it does there. A call of another service may do anything. */
+  /** "calls": calls another service, with unknown effects. */
   does: 'reads' | 'changes' | 'calls'
-  /** What it reaches: a table, a setting, which has no box on the map, or something else outside the code. */
+  /** Settings aren't shown on the map. */
   reaches: 'table' | 'setting' | 'other'
 }
 
-/** The kinds of effects that Quillo finds by itself. On the map, one that `map.css` doesn't name looks like a call. */
+/** The built-in kinds of effects. On the map, those without a style in `map.css` look like function calls. */
 export const EFFECT_KINDS = {
   write: { does: 'changes', reaches: 'table' },
   schema: { does: 'changes', reaches: 'table' },
@@ -19,12 +19,12 @@ export const EFFECT_KINDS = {
 
 export type KnownEffect = keyof typeof EFFECT_KINDS
 
-/** A profile may add kinds of its own, of which no more is known than of a call. */
+/** Whether a kind is built in. Profiles can add their own kinds, which are treated like "external". */
 export const isKnownEffect = (kind: string): kind is KnownEffect => Object.hasOwn(EFFECT_KINDS, kind)
 
 export const effectFacts = (kind: string): EffectFacts => EFFECT_KINDS[isKnownEffect(kind) ? kind : 'external']
 
-/** Whether effects of this kind change a table: its rows or its schema. */
+/** Whether effects of this kind change a table's rows or schema. */
 export function changesTable(kind: string): boolean {
   const { does, reaches } = effectFacts(kind)
   return does === 'changes' && reaches === 'table'

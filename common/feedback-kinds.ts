@@ -1,5 +1,5 @@
-/** What a note to the makers can be about, in the order in which the page offers them. */
+/** The categories of feedback, in the order in which the page lists them. */
 export const FEEDBACK_KINDS = ['bug', 'idea', 'confusing', 'love'] as const
 
-/** How long a note may be. */
+/** The maximum length in characters. */
 export const MAX_FEEDBACK = 10_000

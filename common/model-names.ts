@@ -1,5 +1,5 @@
-/** The hosted AI's model for summaries, walkthroughs and explanations, until the account backend names another. */
+/** The hosted AI's default model for summaries, walkthroughs and explanations. The account backend can override it. */
 export const DEFAULT_MODEL = 'anthropic/claude-haiku-5.5'
 
-/** Its model for the lines about single files: many short answers, written again whenever the code moves. */
+/** The default model for lines about single files: a small one, since there are many, and each edit outdates some. */
 export const DEFAULT_FILE_MODEL = 'deepseek/deepseek-v4.1-flash'

@@ -4,7 +4,7 @@ import type { PageAnchor, PageBox, PageInfo } from './records/page-notes.ts'
 const KINDS: readonly PageInfo['kind'][] = ['element', 'text', 'area']
 const MOST_STYLES = 20
 
-/** How a note names the place on the page that it points at. */
+/** Returns a short label for the place that a page note points at. */
 export function pageLabel({ kind, component, tag, quote = '' }: PageInfo): string {
   if (kind === 'text') return `“${quote.slice(0, 60)}”`
   const name = component || tag
@@ -12,7 +12,7 @@ export function pageLabel({ kind, component, tag, quote = '' }: PageInfo): strin
   return kind === 'area' ? `Area around ${element}` : element
 }
 
-/** What a value, from a page or a request, tells of a place, within its limits; null when it tells of none. */
+/** Validates data about a place on a page, and cuts long values. Returns null if the data is invalid. */
 export function cleanPage(value: unknown): PageInfo | null {
   const given = asObject(value)
   const kind = KINDS.find((each) => each === given.kind)
@@ -55,7 +55,7 @@ export function cleanBox(value: unknown): PageBox {
   return { x: asNumber(x), y: asNumber(y), w: asNumber(w), h: asNumber(h) }
 }
 
-/** The smallest box around others; undefined without any. */
+/** Returns the bounding box, or undefined if there are no boxes. */
 export function boxAround(boxes: readonly PageBox[]): PageBox | undefined {
   if (boxes.length === 0) return undefined
   const x = Math.min(...boxes.map((box) => box.x))
@@ -65,7 +65,7 @@ export function boxAround(boxes: readonly PageBox[]): PageBox | undefined {
   return { x, y, w: right - x, h: bottom - y }
 }
 
-/** A component's name, unless a build has shortened it to nothing that anybody knows. */
+/** Returns a component's name, or undefined if minification has shortened it to one or two letters. */
 export function componentName(value: unknown): string | undefined {
   return typeof value === 'string' && /^[a-z_$][\w$.]{2,}$/i.test(value) ? value.slice(0, 80) : undefined
 }

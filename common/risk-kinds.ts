@@ -1,2 +1,2 @@
-/** What the risks of a change can be about. `RISK_PROMPTS` explains them to the models. */
+/** The categories of risks. `RISK_PROMPTS` describes them to the models. */
 export const RISK_KINDS = ['security', 'data', 'money', 'breaks', 'behavior'] as const

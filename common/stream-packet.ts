@@ -2,12 +2,12 @@ import type { StreamPacket, TabState } from './records/browser.ts'
 
 const FRAME = 1
 const STATE = 2
-/** The length of what follows in four bytes, and the kind in one. */
+/** Bytes of a packet's header: the length of the rest (4) and the kind (1). */
 const HEAD = 5
-/** Width and height in CSS pixels, in two bytes each, before a frame's picture. */
+/** Bytes of a frame's width and height in CSS pixels, 2 each, before the image. */
 const SIZE = 4
 
-/** A picture of a watched tab, whose page is this large in CSS pixels. */
+/** Encodes an image of a tab. `width` and `height` are the size of its page in CSS pixels. */
 export function framePacket(width: number, height: number, image: Uint8Array): Uint8Array {
   const { bytes, view } = packet(FRAME, SIZE + image.length)
   view.setUint16(HEAD, Math.min(width, 0xffff))
@@ -23,7 +23,9 @@ export function statePacket(state: TabState): Uint8Array {
   return bytes
 }
 
-/** Reads a stream of packets, which follow each other without a gap: gives those that each further piece completes. */
+/**
+ * Creates a decoder for a stream of packets. Call it with each chunk; it returns the packets that the chunk completes.
+ */
 export function packetReader(): (piece: Uint8Array) => StreamPacket[] {
   let pieces: Uint8Array[] = []
   let length = 0
@@ -31,7 +33,7 @@ export function packetReader(): (piece: Uint8Array) => StreamPacket[] {
   return (piece) => {
     pieces.push(piece)
     length += piece.length
-    // Joined only when there is something to read: a picture comes in many pieces.
+    // Join the chunks only once a packet may be complete, since an image arrives in many chunks.
     if (length < wanted) return []
     const bytes = joined(pieces, length)
     const view = new DataView(bytes.buffer)

@@ -2,18 +2,18 @@ import { AGENT_KINDS } from './agent-kinds.ts'
 import { FEEDBACK_KINDS } from './feedback-kinds.ts'
 import { RISK_KINDS } from './risk-kinds.ts'
 
-/** What a property may hold: one of these words, a whole number, or a version number. */
+/** The allowed values of a property: one of these words, a whole number, or a version number. */
 type Allowed = readonly string[] | 'count' | 'version'
 
 interface EventRule {
-  /** Whether the page may send it; all others come from the engine alone. */
+  /** Whether the page may send the event, not only the engine. */
   page?: true
   properties: Readonly<Record<string, Allowed>>
 }
 
 const WALKS = ['change', 'comment'] as const
 
-/** All that usage events can say. Nothing else leaves the machine, so no name of anybody's code can ride along. */
+/** All usage events with their properties. Nothing else is sent, so events can't contain names from the user's code. */
 export const EVENTS = {
   'app opened': { page: true, properties: { surface: ['desktop', 'browser'] } },
   'setup opened': { page: true, properties: { step: ['welcome', 'project', 'agents'] } },
@@ -60,7 +60,6 @@ export const EVENTS = {
 
 export type UsageEvent = keyof typeof EVENTS
 
-/** The events that the page may send. */
 export type PageEvent = { [E in UsageEvent]: (typeof EVENTS)[E] extends { page: true } ? E : never }[UsageEvent]
 
 type Value<A> = A extends readonly (infer Word)[] ? Word : A extends 'count' ? number : string
@@ -69,10 +68,10 @@ type Properties<E extends UsageEvent> = {
   [P in keyof (typeof EVENTS)[E]['properties']]: Value<(typeof EVENTS)[E]['properties'][P]>
 }
 
-/** The arguments that follow an event's name: its properties, for an event that has some. */
+/** The arguments after an event's name: its properties, if it has any. */
 export type EventDetails<E extends UsageEvent> = keyof Properties<E> extends never ? [] : [properties: Properties<E>]
 
-/** What may be said about an event; undefined for a name that isn't on the list. */
+/** Returns the rule of an event, or undefined if there is no such event. */
 export function ruleOf(event: string): EventRule | undefined {
   return Object.hasOwn(EVENTS, event) ? EVENTS[event as UsageEvent] : undefined
 }

@@ -1,4 +1,4 @@
-/** The signed-in person. While the backend holds no profile, there is no id and the texts are empty. */
+/** The signed-in user. `id` is absent and the names are empty until the backend has a profile. */
 export interface Person {
   id?: string
   email: string
@@ -7,9 +7,9 @@ export interface Person {
 }
 
 export interface AccountStatus {
-  /** Whether the engine wants someone signed in. */
+  /** Whether the engine requires signing in. */
   required: boolean
   person: Person | null
-  /** The backend was out of reach: this is the last state it gave. */
+  /** The backend couldn't be reached, so this is the last known state. */
   offline?: true
 }

@@ -1,50 +1,48 @@
 import type { AgentKind } from './agents.ts'
 
-/** What the hook command reports to the engine when an agent's hook fires. */
+/** The hook command's message to the engine when an agent's hook fires. */
 export interface AgentEvent {
   kind: AgentKind
-  /** The agent's own id of the conversation. */
   sessionId: string
-  /** The folder it works in now. */
+  /** The folder it currently works in. */
   cwd: string
-  /** The folder it was started in, when the agent tells. */
+  /** The folder it was started in, if the agent reports it. */
   home?: string
-  /** Other folders a Codex conversation worked in lately, latest first. */
+  /** Other folders that a Codex conversation has recently worked in, latest first. */
   earlier: string[]
   event: 'start' | 'prompt' | 'edit' | 'stop' | 'end'
-  /** When the hook stops waiting for the answer, in milliseconds. */
+  /** When the hook stops waiting for a reply, in milliseconds. */
   deadline: number
-  /** Why the conversation ended, in the agent's words: "clear" when a new one takes its place. */
+  /** Why the conversation ended, as reported by the agent: "clear" if a new one replaces it. */
   reason?: string
-  /** The step is over, but the conversation goes on by itself: helpers that it started are still at work. */
+  /** The step has ended, but its subagents are still working and the conversation continues after them. */
   goesOn?: true
-  /** A helper of the conversation did it, which is told nothing: its words end with it. */
+  /** Reported by a subagent. Don't send it comments: its answers would be lost when it ends. */
   byHelper?: true
-  /** It was started for a single message, and has changed no file with this step. */
+  /** The agent was started for a single prompt, for example by a script, and hasn't changed a file in this step. */
   isAside?: true
-  /** The engine started this run of the agent itself. */
+  /** The engine started this run. */
   isOurs?: true
-  /** The process that ran the hook: the agent's own, or a shell that it started for that. */
+  /** The process that ran the hook: the agent itself, or a shell that it started. */
   parent?: number
-  /** The comments, by id, that the message is about with which a turn begins: it is one of ours, and may be an old one. */
+  /** Ids of the comments in the prompt, if the prompt came from Quillo. It may have been queued for a while. */
   about?: string[]
-  /** Questions of the agent, by its tool call, that were answered just now where it asked them. */
+  /** Questions that the user has just answered in the agent's own interface, with the ids of their tool calls. */
   answered?: { callId: string; text: string }[]
-  /** The path of the stored conversation; null when the agent keeps none, absent when it doesn't say. */
+  /** The path of the transcript; null if the agent doesn't keep one, absent if unknown. */
   transcript?: string | null
 }
 
-/** The engine's answer to an `AgentEvent`: both members, or neither when there is nothing to tell the agent. */
+/** The engine's reply to an `AgentEvent`. Empty if there is nothing to tell the agent. */
 export interface AgentEventReply {
-  /** The text for the agent. */
   prompt?: string
-  /** How many comments it holds. */
+  /** The number of comments in `prompt`. */
   count?: number
 }
 
-/** How an agent run that the engine started goes on. `session` is the change, `tail` the end of the run's log. */
+/** The progress of a run that the engine started. `session` is the change id, `tail` the end of the run's log. */
 export type AgentRunEvent =
   | { session: string; state: 'running'; tail: string }
-  /** `code` is the exit code, null when there is none; `note` says in a sentence what happened. */
+  /** `code` is the exit code, or null if there is none; `note` describes the result in a sentence. */
   | { session: string; state: 'done'; tail: string; code: number | null; note?: string }
   | { session: string; state: 'failed'; tail: string; code: number | null; error?: string }

@@ -2,22 +2,21 @@ import type { AGENT_KINDS } from '../agent-kinds.ts'
 
 export type AgentKind = (typeof AGENT_KINDS)[number]
 
-/** One agent conversation known on a worktree. */
+/** An agent's conversation, as listed with a change. */
 export interface AgentSession {
-  /** Kind and session id, joined by a colon: names the conversation everywhere. */
+  /** The agent kind and the session id, such as "claude:1234". Identifies the conversation. */
   key: string
   kind: AgentKind
-  /** The kind's display name. */
   name: string
   /** The agent's own id of the conversation. */
   sessionId: string
   state: 'working' | 'idle'
-  /** When its last event arrived, or when it was attached, in milliseconds. */
+  /** Time of its last event, or when it was registered, in milliseconds. */
   lastSeen: number
-  /** On a worktree the conversation has left: the folder of the worktree it works in now. */
+  /** Set if the agent has moved to another worktree: that worktree's folder. */
   elsewhere?: string
-  /** The process of the agent's program, once it is known. */
+  /** The agent's process, if known. */
   pid?: number
-  /** When it was last heard of from its own terminal or app, in milliseconds. The engine can have it work elsewhere, too. */
+  /** Time of its last event outside of runs that the engine started, in milliseconds. */
   atHome?: number
 }

@@ -1,29 +1,30 @@
-/** The answer for any AI text while no AI can write. */
+/** The reply for any AI text while AI is unavailable. */
 export interface AiOffState {
   state: 'off'
-  /** The person turned AI off; absent when none is set up. */
+  /** The user turned AI off. Absent if no model is set up. */
   disabled?: true
 }
 
-/** The answer for an AI text whose last write failed. */
 export interface AiErrorState {
   state: 'error'
-  /** A sentence for the person. */
+  /** A sentence for the user. */
   error: string
 }
 
-/** What holds back the next write of a change's story. */
+/** Why a change's story isn't updated yet. */
 export interface StoryWaiting {
-  /** When it begins, in milliseconds. */
+  /** When writing starts, in milliseconds. */
   until: number
-  /** The last write is too recent, an agent may go on editing, or the code has not been quiet for long enough. */
+  /**
+   * "gap": the last update is too recent; "agent": an agent may still be editing; "quiet": the last edit is too recent.
+   */
   reason: 'gap' | 'agent' | 'quiet'
 }
 
-/** A model server that answers on this machine, or at the address the person named. */
+/** A model server found on this machine or at the configured address. */
 export interface LocalServer {
   runner: 'ollama' | 'lmstudio' | 'custom'
   baseUrl: string
-  /** Names of the models that can write. */
+  /** Names of the models that can write text. */
   models: string[]
 }

@@ -3,35 +3,34 @@ import type { EffectOp, EntryPoint, ImpactedFile, PatternFinding, ServiceCall } 
 import type { MapEdge, MapNode } from './map.ts'
 import type { Layer } from './profile.ts'
 
-/** The review model of one change: a worktree compared with its base. */
+/** The analysis of a change: a worktree compared with its base. */
 export interface Analysis {
-  /** The worktree's folder name; `repoPath` is the folder. */
+  /** The worktree's folder name; `repoPath` is the full path. */
   repo: string
   repoPath: string
-  /** The branch or commit it was compared with. */
+  /** The branch or commit that the worktree is compared with. */
   base: string
   head: 'working tree'
-  /** In ISO 8601. */
+  /** ISO 8601. */
   generatedAt: string
   summary: AnalysisSummary
-  /** Entry points stand in story order among the others. */
+  /** Entry points are in the order of `storyline.entries`. */
   nodes: MapNode[]
   edges: MapEdge[]
   ops: EffectOp[]
   viaServices: ServiceCall[]
   entries: EntryPoint[]
   patterns: PatternFinding[]
-  /** Those that may break first. */
+  /** Files that may break come first. */
   impacted: ImpactedFile[]
   files: AnalysisFile[]
-  /** The shell command that has the person's agent work on the waiting comments. */
+  /** The shell command that starts the user's agent with the waiting comments. */
   agentCommand: string | null
   storyline: Storyline
-  /** The change's analysis version; only on what the engine serves. */
+  /** The number of the analysis. Only set in the engine's replies. */
   version?: number
 }
 
-/** Counts of one change. */
 export interface AnalysisSummary {
   filesChanged: number
   linesAdded: number
@@ -39,29 +38,27 @@ export interface AnalysisSummary {
   entryPoints: number
   /** GraphQL and RPC mutations among the entry points. */
   mutations: number
-  /** Effects that leave something changed: rows, schemas, files, cache entries, events. */
+  /** Effects that change something: rows, schemas, files, cache entries, events. */
   writes: number
-  /** Tables whose rows or schema are written. */
+  /** Tables with changed rows or schema. */
   tablesWritten: number
-  /** Other services called. */
+  /** Calls to other services. */
   external: number
-  /** Pattern findings by verdict: new, violates, check and rare. */
+  /** Pattern findings with the verdicts "new", "violates", "check" and "rare". */
   newPatterns: number
   violations: number
   toCheck: number
   rarePatterns: number
-  /** Unchanged services called, and the writes found in them. */
+  /** Unchanged services that the change calls, and the writes found in them. */
   viaServices: number
   indirectWrites: number
-  /** Entries of `impacted`. */
   impacted: number
-  /** Changed test files. */
   tests: number
 }
 
 export interface AnalysisFile {
   path: string
-  /** On renamed files only. */
+  /** Only on renamed files. */
   oldPath?: string
   status: DiffFile['status']
   layer: Layer
@@ -72,32 +69,31 @@ export interface AnalysisFile {
   hunks: DiffHunk[]
 }
 
-/** In which order the change reads best, and which files matter most. */
+/** The best order for reading a change, and the importance of its files. */
 export interface Storyline {
-  /** Keys of all entry points, the weightiest first. */
+  /** Keys of all entry points, the most important first. */
   entries: string[]
   /** By path, for every changed file. "plumbing" is wiring, generated code and configuration. */
   tiers: Record<string, 'test' | 'plumbing' | 'core' | 'supporting'>
 }
 
-/** How far a running analysis is. */
 export interface AnalysisProgress {
-  /** 0 reads the changed files, 1 looks for side effects, 2 follows imports, 3 checks patterns. */
+  /** 0: reading changed files, 1: finding side effects, 2: following imports, 3: checking patterns. */
   step: 0 | 1 | 2 | 3
-  /** Of this step's files or checks; `done` counts from 1. */
+  /** Files or checks of this step; `done` starts at 1. */
   done: number
   total: number
 }
 
-/** Where a name is defined, or the module outside the worktree that it comes from. */
+/** Where a name is defined, or the external module that it comes from. */
 export type DefinitionHit =
   | {
       file: string
-      /** 1 when only the file is known. */
+      /** 1 if only the file is known. */
       line: number
-      /** The name or module asked for. */
+      /** The name or module that was looked up. */
       name: string
-      /** Further places that may be meant, best first; only when the name had to be searched for. */
+      /** Other possible definitions, best first. Only set if the name had to be searched for. */
       others?: { file: string; line: number }[]
     }
   | { external: string; name: string }

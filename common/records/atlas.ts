@@ -1,18 +1,17 @@
 import type { EffectKind, Layer, SuggestedProfile } from './profile.ts'
 
-/** What a scan learned about a whole repository as committed at HEAD; cached in its `.quillmap/atlas.json`. */
+/** The scan of a whole repository at HEAD. Cached in its `.quillmap/atlas.json`. */
 export interface Atlas {
-  /** Of this format: a cached atlas of another version is scanned again. */
+  /** The format's version. Cached atlases with another version are scanned again. */
   version: 5
-  /** Names the code that read it: a cached atlas of other code may lack what this one finds. */
+  /** Identifies the code that created the atlas. After a change to that code, the repository is scanned again. */
   reader: string
-  /** The name of the repository's folder. */
+  /** The repository's folder name. */
   repo: string
-  /** HEAD's commit id; "none" before the first commit. */
+  /** HEAD's commit id, or "none" before the first commit. */
   head: string
-  /** In ISO 8601. */
+  /** ISO 8601. */
   scannedAt: string
-  /** How long the scan took. */
   ms: number
   files: {
     total: number
@@ -25,28 +24,27 @@ export interface Atlas {
   stack: StackEntry[]
   /** Most used first. */
   tables: AtlasTable[]
-  /** How the code reaches its database, when it does. */
+  /** How the code accesses its database, if it does. */
   dataAccess: Pick<Convention, 'established' | 'variants'> | null
-  /** Effects on a known place other than a table, with the files that have them. */
+  /** Effects on known targets other than tables, with the files that have them. */
   effects: { target: string; kind: EffectKind; files: string[] }[]
-  /** Most files first, each with the folders that hold most of them. */
+  /** Most files first, each with the folders that contain most of them. */
   layers: { layer: Layer; files: number; dirs: { dir: string; files: number }[] }[]
   graphql: {
     queries: GraphqlField[]
     mutations: GraphqlField[]
     subscriptions: GraphqlField[]
-    /** How many types the schema declares. */
+    /** The number of types in the schema. */
     types: number
     /** The schema files. */
     files: string[]
   }
   conventions: Convention[]
   rules: AgentRule[]
-  /** The files that hold `rules`. */
   ruleFiles: string[]
-  /** The file that holds the repository's own profile, or words for a block in its agents' rules. */
+  /** The path of the repository's profile, or a description if it is a block in the agents' rules. */
   profileSource: string | null
-  /** Only without a profile of its own; null when the code suggests none. */
+  /** Only set without a profile; null if the code suggests none. */
   suggestedProfile?: SuggestedProfile | null
 }
 
@@ -71,32 +69,30 @@ export type StackKind =
   | 'library'
   | 'ci'
 
-/** A technology the repository uses. */
 export interface StackEntry {
   name: string
   kind: StackKind
-  /** What gave it away: a file, often with the package it names. */
+  /** How it was detected: a file, often with the package in it. */
   evidence: string
 }
 
 export interface AtlasTable {
-  /** The name in lower case without underscores, so that all its spellings meet. */
+  /** The name in lower case without underscores, so that different spellings match. */
   key: string
   name: string
-  /** Its declarations; `source` says of what sort, such as "SQL migration". */
+  /** Where it is declared; `source` is the kind of declaration, such as "SQL migration". */
   sources: { source: string; file: string; line: number }[]
   fields: string[]
   readers: TableUse[]
-  /** Files that write its rows or alter it. */
+  /** Files that write its rows or change its schema. */
   writers: TableUse[]
-  /** Other names that code has for it, such as its model class. */
+  /** Other names for it in the code, such as its model class. */
   aliases?: string[]
 }
 
-/** One file's use of a table. */
 export interface TableUse {
   file: string
-  /** Of the first use. */
+  /** The line of the first use. */
   line: number
   verbs: string[]
 }
@@ -107,51 +103,51 @@ export interface GraphqlField {
   line: number
 }
 
-/** How the repository's code goes about one concern. */
+/** How the repository's code solves one concern, such as HTTP requests. */
 export interface Convention {
-  /** The concern's, like `label`. */
+  /** `id` and `label` are those of the concern. */
   id: string
   label: string
-  /** Uses of all variants. */
+  /** The number of uses of all variants. */
   total: number
-  /** Those in use, most used first. */
+  /** The variants in use, most used first. */
   variants: ConventionVariant[]
-  /** The label of the variant the code has settled on. */
+  /** The label of the variant that the code has settled on, or null. */
   established: string | null
-  /** No variant clearly leads. */
+  /** No variant clearly dominates. */
   mixed: boolean
-  /** The written rules about it, each with the `variant` it speaks of. */
+  /** Written rules about the concern. Each has its `variant`. */
   rules: RuleMatch[]
 }
 
 export interface ConventionVariant {
   id: string
   label: string
-  /** Uses, and the files that hold them. */
+  /** The number of uses, and of files with uses. */
   count: number
   files: number
   /** Up to three paths, most uses first. */
   examples: string[]
 }
 
-/** One rule that the repository's owners wrote down for their agents. */
+/** A rule that the repository's owners have written for agents. */
 export interface AgentRule {
   file: string
   line: number
-  /** The heading it stands under; empty before the first. */
+  /** The heading above it; empty before the first one. */
   section: string
   text: string
 }
 
-/** A written rule that speaks about one way of doing a thing. */
+/** A written rule about one variant of a concern. */
 export interface RuleMatch extends AgentRule {
-  /** Allowed in some cases only, forbidden, or preferred. */
+  /** Whether the rule allows the variant only in some cases, forbids it, or prefers it. */
   stance: 'conditional' | 'forbids' | 'prefers'
   /** The concern's label. */
   concern: string
   /**
-   * The label of the variant it speaks of, where that isn't plain from what cites the rule; of a rule that forbids the way it is
-   * cited for, the one that it asks for instead.
+   * The label of the variant that the rule is about, unless it is the finding's own. If the rule forbids the finding's
+   * variant: the one to use instead.
    */
   variant?: string
 }

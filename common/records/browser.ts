@@ -1,40 +1,39 @@
 import type { AgentKind } from './agents.ts'
 import type { PageAnchor, PageBox, PageInfo } from './page-notes.ts'
 
-/** The agents' browser as one change sees it: the answer of `/api/browser`. */
+/** The agents' browser as seen from one change: the reply of `/api/browser`. */
 export interface BrowserInfo {
   status: BrowserStatus
   /** The change's tabs, newest first. */
   tabs: BrowserTab[]
-  /** When an agent last did something in one of them, in milliseconds; 0 for never. */
+  /** When an agent last used one of the tabs, in milliseconds; 0 for never. */
   agentAt: number
-  /** Some tabs of other changes, which can be moved here. */
+  /** Tabs of other changes that the user can move to this one; not always all of them. */
   elsewhere: OtherTab[]
   /** Which agents have the browser tool in their settings. */
   connected: Record<AgentKind, boolean>
-  /** The port agents connect to. */
+  /** The port that agents connect to. */
   port: number
-  /** `npx`, which installs the browser and runs the agents' tool, was found. */
+  /** Whether `npx` was found, which installs the browser and runs the agents' tool. */
   npx: boolean
 }
 
 export type BrowserStatus =
-  /** Not installed. `error` tells how the last try to install it failed. */
+  /** Not installed. `error` is why the last installation failed. */
   | { state: 'missing'; installing: boolean; error?: string }
-  /** `app` is the path of the browser's program. */
+  /** `app` is the path of the browser's executable. */
   | { state: 'running'; app: string; port: number }
-  /** `error` tells why it couldn't start. */
+  /** `error` is why it couldn't start. */
   | { state: 'stopped'; app: string; error?: string }
 
 export interface BrowserTab {
   id: string
   url: string
   title: string
-  /** The address of the tab's debugging socket. */
+  /** The URL of the tab's debugging socket. */
   ws: string
-  /** The icon's address. */
   favicon?: string
-  /** The tab whose page opened this one. */
+  /** The id of the tab that opened this one. */
   opener?: string
 }
 
@@ -43,60 +42,58 @@ export interface OtherTab {
   id: string
   url: string
   title: string
-  /** The other change's branch, or else the name of its folder. */
+  /** The other change's branch, or its folder name if it has no branch. */
   where: string
 }
 
-/** Where a watched tab stands. */
 export interface TabState {
   url: string
   loading: boolean
-  /** Whether there is a page to go back or forward to. */
+  /** Whether the history has a previous (`back`) and a next page (`forward`). */
   back: boolean
   forward: boolean
-  /** Why there is no page to see: nobody answered at its address, or its process ended. */
+  /** Why no page is shown: its server didn't respond, or its process crashed. */
   trouble?: 'unreachable' | 'crashed'
 }
 
 /**
- * One message of a tab's live view, decoded.
- * A frame is a JPEG or PNG of the visible page, which is `w` by `h` CSS pixels large.
+ * A decoded message of a tab's live view. `image` is a JPEG or PNG of the visible page; `w` and `h` are the page's size
+ * in CSS pixels.
  */
 export type StreamPacket =
   { kind: 'frame'; w: number; h: number; image: Uint8Array<ArrayBuffer> } | { kind: 'state'; state: TabState }
 
-/** A device the page can be viewed as. */
 export type ViewDevice = 'iphone' | 'ipad' | 'android'
 
-/** How large a tab is viewed, in CSS pixels. */
+/** The size of the live view in CSS pixels. */
 export interface ViewSize {
   w: number
   h: number
-  /** Device pixels to one CSS pixel. */
+  /** Device pixels per CSS pixel. */
   dpr: number
   /** Absent for a desktop browser. */
   device?: ViewDevice
-  /** The reviewer uses the page, which is laid out at this size. Else only its picture is: the page keeps what it has. */
+  /** The user controls the tab, so its page is resized to this size. Otherwise only the image is scaled. */
   control?: true
 }
 
-/** What the reviewer does in a watched tab: the body of `/api/browser/input`. */
+/** The user's input in a watched tab: the body of `/api/browser/input`. */
 export type BrowserInput = { tab: string } & TabInput
 
-/** Points are CSS pixels from the top left corner of the visible page. */
+/** Coordinates are CSS pixels from the top left corner of the visible page. */
 export type TabInput =
-  /** `buttons` is the bit set of the buttons held down, `count` the click count. */
+  /** `buttons` is the bit mask of the pressed buttons, `count` the click count. */
   | { type: 'mouse'; ev: 'down' | 'up'; x: number; y: number; button: MouseButton; buttons: number; count: number }
   | { type: 'mouse'; ev: 'move'; x: number; y: number; button?: MouseButton; buttons: number }
-  /** A whole click. */
+  /** A complete click. */
   | { type: 'mouse'; ev?: undefined; x: number; y: number }
   | { type: 'wheel'; x: number; y: number; dx: number; dy: number }
   | { type: 'text'; text: string }
   | KeyInput
-  /** Answered with the selected text. */
+  /** The reply is the selected text. */
   | { type: 'copy' }
   | ({ type: 'size' } & ViewSize)
-  /** Anything but the four words is the http or https address to go to. */
+  /** Any other value is an http or https URL to open. */
   | { type: 'nav'; to: 'back' | 'forward' | 'reload' | 'stop' | (string & {}) }
 
 export type MouseButton = 'left' | 'middle' | 'right'
@@ -104,48 +101,47 @@ export type MouseButton = 'left' | 'middle' | 'right'
 export interface KeyInput {
   type: 'key'
   ev: 'down' | 'up'
-  /** These three, and `location`, as the browser's key event has them. */
+  /** `key`, `code`, `keyCode` and `location` are those of the browser's key event. */
   key: string
   code: string
   keyCode: number
-  /** The sum of the modifiers held down: Alt 1, Control 2, Meta 4, Shift 8. */
+  /** The sum of the pressed modifiers: Alt 1, Control 2, Meta 4, Shift 8. */
   mods: number
   location: number
   repeat: boolean
-  /** What the key types, if anything. */
+  /** The text that the key enters, if any. */
   text?: string
-  /** Editing commands that go with the key, such as "selectAll". */
+  /** Editing commands that the key triggers, such as "selectAll". */
   commands?: string[]
 }
 
-/** What the page asks about a watched tab's page: the body of `/api/browser/annotate`. */
+/** A question about the page in a watched tab: the body of `/api/browser/annotate`. */
 export type AnnotateRequest = { tab: string } & (
   | { op: 'hover' | 'element'; x: number; y: number }
   | ({ op: 'area' } & PageBox)
-  /** The two ends of a drag across text. */
+  /** Start and end of a drag across text. */
   | { op: 'text' | 'quote'; x0: number; y0: number; x1: number; y1: number }
-  /** By a key of the page's choice. */
+  /** `anchors` can have any keys; the reply uses the same ones. */
   | { op: 'locate'; anchors: Record<string, PageAnchor> }
 )
 
-/** The answer to each `op` of an `AnnotateRequest`. */
+/** The reply to each `op` of an `AnnotateRequest`. */
 export interface AnnotateReplies {
   hover: { hit: HoverHit | null }
   text: { hit: TextHit | null }
-  /** Where each anchor's place is now, null when it is gone; `url` is the tab's address. */
+  /** The current place of each anchor, or null if it no longer exists; `url` is the tab's URL. */
   locate: { at: Record<string, { node: number; box: PageBox } | null>; url: string }
   element: CaptureResult
   area: CaptureResult
   quote: CaptureResult
 }
 
-/** The element under the pointer. */
 export interface HoverHit {
-  /** The browser's own id of its node. */
+  /** The browser's own id of the DOM node. */
   node: number
   box: PageBox
   tag: string
-  /** The component that rendered it, and the file of the worktree where that is written. */
+  /** The component that rendered the element, and the worktree's file that defines it. */
   component?: string
   file?: string
 }
@@ -156,13 +152,13 @@ export interface TextHit {
   rects: PageBox[]
 }
 
-/** What a new note points at, with a picture of the place. */
+/** The place that a new note points at, with an image of it. */
 export interface CaptureResult {
   page: PageInfo
-  /** A PNG in base64. */
+  /** A PNG in Base64. */
   crop: string
-  /** The part of the page that the picture shows. */
+  /** The part of the page that the image shows. */
   clip: PageBox
-  /** The boxes of a text note's lines; empty for the other kinds. */
+  /** The boxes of the selected text's lines; empty unless the note is about text. */
   rects: PageBox[]
 }

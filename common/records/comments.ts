@@ -3,91 +3,94 @@ import type { PageInfo } from './page-notes.ts'
 import type { RiskKind } from './risks.ts'
 
 /**
- * One conversation between the reviewer and an agent, as the worktree's comment file keeps it.
- * Its times are ISO 8601 in UTC with milliseconds, so they compare as texts;
- * those found in an agent's transcript stay as the transcript gives them.
+ * A comment with its replies, as stored in the worktree's comment file. Times are ISO 8601 in UTC with milliseconds, so
+ * they can be compared as strings. Times from an agent's transcript are kept unchanged.
  */
 export interface Comment {
   /** 6 hexadecimal digits. */
   id: string
   text: string
-  /** Empty when the comment points nowhere. */
+  /** Empty if the comment isn't about a place. */
   target: CommentTarget
-  /** What an agent asked or showed begins as "resolved": the agent owes no answer to it. */
+  /** Questions and messages from agents start as "resolved", since no agent has to answer them. */
   status: 'open' | 'resolved'
   createdAt: string
   /**
-   * The `AgentSession` key it is meant for, or "new:" with the kind of agent to start a conversation with.
-   * Absent: any agent of the worktree.
+   * The `AgentSession` key of the recipient, or "new:" and an agent kind to start a conversation. Absent: any agent of
+   * the worktree may take the comment.
    */
   to?: string
-  /** What it came from; absent for a plain comment on code or on the map. */
+  /** Where the comment comes from. Absent for a plain comment on code or on the map. */
   source?: CommentSource
-  /** Claimed before the others. */
+  /** Claimed before the other comments. */
   urgent?: true
-  /** How it was last claimed for an agent; absent while the comment waits. */
+  /** The latest claim; absent while the comment is waiting. */
   delivered?: Delivery
   /**
-   * The changed files when it was claimed or last answered, which the agent's next answer is measured against. After an answer
-   * it is the name of a snapshot that lists them: most comments have their last one by then.
+   * The changed files when the comment was claimed or last answered. The files that the next answer changes are found
+   * by comparison. After an answer, this is the name of a snapshot instead, to keep the comment file small.
    */
   baseline?: WorktreeState | string
   resolvedAt?: string
   resolvedBy?: 'you' | 'agent'
-  /** When the reviewer last looked at the agent's answers. */
+  /** When the user last looked at the agent's answers. */
   seenAt?: string
-  /** What was said after the comment itself, oldest first. */
+  /** The replies, oldest first. */
   turns?: CommentTurn[]
-  /** The agent's remarks while it worked on this, oldest first: the last 40. */
+  /** The agent's messages while it worked on the comment, oldest first; at most 40. */
   progress?: ProgressLine[]
-  /** The note's picture, on comments made from page notes. */
+  /** The note's image, on comments created from page notes. */
   images?: Image[]
-  /** The agent's latest answer is new to the reviewer. Told to the page, never stored. */
+  /** The user hasn't seen the agent's latest answer. Only set in the engine's replies, never stored. */
   unseen?: true
 }
 
-/** The place a comment points at. */
 export interface CommentTarget {
-  /** The place in words: "This change", a map node's name, a page element. */
+  /** The place in words, such as "This change", the label of a map node, or a page element. */
   label?: string
   /** Relative to the worktree's top folder. */
   file?: string
-  /** From 1. */
+  /** Starts at 1. */
   line?: number
-  /** The last line, when there are several. */
+  /** The last line of a selection. */
   endLine?: number
-  /** The selected code. */
   code?: string
-  /** The map node it was left on. */
   nodeId?: string
 }
 
 export type CommentSource =
-  /** Asked from the explanation of a file (null: of the change), with what that had flagged. */
+  /**
+   * A question about an explanation. `file` is null for the explanation of the whole change; `checks` are the points it
+   * lists as worth checking.
+   */
   | { kind: 'explain'; file: string | null; checks: string[] }
-  /** The reviewer's message about the change as a whole. */
+  /** A message about the change as a whole. */
   | { kind: 'message' }
   /** A request to fix a risk. */
   | { kind: 'risk'; key: string; headline: string; about: RiskKind }
-  /** Something an agent showed unasked. */
+  /** Something that an agent shared without being asked. */
   | { kind: 'share' }
-  /** A page note. Notes sent together have one `batch`; `shot` is the absolute path of the picture's copy in the worktree. */
+  /**
+   * A page note. Notes that were sent together have the same `batch`; `shot` is the absolute path of the image in the
+   * worktree.
+   */
   | { kind: 'page'; page: PageInfo; batch: string; shot?: string }
   | AskSource
 
-/** An agent's questions to the reviewer. */
 export interface AskSource {
   kind: 'ask'
   questions: Question[]
-  /** How it was asked: with our command, or with the agent's own question tool. */
+  /** How the agent asked: with the Quillo command, or with its own question tool. */
   via: 'cli' | WakeableKind
-  /** The agent's tool call, for questions found in its transcript. */
+  /** The id of the agent's tool call, for questions found in its transcript. */
   callId?: string
-  /** The reviewer's answers given here, one a question. */
+  /** The user's answers on the page, one for each question. */
   answers?: string[]
-  /** Settled in the agent's own app or terminal: `typed` by a message to the agent. Closed unanswered if `text` is empty. */
+  /**
+   * Answered in the agent's own interface. `typed`: with a message to the agent. An empty `text` means closed without
+   * an answer.
+   */
   answered?: { at: string; text: string; typed?: true }
-  /** Put away by the reviewer. */
   dismissed?: { at: string }
 }
 
@@ -95,17 +98,16 @@ export interface Question {
   text: string
   /** A short title. */
   header?: string
-  /** Several options may be chosen. */
+  /** The user may select several options. */
   multi?: true
-  /** Empty for a question to answer in one's own words. */
+  /** Empty for a question that is answered with text. */
   options: { label: string; description?: string }[]
 }
 
-/** For which agent a comment was claimed, and how it gets there. */
+/** Which agent has claimed a comment, and how the comment was delivered. */
 export interface Delivery {
-  /** The `AgentSession` key, or "new:" with the kind of agent for a conversation started for it. */
+  /** The `AgentSession` key, or "new:" and an agent kind if a conversation was started for the comment. */
   to: string
-  /** The agent's display name. */
   name: string
   at: string
   via: 'end of step' | 'next message' | 'while working' | 'sent now' | 'sent automatically'
@@ -113,22 +115,20 @@ export interface Delivery {
 
 export interface CommentTurn {
   by: 'agent' | 'you'
-  /** The agent's display name, when known. */
   name?: string
-  /** Empty for a resolve without a note. */
+  /** Empty if the comment was resolved without a note. */
   text: string
-  /** Also tells the turns of one comment apart. */
+  /** Identifies the reply within its comment. */
   at: string
-  /** An agent's "reply" leaves the comment open; a "message" is the reviewer's, or what an agent shared or asked. */
+  /** An agent's "reply" keeps the comment open. A "message" is the user's, or an agent's shared message or question. */
   kind: 'resolve' | 'reply' | 'message'
   images?: Image[]
-  /** The files this answer changed; absent until they are measured. */
+  /** The files that this answer changed. Absent until they are determined. */
   changes?: ChangedFile[]
-  /** Those files before and after the answer. */
+  /** The changed files before and after the answer. */
   span?: { from: WorktreeState; to: WorktreeState }
 }
 
-/** A file an agent's answer changed, with its line counts. */
 export interface ChangedFile {
   file: string
   added: number
@@ -141,24 +141,23 @@ export interface ProgressLine {
   text: string
 }
 
-/** An attached picture or recording. Its bytes lie in the state folder's assets as `<hash>.<ext>`. */
+/** An attached image or video. The file is `<hash>.<ext>` in the assets of the state folder. */
 export interface Image {
-  /** The first 32 hexadecimal digits of the SHA-256 of its bytes. */
+  /** The first 32 hexadecimal digits of the file's SHA-256. */
   hash: string
   ext: 'png' | 'jpg' | 'jpeg' | 'webp' | 'gif' | 'mp4' | 'webm' | 'mov' | 'm4v'
-  /** The file's name when it was attached. */
+  /** The original file name. */
   name: string
-  /** In pixels: both or neither, and never for a recording. */
+  /** In pixels. Either both are set or neither; never for videos. */
   w?: number
   h?: number
   /** At most 80 characters. */
   caption?: string
 }
 
-/** File path to the SHA-1 of its content, kept in the state folder's snapshots; empty for a file that isn't there. */
+/** SHA-1 of the content by file path; empty for a missing file. The content is in the snapshots of the state folder. */
 export type WorktreeState = Record<string, string>
 
-/** What the page sends to add a comment. */
 export interface CommentRequest {
   text: string
   target?: CommentTarget
@@ -166,12 +165,12 @@ export interface CommentRequest {
   to?: string
   source?: Extract<CommentSource, { kind: 'explain' | 'message' | 'risk' }>
   urgent?: true
-  /** Start a new conversation with this agent for it. */
+  /** Starts a new conversation with this agent for the comment. */
   start?: WakeableKind
 }
 
-/** The answer to a `CommentRequest`. */
+/** The reply to a `CommentRequest`. */
 export interface AddedComment extends Comment {
-  /** The new conversation it asks for is already under way, and gets it when its first run ends. */
+  /** A new conversation is already running. It gets the comment after its first run. */
   queued?: true
 }

@@ -1,37 +1,40 @@
 import type { UpdateChannel, UpdateState } from './updates.ts'
 
-/** All that the page can ask of the desktop app, as `quillmapDesktop` in its global scope; absent in a browser. */
+/** The desktop app's functions for the page: the global `quillmapDesktop`, which is absent in a browser. */
 export interface DesktopBridge {
-  /** The folder the person chose. */
+  /** Asks the user for a folder. Returns null if they cancel. */
   pickFolder(): Promise<string | null>
-  /** The number on the dock; 0 clears it. */
+  /** Sets the number on the dock icon; 0 removes it. */
   setBadge(count: number): void
   getApp(): Promise<AppInfo | null>
   setApp(change: Partial<Pick<AppInfo, 'openAtLogin' | 'keepRunning'>>): Promise<void>
-  /** Shows a file or folder of the state folder in the system's file browser. */
+  /** Shows a file or folder from the state folder in the system's file browser. */
   reveal(path: string): void
   notify(notice: DesktopNotice): void
-  /** Opens a mail to the makers with this note. */
+  /** Opens an email with this note to the makers. */
   feedback(note: string): void
-  /** The window as a PNG data URL. */
+  /** Captures the window as a PNG data URL. */
   capture(): Promise<string | null>
   /** Saves a diagnostics report. */
   diagnostics(): void
-  /** Notes an error of the page in the app's log. */
+  /** Writes an error of the page to the app's log. */
   pageError(text: string): void
   getUpdate(): Promise<UpdateState | null>
-  /** The state in which the check ends. */
+  /** Resolves with the result when the check has finished. */
   checkUpdate(): Promise<UpdateState | null>
   restartToUpdate(): void
   downloadUpdate(): void
   setUpdateChannel(channel: UpdateChannel): void
-  /** Adds a listener for every new state of the updater; it stays. */
+  /** Adds a permanent listener for the updater's state. */
   onUpdate(run: (state: UpdateState) => void): void
-  /** The path of a file or folder that was dropped on the page; empty when it has none. Older apps don't know it. */
+  /** Returns the path of a file or folder dropped on the page, or '' if it has none. Absent in older apps. */
   droppedPath?(file: unknown): string
 }
 
-/** The way each member takes to the app: a request is answered, a message is not, and a subscription hears what is pushed. */
+/**
+ * The channel and kind of each function. Requests are answered, messages aren't, and subscriptions receive events from
+ * the app.
+ */
 export const BRIDGE = {
   pickFolder: { channel: 'pick-folder', kind: 'request' },
   setBadge: { channel: 'badge', kind: 'message' },
@@ -56,12 +59,12 @@ export const BRIDGE = {
 
 export interface AppInfo {
   openAtLogin: boolean
-  /** Closing the window leaves the app in the menu bar. */
+  /** Whether the app stays in the menu bar after its window is closed. */
   keepRunning: boolean
   version: string
   /** The path of the engine's log. */
   logs: string
-  /** The system's version. */
+  /** The version of the operating system. */
   os: string
   arch: string
 }
@@ -69,6 +72,6 @@ export interface AppInfo {
 export interface DesktopNotice {
   title: string
   body?: string
-  /** The change that a click opens; with "#agent" behind it, at its conversation. */
+  /** The id of the change to open on click. With the suffix "#agent", its agent tab opens too. */
   session?: string
 }

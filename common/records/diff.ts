@@ -1,22 +1,24 @@
-/** One file of a unified diff. */
 export interface DiffFile {
   /** The path after the change, relative to the worktree's top folder. */
   path: string
-  /** The path before the change: equal to `path` unless renamed, so ask `status` for renames. Null for untracked files. */
+  /**
+   * The path before the change, or null for untracked files. Also set if the file wasn't renamed: check `status` for
+   * that.
+   */
   oldPath: string | null
   status: 'modified' | 'added' | 'deleted' | 'renamed'
   /** Empty for binary files, pure renames and mode changes. */
   hunks: DiffHunk[]
   added: number
   removed: number
-  /** Not all of its changed lines are in `hunks`: they are too many, or can't be read. The counts tell of all. */
+  /** `hunks` is incomplete because the file is too large or unreadable. `added` and `removed` still count all lines. */
   cut?: true
   binary?: true
   untracked?: true
 }
 
 export interface DiffHunk {
-  /** The whole header line as git wrote it, section text included. */
+  /** The complete header line from git, including the section text. */
   header: string
   oldStart: number
   newStart: number
@@ -26,10 +28,10 @@ export interface DiffHunk {
 export interface DiffLine {
   /** Added, removed or context. */
   t: '+' | '-' | ' '
-  /** The line without its marker; a carriage return at its end stays. */
+  /** The line without its marker, but with a carriage return if there is one. */
   text: string
-  /** On removed and context lines only. */
+  /** Only on removed and context lines. */
   oldNo?: number
-  /** On added and context lines only. */
+  /** Only on added and context lines. */
   newNo?: number
 }

@@ -3,48 +3,51 @@ import type { AnalysisProgress } from './analysis.ts'
 import type { ReviewEvent } from './reviews.ts'
 import type { ChangesReply, WorkItem } from './work.ts'
 
-/** The change an event is about. */
+/** `session` is the change id. */
 export interface ChangeRef {
   session: string
 }
 
-/** A change got a new analysis. */
+/** A new analysis of a change is available. */
 export interface AnalysisEvent extends ChangeRef {
   version: number
-  /** "new work detected" for the first one, else "<n> files changed". */
+  /** "new work detected" for the first analysis, else "<n> files changed". */
   reason: string
 }
 
-/** An analysis failed, and so did the second try. */
+/** An analysis and its retry have failed. */
 export interface AnalysisErrorEvent extends ChangeRef {
   error: string
 }
 
-/** How the first analysis of a change goes on. */
+/** The progress of a change's first analysis. */
 export type ProgressEvent = ChangeRef & AnalysisProgress
 
-/** A repository's atlas changed, or it is watched from now on. */
+/** A repository's atlas has changed, or the repository was added. */
 export interface AtlasEvent {
   /** The repository's folder. */
   repo: string
 }
 
-/** What the person marked on one page, for all others: the entries that changed, whole, and all of the archive. */
+/**
+ * Marks that the user has set on one page, for the other pages: the changed entries of `dismissed` and `viewed`, and
+ * the whole archive list.
+ */
 export interface MarksEvent extends Partial<Pick<ChangesReply, 'archived' | 'dismissed' | 'viewed'>> {
-  /** The page that they were marked on, by the id it gave itself. */
+  /** The id that the page has chosen for itself. */
   page?: string
 }
 
-/** Every event of the stream `/api/events`, with its data. */
+/** The events of the stream `/api/events` with their data. */
 export interface EngineEvents {
-  /** The whole list, newest work first. */
+  /** The whole list of changes, newest first. */
   sessions: WorkItem[]
   analysis: AnalysisEvent
   'analysis-error': AnalysisErrorEvent
   progress: ProgressEvent
   atlas: AtlasEvent
   review: ReviewEvent
-  /** The person was found signed out. */
+  /** The user is no longer signed in. */
   account: Record<string, never>
   marks: MarksEvent
   comments: ChangeRef

@@ -1,19 +1,19 @@
 import type { AiErrorState, AiOffState } from './ai.ts'
 import type { WhySource } from './story.ts'
 
-/** What a reviewer should know of one file's change, or of the whole change. Lines are those after the change. */
+/** An explanation of one file's change, or of the whole change. Line numbers are those after the change. */
 export interface Explanation {
   /** Null for the whole change. */
   file: string | null
-  /** What changed and what it does; at most 6. */
+  /** The edits and their effects; at most 6. */
   points: { text: string; line?: number }[]
-  /** How it fits with other changed files, which `files` names; at most 6. */
+  /** How the change relates to other changed files; at most 6. */
   connects: { text: string; files: string[] }[]
-  /** What deserves a closer look; at most 3. */
+  /** Points worth checking; at most 3. */
   check: { text: string; line?: number }[]
-  /** Where the reason is written; at most 3. */
+  /** Quotes that explain the reason for the change; at most 3. */
   sources: WhySource[]
-  /** Items dropped because they name code that the diffs don't have. */
+  /** The number of items dropped because they mention code that isn't in the diffs. */
   leftOut: number
   model: string
   /** When it was written, in milliseconds. */
@@ -22,28 +22,28 @@ export interface Explanation {
   stale?: true
 }
 
-/** What the change means for unchanged files that use it. */
+/** How the change affects the unchanged files that use it. */
 export interface ImpactLines {
-  /** File path to one sentence; files without anything to say are absent. */
+  /** Sentences by file path. Files that aren't worth one are absent. */
   lines: Record<string, string>
-  /** Files whose sentence is still to be written. */
+  /** The number of files whose sentence isn't written yet. */
   missing: number
 }
 
-/** Why some lines, or a whole file, are part of the change. */
+/** The reason why some lines, or a whole file, are part of the change. */
 export interface WhyAnswer {
   text: string
-  /** Empty when no model was asked, as for files that hold secrets. */
+  /** Empty if no model was used, for example because the file contains secrets. */
   model: string
   /** When it was written, in milliseconds. */
   at: number
 }
 
-/** The answer of `/api/explain` while AI is on. */
+/** The reply of `/api/explain` while AI is on. */
 export type ExplainReply = { state: 'ready'; explanation: Explanation } | { state: 'none' } | AiErrorState
 
-/** The answer of `/api/impacts`: in every state with the lines there are, none while AI is off. */
+/** The reply of `/api/impacts`. `lines` has the sentences written so far, and is empty while AI is off. */
 export type ImpactsReply = ({ state: 'ready' | 'working' } | AiErrorState | AiOffState) & Pick<ImpactLines, 'lines'>
 
-/** The answer of `/api/why` while AI is on. */
+/** The reply of `/api/why` while AI is on. */
 export type WhyReply = { state: 'ready'; answer: WhyAnswer } | { state: 'none' } | AiErrorState

@@ -2,18 +2,21 @@ import type { FEEDBACK_KINDS } from '../feedback-kinds.ts'
 
 export type FeedbackKind = (typeof FEEDBACK_KINDS)[number]
 
-/** A note to the makers. The engine sends on only what is sound. */
+/** Feedback to the makers. The engine validates it before sending. */
 export interface FeedbackReport {
   message: string
   kind: FeedbackKind | null
-  /** The person may be written to about it. */
+  /** Whether the makers may contact the user about it. */
   contactOk: boolean
-  /** A PNG or JPEG of the window in Base64, as a data URL from the page; `text` tells whether its texts can be read. */
+  /**
+   * An image of the window, PNG or JPEG: a data URL from the page, plain Base64 after validation. `text` is "hidden" if
+   * the text in it is unreadable.
+   */
   screenshot: { data: string; text: 'shown' | 'hidden' } | null
   context: FeedbackContext
 }
 
-/** Where the person was, in words and counts that name nothing of theirs. */
+/** The state of the page, without any names from the user's code. */
 export type FeedbackContext = Partial<
   Record<'appVersion' | 'channel' | 'arch' | 'osVersion' | 'theme' | 'ai' | 'aiModel' | 'openedFrom', string> &
     Record<'view' | 'panel' | 'selection' | 'analysis' | 'agent' | 'agentState', string> &

@@ -1,58 +1,57 @@
 import type { RuleMatch } from './atlas.ts'
 import type { EffectKind, Layer } from './profile.ts'
 
-/** A side effect on a line that the change added or removed. */
+/** A side effect on an added or removed line. */
 export interface EffectOp {
   kind: EffectKind
-  /** A kind word, a colon and a name, such as "table:orderitems" or "http:api.example.com". */
+  /** The kind of target, a colon and a name, such as "table:orderitems" or "http:api.example.com". */
   target: string
-  /** The table's name as its schema spells it; on tables only. */
+  /** Only on tables: the name as written in the schema. */
   label?: string
   /** In capitals, such as "INSERT" or "CALL". */
   verb: string
   file: string
-  /** Of the new text when added, of the old when removed; 0 when unknown. */
+  /** The line number after the change, or before it for removed lines; 0 if unknown. */
   line: number
-  /** The function around an added line; null outside functions and for removed lines. */
+  /** The function that contains the line; null outside functions and for removed lines. */
   fn: string | null
   change: 'added' | 'removed'
-  /** The line, trimmed and cut. */
+  /** The trimmed line, cut if it is long. */
   code: string
 }
 
-/** A place where requests or work start, which the change adds or alters. */
+/** A place where requests or jobs enter the code, added or changed by the change. */
 export interface EntryPoint {
-  /** "Mutation.createOrder" in GraphQL; else the root, a blank and the field, such as "POST /orders/:id". */
+  /** "Mutation.createOrder" in GraphQL; otherwise `root`, a space and `field`, such as "POST /orders/:id". */
   key: string
   /** Absent for GraphQL. */
   api?: 'http' | 'rpc' | 'action' | 'job'
-  /** The HTTP methods ("GET", "GET/POST", "ALL"), or the sort of operation ("Query", "Action", "Job"). */
+  /** The HTTP methods ("GET", "GET/POST", "ALL"), or the kind of operation ("Query", "Action", "Job"). */
   root: string
-  /** The path for HTTP, else the operation's name. */
+  /** The path for HTTP, otherwise the operation's name. */
   field: string
   file: string
   line: number
   change: 'added' | 'handler changed' | 'resolver changed' | `behaviour changed via ${string}()`
-  /** The line that declares it; on fields of a GraphQL schema only. */
+  /** Only on fields of a GraphQL schema: the line that declares it. */
   code?: string
-  /** The file that implements it, when that was found apart from its declaration. */
+  /** The file that implements it, if that differs from the declaration and was found. */
   implFile?: string
 }
 
 /** An unchanged service that the change calls through the service registry. */
 export interface ServiceCall {
-  /** Its name in the registry. */
+  /** The name in the registry. */
   service: string
   file: string
-  /** The methods called. */
   fns: string[]
-  /** The changed files that call it. */
+  /** The changed files that call the service. */
   callers: string[]
-  /** What those methods do; empty for services that the map leaves out. */
+  /** The side effects of these methods; empty for services that aren't on the map. */
   ops: ServiceOp[]
 }
 
-/** A side effect in a called method of an unchanged service. */
+/** A side effect in a method of an unchanged service that the change calls. */
 export interface ServiceOp {
   kind: EffectKind
   target: string
@@ -73,9 +72,12 @@ export interface ImpactedFile {
   impact: Impact
 }
 
-/** What the change means for an unchanged file. */
+/** How the change affects an unchanged file. */
 export interface Impact {
-  /** It uses something removed or called differently now; something edited inside; or nothing that changed. */
+  /**
+   * "breaks": it uses something that was removed or needs other arguments; "affected": it uses something edited;
+   * "unaffected": it uses nothing that changed.
+   */
   kind: 'breaks' | 'affected' | 'unaffected'
   /** The changed file. */
   uses: string
@@ -85,32 +87,32 @@ export interface Impact {
 /** A line of an unchanged file that uses a changed name. */
 export interface ImpactUse {
   name: string
-  /** What became of the name; "params": it takes other parameters. */
+  /** "params": the function's parameters no longer fit this call. */
   why: 'changed' | 'removed' | 'params'
   line: number
   code: string
 }
 
-/** How one thing the change does compares with the repository's habits and its written rules. */
+/** A comparison of the change with the repository's habits and written rules, for one concern. */
 export interface PatternFinding {
-  /** Several new files in one new folder share an id. */
+  /** Not unique: several new files in one new folder share an id. */
   id: string
   /** The concern's label, or "Dependencies", "Project structure" or "File naming". */
   concern: string
-  /** The way the change does it: a variant's label, a package, a folder or a file name. */
+  /** The way that the change chose: a variant's label, a package, a folder or a file name. */
   variant: string
   /**
-   * By the code at the base: the `first` of its concern, a `new` way, a `rare` one, or one that `follows`.
-   * By a written rule, which counts for more: it `violates` the rule, or the reviewer has to `check` its condition.
+   * Compared with the base: `first` use of the concern, a `new` variant, a `rare` one, or one that `follows` the
+   * habits.
+   * Compared with written rules, which take precedence: `violates` a rule, or the user has to `check` its condition.
    */
   verdict: 'first' | 'new' | 'rare' | 'follows' | 'violates' | 'check'
-  /** The verdict's reason, in a sentence. */
+  /** The reason for the verdict, in a sentence. */
   note: string
-  /** At most two. Absent on findings about dependencies and structure that no rule speaks of. */
+  /** At most two. Absent on findings about dependencies and structure without a matching rule. */
   rules?: RuleMatch[]
   locations: { file: string; line: number; code: string }[]
-  /** How often the base does it in which way, with example paths. */
+  /** The variants in use at the base, with the number of uses and example paths. */
   baseline: { label: string; count: number; examples: string[] }[]
-  /** Short enough for a list. */
   title: string
 }

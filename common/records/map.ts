@@ -2,37 +2,38 @@ import type { DiffFile } from './diff.ts'
 import type { EntryPoint, Impact } from './findings.ts'
 import type { EffectKind, Layer } from './profile.ts'
 
-/** A box of the map. */
 export type MapNode = FileNode | EntryNode | SinkNode
 
 interface NodeBase {
-  /** "file:" and the path, "op:" and the entry's key, "sink:" and the target, or "sink:group:" and a service. */
+  /** "file:" and the path, "op:" and the entry point's key, "sink:" and the target, or "sink:group:" and a service. */
   id: string
   label: string
-  /** The second line. */
+  /** The second line of the box. */
   sub: string
-  /** The position of its column in `COLUMNS`. */
+  /** The index of its column in `COLUMNS`. */
   col: number
 }
 
-/** A changed file, or an unchanged one ("context") that has to do with the change. */
+/** A changed file, or an unchanged one related to the change (`status` "context"). */
 export interface FileNode extends NodeBase {
   type: 'file'
   layer: Layer
   file: string
   status: DiffFile['status'] | 'context'
-  /** Line counts, on changed files. */
+  /** The numbers of added and removed lines; only on changed files. */
   added?: number
   removed?: number
-  /** The file's functions; on changed files and unchanged services. */
+  /** The file's functions; only on changed files and unchanged services. */
   fnNames?: string[]
-  /** Each function to the functions of this file that it calls; on changed files that have text. */
+  /** Each function with the functions of the same file that it calls; only on changed text files. */
   localCalls?: Record<string, string[]>
-  /** On changed UI files, and on unchanged screens that call an entry point. */
+  /** Only on changed UI files and on unchanged screens that call an entry point. */
   ui?: UiKind
-  /** Ids of the pattern findings in this file, one for each place, without those that follow the repository. */
+  /**
+   * Ids of the pattern findings in this file, repeated for each place. Findings that follow the habits are left out.
+   */
   flags?: string[]
-  /** On unchanged files that are drawn because they import a changed one. */
+  /** Only on unchanged files that are on the map because they import a changed one. */
   impact?: Impact
 }
 
@@ -46,15 +47,14 @@ export interface EntryNode extends NodeBase {
   file: string
   line: number
   status: EntryPoint['change']
-  /** What its own body calls; empty too when no body was found. */
+  /** The functions that its body calls. Also empty if the body wasn't found. */
   calls: FunctionRef[]
 }
 
-/** A function of a file. */
 export interface FunctionRef {
   file: string
   fn: string
-  /** The service's name in the registry, when it is called through that. */
+  /** The name in the service registry, if the function is called through it. */
   service?: string
 }
 
@@ -64,31 +64,34 @@ export interface SinkNode extends NodeBase {
   layer: 'sink'
   sinkKind: 'table' | 'http' | 'file' | 'event' | 'cache' | 'custom' | (string & {})
   status: 'context'
-  /** On a group, which stands for all tables of one service: their names. */
+  /** Only on a box that represents all tables of a service: their names. */
   tables?: string[]
-  /** The change creates the table, or the repository's schema doesn't know it. */
+  /** "new": the change creates the table; "unknown": the repository's schema doesn't contain it. */
   tableState?: 'new' | 'unknown'
 }
 
-/** A link of the map, between two different nodes. */
+/** A connection between two different boxes. */
 export interface MapEdge {
   /** Node ids. */
   from: string
   to: string
-  /** On an edge into a sink, the kind of the effect. */
+  /** The kind of the effect if `to` is a sink. */
   kind: 'call' | EffectKind
   /**
-   * Into a sink the effect's verb, after a "−" (U+2212) when it was removed; at an entry point its operation,
-   * such as "mutation" or "get"; absent between files.
+   * To a sink: the effect's verb, prefixed with "−" (U+2212) if the change removes the effect. At an entry point: its
+   * operation, such as "mutation" or "get". Absent between files.
    */
   label?: string
   /** The called methods of a service, or the functions that have the effect. */
   fns: string[]
-  /** Which function calls which. Empty: none does. Absent: unknown, so the target is followed whole. */
+  /**
+   * The function calls behind the connection. Empty means none. Absent means unknown: all functions of the target count
+   * as called.
+   */
   calls?: CallPair[]
-  /** From an unchanged service to what its called methods do. */
+  /** Leads from an unchanged service to the effects of its called methods. */
   indirect?: true
-  /** Lines of the calling file that name the entry point, ascending; absent from changed UI files. */
+  /** Line numbers at which the calling file names the entry point, in ascending order. Absent on changed UI files. */
   at?: number[]
 }
 

@@ -1,4 +1,4 @@
-/** A note on a page of the agents' browser that waits in the worktree's tray to be sent. */
+/** A note on a page in the agents' browser. It is kept with the worktree until the user sends it. */
 export interface PageNote {
   /** 6 hexadecimal digits. */
   id: string
@@ -6,51 +6,50 @@ export interface PageNote {
   /** ISO 8601 in UTC with milliseconds. */
   createdAt: string
   page: PageInfo
-  /** The picture of the place, when there is one: an `Image`, like those that comments carry. */
+  /** An image of the place: a stored `Image`, as on comments. */
   image?: { hash: string; ext: 'png'; name: 'note.png'; w: number; h: number }
 }
 
 /**
- * What a page note points at. The members on an element tell of the one pointed at,
- * or of the smallest one around the selected text or area.
+ * The place that a page note points at. Element properties such as `tag` describe the selected element, or the smallest
+ * one that contains the selected text or area.
  */
 export interface PageInfo {
   kind: 'element' | 'text' | 'area'
-  /** The page's address when the note was made. */
+  /** The page's URL when the note was written. */
   url: string
   viewport: { w: number; h: number }
   /** In lower case. */
   tag?: string
   /** The component that rendered the element. */
   component?: string
-  /** The element's CSS selector. */
   selector?: string
   role?: string
-  /** The element's accessible text, never a typed value. */
+  /** The element's accessible text, without anything the user has typed. */
   text?: string
-  /** The selected text, on text notes. */
+  /** The selected text, if `kind` is "text". */
   quote?: string
-  /** The element's markup without typed values and secrets. */
+  /** The element's markup, without typed values and secrets. */
   html?: string
   /** Computed styles by name. */
   styles?: Record<string, string>
-  /** Where the component is written, relative to the worktree's top folder. */
+  /** The file that defines the component, relative to the worktree's top folder. */
   file?: string
   line?: number
-  /** The change touches that file. */
+  /** Whether the change includes that file. */
   changed?: true
   anchor: PageAnchor
-  /** The place when the note was made. */
+  /** The position when the note was written. */
   box: PageBox
 }
 
-/** How a note finds its place again after the page moved: by an element, and where the place lies from it. */
+/** Locates a place even after the page has changed, by its position relative to an element. */
 export interface PageAnchor {
-  /** The browser's own id of the element's node; 0 when unknown. */
+  /** The browser's own id of the DOM node; 0 if unknown. */
   node: number
-  /** Finds the element again once its node is gone. */
+  /** Finds the element if the node no longer exists. */
   selector?: string
-  /** From the element's top left corner to the place's. */
+  /** The offset from the element's top left corner. */
   dx: number
   dy: number
   /** The size of the place. */
@@ -58,7 +57,7 @@ export interface PageAnchor {
   h: number
 }
 
-/** A place on a page, in CSS pixels from the top left corner of what is visible. */
+/** A rectangle in CSS pixels, relative to the top left corner of the visible page. */
 export interface PageBox {
   x: number
   y: number

@@ -1,70 +1,69 @@
 import type { KnownEffect } from '../effect-kinds.ts'
 
-/** The role of a file in its repository. A profile may add names of its own. */
+/** The role of a file in its repository. Profiles can add their own names. */
 export type Layer =
   'test' | 'schema' | 'migration' | 'entry' | 'data' | 'service' | 'ui' | 'config' | 'docs' | 'other' | (string & {})
 
-/** What a line of code does to the world outside it. A profile may add names of its own. */
+/** The kind of a side effect. Profiles can add their own names. */
 export type EffectKind = KnownEffect | (string & {})
 
-/** The languages whose code is read. */
+/** The supported programming languages. */
 export type LanguageId = 'typescript' | 'python' | 'go'
 
 /**
- * What the analysis should know of one repository. A saved profile, the repository's `.quillmap.json` and a
- * `quillmap` block in its agents' rules all have this shape.
+ * Repository-specific settings of the analysis. Saved profiles, `.quillmap.json` and `quillmap` blocks in agents' rules
+ * all use this format.
  */
 export interface Profile {
-  /** The first rule whose `match`, a regular expression, fits a file's path gives the file its layer. */
+  /** `match` is a regular expression for paths. The first match determines a file's layer. */
   layers?: { layer: Layer; match: string }[]
   sinks?: SinkRule[]
-  /** Each takes the place of every built-in concern with its id. */
+  /** Each one replaces the built-in concerns with the same id. */
   concerns?: Concern[]
-  /** The shell command that has the person's agent work on the waiting comments. */
+  /** The shell command that starts the user's agent with the waiting comments. */
   agentCommand?: string
-  /** For code that reaches its services through one container object. */
+  /** For repositories that access their services through a single container object. */
   services?: {
-    /** The file whose members name each service and its type. */
+    /** The file whose members name the services and their types. */
     registry: string
-    /** Regular expression of a call: group 1 is the service, group 2 the method. Absent: `services.name.method(`. */
+    /** Regular expression for calls: group 1 is the service, group 2 the method. Default: `services.name.method(`. */
     call?: string
   }
 }
 
-/** A side effect that only this repository's code has. */
+/** A repository-specific side effect. */
 export interface SinkRule {
-  /** Absent: "write". */
+  /** Default: "write". */
   kind?: EffectKind
-  /** Regular expression, tried on each line of code. */
+  /** Regular expression, applied to each line of code. */
   match: string
   flags?: string
-  /** The effect's target, with `$1` for group 1 and so on. Absent: "custom:$1". */
+  /** The effect's target, in which `$1` is group 1 and so on. Default: "custom:$1". */
   target?: string
-  /** Like `target`, or "auto" for the SQL verb that the called method's name suggests. Absent: "CALL". */
+  /** Like `target`, or "auto" to derive an SQL verb from the method's name. Default: "CALL". */
   verb?: string
 }
 
-/** One thing that code can do in several ways, of which a repository usually settles on one. */
+/** Something that code can do in several ways, of which a repository usually prefers one. */
 export interface Concern {
   id: string
   label: string
   variants: ConcernVariant[]
-  /** Absent: code of every language. */
+  /** Default: all languages. */
   language?: LanguageId
 }
 
 export interface ConcernVariant {
   id: string
   label: string
-  /** The words by which a written rule names this way. */
+  /** Keywords that refer to this variant in written rules. */
   kw: string[]
-  /** Finds one use in a line. Git searches with it too, so it keeps to what both kinds of expression share. */
+  /** Regular expression that matches one use in a line. */
   ere: string
 }
 
-/** A profile made from what the repository's code shows. */
 export interface SuggestedProfile {
   profile: Profile
-  /** A sentence for each thing found. */
+  /** One sentence for each setting. */
   reasons: string[]
 }

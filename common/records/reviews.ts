@@ -1,28 +1,29 @@
-/** Someone else's branch or pull request, checked out for review: what a work item tells of it. */
+/** A branch or pull request that was checked out for review. */
 export interface ReviewInfo {
-  /** The reference as the reviewer gave it. */
+  /** The branch or pull request as the user entered it. */
   input: string
   /** "PR #<number>" or the branch's name. */
   label: string
   title?: string
   branch?: string
   pr?: number
-  /** The branch the pull request merges into. */
+  /** The target branch of the pull request. */
   baseRef?: string
 }
 
 type ReviewStage = 'fetching' | 'checking out' | 'analyzing'
 
-/** A review checkout under way. */
 export interface PendingReview {
-  /** The reference as the reviewer gave it; while a review is refreshed, the label of its `ReviewInfo`. */
+  /**
+   * The branch or pull request as the user entered it, or the label of the `ReviewInfo` if the review is being updated.
+   */
   label: string
   stage: ReviewStage
 }
 
-/** How a review checkout goes on; `label` is that of its `PendingReview`. */
+/** The progress of a review checkout. `label` is that of its `PendingReview`. */
 export type ReviewEvent =
   | { state: 'progress'; label: string; stage: ReviewStage }
   | { state: 'ready'; label: string; session: string }
-  /** `error` is "Cancelled" after a cancel. */
+  /** `error` is "Cancelled" if the user has canceled it. */
   | { state: 'failed'; label: string; error: string }

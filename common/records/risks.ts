@@ -3,79 +3,81 @@ import type { AiErrorState } from './ai.ts'
 
 export type RiskKind = (typeof RISK_KINDS)[number]
 
-/** One problem that a change may ship. */
+/** A problem that a change may cause. */
 export interface Risk {
-  /** To know before merging, or worth checking. */
+  /** "must": fix it before merging; "check": worth checking. */
   tier: 'must' | 'check'
   kind: RiskKind
-  /** The outcome in a few words. */
+  /** The consequence in a few words. */
   headline: string
-  /** One sentence that begins with what sets it off. */
+  /** One sentence that starts with the trigger. */
   text: string
-  /** Where to look when code that was not shown decides it. */
+  /** Where to look if code that the model hasn't seen decides whether the risk is real. */
   verify?: string
-  /** The lines that prove it; at most 2. */
+  /** The lines that prove the risk; at most 2. */
   cite: RiskCite[]
   file: string
-  /** Positions in the file's list of hunks; none when the change has moved on. */
+  /** Indexes in the file's list of hunks. Empty if the change has moved on. */
   hunks: number[]
-  /** Names the risk everywhere, through rewording and moved lines: 16 hexadecimal digits. */
+  /** Identifies the risk even if it is reworded or its lines move: 16 hexadecimal digits. */
   key: string
-  /** Of a "must" found earlier: a line now shows it fixed, or the lines that proved it were not all seen again. */
+  /**
+   * For a "must" from an earlier review. "fixed": a line shows that it is fixed; "unconfirmed": not all of the lines
+   * that prove it could be checked again.
+   */
   state?: 'fixed' | 'unconfirmed'
-  /** The line that shows it fixed. */
   fixedAt?: { file: string; line: number }
-  /** Found by the engine itself, without a model. */
+  /** Found by the engine without a model. */
   by?: 'quillo'
-  /** Position of the walk plan's part it was found in, when the change is split. */
+  /** The index of the walkthrough part that contains it, if the change is split. */
   part?: number
-  /** Further places of the same "must". */
+  /** Other places with the same "must". */
   also?: { file: string; hunks: number[] }[]
 }
 
 export interface RiskCite {
   file: string
   line: number
-  /** A removed line, by its number before the change. */
+  /** The line was removed; `line` is its number before the change. */
   old?: true
 }
 
 /** The risks of a change, or of one part of it. */
 export interface RiskSet {
-  /** Every "must" first. */
+  /** Every "must" comes first. */
   risks: Risk[]
   model: string
-  /** When the latest of them was written, in milliseconds; 0 when nothing had to be looked at. */
+  /** When the latest risk was written, in milliseconds; 0 if there was nothing to check. */
   at: number
-  /** An answer was missing that may make one a "must". It is asked for again. */
+  /** An answer that could turn a risk into a "must" is missing. The engine will ask for it again. */
   unsettled?: true
 }
 
-/** A change's open risks in numbers: neither marked by the reviewer nor fixed. */
+/** The numbers of open risks: those neither marked by the user nor fixed. */
 export interface RiskCounts {
   must: number
   check: number
   /** The kind of the first "must". */
   mustKind?: RiskKind
-  /** An open comment asks an agent to fix one of the "must" risks. */
+  /** An open comment asks an agent to fix a "must". */
   fixing?: true
 }
 
-/** What the reviewer says of a risk: looked at, or not a problem. */
+/** The user's verdict on a risk: checked, or not a problem. */
 export type RiskMark = 'checked' | 'wrong'
 
-/** A change's marks by risk key. */
+/** By risk key. */
 export type RiskMarks = Record<string, RiskMark>
 
-/** Sent to `/api/risk-mark`; null takes the mark away. */
+/** The body of `/api/risk-mark`; null removes the mark. */
 export interface RiskMarkRequest {
   key: string
   mark: RiskMark | null
 }
 
 /**
- * The answer of `/api/risks` while AI is on; `stale` when the risks are those of an earlier version. `change` names the change:
- * its folder may have another one the next time.
+ * The reply of `/api/risks` while AI is on. `stale`: the risks are from an earlier version. `change` is the change
+ * name, which tells successive changes in the worktree apart.
  */
 export type RisksReply = { change?: string } & (
   | { state: 'ready'; risks: RiskSet; marks: RiskMarks; stale?: true }
@@ -83,5 +85,5 @@ export type RisksReply = { change?: string } & (
   | AiErrorState
 )
 
-/** The answer of `/api/walk-risks`, the risks of one walkthrough, while AI is on. */
+/** The reply of `/api/walk-risks` while AI is on: the risks of one walkthrough. */
 export type WalkRisksReply = { state: 'ready'; risks: RiskSet } | { state: 'working' | 'none' } | AiErrorState

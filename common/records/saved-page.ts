@@ -3,7 +3,7 @@ import type { Atlas } from './atlas.ts'
 import type { Comment } from './comments.ts'
 import type { ChangeInfo } from './work.ts'
 
-/** What a page saved to a file carries in place of an engine, as `__QUILLMAP__` in its global scope. */
+/** The data in a page that was saved to a file and works without the engine: the global `__QUILLMAP__`. */
 export type SavedPage = SavedAnalysis | SavedWorkspace
 
 /** A single change. */
@@ -11,7 +11,7 @@ export interface SavedAnalysis extends Analysis {
   comments: Comment[]
 }
 
-/** Every analysed change of a repository, without the folders of the machine it was saved on. */
+/** All analyzed changes of a repository, without paths of the machine on which it was saved. */
 export interface SavedWorkspace {
   workspace: true
   sessions: SavedWork[]

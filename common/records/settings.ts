@@ -1,29 +1,29 @@
 import type { OFFERED_EDITORS } from '../editors.ts'
 
-/** What writes the AI texts: the hosted service, or a model server on this machine. */
+/** The source of AI texts: the hosted service, or a model server of the user's own. */
 export type AiChoice = { provider: 'hosted' } | ({ provider: 'local' } & LocalModel)
 
 export interface LocalModel {
   runner: 'ollama' | 'lmstudio' | 'custom'
   baseUrl: string
   model: string
-  /** The model for single files; the same one when none is named. */
+  /** The model for texts about single files. Default: `model`. */
   fileModel?: string
 }
 
-/** An editor by its command, or whatever the system opens folders with. */
+/** The command of an editor, or "system" for the system's default app for folders. */
 export type EditorChoice = (typeof OFFERED_EDITORS)[number]['command'] | 'system'
 
-/** The person's settings, `config.json` in the state folder. An absent member means its default. */
+/** The user's settings, stored in `config.json` in the state folder. Absent ones have their default value. */
 export interface EngineConfig {
-  /** Both on unless false. */
+  /** Both are on by default. */
   prefs?: { notifications?: boolean; badge?: boolean }
-  /** Absent: the first known editor that is installed. A command set by hand also counts. */
+  /** Default: the first supported editor that is installed. Any other command can be set by hand. */
   editor?: EditorChoice | (string & {})
-  /** Written only when the person turned AI texts, or usage events, off. */
+  /** Only set if the user has turned off AI texts or usage events. */
   aiOff?: true
   usageOff?: true
   ai?: AiChoice
-  /** From when on agents' answers count as new, in ISO 8601. */
+  /** Answers of agents after this time count as new, in ISO 8601. */
   answersSince?: string
 }

@@ -1,57 +1,58 @@
 import type { AgentKind } from './agents.ts'
 import type { EditorChoice, LocalModel } from './settings.ts'
 
-/** The answer of `/api/setup`: what is watched, connected and chosen. */
+/** The reply of `/api/setup`: projects, agents and settings. */
 export interface SetupInfo {
   repos: SetupRepo[]
-  /** All that can be connected, in the order of `AGENT_KINDS`. */
+  /** All supported agents, in the order of `AGENT_KINDS`. */
   agents: SetupAgent[]
-  /** The models of the hosted AI or of one's own key; null when nobody has to sign in, and there is no key. */
+  /** The models of the hosted AI, or those used with the user's own key. Null if there is neither. */
   hosted: { model: string; fileModel: string } | null
-  /** A key in the environment, which goes before the hosted AI: its variable, and the service that is asked with it. */
+  /**
+   * The environment variable with the user's own key, which takes precedence over the hosted AI, and the service that
+   * it is for.
+   */
   ownKey: { name: string; service: string } | null
   aiOn: boolean
   local: Required<LocalModel> | null
   prefs: { notifications: boolean; badge: boolean; editor: 'auto' | EditorChoice | (string & {}); usage: boolean }
-  /** The state folder, and the person's home folder. */
+  /** The state folder and the user's home folder. */
   home: string
   userHome: string
 }
 
 export interface SetupRepo {
   path: string
-  /** The folder's name. */
   name: string
-  /** Its listed changes. */
+  /** The number of listed changes. */
   worktrees: number
 }
 
 export interface SetupAgent {
   kind: AgentKind
-  /** Found on this machine. */
+  /** Whether the agent was found on this machine. */
   present: boolean
-  /** Its settings hold our hooks. */
+  /** Whether the agent's settings contain our hooks. */
   connected: boolean
 }
 
-/** A repository in one of the person's usual folders, offered as a project to add. */
+/** A repository found in one of the user's usual folders, which can be added as a project. */
 export interface FoundRepo {
   path: string
-  /** The folder's name. */
   name: string
-  /** Its linked worktrees. */
+  /** The number of linked worktrees. */
   worktrees: number
   /** In milliseconds. */
   lastUsed: number
 }
 
-/** A found repository in the answer of `/api/found`. */
+/** A found repository in the reply of `/api/found`. */
 export interface OfferedRepo extends FoundRepo {
-  /** It is a project already. */
+  /** Whether the repository has already been added. */
   watching: boolean
 }
 
-/** What connecting an agent's hooks or browser tool would add to its settings. */
+/** The lines that connecting an agent's hooks or browser tool would add to its settings. */
 export interface HookPreview {
   file: string
   lines: string[]

@@ -1,35 +1,33 @@
 import type { AgentKind } from './agents.ts'
 import type { DiffFile, DiffLine } from './diff.ts'
 
-/** A walkthrough as the page sends it to be shared. The engine takes what is sound and leaves out what may be secret. */
+/** A walkthrough to share, sent by the page. The engine validates it and removes possible secrets. */
 export interface SharePayload {
   title: string
-  /** Empty without one, like `outro`. */
+  /** `intro` and `outro` may be empty. */
   intro: string
   outro: string
   /** When it was written, in milliseconds. */
   at: number
-  /** Who made the change. */
   agent?: AgentKind
   steps: ShareStep[]
 }
 
 export interface ShareStep {
   file: string
-  /** Absent in the walkthrough of a comment's answer. */
+  /** Absent if the walkthrough is about the answer to a comment. */
   status?: DiffFile['status']
   text: string
   hunks: { oldStart: number; newStart: number; lines: [type: DiffLine['t'], text: string][] }[]
 }
 
-/** A public link to a walkthrough, made on this machine. */
+/** A public link to a walkthrough that was shared from this machine. */
 export interface ShareLink {
   /** The backend's id. */
   id: string
-  /** With the key that opens it: only in the link's fragment, which no server gets to see. */
+  /** Contains the decryption key in its fragment, which browsers don't send to servers. */
   url: string
   /** In milliseconds. */
   at: number
-  /** How many steps were shared. */
   steps: number
 }

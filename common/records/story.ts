@@ -1,94 +1,91 @@
 import type { StoryWaiting } from './ai.ts'
 
-/** What a change does and why, as a whole and file by file. */
+/** A summary of a change and its reason, with a line about each file. */
 export interface Story {
-  /** After a failed write, "error" or "ready": either may still hold readable texts, so look at them and at `error`. */
+  /** After a failure, this is "error" or "ready". Both can come with older texts, so check `error` as well. */
   state: 'working' | 'ready' | 'error'
-  /** The model that writes the summary. */
+  /** The model for the summary. */
   model: string
-  /** The model that writes the files' lines. Like `where`, missing before there is a first story. */
+  /** The model for the lines about files. Like `where`, absent before the first story. */
   fileModel?: string
-  /** Who runs the models: "this Mac", a local server's host, "Quillo AI" or "OpenRouter". */
+  /** Where the models run: "this Mac", a local server's host, "Quillo AI" or "OpenRouter". */
   where?: string
   summary?: string
-  /** Only with words of people that back it, which `whySource` quotes. */
+  /** Only set if a commit message, the pull request or the chat supports it. `whySource` is the quote. */
   why?: string
   whySource?: WhySource
   /** At most 3. */
   bullets?: StoryBullet[]
   /** When the summary was written, in milliseconds. */
   summaryAt?: number
-  /** What the summary was written from, in words: "diff", "2 commits", "PR description", "agent chat". */
+  /** The sources of the summary: "diff", "2 commits", "PR description", "agent chat". */
   inputs?: string[]
   /** The summary is about an earlier version of the change. */
   summaryStale?: true
-  /** Only for a change too small for a summary: its first two code files. */
+  /** The first two code files, if the change is too small for a summary. */
   smallFiles?: string[]
-  /** Every changed file, in the order a request runs through them. */
+  /** All changed files, in the order in which a request runs through them. */
   files: StoryFile[]
-  /** What failed in the last write, as a sentence for the person. */
+  /** The last error, as a sentence for the user. */
   error?: string
-  /** Code files past the first 120, which get no line. */
+  /** The number of code files after the first 120. They get no line. */
   skipped?: number
-  /** Only while a timer holds the next write. */
+  /** Only set while a timer delays the next update. */
   waiting?: StoryWaiting
 }
 
 export interface StoryBullet {
   text: string
-  /** The changed files it covers. */
+  /** The changed files that the bullet is about. */
   files: string[]
 }
 
-/** What a changed file turned out to be. Only "code" is described by a model. */
+/** The kind of a file's change. Models describe only "code". */
 export type FileKind = 'deleted' | 'lockfile' | 'generated' | 'test' | 'comments' | 'imports' | 'formatting' | 'code'
 
-/** One changed file of a story. */
 export interface StoryFile {
   path: string
-  /** The file's node on the map. */
+  /** The id of the file's map node. */
   id: string
   kind: FileKind
-  /** The line that stands for a model's; every kind but "code" and "deleted" has one. */
+  /** A fixed text instead of one by a model. Set for every kind but "code" and "deleted". */
   fixed?: string
-  /** What the file is. */
+  /** The purpose of the file. */
   role?: string
-  /** What changed in it. */
   change?: string
-  /** Why it changed, resting on either `source` or `whyLink`. */
+  /** Why it has changed. Supported by either `source` or `whyLink`. */
   why?: string
   source?: WhySource
-  /** Another changed file, whose diff shows the reason. */
+  /** Another changed file whose diff shows the reason. */
   whyLink?: string
   /** In milliseconds. */
   writtenAt?: number
   /** The texts are about an earlier diff of the file. */
   stale?: true
-  /** The last write gave no line for it. */
+  /** The last attempt to write a line failed. */
   failed?: true
-  /** Only while the story is being written; `ahead` counts the files that come first. */
+  /** Only set while the story is being written. `ahead` is the number of files that come first. */
   pending?: { state: 'writing' } | { state: 'queued'; ahead: number }
   affects: AffectedItem[]
 }
 
-/** Where people wrote down a reason. */
+/** A quote that explains the reason. */
 export interface WhySource {
   kind: 'commit' | 'pr' | 'chat'
-  /** The commit's id, short or long. */
+  /** The commit id, short or full. */
   ref?: string
-  /** Their exact words. */
   quote: string
 }
 
-/** Something that a change to a file reaches. */
+/** Something that a file's change affects. */
 export interface AffectedItem {
-  /** Its node on the map. */
+  /** The id of its map node. */
   id: string
   label: string
-  /** False for callers of callers. */
+  /** False if it is only affected through other files. */
   direct: boolean
   kind: 'entry' | 'file' | 'effect'
 }
 
-/** The answer of `/api/story` while AI is on. A story not yet begun has no files. */
+/** The reply of `/api/story` while AI is on. `files` is empty before the first story. */
 export type StoryReply = Story

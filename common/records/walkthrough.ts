@@ -1,11 +1,11 @@
 import type { AiErrorState } from './ai.ts'
 import type { DiffHunk } from './diff.ts'
 
-/** A change too big for one walkthrough, split by what its parts do. */
+/** The parts of a change that is too large for a single walkthrough. */
 export interface WalkPlan {
   /** In reading order. */
   parts: WalkPart[]
-  /** Files in no part: only their imports, formatting or comments changed. */
+  /** Files in no part, because only their imports, formatting or comments have changed. */
   smallEdits: string[]
   model: string
   /** When it was written, in milliseconds. */
@@ -19,94 +19,91 @@ export interface WalkPart {
   files: string[]
 }
 
-/** A guided tour through every changed area of a change, or of one part of it. */
+/** A guided tour through all edits of a change, or of one part of it. */
 export interface Walkthrough {
   intro: string
   steps: WalkStep[]
   outro?: string
-  /** Texts that name code which the diffs don't have. */
+  /** The number of texts dropped because they mention code that isn't in the diffs. */
   leftOut: number
   model: string
   /** When it was written, in milliseconds. */
   at: number
-  /** Written for an earlier diff, which the steps' hunks then refer to. */
+  /** Written for an earlier diff, to which the `hunks` of the steps refer. */
   stale?: true
 }
 
-/** One or a few areas of a single file. */
+/** One or more hunks of a single file. */
 export interface WalkStep {
   file: string
-  /** Positions in the file's list of hunks: the change's, or in a comment walk those of its `diffs`. */
+  /** Indexes in the file's list of hunks: those of the change, or of `diffs` in a comment's walkthrough. */
   hunks: number[]
-  /** Empty for areas the model passed over. */
+  /** Empty if the model has skipped these hunks. */
   text: string
-  /** Questions a reviewer may want to ask; at most 2. */
+  /** Questions that the user may want to ask; at most 2. */
   asks?: string[]
-  /** Made of areas the model passed over. */
+  /** Contains hunks that the model has skipped. */
   extra?: true
-  /** Added by the reviewer, or narrated at their wish. */
+  /** Added by the user, or written at the user's request. */
   user?: true
-  /** First and last line of a step the reviewer added. */
+  /** The first and last line of a step that the user added. */
   lines?: [from: number, to: number]
 }
 
-/** A walkthrough of what an agent changed in one answer to a comment. */
+/** A walkthrough of an agent's answer to a comment. */
 export interface CommentWalk extends Walkthrough {
-  /** The answer's own edits. */
+  /** The edits of that answer only. */
   diffs: { path: string; hunks: DiffHunk[] }[]
-  /** Those of its files that were edited again since. */
+  /** Files of the answer that have been edited again since. */
   changedAgain: string[]
 }
 
-/** One written comment walk, as a change lists them. */
+/** A walkthrough in a change's list of `CommentWalk`s. */
 export interface CommentWalkEntry {
   /** The comment's id. */
   id: string
-  /** The time of the agent's answer, as its turn has it. */
+  /** The time of the agent's answer, equal to `at` of its `CommentTurn`. */
   at: string
-  /** Where the comment stands, when it is about a file. */
+  /** The place of the comment, if it is about a file. */
   file?: string
   line?: number
   /** The beginning of the comment. */
   text: string
-  /** The agent's name. */
   agent: string
-  /** How many steps it has. */
   steps: number
 }
 
-/** The reviewer's edit of a walkthrough, sent to `/api/walkthrough/edit`. `part` is absent for the whole change's. */
+/** The user's edit of a walkthrough: the body of `/api/walkthrough/edit`. `part` is absent for the whole change. */
 export type WalkEdit =
-  /** `index` is where the new step goes. */
+  /** `index` is the position of the new step. */
   | { op: 'add'; index: number; step: Pick<WalkStep, 'file' | 'hunks' | 'text' | 'lines'>; part?: number }
-  /** Takes out only steps that the reviewer added or narrated. */
+  /** Only removes steps that have `user`. */
   | { op: 'remove'; index: number; part?: number }
   | { op: 'narrate'; index: number; step: Pick<WalkStep, 'text'>; part?: number }
 
-/** The answer to a `WalkEdit`. */
 export interface WalkEditReply {
   ok: true
   walkthrough: Walkthrough
 }
 
-/** The answer of `/api/walk-plan` while AI is on; "small" when one walkthrough holds the change. */
+/** The reply of `/api/walk-plan` while AI is on. "small": the change needs only one walkthrough. */
 export type WalkPlanReply = { state: 'ready'; plan: WalkPlan } | { state: 'small' | 'working' | 'none' } | AiErrorState
 
-/** The answer of `/api/walkthrough` while AI is on; "working" brings what is written so far. */
+/** The reply of `/api/walkthrough` while AI is on. "working" includes the steps written so far. */
 export type WalkthroughReply =
   | { state: 'ready'; walkthrough: Walkthrough }
   | { state: 'working'; walkthrough?: Walkthrough }
   | { state: 'none' }
   | AiErrorState
 
-/** The answer of `/api/comment-walk` while AI is on; "missing" when the files' snapshots are gone. */
+/** The reply of `/api/comment-walk` while AI is on. "missing": the snapshots of the files were deleted. */
 export type CommentWalkReply =
   | { state: 'ready'; walkthrough: CommentWalk }
   | { state: 'working'; walkthrough?: CommentWalk }
   | { state: 'none' | 'missing' }
   | AiErrorState
 
-/** The answer of `/api/comment-walks`. */
+/** The reply of `/api/comment-walks`. */
 export interface CommentWalksReply {
   /** Newest first. */
   walks: CommentWalkEntry[]

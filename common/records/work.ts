@@ -4,7 +4,7 @@ import type { AnalysisProgress, AnalysisSummary } from './analysis.ts'
 import type { PendingReview, ReviewInfo } from './reviews.ts'
 import type { RiskCounts } from './risks.ts'
 
-/** The pull request of a branch, as the code host reports it. */
+/** A branch's pull request, as reported by the code host. */
 export interface PrInfo {
   number: number
   title: string
@@ -13,142 +13,141 @@ export interface PrInfo {
   draft: boolean
   /** When it was merged or closed, in milliseconds. */
   closedAt?: number
-  /** The branch it merges into. */
+  /** The target branch. */
   base?: string
-  /** The person is among its requested reviewers. */
+  /** The user is a requested reviewer. */
   reviewRequested?: true
 }
 
-/** One base that the person may compare a change with. */
+/** A base that the user can choose for a change. */
 export interface BaseOption {
   ref: string
-  /** What the page shows: origin's branches go by their plain name, except its main branch. */
+  /** The name on the page: branches of origin have no "origin/" prefix, except its main branch. */
   label: string
-  /** Commits of the worktree after this base. */
+  /** The number of commits in the worktree after this base. */
   ahead: number
 }
 
-/** What updating one repository's main branch from its origin did. */
+/** The result of updating a repository's main branch from its origin. */
 export interface MainUpdate {
   /** The repository's folder name. */
   repo: string
   branch: string
-  /** Short commit ids of the main branch before and after; `from` is empty when there was none. */
+  /** Short commit ids of the main branch before and after. `from` is empty if the branch is new. */
   from: string
   to: string
   error?: string
 }
 
-/** Files edited since the latest analysis, which the next one brings in. */
+/** Files edited since the latest analysis. The next one will include them. */
 export interface PendingEdits {
   state: 'queued' | 'running'
-  /** When the edits began to wait, in milliseconds. */
+  /** When the first of these edits was found, in milliseconds. */
   since: number
-  /** When a running analysis picked them up. */
+  /** When the running analysis started. */
   startedAt?: number
   /** Sorted paths. */
   files: string[]
 }
 
-/** One change as the work tracker lists it: a worktree with work in it. */
+/** A change in the tracker's list. */
 export interface ChangeInfo {
-  /** The session id: names the change everywhere. */
   id: string
   /** The first 7 characters of HEAD's commit id. */
   head: string
-  /** The repository's folder name; `repoPath` is the folder. */
+  /** The repository's folder name; `repoPath` is the full path. */
   repo: string
   repoPath: string
   path: string
-  /** "(detached)" without one; a review's label for a review checkout. */
+  /** "(detached)" without a branch; the label of the `ReviewInfo` in a review checkout. */
   branch: string
   onMain: boolean
-  /** Who did the work, when that is known. */
+  /** The agent that made the change, if known. */
   agent: string | null
-  /** Uncommitted files. */
+  /** The number of uncommitted files. */
   changed: number
-  /** Commits after the base, and commits of the target that HEAD lacks. */
+  /** Commits after the base, and commits of `target` that HEAD lacks. */
   ahead: number
   behind: number
-  /** The unmerged branch this work sits on, or a picked or pull-request base other than main. */
+  /**
+   * The unmerged branch that the change builds on, or a base other than main that the user or the pull request has set.
+   */
   stackedOn?: string
-  /** The branch the work is shown as ahead of and behind. */
+  /** The branch that `ahead` and `behind` refer to on the page. */
   target: string
   basePicked: boolean
   pr: PrInfo | null
-  /** When it last turned active; orders the list. */
+  /** When the change last appeared, in milliseconds. The list is sorted by it. */
   startedAt: number
-  /** When the latest analysis landed. */
+  /** When the latest analysis finished. */
   lastChange?: number
-  /** The latest of its own commits and edited files. */
+  /** The time of its latest commit or edit. */
   touchedAt?: number
-  /** The subject of its first own commit. */
+  /** The subject of its first commit. */
   subject?: string
-  /** Differs after every commit or edit of the work itself, and stays when only main moves. */
+  /** Changes with every commit or edit of the work itself, but not if only main moves. */
   workKey: string
-  /** Grows by one with each analysis; 0 before the first. */
+  /** The number of analyses so far. */
   version: number
-  /** Names the change once it is analysed: the worktree's next one goes by the same `id`, and has another name. */
+  /** The change name, set after the first analysis. Successive changes in a worktree share `id`, but not this name. */
   change?: string
-  /** Only while a first analysis runs. */
+  /** Only set during the first analysis. */
   progress?: AnalysisProgress
   pending?: PendingEdits
-  /** Why the latest analysis failed. */
   analysisError?: string
   summary: AnalysisSummary | null
   review?: ReviewInfo
-  /** Recent conversations, newest first; a `WorkItem` has only those that comments can be sent to. */
+  /** Recent agents, latest first. A `WorkItem` only has those that can receive comments. */
   agents: AgentSession[]
-  /** Listed, but read only when it changes or is asked for. */
+  /** Old or archived. Analyzed only when the user opens it or it is edited. */
   older?: true
 }
 
-/** One change as the page and the desktop app see it. */
+/** A change as the page and the desktop app list it. */
 export interface WorkItem extends ChangeInfo {
-  /** Open risks that the reviewer has not marked. */
   risks?: RiskCounts
   openComments: number
-  /** Agents' questions that wait for the reviewer. */
+  /** Agents' questions that the user hasn't answered. */
   openAsks: number
   newAnswers: number
-  /** Every comment with a new answer is resolved. */
+  /** All comments with new answers are resolved. */
   newAnswersResolved: boolean
   storyWaiting?: StoryWaiting
   storyWriting?: true
-  /** Its waiting comments are not sent by themselves. */
+  /** Its waiting comments aren't sent automatically. */
   sendHeld?: true
 }
 
-/** A change the reviewer put away, as it stood then: another `sig` or `key` brings it back. */
+/** An archived change. It returns to the list once its `sig` or `key` differs. */
 export interface ArchiveEntry {
   /** In milliseconds. */
   at: number
-  /** Its counts of files, lines and commits as the page joins them; null before the first analysis. */
+  /** The numbers of files, lines and commits, joined by the page. Null before the first analysis. */
   sig: string | null
   branch: string
-  /** The work key. */
+  /** The `workKey` of the change. */
   key?: string
 }
 
-/** The answer of `/api/sessions`. */
+/** The reply of `/api/sessions`. */
 export interface ChangesReply {
   sessions: WorkItem[]
   /** Folders of the watched repositories. */
   repos: string[]
-  /** By session id, like `dismissed` and `viewed`. */
+  /** By change id, like `dismissed` and `viewed`. */
   archived: Record<string, ArchiveEntry>
   /** Keys of dismissed issues. */
   dismissed: Record<string, string[]>
-  /** File path to the hash the page gave when the file was marked viewed. */
+  /** For each path, the hash that the page computed when the user marked the file as viewed. */
   viewed: Record<string, Record<string, string>>
-  /** Review checkouts under way, oldest first. */
+  /** Running review checkouts, oldest first. */
   pending: PendingReview[]
   /** Which agents have our hooks in their settings. */
   hooks: Record<AgentKind, boolean>
-  /** A watched repository has no profile, and its atlas suggests one. */
+  /** A watched repository has no profile, but its atlas suggests one. */
   profileSuggested: boolean
   /** Why a watched repository can't be read, in a sentence. */
   trouble?: string
-  /** The engine has just started, and not seen every worktree yet: changes may be missing. */
+  /** The engine has just started and hasn't checked all worktrees, so changes may be missing. */
   looking?: true
 }
