@@ -5,13 +5,16 @@ interface Handler {
 
 const handlers = new Map<string, Handler[]>()
 
-/** The pointer came to an element, or left it: told to each element by itself, unlike events that rise. */
+/**
+ * Additional event types for the pointer entering or leaving an element, with the DOM event behind them. Instead of
+ * bubbling, they run the handlers of every matching element.
+ */
 const CROSSINGS: Record<string, string> = { enter: 'pointerover', leave: 'pointerout' }
 const NOT_RISING = ['toggle', 'scroll', 'focus', 'blur', 'load', 'error']
 
 /**
- * Handles an event of every element that matches the selector, now or later: call it once at start, never per draw.
- * The innermost match wins; one that gives back "pass" leaves the event to the next.
+ * Handles an event of all elements that match a selector, including later ones. Call it once at startup, not when
+ * drawing. The innermost match handles the event; if it returns "pass", the next one does.
  */
 export function on(type: string, match: string, run: Handler['run']): void {
   const known = handlers.get(type)
@@ -26,7 +29,10 @@ export function on(type: string, match: string, run: Handler['run']): void {
   else document.addEventListener(type, (event) => handle(first, event), NOT_RISING.includes(type))
 }
 
-/** Takes every key press before the element that has the focus does, in the order of registration. */
+/**
+ * Adds a handler for all key presses that runs before those of the focused element. Handlers run in the order in which
+ * they were added.
+ */
 export function onKeys(run: (event: KeyboardEvent) => void): void {
   document.addEventListener('keydown', run, true)
 }

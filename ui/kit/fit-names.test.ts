@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { fitName } from './fit-names.ts'
 
-// Without a page a letter is 7 wide.
+// Outside a browser, every character counts as 7 pixels wide.
 const fitted = (name: string, letters: number, more = {}) => fitName(name, letters * 7, '13px mono', more)
 
 test.each([

@@ -3,29 +3,31 @@ import { sameEnds } from './same-ends.ts'
 const ROLES = 'test|spec|stories|d|e2e'
 const ENDING = new RegExp(`((?:\\.(?:${ROLES}))?)(\\.[a-z0-9]+)$`, 'i')
 const CODE = /^\.(tsx?|jsx?|mjs|cjs)$/i
-/** How much the middle counts: it decides only between cuts that tell a name from its neighbours as well. */
+/** The weight of the distance to the middle: it only decides between cuts that are equally good otherwise. */
 const TO_MIDDLE = 0.02
 
 export interface FitOptions {
-  /** Leaves out the endings that everyone expects. */
+  /** Hides the extensions of code files. */
   hideCodeExt?: boolean
-  /** The names that it may stand beside: the letters that tell it from them are kept. */
+  /** Names that may be shown next to this one. The letters that distinguish it from them are kept. */
   among?: readonly string[]
 }
 
-/** A file's name cut so that it fits, keeping its ending: "Payment…Client.spec.rb". */
+/** Shortens a file name to a width in pixels, but keeps its ending: "Payment…Client.spec.rb". */
 export function fitName(name: string, width: number, font: string, options: FitOptions = {}): string {
   return shorten(name, (text) => textWidth(text, font) <= width, options)
 }
 
-/** The longest form of a name that fits: without its middle, or what those around it have, too. */
+/**
+ * Returns the longest form of a name that fits. Cuts its middle, or letters that it shares with the names in `among`.
+ */
 export function shorten(name: string, fits: (text: string) => boolean, options: FitOptions = {}): string {
   const { stem, whole, role, extension } = partsOf(name)
   const ending = options.hideCodeExt && CODE.test(extension) ? role : whole
   if (fits(stem + ending)) return stem + ending
   const worth = worthOf(stem, stemsOf(options.among ?? []))
   let found = '…'
-  // Half of what may have to go is tried at a time.
+  // A binary search for the smallest number of letters to cut.
   for (let [least, most] = [1, stem.length - 1]; least <= most; ) {
     const count = (least + most) >> 1
     const from = leastWorth(worth, count)
@@ -45,14 +47,17 @@ function partsOf(name: string) {
 
 const stemLists = new WeakMap<readonly string[], readonly string[]>()
 
-/** Endings are shown anyway, so that names need to differ only before them. */
+/** Returns the names without their endings, since these are always shown. */
 function stemsOf(names: readonly string[]): readonly string[] {
   const stems = stemLists.get(names) ?? [...new Set(names.map((name) => partsOf(name).stem))]
   stemLists.set(names, stems)
   return stems
 }
 
-/** How much each letter helps to tell a text from others: the most where it differs from one in few letters. */
+/**
+ * Rates how well each letter distinguishes a text from others. A difference counts more if it is small and the rest is
+ * equal.
+ */
 function worthOf(text: string, others: readonly string[]): Float64Array {
   const { length } = text
   const worth = new Float64Array(length)
@@ -60,7 +65,7 @@ function worthOf(text: string, others: readonly string[]): Float64Array {
     const [before, after] = sameEnds(text, other)
     if (before + after === 0 || text === other) continue
     let [from, to] = [before, length - after]
-    // Where only the other one has more, it shows between these two.
+    // Only the other text has letters here, so the difference shows between the letters on either side.
     if (from === to) [from, to] = [from - 1, to + 1]
     const each = ((before + after) / length) ** 4 / (to - from)
     for (let at = Math.max(0, from); at < Math.min(to, length); at++) worth[at]! += each
@@ -68,7 +73,7 @@ function worthOf(text: string, others: readonly string[]): Float64Array {
   return worth
 }
 
-/** Where so many letters can go with the least loss. The first one stays. */
+/** Returns the index at which to cut `count` letters with the least loss. The first letter is always kept. */
 function leastWorth(worth: Float64Array, count: number): number {
   const middle = (worth.length - count) / 2
   let loss = 0
@@ -82,7 +87,10 @@ function leastWorth(worth: Float64Array, count: number): number {
   return best
 }
 
-/** Fits every element of the containers that carries its full text in `data-full`: all at once, so they are laid out once. */
+/**
+ * Shortens the elements that have their full text in `data-full`. Measures all of them before changing any, so that the
+ * page is laid out only once.
+ */
 export function fitNames(containers: Element | readonly Element[], options?: FitOptions): void {
   const names = [containers].flat().flatMap((each) => [...each.querySelectorAll<HTMLElement>('[data-full]')])
   for (const el of names) if (el.textContent !== el.dataset.full) el.textContent = el.dataset.full!

@@ -1,6 +1,6 @@
-/** Moves the focus among these elements, from elsewhere to the first. Gives the one that has it then. */
+/** Moves the focus by one item, or to the first one if none has it. Returns the focused item. */
 export function moveFocus(items: readonly HTMLElement[], step: 1 | -1, { wrap = false } = {}): HTMLElement | undefined {
-  // One item may lie in another.
+  // Items can be nested.
   const at = items.findLastIndex((item) => item.contains(document.activeElement))
   const wanted = at < 0 ? 0 : at + step
   const last = items.length - 1
@@ -10,7 +10,7 @@ export function moveFocus(items: readonly HTMLElement[], step: 1 | -1, { wrap = 
   return next
 }
 
-/** Puts the person into a field, behind what is written there. Gives nothing when the page hasn't got it. */
+/** Focuses a text field, with the caret at the end. Returns undefined if there is no such field. */
 export function focusEnd(id: string): HTMLTextAreaElement | undefined {
   const field = document.getElementById(id) as HTMLTextAreaElement | null
   field?.focus({ preventScroll: true })

@@ -29,7 +29,7 @@ test('an event goes to the innermost match, and further only when that passes it
 
 test('a toast stays for 4 seconds, one with an action for 6, and a newer one has its full time', async () => {
   const [page, kit] = await openModules<Toast>(['kit/toast.ts'], '<div id="toast" hidden></div>')
-  // On its own the clock would go on while a busy machine takes its time.
+  // Control the clock. Otherwise the toast could disappear while a slow machine is still busy.
   await page.clock.install({ time: 0 })
   await page.clock.pauseAt(1000)
   const toast = page.locator('#toast')

@@ -1,4 +1,4 @@
-/** A picture of the page, drawn at most this wide, for whoever draws over it. */
+/** Draws an image on a new canvas, scaled down to at most `mostWide` pixels. */
 export async function onCanvas(address: string, mostWide: number): Promise<CanvasRenderingContext2D> {
   const image = new Image()
   image.src = address

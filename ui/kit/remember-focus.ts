@@ -1,6 +1,6 @@
 import { nameOf } from './markup/patch.ts'
 
-/** Gives what puts the focus back where it is now, with what is selected there; also when that was drawn anew elsewhere. */
+/** Returns a function that restores the current focus and selection, even if the element has been redrawn elsewhere. */
 export function rememberFocus(): () => void {
   const el = document.activeElement as HTMLElement | null
   if (!el || el === document.body) return () => {}

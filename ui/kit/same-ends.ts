@@ -1,4 +1,4 @@
-/** How many characters two texts have in common at their beginnings, and how many of the others at their ends. */
+/** Returns how many characters two texts share at the start, and how many of the remaining ones at the end. */
 export function sameEnds(one: string, other: string): [start: number, end: number] {
   const shorter = Math.min(one.length, other.length)
   let start = 0

@@ -5,13 +5,13 @@ import { keysHtml } from './pieces/keys.ts'
 const EDGE = 8
 const GAP = 6
 
-/** Characters that a tip has on one line. */
+/** The maximum number of characters on a single line. */
 const LONG = 70
 
 let tip: HTMLElement | undefined
 let tipTimer: ReturnType<typeof setTimeout> | undefined
 
-/** Shows the tip of every element with `data-tip` under the pointer, from now on. */
+/** Shows the tips of elements with `data-tip` when the pointer is over them. Call it once. */
 export function startTips(): void {
   tip = document.createElement('div')
   tip.className = 'ktip'
@@ -20,9 +20,9 @@ export function startTips(): void {
   let pressedAt = ''
   document.addEventListener('pointerover', ({ target, buttons, clientX, clientY }) => {
     clearTimeout(tipTimer)
-    // What a click brought under the pointer has nothing to tell: it would cover what else came.
+    // Don't show a tip for what a click has moved under the pointer: it would cover other new content.
     if (pressedAt === `${clientX},${clientY}`) return
-    // Whoever drags would find a tip over what the drag brings.
+    // Don't show tips while the user is dragging: they would cover the result.
     const el = target instanceof Element && buttons === 0 ? target.closest<HTMLElement>('[data-tip]') : null
     if (!el?.dataset.tip) hideTip()
     else if (el.dataset.tipDelay && tip!.hidden) {
@@ -44,7 +44,7 @@ function hideTip(): void {
   tip!.hidden = true
 }
 
-/** Shows the tip of an element that has `data-tip`, with the chord of its `data-key`. */
+/** Shows the tip of an element with `data-tip`, and the shortcut in its `data-key`. */
 export function showTip(el: HTMLElement): void {
   if (!tip) return
   const { tip: text = '', key } = el.dataset
@@ -60,7 +60,7 @@ export function showTip(el: HTMLElement): void {
   tip.style.top = `${top}px`
 }
 
-/** A line without a space is a name or a path. A path may break behind each slash. */
+/** A line without spaces is a name or a path. Paths may wrap after each slash. */
 function lineHtml(line: string, at: number): Html {
   const parts = line.split('/').flatMap((part, nth) => (nth > 0 ? ['/', trusted('<wbr>'), part] : [part]))
   return html`${at > 0 && '\n'}<span class="${!/\s/.test(line) && 'code'}">${parts}</span>`
@@ -71,7 +71,7 @@ interface Size {
   height: number
 }
 
-/** Below the element, or above where it would leave the window; never over the edge of the element's region. */
+/** Places a tip below its element, or above it if it would leave the window. It stays within `region` if it fits. */
 export function placeTip(
   of: Pick<DOMRect, 'left' | 'top' | 'bottom' | 'width'>,
   size: Size,

@@ -7,7 +7,7 @@ export interface ToastAction {
 
 let hiding: ReturnType<typeof setTimeout> | undefined
 
-/** Tells the person something for a few seconds. A newer toast takes the place of an older one. */
+/** Shows a message for a few seconds. A new one replaces the previous one. */
 export function toast(text: string, action?: ToastAction): void {
   const el = byId('toast')
   el.replaceChildren(text)
@@ -15,7 +15,7 @@ export function toast(text: string, action?: ToastAction): void {
     const button = document.createElement('button')
     button.className = 'tact'
     button.textContent = action.label
-    // It goes away with the click: the keys stay where they were.
+    // Keep the focus where it is, since the button disappears on click.
     button.onmousedown = (event) => event.preventDefault()
     button.onclick = () => {
       el.hidden = true
@@ -31,7 +31,7 @@ export function toast(text: string, action?: ToastAction): void {
   hiding = setTimeout(() => (el.hidden = true), action ? 6000 : 4000)
 }
 
-/** What the person is looking at. */
+/** Returns the area in which the toast is centered: the topmost one that is visible. */
 function toastFrame(): Element | undefined {
   const wide = document.body.classList.contains('wide')
   const frames = ['#lbStage', '.sheet', ...(wide ? ['aside'] : []), '#atlasView', '.mapwrap:not([hidden])']
@@ -40,7 +40,7 @@ function toastFrame(): Element | undefined {
     .find((el) => el.getBoundingClientRect().width > 0)
 }
 
-/** Puts a text on the clipboard and says so; `failed` is told when the browser refuses. */
+/** Copies a text to the clipboard and confirms it with a toast. Shows `failed` if the browser refuses. */
 export async function copyText(text: string, copied: string, failed = "Couldn't copy"): Promise<boolean> {
   try {
     await navigator.clipboard.writeText(text)

@@ -1,4 +1,4 @@
-/** Puts an item into a set, or takes it out when it is there. Gives whether it is there now. */
+/** Adds an item to a set, or removes it if it is there. Returns whether the set contains it now. */
 export function toggle<T>(set: Set<T>, item: T): boolean {
   if (set.delete(item)) return false
   set.add(item)

@@ -2,20 +2,20 @@ import { draw } from './draw.ts'
 import type { Html } from './html.ts'
 import { oncePerFrame } from './once-per-frame.ts'
 
-/** What elements are still to show. */
+/** Views that aren't drawn yet, by element. */
 const waiting = new Map<Element, () => Html>()
 
-/** So many milliseconds are drawn at a time: a key press waits for no more. */
+/** Milliseconds of drawing per task, so that key presses aren't delayed for longer. */
 const PIECE = 8
-/** What else a click began goes first. */
+/** Milliseconds to wait, so that other work after the same click comes first. */
 const PAUSE = 100
 
 let timer: ReturnType<typeof setTimeout> | undefined
 let isListening = false
 
 /**
- * Makes a view the content of an element soon after the next paint, and before it when the element is in sight by then.
- * The element has its height already. Whoever looks for something in it calls `drawNow` first.
+ * Draws a view into an element soon after the next paint, or right before it if the element is near the visible area.
+ * The element must already have its final height. Call `drawNow` before searching for something in it.
  */
 export function drawLater(el: Element, view: () => Html): void {
   waiting.set(el, view)
@@ -29,7 +29,7 @@ const drawSoon = oncePerFrame(() => {
   timer = setTimeout(drawSome, PAUSE)
 })
 
-/** For those who don't wait: they scroll, copy and print. */
+/** Draws immediately what the user scrolls to, copies or prints. */
 function listen(): void {
   isListening = true
   document.addEventListener('scroll', drawSeen, { capture: true, passive: true })
@@ -37,12 +37,12 @@ function listen(): void {
   addEventListener('beforeprint', () => drawNow(document.body))
 }
 
-/** Draws at once what is left of an element and of all that is in it. */
+/** Draws all pending views in an element immediately. */
 export function drawNow(within: Element): void {
   for (const el of waiting.keys()) if (within.contains(el)) finish(el)
 }
 
-/** Draws a piece of what is left, and the others in tasks of their own. */
+/** Draws for `PIECE` milliseconds and continues in another task. */
 function drawSome(): void {
   const end = performance.now() + PIECE
   for (const el of waiting.keys()) {
@@ -52,7 +52,10 @@ function drawSome(): void {
   if (waiting.size > 0) timer = setTimeout(drawSome)
 }
 
-/** All is measured before anything is drawn: so it is laid out once. */
+/**
+ * Draws the views near the visible area. Measures all elements before drawing any, so that the page is laid out only
+ * once.
+ */
 function drawSeen(): void {
   const seen = [...waiting.keys()].filter((el) => {
     const { top, bottom } = el.getBoundingClientRect()
@@ -69,6 +72,6 @@ function drawSelected(): void {
 function finish(el: Element): void {
   const view = waiting.get(el)
   waiting.delete(el)
-  // It may have left the page since.
+  // The element may have been removed in the meantime.
   if (view && el.isConnected) draw(el, view())
 }

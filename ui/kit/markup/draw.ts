@@ -1,7 +1,7 @@
 import type { Html } from './html.ts'
 import { drawnApart, nameOf, patch, patchChildren } from './patch.ts'
 
-/** What each element was given last, as a whole or row by row. It holds as long as the element is in `drawnApart`. */
+/** The markup last drawn into each element, as a whole or by row. Only valid while the element is in `drawnApart`. */
 const drawn = new WeakMap<Element, string>()
 const drawnRows = new WeakMap<Element, Map<string, DrawnRow>>()
 
@@ -11,13 +11,13 @@ interface DrawnRow {
   hasFields: boolean
 }
 
-/** Says whether there are fields to look for, which takes long among thousands of elements. */
+/** Detects form fields in markup, which is much faster than searching thousands of elements. */
 const FIELD = /<(textarea|input|select)/
 
 /**
- * Makes `view` the content of `el`. What the view still has stays the same element, so that scroll, motion and a
- * half-made click survive, and the focus stays where it was. A field shows the text or choice that the view gives it, not
- * what was typed or chosen. Gives false when `el` was given exactly this last time: nothing was touched.
+ * Updates the content of `el` to `view`. Elements that are in both are kept, so that scroll positions, animations,
+ * half-finished clicks and the focus survive. Fields are reset to the view's values, even if the user has changed them.
+ * Returns whether anything has changed.
  */
 export function draw(el: Element, view: Html): boolean {
   const run = () => {
@@ -26,14 +26,14 @@ export function draw(el: Element, view: Html): boolean {
     drawn.set(el, view.text)
     drawnApart.add(el)
     if (el.firstChild && view.text) patchChildren(el, fragment(view))
-    // Much faster than through a template.
+    // Much faster than parsing into a template.
     else el.innerHTML = view.text
     return true
   }
   return keepFocus(el, run, () => (FIELD.test(view.text) ? [el] : []))
 }
 
-/** Like `draw`, for long lists: each row is one element, and only the rows that changed are touched. */
+/** Like `draw`, for long lists. Each row must be a single element, and only changed rows are updated. */
 export function drawRows(el: Element, rows: readonly { key: string; row: Html }[]): boolean {
   const after = new Map<string, DrawnRow>()
   const run = () => {
@@ -57,8 +57,8 @@ export function drawRows(el: Element, rows: readonly { key: string; row: Html }[
 }
 
 /**
- * The elements of a text, as `el` would hold them; they are put there unless they are to stand apart. The browser reads
- * long texts in the name of a plain element several times as fast as in a template.
+ * Parses markup as the content of `el`, or of an empty copy if `apart` is set. For long texts, a copy is several times
+ * as fast as a template.
  */
 function elementsIn(el: Element, text: string, apart: boolean): Element[] {
   const holder = apart ? document.createElement('template').content.ownerDocument.importNode(el, false) : el
@@ -66,14 +66,14 @@ function elementsIn(el: Element, text: string, apart: boolean): Element[] {
   return [...holder.children]
 }
 
-/** The element of a row: the one it had, made new where it changed. */
+/** Returns the element of a row. Keeps the existing one and updates it, if possible. */
 function renewed(old: Element | undefined, want: Element | undefined): Element {
   if (old?.nodeName !== want?.nodeName && want) return want
   if (old && want) patch(old, want)
   return old!
 }
 
-/** Puts the rows in order with few moves, since a row that moves loses its scroll. */
+/** Sorts the rows with as few moves as possible, since a row that is moved loses its scroll position. */
 function arrange(el: Element, rows: Map<string, DrawnRow>): boolean {
   const wanted = new Set([...rows.values()].map((row) => row.el))
   let moved = false
@@ -85,7 +85,7 @@ function arrange(el: Element, rows: Map<string, DrawnRow>): boolean {
   let here = el.firstElementChild
   for (const row of wanted) {
     if (here !== row && here?.nextElementSibling === row) {
-      // One row went down: the others needn't pass it one by one.
+      // This row has moved down. Move only this one, instead of every row that is now before it.
       el.append(here)
       here = row
       moved = true
@@ -99,7 +99,7 @@ function arrange(el: Element, rows: Map<string, DrawnRow>): boolean {
   return moved
 }
 
-/** Elements for whoever changes a part of the page by himself, as the next drawing would have it. */
+/** Parses a view, for code that inserts elements itself. The next `draw` must create the same ones. */
 export function fragment(view: Html): DocumentFragment {
   const template = document.createElement('template')
   template.innerHTML = view.text
@@ -108,7 +108,7 @@ export function fragment(view: Html): DocumentFragment {
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 
-/** Runs a drawing, then shows the fields' drawn texts and gives focus, selection and scroll back. */
+/** Runs a drawing, resets the fields, and restores focus, selection and scroll position. */
 function keepFocus(el: Element, run: () => boolean, withFields: () => Element[]): boolean {
   const had = document.activeElement
   const inside = had && had !== el && el.contains(had)
@@ -130,8 +130,8 @@ function keepFocus(el: Element, run: () => boolean, withFields: () => Element[])
 }
 
 /**
- * Gives fields the texts that were drawn: one that was typed in no longer takes them from its markup. Fields of a drawing
- * inside `el` are left to that.
+ * Resets fields to their drawn values. Once the user has edited a field, its markup no longer does that. Fields of
+ * separate drawings inside `el` are skipped.
  */
 function showDrawnTexts(el: Element, withFields: Element[]): boolean {
   let changed = false

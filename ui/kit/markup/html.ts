@@ -1,6 +1,6 @@
 import { compile, type Place, type Template } from './template.ts'
 
-/** Markup that is safe to draw. The private member keeps every other value from passing for it. */
+/** Markup that is safe to draw. The private member makes the compiler reject any other object. */
 class Markup {
   readonly #text: string
   constructor(text: string) {
@@ -11,7 +11,7 @@ class Markup {
   }
 }
 
-/** Made by this module alone. */
+/** Exported as a type only, so that other modules can't create it. */
 export type Html = Markup
 
 export type Piece = Html | string | number | null | undefined | false | readonly Piece[]
@@ -19,8 +19,8 @@ export type Piece = Html | string | number | null | undefined | false | readonly
 const templates = new WeakMap<TemplateStringsArray, Template>()
 
 /**
- * Markup with its pieces put in: texts are escaped; null, undefined and false give nothing. An attribute whose whole
- * value is nothing is left out: `disabled="${busy && ''}"`.
+ * Creates markup and escapes the strings in it. Null, undefined and false add nothing. An attribute is omitted if that
+ * is its whole value: `disabled="${busy && ''}"`.
  */
 export function html(strings: TemplateStringsArray, ...pieces: Piece[]): Html {
   let template = templates.get(strings)
@@ -29,7 +29,7 @@ export function html(strings: TemplateStringsArray, ...pieces: Piece[]): Html {
     templates.set(strings, template)
   }
   let text = template.start
-  // Long lists come through here row by row, so this loop makes nothing but text.
+  // Avoid allocations here, since long lists call this for every row.
   for (let at = 0; at < pieces.length; at++) {
     const place = template.places[at]!
     text += place.inValue ? attributeOf(place, pieces[at]) : markupOf(pieces[at])
@@ -38,7 +38,7 @@ export function html(strings: TemplateStringsArray, ...pieces: Piece[]): Html {
   return new Markup(text)
 }
 
-/** Markup taken as it is: for icons, key chords, markdown and the highlighter alone. */
+/** Uses a string as markup without escaping it. Only for icons, shortcuts, Markdown and the highlighter. */
 export function trusted(markup: string): Html {
   return new Markup(markup)
 }
@@ -47,7 +47,7 @@ const SPECIAL = /[&<>"']/
 const ALL_SPECIAL = /[&<>"']/g
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 
-/** A value as text that means nothing to HTML; null and undefined give the empty text. */
+/** Escapes a value for HTML. Null and undefined become ''. */
 export function esc(value: unknown): string {
   const text = String(value ?? '')
   return SPECIAL.test(text) ? text.replace(ALL_SPECIAL, (character) => ENTITIES[character]!) : text
@@ -65,7 +65,7 @@ const SAFE_LINK = /^(https?:|mailto:|\/|#|data:image\/)/i
 
 function attributeOf({ open, link }: Place, piece: Piece): string {
   if (piece === null || piece === undefined || piece === false) return ''
-  // In an attribute markup is text like any other, and its quotes would end the value.
+  // Quotes in nested markup would end the attribute's value.
   const text = typeof piece === 'string' ? esc(piece) : markupOf(piece).replace(/["']/g, (quote) => ENTITIES[quote]!)
   const value = link && !SAFE_LINK.test(text) ? '#' : text
   return open ? `${open}${value}"` : value

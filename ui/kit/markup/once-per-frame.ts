@@ -1,4 +1,4 @@
-/** Gives what has something run with the next frame, once however often it is called until then. */
+/** Returns a function that runs `run` once in the next frame, however often it is called. */
 export function oncePerFrame(run: () => void): () => void {
   let isAsked = false
   return () => {

@@ -1,7 +1,7 @@
-/** Elements inside a view that have a drawing of their own. A view that leaves them empty leaves that to them. */
+/** Elements with a drawing of their own. Their content is kept if the surrounding view leaves them empty. */
 export const drawnApart = new WeakSet<Element>()
 
-/** Makes the children of `parent` those of `next`; what both have stays the same node. */
+/** Updates the children of `parent` to match `next`. Keeps the nodes that are in both. */
 export function patchChildren(parent: Node, next: Node): void {
   const wanted = [...next.childNodes]
   const names = new Set(wanted.map(nameOf))
@@ -9,7 +9,7 @@ export function patchChildren(parent: Node, next: Node): void {
   for (const child of [...parent.childNodes]) {
     const name = nameOf(child)
     if (name && names.has(name)) items.set(name, child)
-    // Gone items leave first: then those that stay needn't move.
+    // Remove missing items first, so that the others needn't move.
     else if (name) child.remove()
   }
   let here = parent.firstChild
@@ -32,7 +32,7 @@ export function patchChildren(parent: Node, next: Node): void {
   }
 }
 
-/** Makes a node what another one of the same name is. */
+/** Updates a node to match another one with the same `nodeName`. */
 export function patch(node: ChildNode, want: ChildNode): void {
   if (node.isEqualNode(want)) return
   if (!(node instanceof Element && want instanceof Element)) {
@@ -46,10 +46,13 @@ export function patch(node: ChildNode, want: ChildNode): void {
   patchChildren(node, want)
 }
 
-/** Data that says how an element looks or is explained, and not which one it is. */
+/** Data attributes that don't identify an element. */
 const LOOKS = /^data-(tip|tip-delay|key|full)$/
 
-/** What tells an element from its neighbours, by its id or else its data attribute; empty when it has neither. */
+/**
+ * Returns what distinguishes an element from its siblings: its id, or else its first data attribute. Empty if it has
+ * neither.
+ */
 export function nameOf(node: Node): string {
   if (!(node instanceof Element)) return ''
   if (node.id) return `#${node.id}`

@@ -1,4 +1,4 @@
-/** An `html` template, cut at its placeholders. */
+/** An `html` template, split at its placeholders. */
 export interface Template {
   /** The markup before the first placeholder. */
   start: string
@@ -6,17 +6,20 @@ export interface Template {
 }
 
 export interface Place {
-  /** It stands in an attribute's value. */
+  /** The placeholder is in an attribute's value. */
   inValue: boolean
-  /** It begins the address of a link or a picture. */
+  /** The placeholder is the start of a URL in `href` or `src`. */
   link: boolean
-  /** The name and opening quote of the attribute whose whole value it is; they stand in no other part of the template. */
+  /**
+   * If the placeholder is an attribute's whole value: the attribute's name and opening quote. The other parts of the
+   * template don't contain them, so that the attribute can be omitted.
+   */
   open: string
   /** The markup up to the next placeholder. */
   after: string
 }
 
-/** Throws when a placeholder stands where no text is safe, or where it would not be one text. */
+/** Throws if a placeholder is in a place where escaping isn't enough, such as a script or an unquoted attribute. */
 export function compile(strings: readonly string[]): Template {
   const texts = [...strings]
   const places: Place[] = []
@@ -47,7 +50,7 @@ export function compile(strings: readonly string[]): Template {
 type Where =
   | { in: 'content' }
   | { in: 'comment' }
-  /** The text of a script or style. */
+  /** Inside a script or style. */
   | { in: 'code'; element: string }
   | { in: 'tag'; element: string }
   | { in: 'value'; element: string; attribute: string; quote: string; begins: boolean }
@@ -59,7 +62,7 @@ function faultOf(where: Where): string | undefined {
   return undefined
 }
 
-/** Where the markup stands after a further text. */
+/** Returns the position in the markup after another piece of it. */
 function follow(where: Where, text: string): Where {
   let rest = text
   let now = where

@@ -2,12 +2,9 @@ import type { AgentKind } from '../../../common/records/agents.ts'
 import type { Html } from '../markup/html.ts'
 import { icons } from './icons.ts'
 
-/** What the page says of one agent alone. */
 interface AgentLook {
   logo: Html
-  /** The file that its hooks are added to. */
   hooksFile: string
-  /** What connecting the browser changes. */
   browserTip: string
 }
 
@@ -29,7 +26,7 @@ export const AGENT_LOOKS: Record<AgentKind, AgentLook> = {
   },
 }
 
-/** The logo that an agent's name calls for. */
+/** Returns the logo of the agent that a name contains. */
 export function agentLogo(name: string): Html | undefined {
   const known = name.toLowerCase()
   return Object.entries(AGENT_LOOKS).find(([kind]) => known.includes(kind))?.[1].logo

@@ -1,14 +1,14 @@
 import { type Html, html, trusted } from '../markup/html.ts'
 import { EDGE_LEGEND, type EdgeKind, kindLabels, type NodeKind } from './vocabulary.ts'
 
-/** A line drawing on a 16-unit square, in the colour of the text around it. */
+/** An icon with a 16×16 view box, in the color of the surrounding text. */
 function iconSvg(drawing: string, look = 'fill="none" stroke="currentColor" stroke-width="1.5"'): Html {
   return trusted(
     `<svg class="gl" width="14" height="14" viewBox="0 0 16 16" ${look} stroke-linecap="round" stroke-linejoin="round" aria-hidden="true">${drawing}</svg>`,
   )
 }
 
-/** One with more detail, on a 24-unit square. */
+/** A more detailed icon, with a 24×24 view box. */
 function largeIconSvg(drawing: string, look = 'fill="none" stroke="currentColor" stroke-width="2"', name = 'gl'): Html {
   return trusted(
     `<svg class="${name}" width="16" height="16" viewBox="0 0 24 24" ${look} stroke-linecap="round" stroke-linejoin="round" aria-hidden="true">${drawing}</svg>`,
@@ -81,17 +81,16 @@ const KIND_GLYPHS: Record<NodeKind, Html> = {
   file: icons.file,
 }
 
-/** The glyph of a kind of node by itself. */
 export function kindGlyphSvg(kind: NodeKind): Html {
   return KIND_GLYPHS[kind]
 }
 
-/** The glyph in a box of its own, in the kind's colour. */
+/** The icon of a kind of box, on a background in the kind's color. */
 export function kindGlyph(kind: NodeKind): Html {
   return html`<span class="kglyph k-${kind}" title="${kindLabels[kind]}">${kindGlyphSvg(kind)}</span>`
 }
 
-/** A short line in the style of an edge, for the map's legend. */
+/** A short line in the style of a connection, for the map's legend. */
 export function edgeSampleSvg(kind: EdgeKind): Html {
   const { ink, width, dash } = EDGE_LEGEND.find((line) => line.kind === kind) ?? EDGE_LEGEND.at(-1)!
   return html`<svg class="esample" width="22" height="6" viewBox="0 0 22 6" aria-hidden="true"><path d="M0 3h22" stroke="var(${ink})" stroke-width="${width}" stroke-dasharray="${dash}" stroke-linecap="${kind === 'event' && 'round'}"/></svg>`
@@ -109,14 +108,15 @@ export function severityDot(level: Severity): Html {
   return html`<i class="sev ${level}" role="img" aria-label="${SEVERITY_LABELS[level]}"></i>`
 }
 
-/** Stands beside what is being looked for; `pulse` turns it. */
+/** A dashed circle for something that is still missing or being loaded. `pulse` rotates it. */
 export function dashedRing(pulse = false): Html {
   const ring = html`<svg class="${!pulse && 'ring'}" width="10" height="10" viewBox="0 0 10 10" fill="none" stroke="currentColor" aria-hidden="true"><circle cx="5" cy="5" r="4" stroke-dasharray="3.1 3.2"/></svg>`
-  // A browser turns a box without us. A picture that turns itself has the whole page laid out anew for each frame.
+  // Rotate the box around the SVG, which is cheap. Rotating the SVG itself would lay out the whole page for every
+  // frame.
   return pulse ? html`<i class="ring pulse">${ring}</i>` : ring
 }
 
-/** The product's mark. It moves unless it is `still`; `mini` is the one of a change's row. */
+/** The product's logo. It is animated unless it is `still`; `mini` is for the rows of changes. */
 export function productMark(size: number, variant?: 'still' | 'mini'): Html {
   const height = Math.round((size * 240) / 168)
   return html`<svg class="pmark${variant && ` ${variant}`}" width="${size}" height="${height}" viewBox="0 0 168 240" fill="none" stroke-linecap="round" aria-hidden="true">

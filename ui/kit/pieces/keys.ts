@@ -1,6 +1,6 @@
 import { esc, type Html, html, trusted } from '../markup/html.ts'
 
-/** The symbols of a chord that are drawn, with what a screen reader says for them. */
+/** Symbols that are drawn as icons, with their names for screen readers. */
 const KEY_GLYPHS: Record<string, { spoken: string; drawing: string }> = {
   '⌘': {
     spoken: 'Command',
@@ -22,13 +22,13 @@ function keyGlyphSvg(drawing: string): string {
   return `<svg class="kg" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2.25" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true">${drawing}</svg>`
 }
 
-/** Elsewhere Ctrl does what ⌘ does on a Mac. */
+/** On other systems, Ctrl replaces ⌘. */
 export const isMac = () => /Mac|iPhone|iPad/.test(navigator.platform)
 
-/** What sentences call the machine that Quillo runs on. */
+/** How sentences refer to the machine that Quillo runs on. */
 export const thisMachine = () => (isMac() ? 'this Mac' : 'this computer')
 
-/** The key caps of a chord, written as in the shortcut table: "⇧⌘P", "j k", "⌘[ / ⌘]". */
+/** The keys of a shortcut, written as in the shortcut table: "⇧⌘P", "j k", "⌘[ / ⌘]". */
 export function keysHtml(chord: string): Html {
   const parts = chord.split(/( \/ | )/).filter(Boolean)
   return html`${parts.map((part) => {

@@ -2,31 +2,30 @@ import { type Html, html } from '../markup/html.ts'
 import { icons, productMark } from './icons.ts'
 import { grouped } from './text.ts'
 
-/** A section of the pane: its title, at the right a count, and its body. */
 export function panelSectionHtml(title: string, body: Html, count?: string | number, className?: string): Html {
   return html`<section class="psec${className && ` ${className}`}"><h3 class="eyebrow"><span>${title}</span>${
     count !== undefined && html`<span class="n">${count}</span>`
   }</h3>${body}</section>`
 }
 
-/** Stands between facts on one line. */
+/** Separates facts on one line. */
 export const DOT_SEP = html`<i class="sep" aria-hidden="true">·</i>`
 
 export function statusDotHtml(dot: string): Html {
   return dot === 'load' ? productMark(8, 'mini') : html`<i class="dot ${dot}"></i>`
 }
 
-/** Lines added and removed. None has no colour. */
+/** The numbers of added and removed lines. Zeros have no color. */
 export function lineChangesHtml({ added, removed }: { added: number; removed: number }): Html {
   return html`<span class="${added > 0 && 'plus'}">+${grouped(added)}</span> <span class="${removed > 0 && 'minus'}">−${grouped(removed)}</span>`
 }
 
-/** A status in a few words; the whole text shows under the pointer. */
+/** The beginning of a status text. The tooltip has the whole text. */
 export function statusPillHtml(dot: string, text: string): Html {
   return html`<span class="spill ${dot}" title="${text}">${statusDotHtml(dot)}${text.split(' · ')[0]}</span>`
 }
 
-/** Offers the changes of a project that are not loaded; nothing when there are none. */
+/** A button that loads the project's other changes; empty if there are none. */
 export function loadMoreHtml(count: number): Html {
   if (count === 0) return html``
   const tip = 'Quillo loads each project’s 5 most recent changes. Pick older ones to load them too.'

@@ -3,7 +3,7 @@ import { type Html, html } from '../markup/html.ts'
 import { productMark } from './icons.ts'
 import { ANALYSIS_STEPS } from './vocabulary.ts'
 
-/** Where placeholder boxes lie on the map while a change is analysed, in percent from the left and from the top. */
+/** The positions of placeholder boxes on the map during an analysis, in percent from the left and the top. */
 const GHOST_SPOTS = [
   [13, 14],
   [13, 42],
@@ -20,14 +20,14 @@ const GHOST_SPOTS = [
   [87, 44],
 ] as const
 
-/** How many of the placeholder boxes are lit. */
+/** Returns how many of the placeholder boxes are highlighted. */
 export function litGhosts(progress?: AnalysisProgress): number {
   if (!progress || progress.step === 0) return 0
   if (progress.step > 1) return GHOST_SPOTS.length
   return Math.floor((GHOST_SPOTS.length * progress.done) / Math.max(progress.total, 1))
 }
 
-/** The rows of the analysis's steps; `counts` has what each step had to do, as far as that is known. */
+/** The list of analysis steps. `counts` has the number of files or checks in each finished step, if known. */
 export function stepListHtml(progress?: AnalysisProgress, counts: readonly (number | undefined)[] = []): Html {
   return html`${ANALYSIS_STEPS.map((label, step) => {
     const past = progress && step < progress.step
@@ -41,7 +41,7 @@ export interface LoadingCard {
   title: string
   sub?: string
   hint?: string
-  /** Leaves room for the steps, which `stepListHtml` fills. */
+  /** Adds an empty list for `stepListHtml`. */
   steps?: boolean
 }
 
@@ -65,7 +65,7 @@ export function errorCardHtml({ title, error, canRetry }: ErrorCard): Html {
     <div class="acts">${canRetry && html`<button id="loadRetry" class="btn primary">Try again</button>`}<button id="loadCopy" class="btn">Copy error</button></div></div>`
 }
 
-/** Stands in the pane until there is something to show. */
+/** Placeholders for the pane's content while it is loading. */
 export function sideSkeletonHtml(): Html {
   return html`<div class="skel" aria-hidden="true"><i class="bar"></i><i class="bar short"></i>${[1, 2, 3, 4, 5].map(
     (row) => html`<i class="row" style="animation-delay:${row * 120}ms"></i>`,

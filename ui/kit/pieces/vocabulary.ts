@@ -4,7 +4,7 @@ import type { EntryNode, MapEdge, MapNode, SinkNode } from '../../../common/reco
 import type { Layer } from '../../../common/records/profile.ts'
 import type { RiskKind } from '../../../common/records/risks.ts'
 
-/** What a box of the map stands for: gives it its glyph and its colour. */
+/** The kind of a box on the map. It determines the icon and the color. */
 export type NodeKind = 'entry' | 'ui' | 'handler' | 'service' | 'data' | 'table' | 'ext' | 'event' | 'file'
 
 export const kindLabels: Record<NodeKind, string> = {
@@ -19,7 +19,7 @@ export const kindLabels: Record<NodeKind, string> = {
   file: 'File',
 }
 
-/** Of any other file its column tells what it is. */
+/** The kinds by layer. Other layers get their kind from the column. */
 const LAYER_KINDS: Record<Layer, NodeKind | undefined> = {
   ui: 'ui',
   service: 'service',
@@ -56,10 +56,10 @@ export function nodeKind(node: MapNode): NodeKind {
   return (node.ui && 'ui') || LAYER_KINDS[node.layer] || (column ? COLUMN_KINDS[column] : 'file')
 }
 
-/** What the page means by an "op". */
+/** The definition of "op" in texts on the page. */
 export const OP_MEANS = 'what the application can be asked for, such as a route, a mutation or a job'
 
-/** What people call an entry point of this sort: "route", "mutation procedure", "job". */
+/** Returns the usual word for an entry point: "route", "mutation procedure", "job". */
 export function apiWord({ api, root }: Pick<EntryNode, 'api' | 'root'>): string {
   switch (api) {
     case 'http':
@@ -71,7 +71,7 @@ export function apiWord({ api, root }: Pick<EntryNode, 'api' | 'root'>): string 
     case 'job':
       return root === 'Workflow' ? 'workflow' : 'job'
     default:
-      // A page that was opened before an update may be sent another sort.
+      // After an update, the engine may send values that an open page doesn't know.
       api satisfies undefined
       return root.toLowerCase()
   }
@@ -86,7 +86,6 @@ export const sinkLabels: Record<SinkNode['sinkKind'], string | undefined> = {
   custom: 'Effect',
 }
 
-/** The heads of the map's columns. */
 export const COLUMN_LABELS: Record<Column, string> = {
   ui: 'UI',
   entries: 'Entry points',
@@ -98,10 +97,10 @@ export const COLUMN_LABELS: Record<Column, string> = {
 
 export type EdgeKind = KnownEffect | 'call'
 
-/** How an edge of the map is drawn: effects of a profile's own kinds look like calls. */
+/** Returns how to draw a connection. Effects with a kind from a profile look like calls. */
 export const edgeKind = (kind: MapEdge['kind']): EdgeKind => (isKnownEffect(kind) ? kind : 'call')
 
-/** The map's legend, in its order. `dash` is the line's pattern. */
+/** The map's legend, in order. `dash` is the `stroke-dasharray` of the line. */
 export const EDGE_LEGEND: { kind: EdgeKind; text: string; ink: string; width: number; dash?: string }[] = [
   { kind: 'write', text: 'Writes', ink: '--q-ink-2', width: 2 },
   { kind: 'read', text: 'Reads', ink: '--q-ink-3', width: 1, dash: '3 3' },
@@ -119,14 +118,14 @@ export const riskKindLabels: Record<RiskKind, string> = {
   behavior: 'Behavior',
 }
 
-/** The steps of a change's first analysis, by the `step` of its progress. */
+/** The steps of a change's first analysis, by `AnalysisProgress.step`. */
 export const ANALYSIS_STEPS = ['Reading changes', 'Parsing files', 'Tracing data flow', 'Checking patterns']
 
-/** Paths of files that tools write: listed apart, and left out of the review order and of walkthroughs. */
+/** Matches generated files. They are listed separately, and left out of the review order and of walkthroughs. */
 export const GENERATED =
   /(^|\/)(pnpm-lock\.yaml|package-lock\.json|yarn\.lock|bun\.lockb?)$|(^|\/)(__generated__|generated-schema|dist)\/|\.generated\.|\.snap$/
 
-/** Endings that make a name in running text a file: "utils.ts" is one, "order.total" is code. */
+/** Extensions that mark a name in running text as a file: "utils.ts" is one, "order.total" is code. */
 export const EXTS = new Set(
   (
     'ts tsx mts cts js jsx mjs cjs json jsonc md mdx yml yaml toml ini cfg conf env sql graphql gql prisma py pyi rb ' +
