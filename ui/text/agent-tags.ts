@@ -1,8 +1,8 @@
-/** These go with what they hold: agents write them for the programs that run them. */
+/** Remove these tags with their content, which is meant for programs. */
 const WHOLE = ['automation_id', 'decision']
 const TAG = /<\/?(?:heartbeat|message|decision|automation_id)(?:\s[^<>]*)?>/g
 
-/** What an agent wrote, without the tags that are meant for programs. */
+/** Returns an agent's text without the tags that are meant for programs. */
 export function stripAgentTags(text: string): string {
   const said = text.includes('<') ? WHOLE.reduce(withoutElements, text).replace(TAG, '') : text
   return said.replace(/\n{3,}/g, '\n\n').trim()

@@ -1,11 +1,11 @@
-/** A text area's text, and what of it is selected. */
+/** The text and selection of a text area. */
 interface Selected {
   value: string
   selectionStart: number
   selectionEnd: number
 }
 
-/** The selection marked as code: a block of its own when it spans lines. */
+/** Returns the selected text as Markdown code: as a block if it spans several lines. */
 export function codeMarked({ value, selectionStart, selectionEnd }: Selected): string {
   const text = value.slice(selectionStart, selectionEnd)
   if (!text.includes('\n')) return `\`${text}\``
@@ -14,12 +14,12 @@ export function codeMarked({ value, selectionStart, selectionEnd }: Selected): s
   return `${before}\`\`\`\n${text.replace(/\n$/, '')}\n\`\`\`${after}`
 }
 
-/** Marks the selection as code; without one, what is typed next. */
+/** Marks the selection as code. Without a selection, inserts backticks and puts the caret between them. */
 export function wrapAsCode(box: HTMLTextAreaElement): void {
   const { selectionStart, selectionEnd } = box
   const marked = codeMarked(box)
   box.focus()
-  // Old, but the only way that leaves the person an undo.
+  // Deprecated, but the only way to keep the user's undo history.
   if (!document.execCommand('insertText', false, marked)) {
     box.setRangeText(marked, selectionStart, selectionEnd, 'end')
     box.dispatchEvent(new Event('input', { bubbles: true }))

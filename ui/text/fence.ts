@@ -6,7 +6,7 @@ import type { Language } from './languages.ts'
 
 interface FenceLanguage {
   lang: Language | 'diff'
-  /** What the block is said to hold; empty when it doesn't say. */
+  /** The displayed language; empty if the block doesn't name one. */
   label: string
 }
 
@@ -31,7 +31,7 @@ const WORDS: [words: string, lang: FenceLanguage['lang'], label?: string][] = [
   ['yml yaml', 'sh', 'YAML'],
   ['toml', 'sh', 'TOML'],
   ['diff patch', 'diff', 'Diff'],
-  // Their own word in capitals.
+  // Labeled with their own word in capitals.
   ['html xml svg vue svelte css scss less', 'plain'],
 ]
 const LANGUAGES = new Map<string, FenceLanguage>(
@@ -40,21 +40,21 @@ const LANGUAGES = new Map<string, FenceLanguage>(
   ),
 )
 
-/** The language that a fence's first line names. */
+/** Returns the language named after the opening fence. */
 export function fenceLang(info: string): FenceLanguage {
   const word = /^[^\s{]*/.exec(info.trim())![0].replace(/^\./, '').toLowerCase()
   return LANGUAGES.get(word) ?? { lang: 'plain', label: word }
 }
 
-/** As many lines as a folded block shows; one that hides no more than four others isn't folded. */
+/** The number of lines in a collapsed block. Blocks are only collapsed if that hides more than four lines. */
 const FENCE_FOLD_LINES = 16
 
-/** The button that opens a long block, and closes it again. */
+/** The label of the button that expands or collapses a long block. */
 export function foldLabel(lines: number, isOpen: boolean): string {
   return isOpen ? 'Show less' : `Show all ${plural(lines, 'line')}`
 }
 
-/** A block of code. `isOpen` says whether the person has opened a long one, by its text. */
+/** Draws a block of code. `isOpen` returns whether the user has expanded the block with this text. */
 export function codeBlockHtml(info: string, lines: readonly string[], isOpen: (code: string) => boolean): Html {
   const { lang, label } = fenceLang(info)
   const code = lines.slice(0, lines.findLastIndex((line) => line.trim() !== '') + 1)

@@ -14,7 +14,7 @@ test.each([
   expect(highlightLanguage(path)).toBe(language)
 })
 
-/** The pieces with a class, each as "class:text". */
+/** Returns the pieces that have a class, each as "class:text". */
 function coloured(text: string, language: Language = 'js', state: LineState = null): string {
   const { toks } = tokenizeLine(text, language, state)
   expect(toks.map((token) => token.t).join('')).toBe(text)

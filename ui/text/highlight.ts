@@ -1,17 +1,17 @@
 import { esc, type Html, trusted } from '../kit/markup/html.ts'
 import { HIGHLIGHT_LANGUAGES, type Language, type LanguageRules } from './languages.ts'
 
-/** A coloured piece of a line of code. */
+/** A highlighted piece of a line of code. */
 export interface Token {
   t: string
-  /** Its classes; may be empty. */
+  /** The CSS classes; may be empty. */
   c: string
 }
 
-/** The state between two lines: a comment or text that goes on. Hand it from one line to the next. */
+/** The comment or string that continues on the next line. Pass it on from line to line. */
 export type LineState = string | null
 
-/** What goes on in the next line: a comment, a text in backticks, or a text that ends with these three quotes. */
+/** A block comment, a template string, or a string that ends with these three quotes. */
 type OpenText = 'block' | 'tpl' | '"""' | "'''"
 
 const DOC_START = /[rbuf]{0,2}("""|''')/iy
@@ -24,8 +24,8 @@ const OPERATOR = /=>|[=!]==?|[<>]=|&&|\|\||\?[?.]|\.{3}|[-+*/%=<>!&|^~?:]/y
 const IMPORT = /\b(?:from|import|require)\s*(?:\(\s*)?['"]/
 
 /**
- * The coloured pieces of one line, which begins in a given state, and the state at its end. One pass from left to
- * right: a minified file is a single line.
+ * Splits a line into highlighted pieces, and returns the state at its end. Runs in a single pass, since a minified file
+ * can be one huge line.
  */
 export function tokenizeLine(text: string, language: Language, state: LineState): { toks: Token[]; st: LineState } {
   if (language === 'plain') return { toks: text ? [{ t: text, c: '' }] : [], st: state }
@@ -37,10 +37,10 @@ export function tokenizeLine(text: string, language: Language, state: LineState)
   return { toks: line.toks, st: line.state }
 }
 
-/** What may go on in the next line begins with one of these. */
+/** Matches everything that can continue on the next line. */
 const OPENING = /\/\*|`|"""|'''/
 
-/** The state at the end of a line that begins in a given one: far quicker than its pieces. */
+/** Returns the state at the end of a line. Much faster than `tokenizeLine`, which only runs if necessary. */
 export function stateBehind(text: string, language: Language, state: LineState): LineState {
   return state || OPENING.test(text) ? tokenizeLine(text, language, state).st : null
 }
@@ -53,9 +53,9 @@ class LineReader {
   state: OpenText | null
   readonly #text: string
   readonly #rules: LanguageRules
-  /** The next ">", once it was looked for. */
+  /** The position of the next ">", to search for it only once. */
   #closing = -1
-  /** Up to here no number can begin. */
+  /** No number can start before this position. */
   #noNumber = 0
 
   constructor(text: string, rules: LanguageRules, state: OpenText | null) {
@@ -70,7 +70,7 @@ class LineReader {
     this.at = end
   }
 
-  /** Goes on with a comment or text; its end is looked for from `from`. */
+  /** Reads the rest of a comment or string, whose end is searched for from `from`. */
   #openText(state: OpenText, from: number): Piece {
     const text = this.#text
     const end = state === 'tpl' ? endOfText(text, from, '`') : endBehind(text, from, state === 'block' ? '*/' : state)
@@ -113,7 +113,7 @@ class LineReader {
     const first = this.#text.charCodeAt(at)
     if (at < this.#noNumber || first < 48 || first > 57) return 0
     const end = endOf(NUMBER, this.#text, at)
-    // Digits that run into a word are no number, wherever one begins among them; the last may open "0x".
+    // A number can't start among digits that are part of a word. The last digit may still start "0x".
     if (!end) this.#noNumber = endOf(DIGITS, this.#text, at) - 1
     return end
   }
@@ -127,7 +127,7 @@ class LineReader {
     return endOf(PROPERTY, this.#text, end) ? 'tk-p id' : 'id'
   }
 
-  /** A "(" follows, perhaps after type arguments. */
+  /** Whether a "(" follows, possibly after type arguments. */
   #isCalled(end: number): boolean {
     const text = this.#text
     const next = endOf(SPACE, text, end)
@@ -140,7 +140,7 @@ class LineReader {
   }
 }
 
-/** Where a sticky pattern that matches here ends, or 0. */
+/** Returns the end of a sticky pattern's match at a position, or 0. */
 function endOf(pattern: RegExp, text: string, at: number): number {
   pattern.lastIndex = at
   return pattern.test(text) ? pattern.lastIndex : 0
@@ -151,7 +151,10 @@ function endBehind(text: string, from: number, closer: string): number {
   return found < 0 ? -1 : found + closer.length
 }
 
-/** Behind the quote that closes a text; -1 without one. A pattern would run out of stack on a text of megabytes. */
+/**
+ * Returns the position after the closing quote, or -1. A regular expression would overflow the stack on strings of
+ * several megabytes.
+ */
 function endOfText(text: string, from: number, quote: string): number {
   for (let at = from; at < text.length; at++) {
     if (text[at] === '\\') at++
@@ -160,14 +163,14 @@ function endOfText(text: string, from: number, quote: string): number {
   return -1
 }
 
-/** The tokens as markup, with the characters from `from` up to `to` marked. */
+/** Renders tokens. The characters from `from` up to `to` are put into a `<mark>`. */
 export function renderTokens(tokens: readonly Token[], [from, to]: readonly [number, number] = [0, 0]): Html {
   if (to <= from) return trusted(markup(tokens, 0, Number.POSITIVE_INFINITY))
   const marked = `<mark>${markup(tokens, from, to)}</mark>`
   return trusted(markup(tokens, 0, from) + marked + markup(tokens, to, Number.POSITIVE_INFINITY))
 }
 
-/** The part of the tokens between two characters of their line. */
+/** Renders the part of the tokens between two characters of their line. */
 function markup(tokens: readonly Token[], from: number, to: number): string {
   let text = ''
   let at = 0
@@ -184,7 +187,7 @@ function markup(tokens: readonly Token[], from: number, to: number): string {
 
 const startStates = new WeakMap<readonly string[], LineState[]>()
 
-/** The state at the start of each line of a whole file. Worked out once for each array of lines. */
+/** Returns the state at the start of each line of a file. Cached by array. */
 export function lineStartStates(lines: readonly string[], language: Language): readonly LineState[] {
   let states = startStates.get(lines)
   if (!states) {
@@ -199,7 +202,7 @@ export function lineStartStates(lines: readonly string[], language: Language): r
   return states
 }
 
-/** The state in which lines begin whose file isn't at hand: they may close what began before. */
+/** Guesses the state at the start of an excerpt, from the comment or string that it seems to end. */
 export function guessStartState(lines: readonly string[], language: Language): LineState {
   if (language === 'plain') return null
   const { tpl, block } = HIGHLIGHT_LANGUAGES[language]
@@ -208,7 +211,7 @@ export function guessStartState(lines: readonly string[], language: Language): L
   return block && beginsInComment(lines) ? 'block' : null
 }
 
-/** The first line closes a comment, or it is one of several that begin with a star up to the one that does. */
+/** Whether the first line ends a comment, or all lines start with a star until one does. */
 function beginsInComment(lines: readonly string[]): boolean {
   const [first = ''] = lines
   if (first.includes('/*')) return false
@@ -217,7 +220,7 @@ function beginsInComment(lines: readonly string[]): boolean {
   return after !== 0 && lines.length > 0 && (after < 0 || /^\s*\*+\//.test(lines[after]!))
 }
 
-/** The number of lines, without the empty one after a last line break. */
+/** Returns the number of lines, without the empty one after a final line break. */
 export function lineCount(lines: readonly string[]): number {
   return lines.at(-1) === '' ? lines.length - 1 : lines.length
 }

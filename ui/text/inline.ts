@@ -2,21 +2,21 @@ import { esc, type Html, html, trusted } from '../kit/markup/html.ts'
 import { fileName } from '../kit/pieces/text.ts'
 import { type FileRef, parseRef, scanRefs } from './refs.ts'
 
-/** Gives what stands for a place in the code, from the words that name it. */
+/** Renders a reference to a place in the code. `words` is the text that mentions it. */
 export type PlaceRef = (ref: FileRef, words: Html) => Html
 
-/** One line of markdown, with links, code, places, and bold, slanted and struck words. */
+/** Renders a line of Markdown: links, code, references to code, and bold, italic and struck text. */
 export function inlineHtml(text: string, place: PlaceRef): Html {
   return PLAIN.test(text) ? html`${text}` : spansHtml(text, atomsOf(text), place, marked)
 }
 
-/** The same without the mark of a heading or list, and without bold words: the line has a look of its own. */
+/** Renders a line without its heading or list marker, and without bold and italic text, since it has its own style. */
 export function lineHtml(text: string, place: PlaceRef): Html {
   const line = text.replace(/^\s*(?:#{1,6}|[-*]|\d+\.)\s+/, '')
   return spansHtml(line, atomsOf(line), place, (escaped) => marked(unmarked(escaped)))
 }
 
-/** Markdown as people would read it aloud: code, links and bold words without their marks. */
+/** Returns Markdown as plain text, without the markers of code, links, bold text, headings and quotes. */
 export function plainText(markdown: string): string {
   let text = ''
   let at = 0
@@ -28,15 +28,15 @@ export function plainText(markdown: string): string {
   return text.replace(/\*\*([^*]+)\*\*/g, '$1').replace(/^[^\S\n]*(?:#{1,6}|>)[^\S\n]+/gm, '')
 }
 
-/** Texts without any of this are what they are. */
+/** Matches texts without any Markdown or references. */
 const PLAIN = /^[^`*_~[:#【]*$/
 
-/** Code or a link: no mark around it changes what it says. */
+/** Code or a link. Markdown inside it has no effect. */
 type Atom = { at: number; end: number } & ({ code: string } | { address: string; label?: string })
 
 const ATOM_START = /`|!?\[|(?<![^\s(])https?:\/\/[^\s<`]+/g
 
-/** The code and links of a text, in order. It is gone through once, however many of its marks lead nowhere. */
+/** Returns the code and links of a text, in order. Runs in a single pass, however many markers are unmatched. */
 function atomsOf(text: string): Atom[] {
   const atoms: Atom[] = []
   const linkAt = linkReader(text)
@@ -59,13 +59,13 @@ function codeAt(text: string, at: number): Atom | undefined {
 
 function webAt(written: string, at: number): Atom | undefined {
   let { length } = written
-  // A sentence that ends with an address has its own mark behind it, and bold words have theirs.
+  // Trailing punctuation belongs to the sentence, and asterisks to bold text.
   while ('.,;:!?)*'.includes(written[length - 1]!)) length--
   const address = written.slice(0, length)
   return address.endsWith('://') ? undefined : { at, end: at + length, address }
 }
 
-/** Reads "label](address)" at ever later places of a text. */
+/** Returns a reader of "label](address)". Its positions must increase from call to call. */
 function linkReader(text: string): (at: number, label: number) => Atom | undefined {
   const labelEnd = nextOf(/[\]\n]/g, text)
   const addressEnd = nextOf(/[\s)]/g, text)
@@ -79,7 +79,10 @@ function linkReader(text: string): (at: number, label: number) => Atom | undefin
   }
 }
 
-/** Where a pattern matches next. What was found is kept for as long as it lies ahead. */
+/**
+ * Returns a function that finds the next match of a pattern. Positions must increase; the last match is reused as long
+ * as it is ahead.
+ */
 function nextOf(pattern: RegExp, text: string): (from: number) => number {
   let next = -1
   return (from) => {
@@ -91,7 +94,7 @@ function nextOf(pattern: RegExp, text: string): (from: number) => number {
   }
 }
 
-/** Stands for a piece of markup while the words around it get their marks. A text that holds it keeps it. */
+/** Placeholder for finished markup while the text around it is formatted. It is removed from the input. */
 const KEPT = '\uE000'
 
 function spansHtml(text: string, atoms: readonly Atom[], place: PlaceRef, mark: (escaped: string) => string): Html {
@@ -127,7 +130,7 @@ function codeHtml(code: string, place: PlaceRef): Html {
 function linkHtml(address: string, label: string | undefined, place: PlaceRef): Html {
   const isWeb = /^https?:\/\//i.test(address)
   const ref = isWeb ? undefined : parseRef(address, true)
-  // A link inside a link could not be clicked.
+  // Links inside links can't be clicked.
   const inner: PlaceRef = isWeb || ref ? (_, words) => words : place
   const words = label === undefined ? address : spansHtml(label, atomsOf(label).filter(isCode), inner, marked)
   if (isWeb) return html`<a href="${address}" target="_blank" rel="noopener noreferrer">${words}</a>`
@@ -137,7 +140,7 @@ function linkHtml(address: string, label: string | undefined, place: PlaceRef): 
 
 const isCode = (atom: Atom) => 'code' in atom
 
-/** Marks in an escaped text, none of which spans a line break. */
+/** Formats escaped text. Formatting never spans line breaks. */
 function marked(text: string): string {
   return text
     .replace(STRONG, '<strong>$1$2</strong>')
@@ -146,7 +149,7 @@ function marked(text: string): string {
     .replace(/~~([^~\n]+)~~/g, '<s>$1</s>')
 }
 
-/** Underscores within a word belong to its name. */
+/** Underscores inside a word are part of it. */
 const STRONG = /\*\*(?!\s)([^*\n]+)(?<!\s)\*\*|(?<![\p{L}\p{N}_])__(?!\s)([^_\n]+)(?<!\s)__(?![\p{L}\p{N}_])/gu
 const SLANTED = /(?<![\p{L}\p{N}_])_(?![_\s])([^_\n]+)(?<!\s)_(?![\p{L}\p{N}_])/gu
 

@@ -1,16 +1,16 @@
-/** The language of code, as the highlighter tells them apart. */
+/** The languages that the highlighter distinguishes. */
 export type Language = 'js' | 'gql' | 'sql' | 'sh' | 'py' | 'rb' | 'c' | 'plain'
 
-/** What the highlighter knows of a language. */
+/** The syntax of a language, as far as the highlighter needs it. */
 export interface LanguageRules {
   kw: ReadonlySet<string>
-  /** What opens a comment up to the end of the line. */
+  /** Starts a comment that ends with the line. */
   line: string
-  /** It has comments between slashes and stars, texts in backticks, texts in three quotes. */
+  /** The language has block comments (`block`), template strings (`tpl`) and strings in triple quotes (`doc`). */
   block?: true
   tpl?: true
   doc?: true
-  /** Keywords are the same in any case. */
+  /** Keywords are case-insensitive. */
   ci?: true
 }
 
@@ -64,7 +64,7 @@ export const HIGHLIGHT_LANGUAGES: Record<Exclude<Language, 'plain'>, LanguageRul
     ),
     line: '#',
   },
-  // Go, Rust, Java, Kotlin, C#, PHP, Swift, Scala, C and C++ share one.
+  // Shared by Go, Rust, Java, Kotlin, C#, PHP, Swift, Scala, C and C++.
   c: {
     kw: words(
       'break case catch class const continue default defer do else enum extends false final finally fn for func ' +
@@ -77,7 +77,7 @@ export const HIGHLIGHT_LANGUAGES: Record<Exclude<Language, 'plain'>, LanguageRul
   },
 }
 
-/** The first that matches counts. */
+/** The first match counts. */
 const PATHS: [RegExp, Language][] = [
   [/\.(m?[jt]sx?|cjs)$/, 'js'],
   [/\.(graphql|gql)$/, 'gql'],

@@ -39,7 +39,7 @@ test('tasks have their boxes', () => {
   expect(said.split(/\s+/).filter(Boolean)).toEqual(['☑', 'a.ts:3', '☐', 'b'])
 })
 
-/** The lines of a text's blocks of code, and what each block says beside them. */
+/** Returns the lines of all code blocks, and the other texts in each block. */
 function code(text: string) {
   const lines = [...render(text).matchAll(/<span class="cl( \w)?">(.*?)<\/span>(?=<span class="cl|<\/div>)/g)]
   const [, label] = /<div class="mdhead"><span>(.*?)</.exec(render(text)) ?? []
@@ -94,7 +94,7 @@ test('blocks in blocks end as text', () => {
   }
 })
 
-// Were it to grow with the square of the length, this would run out of time.
+// This runs out of time if the duration grows with the square of the length.
 test.each([
   ...[
     '*',

@@ -5,30 +5,29 @@ import { stripAgentTags } from './agent-tags.ts'
 import { codeBlockHtml } from './fence.ts'
 import { inlineHtml, type PlaceRef } from './inline.ts'
 
-/** What the page puts into a text, and knows of it. */
+/** Renders the parts of a text that depend on the page. */
 export interface Embeds {
-  /** Gives what stands for a place in the code, from the words that name it. */
   place: PlaceRef
-  /** An attached picture or recording. */
+  /** Renders an attached image or video. */
   media(image: Image, label: string): Html
-  /** A picture at a web address. */
+  /** Renders an image with a web address. */
   remote(address: string, label: string): Html
-  /** The person has opened a long block of code, known by its text. */
+  /** Whether the user has expanded the block of code with this text. */
   isOpen(code: string): boolean
 }
 
 interface Context extends Embeds {
-  /** What came with the text; empty for a text that is part of another one. */
+  /** The images attached to the text; empty inside lists and quotes. */
   images: readonly Image[]
   depth: number
 }
 
 type Lines = readonly string[]
 
-/** The markup of what begins at a line, and the line behind it. */
+/** The markup of a block, and the index of the line after it. */
 type Block = [view: Html, end: number]
 
-/** What can begin at a line, in the order in which it counts. */
+/** The readers of all block types. The first one that recognizes a line wins. */
 const BLOCKS: ((lines: Lines, at: number, context: Context) => Block | undefined)[] = [
   fence,
   heading,
@@ -44,12 +43,12 @@ const BLOCKS: ((lines: Lines, at: number, context: Context) => Block | undefined
 
 const MOST_DEPTH = 20
 
-/** The markdown that agents write. Pictures that its text names show those that came with it. */
+/** Renders Markdown from agents. Images in the text are replaced by the attached ones with the same name. */
 export function markdownHtml(text: string, embeds: Embeds, images: readonly Image[] = []): Html {
   return blocksHtml(stripAgentTags(text.replace(/\r\n?/g, '\n')).split('\n'), { ...embeds, images, depth: 0 })
 }
 
-/** Which of the pictures that came with a text it shows where it names them. */
+/** Returns the attached images that are shown inside the text. */
 export function imagesIn(text: string, images: readonly Image[]): ReadonlySet<Image> {
   const shown = new Set<Image>()
   const nothing = () => html``
@@ -84,7 +83,7 @@ function blockAt(lines: Lines, at: number, context: Context): Block {
   return paragraph(lines, at, context)
 }
 
-/** A quote or an item of a list, read as a text of its own. */
+/** Renders the content of a quote or list item. */
 function innerHtml(lines: Lines, context: Context): Html {
   return blocksHtml(lines, { ...context, images: [], depth: context.depth + 1 })
 }
@@ -110,7 +109,7 @@ function fence(lines: Lines, at: number, { isOpen }: Context): Block | undefined
   return [codeBlockHtml(found[2] ?? found[4] ?? '', code, isOpen), end + 1]
 }
 
-/** How far a line is moved in; a tab counts as two blanks. */
+/** Returns the width of a line's indentation. A tab counts as two spaces. */
 function indentOf(line: string): number {
   return widthOf(/^\s*/.exec(line)![0])
 }
@@ -121,7 +120,7 @@ function widthOf(text: string): number {
   return width
 }
 
-/** The line without the blanks that take this much room, and with all of its text. */
+/** Removes indentation up to a width, but no text. */
 function withoutIndent(line: string, width: number): string {
   let at = 0
   for (let taken = 0; at < line.length && /\s/.test(line[at]!); at++) {
@@ -139,7 +138,7 @@ function heading(lines: Lines, at: number, { place }: Context): Block | undefine
   const text = line.replace(/^#+/, '').trim()
   let end = text.length
   while (text[end - 1] === '#') end--
-  // "About C#" ends with a name.
+  // Keep a "#" that belongs to a word, as in "About C#".
   const title = end === 0 || /\s/.test(text[end - 1]!) ? text.slice(0, end).trimEnd() : text
   return [html`<p class="mdh">${inlineHtml(title, place)}</p>`, at + 1]
 }
@@ -170,7 +169,7 @@ function bareDiff(lines: Lines, at: number, { isOpen }: Context): Block | undefi
   return end < 0 ? undefined : [codeBlockHtml('diff', lines.slice(at, end), isOpen), end]
 }
 
-/** Where a diff without a fence ends: lines with both signs are one, and never a list. -1 where there is none. */
+/** Returns the end of a diff without a fence, or -1. Lines with both "+" and "-" are a diff, not a list. */
 export function bareDiffEnd(lines: Lines, start: number): number {
   const end = endOfRun(lines, start, (line) => /^[-+](?:\s|$)/.test(line))
   const has = (sign: string) => lines.slice(start, end).some((line) => line.startsWith(sign))
@@ -180,9 +179,9 @@ export function bareDiffEnd(lines: Lines, start: number): number {
 const ITEM = /^(\s*)([-*+]|\d+[.)])(\s+)/
 const isOrdered = (marker: string) => /^\d/.test(marker)
 
-/** The line begins something of its own, and goes on with no paragraph. */
+/** Whether a line starts a new block instead of continuing a paragraph. */
 function startsBlock(line: string): boolean {
-  // Most lines begin with a letter.
+  // A cheap test first, since most lines start with a letter.
   return /^[\s`~#>\-*+_\d]/.test(line) && [FENCE, HEADING, QUOTE, ITEM, RULE].some((start) => start.test(line))
 }
 
@@ -255,7 +254,7 @@ function isImageRow(line = ''): boolean {
   return cellsOf(line).every((cell) => cell === '' || imageIn(cell))
 }
 
-/** Pictures side by side, under the titles of their columns. */
+/** Renders a table of images as figures side by side, with the column titles as captions. */
 function imageTable(lines: Lines, at: number, context: Context): Block | undefined {
   if (!lines[at]!.startsWith('|')) return undefined
   const from = at + (isSeparator(lines[at + 1]) ? 2 : 1)
@@ -277,7 +276,7 @@ function figureHtml(address: string, label: string, caption: Html, context: Cont
   return html`<figure>${imageHtml(address, label, context)}${caption.text && html`<figcaption>${caption}</figcaption>`}</figure>`
 }
 
-/** A picture that the text names: the one that came with it, else what lies at a web address. */
+/** Renders an image: the attached one with its name, or else the one at its address. */
 function imageHtml(address: string, label: string, { images, media, remote }: Context): Html {
   const name = folderName(address)
   const image = images.find((each) => each.name === name) ?? images.find((each) => address.endsWith(`/${each.name}`))
@@ -301,7 +300,7 @@ function table(lines: Lines, at: number, { place }: Context): Block | undefined 
   return [view, end]
 }
 
-/** What is left of a table of pictures when the agent has attached them apart. */
+/** Hides the rest of an image table if the agent has attached the images separately. */
 function pipeRow(lines: Lines, at: number, { images, place }: Context): Block | undefined {
   const line = lines[at]!.trim()
   if (line.length < 2 || !line.startsWith('|') || !line.endsWith('|') || lines[at + 1]?.includes('|')) return undefined
@@ -324,7 +323,7 @@ function paragraph(lines: Lines, at: number, { images, place }: Context): Block 
   return [words.length > 0 ? html`<p>${joined(words, (line) => inlineHtml(line, place))}</p>` : html``, end]
 }
 
-/** The line without what joined it to pictures that the agent has attached apart. */
+/** Removes separators at the end of a line, which remain if the images between them were attached separately. */
 export function withoutImageJoiners(line: string): string {
   let end = line.length
   while (end > 0 && /[·•|\s]/.test(line[end - 1]!)) end--

@@ -69,6 +69,6 @@ test('a written path means a file of the change where it leaves no choice', () =
     undefined,
     undefined,
   ])
-  // A saved page knows no worktree.
+  // Saved pages don't contain the worktree's path.
   expect(meant('/elsewhere/src/one.py', '')).toBe('src/one.py')
 })

@@ -2,33 +2,34 @@ import { bySuffix, filesEnding } from '../../common/by-suffix.ts'
 import { fileName } from '../kit/pieces/text.ts'
 import { EXTS } from '../kit/pieces/vocabulary.ts'
 
-/** A place in a file, as a text names it. */
+/** A reference to a file or its lines. */
 export interface FileRef {
-  /** As written, or the worktree's own path once that is known. */
+  /** As written in the text, or relative to the worktree once the file is known. */
   path: string
-  /** From 1; absent when the text names the file alone. */
+  /** Starts at 1. Absent if the text names only the file. */
   line?: number
-  /** The last line, when there are several. */
+  /** The last line of a range. */
   end?: number
 }
 
-/** A place found in running text, and which part of the text names it. */
+/** A reference with its position in a text. */
 export interface RefMatch {
   at: number
   length: number
   ref: FileRef
 }
 
-// A cite as some agents write it, or the characters of a path. What stands behind a path decides whether it is a place.
+// A citation in the format of some agents, or a possible path. Whether a path is a reference depends on the text after
+// it.
 const CANDIDATE = /【F:([^†【】\s]+)(?:†L(\d+)(?:-L(\d+))?)?】|[\w.@~+$/-]+/g
 const LINE = String.raw`(?::(\d+)(?:[-–](\d+)|:\d+)?|#L(\d+)(?:C\d+)?(?:-L?(\d+)(?:C\d+)?)?)`
 const LINE_BEHIND = new RegExp(`${LINE}(?![\\w/])`, 'y')
-/** ", :20-25" and " and :502": further lines of the file that was just named. */
+/** ", :20-25" and " and :502": more lines of the last file. */
 const MORE_LINES = /((?:,\s*|,?\s+(?:and|or|&)\s+)):(\d+)(?:[-–](\d+))?(?![\w/:]|\.\d)/y
 
 const RUNNING_PATH = /^\/?[^/]+(?:\/[^/]+)*$/
 const SEGMENT = String.raw`[\w.@~+$-]+`
-/** Folders of routes are named "[id]" and "(shop)". */
+/** Folders of routes can have names such as "[id]" and "(shop)". */
 const CODE_SEGMENT = String.raw`[\w.@~+$[(-][\w.@~+$[\]()-]*`
 const wholePath = (segment: string) => new RegExp(`^(/?${segment}(?:/${segment})*)${LINE}?$`)
 const WHOLE = wholePath(SEGMENT)
@@ -36,7 +37,7 @@ const WHOLE_CODE = wholePath(CODE_SEGMENT)
 
 const FILE_ADDRESS = /^file:\/\//
 
-/** The places that a text names, in order. Only a path with a line is one: prose that names a file stays prose. */
+/** Returns the references in a text, in order. Paths without a line number are skipped, so that prose stays prose. */
 export function scanRefs(text: string): RefMatch[] {
   const found: RefMatch[] = []
   CANDIDATE.lastIndex = 0
@@ -68,7 +69,7 @@ function matchAt(pattern: RegExp, text: string, at: number): RegExpExecArray | n
   return pattern.exec(text)
 }
 
-/** The place that a whole text means which is known to be a path: a link's address, or code between backticks. */
+/** Parses a whole text as a reference: a link's address, or code between backticks. Doesn't require a line number. */
 export function parseRef(text: string, fromCode: boolean): FileRef | undefined {
   const found = (fromCode ? WHOLE_CODE : WHOLE).exec(text.trim().replace(FILE_ADDRESS, ''))
   return found ? refOf(found[1]!, found[2] ?? found[4], found[3] ?? found[5]) : undefined
@@ -81,7 +82,7 @@ function refOf(path: string, first?: string, last?: string): FileRef | undefined
   return { path, ...(line > 0 && { line, ...(end > line && { end }) }) }
 }
 
-/** It has an ending that people mean when they name a file: "utils.ts" has, "order.total" and "process.env" are code. */
+/** Whether a name ends with a known file extension: "utils.ts" does, "order.total" and "process.env" don't. */
 function isFile(path: string): boolean {
   const name = fileName(path)
   if (/^\.env(?:\.[\w-]+)?$/.test(name)) return true
@@ -89,17 +90,17 @@ function isFile(path: string): boolean {
   return ending !== undefined && ending !== 'env' && EXTS.has(ending)
 }
 
-/** "app.py:10–20" */
+/** Returns a short label, such as "app.py:10–20". */
 export function refLabel({ path, line, end }: FileRef): string {
   return `${fileName(path)}${linesOf({ line, end })}`
 }
 
-/** ":10–20"; empty without a line. */
+/** Returns the line numbers, such as ":10–20"; empty without a line. */
 export function linesOf({ line, end }: Pick<FileRef, 'line' | 'end'>): string {
   return line ? `:${line}${end ? `–${end}` : ''}` : ''
 }
 
-/** The file of a change that a written path means; undefined when it is none of them, or could be several. */
+/** Returns the file of a change that a written path refers to. Undefined if there is none, or more than one. */
 export function matchChanged(written: string, files: ReadonlySet<string>, root: string): string | undefined {
   const address = written.replace(FILE_ADDRESS, '')
   const inside = root && address.startsWith(`${root}/`) ? address.slice(root.length + 1) : address

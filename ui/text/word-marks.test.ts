@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { hunk } from '../../test/support/page/sample-change.ts'
 import { changedRanges } from './word-marks.ts'
 
-/** The marked part of each line that has one. */
+/** Returns the marked part of each line that has one. */
 function marked(text: string): string[] {
   const { lines } = hunk(1, 1, text)
   return [...changedRanges(lines)].sort(([a], [b]) => a - b).map(([at, range]) => lines[at]!.text.slice(...range))

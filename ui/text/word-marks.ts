@@ -1,13 +1,16 @@
 import type { DiffLine } from '../../common/records/diff.ts'
 import { sameEnds } from '../kit/same-ends.ts'
 
-/** Characters of a line, up to but not including the second. */
+/** The start and the exclusive end of a part of a line. */
 export type Range = readonly [from: number, to: number]
 
-/** Beyond this share of the longer line, an edit is another line. */
+/** Lines that differ in a larger share of their characters count as different lines, not as an edit. */
 const REWRITTEN = 0.7
 
-/** What an edit changed within its lines, by their position in the hunk: a removed line is held against the added one. */
+/**
+ * Returns the edited part of each line, by its index in the hunk. Compares each removed line with the corresponding
+ * added one.
+ */
 export function changedRanges(lines: readonly DiffLine[]): ReadonlyMap<number, Range> {
   const ranges = new Map<number, Range>()
   for (let at = 0; at < lines.length; ) {
@@ -38,7 +41,7 @@ function editBetween(before: string, after: string): [Range, Range] | undefined 
   return [wholeCharacters(before, start, before.length - tail), wholeCharacters(after, start, after.length - tail)]
 }
 
-/** An emoji takes two places of a text, and is marked as a whole. */
+/** Extends a range to whole characters, since an emoji takes two code units. */
 function wholeCharacters(text: string, from: number, to: number): Range {
   if (from === to) return [from, to]
   const splits = (at: number) => at > 0 && text.codePointAt(at - 1)! > 0xffff
