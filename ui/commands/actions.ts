@@ -14,14 +14,14 @@ export function focusMap(): void {
   byId('map').focus({ preventScroll: true })
 }
 
-/** Gives the focus to the pane's diff, else to the pane itself, so that keys scroll it. */
+/** Focuses the pane's diff, or the pane itself if it has none, so that keys scroll it. */
 export function focusPane(): void {
   reveal('panel')
   const diff = currentDiff()
   const pane = byId('pane')
   if (!diff) {
     pane.tabIndex = -1
-    // Until the focus moves on: a click into the pane must not bring it here.
+    // Make the pane focusable only for now. Otherwise, later clicks into it would move the focus here.
     pane.addEventListener('blur', () => pane.removeAttribute('tabindex'), { once: true })
   }
   ;(diff ?? pane).focus({ preventScroll: true })
@@ -31,7 +31,7 @@ export function movePanelRow(step: 1 | -1): void {
   moveFocus(panelRows(), step)
 }
 
-/** Goes from message to message; from elsewhere in the conversation to its near end. */
+/** Moves the focus by one message. From outside the conversation, starts at its first or last one. */
 export function moveTimeline(step: 1 | -1): void {
   const items = [...byId('atl').querySelectorAll<HTMLElement>('.tcard[data-cid], .tline')]
   const isInside = items.some((item) => item.contains(document.activeElement))
@@ -43,7 +43,7 @@ export function toggleResolved(card: HTMLElement): void {
   if (comment) void setCommentStatus(comment.id, comment.status === 'resolved' ? 'open' : 'resolved')
 }
 
-/** Closes the explanation; without one it opens or closes the strip's More. */
+/** Closes the explanation. If none is open, expands or collapses the strip's "More". */
 export function toggleMore(): void {
   const { explainOpen, stripMore } = aidsState
   if (explainOpen) {
@@ -62,7 +62,7 @@ export function askAboutAll(): void {
   askAbout(document.querySelector<HTMLElement>('[data-xaskall]')!.dataset.xaskall!)
 }
 
-/** `checks` are their places in the explanation, with commas between. */
+/** `checks` are indexes in the explanation, separated by commas. */
 function askAbout(checks: string): void {
   askAboutChecks(aidsState.explainOpen?.file ?? null, checks.split(',').map(Number))
 }

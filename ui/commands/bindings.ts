@@ -79,7 +79,7 @@ import { closePalette, openPalette, paletteOpen } from './palette/start.ts'
 
 interface Binding {
   key: KeyTest
-  /** It also works while a text is being written. */
+  /** The shortcut also works while the user is writing in a field. */
   inFields?: true
   when?(): boolean
   run(event: KeyboardEvent): void
@@ -93,17 +93,17 @@ const walking = () => tourState.tour !== null && changeOpen()
 const walkingOffButtons = () => walking() && !onButton()
 const explaining = () => aidsState.explainOpen !== null
 const offersToExplain = () => document.querySelector('#explainSheet .btn[data-explain]') !== null
-/** The page says that Enter explains what is open. */
+/** Whether the page offers to explain the selection with Enter. */
 const offersDetail = () => (aidsState.stripMore || offersToExplain()) && explainTarget() !== undefined
-/** The tree's cursor is on that file, which Enter would only open again. */
+/** Whether the tree's cursor is on the file to explain. Enter would only open that file again. */
 const onOfferedFile = () => treeFocused() && offersDetail() && viewedTarget() === explainTarget()
 const down = ({ key }: KeyboardEvent) => (/^(j|ArrowDown)$/i.test(key) ? 1 : -1)
 
-/** Enter belongs to the button or link that has the focus. */
+/** Leaves Enter to a focused button or link. */
 const enter: KeyTest = (event) => plain('Enter')(event) && !onButton() && !onLink()
 const nextBracket = typed(']', 'BracketRight')
 const previousBracket = typed('[', 'BracketLeft')
-/** The arrows belong to map and tree while these have the focus. */
+/** Leaves the arrow keys to the map or the tree while it has the focus. */
 const walkArrow =
   (name: string): KeyTest =>
   (event) =>
@@ -122,7 +122,7 @@ function findInPane(): void {
   openFind()
 }
 
-/** Has the pane take the focus once it shows what was opened. */
+/** Runs an action, and moves the focus to the pane once it shows the result. */
 function thenPane(run: () => void): () => void {
   return () => {
     takeFocus()
@@ -130,7 +130,7 @@ function thenPane(run: () => void): () => void {
   }
 }
 
-/** What each shortcut waits for and does. */
+/** The key, condition and action of each shortcut. */
 export const bindings: Record<ShortcutId, Binding> = {
   keys: { key: (event) => event.key === '?' && !cmd('?')(event), run: () => toggleKeySheet() },
   keys2: { key: cmd('/'), inFields: true, run: () => toggleKeySheet() },
@@ -151,7 +151,7 @@ export const bindings: Record<ShortcutId, Binding> = {
   review: { key: cmd('n', { shift: true }), when: isLive, run: openReviewForm },
   back: { key: (event) => event.key === 'Escape', run: stepBack },
   histBack: {
-    // The browser's own key would leave the page.
+    // Alt+Left would otherwise make the browser leave the page.
     key: anyOf(cmd('['), (event) => event.altKey && event.key === 'ArrowLeft' && closing.peek.isOpen()),
     inFields: true,
     run: goBack,
@@ -191,7 +191,7 @@ export const bindings: Record<ShortcutId, Binding> = {
   },
   selAsk: {
     key: alone('a', 'c'),
-    // Without a selection the cursor's line is meant; on a walk the step is.
+    // Without a selection, the comment is about the cursor's line. In a walkthrough, `tourComment` applies instead.
     when: () => reviewState.lineSel !== null || (inDiff() && !walking()),
     run: () => (reviewState.lineSel ? composeOnSelection() : commentAtCursor()),
   },
@@ -208,7 +208,7 @@ export const bindings: Record<ShortcutId, Binding> = {
   },
   tourFileNext: { key: nextBracket, when: walking, run: () => stepToOtherFile(1) },
   tourFilePrev: { key: previousBracket, when: walking, run: () => stepToOtherFile(-1) },
-  // The walkthrough holds a step beyond its end to its end.
+  // `goToStep` limits the index to the last step.
   tourHome: {
     key: plain('Home', 'End'),
     when: walking,
@@ -224,7 +224,7 @@ export const bindings: Record<ShortcutId, Binding> = {
     key: plain('w'),
     when: canWalk,
     run() {
-      // The arrows are the walkthrough's from now on, and not those of the list or the map.
+      // Remove the focus from the list or map, so that the arrow keys control the walkthrough.
       ;(focused() as HTMLElement | null)?.blur()
       void openWalkthrough()
     },

@@ -3,18 +3,19 @@ import { type ShortcutId, shortcuts } from '../core/shortcuts.ts'
 import { bindings } from './bindings.ts'
 import { inField } from './keys/focus.ts'
 
-/** What the last key press changed isn't on screen yet. */
+/** Whether the result of the last shortcut is still to be drawn. */
 let isDrawing = false
 
-/** Runs the shortcut that a key press means. What lies in front of the page is asked first. */
+/** Runs the shortcut for a key press, unless an open layer handles the key. */
 export function dispatchShortcut(event: KeyboardEvent): void {
-  // A word that is put together from several keys takes them all, also Enter and Escape.
+  // While text is being composed, all keys belong to the input method, including Enter and Escape.
   if (event.isComposing || layerTakes(event)) return
   const id = shortcutFor(event)
   if (!id || !layersAllow(id)) return
   event.preventDefault()
   event.stopImmediatePropagation()
-  // A held key goes as fast as the page is drawn: else files would pass unseen, and on for seconds after it was let go.
+  // Repeat a held key only as fast as the page is drawn. Otherwise files would pass unseen, even seconds after the
+  // release.
   if (event.repeat && isDrawing) return
   isDrawing = true
   requestAnimationFrame(() => {
@@ -23,7 +24,7 @@ export function dispatchShortcut(event: KeyboardEvent): void {
   bindings[id].run(event)
 }
 
-/** The first in the table's order that works at the moment. */
+/** Returns the first shortcut in the table that matches and is available. */
 function shortcutFor(event: KeyboardEvent): ShortcutId | undefined {
   const writing = inField()
   return shortcuts.find(({ id }) => {

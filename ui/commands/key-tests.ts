@@ -1,17 +1,17 @@
-/** Whether a key press is the one that a shortcut waits for. */
+/** Whether a key press triggers a shortcut. */
 export type KeyTest = (event: KeyboardEvent) => boolean
 
-/** Keys that must be held (true) or not (false); one that isn't named may be either. */
+/** Modifier keys that must be pressed (true) or not (false). Absent ones don't matter. */
 interface Held {
-  /** Meta or Control: both do on every platform. */
+  /** Meta or Control: both work on every platform. */
   cmd?: boolean
   alt?: boolean
   shift?: boolean
 }
 
 /**
- * A key by the character that it types. Where Option or Shift changes that, it goes by its place on the keyboard
- * instead: "KeyB", "Digit1".
+ * Matches a key by the character that it types. If Option or Shift changes that character, use the key's `code`
+ * instead, such as "KeyB" or "Digit1".
  */
 function press(names: readonly string[], { cmd, alt, shift }: Held): KeyTest {
   return (event) => {
@@ -27,14 +27,17 @@ function press(names: readonly string[], { cmd, alt, shift }: Held): KeyTest {
 
 const isCmd = (event: KeyboardEvent) => event.metaKey || event.ctrlKey
 
-/** With no other key held but perhaps Shift, as upper-case letters need it. */
+/** Allows Shift, which uppercase letters need, but no other modifier. */
 export const plain = (...names: string[]) => press(names, { cmd: false, alt: false })
 export const alone = (...names: string[]) => press(names, { cmd: false, alt: false, shift: false })
 export const shifted = (...names: string[]) => press(names, { cmd: false, alt: false, shift: true })
 export const option = (name: string) => press([name], { cmd: false, alt: true })
 export const cmd = (name: string, held: Omit<Held, 'cmd'> = {}) => press([name], { cmd: true, ...held })
 
-/** A character that many keyboards type with Option. With Option at the key of its own, it is another shortcut. */
+/**
+ * Matches a character that many keyboards type with Option. On other keyboards, Option with the key `ownKey` is another
+ * shortcut.
+ */
 export const typed =
   (character: string, ownKey: string): KeyTest =>
   (event) =>

@@ -7,7 +7,7 @@ import { togglePanel, toggleSidebar } from '../shell/layout/start.ts'
 import { openFromOutside } from '../shell/notices/notify.ts'
 import { toggleKeySheet } from './keys/start.ts'
 
-/** What the desktop app's menus ask for, by the word they send. */
+/** The commands in the desktop app's menus. */
 const COMMANDS: Record<string, () => void> = {
   addProject: () => openSetup('project'),
   setup: () => openSetup('project'),
@@ -20,7 +20,7 @@ const COMMANDS: Record<string, () => void> = {
   themeLight: () => setTheme('light'),
 }
 
-/** Does what the desktop app's menus, tray and notices ask for. */
+/** Handles events from the desktop app's menus, tray and notifications. */
 export function startWindowEvents(): void {
   listen('open-change', (changeId) => void openFromOutside(changeId))
   listen('shortcuts', () => toggleKeySheet())

@@ -1,6 +1,6 @@
 import { panelRows } from '../../review/pane/focus.ts'
 
-/** What has the focus; nothing when only the page itself has it. */
+/** Returns the focused element, or null if there is none. */
 export function focused(): Element | null {
   const { activeElement } = document
   return activeElement === document.body ? null : activeElement
@@ -9,11 +9,11 @@ export function focused(): Element | null {
 export function inField(): boolean {
   const el = focused()
   const isField = el !== null && (el.matches('input, textarea, select') || (el as HTMLElement).isContentEditable)
-  // One that was just closed has the focus until the next frame.
+  // A field that was just closed keeps the focus until the next frame.
   return isField && el.checkVisibility()
 }
 
-/** The focus is on the element with one of these ids itself. */
+/** Whether an element with one of these ids has the focus itself. */
 export function isFocused(...ids: string[]): boolean {
   return ids.includes(focused()?.id ?? '')
 }
@@ -22,7 +22,7 @@ export function inDiff(): boolean {
   return Boolean(focused()?.closest('#pane .diff[data-diff]'))
 }
 
-/** Enter and Space press what has the focus. */
+/** Whether the focus is on a button, which Enter and Space would press. */
 export function onButton(): boolean {
   return Boolean(focused()?.closest('button, summary, [role=button]'))
 }
@@ -31,17 +31,19 @@ export function onLink(): boolean {
   return Boolean(focused()?.closest('a[href]'))
 }
 
-/** The conversation in the pane that has the focus. */
+/** Returns the comment in the pane that contains the focus. */
 export function focusedCard(): HTMLElement | null {
   return focused()?.closest<HTMLElement>('#pane .tcard[data-cid]') ?? null
 }
 
-/** The point in the explain sheet that has the focus. */
+/** Returns the point of an explanation that contains the focus. */
 export function focusedCheck(): HTMLElement | null {
   return focused()?.closest<HTMLElement>('[data-xi]') ?? null
 }
 
-/** One of the pane's rows has the focus. They aren't looked for otherwise: that takes long in a large diff. */
+/**
+ * Whether the focus is on a row of the pane. Tests the element first, since finding all rows is slow in a large diff.
+ */
 export function onPanelRow(): boolean {
   const el = focused()
   return Boolean(el?.matches('#pane :not(.diff)')) && panelRows().includes(el as HTMLElement)

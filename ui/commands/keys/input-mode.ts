@@ -3,7 +3,7 @@ import { onPanelRow } from './focus.ts'
 
 const MODIFIERS = ['Shift', 'Meta', 'Control', 'Alt']
 
-/** Lets styles tell whether the person is at the keyboard or the mouse, and whether a click would be a ⌘-click. */
+/** Tells styles whether the user is using the keyboard or the mouse, and whether ⌘ is pressed. */
 export function startInputMode(): void {
   addEventListener('pointerdown', () => setMode('mouse'), true)
   addEventListener('keyup', trackCmdKey, true)
@@ -15,7 +15,7 @@ export function noteKeyboard(event: KeyboardEvent): void {
   if (!MODIFIERS.includes(event.key)) setMode('key')
 }
 
-/** Has the pane take the focus once it shows what a row of it opens. */
+/** Keeps the focus in the pane when Enter opens one of its rows. */
 export function holdPane({ key }: KeyboardEvent): void {
   if (key === 'Enter' && onPanelRow()) takeFocus()
 }

@@ -1,6 +1,6 @@
 import type { KeyGroup, KeyRow } from './key-sheet-groups.ts'
 
-/** Words that people type for a key. */
+/** Names of keys that the user may search for. */
 const KEY_ALIASES: Record<string, string> = {
   cmd: '⌘',
   command: '⌘',
@@ -20,14 +20,14 @@ const KEY_ALIASES: Record<string, string> = {
   escape: 'Esc',
 }
 
-/** The essentials first, then what fits the moment, then the others. */
+/** Puts the essentials first, then the group named `first`. */
 export function orderGroups(groups: readonly KeyGroup[], first: string | undefined): KeyGroup[] {
   const [essentials, ...others] = groups
   const rank = (group: KeyGroup) => (group.name === first ? 0 : 1)
   return [essentials!, ...others.sort((a, b) => rank(a) - rank(b))]
 }
 
-/** The rows in which every word of the text occurs, each with the name of its group. */
+/** Returns the rows that contain all words of a text, with the names of their groups. */
 export function matchingRows(groups: readonly KeyGroup[], text: string): { group: string; row: KeyRow }[] {
   const words = text
     .toLowerCase()

@@ -1,4 +1,4 @@
-/** A line of the key sheet. In its context a key may stand in square brackets. */
+/** A row of the shortcut sheet. `context` may contain keys in square brackets. */
 export type KeyRow = readonly [keys: string, label: string, context?: string]
 
 export interface KeyGroup {
@@ -6,7 +6,7 @@ export interface KeyGroup {
   rows: readonly KeyRow[]
 }
 
-/** The keys that people use most, worded for reading. */
+/** The most important shortcuts, with descriptions for the shortcut sheet. */
 export const KEY_SHEET_GROUPS: readonly KeyGroup[] = [
   {
     name: 'Essentials',
@@ -99,7 +99,7 @@ export const KEY_SHEET_GROUPS: readonly KeyGroup[] = [
   },
 ]
 
-/** What a page without an engine can't do. */
+/** Labels of shortcuts that don't work in a saved page. */
 const NEEDS_ENGINE = new Set([
   'Settings',
   'Review a branch or PR',
@@ -110,7 +110,6 @@ const NEEDS_ENGINE = new Set([
   'Message the agent',
 ])
 
-/** The keys that work in a saved page. */
 export function savedPageGroups(): KeyGroup[] {
   return KEY_SHEET_GROUPS.filter(({ name }) => name !== 'Walkthrough').map(({ name, rows }) => ({
     name,

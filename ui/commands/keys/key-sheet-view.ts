@@ -5,13 +5,12 @@ import { matchingRows } from './key-filter.ts'
 import type { KeyGroup, KeyRow } from './key-sheet-groups.ts'
 
 export interface KeySheet {
-  /** In the order in which they are shown. */
+  /** In display order. */
   groups: readonly KeyGroup[]
-  /** The group that fits what the person is doing. */
+  /** The name of the group for what the user is doing. */
   first: string | undefined
-  /** What the field says. */
   text: string
-  /** The place of the group that is scrolled to. */
+  /** The index of the group that is scrolled to. */
   at: number
 }
 
@@ -50,7 +49,7 @@ function rowHtml([keys, label, context]: KeyRow, group?: string): Html {
   }${label}${context && html`<small> · ${contextHtml(context)}</small>`}</span></div>`
 }
 
-/** "then [⇧J] for more", with a small key cap for what stands in brackets. */
+/** Draws a text such as "then [⇧J] for more", with the part in brackets as a key. */
 function contextHtml(context: string): Html {
   return html`${context.split(/\[(.+?)\]/).map((part, at) => (at % 2 ? keysHtml(part) : part))}`
 }

@@ -8,7 +8,7 @@ import type * as Aids from '../../core/state/aids-state.ts'
 import type * as Review from '../../core/state/review-state.ts'
 import type * as WalkModel from '../../core/walk-model.ts'
 
-/** What is open and has the focus, the key, and the call that it leads to. */
+/** The state and focus of the page, the key, and the function call that it should trigger. */
 interface Case {
   does: string
   key: Pick<KeyboardEventInit, 'key' | 'code' | 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey'>
@@ -92,7 +92,7 @@ test('a key does what fits the moment', async () => {
   for (const { does, calls, ...given } of CASES) {
     expect({ does, calls: await page.evaluate(pressIn, given) }).toEqual({ does, calls: calls ?? [] })
   }
-  // A held key opens no file before the last one was seen.
+  // A held key waits until the last opened file is drawn.
   const opened = await page.evaluate(async () => {
     const stage = globalThis as unknown as Stage
     stage.calls = []
@@ -110,7 +110,7 @@ interface Stage {
   calls: unknown[]
 }
 
-/** Has the page tell what is called in place of doing it. Runs in the page. */
+/** Replaces functions with ones that record their calls. Runs in the page. */
 function standIn(): void {
   const stage = globalThis as unknown as Stage
   const told = [
@@ -194,7 +194,7 @@ test('the key sheet shows what fits, filters, and gives the focus back', async (
   await sheet.getByLabel('Close').focus()
   await page.keyboard.press('3')
   await sheet.locator('#keysSide .on', { hasText: 'Navigate' }).waitFor()
-  // Other keys do nothing while it is open.
+  // Other shortcuts are disabled while the sheet is open.
   await page.keyboard.press('m')
   await page.keyboard.press('Control+/')
   await sheet.waitFor({ state: 'detached' })

@@ -13,7 +13,9 @@ import { startTypingOn } from './typing-on.ts'
 
 let sheet: KeySheet | null = null
 
-/** The shortcuts, and the sheet that lists them. `searchCommands` looks elsewhere for what the sheet doesn't have. */
+/**
+ * Starts keyboard handling and the shortcut sheet. `searchCommands` searches the commands for a text without matches.
+ */
 export function startKeys(searchCommands: (text: string) => void): void {
   startInputMode()
   startTypingOn()
@@ -30,7 +32,7 @@ export function startKeys(searchCommands: (text: string) => void): void {
   on('scroll', '#keysBody', noteScroll)
 }
 
-/** Opens or closes the sheet that lists the shortcuts; without being told, whichever it isn't. */
+/** Opens or closes the shortcut sheet. Toggles it by default. */
 export function toggleKeySheet(open = sheet === null): void {
   if (open) openSheet()
   else closeSheet()
@@ -76,7 +78,7 @@ function drawSheet(shown: KeySheet): void {
   draw(byId('keysheet'), keySheetView(shown))
 }
 
-/** The group with the keys for what the person is doing. */
+/** Returns the name of the group for what the user is doing. */
 function fittingGroup(): string | undefined {
   if (tourState.tour) return 'Walkthrough'
   const focused = document.activeElement?.id
@@ -111,7 +113,7 @@ function goToGroup(place: number): void {
   body.scrollTop += sections()[place]!.getBoundingClientRect().top - body.getBoundingClientRect().top
 }
 
-/** Marks the group whose keys are at the top. */
+/** Highlights the name of the group at the top of the list. */
 function noteScroll(body: HTMLElement): void {
   if (!sheet || sheet.text.trim()) return
   const top = body.getBoundingClientRect().top

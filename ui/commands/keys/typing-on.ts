@@ -2,16 +2,16 @@ import { typeOn } from '../../review/talk/sending/drafts.ts'
 import { tellLateText } from '../../review/talk/unsent.ts'
 import { inField } from './focus.ts'
 
-/** The next letter of somebody who writes comes sooner. */
+/** After a longer pause, the next key isn't a continuation of the typing. */
 const PAUSE_MS = 1000
 const MODIFIERS = ['Shift', 'Meta', 'Control', 'Alt', 'AltGraph', 'CapsLock']
 
-/** The last thing that the person did was to type into this field. */
+/** The field into which the user is typing, and the time of the last key press. */
 let typing: { field: Element; at: number } | undefined
 
 let telling: ReturnType<typeof setTimeout> | undefined
 
-/** Learns when something is typed, and when somebody leaves a field on purpose. */
+/** Keeps track of typing. A click ends it, since the user has left the field on purpose. */
 export function startTypingOn(): void {
   document.addEventListener(
     'input',
@@ -24,14 +24,14 @@ export function startTypingOn(): void {
 }
 
 /**
- * Takes what is typed on after a field has vanished under somebody's hands: that is no shortcut, and belongs to what was
- * written there.
+ * Handles keys that are typed after their field has disappeared. They aren't shortcuts, but belong to the field's
+ * draft.
  */
 export function takeLateLetters(event: KeyboardEvent): void {
   const { key, metaKey, ctrlKey } = event
   if (MODIFIERS.includes(key)) return
   const isText = (key.length === 1 || key === 'Enter' || key === 'Backspace') && !metaKey && !ctrlKey
-  // Elsewhere they may lead out of the field.
+  // In other fields, these keys may move the focus out of the field.
   const isMove = /^(Arrow|Home|End|Delete)/.test(key) && typing?.field.matches('textarea') === true
   if (inField() && isMove) return
   if (!typing || inField() || !(isText || isMove) || performance.now() - typing.at > PAUSE_MS) {

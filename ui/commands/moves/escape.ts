@@ -7,7 +7,7 @@ import { drawer } from '../../review/pane/drawer.ts'
 import { closeFind, findOpen } from '../../review/pane/find/find.ts'
 import { keySheetOpen, toggleKeySheet } from '../keys/start.ts'
 
-/** Closes what is open, one thing a press, and then takes back the last step on the map. */
+/** Closes the first open item in the order below: one for each key press. */
 export function stepBack(): void {
   closingOrder()
     .find((step) => step.isOpen())

@@ -17,13 +17,15 @@ import { leave, nextVisit, type Place, type Visits, withVisit } from './visits.t
 
 let visits: Visits = { places: [], at: -1 }
 
-/** The place that is being gone back to, while its change is loaded. */
+/** The place to return to, while its change is loading. */
 let restoring: Place | undefined
 
-/** How far the pane is scrolled. When a place is noted, the pane already shows it from the top. */
+/**
+ * The pane's last scroll position. It can't be read when a place is left, since the pane already shows the next one.
+ */
 let scrolled = 0
 
-/** Notes where the person is. Each drawing of the whole page ends with it. */
+/** Adds the current place to the history. Called at the end of every full drawing. */
 function pushHistory(): void {
   const { openId, selectedId, analysis } = pageState
   if (openId === null || restoring?.change === openId) return
@@ -43,7 +45,7 @@ function presentPlace(changeId: string): Place {
   return { change: changeId, path: selectedPath, tab, y: byId('pane').scrollTop, ...group }
 }
 
-/** Goes to the place before (-1) or after (1) the present one. */
+/** Goes back (-1) or forward (1) in the history. */
 export async function goHistory(step: 1 | -1): Promise<void> {
   const at = nextVisit(visits, step, isThere)
   const place = visits.places[at]
@@ -56,7 +58,7 @@ export async function goHistory(step: 1 | -1): Promise<void> {
   restoring = place
   try {
     if (place.change !== pageState.openId) await openAgain(place.change)
-    // Somebody who went on meanwhile stays there.
+    // The user may have opened something else in the meantime.
     if (restoring === place && pageState.openId === place.change && changeOpen()) show(place, left)
   } finally {
     if (restoring === place) restoring = undefined
@@ -65,7 +67,7 @@ export async function goHistory(step: 1 | -1): Promise<void> {
 
 const isThere = ({ change }: Place) => change === 'atlas' || pageState.changes.some(({ id }) => id === change)
 
-/** What was loaded before is there at once. */
+/** Opens a change. Waits only if it isn't loaded yet. */
 async function openAgain(changeId: string): Promise<void> {
   makeCurrent(changeId)
   redraw('list')
@@ -79,19 +81,19 @@ function show({ change, path, tab, group, y }: Place, left: string | null): void
   pageState.tab = tab
   renderAll()
   byId('pane').scrollTop = y
-  // Without the nodes that have gone since, so that the next drawing finds the place unchanged.
+  // Some nodes may no longer exist. Update the place, so that the next drawing doesn't add it again.
   visits = { ...visits, places: visits.places.with(visits.at, presentPlace(change)) }
   if (!group || left === null) return
   document.querySelector<HTMLElement>(`#pane [data-sel="${CSS.escape(left)}"]`)?.focus({ preventScroll: true })
 }
 
-/** Closes the definition looked at last; without one it goes back. */
+/** Closes the opened definition, or goes back if there is none. */
 export function goBack(): void {
   if (closing.peek.isOpen()) closing.peek.close()
   else void goHistory(-1)
 }
 
-/** Keeps the places that the person visits, and listens to the mouse's own buttons for back and forward. */
+/** Starts the history, and handles the back and forward buttons of the mouse. */
 export function startHistory(): void {
   setView('place', pushHistory)
   on('scroll', '#pane', (pane) => {
@@ -99,7 +101,7 @@ export function startHistory(): void {
   })
   const BACK = 3
   const FORWARD = 4
-  // The browser would leave the page on either of the two events.
+  // Both events would make the browser leave the page.
   for (const type of ['mousedown', 'mouseup'] as const) {
     addEventListener(type, (event) => {
       const isBack = event.button === BACK

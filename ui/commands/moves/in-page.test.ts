@@ -68,7 +68,7 @@ test('the find bar counts, goes around, and keeps its place when the pane is dra
   await page.keyboard.press('Escape')
   expect(await page.locator('#pane .fnd').count()).toBe(0)
   expect(await page.locator('#pane .diff').textContent()).toBe(code)
-  // Whoever found a line goes on from there.
+  // The cursor stays on the line that was found.
   expect(await page.locator('#pane .cur').textContent()).toContain(coloured)
 })
 

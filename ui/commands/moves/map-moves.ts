@@ -9,7 +9,7 @@ const REST_AFTER_MS = 80
 
 let resting: ReturnType<typeof setTimeout> | undefined
 
-/** Moves the map's selection with an arrow key. The pane follows when the key is let go. */
+/** Moves the selection on the map with an arrow key. While the key is held, the pane isn't drawn. */
 export function moveOnMap(key: string): void {
   const { layoutNodes, layoutPositions, layoutEdges } = mapLayout
   const map = { nodes: layoutNodes, positions: layoutPositions, edges: layoutEdges }

@@ -1,13 +1,15 @@
 import type { MapNode } from '../../../common/records/map.ts'
 
-/** The map as it is laid out. */
 export interface LaidOutMap {
   nodes: readonly MapNode[]
   positions: ReadonlyMap<string, { x: number; y: number }>
   edges: readonly { from: string; to: string }[]
 }
 
-/** The box that an arrow key leads to: along the links, on the selection's own flow first, or within the column. */
+/**
+ * Returns the box that an arrow key leads to. Left and right follow the connections, preferably those in `flow`; up and
+ * down stay in the column.
+ */
 export function nextBox(
   { nodes, positions, edges }: LaidOutMap,
   key: string,

@@ -1,19 +1,19 @@
 import type { FileGroup } from '../../core/state/review-state.ts'
 import type { PanelTab } from '../../core/state/state.ts'
 
-/** Somewhere that the person has been. */
+/** A place that the user has visited. */
 export interface Place {
-  /** A change's id, or "atlas" for the Codebase page. */
+  /** The change id, or "atlas" for the Codebase page. */
   change: string
   path: readonly string[]
   tab: PanelTab
-  /** How far the pane was scrolled, in pixels. */
+  /** The pane's scroll position in pixels. */
   y: number
-  /** The files that the pane listed in place of a node. */
+  /** The group of files that the pane showed instead of a node. */
   group?: FileGroup
 }
 
-/** The places in their order, and which of them is the present one; -1 while there is none. */
+/** The visited places in order. `at` is the index of the current one, or -1. */
 export interface Visits {
   places: readonly Place[]
   at: number
@@ -21,13 +21,13 @@ export interface Visits {
 
 const MOST = 100
 
-/** The scroll doesn't count: the pane is drawn again and again while it is read. */
+/** Ignores the scroll position, since the pane is also redrawn while the user scrolls. */
 function isSame(place: Place, other: Place | undefined): boolean {
   const key = ({ change, path, tab, group }: Place) => JSON.stringify([change, path, tab, group])
   return other !== undefined && key(place) === key(other)
 }
 
-/** The visits with a new place, which may take the present one's stead. */
+/** Adds a place after the current one, or replaces it. Removes the places ahead. */
 export function withVisit(visits: Visits, place: Place, replace = false): Visits {
   const { places, at } = visits
   const present = places[at]
@@ -37,13 +37,13 @@ export function withVisit(visits: Visits, place: Place, replace = false): Visits
   return { places: kept, at: kept.length - 1 }
 }
 
-/** Notes how far the pane is scrolled at the present place. */
+/** Saves the scroll position of the current place. */
 export function leave({ places, at }: Visits, y: number): Visits {
   const present = places[at]
   return { places: present ? places.with(at, { ...present, y }) : places, at }
 }
 
-/** The nearest place in a direction that can still be gone to; -1 for none. */
+/** Returns the index of the nearest place in a direction that still exists, or -1. */
 export function nextVisit({ places, at }: Visits, step: 1 | -1, isThere: (place: Place) => boolean): number {
   let next = at + step
   while (places[next] && !isThere(places[next]!)) next += step

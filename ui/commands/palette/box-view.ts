@@ -3,13 +3,11 @@ import { keysHtml } from '../../kit/pieces/keys.ts'
 import type { PaletteItem, PaletteScope } from './item.ts'
 import type { Match } from './ranking.ts'
 
-/** What the open palette shows. */
 export interface PaletteBox {
   scope: PaletteScope
-  /** What the field says. */
   text: string
   groups: readonly { label?: string; matches: readonly Match[] }[]
-  /** The selected row, counted through all groups. */
+  /** The index of the selected row, counted across all groups. */
   at: number
 }
 
@@ -21,7 +19,6 @@ const SCOPE_LABELS: Record<PaletteScope, string> = {
   command: 'Commands',
 }
 
-/** The field, and below it what fits. */
 export function boxView({ scope, text, groups, at }: PaletteBox): Html {
   const label = SCOPE_LABELS[scope]
   const isAll = scope === 'all'
@@ -57,7 +54,7 @@ function endHtml({ key, word }: PaletteItem): Html | undefined {
   return word ? html`<small class="pword">${word}</small>` : undefined
 }
 
-/** The text with the characters at these places in bold, those that follow each other together. */
+/** Draws a text with the characters at `hits` in bold. */
 function markedText(text: string, hits: readonly number[]): Html {
   const pieces: (Html | string)[] = []
   let done = 0

@@ -15,14 +15,12 @@ interface OpenBox extends PaletteBox {
 
 let box: OpenBox | null = null
 
-/** The palette is on screen. */
 export const paletteOpen = () => box !== null
 
-/** Hears what is done in the palette. */
 export function startBox(): void {
   on('click', '#palette', (veil, { target }) => (target === veil ? closePalette() : 'pass'))
   on('mousedown', '#palette', (_, event) => {
-    // The field keeps the focus, whatever is clicked.
+    // Keep the focus in the search field.
     if ((event.target as Element).id !== 'paletteInput') event.preventDefault()
   })
   on('input', '#paletteInput', (field) => takeText(field as HTMLInputElement))
@@ -44,7 +42,7 @@ const layer: Layer = {
   },
 }
 
-/** Opens the palette anew. A query stands in its field as if it was typed. */
+/** Opens the palette, or reopens it. `query` is handled like typed text, including a scope's prefix. */
 export function showPalette(provider: PaletteProvider, scope: PaletteScope, query = ''): void {
   closePalette()
   byIdOrNew('palette', { className: 'sheet' })
@@ -54,12 +52,12 @@ export function showPalette(provider: PaletteProvider, scope: PaletteScope, quer
   byId('paletteInput').focus({ preventScroll: true })
 }
 
-/** Closes the palette, which forgets what was typed. */
+/** Closes the palette and discards the typed text. */
 export function closePalette(): void {
   closeLayer(layer)
 }
 
-/** Looks for what fits now, and selects the first row. */
+/** Updates the results and selects the first one. */
 function fillList(change: Partial<Pick<PaletteBox, 'scope' | 'text'>>): void {
   if (!box) return
   const next = { ...box, ...change }
@@ -83,7 +81,7 @@ function show(next: OpenBox): void {
   document.querySelector('#palette .prow.on')?.scrollIntoView({ block: 'nearest' })
 }
 
-/** What a text in the field stands for: where everything is searched, its first character can name a scope. */
+/** Returns the scope and query for a typed text. Its first character can select a scope, if none is selected yet. */
 function typed(scope: PaletteScope, text: string): Pick<PaletteBox, 'scope' | 'text'> {
   const named = scope === 'all' ? SCOPE_PREFIXES[text.charAt(0)] : undefined
   return named ? { scope: named, text: text.slice(1) } : { scope, text }
@@ -92,13 +90,13 @@ function typed(scope: PaletteScope, text: string): Pick<PaletteBox, 'scope' | 't
 function takeText(field: HTMLInputElement): void {
   if (!box) return
   const next = typed(box.scope, field.value)
-  // This way the caret stays where it is in the rest.
+  // Removing only the first character keeps the caret in place.
   if (next.text !== field.value) field.setRangeText('', 0, 1)
   fillList(next)
 }
 
 function takeKey(event: KeyboardEvent): boolean {
-  // Such a key chooses among the characters that the person may mean.
+  // While text is being composed, keys belong to the input method.
   if (event.isComposing) return true
   const action = box && actionFor(box, event)
   if (!action) return false
@@ -115,7 +113,7 @@ function actionFor({ scope, text, at }: OpenBox, event: KeyboardEvent): (() => v
   if (key === 'Tab') return () => fillList({ scope: nextScope(scope, shiftKey ? -1 : 1) })
   if (key === 'Backspace' && !text && scope !== 'all') return () => fillList({ scope: 'all' })
   if (key === 'ArrowDown' || control === 'n') return () => step(1)
-  // With a change open this chord goes to its files.
+  // If a change is open, Ctrl+P searches its files.
   if (key === 'ArrowUp' || (control === 'p' && !changeOpen())) return () => step(-1)
   return undefined
 }

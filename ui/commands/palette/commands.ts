@@ -6,12 +6,11 @@ import { reviewCommands } from './groups/review.ts'
 import { viewCommands } from './groups/view.ts'
 import { walkthroughCommands } from './groups/walkthrough.ts'
 
-/** A command with the name of its group. */
 export interface PaletteCommand extends Command {
   group: string
 }
 
-/** The commands that make sense at the moment, in the order of their table. */
+/** Returns the commands that are currently available, in the order of their groups. */
 export function paletteCommands(): PaletteCommand[] {
   const groups = {
     Review: reviewCommands(),

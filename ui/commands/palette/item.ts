@@ -1,42 +1,37 @@
 import type { Html } from '../../kit/markup/html.ts'
 
-/** One row of the palette. */
 export interface PaletteItem {
-  /**
-   * "c:" and a change's id; "f:", the open change's id, ":" and a path; "s:", that id, ":" and a node's; "t:" and a
-   * table's name; "x:" and a command's id.
-   */
+  /** One of "c:<change id>", "f:<change id>:<path>", "s:<change id>:<node id>", "t:<table>" and "x:<command id>". */
   id: string
   type: 'change' | 'file' | 'symbol' | 'command'
-  /** An icon, or a character. */
   glyph: Html | string
   primary: string
   secondary?: string
-  /** Words that find it and are never shown. */
+  /** Additional search terms, which aren't shown. */
   keywords?: string
-  /** Stands at the row's end where there is no key. */
+  /** A word at the end of the row, if there is no `key`. */
   word?: string
-  /** A chord, as `keysHtml` takes it. */
+  /** A shortcut in the format of `keysHtml`. */
   key?: string
-  /** Less likely to be meant: it comes later and is drawn faint. */
+  /** Less likely to be wanted. It is ranked lower and drawn fainter. */
   dim?: boolean
-  /** It can also be opened in the editor, which `run` is told with `alt`. */
+  /** Whether the item can also be opened in the editor, by calling `run` with `alt`. */
   hasAlt?: boolean
   run(alt: boolean): void
 }
 
-/** In the order of the Tab key. */
+/** In the order in which Tab selects them. */
 export const PALETTE_SCOPES = ['all', 'change', 'file', 'symbol', 'command'] as const
 
-/** What the palette looks among. */
+/** The kind of items to search. */
 export type PaletteScope = (typeof PALETTE_SCOPES)[number]
 
-/** Where the palette has its rows from. It asks again at each key, so that they are those of the moment. */
+/** The source of the palette's items. Called on every key press, so that the items are up to date. */
 export interface PaletteProvider {
   items(scope: PaletteScope, query: string): PaletteItem[]
-  /** What is offered before anything was typed. */
+  /** The items to show before the user has typed anything. */
   groups(): { label: string; items: PaletteItem[] }[]
-  /** The ids of the items used last, the newest first. */
+  /** The ids of recently used items, the latest first. */
   recent(): readonly string[]
   /** Called before an item is run. */
   onRun(item: PaletteItem): void

@@ -15,7 +15,6 @@ import { showTable } from '../../shell/codebase/start.ts'
 import { openChange } from '../../shell/open/open-change.ts'
 import type { PaletteItem } from './item.ts'
 
-/** A change as the palette lists it. */
 export function changeItem(change: WorkItem): PaletteItem {
   const { id, agents, branch, pr } = change
   return {
@@ -38,12 +37,12 @@ function changeWord(change: WorkItem): string {
   return pr ? pr.state.toLowerCase() : 'change'
 }
 
-/** The files of the open change, then the unchanged ones on its map. */
+/** Returns the files of the open change, then the unchanged ones on its map. */
 export function fileItems(): PaletteItem[] {
   return changeOpen() ? itemsOf(pageState.analysis!).files : []
 }
 
-/** What the open change's map shows besides files, then the other tables of the codebase. */
+/** Returns the entry points and effects on the open change's map, then the codebase's other tables. */
 export function symbolItems(): PaletteItem[] {
   const symbols = changeOpen() ? itemsOf(pageState.analysis!).symbols : []
   const known = new Set(symbols.map((item) => item.primary))
@@ -56,7 +55,7 @@ interface ChangeItems {
   symbols: PaletteItem[]
 }
 
-/** The palette asks at each key. */
+/** Cached, since the palette needs the items on every key press. */
 const itemsOf = perAnalysis(({ files, nodes }): ChangeItems => {
   const unchanged = nodes.filter((node) => node.type === 'file').filter((node) => node.status === 'context')
   return {

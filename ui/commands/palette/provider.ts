@@ -10,10 +10,9 @@ import { changeItem, fileItems, symbolItems } from './items.ts'
 const USES = 'quillmap-cmd-use'
 const GROUP_ROWS = 5
 
-/** How often each command was run from the palette. */
+/** How often each command was run from the palette, by command id. */
 let commandUses: Record<string, number> | undefined
 
-/** Everything on the page that the palette can reach. */
 export const paletteProvider: PaletteProvider = {
   items(scope, query) {
     const has = (one: typeof scope) => scope === 'all' || scope === one
@@ -40,7 +39,7 @@ export const paletteProvider: PaletteProvider = {
   },
 }
 
-/** With `all`, also the changes that were put away and those that aren't loaded. */
+/** `all` includes archived changes and those that aren't loaded. */
 function changesFor(all: boolean): PaletteItem[] {
   return pageState.changes
     .filter((change) => inChosenProject(change) && (all || !(isLeftAside(change) || archivedChanges.has(change.id))))
@@ -57,7 +56,7 @@ function recentOnes(): PaletteItem[] {
   return [...wanted].flatMap((id) => found.get(id) ?? []).slice(0, GROUP_ROWS)
 }
 
-/** Changes with agents on them, those where nobody works at the moment first. */
+/** Returns changes with agents, those with idle agents first. */
 function needingYou(): PaletteItem[] {
   const changes = visibleChanges().filter((change) => change.agents.length > 0)
   const isWorking = (change: (typeof changes)[number]) => Number(workingAgent(change) !== undefined)

@@ -1,7 +1,7 @@
 import type { PaletteItem } from './item.ts'
 import { fuzzyScore } from './score.ts'
 
-/** An item that was found, and the places of the query's characters in its main text. */
+/** A matching item, with the positions of the query's characters in `primary`. */
 export interface Match {
   item: PaletteItem
   hits: readonly number[]
@@ -9,7 +9,7 @@ export interface Match {
 
 interface Ranked extends Match {
   score: number
-  /** Where it stands among the recent items, the last one first. */
+  /** The position in the list of recently used items, starting at 1. */
   used: number
 }
 
@@ -20,11 +20,11 @@ const DIM = 6
 const TYPE_ORDER = { change: 0, file: 1, symbol: 2, command: 3 }
 const NO_HITS: readonly number[] = []
 
-/** The items that fit the query best, the best one first. */
+/** Returns the 50 best matches, the best one first. */
 export function rankItems(items: readonly PaletteItem[], query: string, recent: readonly string[]): Match[] {
   const used = new Map(recent.map((id, at) => [id, at + 1]))
   const all: Ranked[] = []
-  // The same without those whose characters are scattered: they only help where little else is found.
+  // The same without matches whose characters are scattered. Scattered matches only help if there are few others.
   const close: Ranked[] = []
   let tight = 0
   for (const item of items) {
@@ -35,7 +35,7 @@ export function rankItems(items: readonly PaletteItem[], query: string, recent: 
     const gaps = main ? gapsIn(main.hits) : undefined
     if (gaps !== undefined && gaps <= 1) tight++
     for (const best of gaps === undefined || gaps <= 2 ? [all, close] : [all]) {
-      // Most of thousands of items end here.
+      // This skips most of several thousand items.
       if (best.length === MOST && score < best[MOST - 1]!.score) continue
       keepBest(best, { item, hits: found.hits, score, used: used.get(item.id) ?? NEVER_USED })
     }
@@ -55,7 +55,7 @@ function gapsIn(hits: readonly number[]): number {
   return gaps
 }
 
-/** Puts a match in its place among the best, if it is one of them. Of equal ones the first stays first. */
+/** Inserts a match into the sorted list if it is among the best. Equal matches keep their order. */
 function keepBest(best: Ranked[], match: Ranked): void {
   if (best.length === MOST && !isBetter(match, best[MOST - 1]!)) return
   let at = best.length

@@ -1,4 +1,4 @@
-/** How well a query fits a text, and where its characters are in it. */
+/** How well a query matches a text, and the positions of its characters. */
 export interface FuzzyMatch {
   score: number
   hits: readonly number[]
@@ -9,8 +9,8 @@ const BLANK = 32
 const BEFORE_WORD = /[\s/._:-]/
 
 /**
- * Looks for the query in one piece, else for its characters in their order, each at its first place. Beginnings of
- * words count most, then characters that follow each other, then those in a path's last part. Null when one is missing.
+ * Searches for the query as a whole, or else for its characters in order. Characters at the start of a word score
+ * highest, then consecutive ones, then those in a path's last part. Returns null if a character is missing.
  */
 export function fuzzyScore(text: string, query: string): FuzzyMatch | null {
   if (!query) return NONE
@@ -23,7 +23,7 @@ export function fuzzyScore(text: string, query: string): FuzzyMatch | null {
   }
   const hits: number[] = []
   let from = 0
-  // By character codes, like the score: this runs for thousands of paths at each key.
+  // Compare character codes instead of strings: this runs for thousands of paths on every key press.
   for (let at = 0; at < wanted.length; at++) {
     const code = wanted.charCodeAt(at)
     if (code === BLANK) continue
@@ -34,7 +34,7 @@ export function fuzzyScore(text: string, query: string): FuzzyMatch | null {
   return { score: scoreOf(text, hits), hits }
 }
 
-/** Where the text has the whole query: at the beginning of a word if it can be. -1 for nowhere. */
+/** Returns the position of the whole query, preferably at the start of a word, or -1. */
 function pieceAt(text: string, lower: string, wanted: string): number {
   const first = lower.indexOf(wanted)
   for (let at = first; at >= 0; at = lower.indexOf(wanted, at + 1)) if (beginsWord(text, at)) return at

@@ -8,19 +8,19 @@ import { paletteProvider } from './provider.ts'
 
 export { closePalette, paletteOpen } from './box.ts'
 
-/** The command palette: one field that finds changes, files, symbols and commands. */
+/** Starts the command palette, which finds changes, files, symbols and commands. */
 export function startPalette(): void {
   startBox()
   on('click', '#searchBtn', () => openPalette('all'))
 }
 
-/** Opens the palette, or opens it anew. A query stands in its field as if it was typed. */
+/** Opens the palette, or reopens it. `query` is handled like typed text. */
 export function openPalette(scope: PaletteScope = 'all', query = ''): void {
   if (!pageState.atlas && !exportedPage) void loadAtlas()
   showPalette(paletteProvider, scope, query)
 }
 
-/** So that the tables of the whole codebase can be found too. Nobody waits for it. */
+/** Loads the codebase's tables, so that the palette can find them. It opens without waiting for them. */
 async function loadAtlas(): Promise<void> {
   const repo = currentRepo()
   const atlas = await pageApi.atlas().catch(() => null)

@@ -11,7 +11,6 @@ import { toast } from '../../../kit/toast.ts'
 import { toggleKeySheet } from '../../keys/start.ts'
 import type { Command } from './command.ts'
 
-/** Settings, account and help. */
 export function appCommands(): Command[] {
   const live = !exportedPage
   const { feedback, accountGate } = pageState

@@ -8,7 +8,6 @@ import { copyFilePath, refreshChange, requestOpenInEditor } from '../../../shell
 import { archiveChanges, restoreChanges } from '../../../shell/open/bookkeeping.ts'
 import type { Command } from './command.ts'
 
-/** What can be done with the open change as a whole. */
 export function changeCommands(): Command[] {
   const change = currentChange()
   const open = changeOpen()

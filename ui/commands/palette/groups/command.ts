@@ -1,11 +1,10 @@
-/** Something that the palette can do. */
 export interface Command {
   id: string
   label: string
-  /** A chord, only shown. */
+  /** The shortcut to show. It has no effect. */
   key?: string
   keywords?: string
-  /** Offered only while it holds. */
+  /** Whether the command is available. Default: true. */
   when?: boolean
   run(): void
 }

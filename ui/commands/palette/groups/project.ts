@@ -11,7 +11,6 @@ import { openChange } from '../../../shell/open/open-change.ts'
 import { pickProject } from '../../../shell/project/start.ts'
 import type { Command } from './command.ts'
 
-/** What can be done with the chosen project, and ways to others. */
 export function projectCommands(): Command[] {
   const live = !exportedPage
   const { repoList } = listFlags

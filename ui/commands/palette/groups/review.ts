@@ -26,7 +26,7 @@ import { sendWaitingNow } from '../../../review/talk/waiting.ts'
 import { stepFile } from '../../../shell/files/steps/file-steps.ts'
 import type { Command } from './command.ts'
 
-/** What can be done with the open change while reading it. */
+/** Commands for reviewing the open change. */
 export function reviewCommands(): Command[] {
   const { openId, comments } = pageState
   const live = !exportedPage
@@ -170,7 +170,7 @@ export function reviewCommands(): Command[] {
 const hasImages = ({ images, turns = [] }: Comment) =>
   [images, ...turns.map((turn) => turn.images)].some((some) => some?.length)
 
-/** The first agent of the open change that has stopped while comments wait for it, and can be woken. */
+/** Returns the first idle agent that can be resumed and has waiting comments. */
 function agentToSendTo(): AgentSession | undefined {
   const waiting = changeOpen()
     ? pageState.comments.filter((comment) => comment.status === 'open' && !comment.delivered)

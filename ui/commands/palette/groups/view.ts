@@ -16,7 +16,6 @@ import { togglePanel, toggleSidebar } from '../../../shell/layout/start.ts'
 import { mapShown } from '../../../shell/open/map-shown.ts'
 import type { Command } from './command.ts'
 
-/** How the page looks, and what of it is on show. */
 export function viewCommands(): Command[] {
   const open = changeOpen()
   const { navCollapsed, sideCollapsed } = layoutPrefs

@@ -3,7 +3,7 @@ import { stepCheckRisks, stepRisks } from '../../../core/risk-model.ts'
 import { shortcutKeys } from '../../../core/shortcuts.ts'
 import type { Command } from './command.ts'
 
-/** What can be checked at a step of the open walkthrough. */
+/** Commands for the risks at a step of the open walkthrough. */
 export function walkthroughCommands(): Command[] {
   return [
     {
