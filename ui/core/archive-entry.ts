@@ -1,6 +1,9 @@
 import type { ArchiveEntry, WorkItem } from '../../common/records/work.ts'
 
-/** Returns a text that changes with every edit and commit. Undefined before the first analysis. */
+/**
+ * Returns the change's numbers of files, lines and commits as a text, to detect later work. Undefined before the first
+ * analysis.
+ */
 export function workSignature({ summary, ahead }: Pick<WorkItem, 'summary' | 'ahead'>): string | undefined {
   return summary ? [summary.filesChanged, summary.linesAdded, summary.linesRemoved, ahead || 0].join('|') : undefined
 }
