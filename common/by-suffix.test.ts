@@ -10,6 +10,6 @@ test.each([
   ['/elsewhere/b/index.ts', null],
   ['/b/index.ts', null],
   ['/elsewhere/none.ts', null],
-])('%s means %s', (path, file) => {
+])('resolves %s to %s', (path, file) => {
   expect(bySuffix(path, files)).toBe(file)
 })

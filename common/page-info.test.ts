@@ -3,7 +3,7 @@ import { cleanPage } from './page-info.ts'
 
 const place = { anchor: { node: 0, dx: 0, dy: 0, w: 0, h: 0 }, box: { x: 0, y: 0, w: 0, h: 0 } }
 
-test('keeps of a place what is known, within its limits', () => {
+test('drops unknown data about a place, and cuts long values', () => {
   const long = 'x'.repeat(3000)
   const styles = Object.fromEntries(Array.from({ length: 30 }, (_, at) => [`style${at}`, long]))
   const page = cleanPage({
@@ -40,6 +40,6 @@ test('keeps of a place what is known, within its limits', () => {
   })
 })
 
-test.each([null, 'area', { kind: 'other', url: '' }, { kind: 'area' }])('%j tells of no place', (value) => {
+test.each([null, 'area', { kind: 'other', url: '' }, { kind: 'area' }])('rejects %j', (value) => {
   expect(cleanPage(value)).toBeNull()
 })

@@ -4,12 +4,12 @@ import { framePacket, packetReader, statePacket } from './stream-packet.ts'
 
 const state = { url: 'http://localhost/é', loading: false, back: true, forward: false }
 
-test('a live view is packets that tell their length', () => {
+test('encodes a live view as packets with their length', () => {
   expect([...framePacket(1440, 70_000, new Uint8Array([9, 8]))]).toEqual([0, 0, 0, 7, 1, 5, 0xa0, 0xff, 0xff, 9, 8])
   expect(new TextDecoder().decode(statePacket(state).subarray(5))).toBe(JSON.stringify(state))
 })
 
-test.each([1, 3, 7, 50, 1000])('a stream is read in pieces of %i bytes', (size) => {
+test.each([1, 3, 7, 50, 1000])('decodes a stream that arrives in chunks of %i bytes', (size) => {
   const image = new Uint8Array(200).fill(7)
   const sent = [
     statePacket(state),

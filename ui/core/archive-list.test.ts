@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { takeArchiveList } from './archive-list.ts'
 import { archivedChanges } from './state/state.ts'
 
-test('the archive of an older page goes to the engine once', async () => {
+test('sends the archive of an older version to the engine once', async () => {
   onTestFinished(() => void vi.unstubAllGlobals())
   const kept = new Map([['quillmap-archived', '{"a":{"at":1}}']])
   vi.stubGlobal('localStorage', {

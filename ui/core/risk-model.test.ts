@@ -36,7 +36,7 @@ beforeEach(() => {
   tourState.tour = null
 })
 
-test('what the overview lists as broken is no second risk, unless it must be settled before merging', () => {
+test('hides risks that repeat a listed issue, unless they must be fixed before merging', () => {
   const cite = [{ file: CALLER, line: 14 }]
   found(
     risk('must', { tier: 'must', cite }),
@@ -49,7 +49,7 @@ test('what the overview lists as broken is no second risk, unless it must be set
   expect(keys(shownRisks())).toBe('must beside before elsewhere')
 })
 
-test('marks, fixes and the switch for AI texts take risks away', () => {
+test('hides risks that are marked or fixed, and all while AI is off', () => {
   found(risk('a', { tier: 'must' }), risk('b', { tier: 'must' }), risk('c', { tier: 'must', state: 'fixed' }))
   expect(keys(openMustRisks())).toBe('a b')
   keepMark('a', 'a', 'checked')
@@ -61,7 +61,7 @@ test('marks, fixes and the switch for AI texts take risks away', () => {
   expect(shownRisks()).toEqual([])
 })
 
-test('risks stay while the engine looks again, and when it could not', () => {
+test('keeps risks while a new review is running or has failed', () => {
   found(risk('a'))
   expect(keepRisks('a', { state: 'error', error: 'No connection' })).toBe(true)
   expect([keys(shownRisks()), riskState()!.error]).toEqual(['a', 'No connection'])
@@ -86,11 +86,11 @@ test.each<[number | undefined, Partial<Risk>]>([
   [14, { hunks: [3, 0] }],
   [undefined, { hunks: [3] }],
   [undefined, { file: 'gone.ts' }],
-])('a risk is about line %s', (line, more) => {
+])('returns line %s for a risk', (line, more) => {
   expect(riskLine(risk('a', more))).toBe(line)
 })
 
-test('a walkthrough has its risks in the order of its steps, and says where the others lead', () => {
+test('sorts the risks of a walkthrough by step, and links the others to their files', () => {
   const step = (file: string) => ({ file, hunks: [0], text: '' })
   const steps = [step(CARDS), step(ORDERS)]
   walkthroughCache.set('a|part|1', {

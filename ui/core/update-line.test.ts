@@ -9,7 +9,7 @@ test.each<[Partial<UpdateState>, string]>([
   [{ phase: 'ready' }, '1.4.2 is ready. Restart to update.'],
   [{ phase: 'error' }, 'The last check failed.'],
   [{ phase: 'idle' }, 'Checks every 30 minutes.'],
-])('%j reads "%s"', (state, line) => {
+])('describes %j as "%s"', (state, line) => {
   expect(updateStatusLine({ current: '1.4.1', channel: 'stable', version: '1.4.2', phase: 'idle', ...state })).toBe(
     line,
   )

@@ -6,7 +6,7 @@ import { fileHash, viewedState } from './viewed.ts'
 
 const hashText = (text: string) => hashWord(hashOn(START, text))
 
-test('hashes are those that stored marks were made with', () => {
+test('computes the same hashes as stored marks', () => {
   expect([hashText('abc'), hashText('')]).toEqual(['7aigaz', 'ztntfp'])
   const lines = [
     { t: ' ', text: 'a' },

@@ -38,12 +38,12 @@ test.each<[string, Tour | null]>([
   ['b', { at: 'b', step: 2 }],
   ['b|part|0', { at: 'b', step: 0, part: 0 }],
   ['b|cw|c1|2026-01-05', { at: 'b', step: 1, sub: { id: 'c1', at: '2026-01-05' } }],
-])('a walkthrough is known as %s', (key, tour) => {
+])('returns the key %s for a walkthrough', (key, tour) => {
   tourState.tour = tour
   expect(walkKey()).toBe(key)
 })
 
-test('steps stay on their code when a file is edited, also when the engine tells of the old ones again', () => {
+test('keeps steps on their code after an edit, even if the engine sends the old ones again', () => {
   const before = pageState.analysis!
   const after = sampleChange()
   const file = after.files.find(({ path }) => path === ORDERS)!
@@ -63,7 +63,7 @@ test('steps stay on their code when a file is edited, also when the engine tells
   expect(walkSteps()).toEqual(told.steps)
 })
 
-test('steps are counted as far as the diff still has them, which is another one for an answer', () => {
+test('skips steps whose code is gone, and uses the own diffs of an answer', () => {
   const change = walk(step('gone.ts', 0), step(ORDERS, 3, 0), step(ORDERS, 1))
   walkthroughCache.set('a', { state: 'ready', walkthrough: change })
   tourState.tour = { at: 'a', step: 1 }
@@ -93,7 +93,7 @@ test.each<[KeptPlan | undefined, boolean]>([
   [{ state: 'error', error: 'No' }, false],
   [{ state: 'error', error: 'No', plan }, true],
   [{ state: 'working' }, true],
-])('a change is walked through in parts: %#', (known, split) => {
+])('decides whether to split a walkthrough into parts: %#', (known, split) => {
   if (known) walkPlanCache.set('a', known)
   tourState.tour = { at: 'a', step: 0 }
   expect([hasWalkPlan(), onSplitOverview()]).toEqual([split, split])
@@ -102,7 +102,7 @@ test.each<[KeptPlan | undefined, boolean]>([
   expect(currentPart()).toBe(known?.plan?.parts[0])
 })
 
-test('a part is done when all its files are viewed', () => {
+test('counts a part as done when all its files are viewed', () => {
   expect(partDone(parts[0]!)).toBe(false)
   expect(partDone({ ...parts[0]!, files: [] })).toBe(true)
 })

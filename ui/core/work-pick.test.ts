@@ -7,7 +7,7 @@ const now = 100 * day
 const change = (id: string, more: object = {}) =>
   ({ id, repoPath: '/shop', agents: [], pr: null, openAsks: 0, newAnswers: 0, ...more }) as unknown as WorkItem
 
-test('the latest work comes first, whoever did it, and reviews are not asked about', () => {
+test('lists the latest changes first, and leaves out reviews', () => {
   const changes = [
     change('old', { touchedAt: 1 }),
     change('agent', { touchedAt: 1, agents: [{ lastSeen: 5 }] }),
@@ -18,7 +18,7 @@ test('the latest work comes first, whoever did it, and reviews are not asked abo
   expect(pickable(changes, '/shop').map((each) => each.id)).toEqual(['new', 'agent', 'old'])
 })
 
-test('recent and live work is picked; when there is none, the first three that are open', () => {
+test('selects recent and active changes, or else the first three open ones', () => {
   const merged = change('merged', { pr: { state: 'MERGED' }, touchedAt: now })
   const rest = ['a', 'b', 'c', 'd'].map((id) => change(id, { touchedAt: now - 3 * day }))
   expect(firstPicks([merged, ...rest], now)).toEqual(['a', 'b', 'c'])

@@ -11,11 +11,11 @@ test.each([
   ['order_items.test.tsx', 16, true, 'order_items.test'],
   ['README', 4, false, 'R…ME'],
   ['README.md', 3, false, '…'],
-])('%s in %i letters (code endings hidden: %s) reads %s', (name, letters, hideCodeExt, short) => {
+])('shortens %s to %i characters (hideCodeExt: %s): %s', (name, letters, hideCodeExt, short) => {
   expect(fitted(name, letters, { hideCodeExt })).toBe(short)
 })
 
-test('what tells a name from those like it stays', () => {
+test('keeps the letters that distinguish similar names', () => {
   const among = [
     'envelope-cancel-dialog.tsx',
     'envelope-delete-dialog.tsx',

@@ -5,7 +5,7 @@ import { placeTip } from './tips.ts'
 type Events = typeof import('./events.ts')
 type Toast = typeof import('./toast.ts')
 
-test('an event goes to the innermost match, and further only when that passes it on', async () => {
+test('sends an event to the innermost match, and to others only if that returns "pass"', async () => {
   const [page, events] = await openModules<Events>(
     ['kit/events.ts'],
     '<div id="row" data-row="1">row <button data-go="1">go</button> <button data-pass="1">pass</button></div><p>out</p>',
@@ -27,7 +27,7 @@ test('an event goes to the innermost match, and further only when that passes it
   expect(await heard.jsonValue()).toEqual(['enter', 'go', 'pass', 'row', 'leave'])
 })
 
-test('a toast stays for 4 seconds, one with an action for 6, and a newer one has its full time', async () => {
+test('shows a toast for 4 seconds, or 6 with an action, and restarts the time for a new one', async () => {
   const [page, kit] = await openModules<Toast>(['kit/toast.ts'], '<div id="toast" hidden></div>')
   // Control the clock. Otherwise the toast could disappear while a slow machine is still busy.
   await page.clock.install({ time: 0 })
@@ -55,6 +55,6 @@ test.each([
     { left: 950, right: 990 },
     { left: 892, top: 126 },
   ],
-])('a tip lies %s', (_, of, region, place) => {
+])('places a tip %s', (_, of, region, place) => {
   expect(placeTip({ ...of, bottom: of.top + 20 }, { width: 100, height: 30 }, region, view)).toEqual(place)
 })

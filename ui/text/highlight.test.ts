@@ -10,7 +10,7 @@ test.each([
   ['src/main.hpp', 'c'],
   ['README.md', 'plain'],
   ['main.GO', 'plain'],
-])('%s is read as %s', (path, language) => {
+])('highlights %s as %s', (path, language) => {
   expect(highlightLanguage(path)).toBe(language)
 })
 
@@ -33,15 +33,15 @@ test.each<[text: string, pieces: string, language?: Language]>([
   ['SELECT Count(x) -- y', 'k:SELECT k:Count id:x c:-- y', 'sql'],
   ['Total: f(1)', 'id:Total f.id:f n:1', 'sql'],
   [`x = rb'''a''' + '"""'`, `id:x s:rb''' s:a''' s:'"""'`, 'py'],
-])('colours %s', (text, pieces, language) => {
+])('highlights %s', (text, pieces, language) => {
   expect(coloured(text, language)).toBe(pieces)
 })
 
-test('a symbol of two places stays whole', () => {
+test('keeps a character of two code units whole', () => {
   expect(tokenizeLine('😀;', 'js', null).toks.map((token) => token.t)).toEqual(['😀', ';'])
 })
 
-test('comments and texts go on from line to line', () => {
+test('continues comments and strings on the next line', () => {
   const lines = ['a /* b', 'c `', '*/ `x', "y'"]
   expect(lineStartStates(lines, 'js')).toEqual([null, 'block', 'block', 'tpl'])
   expect(coloured('y` + z', 'js', 'tpl')).toBe('s:y` id:z')
@@ -60,11 +60,11 @@ test.each<[string, LineState, Language?]>([
   [' * of an order\n *\n */\nrun()', 'block'],
   [' * of an order\n * and more', 'block'],
   ['  *\nfrom orders', null, 'sql'],
-])('%s at the start of a hunk means %s', (text, state, language = 'js') => {
+])('guesses from %s at the start of a hunk that its state is %s', (text, state, language = 'js') => {
   expect(guessStartState(text.split('\n'), language)).toBe(state)
 })
 
-test('marks cut through pieces, and show markup as text', () => {
+test('splits tokens at the ends of a mark, and escapes them', () => {
   const { toks } = tokenizeLine('let a<b', 'js', null)
   expect(renderTokens(toks, [1, 6]).text).toBe(
     '<span class="tk-k">l</span><mark><span class="tk-k">et</span> <span class="id">a</span><span class="tk-o">&lt;</span></mark><span class="id">b</span>',

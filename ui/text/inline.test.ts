@@ -17,11 +17,11 @@ test.each([
     '<span class="mdref" title="notes">x</span> <span class="mdref" title="shots/a.png">a.png</span>',
   ],
   ['[b <i>](javascript:alert)', '<span class="mdref" title="javascript:alert">b &lt;i&gt;</span>'],
-])('%j reads as %s', (text, markup) => {
+])('renders %j as %s', (text, markup) => {
   expect(inline(text)).toBe(markup)
 })
 
-test('only web addresses become links, without their sentence and with no way back to the page', () => {
+test('links only web addresses, without trailing punctuation and without access to the page', () => {
   const link = (address: string, words = address) =>
     `<a href="${address}" target="_blank" rel="noopener noreferrer">${words}</a>`
   expect(inline('(https://a.b/_c_?d=1). **See https://a.b**')).toBe(
@@ -30,7 +30,7 @@ test('only web addresses become links, without their sentence and with no way ba
   expect(inline('[src/a.ts:3 https://b](<https://a.b>)')).toBe(link('https://a.b', 'src/a.ts:3 https://b'))
 })
 
-test('a line loses its own marks, and plain text all of them', () => {
+test('removes the markers of a line, and all markers from plain text', () => {
   expect(lineHtml('- **Never** call `_private_` _here_', place).text).toBe('Never call <code>_private_</code> here')
   expect(plainText('## See `pay()` in [the docs](https://a.b)\n> **now**, https://a.b.')).toBe(
     'See pay() in the docs\nnow, https://a.b.',

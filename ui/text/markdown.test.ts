@@ -30,11 +30,11 @@ test.each([
   ['a\n|---|\nb', '<p>a<br>|---|<br>b</p>'],
   ['<decision>no</decision>So:<message to="x">\n\n\n\nyes</message>', '<p>So:</p><p>yes</p>'],
   ['<script>x</script>', '<p>&lt;script&gt;x&lt;/script&gt;</p>'],
-])('%j', (text, markup) => {
+])('renders %j', (text, markup) => {
   expect(render(text)).toBe(markup)
 })
 
-test('tasks have their boxes', () => {
+test('renders the boxes of tasks', () => {
   const said = render('- [x] src/a.ts:3\n- [ ] b').replace(/<[^>]+>/g, ' ')
   expect(said.split(/\s+/).filter(Boolean)).toEqual(['☑', 'a.ts:3', '☐', 'b'])
 })
@@ -46,7 +46,7 @@ function code(text: string) {
   return [label, ...lines.map(([, kind = '', line = '']) => `${kind.trim()}|${line.replace(/<[^>]+>/g, '')}`)]
 }
 
-test('code keeps its text, whether it is fenced or quoted as a diff', () => {
+test('keeps the text of fenced code and of diffs without a fence', () => {
   expect(code('```tsx {1}\n    a(\n\t\t\t b)\n\n```\nafter')).toEqual(['TypeScript', '|a(', '|\t b)'])
   expect(code('````Dockerfile\n```\nFROM a')).toEqual(['dockerfile', '|```', '|FROM a'])
   expect(code('~~~svg\n<b>')).toEqual(['SVG', '|&lt;b&gt;'])
@@ -55,14 +55,14 @@ test('code keeps its text, whether it is fenced or quoted as a diff', () => {
   expect(render('- old\n- new')).toContain('<ul>')
 })
 
-test('only a block of more than 20 lines is folded, until it is opened', () => {
+test('collapses blocks of more than 20 lines until the user expands them', () => {
   const block = (lines: number, first = 'a') => render(`\`\`\`\n${first}${'\na'.repeat(lines - 1)}\n\`\`\``)
   expect(block(20)).not.toContain('data-mdmore')
   expect(block(21)).toContain('Show all 21 lines')
   expect(block(21, 'open')).toMatch(/class="mdcode fold open".*Show less/)
 })
 
-test('pictures that a text names show what came with it', () => {
+test('shows attached images where the text refers to them', () => {
   const table = '| Before | After |\n|---|---|\n| ![](/tmp/1.png) | ![new](</tmp/my 11.png>) |'
   expect(render(table, '1.png', 'my 11.png')).toBe(
     '<div class="mdfig"><figure><img name="1.png" alt="Before"><figcaption>Before</figcaption></figure>' +
@@ -77,16 +77,16 @@ test.each([
   ['| Before | After |\n|---|---|\n| ![](/tmp/a.png) | |', ['a.png']],
   ['I took ![the page](/tmp/a.png) for you.', []],
   ['- ![](/tmp/a.png)\n\n> ![](</tmp/a.png>)\n\nSee [this](/tmp/a.png) (a.png).', []],
-])('%j shows of its pictures %j', (text, shown) => {
+])('finds the attached images in %j: %j', (text, shown) => {
   expect([...imagesIn(text, [image('a.png')])].map(({ name }) => name)).toEqual(shown)
 })
 
-test('what joined words to pictures that came apart goes with them', () => {
+test('removes separators that are left over from separately attached images', () => {
   expect(render('Here they are: · · |\n| · |', 'a.png')).toBe('<p>Here they are:</p>')
   expect(render('Here: · ·\n\n| a | b |')).toBe('<p>Here: · ·</p><p>a · b</p>')
 })
 
-test('blocks in blocks end as text', () => {
+test('renders deeply nested blocks as text', () => {
   for (const mark of ['> ', '- ', '1. ']) {
     const markup = render(`${mark.repeat(5000)}deep`)
     expect(markup).toContain('deep')
@@ -119,7 +119,7 @@ test.each([
     '·',
   ],
   ...['\n', '-\n', '- a\n\n', '> \n', '|a\n', '|--|--\n', '```\n', '<decision>', '<message ', '+ a\n'],
-])('a long text of %j takes no longer than others', (mark) => {
+])('renders a long text of %j in linear time', (mark) => {
   expect(render(`x${mark.repeat(300_000 / mark.length)}x`)).toContain('x')
   expect(plainText(mark.repeat(300_000 / mark.length))).toBeDefined()
 })

@@ -44,7 +44,7 @@ test.each([
     ],
   ],
   ['src/app.py, process.env:3, card.balance:2, app.py:42x, http://localhost:3000/a.ts:3', []],
-])('finds the places in %j', (text, places) => {
+])('finds the references in %j', (text, places) => {
   expect(found(text)).toEqual(places)
 })
 
@@ -54,11 +54,11 @@ test.each([
   ['app/(shop)/[id]/page.tsx#L4', { path: 'app/(shop)/[id]/page.tsx', line: 4 }],
   ['order.total', undefined],
   ['see app.py', undefined],
-])('takes the code %j for a place, or not', (code, ref) => {
+])('parses the code %j as a reference, or rejects it', (code, ref) => {
   expect(parseRef(code, true)).toEqual(ref)
 })
 
-test('a written path means a file of the change where it leaves no choice', () => {
+test('resolves a written path to a file of the change if only one matches', () => {
   const files = new Set(['src/a/util.py', 'lib/util.py', 'src/one.py'])
   const meant = (path: string, root = '/work/shop') => matchChanged(path, files, root)
   const same = ['a/util.py', './src/a/util.py', '../src/a/util.py', '/work/shop/src/a/util.py', '/other/src/a/util.py']

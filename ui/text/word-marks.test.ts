@@ -10,11 +10,11 @@ function marked(text: string): string[] {
 
 test.each([
   ['one digit', '-total = 100\n+total = 200', ['1', '2']],
-  ['what was put in', '-f(a)\n+f(a, b)', ['', ', b']],
-  ['pairs in their order', '-a = 1\n-b = 1\n+a = 2\n+b = 3\n+c', ['1', '1', '2', '3']],
-  ['no line that was written anew', '-return first\n+throw new Error()', []],
-  ['nothing when other lines stand between', '-a = 1\n b\n+a = 2', []],
-  ['whole symbols', "-x = '😀'\n+x = '😁'", ['😀', '😁']],
+  ['inserted text', '-f(a)\n+f(a, b)', ['', ', b']],
+  ['corresponding lines in order', '-a = 1\n-b = 1\n+a = 2\n+b = 3\n+c', ['1', '1', '2', '3']],
+  ['nothing in a rewritten line', '-return first\n+throw new Error()', []],
+  ['nothing if other lines are in between', '-a = 1\n b\n+a = 2', []],
+  ['whole characters', "-x = '😀'\n+x = '😁'", ['😀', '😁']],
 ])('marks %s', (_, text, parts) => {
   expect(marked(text)).toEqual(parts)
 })

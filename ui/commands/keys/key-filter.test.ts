@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { matchingRows, orderGroups } from './key-filter.ts'
 import { KEY_SHEET_GROUPS } from './key-sheet-groups.ts'
 
-test('what fits the moment comes right after the essentials', () => {
+test('puts the group for the current context after the essentials', () => {
   const names = orderGroups(KEY_SHEET_GROUPS, 'Map').map(({ name }) => name)
   const others = ['Navigate', 'Diff', 'Ask & review', 'Files & tree', 'Walkthrough', 'Panels']
   expect(names).toEqual(['Essentials', 'Map', ...others])
@@ -13,6 +13,6 @@ test.each([
   ['space', ['Next step', 'Previous step']],
   ['Archive LIST', ['Archive or restore']],
   ['constructor', []],
-])('"%s" finds %j', (text, labels) => {
+])('finds for "%s": %j', (text, labels) => {
   expect(matchingRows(KEY_SHEET_GROUPS, text).map(({ row }) => row[1])).toEqual(labels)
 })

@@ -84,7 +84,7 @@ const CASES: Case[] = [
   { does: 'leaves the full screen from a field', key: { key: '\\', ...cmd }, focus: '#ctext', calls: ['toggleWide'] },
 ]
 
-test('a key does what fits the moment', async () => {
+test('runs the shortcut that fits the state and the focus', async () => {
   const { page } = await playInside([workItem('a')])
   await page.locator('#pane').getByText('OrderService.ts').first().click()
   await page.locator('#pane .diff').waitFor()
@@ -156,7 +156,7 @@ function pressIn({ key, focus, aids = {}, review = {}, walks }: Omit<Case, 'does
   return stage.calls
 }
 
-test('a key is a shortcut as soon as a field was closed', async () => {
+test('handles a key as a shortcut right after a field was closed', async () => {
   const page = await openSavedPage({ ...sampleChange(), comments: [] })
   await page.locator('#pane').getByText('OrderService.ts').first().click()
   await page.keyboard.press('ControlOrMeta+f')
@@ -169,7 +169,7 @@ test('a key is a shortcut as soon as a field was closed', async () => {
   await page.locator('#phead').getByText('giftCardRepository.ts').waitFor()
 })
 
-test('the key sheet shows what fits, filters, and gives the focus back', async () => {
+test('lists the shortcuts for the context first, filters them, and restores the focus', async () => {
   const page = await openSavedPage({ ...sampleChange(), comments: [] })
   const sheet = page.getByRole('dialog', { name: 'Keyboard shortcuts' })
   const field = sheet.getByLabel('Filter shortcuts')

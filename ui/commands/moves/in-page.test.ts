@@ -10,7 +10,7 @@ const opened = (page: Page) => page.locator('#phead')
 const open = (page: Page, name: string) => page.locator('#ftree').getByText(name, { exact: true }).click()
 const marked = (page: Page) => page.locator('#pane .fnd.cur')
 
-test('back and forward lead through changes and files, and past a change that has gone', async () => {
+test('goes back and forward between changes and files, and skips a change that is gone', async () => {
   const { page, tell } = await playEngine([a, b])
   await open(page, 'OrderService.ts')
   await page.locator('#sessions').getByText('Change b').click()
@@ -35,7 +35,7 @@ test('back and forward lead through changes and files, and past a change that ha
   await page.getByText('Nothing further back').waitFor()
 })
 
-test('holding an arrow on the map leaves one place, and draws the pane when it is let go', async () => {
+test('adds a single place while an arrow key is held on the map, then draws the pane', async () => {
   const { page } = await playEngine([a])
   await open(page, 'OrderService.ts')
   await page.locator('#map').focus()
@@ -45,7 +45,7 @@ test('holding an arrow on the map leaves one place, and draws the pane when it i
   await opened(page).getByText('Change a').waitFor()
 })
 
-test('the find bar counts, goes around, and keeps its place when the pane is drawn anew', async () => {
+test('counts matches, wraps around, and keeps the current match when the pane is redrawn', async () => {
   const { page, answers, tell } = await playEngine([a])
   await open(page, 'GiftCardService.ts')
   await page.keyboard.press('Control+f')
@@ -72,7 +72,7 @@ test('the find bar counts, goes around, and keeps its place when the pane is dra
   expect(await page.locator('#pane .cur').textContent()).toContain(coloured)
 })
 
-test('] goes from file to file until all are viewed', async () => {
+test('goes to the next file with ] until all are viewed', async () => {
   const { page, asked } = await playEngine([a], { answers: { '/api/viewed': { ok: true } } })
   await page.locator('#ftree').getByText('OrderService.ts', { exact: true }).waitFor()
   for (let file = 0; file < 8; file++) await page.keyboard.press(']')
@@ -83,7 +83,7 @@ test('] goes from file to file until all are viewed', async () => {
   await page.getByText('That was the last file').waitFor()
 })
 
-test('the file picker finds a file by a part of its path, while an agent takes files back', async () => {
+test('finds a file by a part of its path while an agent reverts files', async () => {
   const { page, answers, tell } = await playEngine([a])
   await page.locator('#ftree').getByText('OrderService.ts', { exact: true }).waitFor()
   await page.evaluate(() => {

@@ -3,7 +3,7 @@ import { openSavedPage, playEngine } from '../../../test/support/page/page.ts'
 import { sampleChange } from '../../../test/support/page/sample-change.ts'
 import { workItem } from '../../../test/support/page/work-item.ts'
 
-test('one field reaches changes, files and commands, and offers first what was used', async () => {
+test('finds changes, files and commands, and lists recently used items first', async () => {
   const agent = { key: 'claude:1', kind: 'claude', name: 'Claude Code', sessionId: '1', lastSeen: 1 } as const
   const changes = [
     workItem('a'),
@@ -57,7 +57,7 @@ test('one field reaches changes, files and commands, and offers first what was u
   expect(await palette.count()).toBe(0)
 })
 
-test('a saved page offers no command that needs an engine', async () => {
+test('hides commands that need the engine in a saved page', async () => {
   const page = await openSavedPage({ ...sampleChange(), comments: [] })
   await page.keyboard.press('Meta+Shift+p')
   const commands = await page

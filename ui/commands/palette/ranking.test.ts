@@ -12,7 +12,7 @@ test.each([
   ['asset-profile-split.service.ts', 'split', undefined, [14, 15, 16, 17, 18]],
   ['restart the art', 'art', undefined, [12, 13, 14]],
   ['restart', 'art', undefined, [4, 5, 6]],
-])('%s is found by %s', (text, query, score, hits) => {
+])('scores %s for the query %s', (text, query, score, hits) => {
   const found = fuzzyScore(text, query)
   expect(found?.hits).toEqual(hits)
   if (score !== undefined) expect(found?.score).toBeCloseTo(score)
@@ -24,7 +24,7 @@ const item = (primary: string, more: Partial<PaletteItem> = {}): PaletteItem => 
 const ranked = (items: PaletteItem[], query: string, recent: string[] = []) =>
   rankItems(items, query, recent).map((match) => match.item.id)
 
-test('the best match comes first, then what was used last, then by kind', () => {
+test('sorts by score, then by last use, then by type', () => {
   const unchanged = item('order.ts', { id: 'unchanged', dim: true })
   const second = item('place.ts', { keywords: 'src/order/place.ts' })
   expect(ranked([second, unchanged, item('order.ts')], 'order')).toEqual(['order.ts', 'unchanged', 'place.ts'])
@@ -35,14 +35,14 @@ test('the best match comes first, then what was used last, then by kind', () => 
   expect(ranked([item('a'), item('b'), item('c')], '', ['c'])).toEqual(['c', 'a', 'b'])
 })
 
-test('scattered characters count only where little else is found', () => {
+test('includes scattered matches only if there are few others', () => {
   const scattered = item('mxaxpxs')
   const second = item('other', { secondary: 'xmxaxpxs' })
   expect(ranked([scattered, second, item('maps')], 'maps')).toEqual(['maps', 'mxaxpxs', 'other'])
   expect(ranked([scattered, second, item('maps'), item('my maps')], 'maps')).toEqual(['maps', 'my maps', 'other'])
 })
 
-test('only the 50 best are kept', () => {
+test('returns only the 50 best matches', () => {
   const many = Array.from({ length: 120 }, (_, at) => item(`file${'x'.repeat(120 - at)}`))
   expect(ranked(many, 'file')).toEqual(
     many

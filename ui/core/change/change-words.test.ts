@@ -32,7 +32,7 @@ test.each([
   ['src/lib/cart.ts', 'cart.ts'],
   ['README.md', 'README.md'],
   ['index.ts', 'index.ts'],
-])('the short path of %s is %s', (path, short) => {
+])('shortens the path %s to %s', (path, short) => {
   expect(shortPath(path)).toBe(short)
 })
 
@@ -65,13 +65,13 @@ test.each([
     'Uses `Pay`, which this change edits in cart.ts',
   ],
   ['Doesn’t use the changes', false, impact('unaffected'), undefined],
-])('an unchanged file: %s', (label, affected, impact, sentence) => {
+])('describes an unchanged file: %s', (label, affected, impact, sentence) => {
   const node = { ...idle, impact } as MapNode
   expect([contextKindLabel(node), isAffectedContext(node)]).toEqual([label, affected])
   if (sentence) expect(impactSentence(impact)).toBe(sentence)
 })
 
-test('without an impact, what counts is whether it calls an entry point', () => {
+test('describes a file without an impact by whether it calls an entry point', () => {
   expect([caller, idle].map((node) => contextKindLabel(node as MapNode))).toEqual([
     'Calls the changed route',
     'Called by the change',
@@ -79,7 +79,7 @@ test('without an impact, what counts is whether it calls an entry point', () => 
   expect([caller, idle].map((node) => isAffectedContext(node as MapNode))).toEqual([true, false])
 })
 
-test('small words', () => {
+test('shortens lists and lowercases the first letter', () => {
   expect([joinFewAndMore(['a', 'b']), joinFewAndMore(['a', 'b', 'c', 'd'])]).toEqual(['a, b', 'a, b +2'])
   expect([lowerFirst('Uses it'), lowerFirst('API calls'), lowerFirst('Über')]).toEqual(['uses it', 'API calls', 'über'])
 })

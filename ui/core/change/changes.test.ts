@@ -19,7 +19,7 @@ test.each<[title: string, from: Partial<WorkItem>]>([
   ['Migrate 2024', { branch: 'migrate-2024' }],
   ['4f2a9c', { branch: '4f2a9c' }],
   ['--', { branch: '--' }],
-])('a change is named "%s"', (title, from) => {
+])('returns the title "%s"', (title, from) => {
   expect(changeTitle(change(from))).toBe(title)
 })
 
@@ -28,6 +28,6 @@ test.each<[string, boolean, Partial<WorkItem>]>([
   ['older work with a question', false, { older: true, openAsks: 1 }],
   ['older work with an answer', false, { older: true, newAnswers: 1 }],
   ['recent work', false, {}],
-])('%s is left aside: %s', (_what, isLeft, more) => {
+])('decides whether to leave %s aside: %s', (_what, isLeft, more) => {
   expect(isLeftAside(change({ openAsks: 0, newAnswers: 0, ...more }))).toBe(isLeft)
 })

@@ -22,7 +22,7 @@ function saidAt(id: string, line: number, more: Partial<Comment> = {}): Comment 
   return { id, text: `About ${id}`, target, status: 'open', createdAt: START, ...more }
 }
 
-test('what stands at a line, and what is being written there, stays while an agent saves the file again and again', async () => {
+test('keeps comments and drafts at their lines while an agent repeatedly edits the file', async () => {
   const question: Partial<Comment> = {
     status: 'resolved',
     source: { kind: 'ask', via: 'cli', questions: [{ text: 'Which?', options: [] }] },
@@ -107,7 +107,7 @@ test('what stands at a line, and what is being written there, stays while an age
   await step.getByText('2 / 2').waitFor()
 })
 
-test('a comment whose own line was edited is outdated, whatever reads the same elsewhere, until its code is back', async () => {
+test('marks a comment as outdated while its code is gone, even if another line has the same text', async () => {
   const lines = code()
   const { page, answers, tell } = await playEngine([workItem('a')], {
     answers: {
@@ -134,7 +134,7 @@ test('a comment whose own line was edited is outdated, whatever reads the same e
   await under(37, 'moved').waitFor()
 })
 
-test('a renamed file takes along what stands and is written in it', async () => {
+test('keeps comments and drafts when a file is renamed', async () => {
   const { page, answers, tell } = await playEngine([workItem('a')])
   const [old, now] = ['src/services/OrderService.ts', 'src/orders.ts']
   const target = { file: old, line: 15, code: 'return Math.max(0, sum - order.credit)' }
@@ -156,7 +156,7 @@ test('a renamed file takes along what stands and is written in it', async () => 
   expect(await page.locator('[data-under="15"] .place').innerText()).toBe('orders.ts:15')
 })
 
-test('a worktree that goes away takes no word with it, and makes none a shortcut', async () => {
+test('keeps the text being written when its worktree is removed, and runs no shortcuts from it', async () => {
   const { page, tell, answers, asked } = await playEngine([workItem('a'), workItem('b')], { clock: true })
   // All pages of a test run share one clipboard.
   await page.evaluate(() => {

@@ -26,8 +26,8 @@ test.each<[what: string, before: ReturnType<typeof hunk>[], after: ReturnType<ty
   ['a line moved', [hunk(0, 1, '+a\n+b\n+c')], [hunk(0, 1, '+b\n+c\n+a')], '1:3 2:1 3:2'],
   ['an unchanged line deleted', [], [hunk(4, 4, ' a\n-b\n c')], '4:4 5:undefined 6:5 7:6'],
   ['another base', [hunk(4, 4, ' a\n+b\n c')], [hunk(5, 5, ' z\n+a\n+b\n c')], '3:3 4:6 5:7 6:8 9:11'],
-  ['a change taken back', [hunk(4, 4, ' a\n-b\n+x\n+y\n c')], [], '4:4 5:undefined 7:6 9:8'],
-])('%s', (_, before, after, lines) => {
+  ['a reverted change', [hunk(4, 4, ' a\n-b\n+x\n+y\n c')], [], '4:4 5:undefined 7:6 9:8'],
+])('follows lines after an edit: %s', (_, before, after, lines) => {
   const moved = movedLines(before, after)
   const seen = lines.split(' ').map((pair) => Number(pair.split(':')[0]))
   expect(seen.map((line) => `${line}:${moved(line)}`).join(' ')).toBe(lines)

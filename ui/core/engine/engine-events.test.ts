@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openModules } from '../../../test/support/page/page.ts'
 
-test('the page tries again after a failed first load and after a lost connection, and never listens twice', async () => {
+test('retries a failed first load and a lost connection, and never listens twice', async () => {
   const [page, core] = await openModules<typeof import('./engine-events.ts')>(['core/engine/engine-events.ts'])
   const log: string[] = []
   await page.exposeFunction('note', (text: string) => void log.push(text))
@@ -32,7 +32,7 @@ test('the page tries again after a failed first load and after a lost connection
   ])
 })
 
-test('a page that nobody sees leaves the engine to others, unless it sends the notifications', async () => {
+test('disconnects a hidden page, unless it sends the notifications', async () => {
   const [page, core] = await openModules<typeof import('./engine-events.ts')>(['core/engine/engine-events.ts'])
   await page.clock.install()
   const log: string[] = []

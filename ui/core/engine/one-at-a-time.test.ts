@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { joinWishes, oneAtATime } from './one-at-a-time.ts'
 
-test('what is asked for during a job is done by one more, with all wishes', async () => {
+test('combines the calls during a run into a single run after it, with all options', async () => {
   const runs: unknown[][] = []
   const held: (() => void)[] = []
   const letGo = () => {

@@ -22,7 +22,7 @@ async function openApi(kept: Record<string, string>, saved?: object) {
 const written = (text: string) => ({ id: text, text }) as Comment
 const summary = { filesChanged: 2 }
 
-test('saved pages keep their comments apart, though all have the same change id', async () => {
+test('separates the comments of saved pages with the same change id', async () => {
   const kept = {}
   const first = { repo: 'shop', summary, files: [], comments: [written('old')] }
   const one = await openApi(kept, first)
@@ -38,7 +38,7 @@ test('saved pages keep their comments apart, though all have the same change id'
   expect(await other.pageApi.comments('single')).toEqual([written('old')])
 })
 
-test('an error is never taken for data', async () => {
+test('rejects an error reply instead of returning it as data', async () => {
   const { pageApi } = await openApi({})
   vi.stubGlobal('fetch', async () => Response.json({ error: 'Unknown session.' }, { status: 404 }))
   await expect(pageApi.comments('a')).rejects.toThrow('Unknown session.')

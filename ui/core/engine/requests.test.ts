@@ -8,19 +8,19 @@ test.each<[what: string, answer: () => Response, reply: object]>([
   ['an error in a success', () => Response.json({ error: 'Busy.' }), { ok: false, status: 200, error: 'Busy.' }],
   ['a refusal', () => Response.json({ error: 'Busy.' }, { status: 409 }), { ok: false, status: 409, error: 'Busy.' }],
   [
-    'a refusal without words',
+    'a refusal without a message',
     () => new Response('not found', { status: 404 }),
     { ok: false, status: 404, error: 'No.' },
   ],
-  ['a page in place of JSON', () => new Response('<p>'), { ok: false, status: 200, error: 'No.' }],
+  ['a page instead of JSON', () => new Response('<p>'), { ok: false, status: 200, error: 'No.' }],
   [
-    'no answer',
+    'a failed request',
     () => {
       throw new TypeError('fetch failed')
     },
     { ok: false, status: 0, error: 'No.' },
   ],
-])('%s', async (_, answer, reply) => {
+])('handles %s', async (_, answer, reply) => {
   vi.stubGlobal('fetch', async () => answer())
   expect(await postJson('/api/open', {}, 'No.')).toEqual(reply)
 })

@@ -3,7 +3,7 @@ import { openModules } from '../../../test/support/page/page.ts'
 
 type Focus = typeof import('./modal-focus.ts') & typeof import('./layers.ts')
 
-test('an outside click and Escape close what is in front; a modal sheet holds what lies behind it', async () => {
+test('closes the front layer on Escape or an outside click, but none behind a modal sheet', async () => {
   const [page, layers] = await openModules<typeof import('./layers.ts')>(
     ['core/layers/layers.ts'],
     `<button id="a">A</button><button id="b">B</button><p id="out">out</p>
@@ -54,7 +54,7 @@ test('an outside click and Escape close what is in front; a modal sheet holds wh
   ])
 })
 
-test('a modal sheet keeps the focus, and gives it back when it closes', async () => {
+test('keeps the focus in a modal sheet, and restores it when the sheet closes', async () => {
   const [page, focus] = await openModules<Focus>(
     ['core/layers/modal-focus.ts', 'core/layers/layers.ts'],
     `<button id="open">open</button>

@@ -14,14 +14,14 @@ function storage(kept: Record<string, string>) {
   return kept
 }
 
-test('what is unreadable, or another kind of value, gives the start value', () => {
+test('returns the default for invalid JSON and for values of another type', () => {
   storage({ list: '["a"]', broken: '["a', other: '{"a":1}', empty: 'null', text: '"word"' })
   expect(readJson('list', [] as string[])).toEqual(['a'])
   for (const key of ['broken', 'other', 'empty', 'none', 'text']) expect(readJson(key, ['start'])).toEqual(['start'])
   expect(readJson<string | null>('text', null)).toBe('word')
 })
 
-test('nothing fails where page storage is switched off', () => {
+test('works without storage', () => {
   const off = () => {
     throw new Error('denied')
   }
@@ -33,7 +33,7 @@ test('nothing fails where page storage is switched off', () => {
   expect([readJson('a', 2), wide.on]).toEqual([2, false])
 })
 
-test('a flag is kept as 1 or 0', () => {
+test('stores a flag as 1 or 0', () => {
   const kept = storage({ old: '1', odd: 'yes' })
   const [old, odd, fresh] = [flag('old', false), flag('odd', true), flag('fresh', true)]
   expect([old.on, odd.on, fresh.on]).toEqual([true, false, true])

@@ -7,7 +7,7 @@ type Kit = typeof import('./draw.ts') & typeof import('./html.ts')
 
 const openKit = (markup: string) => openModules<Kit>(['kit/markup/draw.ts', 'kit/markup/html.ts'], markup)
 
-test('a redraw keeps elements, focus, caret and scroll, also where the focused element is a new one', async () => {
+test('keeps elements, focus and selection, even if the focused element is replaced', async () => {
   const [, kit] = await openKit('<div id="app"></div>')
   const seen = await kit.evaluate(({ draw, html }) => {
     const app = document.getElementById('app')!
@@ -39,7 +39,7 @@ test('a redraw keeps elements, focus, caret and scroll, also where the focused e
   })
 })
 
-test('a field shows what the view says, also when that is the same as last time', async () => {
+test('resets an edited field, even if the view is unchanged', async () => {
   const [page, kit] = await openKit('<div id="app"></div>')
   const draw = (text: string) =>
     kit.evaluate(
@@ -54,7 +54,7 @@ test('a field shows what the view says, also when that is the same as last time'
   expect(await page.locator('#q').inputValue()).toBe('next')
 })
 
-test('a place that a view leaves empty keeps what was drawn there', async () => {
+test('keeps separately drawn content where a view is empty', async () => {
   const [, kit] = await openKit('<div id="app"></div>')
   const seen = await kit.evaluate(({ draw, html }) => {
     const app = document.getElementById('app')!
@@ -78,7 +78,7 @@ test('a place that a view leaves empty keeps what was drawn there', async () => 
   expect(seen).toEqual(['true 1', 'true 1a', 'true 2a', 'false 2a', 'true 3b', 'true 3a', 'typed'])
 })
 
-test('rows: only those that changed are touched, and the others keep their element', async () => {
+test('updates only changed rows, and keeps the elements of the others', async () => {
   const [, kit] = await openKit('<ul id="app"><li>before</li></ul>')
   const seen = await kit.evaluate(({ drawRows, draw, html }) => {
     const app = document.getElementById('app')!
@@ -112,7 +112,7 @@ test('rows: only those that changed are touched, and the others keep their eleme
   expect(records.slice(1, 5).every((count) => count <= 4)).toBe(true)
 })
 
-test('markup is set nowhere else', () => {
+test('draw.ts is the only module that sets markup', () => {
   const setsMarkup =
     /\b(innerHTML|outerHTML)\s*\+?=(?!=)|\b(insertAdjacentHTML|setHTMLUnsafe|createContextualFragment|DOMParser|dangerouslySetInnerHTML|srcdoc)\b|document\.write/
   const ui = join(import.meta.dirname, '../..')

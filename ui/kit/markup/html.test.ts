@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { html, type Piece, trusted } from './html.ts'
 
-test('text is escaped, markup is not', () => {
+test('escapes text, but not markup', () => {
   const hostile = `"><img src=x onerror='alert(1)'>&amp;`
   const safe = '&quot;&gt;&lt;img src=x onerror=&#39;alert(1)&#39;&gt;&amp;amp;'
   expect(html`<b title="${hostile}">${hostile}</b>`.text).toBe(`<b title="${safe}">${safe}</b>`)
@@ -9,11 +9,11 @@ test('text is escaped, markup is not', () => {
   expect(html`<b title="a ${html`<i class="x">`}">`.text).toBe('<b title="a <i class=&quot;x&quot;>">')
 })
 
-test('absent pieces give nothing, lists are joined and 0 is a number like any other', () => {
+test('omits null, undefined and false, joins lists, and keeps 0', () => {
   expect(html`${null}${undefined}${false}${0}${''}${['a<', [html`<b></b>`, null], 1]}`.text).toBe('0a&lt;<b></b>1')
 })
 
-test('an attribute whose whole value is nothing is left out', () => {
+test('omits an attribute without a value', () => {
   const button = (busy: boolean, tip?: string) =>
     html`<button id="go" class="b${busy && ' on'}" disabled="${busy && ''}" title='${tip}' data-n="${0}">Go</button>`
       .text
@@ -30,7 +30,7 @@ test.each([
   [' JavaScript:alert(1)', '#'],
   ['data:text/html,<script>', '#'],
   ['', '#'],
-])('the address %j is drawn as %j', (address, drawn) => {
+])('draws the URL %j as %j', (address, drawn) => {
   expect(html`<a class="x" href="${address}">`.text).toBe(`<a class="x" href="${drawn}">`)
   expect(html`<img alt="" src="${address}&more">`.text).toBe(`<img alt="" src="${drawn}&more">`)
 })
@@ -44,17 +44,17 @@ test.each<[where: string, draw: (piece: Piece) => unknown]>([
   ['an event attribute', (piece) => html`<b onclick="go('${piece}')">`],
   ['a script', (piece) => html`<script>let x = "${piece}"</script>`],
   ['a style', (piece) => html`<style>b { color: ${piece} }</style>`],
-])('a placeholder is refused in %s', (_, draw) => {
+])('rejects a placeholder in %s', (_, draw) => {
   expect(() => draw('x')).toThrow('A placeholder stands in')
 })
 
-test('placeholders are taken after what only looks like markup', () => {
+test('accepts placeholders after text that only looks like markup', () => {
   expect(html`a < b ${1} <!-- <b x=" --> ${2}<style>b > i {}</style>${3}<br/>${4}`.text).toMatch(
     /1 <!.*> 2<.*>3<br\/>4$/,
   )
 })
 
-test('an object that only looks like markup does not pass', () => {
+test('rejects an object that only looks like markup', () => {
   // @ts-expect-error: only this module makes markup
   expect(() => html`${{ text: '<script>' }}`.text).toThrow()
 })

@@ -9,7 +9,7 @@ test.each([
   ['⌘-click', 'Command -click'],
   ['← →', 'Left|Right'],
   ['⌘"', 'Command &quot;'],
-])('the chord %s is spoken as %s', (chord, spoken) => {
+])('labels the shortcut %s as %s for screen readers', (chord, spoken) => {
   const { text } = keysHtml(chord)
   expect([...text.matchAll(/aria-label="([^"]*)"/g)].map((box) => box[1]).join('|')).toBe(spoken)
   expect(text.includes('class="kor"')).toBe(chord.includes(' / '))

@@ -11,7 +11,7 @@ test.each<[kind: string, node: object]>([
   ['file', { type: 'file', layer: 'migration', col: 4 }],
   ['data', { type: 'file', layer: 'other', col: 4 }],
   ['file', { type: 'file', layer: 'other', col: 5 }],
-])('%s is the kind of %j', (kind, node) => {
+])('returns the kind %s for %j', (kind, node) => {
   expect(nodeKind(node as MapNode)).toBe(kind)
 })
 
@@ -21,7 +21,7 @@ test.each([
   ['workflow', 'job', 'Workflow'],
   ['job', 'job', 'Cron'],
   ['query', undefined, 'Query'],
-] as const)('an entry point is called a %s for %s and %s', (word, api, root) => {
+] as const)('calls an entry point a %s if api is %s and root is %s', (word, api, root) => {
   expect(apiWord({ api, root })).toBe(word)
 })
 
@@ -31,6 +31,6 @@ test.each([
   ['src/api.generated.ts', true],
   ['src/distance/a.ts', false],
   ['yarn.lock.md', false],
-])('%s is generated: %s', (path, generated) => {
+])('detects whether %s is generated: %s', (path, generated) => {
   expect(GENERATED.test(path)).toBe(generated)
 })
