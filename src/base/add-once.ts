@@ -1,4 +1,3 @@
-/** Adds to a list what isn't in it yet. */
 export function addOnce<T>(list: T[], ...items: readonly T[]): void {
   for (const item of items) if (!list.includes(item)) list.push(item)
 }

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 
-/** The id of the worktree at this path, the same in every run: pages, agents and stored files name a worktree by it. */
+/** Pages, agents and stored files refer to worktrees by this id, so it must never change. */
 export function changeIdOf(folder: string): string {
   return createHash('sha1').update(folder).digest('hex').slice(0, 10)
 }

@@ -10,21 +10,18 @@ export interface Place {
   line?: number
 }
 
-/**
- * Opens a folder, and a file in it, in the person's editor; gives the editor's command, or "the default app" when the
- * system shows the folder instead.
- */
+/** Returns the editor's command, or "the default app" if the system's file manager opened the folder. */
 export function openInEditor(folder: string, place?: Place): string {
   const chosen = readConfig().editor
   const editor =
     chosen === 'system' ? undefined : chosen || OFFERED_EDITORS.find(({ command }) => isInstalled(command))?.command
   if (editor) startProgram(editor, [folder, ...placeArguments(editor, place)])
-  // Never the file itself: it may be a program of somebody's branch, which the system would run.
+  // Never open the file itself: the system would run it if it is a program from the branch.
   else openFolder(place ? dirname(place.file) : folder)
   return editor ?? 'the default app'
 }
 
-/** How an editor is told to open a file at a line; one that we don't know opens it at the top. */
+/** Unknown editors only get the file, without its line. */
 export function placeArguments(editor: string, place?: Place): string[] {
   if (!place) return []
   const { file, line } = place

@@ -12,7 +12,7 @@ test('keeps what was asked for last, within its own limit and that of all togeth
   texts.keep('c', '3', 70 * MB)
   expect(kept()).toBe('1---3-')
 
-  // 140 MB are taken by the first, so one of its two has to go.
+  // `texts` takes 140 MB of the shared 192 MB, so one of its two values has to go.
   trees.keep('a', '4', 60 * MB)
   expect(kept()).toBe('14----')
   trees.keep('b', '5', 200 * MB)

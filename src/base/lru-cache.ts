@@ -1,19 +1,19 @@
 interface Kept<T> {
   value: T
   size: number
-  /** When it was last asked for, as a number that rises with every use. */
+  /** Value of `uses` at the last access. */
   used: number
-  /** What `used` was when the value got its place in the order. */
+  /** Value of `used` when the entry got its current position in the map. */
   placed: number
 }
 
-/** What all memories of a thread may keep together, in characters: several large repositories would fill each of them. */
+/** In characters, for all caches of a thread together: several large repositories would fill each of them. */
 const MOST_IN_ALL = 192 * 1024 * 1024
 const all: LruCache<unknown>[] = []
 let taken = 0
 let uses = 0
 
-/** Remembers things by name, up to so many characters of them; what nobody asked for of late goes first. */
+/** An LRU cache, limited by size in characters. */
 export class LruCache<T> {
   readonly #most: number
   readonly #kept = new Map<string, Kept<T>>()
@@ -27,12 +27,12 @@ export class LruCache<T> {
   get(name: string): T | undefined {
     const kept = this.#kept.get(name)
     if (!kept) return undefined
-    // It moves up only when something has to go: a run asks for thousands of things, and mostly nothing does.
+    // Only evictions reorder the map. They are rare, but an analysis reads thousands of values.
     kept.used = ++uses
     return kept.value
   }
 
-  /** Keeps a value that takes `size` characters, and gives it back. */
+  /** `size` is in characters. Returns the value. */
   keep(name: string, value: T, size: number): T {
     this.#forget(name)
     const now = ++uses
@@ -44,7 +44,7 @@ export class LruCache<T> {
     return value
   }
 
-  /** About when the oldest was last asked for. */
+  /** Approximate last access of the oldest entry, as a value of `uses`. */
   get oldest(): number {
     const [oldest] = this.#kept.values()
     return oldest?.placed ?? Number.POSITIVE_INFINITY

@@ -1,2 +1,2 @@
-/** What a caught value says; anything can be thrown. */
+/** Anything can be thrown, not only errors. */
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -1,4 +1,3 @@
-/** Makes something when it is first asked for, and keeps it. */
 export function once<T>(make: () => T): () => T {
   let made: { value: T } | undefined
   return () => {
@@ -7,7 +6,7 @@ export function once<T>(make: () => T): () => T {
   }
 }
 
-/** Finds something out about a file when that is first asked, and keeps it. */
+/** Memoizes a function of a path. Undefined results aren't cached. */
 export function keeping<T>(find: (path: string) => T): (path: string) => T {
   const known = new Map<string, T>()
   return (path) => {
@@ -17,7 +16,7 @@ export function keeping<T>(find: (path: string) => T): (path: string) => T {
   }
 }
 
-/** Works something out once for each object, and remembers it for as long as the object lives. */
+/** Memoizes a function of an object. */
 export function oncePer<K extends object, T>(make: (key: K) => T): (key: K) => T {
   const known = new WeakMap<K, { value: T }>()
   return (key) => {

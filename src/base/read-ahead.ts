@@ -1,4 +1,4 @@
-/** Reads several items side by side, and gives each with its result in the order of the items. */
+/** Reads at most `atOnce` items in parallel, and yields them in order with their results. */
 export async function* readAhead<Item, Result>(
   items: readonly Item[],
   atOnce: number,
@@ -8,7 +8,7 @@ export async function* readAhead<Item, Result>(
   for (const [nth, item] of items.entries()) {
     for (const next of items.slice(results.length, nth + atOnce)) {
       const result = read(next)
-      // It fails when its turn comes; until then the failure must not count as one that nobody handles.
+      // The error is thrown when the item's turn comes. Until then it mustn't count as unhandled.
       result.catch(() => {})
       results.push(result)
     }

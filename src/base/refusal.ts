@@ -1,7 +1,7 @@
-/** A failure that the person can mend: the message says all they need, and no trace is printed below it. */
+/** An error that the user can fix. It is printed without a stack trace. */
 export class Refusal extends Error {}
 
-/** Does work whose failures are all written for the person, and makes them refusals. */
+/** Turns all errors of `work` into refusals, so their messages must be written for the user. */
 export async function refusing<T>(work: () => T | Promise<T>): Promise<T> {
   try {
     return await work()

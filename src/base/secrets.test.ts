@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { HIDDEN, hideInPlace, hideSecrets, isSecretFile, secretOn } from './secrets.ts'
 
-// Keys are put together here: whole ones would set off every scanner that reads this repository.
+// Assembled at run time, because secret scanners would report complete keys.
 const mixed = (length: number) => 'a1B2c3D4e5F6g7H8'.repeat(5).slice(0, length)
 const armour = (word: string, kind = 'RSA PRIVATE KEY') => `-----${word} ${kind}-----`
 
@@ -65,7 +65,7 @@ test.each([
   [`export API_TOKEN=${mixed(12)} # mine`, `export API_TOKEN=${HIDDEN} # mine`],
   [`FOO=TOKEN=${mixed(12)}`, `FOO=TOKEN=${HIDDEN}`],
   [`API_TOKEN = settings.apiToken2Value; API_TOKEN=read2('Token'); TOKEN_ID=${mixed(12)}`, ''],
-  // An empty text: nothing is hidden.
+  // '' means that nothing is hidden.
 ])('hides values by what they are for: %s', (text, hidden) => {
   expect(hideSecrets(text)).toBe(hidden || text)
   expect(hideSecrets(hidden || text)).toBe(hidden || text)
@@ -168,7 +168,7 @@ test.each([
 })
 
 test('no text takes long, whoever wrote it', () => {
-  // The processor's time: others may use it meanwhile.
+  // CPU time doesn't depend on what else the machine is doing.
   const start = process.cpuUsage()
   for (const part of ['eyJ', 'token-', 'TOKEN', 'a.', "token='a", 'a://a:', armour('BEGIN'), 'Ab1/'])
     hideSecrets(part.repeat(50_000 / part.length))

@@ -1,10 +1,10 @@
 import { hideNamed, isPlaceholder, LINE_HEAD, looksLikeSecret } from './named-secrets.ts'
 
-/** What stands in the place of a secret. No rule takes it for a value, so masking a masked text changes nothing. */
+/** No rule matches this text, so masking a text twice changes nothing. */
 export const HIDDEN = '[hidden secret]'
 
 /**
- * What stands in the place of a secret file's diff.
+ * Replaces the diff of a secret file.
  * @public
  */
 export const HIDDEN_FILE = '(contents hidden: this file can hold secrets)'
@@ -19,19 +19,19 @@ const SECRET_FILES = anyOf(
   /\.(?:pem|key|p12|pfx|jks|keystore|ppk|asc|gpg)$/,
   /^id_(?:rsa|dsa|ecdsa|ed25519)(?:\..*)?$/,
   /^\.(?:npmrc|pypirc|netrc|git-credentials|pgpass|htpasswd)$/,
-  // Data only: a source module of that name handles secrets in code, and is reviewed like any other.
+  // Data only: source files with such names are reviewed like any other.
   /^(?:secrets?|credentials)(?:\.[\w-]+)*\.(?:json|ya?ml|toml|ini|env|txt|conf|cfg|properties|xml|enc)$/,
   /^credentials$/,
   /\.(?:tfvars(?:\.json)?|tfstate(?:\.backup)?)$/,
   /^(?:kubeconfig|\.dockercfg|_netrc|\.my\.cnf|service-?account[\w-]*\.json)$/,
 )
 
-// All repetitions that could begin again at every character of a long line have an upper limit: the engine answers nobody
-// while it masks a text, and the text may be anybody's.
+// These patterns run on any text. Limit all repetitions that can start anywhere in a line, or a long line blocks the
+// engine.
 
 const KEY_BEGIN = /-----BEGIN [A-Z\d ]*PRIVATE KEY(?: BLOCK)?-----/
 const KEY_END = /-----END [A-Z\d ]*PRIVATE KEY(?: BLOCK)?-----/
-// Of a key that was cut off before its end, as in a long diff: some formats have headers and an empty line above the body.
+// For a key that is cut off before its end. Some formats have headers and an empty line above the body.
 const KEY_HEADERS = new RegExp(
   `(?:\\r?\\n${LINE_HEAD.source}[A-Za-z][\\w-]*: .*){0,20}(?:\\r?\\n${LINE_HEAD.source}(?=\\r?\\n))?`,
 )
@@ -41,10 +41,10 @@ const PRIVATE_KEY = new RegExp(
   'g',
 )
 
-// The end of one whose beginning stands above the lines that were taken out of a file.
+// A line of a private key whose beginning isn't part of the text.
 const KEY_LINE = new RegExp(`^${LINE_HEAD.source}[A-Za-z\\d+/=]{4,}\\r?$`)
 
-/** Keys that open something real, in the formats that their makers document. */
+/** Documented formats of credentials for real services. */
 const LIVE = [
   // AWS
   /\b(?:AKIA|ASIA|AGPA|AIDA|AROA|ANPA)[A-Z\d]{16}\b/,
@@ -117,16 +117,15 @@ const AUTHORIZATION = /\b((?:Bearer|Basic|Token)[ \t]+)([\w.~+/=-]{16,})/gi
 const USER_OPTION = /(\s(?:-u|--user)[ =]?["']?[\w.@-]{1,100}:)((?!\/\/)[^\s"']{6,200})/g
 
 const PASSWORD_IN_URL = /([a-z\d+.-]:\/\/[^\s:@/"'`]*:)([^\s/"'`]+)(?=@)/gi
-/** The dummy passwords that documentation writes into an address. */
+/** Dummy passwords in documentation. */
 const DOC_PASSWORD = /^(?:pass|password|secret|pwd|xyz|abc|123|[a-z])$/i
 
-/** Whether the file can hold credentials, so that its contents never leave the machine. Only its name counts. */
+/** Only checks the name. The contents of secret files must never leave the machine. */
 export function isSecretFile(path: string): boolean {
   const name = path.slice(path.lastIndexOf('/') + 1)
   return SECRET_FILES.test(name) && !ENV_TEMPLATE.test(name)
 }
 
-/** The text with `HIDDEN` in place of all that is recognisably a secret. */
 export function hideSecrets(text: string): string {
   const masked = withoutKeyEnds(text.replace(PRIVATE_KEY, HIDDEN))
     .replace(KNOWN_FORMAT, HIDDEN)
@@ -138,11 +137,11 @@ export function hideSecrets(text: string): string {
   return hideNamed(masked, HIDDEN)
 }
 
-/** The same with every line in its place: a hidden one that took several leaves their line breaks. */
+/** Like `hideSecrets`, but keeps the line numbers. */
 export const hideInPlace = (text: string): string =>
   hideSecrets(text.replace(PRIVATE_KEY, (key) => HIDDEN + '\n'.repeat(key.split('\n').length - 1)))
 
-/** Masks one line after the other, and whole lines from a private key's first to its last. */
+/** Returns a function that masks line by line, including all lines of a private key. */
 export function lineMask(): (line: string) => string {
   let end: string | undefined
   return (line) => {
@@ -165,19 +164,16 @@ function withoutKeyEnds(text: string): string {
   return lines.join('\n')
 }
 
-/**
- * The text's first `length` characters with its secrets hidden. Never cut a text that is masked later: of a secret at the cut,
- * a piece would stay that no longer looks like one.
- */
+/** Never cut a text before masking it: the rest of a secret at the cut might not be recognized. */
 export const safeStart = (text: string, length: number): string => hideSecrets(text).slice(0, length)
 
-/** What kind of credential in a known format the line holds: a live one, or one for tests only. */
+/** Detects credentials with a known format. "test" ones only work for tests. */
 export function secretOn(line: string): 'live' | 'test' | undefined {
   if (LIVE_KEY.test(line)) return 'live'
   return STRIPE_TEST_KEY.test(line) ? 'test' : undefined
 }
 
-/** What ends the private key that begins on this line, if one does. */
+/** Returns the end marker of the private key that begins on this line. */
 export function endOfKey(line: string): string | undefined {
   return KEY_BEGIN.exec(line)?.[0].replace('BEGIN', 'END')
 }

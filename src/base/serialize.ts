@@ -1,6 +1,6 @@
 const last = new Map<string, Promise<unknown>>()
 
-/** Does the work once all earlier work under the same name has ended, however that went. */
+/** Runs `work` after all earlier work with the same name, even if that failed. */
 export function serialize<T>(name: string, work: () => Promise<T>): Promise<T> {
   const result = (last.get(name) ?? Promise.resolve()).then(work)
   const end = result

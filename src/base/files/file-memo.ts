@@ -2,8 +2,8 @@ import { statSync } from 'node:fs'
 import { isSettled } from './file-state.ts'
 
 /**
- * Remembers what was read from files, the latest used of them, for as long as they stay as they are. Undefined for a file
- * that isn't there. `key` tells readings of one file apart.
+ * Caches what is read from files until the files change. Returns undefined for a missing file. Use `key` to cache
+ * several values for one file.
  */
 export function createFileMemo<T>(most = 500): (file: string, read: () => T, key?: string) => T | undefined {
   const memo = new Map<string, { stamp: string; value: T }>()
@@ -15,7 +15,7 @@ export function createFileMemo<T>(most = 500): (file: string, read: () => T, key
     const stamp = `${stat.ino} ${stat.size} ${stat.mtimeNs}`
     const value = known?.stamp === stamp ? known.value : read()
     if (isSettled(stat.mtimeNs)) {
-      // Put back at the end, so that the file longest unread is the first one to go.
+      // Moves to the end, because the first entry is evicted.
       memo.set(key, { stamp, value })
       if (memo.size > most) memo.delete(memo.keys().next().value as string)
     }

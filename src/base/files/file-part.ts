@@ -1,6 +1,6 @@
 import { closeSync, fstatSync, openSync, readSync, statSync } from 'node:fs'
 
-/** At most so many bytes of a file, from a place on. Fails when it can't be read. */
+/** Throws if the file can't be read. */
 export function readPart(file: string, from: number, most: number): Buffer {
   const opened = openSync(file, 'r')
   try {
@@ -11,7 +11,7 @@ export function readPart(file: string, from: number, most: number): Buffer {
   }
 }
 
-/** The text at a file's end, of at most so many bytes; `isCut` when more stands before it. */
+/** `most` is in bytes. `isCut`: the file has more text before this. */
 export function readEnd(file: string, most: number): { text: string; isCut: boolean } {
   const start = Math.max(0, statSync(file).size - most)
   return { text: readPart(file, start, most).toString(), isCut: start > 0 }

@@ -1,14 +1,14 @@
 import { realpathSync, statSync } from 'node:fs'
 import { isAbsolute, relative, sep } from 'node:path'
 
-/** Whether `path` is `folder` itself or lies below it. Compares texts: resolve links first where they matter. */
+/** Whether `path` is `folder` or inside it. Compares text only: resolve symbolic links first if they matter. */
 export function contains(folder: string, path: string): boolean {
   const way = relative(folder, path)
-  // On Windows the way to another drive is that drive's own path.
+  // On Windows, the relative path to another drive is absolute.
   return way === '' || !(way === '..' || way.startsWith(`..${sep}`) || isAbsolute(way))
 }
 
-/** The same for what the two really are, behind all links; false when one of them isn't there. */
+/** Like `contains`, but resolves symbolic links first. False if either path doesn't exist. */
 export function reallyContains(folder: string, path: string): boolean {
   try {
     return contains(realpathSync.native(folder), realpathSync.native(path))
@@ -17,7 +17,7 @@ export function reallyContains(folder: string, path: string): boolean {
   }
 }
 
-/** The folder behind all links; the path as it is when there is none. */
+/** Returns the path unchanged if it doesn't exist. */
 export function realPath(path: string): string {
   try {
     return realpathSync(path)
@@ -26,7 +26,7 @@ export function realPath(path: string): string {
   }
 }
 
-/** Another text whenever the file is another one, or was written again; '' when it isn't there or can't be read. */
+/** Returns a string that changes when the file is written or replaced; '' if the file is missing. */
 export function fileStamp(file: string): string {
   try {
     const { ino, mtimeNs } = statSync(file, { bigint: true })
@@ -36,7 +36,7 @@ export function fileStamp(file: string): string {
   }
 }
 
-/** When a file was last written, in milliseconds; 0 when it isn't there. */
+/** Returns milliseconds; 0 if the file is missing. */
 export function changedAt(file: string): number {
   try {
     return statSync(file).mtimeMs

@@ -1,10 +1,7 @@
 import { attempt } from '../../../common/attempt.ts'
 import { filesEnding } from '../../../common/by-suffix.ts'
 
-/**
- * The worktree's file that a path means as a build tool, a development server or a file address writes it; undefined when
- * there is none, or more than one.
- */
+/** Finds the file for a path from a build tool, a development server or a file URL, if exactly one matches. */
 export function repoFile(written: string, worktree: string, files: ReadonlySet<string>): string | undefined {
   const path = plainPath(written, worktree)
   if (files.has(path)) return path
@@ -18,7 +15,7 @@ function plainPath(written: string, worktree: string): string {
     .replace(/^(?:webpack-internal|webpack|file):\/*/, '/')
     .replace(/^https?:\/\/[^/]*/, '')
     .replace(/^\/@fs/, '')
-    // The layer that a bundler names before the path.
+    // The layer that a bundler puts before the path, such as `(app-pages-browser)/`.
     .replace(/^\/?\([^)/]*\)\//, '/')
     .replace(/^\/_N_E\//, '/')
     .replace(/^(?:\.{1,2}\/)+/, '')

@@ -2,9 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { chmodSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 
 /**
- * Makes this the file's content in one step, so that nobody ever reads half of it; a link there is replaced, not followed.
- * Without a mode the file keeps the one it has. The new content is prepared in `draft`, beside the file; `beforeMove` may
- * still refuse by throwing.
+ * Replaces a file atomically; a symbolic link is replaced, not followed. By default, the file keeps its mode. `draft`
+ * is the temporary file, in the same folder. `beforeMove` may throw to cancel.
  */
 export function writeWhole(
   file: string,
@@ -16,7 +15,7 @@ export function writeWhole(
   const wanted = mode ?? (known && known.mode & 0o777)
   try {
     writeFileSync(beside, content, { flag: 'wx', mode: wanted })
-    // The mode given on creation is narrowed by the process's mask.
+    // The process's umask restricts the mode given on creation.
     if (wanted !== undefined) chmodSync(beside, wanted)
     beforeMove?.()
     renameSync(beside, file)
@@ -28,7 +27,7 @@ export function writeWhole(
   }
 }
 
-/** A name of its own for a file that is to take the place of this one. */
+/** Returns a unique name for a temporary file in the same folder. */
 export function besideOf(file: string): string {
   return `${file}.${randomUUID()}.tmp`
 }

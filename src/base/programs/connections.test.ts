@@ -35,7 +35,7 @@ test('reads the tables of Linux, whatever the order of its bytes', () => {
   const title = '  sl  local_address rem_address   st tx_queue rx_queue tr tm->when retrnsmt   uid  timeout inode'
   const known = { user: 1000, inode: '7', isListening: false }
   const read = (isLittle: boolean, ...rows: string[]) => socketsIn([title, ...rows, ''].join('\n'), isLittle)
-  // The second is what remains of a connection whose caller is gone: it counts as root's.
+  // The second row is a closed connection, which Linux lists as root's.
   expect(read(true, row('0100007F:10DD', '0200007F:C350', '01', 7), row('0100007F:10DE', '0:0', '06', 0))).toEqual([
     { ...known, local: '127.0.0.1:4317', remote: '127.0.0.2:50000' },
   ])

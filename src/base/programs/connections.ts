@@ -4,51 +4,50 @@ import { endianness } from 'node:os'
 import { join } from 'node:path'
 import { runProgram } from './programs.ts'
 
-// Who holds a port or the other end of a connection on this machine. Linux tells in tables that everybody may read; other
-// systems have `lsof` for it, which shows people only their own processes.
+// Linux has tables of all connections that everyone can read. On other systems, `lsof` only finds the user's own
+// processes.
 
-/** A connection as our end of it sees it: a request's or client's `socket`. */
+/** The `socket` of a request or a client. */
 export type Connection = Pick<Socket, 'localAddress' | 'localPort' | 'remoteAddress' | 'remotePort'>
 
-/** A socket in the kernel's tables. */
 export interface TcpSocket {
-  /** Address and port, "127.0.0.1:4317". */
+  /** "127.0.0.1:4317" */
   local: string
   remote: string
   isListening: boolean
-  /** The user who opened it. */
+  /** User id. */
   user: number
-  /** Names the socket among the files that a process holds open. */
+  /** Identifies the socket in `/proc/<pid>/fd`. */
   inode: string
 }
 
 interface Holder {
   process: number
   user: number
-  /** "127.0.0.1:4317->127.0.0.1:50000", or "*:4317" for one that listens. */
+  /** "127.0.0.1:4317->127.0.0.1:50000", or "*:4317" for a listening socket. */
   name: string
 }
 
 const LOOK_MS = 5000
 const LISTENING = '0A'
 
-/** Who served each port when it was last asked for. */
+/** Ids of the processes last found listening, by port. */
 const listeners = new Map<number, number>()
 
-/** The id of the user at the other end of a connection; undefined when nobody is seen there. */
+/** Returns the id of the user at the other end; undefined if it isn't found. */
 export async function callerUser(connection: Connection): Promise<number | undefined> {
   if (process.platform === 'linux') return (await callerSocket(connection))?.user
   return (await callers(connection))[0]?.user
 }
 
-/** The id of the process at the other end of a connection; undefined when none but this one is seen there. */
+/** Returns the id of the process at the other end; undefined if it isn't found or is our own. */
 export async function callerProcess(connection: Connection): Promise<number | undefined> {
   if (process.platform !== 'linux') return other(await callers(connection))
   const socket = await callerSocket(connection)
   return socket && processWith([socket])
 }
 
-/** The id of the process that serves a port; undefined when none but this one is seen there. */
+/** Returns a process id; undefined if no process is found except our own. */
 export async function listeningProcess(port: number): Promise<number | undefined> {
   if (process.platform !== 'linux') return other(await holders(port, 'LISTEN'))
   const pid = await processWith(await listeningSockets(port), listeners.get(port))
@@ -57,13 +56,13 @@ export async function listeningProcess(port: number): Promise<number | undefined
   return pid
 }
 
-/** The users whose programs serve a port; others than Linux show people only themselves. */
+/** Returns user ids. On systems other than Linux, this only finds the current user. */
 export async function listeningUsers(port: number): Promise<number[]> {
   const listening = process.platform === 'linux' ? await listeningSockets(port) : await holders(port, 'LISTEN')
   return listening.map(({ user }) => user)
 }
 
-/** The folder a process works in; undefined when it can't be read. */
+/** Returns undefined if the folder can't be read. */
 export async function workingFolder(pid: number): Promise<string | undefined> {
   if (process.platform === 'linux') return readlink(`/proc/${pid}/cwd`).catch(() => undefined)
   const { stdout } = await lsof(['-a', '-p', String(pid), '-d', 'cwd', '-Fn'])
@@ -73,7 +72,7 @@ export async function workingFolder(pid: number): Promise<string | undefined> {
 async function callerSocket(connection: Connection): Promise<TcpSocket | undefined> {
   const { local, remote } = seenFromThere(connection)
   const look = async () => (await sockets()).find((socket) => socket.local === local && socket.remote === remote)
-  // The kernel hands the table out in pieces, and a socket can slip through while others come and go.
+  // The kernel returns the table in pieces, and may skip a socket while others open and close.
   return (await look()) ?? look()
 }
 
@@ -83,7 +82,7 @@ async function callers(connection: Connection): Promise<Holder[]> {
   return known.filter(({ name }) => name === `${local}->${remote}`)
 }
 
-// Ports alone don't name an end: somebody else may hold the same one on another of the machine's own addresses.
+// Compares addresses, too: the same port may be in use on another address of this machine.
 function seenFromThere({ localAddress = '', localPort, remoteAddress = '', remotePort }: Connection) {
   return { local: `${plain(remoteAddress)}:${remotePort}`, remote: `${plain(localAddress)}:${localPort}` }
 }
@@ -94,12 +93,12 @@ async function listeningSockets(port: number): Promise<TcpSocket[]> {
 }
 
 async function sockets(): Promise<TcpSocket[]> {
-  // The second table holds IPv6, also for those who reach an IPv4 address through it.
+  // `tcp6` also lists IPv4 connections that were made through IPv6 sockets.
   const tables = ['/proc/net/tcp', '/proc/net/tcp6'].map((file) => readFile(file, 'latin1').catch(() => ''))
   return (await Promise.all(tables)).flatMap((table) => socketsIn(table))
 }
 
-/** The sockets in a table of the kernel's that a process still holds: what is left of others belongs to nobody. */
+/** Skips closed connections, which have no inode. */
 export function socketsIn(table: string, isLittle = endianness() === 'LE'): TcpSocket[] {
   return table
     .split('\n')
@@ -115,7 +114,7 @@ export function socketsIn(table: string, isLittle = endianness() === 'LE'): TcpS
     }))
 }
 
-/** Reads "0100007F:10DD": the address in words of four bytes, each in the machine's own order. */
+/** Parses an end like "0100007F:10DD". The address consists of words in the machine's byte order. */
 function decode(end: string, isLittle: boolean): string {
   const [hex = '', port = ''] = end.split(':')
   const words = hex.match(/.{8}/g) ?? []
@@ -134,7 +133,7 @@ function ipv6(bytes: readonly string[]): string {
 
 const plain = (address: string) => address.replace(/^::ffff:(?=[\d.]+$)/, '')
 
-/** The first process but this one that holds one of the sockets. `likely` may spare looking at all of them. */
+/** Never returns our own process. Checks `likely` first, because searching all processes is slow. */
 async function processWith(wanted: readonly TcpSocket[], likely?: number): Promise<number | undefined> {
   if (wanted.length === 0) return undefined
   const names = new Set(wanted.map(({ inode }) => `socket:[${inode}]`))
@@ -146,7 +145,7 @@ async function processWith(wanted: readonly TcpSocket[], likely?: number): Promi
 
 async function holds(pid: number, names: ReadonlySet<string>): Promise<boolean> {
   const folder = `/proc/${pid}/fd`
-  // Other people's processes can't be read, and any may end meanwhile.
+  // Other users' processes can't be read, and any process may have ended.
   const files = await readdir(folder).catch(() => [])
   const targets = await Promise.all(files.map((file) => readlink(join(folder, file)).catch(() => '')))
   return targets.some((target) => names.has(target))
@@ -156,7 +155,7 @@ async function holders(port: number, state: 'ESTABLISHED' | 'LISTEN'): Promise<H
   return holdersIn((await lsof(['-nP', `-iTCP:${port}`, `-sTCP:${state}`, '-Fpun'])).stdout)
 }
 
-/** Reads what `lsof -Fpun` prints: a line for each process, its user, and each of its sockets' names. */
+/** Parses the output of `lsof -Fpun`. */
 export function holdersIn(output: string): Holder[] {
   const found: Holder[] = []
   let [pid, user] = [0, 0]
@@ -171,6 +170,6 @@ export function holdersIn(output: string): Holder[] {
 
 const other = (known: readonly Holder[]) => known.find((holder) => holder.process !== process.pid)?.process
 
-/** It ends with a failure when it finds nothing. */
+/** Fails if nothing is found, so callers only use the output. */
 const lsof = (args: readonly string[]) =>
   runProgram(process.platform === 'darwin' ? '/usr/sbin/lsof' : 'lsof', args, { timeoutMs: LOOK_MS })

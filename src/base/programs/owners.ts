@@ -1,18 +1,18 @@
 import { connect } from 'node:net'
 import { type Connection, callerUser, listeningUsers } from './connections.ts'
 
-// Every user of a machine can reach all that listens on it.
+// All users of a machine can connect to its local ports.
 
-/** Whether a connection comes from the person who runs this program, or from root, who can do all that they can. */
+/** Also accepts root, who has access to everything anyway. */
 export async function isOwner(connection: Connection): Promise<boolean> {
   const own = process.getuid?.()
-  // Windows has no such ids, and shows nobody's connections.
+  // On Windows, the owner of a connection can't be determined.
   if (own === undefined) return true
   const user = await callerUser(connection)
   return user === own || user === 0
 }
 
-/** Whether another user of this machine serves a port. */
+/** Whether another user of this machine listens on a port. */
 export async function isOthersPort(port: number): Promise<boolean> {
   const own = process.getuid?.()
   if (own === undefined) return false

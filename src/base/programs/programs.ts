@@ -3,30 +3,28 @@ import { existsSync } from 'node:fs'
 
 export interface ProgramOptions {
   cwd?: string
-  /** The whole environment of the program; this process's own when left out. */
+  /** The whole environment. Default: that of this process. */
   env?: NodeJS.ProcessEnv
-  /** Written to the program's input, which is closed otherwise. */
+  /** Standard input. Default: empty. */
   input?: string
   timeoutMs?: number
-  /** In bytes, for output and error output each; a program that writes more is ended. */
+  /** In bytes, for stdout and stderr each. A program that writes more is stopped. */
   maxOutput?: number
-  /** Ends the program when it is aborted. */
   signal?: AbortSignal
 }
 
 export interface ProgramResult {
   ok: boolean
-  /** The exit status; null when the program didn't start or was ended. */
+  /** The exit status; null if the program didn't start or was stopped. */
   code: number | null
-  /** What was written until the end, also when it failed; `bytes` holds it as it came. */
+  /** The output until the end, even after a failure. `bytes` is the same before decoding. */
   readonly stdout: string
   bytes: Buffer
   stderr: string
-  /** Why it isn't ok, in words for a person; '' when it is. */
+  /** Why the program failed, in words for the user; '' if it succeeded. */
   reason: string
 }
 
-/** How a run ended, as both ways of running see it. */
 interface Ending {
   command: string
   cwd?: string
@@ -34,9 +32,8 @@ interface Ending {
   killedBy: string | null
   stdout: Buffer
   stderr: Buffer
-  /** Set when the program couldn't be started. */
   startError?: Error
-  /** Set when we ended it ourselves. */
+  /** Why this module stopped the program. */
   stopped?: string
 }
 
@@ -44,10 +41,10 @@ const NOT_STARTED = { code: null, killedBy: null, stdout: Buffer.alloc(0), stder
 
 const MAX_OUTPUT = 64 * 1024 * 1024
 
-// Asked to end first, so that git can remove its lock files; a program that doesn't listen is then killed.
+// Time for a stopped program to end, so that git can remove its lock files, before it is killed.
 const GRACE_MS = 2000
 
-/** Runs a program to its end and reports how it went; never rejects, also when it can't be started. */
+/** Never rejects, even if the program can't be started. */
 export function runProgram(
   command: string,
   args: readonly string[],
@@ -67,7 +64,7 @@ export function runProgram(
         stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
       })
     } catch (error) {
-      // Some failures are thrown at once (a list of arguments that is too long), the others come as an event.
+      // Some errors are thrown, such as too many arguments. Others are reported by an event.
       resolve(resultOf({ ...start, startError: error as Error }))
       return
     }
@@ -81,11 +78,11 @@ export function runProgram(
       child.kill()
       killTimer = setTimeout(() => {
         child.kill('SIGKILL')
-        // One that waits for a network drive can't even be killed until that answers.
+        // A program that waits for a network drive can't be killed until the drive responds.
         killTimer = setTimeout(() => finish(null, null), GRACE_MS)
         child.unref()
       }, GRACE_MS)
-      // A program it left behind may hold these open for ever.
+      // A child process of the program may keep these open forever.
       child.stdout?.destroy()
       child.stderr?.destroy()
     }
@@ -114,20 +111,20 @@ export function runProgram(
       resolve(resultOf({ command, cwd, code, killedBy, ...output, startError, stopped }))
     }
     child.on('error', (error) => {
-      // Without a process id it never started, and no 'close' needs to follow.
+      // Without a process id the program never started, and 'close' may not follow.
       if (child.pid !== undefined) return
       startError = error
       finish(null, null)
     })
     child.on('close', finish)
 
-    // A program may end without reading its input; its exit status tells the story.
+    // A program may end without reading its input.
     child.stdin?.on('error', () => {})
     child.stdin?.end(input)
   })
 }
 
-/** The same for callers that can't wait on a promise: this thread stands still until the program ends. */
+/** Like `runProgram`, but blocks the thread. */
 export function runProgramSync(
   command: string,
   args: readonly string[],
@@ -161,7 +158,7 @@ export function runProgramSync(
   }
 }
 
-/** Starts a program that lives on by itself, without input or output; nobody hears whether it could be started. */
+/** The program keeps running independently. Errors are ignored. */
 export function startProgram(command: string, args: readonly string[], options: { cwd?: string } = {}): void {
   try {
     const child = spawn(command, args, { cwd: options.cwd, detached: true, stdio: 'ignore' })
@@ -178,7 +175,7 @@ function resultOf(ending: Ending): ProgramResult {
     ok: reason === '',
     code: ending.stopped ? null : ending.code,
     bytes: ending.stdout,
-    // Only when it is asked for: some answers are long, and no text.
+    // Decoded on first use: some outputs are long and binary.
     get stdout() {
       text ??= ending.stdout.toString()
       return text
@@ -192,7 +189,7 @@ function reasonOf({ command, cwd, code, killedBy, startError, stopped }: Ending,
   if (startError) return whyNotStarted(command, cwd, startError)
   if (stopped) return stopped
   if (code === 0) return ''
-  // Programs say last what went wrong; what stands above is progress and advice.
+  // Programs print the error last, after progress and advice.
   const said = stderr
     .trim()
     .split(/\s*\n\s*/)

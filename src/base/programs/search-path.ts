@@ -1,7 +1,6 @@
 import { accessSync, constants, statSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
-/** Whether a program of this name is on the search path. */
 export function isInstalled(name: string): boolean {
   const endings = process.platform === 'win32' ? (process.env.PATHEXT ?? '.EXE;.CMD').split(';') : ['']
   const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean)

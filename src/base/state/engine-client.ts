@@ -2,15 +2,14 @@ import { readFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { home } from './home.ts'
 
-// Agents wait for the programs that use this: it may load nothing but the little that is imported here.
+// Agents wait for the programs that import this module, so it must load quickly.
 
-/** Where an engine listens, and the token that opens its door. */
 export interface EngineAddress {
   port: number
   token: string
 }
 
-/** What an engine says of itself in its file, so that the command line, agents' hooks and the desktop app find it. */
+/** The content of the file by which other programs find the engine. */
 export interface RunningEngine extends EngineAddress {
   pid?: number
 }
@@ -22,7 +21,7 @@ export interface EngineAnswer {
   text: string
 }
 
-/** The engine that last said that it runs; undefined when none did. */
+/** Returns the engine that was started last, even if it has ended. */
 export function findEngine(): RunningEngine | undefined {
   try {
     const { port, token, pid } = JSON.parse(readFileSync(engineFile(), 'utf8')) as Partial<RunningEngine>
@@ -32,7 +31,7 @@ export function findEngine(): RunningEngine | undefined {
   }
 }
 
-/** Posts JSON to an engine. Rejects, with a sentence for a person, when it can't be reached or takes longer than `waitMs`. */
+/** Rejects with a message for the user if the engine can't be reached or takes longer than `waitMs`. */
 export function postToEngine(
   engine: EngineAddress,
   path: string,
@@ -42,12 +41,11 @@ export function postToEngine(
   return ask(engine, 'POST', path, JSON.stringify(data), waitMs)
 }
 
-/** The same without anything to post. */
 export function getFromEngine(engine: EngineAddress, path: string, waitMs: number): Promise<EngineAnswer> {
   return ask(engine, 'GET', path, undefined, waitMs)
 }
 
-/** Whether an engine is there that lets us in: its file outlives it, and its port may be another program's by now. */
+/** The engine's file may be outdated, and its port may belong to another program. */
 export async function isAnswering(engine: EngineAddress, waitMs: number): Promise<boolean> {
   try {
     return (await getFromEngine(engine, '/api/sessions', waitMs)).status === 200
@@ -65,7 +63,7 @@ function ask(
 ): Promise<EngineAnswer> {
   return new Promise((resolve, reject) => {
     const headers = { 'content-type': 'application/json', 'x-quillmap-token': token }
-    // Without an agent of its own, the connection would stay open for further requests.
+    // The default agent would keep the connection open for further requests.
     const asked = request({ host: '127.0.0.1', port, path, method, headers, agent: false }, (answer) => {
       const chunks: Buffer[] = []
       answer.on('data', (chunk: Buffer) => chunks.push(chunk))

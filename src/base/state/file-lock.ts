@@ -16,17 +16,16 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { writeWhole } from '../files/whole-file.ts'
 import { isRunning } from '../programs/processes.ts'
 
-// The work done under a lock takes milliseconds: a lock this old was left behind.
+// Work under a lock takes milliseconds, so older locks are abandoned.
 const STALE_MS = 5000
 const PATIENCE_MS = 2 * STALE_MS
 
-/** Makes this a file's whole content, in one step, and only while the lock is still held. */
+/** Replaces a file atomically. Throws if the lock has been lost. */
 export type LockedWrite = (file: string, content: string, mode?: number) => void
 
 /**
- * Does the work while no other process does work under the same lock file, and gives its result; makes the lock's folder.
- * Another holder is waited for, standing still; a lock whose holder is gone, or that is old, is taken over. Whoever was only
- * asleep finds that out when it writes, and its work begins anew: so it must write with what it is given, and may run twice.
+ * Blocks the thread until the lock is free. A process that is suspended may lose its lock: `write` then throws, and
+ * `work` runs again. So `work` may run twice, and must only write with `write`.
  */
 export function withLock<T>(lock: string, work: (write: LockedWrite) => T): T {
   for (;;) {
@@ -48,12 +47,11 @@ export function withLock<T>(lock: string, work: (write: LockedWrite) => T): T {
   }
 }
 
-/** Whether somebody holds a lock right now, so that `withLock` would stand still. */
 export function isLocked(lock: string): boolean {
   return lstatSync(lock, { throwIfNoEntry: false }) !== undefined && !isStale(lock, read(lock))
 }
 
-/** Resolves once `withLock` needn't stand still. */
+/** Resolves after `PATIENCE_MS` at the latest. */
 export async function whenUnlocked(lock: string): Promise<void> {
   const deadline = Date.now() + PATIENCE_MS
   while (isLocked(lock) && Date.now() < deadline) await delay(10)
@@ -75,16 +73,15 @@ function acquire(lock: string): string {
 
 function isStale(lock: string, holder: string): boolean {
   const [pid, host] = holder.split(' ')
-  // A container that shares the folder has processes of its own, which can't be seen from here.
+  // Process ids of another host, such as a container, mean nothing here.
   if (host === hostname() && !isRunning(Number(pid))) return true
   const made = lstatSync(lock, { throwIfNoEntry: false })?.mtimeMs
   return made !== undefined && Date.now() - made > STALE_MS
 }
 
 /**
- * Makes a stale lock ours. Several processes may find it stale, so each first has to win the claim to this holder's lock,
- * which then takes the lock's place: at no time is it free. What its holder was about to put into place is removed after
- * that. So the holder, should it wake up, either wrote before we read, or can't write any more.
+ * Replaces a stale lock without freeing it in between. Only the process that creates the claim file may do so. Deleting
+ * the old holder's draft prevents a late write.
  */
 function takeOver(lock: string, holder: string, own: string): boolean {
   const claim = `${lock}.${idOf(holder)}`
@@ -94,7 +91,7 @@ function takeOver(lock: string, holder: string, own: string): boolean {
   }
   try {
     if (read(lock) !== holder) return false
-    // A branch can bring a folder of this name along.
+    // A branch may contain a folder with the lock's name.
     if (lstatSync(lock, { throwIfNoEntry: false })?.isDirectory()) rmSync(lock, { recursive: true })
     renameSync(claim, lock)
     rmSync(draftOf(lock, holder), { force: true })
@@ -104,7 +101,7 @@ function takeOver(lock: string, holder: string, own: string): boolean {
   }
 }
 
-/** Where the holder of a lock prepares what it writes. */
+/** Returns the path of the file in which a lock's holder prepares its write. */
 const draftOf = (lock: string, holder: string) => `${lock}.${idOf(holder)}.tmp`
 
 const idOf = (holder: string) => createHash('sha1').update(holder).digest('hex').slice(0, 10)
@@ -121,7 +118,7 @@ function create(file: string, text: string): boolean {
     writeFileSync(open, text)
     return true
   } catch (error) {
-    // On a full disk an empty lock would keep everybody waiting.
+    // On a full disk, an empty lock would remain and block everyone.
     rmSync(file, { force: true })
     throw cannotLock(file, error as Error)
   } finally {

@@ -6,10 +6,9 @@ import { pipeline } from 'node:stream/promises'
 import { besideOf, writeWhole } from '../files/whole-file.ts'
 import { home } from './home.ts'
 
-// Files named by what they hold are written once: a copy cut short would stay under the whole file's name for ever, so each
-// is written beside and moved.
+// A partial file would stay forever, because files named by their hash are never rewritten. So rename them into place.
 
-/** Keeps the bytes in the folder under a name that stands for them, unless they are there; gives the file. */
+/** `name` must be derived from the content. Returns the path. */
 export function keepBytes(folder: string, name: string, bytes: Uint8Array): string {
   const file = join(folder, name)
   if (existsSync(file)) return file
@@ -18,13 +17,13 @@ export function keepBytes(folder: string, name: string, bytes: Uint8Array): stri
   return file
 }
 
-/** Keeps a copy of a file, however large, in the folder under the name that `nameOf` makes of its SHA-256; gives the copy. */
+/** `nameOf` derives the name of the copy from its SHA-256. Returns the path. */
 export async function keepFile(folder: string, source: string, nameOf: (sha256: string) => string): Promise<string> {
   mkdirSync(folder, { recursive: true })
   const beside = besideOf(join(folder, 'copy'))
   try {
     await copyFile(source, beside)
-    // Of the copy: the source may still be growing.
+    // Hash the copy: the source may still be growing.
     const hash = createHash('sha256')
     await pipeline(createReadStream(beside, { highWaterMark: 1024 * 1024 }), hash)
     const file = join(folder, nameOf(hash.digest('hex')))
@@ -35,7 +34,7 @@ export async function keepFile(folder: string, source: string, nameOf: (sha256: 
   }
 }
 
-/** Keeps a file's content among the state folder's snapshots, and gives the SHA-1 it is found under. */
+/** Returns the SHA-1, which is the name of the snapshot. */
 export function keepSnapshot(bytes: Uint8Array): string {
   const hash = createHash('sha1').update(bytes).digest('hex')
   keepBytes(home('snapshots'), hash, bytes)

@@ -49,7 +49,7 @@ test('a read is answered from memory until the file changes', () => {
   expect(readJson(file, {})).toBe(first)
   writtenAt('{"a":2}', 1000.001)
   expect(readJson(file, {})).toEqual({ a: 2 })
-  // Written a moment ago, a file may change again without a new time.
+  // Two quick writes may get the same timestamp, so new files aren't cached yet.
   for (let a = 0; a < 50; a++) {
     writeFiles(folder, { 'a.json': JSON.stringify({ a: a % 10 }) })
     expect(readJson(file, {})).toEqual({ a: a % 10 })
@@ -109,7 +109,7 @@ test('a change works on its own copy and writes only when something changed', ()
   expect(existsSync(`${file}.lock`)).toBe(false)
 })
 
-/** Bundles a program that imports from here. */
+/** Bundles a program that can import the modules of this folder. */
 function program(code: string): string {
   const outfile = join(scratchFolder(), 'program.mjs')
   const stdin = { contents: code, resolveDir: import.meta.dirname }

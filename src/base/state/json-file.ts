@@ -5,18 +5,18 @@ import { writeWhole } from '../files/whole-file.ts'
 import { type LockedWrite, withLock } from './file-lock.ts'
 
 export interface JsonFileOptions {
-  /** Set on an existing file too; without it the file keeps the mode it has. */
+  /** Default: an existing file keeps its mode. */
   mode?: number
-  /** Blanks for each level; all on one line when left out. */
+  /** Spaces per level. Default: everything on one line. */
   indent?: number
-  /** How the file is written by whoever holds a lock for it. */
+  /** Set by `changeJson`, which writes under a lock. */
   write?: LockedWrite
 }
 
 interface Content {
-  /** What the text says; undefined when there is no text or it doesn't parse. */
+  /** Undefined if the file is missing, empty or broken. */
   value: unknown
-  /** Whether there is a text that doesn't parse: somebody's work, perhaps, with a comma too many. */
+  /** Whether the text can't be parsed. It may be the user's work with a typo. */
   broken: boolean
 }
 
@@ -25,8 +25,8 @@ const NOTHING: Content = { value: undefined, broken: false }
 const memo = createFileMemo<Content>()
 
 /**
- * The value in a JSON file; `start` when the file is missing, empty or broken, or holds another kind of value than `start`
- * (a list in place of an object, say). Callers share the value: never change it.
+ * Returns `start` if the file is missing, empty, broken, or contains another kind of value, such as a list instead of
+ * an object. The value is cached: never modify it.
  */
 export function readJson<T>(file: string, start: T): T {
   try {
@@ -37,17 +37,14 @@ export function readJson<T>(file: string, start: T): T {
   }
 }
 
-/**
- * Makes the value the file's whole content, in one step, so that nobody ever reads half of it. Makes the file's folder;
- * a text there that doesn't parse is kept beside as `<name>.broken`.
- */
+/** Replaces the file atomically. An old text that can't be parsed is kept as `<file>.broken`. */
 export function writeJson(file: string, value: unknown, options: JsonFileOptions = {}): void {
   replace(file, value, () => readCached(file).broken, options)
 }
 
 /**
- * Reads, changes and writes a file while nobody else does so through this function, and gives the new value. `change` gets
- * a copy of its own, which it may alter and return. Nothing is written when it says the same as before.
+ * Changes a file under a lock. `change` may modify the value that it gets, and may run twice (see `withLock`). An
+ * unchanged value isn't written.
  */
 export function changeJson<T>(file: string, start: T, change: (value: T) => T, options: JsonFileOptions = {}): T {
   return withLock(`${file}.lock`, (write) => {
@@ -67,7 +64,7 @@ const readCached = (file: string): Content => memo(file, () => readNow(file)) ??
 function readNow(file: string): Content {
   let text: string
   try {
-    // Some of these files lie in worktrees, and a branch can bring a link to a device along whose content never ends.
+    // A branch may replace the file with a link to a device that never ends.
     if (!statSync(file).isFile()) return NOTHING
     text = readFileSync(file, 'utf8')
   } catch (error) {
@@ -81,7 +78,7 @@ function readNow(file: string): Content {
   }
 }
 
-/** Whether a value can stand where `start` stands: callers read an object's fields and loop over a list without asking. */
+/** Whether callers can use the value like `start` without checking it. */
 function fits(value: unknown, start: unknown): boolean {
   if (value === undefined) return false
   if (typeof start !== 'object' || start === null) return true
@@ -101,7 +98,7 @@ function replace(file: string, value: unknown, keepOld: () => boolean, options: 
 
 function keepBeside(file: string): void {
   const beside = `${file}.broken`
-  // Removed first: the copy would otherwise go through a link that stands there, and keep the old copy's mode.
+  // Delete an older copy instead of overwriting it: it may be a symbolic link.
   rmSync(beside, { force: true })
   copyFileSync(file, beside, constants.COPYFILE_EXCL)
   console.warn(`[quillmap] Couldn't make sense of ${file}: starting afresh, and keeping it as ${beside}`)
