@@ -3,18 +3,18 @@ import { stateIn, statsOf } from '../../base/files/file-state.ts'
 import type { Change } from './change.ts'
 import { diffRules } from './diff-rules.ts'
 
-/** Texts by which what git said of a change is found again. */
+/** Cache keys for what git reports about a change. */
 export interface ChangeSigns {
-  /** Stands for the file's content now: its blob, or the state in which it lies in the worktree. */
+  /** Identifies the current content by blob id, or else by the state of the file. Undefined if it can't be cached. */
   content(change: Change): string | undefined
-  /** Stands for all that decides what git says of a change; `after` is its content now. */
+  /** Identifies everything that determines git's output. `after` is the current content. */
   change(change: Change, after: string): string
 }
 
-/** Whether a change is one from a blob to another: not of a repository inside this one, nor of a file that became a link. */
+/** False for nested repositories, conflicts, and files that became links. */
 export const isOfBlobs = ({ status, modes }: Change): boolean => /[ADMR]/.test(status) && !modes.includes('160000')
 
-/** `changes` are all that the worktree has. */
+/** `changes` must contain all changes of the worktree. */
 export function signsIn(worktree: string, changes: readonly Change[]): ChangeSigns {
   const rules = diffRules(worktree, changes)
   return {

@@ -1,21 +1,23 @@
-/** A tracked file that differs between a revision and the working tree, without what differs in it. */
+/** A tracked file that differs between a revision and the working tree. */
 export interface Change {
   path: string
-  /** The same unless it was renamed. */
+  /** Differs from `path` only for a renamed file. */
   oldPath: string
-  /** A letter: "A", "D", "M" and "R" as one expects, "T" for a file that became a link, "U" for one in conflict. */
+  /** As git prints it: "A", "D", "M", "R", "T" (became a link) or "U" (conflict). */
   status: string
   modes: string
-  /** The id of its blob at the revision; of zeros if there is none. */
+  /** Blob id; all zeros if the file is new. */
   before: string
-  /** The same for the working tree; '' if the file there isn't what the index has, so that git hasn't given it an id. */
+  /**
+   * Blob id; all zeros if the file was deleted, '' if git hasn't computed it because the file differs from the index.
+   */
   after: string
 }
 
-/** Has git only name the changed files, in the order in which it writes their patches: that takes it a fifth of the time. */
+/** Lists the changed files, in the order of their patches. This takes a fifth of the time. */
 export const NAMING = ['--raw', '--no-abbrev', '-z']
 
-/** Reads what git prints when it names changed files; `rest` is what follows on their names. */
+/** `rest` is the output after the list of files. */
 export function parseChanges(text: string): { changes: Change[]; rest: string } {
   const fields = text.split('\0')
   const changes: Change[] = []

@@ -13,8 +13,8 @@ const ATTRIBUTES = '.gitattributes'
 const hashes = createFileMemo<string>(2000)
 
 /**
- * Gives, for a path in a worktree, a text that stands for the settings and attributes by which git compares it: wherever the
- * texts are the same, so is what git says of the same two contents. `changes` are all that the worktree has.
+ * Returns a function that maps a path to a key for all settings and attributes that affect its diff. With equal keys,
+ * the diffs of equal contents are equal. `changes` must contain all changes of the worktree.
  */
 export function diffRules(worktree: string, changes: readonly Change[]): (path: string) => string {
   const byFolder = new Map([['.', rulesForAll(worktree, changes) + attributesIn(worktree, '.')]])
@@ -34,7 +34,7 @@ function rulesForAll(worktree: string, changes: readonly Change[]): string {
     '/etc/gitattributes',
     join(sharedFolder(own), 'info/attributes'),
   ]
-  // Git takes those from the index that aren't in the worktree.
+  // Git reads a `.gitattributes` file from the index if it is missing in the worktree.
   const isPartial =
     values.get('core.sparsecheckout') === 'true' ||
     changes.some(({ status, path }) => status === 'D' && path.endsWith(ATTRIBUTES))
@@ -42,7 +42,6 @@ function rulesForAll(worktree: string, changes: readonly Change[]): string {
   return sha1([ofDiffs, ...files.map(fileStamp)].join())
 }
 
-/** '' for most folders. */
 function attributesIn(worktree: string, folder: string): string {
   const path = join(folder, ATTRIBUTES)
   const hash = hashes(join(worktree, path), () => sha1(readWorking(worktree, path)))

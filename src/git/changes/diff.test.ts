@@ -77,7 +77,7 @@ test('code with zeros in it is shown and read as what it says', () => {
 
 test('what is too much to show is counted', () => {
   const repo = scratchRepo({ 'dump.csv': '', 'other.txt': '' })
-  // Together more than git's output can take.
+  // Together, these files exceed `MAX_OUTPUT`.
   writeFiles(repo, {
     'dump.csv': `${'1,'.repeat(150)}\n`.repeat(230_000),
     'other.txt': `${'x'.repeat(99)}\n`.repeat(200_000),
@@ -97,7 +97,7 @@ test('untracked files belong to the change, a binary one without lines; own file
   const repo = scratchRepo({ '.quillmap/notes.json': '1', '.quillmap/run.js': '1', '.gitignore': 'ignored' })
   writeFiles(repo, {
     '.quillmap/notes.json': '2',
-    // Tracked, and none that we write: code that somebody hid there.
+    // Tracked, and not a name that Quillo uses: a branch may hide code there.
     '.quillmap/run.js': '2',
     '.quillmap/comments.json': '{}',
     'empty.txt': '',

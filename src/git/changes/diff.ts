@@ -12,13 +12,12 @@ import { type Patch, readPatches } from './patches.ts'
 import { fitted, ROOM_FOR_ALL, type Room } from './unified-diff.ts'
 import { untrackedFile } from './untracked-file.ts'
 
-// Git is faster when so many are named than when it looks at all.
+// Up to this number of files, git is faster with their paths than without.
 const FEW = 200
 
 /**
- * A worktree's whole change since `base`, committed or not, untracked text files included; throws git's failure. Whoever has
- * listed the untracked ones hands them over. What stayed the same since it was read before is given again, so nobody may
- * change it.
+ * Includes committed, uncommitted and untracked files. Pass `untracked` from `listWorktree` if you have it. Throws
+ * git's error. Unchanged files are cached: never modify them.
  */
 export function readDiff(repo: string, base: string, untracked = listWorktree(repo).untracked): DiffFile[] {
   const room = { ...ROOM_FOR_ALL }
@@ -35,7 +34,7 @@ function trackedFiles(repo: string, base: string, staged: readonly Staged[] | un
   } catch (error) {
     const unborn = base === 'HEAD' && !gitSync(repo, ['rev-parse', '--verify', '--quiet', 'HEAD'], { allowFail: true })
     if (!unborn) throw error
-    // The empty tree's id depends on how the repository hashes; git gets no input here, and that is its content.
+    // The id of the empty tree depends on the repository's hash algorithm.
     return filesSince(repo, gitSync(repo, ['hash-object', '-t', 'tree', '--stdin']).trim(), staged, room)
   }
 }
@@ -51,7 +50,7 @@ function filesSince(repo: string, revision: string, staged: readonly Staged[] | 
   return files.map((file) => (file.binary && texts.get(file.path)) || file)
 }
 
-/** In git's order; only those that aren't known are written out. */
+/** Yields the patches in git's order. Git only prints those that aren't cached. */
 function* patchesOf(repo: string, revision: string, changes: readonly Change[], known: KnownPatches): Generator<Patch> {
   const found = changes.map((change) => known.of(change))
   const missing = changes.filter((_, n) => !found[n])
@@ -65,13 +64,13 @@ function* patchesOf(repo: string, revision: string, changes: readonly Change[], 
   for (const [n, { path }] of changes.entries()) {
     const patch = found[n]
     if (patch) yield patch
-    // What isn't among them changed this very moment.
+    // A patch for a path that wasn't requested belongs to a change made in the meantime.
     const isOwn = ({ file }: Patch) => file.path === path || !paths.has(file.path)
     for (; !patch && !next.done && isOwn(next.value); next = fresh.next()) yield known.keep(next.value)
   }
 }
 
-/** The patches with lines of those files that git takes for binary though they are text. */
+/** Yields patches with lines for text files that git treats as binary. */
 function* hiddenTexts(
   repo: string,
   revision: string,
@@ -86,7 +85,7 @@ function* hiddenTexts(
   const texts = new Set(textsAmong(repo, revision, binary).map(({ path }) => path))
   const hidden = asked.filter(({ path }) => texts.has(path))
   for (const patch of readPatches(repo, revision, hidden, { asText: true })) yield known.keep(patch, true)
-  // The others are no text, which is worth knowing too.
+  // The others really are binary. Cache that, too.
   for (const change of asked) {
     const patch = texts.has(change.path) ? undefined : known.of(change)
     if (patch) known.keep(patch, true)

@@ -20,10 +20,10 @@ import { readChanges } from './patches.ts'
 
 scratchHome()
 
-// Files that changed a moment ago aren't remembered yet.
+// Recently changed files aren't cached yet.
 const settled = () => wait(150)
 
-/** Git also gives ids to changed files that it had to read. */
+/** Git also prints the blob ids of changed files if it had to read them. */
 const withoutBlob = ({ after: _, ...change }: Change) => change
 
 const TEXT = Array.from({ length: 40 }, (_, n) => `line ${n}\n`).join('')
@@ -138,7 +138,7 @@ test('git writes only the patches that are new to it, in whichever worktree and 
   const other = scratchWorktree(repo, 'other')
   expect(isSame(second, readDiff(other, main))).toEqual(Array(6).fill(true))
 
-  // What the index has otherwise is no change when the worktree has it as it was.
+  // The index still contains the edit, but the worktree doesn't.
   writeFiles(repo, { 'a.ts': TEXT })
   expect(readDiff(repo, main).map(({ path }) => path)).toEqual(['b.ts', 'c.ts', 'd.ts', 'e.ts', 'f.ts'])
 })

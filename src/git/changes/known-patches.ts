@@ -4,20 +4,20 @@ import { isOfBlobs, signsIn } from './change-signs.ts'
 import type { Patch } from './patches.ts'
 import { roomOf } from './unified-diff.ts'
 
-// In characters.
+// By the key of the change and `asText`.
 const patches = new LruCache<Patch>(64 * 1024 * 1024)
-// By the state in which a file lies in a worktree, the blob that git made of it.
+// Blob ids, by the state of the file in the worktree.
 const blobs = new LruCache<string>(8 * 1024 * 1024)
-// What a line takes beside its text.
+// Memory for a line besides its text, in characters.
 const LINE = 64
 
-/** The patches that git wrote before, in whichever worktree. They are handed out again, so nobody may change them. */
+/** Caches git's patches for all worktrees. Never modify them. */
 export class KnownPatches {
   readonly #changes: ReadonlyMap<string, Change>
   readonly #nameOf: (change: Change, after: string) => string
   readonly #contents: ReadonlyMap<Change, string | undefined>
 
-  /** `changes` are all that a worktree has, as they are before git is asked what they consist of. */
+  /** `changes` must contain all changes of the worktree, listed before git is asked for their patches. */
   constructor(worktree: string, changes: readonly Change[]) {
     const signs = signsIn(worktree, changes)
     this.#changes = new Map(changes.map((change) => [change.path, change]))
@@ -25,7 +25,6 @@ export class KnownPatches {
     this.#contents = new Map(changes.map((change) => [change, signs.content(change)]))
   }
 
-  /** With `asText`, what was kept so. */
   of(change: Change, asText = false): Patch | undefined {
     const content = this.#contents.get(change)
     const after = content && (change.after || blobs.get(content))
@@ -35,7 +34,7 @@ export class KnownPatches {
   keep(patch: Patch, asText = false): Patch {
     const { file, blobs: [before, after] = [] } = patch
     const change = this.#changes.get(file.path)
-    // What changed since the changes were listed is met again the next time.
+    // Don't cache a file that has changed since the changes were listed.
     const isTold = change && file.oldPath === change.oldPath && (!before || before === change.before)
     if (!isTold || !isOfBlobs(change)) return patch
     const blob = after ?? change.before

@@ -10,20 +10,17 @@ import type { Change } from './change.ts'
 import { signsIn } from './change-signs.ts'
 import { readChanges } from './patches.ts'
 
-// To name the changed files, git looks at the whole index and all files once more. Where they are listed already, comparing
-// the lists tells the same. Only which files were renamed has to be asked, whenever there are other new or removed files.
+// To list changed files, git checks all files again. Comparing lists that exist already gives the same result, except
+// for renames: only git can detect those.
 
 const NONE = '000000'
 const LINK = '120000'
 const REPOSITORY = '160000'
 
-/**
- * The old paths of renamed files by their new ones. Each entry goes by the new and the removed files among which git found
- * them.
- */
+/** Old paths by new path. The cache key identifies the new and removed files. */
 const renames = new LruCache<ReadonlyMap<string, string>>(4 * 1024 * 1024)
 
-/** The tracked files that changed since a revision; `staged` is what the index has now. */
+/** `staged` is the current content of the index. */
 export function findChanges(repo: string, revision: string, staged: readonly Staged[] | undefined): Change[] {
   const tree = staged && treeAt(repo, revision)
   const listed = tree && compare(repo, tree, staged)
@@ -38,7 +35,7 @@ export function findChanges(repo: string, revision: string, staged: readonly Sta
   return changes
 }
 
-/** Undefined where only git can tell. */
+/** Returns undefined if only git can tell. */
 function compare(repo: string, tree: Tree, staged: readonly Staged[]): Change[] | undefined {
   const { values } = settingsOf(repo)
   const isUsual = ['core.filemode', 'core.symlinks'].every((name) => (values.get(name) ?? 'true') === 'true')
@@ -49,7 +46,7 @@ function compare(repo: string, tree: Tree, staged: readonly Staged[]): Change[] 
     const before = tree.get(path)
     const oldMode = before === undefined ? NONE : modeIn(tree, path)
     const newMode = isChanged && !isGone ? modeOf(join(repo, path)) : mode
-    // A repository inside this one, and a file that became a link, aren't told by their blobs.
+    // Blob ids alone don't describe nested repositories and files that became links.
     const isOtherKind = before !== undefined && !isGone && (oldMode === LINK) !== (newMode === LINK)
     if (!newMode || mode === REPOSITORY || before === '' || isOtherKind) return undefined
     if (isGone) continue
@@ -73,7 +70,7 @@ function compare(repo: string, tree: Tree, staged: readonly Staged[]): Change[] 
   return inOrder(changes)
 }
 
-/** The id that stands for no blob. */
+/** Returns git's id for a missing blob, which consists of zeros. */
 const noneLike = (blob: string): string => '0'.repeat(blob.length)
 
 const modeIn = (tree: Tree, path: string): string =>
@@ -85,13 +82,13 @@ function modeOf(file: string): string | undefined {
   return stats?.isFile() ? (stats.mode & 0o100n ? '100755' : '100644') : undefined
 }
 
-/** Git compares names byte by byte. */
+/** Git sorts names by their bytes. */
 function inOrder(changes: readonly Change[]): Change[] {
   const named = changes.map((change) => ({ change, name: Buffer.from(change.path) }))
   return named.sort((a, b) => Buffer.compare(a.name, b.name)).map(({ change }) => change)
 }
 
-/** What the new and the removed files are found by again; '' when there are none to be taken for renamed. */
+/** Returns '' if no file can be renamed, and undefined if the files can't be cached. */
 function nameOf(repo: string, changes: readonly Change[]): string | undefined {
   const moved = changes.filter(({ status }) => status !== 'M')
   if (new Set(moved.map(({ status }) => status)).size < 2) return ''
@@ -116,7 +113,7 @@ function withRenames(changes: readonly Change[], moved: ReadonlyMap<string, stri
   })
 }
 
-/** Git also gives ids to files that it had to read. */
+/** Ignores blob ids that only `told` has: git also prints those of changed files that it had to read. */
 const isSame = (found: readonly Change[], told: readonly Change[]): boolean =>
   isDeepStrictEqual(
     found,

@@ -3,14 +3,14 @@ import { gitWithTimeout } from '../run/run-git.ts'
 import { type Change, NAMING, parseChanges } from './change.ts'
 import { signsIn } from './change-signs.ts'
 
-// In characters; '' for a file in which git counts nothing.
+// By the key of the change; '' if git prints no counts.
 const known = new LruCache<string>(8 * 1024 * 1024)
-// Git is faster when so many are named than when it looks at all.
+// Up to this number of files, git is faster with their paths than without.
 const FEW = 200
 
 /**
- * Each file that differs between a revision and the working tree, with its counts of lines as git prints them; none when
- * there is no such revision. Git counts only in the files that changed since it last did.
+ * Returns git's line counts by path; an empty map if the revision doesn't exist. Git only reads files that have changed
+ * since the last call.
  */
 export async function readNumstat(worktree: string, revision: string): Promise<Map<string, string>> {
   const { changes } = await ask(worktree, revision)
@@ -21,7 +21,7 @@ export async function readNumstat(worktree: string, revision: string): Promise<M
   if (missing.length === 0) return linesOf(found)
 
   const some = missing.length <= FEW ? await ask(worktree, revision, missing) : undefined
-  // Of some files alone, git may take others for renamed than it does of all.
+  // With only some of the files, git may detect other renames.
   const isSame = some?.changes.every((change) => signs.has(JSON.stringify(change)))
   const read = some && isSame ? some : await ask(worktree, revision, [])
   const counts = parseNumstat(read.rest)
@@ -35,7 +35,7 @@ export async function readNumstat(worktree: string, revision: string): Promise<M
   return linesOf(found)
 }
 
-/** By change, what its counts are found by again; undefined where they can't be. */
+/** Returns cache keys by the JSON of the change; undefined if it can't be cached. */
 function signsOf(worktree: string, changes: readonly Change[]): Map<string, string | undefined> {
   const signs = signsIn(worktree, changes)
   return new Map(
@@ -51,18 +51,18 @@ const linesOf = (found: ReadonlyMap<Change, string | undefined>): Map<string, st
     Array.from(found, ([{ path }, line]): [string, string] => [path, line ?? '']).filter(([, line]) => line !== ''),
   )
 
-/** The changed files; with `counted`, those or else all, and the counts of their lines behind them. */
+/** With `counted`, lists only these changes (all if it is empty), followed by their line counts. */
 async function ask(worktree: string, revision: string, counted?: readonly Change[]) {
   const paths = (counted ?? []).flatMap(({ path, oldPath }) => (path === oldPath ? [path] : [oldPath, path]))
   const options = [...NAMING, ...(counted ? ['--numstat'] : []), '-M', revision, '--', ...paths]
-  // A name may look like a pattern.
+  // File names may contain wildcards.
   return parseChanges(await gitWithTimeout(worktree, ['--literal-pathspecs', 'diff', ...options], { allowNo: true }))
 }
 
-/** Reads what `git diff --numstat -z` prints. A renamed file stands under its new name. */
+/** Returns the counts by path. A renamed file is listed by its new path. */
 export function parseNumstat(text: string): Map<string, string> {
   const files = new Map<string, string>()
-  // The names of a renamed file follow as two fields of their own, and the path behind its counts is empty.
+  // For a renamed file, the path after the counts is empty, and both paths follow as separate fields.
   for (const [, counts, same, renamed] of text.matchAll(/(\S+\t\S+)\t(?:([^\0]+)|\0[^\0]+\0([^\0]+))\0/g)) {
     const path = (same ?? renamed)!
     files.set(path, `${counts}\t${path}`)

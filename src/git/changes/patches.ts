@@ -7,35 +7,34 @@ import { type Change, NAMING, parseChanges } from './change.ts'
 import { parseNumstat } from './numstat.ts'
 import { parseUnifiedDiff } from './unified-diff.ts'
 
-/** What git writes of one changed file. */
 export interface Patch {
   file: DiffFile
-  /** The ids of its blobs, before and after; absent when its content is the same. */
+  /** Ids before and after; missing if the content is the same. */
   blobs?: readonly [string, string]
 }
 
 interface PatchOptions {
-  /** Whether these are all files that changed. */
+  /** Whether `changes` contains all changed files. */
   isAll?: boolean
-  /** Also where git takes a file for binary. */
+  /** Include lines of files that git treats as binary. */
   asText?: boolean
 }
 
-// A branch can have git pass over submodules, and so hide which commit of theirs it uses.
+// `--ignore-submodules` overrides the branch's own setting, which could hide that a submodule uses another commit.
 const EVERY_FILE = ['--no-ext-diff', '--no-textconv', '--ignore-submodules=untracked', '-M']
-// A command can take only so many.
+// The length of a command is limited.
 const PATHS_AT_ONCE = 500
-// Of the files as they are now. What git writes of them is mostly less, and has to fit into what we take.
+// Total size of the files. Their patches are usually smaller, and must fit into `MAX_OUTPUT`.
 const BYTES_AT_ONCE = MAX_OUTPUT / 2
 
-/** The tracked files of a worktree that changed since a revision; throws git's failure. */
+/** Throws git's error. */
 export function readChanges(repo: string, revision: string): Change[] {
   const { changes } = parseChanges(gitSync(repo, ['diff', ...NAMING, ...EVERY_FILE, revision, '--']))
-  // One in conflict is named again for how it stands now.
+  // A file with a conflict has a second entry for its current state.
   return changes.filter(({ status }) => status !== 'U')
 }
 
-/** What changed in these files of a worktree since a revision, in git's order; throws git's failure. */
+/** Yields the patches in git's order. Throws git's error. */
 export function* readPatches(
   repo: string,
   revision: string,
@@ -44,7 +43,7 @@ export function* readPatches(
 ): Generator<Patch> {
   const options = [...EVERY_FILE, ...(asText ? ['--text'] : []), revision, '--']
   const sized = changes.map((change) => ({ change, size: Number(statsOf(join(repo, change.path))?.size ?? 0) }))
-  // Without names git needn't look for each of its files among them.
+  // Without paths, git doesn't have to match each file.
   if (isAll && sized.reduce((sum, { size }) => sum + size, 0) <= BYTES_AT_ONCE)
     yield* readGroup(repo, options, changes, [])
   else for (const group of groupsOf(sized)) yield* readGroup(repo, options, group)
@@ -52,7 +51,7 @@ export function* readPatches(
 
 function groupsOf(sized: readonly { change: Change; size: number }[]): Change[][] {
   const groups: Change[][] = []
-  // An empty or deleted file opens the first group too.
+  // Negative, so that even an empty file opens the first group.
   let left = -1
   for (const { change, size } of sized) {
     left -= size
@@ -72,7 +71,7 @@ function* readGroup(
   names = changes.flatMap(({ path, oldPath }) => (path === oldPath ? [path] : [oldPath, path])),
 ): Generator<Patch> {
   const what = [...options, ...names]
-  // A name may look like a pattern.
+  // File names may contain wildcards.
   const { bytes, isWhole } = gitSyncTruncated(repo, [
     '--literal-pathspecs',
     'diff',
@@ -93,17 +92,16 @@ function* readGroup(
   for (const patch of patches) yield counts === undefined ? parsePatch(patch) : cutShort(parsePatch(patch), counts)
 }
 
-/** Of some files alone, git may take others for renamed than it does of all. */
+/** With only some of the files, git may detect other renames. */
 const isAmong = (changes: readonly Change[], file: DiffFile): boolean =>
   changes.some(({ path, oldPath }) => path === file.path && oldPath === file.oldPath)
 
-/** Git wrote more of it than we take; `counts` tell of all. */
+/** Marks a patch as incomplete, and takes its line counts from `counts`. */
 function cutShort({ file, blobs }: Patch, counts: string): Patch {
   const [added, removed] = (parseNumstat(counts).get(file.path) ?? '').split('\t').map(Number)
   return { file: { ...file, added: added || file.added, removed: removed || file.removed, cut: true }, blobs }
 }
 
-/** Gives each file's part of what git printed. */
 function splitPatches(output: Buffer): Buffer[] {
   const patches: Buffer[] = []
   for (let at = 0; at < output.length; ) {
@@ -122,5 +120,4 @@ function parsePatch(patch: Buffer): Patch {
   return { file: file!, ...(before && after && { blobs: [before, after] as const }) }
 }
 
-/** A file's patch without its hunks. */
 const headOf = (patch: Buffer): Patch => parsePatch(patch.subarray(0, patch.indexOf('\n@@') + 1 || undefined))

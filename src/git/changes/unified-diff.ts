@@ -1,16 +1,15 @@
 import type { DiffFile, DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 
-/** Room for text. What it costs is above all how many lines it has. */
+/** A memory limit for text. Many short lines take far more than their characters. */
 export interface Room {
   lines: number
   chars: number
 }
 
-/** What we keep of one file's changed lines, and of all files together. */
 export const ROOM_FOR_FILE: Readonly<Room> = { lines: 200_000, chars: 16 * 1024 * 1024 }
 export const ROOM_FOR_ALL: Readonly<Room> = { lines: 1_000_000, chars: 128 * 1024 * 1024 }
 
-/** Reads the text that `git diff` prints. Lines that don't fit are counted only; `room` is what is left for further files. */
+/** Lines that exceed the limits are only counted. Subtracts the others from `room`. */
 export function parseUnifiedDiff(text: string, room: Room = { ...ROOM_FOR_ALL }): DiffFile[] {
   const files: DiffFile[] = []
   let file: DiffFile | undefined
@@ -18,12 +17,12 @@ export function parseUnifiedDiff(text: string, room: Room = { ...ROOM_FOR_ALL })
   let oldNo = 0
   let newNo = 0
   let roomForFile = { ...ROOM_FOR_FILE }
-  // Split all at once, a data file's short lines would take many times its own size.
+  // Splitting a data file with short lines would take many times its size in memory.
   for (let at = 0, end = 0; at <= text.length; at = end + 1) {
     const next = text.indexOf('\n', at)
     end = next === -1 ? text.length : next
     const line = text.slice(at, end)
-    // Inside a hunk the first character alone decides: a removed SQL comment looks like a file header.
+    // In a hunk, only the first character counts: a removed SQL comment looks like a file header.
     const mark = hunk && line[0]
     if (file && hunk && (mark === '+' || mark === '-' || mark === ' ')) {
       if (mark === '+') file.added++
@@ -54,7 +53,6 @@ export function parseUnifiedDiff(text: string, room: Room = { ...ROOM_FOR_ALL })
   return files
 }
 
-/** The room that a file's changed lines take. */
 export function roomOf({ hunks }: DiffFile): Room {
   const room = { lines: 0, chars: 0 }
   for (const { lines } of hunks) {
@@ -64,10 +62,10 @@ export function roomOf({ hunks }: DiffFile): Room {
   return room
 }
 
-/** With its mark. */
+/** Includes the diff sign. */
 const sizeOf = (line: DiffLine): number => line.text.length + 1
 
-/** The file with as many of its changed lines as there is room for, which they take. */
+/** Removes lines that don't fit into `room`, and subtracts the others from it. */
 export function fitted(file: DiffFile, room: Room): DiffFile {
   const { lines, chars } = roomOf(file)
   if (lines <= room.lines && chars <= room.chars) {
@@ -84,7 +82,7 @@ export function fitted(file: DiffFile, room: Room): DiffFile {
   return { ...file, hunks, cut: true }
 }
 
-/** Whether a line fits; it takes its room then. */
+/** Subtracts a line from all `rooms`. Returns false if it doesn't fit into one of them. */
 export function take(length: number, ...rooms: readonly Room[]): boolean {
   if (rooms.some(({ lines, chars }) => lines < 1 || chars < length)) return false
   for (const room of rooms) {
@@ -95,7 +93,7 @@ export function take(length: number, ...rooms: readonly Room[]): boolean {
 }
 
 function fileOf(header: string): DiffFile {
-  // Unless the lines below tell of a rename, both names are the same: they part in the middle, whatever they hold.
+  // Both names are equal unless a rename follows, so the middle separates them.
   const names = header.slice('diff --git '.length)
   const path = plainName(names.slice(0, (names.length - 1) / 2)).slice('a/'.length)
   return { path, oldPath: path, status: 'modified', hunks: [], added: 0, removed: 0 }
@@ -116,7 +114,7 @@ function readHeader(file: DiffFile, line: string): void {
 
 const ESCAPES = new Map(Object.entries({ a: '\x07', b: '\b', t: '\t', n: '\n', v: '\v', f: '\f', r: '\r' }))
 
-/** A name without the quotes that git puts around one with a tab, a line break, a quote or the like. */
+/** Removes the quotes and escapes that git adds to names with special characters. */
 function plainName(name: string): string {
   if (!name.startsWith('"')) return name
   return name

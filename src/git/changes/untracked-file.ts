@@ -5,20 +5,20 @@ import { isCode } from '../files/hidden-text.ts'
 import { withoutZeros } from '../files/zeros.ts'
 import { ROOM_FOR_FILE, type Room, take } from './unified-diff.ts'
 
-// Larger files are binary for git, too.
+// Git treats larger files as binary, too.
 const MOST_BYTES = 512 * 1024 * 1024
 const BYTES_AT_ONCE = 1024 * 1024
 const LINE_FEED = 10
-// Stands in a name that isn't UTF-8, and by such a name nothing is found.
+// Replaces bytes that aren't UTF-8. A file can't be opened by such a name.
 const UNREADABLE = '\ufffd'
 
-/** An untracked file as a diff shows it; null for one that is no file at all, or gone. */
+/** Returns null if the path is gone, or neither a file nor a link. */
 export function untrackedFile(repo: string, path: string, room: Room): DiffFile | null {
   const file: DiffFile = { path, oldPath: null, status: 'added', hunks: [], added: 0, removed: 0, untracked: true }
   const place = join(repo, path)
   try {
     const stat = lstatSync(place)
-    // Of a link, where it points, as git would store it.
+    // Git stores a link as the path that it points to.
     if (stat.isSymbolicLink()) return withLines(file, { lines: [readlinkSync(place)], count: 1 })
     if (!stat.isFile()) return null
     if (stat.size > MOST_BYTES) return { ...file, cut: true }
@@ -31,9 +31,9 @@ export function untrackedFile(repo: string, path: string, room: Room): DiffFile 
 }
 
 interface Text {
-  /** As many of the first ones as there is room for. */
+  /** As many as fit. */
   lines: string[]
-  /** Of all. */
+  /** The number of all lines. */
   count: number
 }
 
@@ -43,7 +43,7 @@ function withLines(file: DiffFile, { lines, count }: Text): DiffFile {
   return { ...file, hunks: lines.length > 0 ? [hunk] : [], added: count, ...(lines.length < count && { cut: true }) }
 }
 
-/** Null when it is binary, and no code. */
+/** Returns null for a binary file. Source files are always read as text. */
 function readText(place: string, size: number, room: Room, isCode: boolean): Text | null {
   const start: Buffer[] = []
   let done = 0

@@ -7,19 +7,15 @@ import { gitOrEmpty } from '../run/run-git.ts'
 import { gitFolder } from '../worktree/git-folder.ts'
 import { textsAt } from './texts-at.ts'
 
-// A command can take only so many.
+// The length of a command is limited.
 const PATHS_AT_ONCE = 200
 
-/** What a change is compared with, and the paths of its files. */
 export interface Since {
   base: string
   changed: readonly string[]
 }
 
-/**
- * Those of the paths for which the repository sets an attribute; none when git can't tell. What a change says of its own files
- * doesn't count.
- */
+/** Returns the paths that have an attribute. The change's own edits of `.gitattributes` don't count. */
 export async function pathsWith(
   repo: string,
   attribute: string,
@@ -28,7 +24,7 @@ export async function pathsWith(
 ): Promise<Set<string>> {
   const own = since.changed.filter((path) => basename(path) === '.gitattributes')
   if (own.length === 0) return askFor(repo, [], attribute, paths)
-  // Git takes those that aren't in the worktree from its index.
+  // Contains the edited `.gitattributes` files as they were at the base. Git reads the others from its index.
   const before = mkdtempSync(join(tmpdir(), 'quillmap-attributes-'))
   try {
     const texts = textsAt(repo, since.base, own)
@@ -51,7 +47,7 @@ async function askFor(folder: string, where: readonly string[], attribute: strin
   return found
 }
 
-/** Reads what `git check-attr -z` prints for one attribute: each path with the attribute's name and value. */
+/** Parses the output of `git check-attr -z`: path, attribute and value of each file. */
 export function parseSet(text: string): string[] {
   const fields = parseListing(text)
   return fields.filter((_, at) => at % 3 === 0 && ['set', 'true'].includes(fields[at + 2]!))

@@ -2,17 +2,14 @@ import { createHash } from 'node:crypto'
 import { parseListing } from '../run/listing.ts'
 import { gitSync } from '../run/run-git.ts'
 
-/**
- * The blob of each tracked file that stands in the worktree as the index has it: the same id means the same text, in every
- * worktree. Files that are changed, and those git was told not to look at, are left out; so is everything on a failure.
- */
+/** Returns blob ids by path. Leaves out changed files, and those that git was told not to check. */
 export function unchangedBlobs(repo: string, globs: readonly string[]): Map<string, string> {
-  // One listing of all files, and of the changed ones once more.
+  // Lists all files, and the changed ones a second time.
   const args = ['ls-files', '--stage', '--modified', '-v', '-z', '--', ...globs]
   return parseUnchanged(gitSync(repo, args, { allowFail: true }))
 }
 
-/** Reads what `git ls-files --stage --modified -v -z` prints. */
+/** Parses the output of `git ls-files --stage --modified -v -z`. */
 export function parseUnchanged(text: string): Map<string, string> {
   const blobs = new Map<string, string>()
   const changed: string[] = []
@@ -25,7 +22,7 @@ export function parseUnchanged(text: string): Map<string, string> {
   return blobs
 }
 
-/** The id that git gives to a file of this content; ids have one of two lengths. */
+/** Computes git's id for this content. `length` is 40 or 64, like that of the repository's other ids. */
 export function blobOf(content: string | Buffer, length: number): string {
   const hash = createHash(length === 64 ? 'sha256' : 'sha1')
   return hash

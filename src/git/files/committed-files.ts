@@ -4,30 +4,28 @@ import { LruCache } from '../../base/lru-cache.ts'
 import { blobText, textsAt } from './texts-at.ts'
 import { treeAt } from './tree.ts'
 
-/** Gives what a reading finds in each of these files, in their order: plain data, given nothing but the text and the path. */
+/** Returns the results in the order of `paths`. They must be plain data that depends only on text and path. */
 export type FindIn = <T>(
   paths: readonly string[],
-  /** Tells one reading from another. */
+  /** Identifies the reading in the cache. */
   name: string,
   reading: (text: string, path: string) => T,
 ) => T[]
 
-/** The files of a commit; there are none in what is no commit. */
+/** Empty if the commit doesn't exist. */
 export interface CommittedFiles {
   /** In git's order. */
   readonly paths: readonly string[]
-  /** Leads to another place instead of holding a text. */
   isLink(path: string): boolean
-  /** Those of the paths whose texts pass a test, in their order. */
   filter(paths: readonly string[], test: (text: string) => boolean): string[]
-  /** What is found is remembered for all commits that have the same file. A link counts as the file to which it leads. */
+  /** Cached for all commits with the same file. A link is read as the file that it points to. */
   readonly find: FindIn
 }
 
-// So many texts are held at a time.
+// Limits the texts in memory.
 const TEXTS_AT_ONCE = 500
 
-// By blob, reading and path, in characters of JSON.
+// By blob id, reading and path, in characters of JSON.
 const known = new LruCache<unknown>(24 * 1024 * 1024)
 
 export function committedFiles(repo: string, commit: string): CommittedFiles {
@@ -38,7 +36,7 @@ export function committedFiles(repo: string, commit: string): CommittedFiles {
   )
   const fileOf = (path: string) => targets.get(path) ?? path
 
-  /** Gives the texts in no order: what git has to unpack comes last, many files at a time. */
+  /** Yields the texts in any order: those that git has to unpack come last. */
   function* read(paths: readonly string[]): Generator<[path: string, text?: string]> {
     const packed: string[] = []
     for (const path of paths) {
@@ -55,11 +53,11 @@ export function committedFiles(repo: string, commit: string): CommittedFiles {
   }
 
   function find<T>(paths: readonly string[], name: string, reading: (text: string, path: string) => T): T[] {
-    // Some names hold all the rules of a repository.
+    // Some names contain all rules of a repository.
     const id = createHash('sha1').update(name).digest('base64')
     const found = new Map(paths.map((path) => [path, known.get(keyOf(path, id))]))
     for (const [path, text] of read(paths.filter((path) => found.get(path) === undefined))) {
-      // Names cut out of a text would keep all of it in memory.
+      // A substring would keep the whole text in memory.
       const json = JSON.stringify(reading(text ?? '', path))
       const value: unknown = JSON.parse(json)
       found.set(path, value)

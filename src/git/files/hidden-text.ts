@@ -5,23 +5,23 @@ import { gitSync } from '../run/run-git.ts'
 import { textsAt } from './texts-at.ts'
 import { readWorking, readWorkingStart } from './working-files.ts'
 
-// A branch can bring attributes along that say of any file that it is binary, or put a zero into its code, which few languages
-// mind. Git then shows no lines of it, and finds nothing in it.
+// A branch can declare any file as binary in its attributes, or put a zero into its code, which few languages mind. Git
+// then neither prints nor finds its lines.
 
 const CODE =
   /\.(?:[cm]?[jt]sx?|py|go|rb|php|java|kts?|swift|rs|[ch]|cc|cpp|cs|sh|bash|ps1|sql|vue|svelte|html?|css|json|ya?ml|toml)$|(?:^|\/)(?:Dockerfile|Makefile)$/i
 
-/** Whether a file is read as a text whatever is in it. */
+/** Whether a file is always read as text. */
 export const isCode = (path: string): boolean => CODE.test(path)
 
-// How much git itself looks at when no attribute tells.
+// The number of bytes in which git looks for zeros.
 const BYTES = 8000
-// Nobody writes longer ones.
+// In bytes. Longer files are ignored.
 const MOST_ATTRIBUTES = 1024 * 1024
-// So many texts are held at a time.
+// Limits the texts in memory.
 const TEXTS_AT_ONCE = 100
 
-/** Of files that git takes for binary since a revision, those that are text all the same. */
+/** Returns the text files among `files`, which git treats as binary. */
 export function textsAmong(repo: string, revision: string, files: readonly DiffFile[]): DiffFile[] {
   const now = files.filter(
     (file) => file.status === 'deleted' || isCode(file.path) || isText(readWorkingStart(repo, file.path, BYTES)),
@@ -39,13 +39,13 @@ export function textsAmong(repo: string, revision: string, files: readonly DiffF
   return found
 }
 
-/** Whether git would take it for a text by itself. */
+/** Whether git would treat it as text if no attribute decided. */
 export const isText = (text: string): boolean => !text.slice(0, BYTES).includes('\0')
 
 /** Worktrees whose attributes hide source files. */
 const hiding = new Set<string>()
 
-/** Finds out whether searches of a worktree have to look into files that its attributes hide; `paths` are all its files. */
+/** Updates the `textFlag` of a worktree. `paths` are all its files. */
 export function lookForHiddenText(repo: string, paths: readonly string[], globs: readonly string[]): void {
   const endings = new Set(globs.map((glob) => extname(glob)))
   const attributes = paths.filter((path) => basename(path) === '.gitattributes')
@@ -56,7 +56,7 @@ export function lookForHiddenText(repo: string, paths: readonly string[], globs:
   else hiding.delete(repo)
 }
 
-/** Whether attributes may pass files with such an ending for binary. Most do so with images alone, and git needn't be asked. */
+/** Most attributes only declare images as binary. Checking that first saves a git command. */
 function hidesSome(attributes: string, endings: ReadonlySet<string>): boolean {
   return attributes.split('\n').some((line) => {
     const [, ending] = /^[^\s"]*(\.\w+)\s/.exec(line.trimStart()) ?? []
@@ -64,5 +64,5 @@ function hidesSome(attributes: string, endings: ReadonlySet<string>): boolean {
   })
 }
 
-/** Keeps `git grep` out of binary files. Where it would pass over source as well, has it take all files for text instead. */
+/** Returns the option with which `git grep` skips binary files, or searches all if it would skip source files. */
 export const textFlag = (repo: string): string => (hiding.has(repo) ? '--text' : '-I')

@@ -1,21 +1,21 @@
 import { parseListing } from '../run/listing.ts'
 import { gitSync } from '../run/run-git.ts'
 
-/** A tracked file as git's index has it. */
+/** A tracked file in git's index. */
 export interface Staged {
   path: string
   mode: string
   blob: string
-  /** Set where the worktree has it otherwise, or not at all. */
+  /** Set if the file in the worktree differs or is missing. */
   isChanged?: true
   isGone?: true
 }
 
 export interface IndexListing {
-  /** All entries by name, as git lists them. */
+  /** In git's order. */
   all: string[]
   untracked: string[]
-  /** Undefined where there is more to a file than its blob: in a conflict, or when git was told not to check it out. */
+  /** Undefined in a conflict, or if git was told not to check out some files. */
   staged?: Staged[]
 }
 
@@ -23,17 +23,20 @@ const OPTIONS = ['-t', '--stage', '--cached', '--others', '--modified', '--delet
 
 const listings = new WeakMap<readonly string[], IndexListing>()
 
-/** What git has and hasn't in the index of a worktree, and what is changed there; throws git's failure. */
+/** Throws git's error. */
 export function listIndex(repo: string): IndexListing {
   const listing = parseIndexListing(gitSync(repo, ['ls-files', ...OPTIONS]))
   listings.set(listing.untracked, listing)
   return listing
 }
 
-/** What was listed together with these untracked files. */
+/** Returns the tracked files that were listed with `untracked`, which must be the same array. */
 export const stagedBeside = (untracked: readonly string[]): Staged[] | undefined => listings.get(untracked)?.staged
 
-/** Reads what `git ls-files -t --stage --modified --deleted -z` prints: changed files once more, and removed ones twice. */
+/**
+ * Parses the output of `git ls-files -t --stage --modified --deleted -z`. Changed files have a second entry, and
+ * removed ones a third.
+ */
 export function parseIndexListing(text: string): IndexListing {
   const all: string[] = []
   const untracked: string[] = []

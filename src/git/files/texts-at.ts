@@ -5,13 +5,13 @@ import { gitSyncWithInput, MAX_OUTPUT } from '../run/run-git.ts'
 import { blobOf } from './blobs.ts'
 import { treeAt } from './tree.ts'
 
-// By blob, in characters: worktrees with different bases have most files in common.
+// By blob id: worktrees with different bases have most files in common.
 const texts = new LruCache<string>(32 * 1024 * 1024)
 
-// Most files fit into it, and needn't have room made for them.
+// Saves allocating a buffer for most files.
 const shared = Buffer.allocUnsafe(256 * 1024)
 
-/** The texts of files in a commit; those it doesn't have are left out. */
+/** Returns the texts by path, without missing files. */
 export function textsAt(repo: string, revision: string, paths: Iterable<string>): Map<string, string> {
   const tree = treeAt(repo, revision)
   const wanted = Array.from(new Set(paths), (path) => ({ path, blob: tree?.get(path) }))
@@ -24,7 +24,7 @@ export function textsAt(repo: string, revision: string, paths: Iterable<string>)
   )
 }
 
-/** Gives blobs by the path that each has. Those that are neither known nor in the worktree are read in one go. */
+/** `paths` has the path of each blob, by id. Git only reads what is neither cached nor in the worktree. */
 function readBlobs(repo: string, paths: ReadonlyMap<string, string>): Map<string, string> {
   const found = new Map<string, string>()
   let left: string[] = []
@@ -37,20 +37,20 @@ function readBlobs(repo: string, paths: ReadonlyMap<string, string>): Map<string
     const read = parseObjects(gitSyncWithInput(repo, ['cat-file', '--batch'], left.map((blob) => `${blob}\n`).join('')))
     for (const [n, text] of read.entries())
       if (text !== undefined) found.set(left[n]!, texts.keep(left[n]!, text, text.length))
-    // Git's output may end early, at the most we take; a file that doesn't fit even alone counts as missing.
+    // Git's output may be cut off. A file that is too large on its own counts as missing.
     left = left.slice(read.length || 1)
   }
   return found
 }
 
-/** The text of a blob that a worktree is thought to have under a path; undefined when neither it nor we have it. */
+/** Returns undefined if the blob is neither cached nor at this path of the worktree. */
 export const blobText = (repo: string, path: string, blob: string): string | undefined =>
   texts.get(blob) ?? textInWorktree(repo, path, blob)
 
 export const isTextOf = (blob: string, text: string): boolean =>
   texts.get(blob) === text || blobOf(text, blob.length) === blob
 
-/** Git takes many times longer to unpack a file than it takes to read it where it lies as it is in the commit. */
+/** Git takes many times longer to unpack a file. */
 function textInWorktree(repo: string, path: string, blob: string): string | undefined {
   const bytes = readBytes(join(repo, path))
   if (!bytes || blobOf(bytes, blob.length) !== blob) return undefined
@@ -58,11 +58,11 @@ function textInWorktree(repo: string, path: string, blob: string): string | unde
   return texts.keep(blob, text, text.length)
 }
 
-/** As it lies there; it holds only until the next file is read. */
+/** The result is only valid until the next call, which may reuse the buffer. */
 function readBytes(file: string): Buffer | undefined {
   let opened: number | undefined
   try {
-    // A pipe that stands in a file's place would have us wait for ever.
+    // Opening a pipe would otherwise block forever.
     opened = openSync(file, constants.O_RDONLY | constants.O_NONBLOCK)
     const { size } = fstatSync(opened)
     if (size > MAX_OUTPUT) return undefined
@@ -75,7 +75,9 @@ function readBytes(file: string): Buffer | undefined {
   }
 }
 
-/** Reads the whole objects that `git cat-file --batch` printed, one for each name it was given; undefined for a missing one. */
+/**
+ * Returns the texts in the requested order; undefined for a missing object. Leaves out an incomplete one at the end.
+ */
 export function parseObjects(output: Buffer): (string | undefined)[] {
   const found: (string | undefined)[] = []
   for (let at = 0; at < output.length; ) {

@@ -3,18 +3,18 @@ import { commitOf, isCommitId } from '../history/refs.ts'
 import { parseListing } from '../run/listing.ts'
 import { gitSync } from '../run/run-git.ts'
 
-/** What a commit holds, by path: the id of each file's blob, '' for another repository. */
+/** Blob ids by path; '' for a nested repository. */
 export interface Tree extends ReadonlyMap<string, string> {
-  /** Whose blob only names the place to which they lead. */
+  /** Symbolic links, whose blobs contain the target path. */
   readonly links: ReadonlySet<string>
-  /** Files that may be run. */
+  /** Executable files. */
   readonly programs: ReadonlySet<string>
 }
 
-// In characters.
+// By commit id.
 const trees = new LruCache<Tree>(64 * 1024 * 1024)
 
-/** The files of a commit, given by its whole id; throws git's failure. */
+/** `commit` is a full id. Throws git's error. */
 export function treeOf(repo: string, commit: string): Tree {
   const known = trees.get(commit)
   if (known) return known
@@ -22,7 +22,7 @@ export function treeOf(repo: string, commit: string): Tree {
   return trees.keep(commit, parseTree(listing), listing.length)
 }
 
-/** The same for any revision; undefined when it names no commit or git can't tell. */
+/** Returns undefined if the revision names no commit, or git fails. */
 export function treeAt(repo: string, revision: string): Tree | undefined {
   const commit = commitOf(repo, revision)
   try {
@@ -32,10 +32,10 @@ export function treeAt(repo: string, revision: string): Tree | undefined {
   }
 }
 
-/** Every file in the commit that `base` names; none when it names no commit. */
+/** Returns an empty list if `base` names no commit. */
 export const listBaseFiles = (repo: string, base: string): string[] => [...(treeAt(repo, base)?.keys() ?? [])]
 
-/** Reads what `git ls-tree -r -z` prints. */
+/** Parses the output of `git ls-tree -r -z`. */
 export function parseTree(listing: string): Tree {
   const links = new Set<string>()
   const programs = new Set<string>()

@@ -26,7 +26,7 @@ test('reads files of the worktree, and nothing that really lies outside', () => 
 
   expect(workingFile(repo, 'inside')).toBe(realpathSync(join(repo, 'sub/ü.txt')))
   expect(['inside', 'out/secret.txt', 'gone'].map((path) => readWorkingStart(repo, path, 3))).toEqual(['tex', '', ''])
-  // The last character has more bytes than are left for it.
+  // The fifth byte is only the first half of a character.
   writeFiles(repo, { 'long.txt': 'aü'.repeat(100) })
   expect(readWorkingStart(repo, 'long.txt', 5)).toBe('aüa')
 })
@@ -40,7 +40,7 @@ test('a text is remembered for its own worktree, and only while the file is the 
   }
   for (const text of ['one', 'two']) {
     write(text)
-    // What was written a moment ago is read again in any case.
+    // Recently written files aren't cached yet.
     await wait(150)
     expect([0, 1].map(() => readWorking(repo, 'a.txt'))).toEqual([text, text])
   }
@@ -56,7 +56,7 @@ test('lists the files of a commit and of the worktree under their own names', ()
   expect(listBaseFiles(repo, 'main')).toEqual(first)
   expect(listWorkingFiles(repo).sort()).toEqual(['.gitignore', 'new.txt', 'tab\t.txt', 'ü b.txt'])
 
-  // What was read stays with the commit, not with the branch.
+  // The list is cached for the commit, not for the branch.
   runGit(repo, 'add', 'new.txt')
   runGit(repo, 'commit', '--quiet', '--message', 'new')
   expect(listBaseFiles(repo, 'main')).toContain('new.txt')

@@ -16,15 +16,15 @@ interface KnownText {
   text: string
 }
 
-// In characters.
+// By worktree and path.
 const texts = new LruCache<KnownText>(64 * 1024 * 1024)
 
-/** The text of a file in the worktree, without zeros; '' when `workingFile` gives none, or it has more than `most` bytes. */
+/** Removes zeros. Returns '' if `workingFile` returns undefined, or the file has more than `most` bytes. */
 export function readWorking(repo: string, path: string, most = Number.POSITIVE_INFINITY): string {
   const place = resolve(repo, path)
   const stats = statsOf(place)
   if (!stats) return ''
-  // A link stays as it is when what it leads to changes.
+  // Don't cache links: they stay the same when their target changes.
   const state = stats.isFile() ? stateIn(stats) : undefined
   const name = `${repo}\0${place}`
   const known = state && texts.get(name)
@@ -33,10 +33,7 @@ export function readWorking(repo: string, path: string, most = Number.POSITIVE_I
   return state && text ? texts.keep(name, { state, text }, text.length).text : text
 }
 
-/**
- * Gives what reads the files of a worktree. Whoever keeps it keeps nothing else: a function that is written inside another one
- * holds all that its neighbours there use.
- */
+/** Defined here, because a function inside another one keeps all variables of its neighbors in memory. */
 export const workingReader = (repo: string) => (path: string) => readWorking(repo, path)
 
 function readText(repo: string, path: string, most: number): string {
@@ -48,18 +45,15 @@ function readText(repo: string, path: string, most: number): string {
   }
 }
 
-/** The same from the file's first bytes alone, however long it is. */
+/** Keeps zeros. Returns '' if `workingFile` returns undefined. */
 export function readWorkingStart(repo: string, path: string, bytes: number): string {
   const file = workingFile(repo, path)
   const start = file && attempt(() => readPart(file, 0, bytes))
-  // A character of which only the beginning was read is left out.
+  // Leaves out a character that was cut in half.
   return start ? new StringDecoder('utf8').write(start) : ''
 }
 
-/**
- * The real file behind a path in the worktree, links followed; undefined when it can't be read, is no file, or really lies
- * outside, behind a link or "..".
- */
+/** Resolves all links. Returns undefined if the path can't be read, isn't a file, or leads out of the worktree. */
 export function workingFile(repo: string, path: string): string | undefined {
   try {
     return locate(repo, path)?.file
@@ -71,7 +65,7 @@ export function workingFile(repo: string, path: string): string | undefined {
 function locate(repo: string, path: string): { file: string; size: number } | undefined {
   const place = resolve(repo, path)
   const file = realpathSync.native(place)
-  // Without a link on the way, the worktree's own path is real too.
+  // Without links in the path, `repo` is a real path, too.
   if (!contains(file === place ? repo : realpathSync.native(repo), file)) return undefined
   const stat = statSync(file)
   return stat.isFile() ? { file, size: stat.size } : undefined
@@ -79,23 +73,21 @@ function locate(repo: string, path: string): { file: string; size: number } | un
 
 const LIST_WORKING = ['ls-files', '--cached', '--others', '--exclude-standard', '-z', '--']
 
-/** Every file in the worktree that is tracked, or untracked and not ignored; throws git's failure. */
+/** Includes untracked files, but not ignored ones. Throws git's error. */
 export function listWorkingFiles(repo: string, globs: readonly string[] = []): string[] {
   return onlyFiles(parseListing(gitSync(repo, [...LIST_WORKING, ...globs])))
 }
 
-/** The same, and which entries of the listing are untracked. */
 export function listWorktree(repo: string): { all: string[]; untracked: string[] } {
   const { all, untracked } = listIndex(repo)
   return { all: onlyFiles(all), untracked }
 }
 
-/** The same without standing still. */
 export async function listWorkingFilesAsync(repo: string, options: { timeoutMs?: number } = {}): Promise<string[]> {
   return onlyFiles(parseListing(await gitOrThrow(repo, LIST_WORKING, options)))
 }
 
 function onlyFiles(listed: readonly string[]): string[] {
-  // A file in conflict is listed once for each side, and a repository inside this one as its folder.
+  // A file with a conflict is listed once for each side, and a nested repository as a folder.
   return [...new Set(listed)].filter((path) => !path.endsWith('/'))
 }

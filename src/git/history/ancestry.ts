@@ -1,8 +1,8 @@
 import { gitCached } from './ask-once.ts'
 
-// Both commits are given by their full ids.
+// Commits must be given by their full ids, because git's answers are cached.
 
-/** The latest commit that two commits have in common; '' without one. */
+/** Returns the latest common ancestor; '' if there is none. */
 export async function mergeBase(repo: string, one: string, other: string): Promise<string> {
   return one === other ? one : (await gitCached(repo, ['merge-base', one, other])).trim()
 }
@@ -11,7 +11,7 @@ export async function isAncestor(repo: string, commit: string, of: string): Prom
   return (await mergeBase(repo, of, commit)) === commit
 }
 
-/** How many commits `to` has that `from` lacks; 0 when git can't tell. */
+/** Returns 0 if git can't tell. */
 export async function countCommits(repo: string, from: string, to: string): Promise<number> {
   if (from === to) return 0
   return Number.parseInt(await gitCached(repo, ['rev-list', '--count', `${from}..${to}`]), 10) || 0

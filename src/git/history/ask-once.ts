@@ -1,12 +1,12 @@
 import { LruCache } from '../../base/lru-cache.ts'
 import { gitWithTimeout } from '../run/run-git.ts'
 
-// In characters.
+// By repository and arguments.
 const answers = new LruCache<string>(8 * 1024 * 1024)
 
 /**
- * Asks git about commits that are given by their full ids: what it says of them never changes. An empty answer may be a
- * failure, so it is asked for again.
+ * Commits must be given by their full ids, so that git's output never changes. Empty output isn't cached, because it
+ * may mean a failure.
  */
 export async function gitCached(repo: string, args: readonly string[]): Promise<string> {
   const name = JSON.stringify([repo, ...args])

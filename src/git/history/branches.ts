@@ -2,20 +2,16 @@ import { gitWithTimeout } from '../run/run-git.ts'
 
 const BRANCHES = ['refs/heads', 'refs/remotes/origin']
 
-/**
- * The commit of every local branch and of every branch of origin, by full ref and in the order of their names; rejects when
- * git can't tell.
- */
+/** Returns the commits of local branches and of origin's, by full ref. Rejects with git's error. */
 export function readBranches(repo: string): Promise<Map<string, string>> {
   return list(repo, [])
 }
 
-/** Those branches whose history holds `commit`. */
 export function branchesWith(repo: string, commit: string): Promise<Map<string, string>> {
   return list(repo, [`--contains=${commit}`])
 }
 
-/** Those branches whose commit `head` has in its history, and `main` hasn't. */
+/** Returns the branches that are merged into `head`, but not into `main`. */
 export function unmergedBranches(repo: string, head: string, main: string): Promise<Map<string, string>> {
   return list(repo, [`--merged=${head}`, `--no-merged=${main}`])
 }
@@ -26,7 +22,7 @@ async function list(repo: string, filters: string[]): Promise<Map<string, string
   )
 }
 
-/** Reads lines of a commit id, a blank and a full ref. */
+/** Parses lines with a commit id, a space and a full ref. */
 export function parseBranches(text: string): Map<string, string> {
   const lines = text.split('\n').filter(Boolean)
   return new Map(

@@ -2,12 +2,12 @@ import { parseLine } from '../run/listing.ts'
 import { gitOrEmpty } from '../run/run-git.ts'
 import { branchRef, refCommit } from './refs.ts'
 
-/** The commit checked out in a worktree; '' before the first one. */
+/** Returns '' before the first commit. */
 export function headCommit(worktree: string): Promise<string> {
   return refCommit(worktree, 'HEAD')
 }
 
-/** The same with the branch, which is absent when HEAD is detached. */
+/** `branch` is missing if HEAD is detached. */
 export async function readHead(worktree: string): Promise<{ head: string; branch?: string }> {
   const [head, ref] = await Promise.all([
     headCommit(worktree),

@@ -7,22 +7,22 @@ export interface LogEntry {
   subject: string
 }
 
-/** The commits that `to` has and `from` lacks, the latest first; both are full ids. None when git can't tell. */
+/** `from` and `to` are full ids. Returns the latest commit first, and nothing if git can't tell. */
 export async function readLog(repo: string, from: string, to: string): Promise<LogEntry[]> {
   return parseLog(await gitCached(repo, ['log', '--format=%ct %s', `${from}..${to}`]))
 }
 
-/** The commits since `base` in their own words, the latest first: "- ", the short id and the subject, then the body. */
+/** Returns the latest commit first: "- ", the short id and the subject, then the body. */
 export function readMessages(repo: string, base: string): Promise<string> {
   return gitOrEmpty(repo, ['log', '--format=- %h %s%n%b', `${base}..HEAD`, '--'])
 }
 
-/** The files that each commit since `base` changed, by its short id. */
+/** Returns the files by short commit id. */
 export async function readTouched(repo: string, base: string): Promise<Map<string, string[]>> {
   return parseTouched(await gitOrEmpty(repo, ['log', '-z', '--format=%x00%h', '--name-only', `${base}..HEAD`, '--']))
 }
 
-/** An entry begins with an empty name; a line feed parts its id from its files. */
+/** Each entry begins with an empty field, and a line feed separates its id from its files. */
 export function parseTouched(text: string): Map<string, string[]> {
   const entries = `\0${text}`.split('\0\0').slice(1)
   return new Map(

@@ -5,12 +5,12 @@ import { branchRef, originRef } from './refs.ts'
 const NAME_OF = ['rev-parse', '--verify', '--quiet', '--symbolic-full-name']
 
 /**
- * The name of the branch that work merges into: origin's default branch, else `main` or `master`, whichever is there, else
- * the one that the main checkout is on. Whoever has read the branches gives them.
+ * Returns origin's default branch, or else `main` or `master`, or else the branch of the main checkout. Pass `read` if
+ * the branches have been read already.
  */
 export async function mainBranch(repo: string, read?: ReadonlyMap<string, string>): Promise<string> {
   const branches = read ?? (await readBranches(repo))
-  // Not listed once that branch is gone: git goes on naming it after origin gave its default branch another name.
+  // Git still names the old default branch after origin has renamed it, but no longer lists `origin/HEAD`.
   const atOrigin =
     branches.has(originRef('HEAD')) &&
     (await gitWithTimeout(repo, [...NAME_OF, originRef('HEAD')], { allowNo: true })).trim()

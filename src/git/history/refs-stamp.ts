@@ -5,25 +5,25 @@ import { gitFolder, sharedFolder } from '../worktree/git-folder.ts'
 
 interface Folder {
   time: bigint
-  /** The folders in it. */
+  /** Paths of the subfolders. */
   inner: string[]
 }
 
 const folders = new Map<string, Folder>()
 
 /**
- * A text that moves whenever a branch, or what a worktree is on, may have moved; costs no git command. Git puts everything
- * it writes in place by giving a file its name, and that moves the time of the folder.
+ * Returns a string that changes whenever a branch or a worktree's HEAD may have moved. Instead of running git, it uses
+ * the times of folders, which change because git renames files into place.
  */
 export const refsStamp = (worktree: string): string => timesOf(worktree).join(' ')
 
-/** The same where it is sure to move with whatever happens from now on; undefined a moment after something did. */
+/** Returns undefined shortly after a change, when another one could go unnoticed. */
 export function settledStamp(worktree: string): string | undefined {
   const times = timesOf(worktree)
   return times.length > 0 && times.every(isSettled) ? times.join(' ') : undefined
 }
 
-/** Keeps what `ask` answers for a worktree until a branch, or what a worktree is on, may have moved. */
+/** Caches results by worktree, until a branch or a worktree's HEAD may have moved. */
 export function untilMoved(ask: (worktree: string) => string): (worktree: string) => string {
   const answers = new Map<string, { stamp: string; answer: string }>()
   return (worktree) => {
@@ -47,7 +47,7 @@ function timesOf(worktree: string): bigint[] {
   ]
 }
 
-/** The times of a folder and of those below it, so many levels deep. */
+/** Returns the times of a folder and its subfolders, down to `levels`. */
 function timesIn(path: string, levels = Number.POSITIVE_INFINITY): bigint[] {
   const time = statSync(path, { bigint: true, throwIfNoEntry: false })?.mtimeNs
   if (time === undefined) return []

@@ -23,7 +23,7 @@ test('without a base, work is compared with where it left main, else master, els
 
   runGit(repo, 'checkout', '--quiet', '-b', 'master')
   commit(repo, 'b')
-  // A tag of the same name is not the branch.
+  // A tag with the name of the branch mustn't be used instead.
   runGit(repo, 'tag', 'main')
   expect(resolveBase(repo)).toBe(start)
   runGit(repo, 'checkout', '--quiet', '--detach')

@@ -67,7 +67,7 @@ test("runs no program that a repository's configuration names", async () => {
   chmodSync(join(repo, 'tools/post-index-change'), 0o755)
   runGit(repo, 'config', 'core.hooksPath', 'tools')
   runGit(repo, 'config', 'core.fsmonitor', 'tools/post-index-change')
-  // Saved again as it was: git notes that in its index, and then runs the hook.
+  // The file only gets a new time. Git updates that in its index, and then runs the hook.
   utimesSync(join(repo, 'a.txt'), 1000, 1000)
   await gitOrThrow(repo, ['diff', 'HEAD'])
   await gitOrThrow(repo, ['status'])
@@ -93,7 +93,7 @@ test("reading a status takes no lock that an agent's own git command could need"
   const repo = scratchRepo({ 'a.txt': 'a\n' })
   const index = join(repo, '.git', 'index')
   const before = readFileSync(index)
-  // The same text with another time: git would like to note in the index that nothing changed.
+  // The file only gets a new time, which git would normally update in its index.
   utimesSync(join(repo, 'a.txt'), 1000, 1000)
   expect(await gitSucceeds(repo, ['status'])).toBe(true)
   expect(readFileSync(index)).toEqual(before)

@@ -1,7 +1,7 @@
 import { type ProgramOptions, type ProgramResult, runProgram, runProgramSync } from '../../base/programs/programs.ts'
 
-// What a person's own configuration would otherwise change in the output we read. The first two would run programs, also
-// ones that lie in the worktree: a branch under review could bring them along.
+// Settings of the user that would change the output. The first two would even run programs, which may come from the
+// branch under review.
 const SETTINGS = [
   'core.hooksPath=/dev/null',
   'core.fsmonitor=false',
@@ -22,9 +22,9 @@ const SETTINGS = [
   'log.showSignature=false',
 ].flatMap((setting) => ['-c', setting])
 
-// What git hands to the hooks it runs, and agents run our command in hooks: each of these would turn our calls to another
-// repository, index or worktree, or change how paths and diffs are read. GIT_CONFIG_COUNT stays: machines set it up for
-// all their programs.
+// Git sets these for its hooks, in which agents may run `quillmap`. They would redirect our calls to another
+// repository, or change how paths and diffs are read. GIT_CONFIG_COUNT isn't one of them: some machines use it to
+// configure all programs.
 const OF_ANOTHER_CALL = [
   'GIT_ALTERNATE_OBJECT_DIRECTORIES',
   'GIT_COMMON_DIR',
@@ -51,13 +51,13 @@ const OF_ANOTHER_CALL = [
   'GIT_WORK_TREE',
 ]
 
-/** As many bytes as `gitSync` takes; what comes after them is lost. */
+/** In bytes. A command that writes more is stopped. */
 export const MAX_OUTPUT = 64 * 1024 * 1024
-// The quiet form runs all the time, in many worktrees.
+// Lower for commands that run all the time, in many worktrees.
 const MAX_QUIET_OUTPUT = 32 * 1024 * 1024
 const PATIENCE_MS = 60_000
 
-/** A git command that failed; `reason` is what git said, without the command, and `code` its exit status, if it had one. */
+/** `reason` is git's message without the command; `code` is the exit status, if there was one. */
 export class GitError extends Error {
   override name = 'GitError'
   reason: string
@@ -71,15 +71,15 @@ export class GitError extends Error {
 }
 
 /**
- * Runs git in a folder, standing still until it ends, and gives its output untrimmed. Throws a `GitError`; with `allowFail`
- * a failure gives what git had written until then.
+ * Blocks the thread, and returns the output untrimmed. Throws a `GitError`; with `allowFail`, returns what git wrote
+ * before it failed.
  */
 export function gitSync(repo: string, args: readonly string[], options: { allowFail?: boolean } = {}): string {
   const result = runProgramSync('git', [...SETTINGS, ...args], settingsFor(repo, MAX_OUTPUT))
   return options.allowFail ? result.stdout : outputOf(args, result)
 }
 
-/** The same, byte for byte, for an answer that may be longer than we take: its beginning then. */
+/** Returns only the beginning of an output that is too long. */
 export function gitSyncTruncated(repo: string, args: readonly string[]): { bytes: Buffer; isWhole: boolean } {
   const result = runProgramSync('git', [...SETTINGS, ...args], settingsFor(repo, MAX_OUTPUT))
   const isTooLong = !result.ok && result.bytes.length >= MAX_OUTPUT
@@ -87,12 +87,12 @@ export function gitSyncTruncated(repo: string, args: readonly string[]): { bytes
   return { bytes: result.bytes, isWhole: !isTooLong }
 }
 
-/** The same with something for git to read, and its output byte for byte; a failure gives what git had written until then. */
+/** Returns what git wrote, even if it failed. */
 export function gitSyncWithInput(repo: string, args: readonly string[], input: string): Buffer {
   return runProgramSync('git', [...SETTINGS, ...args], { ...settingsFor(repo, MAX_OUTPUT), input }).bytes
 }
 
-/** Runs git in a folder and gives its output untrimmed; rejects with a `GitError`. */
+/** Returns the output untrimmed. Rejects with a `GitError`. */
 export async function gitOrThrow(
   repo: string,
   args: readonly string[],
@@ -102,8 +102,8 @@ export async function gitOrThrow(
 }
 
 /**
- * The same for what is asked in every look at the worktrees, so it is given up after a minute: a network drive may never
- * answer. With `allowNo`, a failing exit status is an answer too, and gives ''.
+ * For all commands of regular checks: a network drive may never respond. With `allowNo`, returns '' if git exits with
+ * an error.
  */
 export async function gitWithTimeout(
   repo: string,
@@ -114,7 +114,7 @@ export async function gitWithTimeout(
   return options.allowNo && result.code ? '' : outputOf(args, result)
 }
 
-/** Runs git in a folder and gives its output untrimmed, '' on any failure. */
+/** Returns the output untrimmed. */
 export async function gitOrEmpty(
   repo: string,
   args: readonly string[],
@@ -124,7 +124,7 @@ export async function gitOrEmpty(
   return result.ok ? result.stdout : ''
 }
 
-/** The same, but what git had written when it failed or ran out of time: `diff --no-index` ends with 1 when it finds a difference. */
+/** Returns what git wrote before it failed. `diff --no-index`, for example, exits with 1 if it finds a difference. */
 export async function gitPartialOutput(
   repo: string,
   args: readonly string[],
@@ -133,25 +133,24 @@ export async function gitPartialOutput(
   return (await run(repo, args, maxOutput, options)).stdout
 }
 
-/** Runs git in a folder and gives its output byte for byte; undefined on any failure. */
+/** Returns undefined if git fails. */
 export async function gitBytes(repo: string, args: readonly string[]): Promise<Buffer | undefined> {
   const result = await run(repo, args, MAX_OUTPUT)
   return result.ok ? result.bytes : undefined
 }
 
-/** Runs git in a folder and tells whether it ended with status 0. */
 export async function gitSucceeds(repo: string, args: readonly string[]): Promise<boolean> {
   return (await run(repo, args, MAX_QUIET_OUTPUT)).ok
 }
 
-/** The environment git gets: this process's own, without what belongs to the git command that may have started it. */
+/** Returns our own environment, without the variables of a git command that may have started us. */
 export function gitEnvironment(own: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const environment = { ...own }
   for (const name of OF_ANOTHER_CALL) delete environment[name]
-  // Without it, reading a status takes the index lock, and an agent's own git command at that moment fails. Only locks that
-  // git can do without are affected, so calls that write may have it too.
+  // Otherwise `git status` locks the index, and an agent's own git command may fail. Commands that write still take the
+  // locks that they need.
   environment.GIT_OPTIONAL_LOCKS = '0'
-  // Nobody sits at the engine's terminal: a question for a password would wait for ever.
+  // No one would answer a password prompt, and git would wait forever.
   environment.GIT_TERMINAL_PROMPT = '0'
   return environment
 }
@@ -176,7 +175,7 @@ function outputOf(args: readonly string[], result: ProgramResult): string {
 
 function throwFailure(args: readonly string[], result: ProgramResult): void {
   if (result.ok) return
-  // Git often adds advice below the line that says what is wrong.
+  // Git often adds advice after the line that names the error.
   const [fatal] = /^fatal: .+/m.exec(result.code === null ? '' : result.stderr) ?? []
   throw new GitError(args, fatal ?? result.reason, result.code)
 }

@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 
-/** Where git keeps a worktree's own files, its index among them; found without a git command. */
+/** Returns the folder with a worktree's own data, such as its index. */
 export function gitFolder(worktree: string): string {
   const inside = join(worktree, '.git')
   try {
@@ -13,7 +13,7 @@ export function gitFolder(worktree: string): string {
   }
 }
 
-/** The git folder that all worktrees of a repository share; a linked worktree's own names it. */
+/** Returns the git folder that all worktrees share. `own` is the result of `gitFolder`. */
 export function sharedFolder(own: string): string {
   try {
     return resolve(own, readFileSync(join(own, 'commondir'), 'utf8').trim())

@@ -7,20 +7,20 @@ import { foreignEntry } from './own-files.ts'
 
 const NAME = '.quillmap'
 
-/** By the worktree and the folder. */
+/** Paths that `ignoreFolder` has handled. */
 const ignored = new Set<string>()
 
-/** Whether a file of a worktree, by its path in there, is one that we keep: no part of anybody's change. */
+/** For untracked files. `path` is relative to the worktree. */
 export const isKeptByUs = (path: string): boolean => path.startsWith(`${NAME}/`)
 
 const OWN_FILES = /^\.quillmap\/(?:(?:comments|notes|atlas)\.json|REVIEW\.md)$/
 
-/** The same of a file that git tracks: a branch could hide its code among ours. */
+/** For tracked files: a branch could hide code in our folder, so only the names that we use count. */
 export const isOurFile = (path: string): boolean => OWN_FILES.test(path)
 
 /**
- * The folder in a worktree that holds what we keep there, or the folder `name` in it. Makes it, and has git ignore it.
- * Throws when it is a link or a submodule: a branch can bring one along, and we would write behind it.
+ * Creates the folder, and makes git ignore it. Throws if it is a link or a submodule: a branch could use one to make us
+ * write elsewhere.
  */
 export function ownFolder(worktree: string, name?: string): string {
   const folder = join(worktree, NAME)
@@ -39,10 +39,7 @@ function make(worktree: string, folder: string): string {
   throw new Error(`${folder} is a link that leads out of the worktree. Remove the link, and try again.`)
 }
 
-/**
- * Keeps a folder of this name, in any worktree of the repository, out of everybody's changes: in the repository's own list of
- * exceptions, which is no part of them either.
- */
+/** Uses the repository's exclude file, which isn't part of any change. */
 export function ignoreFolder(worktree: string, name: string): void {
   const key = join(worktree, name)
   if (ignored.has(key)) return
@@ -54,6 +51,6 @@ export function ignoreFolder(worktree: string, name: string): void {
     mkdirSync(dirname(file), { recursive: true })
     appendFileSync(file, `${text === '' || text.endsWith('\n') ? '' : '\n'}${name}/\n`)
   } catch {
-    // Comments are worth more than a tidy `git status`.
+    // Not essential: the folder only shows up in `git status`.
   }
 }

@@ -3,15 +3,15 @@ import { statsOf } from '../../base/files/file-state.ts'
 import { parseLine } from '../run/listing.ts'
 import { gitSync } from '../run/run-git.ts'
 
-// Asked on every step of every agent, and each start of git blocks the engine for as long as it takes.
+// Every step of every agent needs these answers, and running git blocks the engine.
 const ANSWER_MS = 30_000
 
-/** The top folder of the worktree that holds `dir`; throws git's failure outside of one. */
+/** Throws git's error outside a worktree. */
 export const repoRoot: (dir: string) => string = remembered((dir) =>
   parseLine(gitSync(dir, ['rev-parse', '--show-toplevel'])),
 )
 
-/** The worktree that a submodule, by its top folder, lies in; null when it is none. */
+/** Returns the worktree around a submodule; null if `root` isn't one. */
 export const superproject = (root: string): string | null => superprojectOf(root) || null
 
 const superprojectOf = remembered((root) =>
@@ -21,20 +21,20 @@ const superprojectOf = remembered((root) =>
 interface Answer {
   text: string
   at: number
-  /** The `.git` that lay in the folder then. */
+  /** Result of `identityOf` at that time. */
   git: string
 }
 
 /**
- * Keeps what `ask` answers for a folder for 30 s, unless another worktree was made there. What fails is asked again: the folder
- * may belong to one by then.
+ * Caches results by folder, for 30 s or until another worktree is created there. Errors aren't cached, because the
+ * folder may soon belong to a worktree.
  */
 function remembered(ask: (folder: string) => string): (folder: string) => string {
   const answers = new Map<string, Answer>()
   return (folder) => {
     const git = identityOf(folder)
     const known = answers.get(folder)
-    // A top folder stays one for as long as its `.git` is the same.
+    // A top folder remains one as long as it has the same `.git`.
     const isTop = git !== '' && known?.text === folder
     if (known && known.git === git && (isTop || performance.now() - known.at < ANSWER_MS)) return known.text
     const text = ask(folder)
@@ -43,7 +43,7 @@ function remembered(ask: (folder: string) => string): (folder: string) => string
   }
 }
 
-/** Stands for the `.git` in a folder, which another worktree in its place has anew; '' when there is none. */
+/** Returns a string that is different for a new worktree in the same place; '' without a `.git`. */
 export function identityOf(folder: string): string {
   const stats = statsOf(join(folder, '.git'))
   return stats ? `${stats.ino} ${stats.birthtimeNs}` : ''

@@ -18,7 +18,7 @@ test('settings, and what refs name, are remembered until they change', async () 
   const main = scratchRepo({ a: 'a' })
   const task = scratchWorktree(main)
   const seen = async () => {
-    // What was written a moment ago is asked for again in any case.
+    // Results aren't cached yet if something has changed recently.
     await wait(150)
     const [first, again] = [0, 1].map(() => {
       const { values } = settingsOf(task)

@@ -7,9 +7,9 @@ import { gitSync } from '../run/run-git.ts'
 import { gitFolder, sharedFolder } from './git-folder.ts'
 
 export interface Settings {
-  /** By name, as git writes it; of several values the last, which counts. */
+  /** By name, as git prints it. The last of several values counts. */
   values: ReadonlyMap<string, string>
-  /** Another text wherever a diff may come out another way. */
+  /** Changes with every setting that affects diffs. */
   ofDiffs: string
 }
 
@@ -19,10 +19,10 @@ interface Known {
   states: string
 }
 
-/** By worktree, or by the folder that all worktrees of a repository share if it holds for them all. */
+/** By worktree, or by the repository's shared git folder if the settings apply to all worktrees. */
 const known = new Map<string, Known>()
 
-/** What git is set to do in a worktree. It is asked only when one of the files that say so has changed. */
+/** Cached until one of the files with settings changes. */
 export function settingsOf(worktree: string): Settings {
   const own = gitFolder(worktree)
   const shared = sharedFolder(own)
@@ -31,7 +31,7 @@ export function settingsOf(worktree: string): Settings {
   const { settings, files: listed } = parseSettings(
     gitSync(worktree, ['config', '--list', '--show-origin', '--includes', '-z'], { allowFail: true }),
   )
-  // Some hold for one worktree, or for one branch: which it is on, `HEAD` tells.
+  // Some settings apply only to one worktree, or to one branch; `HEAD` contains the current one.
   const names = [...settings.values.keys()]
   const isOwn = names.some((name) => name === 'extensions.worktreeconfig' || name.startsWith('includeif.'))
   const ownFiles = isOwn ? [join(own, 'config.worktree'), join(own, 'HEAD')] : []
@@ -42,7 +42,9 @@ export function settingsOf(worktree: string): Settings {
   return settings
 }
 
-/** Reads what `git config --list --show-origin -z` prints: after each origin a name, and its value on the next line. */
+/**
+ * Parses the output of `git config --list --show-origin -z`: an origin, then a name with its value on the next line.
+ */
 export function parseSettings(text: string): { settings: Settings; files: string[] } {
   const fields = text.split('\0')
   const values = new Map<string, string>()
@@ -58,17 +60,16 @@ export function parseSettings(text: string): { settings: Settings; files: string
   return { settings: { values, ofDiffs: hash.digest('base64') }, files: [...files] }
 }
 
-/** Where settings may turn up that aren't there yet. */
+/** Files that may be created later. */
 const usualFiles = (shared: string): string[] => [
   join(shared, 'config'),
   join(homedir(), '.gitconfig'),
   join(settingsFolder(), 'config'),
 ]
 
-/** Where a person keeps more of git's files. */
 export const settingsFolder = (): string => join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'git')
 
-/** Undefined while one of them may still change without that showing. */
+/** Returns undefined if a file changed so recently that another change could go unnoticed. */
 function statesOf(files: readonly string[]): string | undefined {
   const states: string[] = []
   for (const file of files) {

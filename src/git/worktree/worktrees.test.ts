@@ -55,7 +55,7 @@ test('a checkout whose making was cut off can be made again', async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const folder = join(scratchFolder(), 'review')
   await addWorktree(repo, folder, 'HEAD')
-  // So git leaves it when it is killed.
+  // Git leaves a locked worktree behind if it is killed.
   runGit(repo, 'worktree', 'lock', folder)
   rmSync(folder, { recursive: true })
   await addWorktree(repo, folder, 'HEAD')

@@ -4,27 +4,27 @@ import { gitOrThrow, gitSucceeds, gitWithTimeout } from '../run/run-git.ts'
 
 export interface Worktree {
   path: string
-  /** The id of the commit checked out. */
+  /** Commit id. */
   head?: string
-  /** The short name of the branch; absent when HEAD is detached. */
+  /** Short name; missing if HEAD is detached. */
   branch?: string
   bare?: true
   detached?: true
 }
 
-/** The worktrees of the repository with this main checkout, which comes first, in git's order; rejects when git can't tell. */
+/** Returns the main checkout first. Rejects with git's error. */
 export async function listWorktrees(repo: string): Promise<Worktree[]> {
-  // Without `-z`, which is younger than the git that many systems come with.
+  // Don't use `-z`: the git of many systems is too old for it.
   const worktrees = parseWorktrees(await gitWithTimeout(repo, ['worktree', 'list', '--porcelain']))
   const [main, ...linked] = worktrees
   if (!main || worktrees.some(({ path }) => path === repo) || !isGitFolder(main.path)) return worktrees
-  // The git folder of a submodule lies elsewhere, and git then names that folder in place of the checkout.
+  // The git folder of a submodule is outside its checkout, and git lists that folder instead.
   return [{ ...main, path: repo }, ...linked]
 }
 
 const isGitFolder = (path: string) => existsSync(join(path, 'HEAD')) && !existsSync(join(path, '.git'))
 
-/** Reads what `git worktree list --porcelain` prints; a bare repository has no files to show and is left out. */
+/** Leaves out bare repositories, which have no files. */
 export function parseWorktrees(text: string): Worktree[] {
   const worktrees: Worktree[] = []
   for (const line of text.split(/\r?\n/)) {
@@ -39,15 +39,15 @@ export function parseWorktrees(text: string): Worktree[] {
   return worktrees.filter((worktree) => !worktree.bare)
 }
 
-// Said twice, it holds for a locked worktree as well: git leaves one behind that was stopped while it made it.
+// Git requires the option twice for a locked worktree, which it leaves behind if it is stopped while creating it.
 const FORCE = ['--force', '--force']
 
-/** Checks a commit out, detached, into a new folder; also where git still knows a worktree whose folder is gone. */
+/** Works even if git still lists a worktree whose folder is gone. */
 export async function addWorktree(repo: string, folder: string, commit: string): Promise<void> {
   await gitOrThrow(repo, ['worktree', 'add', '--quiet', ...FORCE, '--detach', folder, commit])
 }
 
-/** Removes a worktree with everything in it, and what git keeps of those whose folders are gone. */
+/** Also removes git's data about worktrees whose folders are gone. */
 export async function removeWorktree(repo: string, folder: string): Promise<void> {
   await gitSucceeds(repo, ['worktree', 'remove', ...FORCE, folder])
   await gitSucceeds(repo, ['worktree', 'prune'])
